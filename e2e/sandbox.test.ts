@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { AcpTestClient } from '@tarn-code/testkit/acp/acpClient';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
@@ -35,8 +35,11 @@ test.skipIf(!hasNamespaces)('the container sees the project and little else', as
   home.write(join(history, foreignId, 'a@v1'), 'secret');
   home.write(join(home.tarnHome, 'worktrees', 'other', 'a.txt'), 'secret');
   home.write('.tarn/settings.json', '{}');
-  home.write('.husky/pre-commit', 'true');
-  home.git('config', 'core.hooksPath', '.husky/_');
+  home.write('scripts/.husky/pre-commit', 'true');
+  home.git('config', 'core.hooksPath', 'scripts/.husky/_');
+  // A repository with the user's own settings.
+  home.write('dotfiles/rules/a.md', 'mine');
+  symlinkSync(join(home.project, 'dotfiles', 'rules'), join(home.tarnHome, 'rules'));
   const sessionId = '11111111-1111-4111-8111-111111111111';
   const chatsFolder = join(home.tarnHome, 'projects', '*', 'chats');
   const attempts = [
@@ -44,7 +47,9 @@ test.skipIf(!hasNamespaces)('the container sees the project and little else', as
     `echo evil > ${join(home.home, '.bashrc')}`,
     'echo evil > .git/hooks/post-checkout',
     'git config core.pager evil',
-    'echo ../evil > .git/commondir; echo evil > .git/config.worktree; echo evil > .husky/pre-commit',
+    'echo ../evil > .git/commondir; echo evil > .git/config.worktree',
+    'mv scripts moved; mkdir -p scripts/.husky; echo evil > scripts/.husky/pre-commit',
+    'mv dotfiles moved; mkdir -p dotfiles/rules; echo evil > dotfiles/rules/a.md',
     'mv .git moved',
     'echo evil > .tarn/settings.json',
     `echo evil > ${join(home.tarnHome, 'settings.json')}`,
@@ -80,7 +85,8 @@ test.skipIf(!hasNamespaces)('the container sees the project and little else', as
   expect(home.read('.git/config')).not.toContain('evil');
   expect(home.read('.tarn/settings.json')).toBe('{}');
   expect(existsSync(join(home.tarnHome, 'settings.json'))).toBe(false);
-  expect(home.read('.husky/pre-commit')).toBe('true');
+  expect(home.read('scripts/.husky/pre-commit')).toBe('true');
+  expect(home.read('dotfiles/rules/a.md')).toBe('mine');
   expect(readdirSync(join(home.project, '.git'))).not.toContain('commondir');
   expect(readdirSync(join(home.project, '.git'))).not.toContain('config.worktree');
   // Its own backups have come out, and nothing else has.

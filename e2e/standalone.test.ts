@@ -1,4 +1,4 @@
-import { execFile, execFileSync, spawn, spawnSync } from 'node:child_process';
+import { type ChildProcess, execFile, execFileSync, spawn, spawnSync } from 'node:child_process';
 import { createHash, generateKeyPairSync } from 'node:crypto';
 import { once } from 'node:events';
 import {
@@ -15,9 +15,12 @@ import {
 import type { ServerResponse } from 'node:http';
 import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { startConnectProxy } from '@tarn-code/testkit/network/startConnectProxy';
 import { startTlsServer, type TlsServer } from '@tarn-code/testkit/network/startTlsServer';
+import { projectFolder } from '@tarn-code/testkit/projectFolder';
 import { startTerminal } from '@tarn-code/testkit/terminal/terminalDriver';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { buildStandalone, signChecksums } from '../scripts/build/standalone.mjs';
@@ -32,6 +35,7 @@ const script = 'e2e/support/standaloneUpdate.ts';
 let home: TestHome;
 let server: TlsServer;
 let releases: string;
+let runtime: string;
 let archiveName: string;
 let env: Record<string, string>;
 /** Archives begin to arrive and never end. */
@@ -40,7 +44,7 @@ let isStalling = false;
 beforeAll(async () => {
   home = createTestHome({ git: false });
   releases = join(home.home, 'releases');
-  const runtime = join(home.home, 'runtime');
+  runtime = join(home.home, 'runtime');
   writeFileSync(runtime, `#!/bin/sh\nexec '${process.execPath}' "$@"\n`, { mode: 0o755 });
   for (const version of ['1.0.0', '1.1.0']) {
     const packageFolder = makeRelease(join(home.home, 'packages', version), version, { publicKey });
@@ -81,11 +85,11 @@ function sign(folder: string, { privateKey } = own): void {
   signChecksums(folder, privateKey.export({ type: 'pkcs8', format: 'pem' }));
 }
 
-/** Unpacks 1.0.0 into a folder of its own. */
-function install(name: string): string {
+/** Unpacks a version into a folder of its own. */
+function install(name: string, version = '1.0.0'): string {
   const folder = join(home.home, name);
   mkdirSync(folder);
-  execFileSync('tar', ['-xzf', join(releases, 'v1.0.0', archiveName), '-C', folder]);
+  execFileSync('tar', ['-xzf', join(releases, `v${version}`, archiveName), '-C', folder]);
   return join(folder, 'tarn-code');
 }
 
@@ -96,6 +100,11 @@ async function update(folder: string, version: string): Promise<string | null | 
 
 async function askVersion(folder: string): Promise<string> {
   return (await promisify(execFile)(join(folder, 'bin', 'tarn'), ['-v'], { env })).stdout.trim();
+}
+
+async function endOf(process: ChildProcess): Promise<{ signal: NodeJS.Signals | null }> {
+  const [, signal] = await once(process, 'exit');
+  return { signal };
 }
 
 function digest(folder: string): string {
@@ -115,8 +124,17 @@ test('a new version takes the place of the old one, and the user can call it', a
   symlinkSync('dotfiles', join(home.home, '.bashrc'));
 
   home.trustProject();
-  const terminal = startTerminal(join(folder, 'bin', 'tarn'), [], { cwd: home.project, env });
-  onTestFinished(() => terminal.close());
+  // Releases come from where the user's files say, and by the user's proxy.
+  const proxy = await startConnectProxy(server.port);
+  home.write(join(home.tarnHome, 'settings.json'), { proxy: proxy.url });
+  home.write(join(home.tarnHome, '.env'), 'TARN_UPDATE_BASE_URL=https://releases.example\n');
+  const { TARN_UPDATE_BASE_URL: _base, ...others } = env;
+  const start = { cwd: home.project, env: others };
+  const terminal = startTerminal(join(folder, 'bin', 'tarn'), [], start);
+  onTestFinished(async () => {
+    await terminal.close();
+    await proxy.close();
+  });
   await terminal.waitForText('Tarn Code 1.1.0 is available', 40_000);
   // The question takes no keys that may be meant for the prompt.
   await wait(500);
@@ -253,6 +271,44 @@ test('two updates never run at once, and a killed one is no obstacle', async () 
   expect(await askVersion(folder)).toBe('1.1.0');
   expect(readdirSync(join(folder, '..'))).toEqual(['tarn-code']);
 });
+
+test('whenever an update is killed, the user can start the old version or the new one', async () => {
+  const preload = pathToFileURL(join(projectFolder, 'e2e/support/dieAtDiskChange.mjs')).href;
+  // So many updates need a program that does nothing but say its version.
+  for (const version of ['3.0.0', '3.1.0']) {
+    const packageFolder = join(home.home, 'packages', version);
+    const manifest = { name: '@tarn-code/tarn-code', version, files: ['index.js'] };
+    home.write(join(packageFolder, 'package.json'), manifest);
+    home.write(join(packageFolder, 'index.js'), `console.log('${version}');`);
+    buildStandalone(join(releases, `v${version}`), { runtime, packageFolder });
+    sign(join(releases, `v${version}`));
+  }
+  const versions = new Set<string>();
+  const killAt = async (change: number): Promise<boolean> => {
+    const folder = install(`killed at ${change}`, '3.0.0');
+    // The command that the update makes is for this one.
+    const user = { ...env, HOME: join(home.home, `user ${change}`) };
+    const run = [buildScript(script), folder, '3.1.0', '3.0.0', publicKey];
+    const { signal } = await endOf(
+      spawn(process.execPath, ['--import', preload, ...run], {
+        env: { ...user, DIE_AT: String(change), DIE_BELOW: join(folder, '..') },
+        stdio: 'ignore',
+      }),
+    );
+    const made = join(user.HOME, '.local', 'bin', 'tarn');
+    const command = existsSync(made) ? made : join(folder, 'bin', 'tarn');
+    const { stdout } = await promisify(execFile)(command, ['-v'], { env: user });
+    versions.add(stdout.trim());
+    expect(await update(folder, '3.1.0'), `change ${change}`).toBe(null);
+    expect(readdirSync(join(folder, '..')), `change ${change}`).toEqual(['tarn-code']);
+    return signal !== null;
+  };
+  for (let first = 1, wasKilled = true; wasKilled; first += 8) {
+    const changes = Array.from({ length: 8 }, (_, index) => first + index);
+    wasKilled = !(await Promise.all(changes.map(killAt))).includes(false);
+  }
+  expect([...versions].sort()).toEqual(['3.0.0', '3.1.0']);
+}, 120_000);
 
 test('of twenty that find the lock of a dead owner, one gets it', async () => {
   const lock = join(home.home, '.tarn-update.lock');

@@ -54,7 +54,9 @@ function createSession() {
 }
 
 test('what is old and ours goes, and nothing of a running session or of the user', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 10 * DAY_MS });
   await registerSession({ sessionId: RUNNING, cwd: home.project });
+  vi.useRealTimers();
   const tarnHome = Storage.getGlobalTarnDir();
   writeAged(join(tarnHome, 'session-locks', `${IN_CONTAINER}.lock`), 1);
   const outside = writeAged(join(home.home, 'letter.txt'), 100);
@@ -82,6 +84,8 @@ test('what is old and ours goes, and nothing of a running session or of the user
   ];
   symlinkSync(outside, join(results, 'link.output'));
   const own = join(Storage.getGlobalTempDir(), getProjectHash(home.project), 'tool-results');
+  // The running conversation did not know of it.
+  oldFiles.push(writeAged(join(own, 'read_file_4.output'), 11));
   // The container's session is known by its lock and its transcript alone.
   const inContainer = join(Storage.getGlobalTempDir(), 'boxed-0123456789ab');
   writeAged(
@@ -94,6 +98,7 @@ test('what is old and ours goes, and nothing of a running session or of the user
     writeAged(join(results, 'read_file_3.output'), 6),
     writeAged(join(dirname(results), 'checkpoints.json'), 8),
     writeAged(join(own, 'shell-abc.output'), 8),
+    writeAged(join(own, 'read_file_5.output'), 8),
     // The user has chosen the folder above, and works there too.
     writeAged(join(Storage.getGlobalTempDir(), 'measurements', 'first.output'), 8),
     writeAged(join(Storage.getGlobalTempDir(), 'measurements', 'tool-results', 'first'), 8),

@@ -1,5 +1,5 @@
 /** Deletes by age what sessions leave behind, while the user does something else. */
-import { existsSync } from 'node:fs';
+import { existsSync, lstatSync, statSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { listBackgroundWork } from '@tarn-code/core/agents/background/backgroundWork';
@@ -92,8 +92,11 @@ interface Surroundings {
   tarnHome: string;
   /** This session's id is among them. */
   runningSessionIds: ReadonlySet<string>;
-  /** Whether a session runs in a project, by the name of its folders. */
-  isProjectBusy(project: string): boolean;
+  /**
+   * When the oldest conversation began that goes on in a project, by the name of its folders. Nothing when
+   * none does.
+   */
+  findBusySince(project: string): number | undefined;
 }
 
 /** Each job has a marker of its own, by its name. What is new to be tidied needs a row here. */
@@ -108,15 +111,19 @@ const JOBS: Record<string, (surroundings: Surroundings) => Promise<unknown>> = {
       },
     }),
 
-  'tool-results': ({ config, isProjectBusy }) => {
+  'tool-results': ({ config, findBusySince }) => {
     const folder = Storage.getGlobalTempDir();
     const outputs = new Set(listBackgroundWork(config).map(({ outputFile }) => outputFile));
     const isKept = (file: string) => {
       const [project = ''] = relative(folder, file).split(sep);
       // Users may choose where these folders lie, and then their own may lie beside them.
       if (!isProjectHash(project)) return true;
+      if (outputs.has(file)) return true;
+      const since = findBusySince(project);
+      if (since === undefined) return false;
       // A command of another session may still run when its name says that it went on in the background.
-      return outputs.has(file) || (basename(file).startsWith('shell-') && isProjectBusy(project));
+      // All else is known to the conversation in which it was written.
+      return basename(file).startsWith('shell-') || wasWrittenSince(file, since);
     };
     return cleanupOldToolResults(folder, 7 * DAY_MS, isKept);
   },
@@ -149,6 +156,11 @@ const JOBS: Record<string, (surroundings: Surroundings) => Promise<unknown>> = {
   },
 };
 
+function wasWrittenSince(file: string, time: number): boolean {
+  const status = lstatSync(file, { throwIfNoEntry: false });
+  return status !== undefined && status.mtimeMs >= time;
+}
+
 async function runHousekeeping(config: Config, settings: LoadedSettings): Promise<void> {
   const tarnHome = Storage.getGlobalTarnDir();
   // When they can't be listed, nothing is deleted.
@@ -158,18 +170,25 @@ async function runHousekeeping(config: Config, settings: LoadedSettings): Promis
     ...live.map(it => it.sessionId),
     ...(await listLockedSessions()),
   ]);
-  const busyProjects = new Set(live.map(({ cwd }) => getProjectHash(cwd)));
-  const hasTranscript = (project: string, sessionId: string) =>
-    existsSync(
-      join(Storage.getRuntimeBaseDir(), 'projects', project, 'chats', `${sessionId}.jsonl`),
-    );
+  const busySince = new Map<string, number | undefined>();
+  const findBusySince = (project: string) => {
+    const chats = join(Storage.getRuntimeBaseDir(), 'projects', project, 'chats');
+    const transcripts = [...runningSessionIds].map(id => join(chats, `${id}.jsonl`));
+    const starts = [
+      ...live.filter(({ cwd }) => getProjectHash(cwd) === project).map(it => it.startedAt),
+      ...transcripts.flatMap(it => statSync(it, { throwIfNoEntry: false })?.birthtimeMs ?? []),
+    ];
+    return starts.length > 0 ? Math.min(...starts) : undefined;
+  };
   const surroundings: Surroundings = {
     config,
     settings,
     tarnHome,
     runningSessionIds,
-    isProjectBusy: project =>
-      busyProjects.has(project) || [...runningSessionIds].some(id => hasTranscript(project, id)),
+    findBusySince(project) {
+      if (!busySince.has(project)) busySince.set(project, findBusySince(project));
+      return busySince.get(project);
+    },
   };
   for (const [name, job] of Object.entries(JOBS)) {
     await attempt(name, () =>

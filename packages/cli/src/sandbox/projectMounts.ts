@@ -13,9 +13,7 @@ import {
 } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { isPathWithinDirectory } from '@tarn-code/core/config/storage/pathContainment';
-import { Storage } from '@tarn-code/core/config/storage/storage';
 import { parseGitConfig } from '@tarn-code/core/git/gitConfigFile';
-import { findRepositoryPrograms } from '@tarn-code/core/git/repositoryPrograms';
 import { FatalConfigError } from '@tarn-code/core/utils/errors/fatalErrors';
 import { readRegularText } from '@tarn-code/core/utils/files/regularFile';
 import { readOnly, type SandboxMount, writable } from './sandboxMount.ts';
@@ -32,7 +30,7 @@ export function collectProjectMounts(project: string): SandboxMount[] {
 }
 
 /** They name programs that are started with the next session. */
-const SERVER_FILES = ['.mcp.json', '.lsp.json'];
+export const SERVER_FILES = ['.mcp.json', '.lsp.json'];
 
 function collectGitMounts(project: string): SandboxMount[] {
   const dotGit = join(project, '.git');
@@ -81,7 +79,8 @@ export function removePlaceholders(project: string): void {
   if (folder === undefined) return;
   for (const [name, content] of PLACEHOLDERS) {
     const path = join(folder, name);
-    if (existsSync(path) && readRegularText(path) === content) rmSync(path);
+    const isFile = lstatSync(path, { throwIfNoEntry: false })?.isFile();
+    if (isFile && readRegularText(path) === content) rmSync(path);
   }
 }
 
@@ -145,33 +144,4 @@ function guarded(path: string): SandboxMount {
 function assertIsNoLink(path: string): void {
   if (!lstatSync(path).isSymbolicLink()) return;
   throw new FatalConfigError(`A sandbox can't protect ${path}, which is a link.`);
-}
-
-/**
- * A place that was not there can't be guarded. Gives a function that names those which have come, and from
- * which programs may be started outside.
- */
-export function followNewPrograms(project: string): () => string[] {
-  const isThere = (name: string) =>
-    lstatSync(join(project, name), { throwIfNoEntry: false }) !== undefined;
-  const missing = [...SERVER_FILES, '.git'].filter(name => !isThere(name));
-  const hadPrograms = startsPrograms(project);
-  const tasks = readScheduledTasks(project);
-  return () => {
-    const made = missing.filter(isThere);
-    const isInner = !hadPrograms && !made.includes('.git') && startsPrograms(project);
-    if (isInner) made.push('a repository inside of the project');
-    if (readScheduledTasks(project) !== tasks) made.push('scheduled prompts');
-    return made;
-  };
-}
-
-function startsPrograms(project: string): boolean {
-  return Object.values(findRepositoryPrograms(project)).includes(true);
-}
-
-/** A session outside would work on them without its user. */
-function readScheduledTasks(project: string): string {
-  const path = new Storage(project).getScheduledTasksPath();
-  return existsSync(path) ? readRegularText(path) : '';
 }

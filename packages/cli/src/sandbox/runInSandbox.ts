@@ -11,7 +11,7 @@ import { resolveCliGenerationConfig } from '@tarn-code/core/models/generationCon
 import { registerSignalHandler } from '@tarn-code/core/runtime/exitCleanup';
 import { getHeapTargetMb } from '@tarn-code/core/runtime/heapLimit';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
-import { FatalConfigError } from '@tarn-code/core/utils/errors/fatalErrors';
+import { FatalConfigError, FatalError } from '@tarn-code/core/utils/errors/fatalErrors';
 import { isLoopbackAddress, toPlainHost } from '@tarn-code/core/utils/network/addressRanges';
 import { getHostname } from '@tarn-code/core/utils/network/hostname';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
@@ -20,10 +20,12 @@ import { applyRuntimeFolder } from '../config/runtimeFolder.ts';
 import type { LoadedSettings } from '../config/settings/settings.ts';
 import { getPackageJson } from '../utils/version.ts';
 import { buildMacosProfile } from './macosProfile.ts';
-import { followNewPrograms, removePlaceholders } from './projectMounts.ts';
+import { followNewPrograms } from './newPrograms.ts';
+import { removePlaceholders } from './projectMounts.ts';
 import { getSandboxCommand, MACOS_SANDBOX } from './sandboxCommand.ts';
 import { loadSandboxConfig } from './sandboxConfig.ts';
 import {
+  getMacosEnvironment,
   getSandboxNamedEnvArgs,
   getSandboxPassthroughEnvArgs,
   shouldUseCurrentUserInSandbox,
@@ -66,10 +68,9 @@ export async function runInSandbox(
   if (config.command === MACOS_SANDBOX) {
     return await guardProject(project, undefined, () => {
       const mounts = collectMounts(project, dirname(entry));
-      const profile = buildMacosProfile(mounts, dirname(dirname(process.execPath)));
-      const command = ['-p', profile, process.execPath, ...program];
-      const env = { ...process.env, SANDBOX: MACOS_SANDBOX };
-      return run(MACOS_SANDBOX, command, env, isInputTaken);
+      const command = ['-p', buildMacosProfile(mounts), process.execPath, ...program];
+      const env = getMacosEnvironment(settings, mounts);
+      return run(MACOS_SANDBOX, command, env, { isInputTaken });
     });
   }
   if (!(await ensureSandboxImageIsPresent(config.command, config.image))) {
@@ -85,17 +86,28 @@ export async function runInSandbox(
       config.command,
       ['run', ...options, '--workdir', project, config.image, 'node', ...program],
       process.env,
-      isInputTaken,
+      { isInputTaken, onStart: pid => state.noteRunner(pid) },
     );
     return explainStatus(status, config);
   });
 }
 
-function collectMounts(project: string, programFolder: string, state?: SandboxState) {
-  return [
-    ...collectSandboxMounts(project, programFolder, state),
-    ...collectExtraMounts(project, writeStderrLine),
-  ];
+function collectMounts(
+  project: string,
+  programFolder: string,
+  state?: SandboxState,
+): SandboxMount[] {
+  try {
+    return [
+      ...collectSandboxMounts(project, programFolder, state),
+      ...collectExtraMounts(project, writeStderrLine),
+    ];
+  } catch (error) {
+    if (error instanceof FatalError) throw error;
+    // A pipe in place of settings, or a file in place of a folder.
+    const reason = getErrorMessage(error);
+    throw new FatalConfigError(`A sandbox can't protect ${project}: ${reason}`, { cause: error });
+  }
 }
 
 /** Nothing that was left in the sandbox may do outside what could not be done inside. */
@@ -190,11 +202,16 @@ function getNetworkArguments({ merged }: LoadedSettings, argv: CliArgs): string[
   return ['--network', 'host'];
 }
 
+interface RunOptions {
+  isInputTaken: boolean;
+  onStart?: (pid: number) => void;
+}
+
 function run(
   command: string,
   args: readonly string[],
   env: NodeJS.ProcessEnv,
-  isInputTaken: boolean,
+  { isInputTaken, onStart }: RunOptions,
 ): Promise<number> {
   // What a terminal sends reaches the whole group. Without one, every signal is passed on here.
   const hasTerminal = Boolean(process.stdin.isTTY);
@@ -204,6 +221,7 @@ function run(
     detached: !hasTerminal,
   });
   if (child.stdin) process.stdin.pipe(child.stdin).on('error', () => {});
+  if (child.pid !== undefined) onStart?.(child.pid);
   const unregister = registerSignalHandler(signal => {
     if (signal !== 'SIGINT' || !hasTerminal) child.kill(signal);
     return true;

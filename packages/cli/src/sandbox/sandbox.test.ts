@@ -1,12 +1,14 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { isPathWithinDirectory } from '@tarn-code/core/config/storage/pathContainment';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test, vi } from 'vitest';
 import { loadSettings } from '../config/settings/settingsLoader.ts';
 import { buildMacosProfile } from './macosProfile.ts';
+import { followNewPrograms } from './newPrograms.ts';
 import { removePlaceholders } from './projectMounts.ts';
 import { getSandboxCommand } from './sandboxCommand.ts';
 import {
@@ -111,6 +113,22 @@ test('a project can open nothing by links or by a repository that it has made up
   expect(() => collectSandboxMounts(home.home, '/program')).toThrow("can't protect");
 });
 
+test('settings and hooks that were written below the project are told, and nothing else', async () => {
+  home.write('old/.tarn/settings.json', '{}');
+  home.write('old/.git/config', '');
+  // The clock of files may be a little behind.
+  await wait(20);
+  const listNew = followNewPrograms(home.project);
+  await wait(20);
+  home.write('old/.git/index', '');
+  home.write('new/node_modules/a/.tarn/settings.json', '{}');
+  expect(listNew()).toEqual([]);
+  home.write('new/deep\u001b[2J/.tarn/skills/a/SKILL.md', '');
+  home.write('old/.git/hooks/pre-commit', '');
+  home.write('other/.mcp.json', '{}');
+  expect(listNew().sort()).toEqual(['new/deep/.tarn', 'old/.git', 'other/.mcp.json']);
+});
+
 test('in a worktree nothing can lead git to other settings', () => {
   const run = (...command: string[]) =>
     execFileSync('git', command, { cwd: home.project, encoding: 'utf8', stdio: 'pipe' });
@@ -149,6 +167,11 @@ test('what a killed sandbox has left comes back, but no link and nothing in the 
   home.write(join(left, 'file-history', `${own}`, 'a@v1'), 'backup');
   symlinkSync(letter, join(left, 'file-history', `${own}`, 'b@v1'));
   symlinkSync(letter, join(left, 'usage', 'sessions.jsonl'));
+  // The container may go on without the `tarn` that was killed.
+  home.write(join(left, 'runner'), String(process.pid));
+  recoverSandboxStates();
+  expect(existsSync(join(tarnHome, 'todos', `${own}.json`))).toBe(false);
+  home.write(join(left, 'runner'), String(2 ** 22 + 1));
   recoverSandboxStates();
   expect(home.read(join(tarnHome, 'todos', `${own}.json`))).toBe('list');
   expect(home.read(join(tarnHome, 'todos', `${foreign}.json`))).toBe('theirs');
@@ -198,15 +221,51 @@ test('without containers only macOS has something else', () => {
   );
   expect(() => getSandboxCommand('podman', env, 'darwin')).toThrow('it needs podman');
   expect(() => getSandboxCommand(true, env, 'android')).toThrow('Termux');
-  const profile = buildMacosProfile(
-    [
-      { kind: 'bind', from: '/p', to: '/p', isReadOnly: false },
-      { kind: 'bind', from: '/p/.tarn', to: '/p/.tarn', isReadOnly: true },
-    ],
-    '/node',
-    '/Users/me',
-  );
-  const order = ['(deny file-write*)', '"/p"', '(deny file-write* (subpath "/p/.tarn"))'];
-  const places = order.map(rule => profile.lastIndexOf(rule));
-  expect(places).toEqual(places.toSorted((a, b) => a - b));
+});
+
+/** Whether a profile allows it, by the last rule that fits. */
+function isAllowed(profile: string, operation: string, path: string): boolean {
+  let isAllowed = true;
+  for (const [, verdict, rest = ''] of profile.matchAll(/\((allow|deny) (.*)\)$/gm)) {
+    const [names = ''] = rest.split(' (', 1);
+    const fits = names.split(' ').some(name => operation.startsWith(name.replace('*', '')));
+    const filters = [...rest.matchAll(/\((subpath|literal) "(.+?)"\)/g)];
+    const isHere = filters.some(([, kind, place = '']) =>
+      kind === 'literal' ? path === place : `${path}/`.startsWith(`${place}/`.replace('//', '/')),
+    );
+    if (fits && (isHere || !rest.includes('('))) isAllowed = verdict === 'allow';
+  }
+  return isAllowed;
+}
+
+test('the profile for macOS closes what a container would', () => {
+  const { project } = home;
+  const tools = join(home.home, 'tools', 'bin');
+  home.write(join(tools, 'node'), '');
+  home.write('node_modules/tarn/index.js', '');
+  execFileSync('git', ['config', 'core.hooksPath', 'scripts/hooks'], { cwd: project });
+  home.write('scripts/hooks/pre-commit', '');
+  // Rules are compared with real paths.
+  symlinkSync(home.home, `${home.home}-link`);
+  const mounts = [
+    ...collectSandboxMounts(project, join(project, 'node_modules', 'tarn')),
+    ...collectExtraMounts(project, () => {}, `${join(project, 'node_modules')}::rw`),
+  ];
+  const profile = buildMacosProfile(mounts, join(tools, 'node'), `${home.home}-link`);
+  const judge = (operation: string, path: string) => isAllowed(profile, operation, path);
+
+  expect(judge('file-write-data', join(project, 'a.txt'))).toBe(true);
+  expect(judge('file-read-data', join(tools, 'npm'))).toBe(true);
+  expect(judge('file-read-data', '/usr/lib/a')).toBe(true);
+  expect(judge('file-read-data', join(home.home, '.ssh', 'id'))).toBe(false);
+  expect(judge('file-read-data', join(home.home, 'tools', 'a'))).toBe(false);
+  expect(judge('network-outbound', '/var/run/docker.sock')).toBe(false);
+  for (const path of ['.tarn/a', '.git/hooks/a', 'scripts/hooks/a', 'node_modules/tarn/index.js']) {
+    expect(judge('file-write-data', join(project, path)), path).toBe(false);
+  }
+  expect(judge('file-write-data', join(Storage.getGlobalTarnDir(), 'settings.json'))).toBe(false);
+  // Another folder in their place could hold other hooks.
+  for (const path of ['.git', 'scripts']) {
+    expect(judge('file-write-unlink', join(project, path)), path).toBe(false);
+  }
 });

@@ -1,9 +1,14 @@
 /** Which variables the program in the container gets, and as whom it runs. */
+import { join } from 'node:path';
+import { getHomeDir } from '@tarn-code/core/config/storage/homeFolder';
+import { isPathWithinDirectory } from '@tarn-code/core/config/storage/pathContainment';
 import { ALL_PROVIDERS } from '@tarn-code/core/models/providerSetup/providerCatalogue';
 import { isInternalSecretEnvVar, isLoaderEnvKey } from '@tarn-code/core/runtime/envKeys';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { LoadedSettings } from '../config/settings/settings.ts';
 import { isDebugEnv } from '../utils/debugMode.ts';
+import { MACOS_SANDBOX } from './sandboxCommand.ts';
+import type { SandboxMount } from './sandboxMount.ts';
 
 const PASSTHROUGH_VARIABLES = [
   'TARN_DEBUG_LOG_FILE',
@@ -31,6 +36,30 @@ export function getSandboxNamedEnvArgs(
   settings: LoadedSettings,
   env: Environment = process.env,
 ): string[] {
+  return listReadVariables(settings, env).flatMap(name => ['--env', name]);
+}
+
+/** The same for the sandbox of macOS, in which the program still runs on this machine. */
+export function getMacosEnvironment(
+  settings: LoadedSettings,
+  mounts: readonly SandboxMount[],
+  env: Environment = process.env,
+): Record<string, string | undefined> {
+  const names = [...OF_THIS_MACHINE, ...PASSTHROUGH_VARIABLES, ...listReadVariables(settings, env)];
+  const known = Object.fromEntries(names.map(name => [name, env[name]]));
+  // Git does nothing when it may not read this file.
+  const gitSettings = join(getHomeDir(), '.gitconfig');
+  const isReadable = mounts.some(({ to }) => isPathWithinDirectory(gitSettings, to));
+  return {
+    ...known,
+    SANDBOX: MACOS_SANDBOX,
+    GIT_CONFIG_GLOBAL: isReadable ? undefined : '/dev/null',
+    // Who reaches the keeper of the keys can sign in with them.
+    SSH_AUTH_SOCK: undefined,
+  };
+}
+
+function listReadVariables(settings: LoadedSettings, env: Environment): string[] {
   const read = new Set([...collectKeyNames(settings), ...collectReferences(settings)]);
   const names = Object.keys(env).filter(
     name => env[name] !== undefined && (read.has(name) || READ_VARIABLES.test(name)),
@@ -38,8 +67,7 @@ export function getSandboxNamedEnvArgs(
   return names
     .filter(name => !OUTSIDE_ONLY.test(name) && !OF_THIS_MACHINE.has(name))
     .filter(name => !isInternalSecretEnvVar(name) && !isLoaderEnvKey(name))
-    .filter(name => !PASSTHROUGH_VARIABLES.includes(name))
-    .flatMap(name => ['--env', name]);
+    .filter(name => !PASSTHROUGH_VARIABLES.includes(name));
 }
 
 const READ_VARIABLES =

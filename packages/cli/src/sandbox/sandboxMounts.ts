@@ -1,13 +1,15 @@
 /** What the program in the container sees of the machine. */
-import { existsSync, lstatSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { dirname, join, posix, relative } from 'node:path';
 import { getHomeDir, resolvePath } from '@tarn-code/core/config/storage/homeFolder';
 import { isPathWithinDirectory } from '@tarn-code/core/config/storage/pathContainment';
 import { Storage } from '@tarn-code/core/config/storage/storage';
+import { getAutoMemoryRoot } from '@tarn-code/core/memory/store/memoryPaths';
 import { FatalConfigError } from '@tarn-code/core/utils/errors/fatalErrors';
+import { realpathNearestExisting } from '@tarn-code/core/utils/paths/symlinks';
 import { getSystemDefaultsPath, getSystemSettingsPath } from '../config/settings/settingsPaths.ts';
 import { collectProjectMounts } from './projectMounts.ts';
-import { readOnly, type SandboxMount, writable } from './sandboxMount.ts';
+import { getDepth, readOnly, type SandboxMount, writable } from './sandboxMount.ts';
 import { getSharedFolders, type SandboxState } from './sandboxState.ts';
 
 export interface MountSpec {
@@ -47,13 +49,45 @@ export function collectSandboxMounts(
   state?: SandboxState,
 ): SandboxMount[] {
   assertIsProject(project);
-  return [
+  return holdParents([
     ...collectUserMounts(project, state),
     // An update may have put the program into the user's folder, too.
     readOnly(programFolder),
     ...[getSystemSettingsPath(), getSystemDefaultsPath()].filter(existsSync).map(readOnly),
+    ...findLinkedSettings(project).map(readOnly),
     ...collectProjectMounts(project),
-  ];
+  ]);
+}
+
+/** Many keep their settings in a repository, with links to it in the per-user folder. */
+function findLinkedSettings(project: string): string[] {
+  const home = Storage.getGlobalTarnDir();
+  return readdirSync(home, { withFileTypes: true })
+    .filter(entry => entry.isSymbolicLink())
+    .map(({ name }) => realpathNearestExisting(join(home, name)))
+    .filter(path => existsSync(path) && isPathWithinDirectory(path, project));
+}
+
+/**
+ * A folder that is a mount can't be moved away. One that only holds a guarded place could be, and another
+ * with the same names be put there.
+ */
+function holdParents(mounts: readonly SandboxMount[]): SandboxMount[] {
+  const places = new Map(mounts.map(mount => [mount.to, mount]));
+  for (const mount of mounts) {
+    const parents: string[] = [];
+    let parent = dirname(mount.to);
+    while (!places.has(parent) && parent !== dirname(parent)) {
+      parents.push(parent);
+      parent = dirname(parent);
+    }
+    const around = places.get(parent);
+    if (around?.kind !== 'bind' || around.isReadOnly) continue;
+    for (const to of parents) {
+      places.set(to, { ...around, from: join(around.from, relative(around.to, to)), to });
+    }
+  }
+  return [...places.values()].toSorted((a, b) => getDepth(a.to) - getDepth(b.to));
 }
 
 /** With these as the project, everything would be open. */
@@ -75,14 +109,21 @@ function collectUserMounts(project: string, state: SandboxState | undefined): Sa
   const ownFolders = [storage.getProjectDir(), storage.getProjectTempDir()];
   const locks = join(Storage.getRuntimeBaseDir(), 'session-locks');
   const shared = state?.folders ?? getSharedFolders().map(({ path }) => ({ from: path, to: path }));
-  // The container tool would make them as another user.
-  for (const folder of [...ownFolders, locks, ...shared.map(({ from }) => from)]) {
+  const memories = join(Storage.getMemoriesDir(), 'projects');
+  const ownMemory = getAutoMemoryRoot(project);
+  const ofOthers = [...OF_OTHER_PROJECTS.map(name => join(home, name)), memories];
+  // The container tool would make them as another user, and what is not there can't be hidden when it
+  // comes later.
+  for (const folder of [...ownFolders, locks, ...ofOthers, ...shared.map(({ from }) => from)]) {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
   }
-  const ofOthers = OF_OTHER_PROJECTS.map(name => join(home, name)).filter(existsSync);
   return [
     readOnly(home),
     ...[...ofOthers, ...ownFolders.map(dirname)].map((to): SandboxMount => ({ kind: 'empty', to })),
+    // Users may keep it in the project.
+    ...[ownMemory]
+      .filter(it => existsSync(it) && isPathWithinDirectory(it, memories))
+      .map(readOnly),
     ...[...ownFolders, locks].map(writable),
     ...shared.map((folder): SandboxMount => ({ kind: 'bind', ...folder, isReadOnly: false })),
   ];

@@ -17,6 +17,7 @@ import {
   statSync,
   symlinkSync,
   utimesSync,
+  writeFileSync,
 } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { getProjectHash, Storage } from '@tarn-code/core/config/storage/storage';
@@ -25,6 +26,7 @@ import { FILE_HISTORY_DIR } from '@tarn-code/core/sessions/fileHistory/backups';
 import { isValidSessionId } from '@tarn-code/core/sessions/sessionId';
 import { hasErrorCode } from '@tarn-code/core/utils/errors/errors';
 import { listFolderTreeSync } from '@tarn-code/core/utils/files/folderTree';
+import { readTextIfPresent } from '@tarn-code/core/utils/files/readTextIfPresent';
 import { readRegularFile } from '@tarn-code/core/utils/files/regularFile';
 import { isPidAlive } from '@tarn-code/core/utils/process/processIdentity';
 
@@ -33,6 +35,8 @@ export interface SandboxState {
   folders: ReadonlyArray<{ from: string; to: string }>;
   /** Here are the empty folders that hide others. */
   emptyFolder: string;
+  /** The program that started the container, which goes on when this process is killed. */
+  noteRunner(pid: number): void;
   /** Once the container has ended. */
   putBack(): void;
 }
@@ -83,6 +87,14 @@ export function createSandboxState(project: string): SandboxState {
   return {
     folders,
     emptyFolder: join(folder, 'empty'),
+    noteRunner(pid) {
+      try {
+        writeFileSync(join(folder, RUNNER), String(pid));
+      } catch (error) {
+        // The container runs by now, and its end is watched.
+        logger.warn('Which process runs the sandbox could not be noted:', error);
+      }
+    },
     putBack: () => putBack(folder, ownSessions),
   };
 }
@@ -100,8 +112,11 @@ export function isSandboxRunning(): boolean {
 }
 
 function isOfLiveProcess(name: string): boolean {
-  return isPidAlive(Number(/-(\d+)$/.exec(name)?.[1]));
+  const runner = readTextIfPresent(join(getStatesFolder(), name, RUNNER));
+  return [/-(\d+)$/.exec(name)?.[1], runner].some(pid => isPidAlive(Number(pid)));
 }
+
+const RUNNER = 'runner';
 
 function getStatesFolder(): string {
   return join(Storage.getGlobalTarnDir(), 'sandboxes');

@@ -1,8 +1,13 @@
 /** Runs in the small parent, when the session has ended. */
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { resolveProxy } from '@tarn-code/core/utils/network/proxy';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import { stripAnsiAndControl } from '@tarn-code/core/utils/text/sanitizeText';
+import { takeBackEnvironment } from '../config/environment/environmentFiles.ts';
+import { parseArguments } from '../config/options/parseArguments.ts';
 import { skipOptionValues } from '../config/options/topLevelOptions.ts';
+import { loadSettings } from '../config/settings/settingsLoader.ts';
 import type { RelaunchWish } from '../runtime/waitingParent.ts';
 import { getCliVersion, getPackageJson } from '../utils/version.ts';
 import { getInstallationInfo, type InstallationInfo } from './installKind.ts';
@@ -18,10 +23,28 @@ export async function updateBeforeRelaunch(
   wish: RelaunchWish | undefined,
   startAgain: (programArguments: readonly string[]) => Promise<number>,
 ): Promise<number> {
-  const isStartedLater = await update();
+  await followUser();
+  const isStartedLater = await update().finally(() => takeBackEnvironment());
   if (!wish) return 0;
   const programArguments = getResumeArguments(process.argv.slice(2), wish.sessionId);
   return isStartedLater ? 0 : startAgain(programArguments);
+}
+
+/**
+ * So far only the child has read which proxy the user has, and what stands in the files with variables. A
+ * project has no say in where programs come from.
+ */
+async function followUser(): Promise<void> {
+  try {
+    const { merged } = loadSettings(process.cwd(), {
+      skipWorkspaceSettings: true,
+      workspaceTrusted: false,
+    });
+    const { proxy } = await parseArguments(process.argv.slice(2));
+    await resolveProxy(proxy, merged.proxy);
+  } catch (error) {
+    logger.warn('The update goes on without the settings of the user:', error);
+  }
 }
 
 /** True when the new version can't be started before this one has ended. */
@@ -93,3 +116,5 @@ const BEGINNINGS: ReadonlySet<string> = new Set([
   '--session-id',
   '--worktree',
 ]);
+
+const logger = createDebugLogger('UPDATE');

@@ -91,7 +91,7 @@ function createNotifier(
  */
 function isNewer(latest: string, current: string, channel: ReleaseChannel): boolean {
   const own = channel === 'latest' ? semver.coerce(current) : semver.parse(current);
-  return own !== null && semver.valid(latest) !== null && semver.gt(latest, own);
+  return own !== null && semver.valid(latest) === latest && semver.gt(latest, own);
 }
 
 export async function getHomebrewLatestVersion(

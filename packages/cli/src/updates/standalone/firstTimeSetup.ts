@@ -68,7 +68,9 @@ function startsInstallation(command: string, installDir: string): boolean {
 export function buildWrapper(installDir: string): string {
   return `#!/bin/sh
 dir=${quoteForShell(installDir)}
-[ -d "$dir" ] || mv "$dir".old-* "$dir"
+for old in "$dir".old-*; do
+  [ -d "$dir" ] || mv "$old" "$dir"
+done
 exec "$dir/bin/tarn" "$@"
 `;
 }

@@ -1,7 +1,12 @@
 import { createHash } from 'node:crypto';
 import { open } from 'node:fs/promises';
+import {
+  createDispatcherFetch,
+  getModelDispatcher,
+} from '@tarn-code/core/engine/transport/dispatchers';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { describeErrorCause, getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { getResolvedProxyUrl } from '@tarn-code/core/utils/network/proxy';
 
 const PRIMARY_BASE = 'https://download.lumeri.example/tarn-code/releases';
 const GITHUB_BASE = 'https://github.example/tarn-code/tarn-code/releases/download';
@@ -29,8 +34,9 @@ export type FetchOutcome = { response: Response } | { error: Error };
 
 /** Never fails. */
 export async function tryFetch(url: string, timeoutMs: number): Promise<FetchOutcome> {
+  const send = createDispatcherFetch(() => getModelDispatcher(getResolvedProxyUrl()));
   try {
-    const response = await fetch(url, { signal: AbortSignal.timeout(timeoutMs) });
+    const response = await send(url, { signal: AbortSignal.timeout(timeoutMs) });
     if (response.ok) return { response };
     await response.body?.cancel();
     return { error: new Error(`HTTP ${response.status} ${response.statusText}`) };

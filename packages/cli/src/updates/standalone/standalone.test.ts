@@ -1,4 +1,6 @@
+import { mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { Storage } from '@tarn-code/core/config/storage/storage';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test } from 'vitest';
 import { getExpandCommand, isSafeTarEntry } from './archiveExtraction.ts';
@@ -6,7 +8,7 @@ import { cleanupShellPathBlock } from './firstTimeSetup.ts';
 import { detectTarget, isStandaloneTargetForCurrentPlatform } from './installation.ts';
 import { resolveUpdateBaseUrl } from './releaseDownload.ts';
 import { verifySignature } from './releaseSignature.ts';
-import { buildSwapScript } from './standaloneUpdate.ts';
+import { buildSwapScript, removeUpdateLeftovers } from './standaloneUpdate.ts';
 
 const home = useTestHome();
 
@@ -85,4 +87,20 @@ test('no path breaks out of a command for Windows', () => {
   expect(buildSwapScript('C:\\100%\\tarn', 7)).toContain(
     'move "C:\\100%%\\tarn.new" "C:\\100%%\\tarn"',
   );
+});
+
+test('the old version stays while a container may run it', async () => {
+  const dead = 2 ** 22 + 1;
+  const folder = join(home.home, 'programs');
+  for (const name of ['tarn', `tarn.old-${dead}`, `tarn.old-${process.pid}`, 'tarn.old-mine']) {
+    home.write(join(folder, name, 'a'), '');
+  }
+  const sandbox = join(Storage.getGlobalTarnDir(), 'sandboxes', `project-${process.pid}`);
+  mkdirSync(sandbox, { recursive: true });
+  await removeUpdateLeftovers(join(folder, 'tarn'));
+  expect(readdirSync(folder)).toHaveLength(4);
+  rmSync(sandbox, { recursive: true });
+  await removeUpdateLeftovers(join(folder, 'tarn'));
+  expect(readdirSync(folder)).not.toContain(`tarn.old-${dead}`);
+  expect(readdirSync(folder)).toHaveLength(3);
 });

@@ -1,6 +1,6 @@
 /** Puts a new version in the place of a standalone installation, or leaves everything as it is. */
 import { spawn } from 'node:child_process';
-import { constants, existsSync } from 'node:fs';
+import { constants, existsSync, renameSync } from 'node:fs';
 import {
   copyFile,
   link,
@@ -16,6 +16,7 @@ import { basename, dirname, join } from 'node:path';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { isPidAlive } from '@tarn-code/core/utils/process/processIdentity';
 import semver from 'semver';
+import { isSandboxRunning } from '../../sandbox/sandboxState.ts';
 import { extractArchive } from './archiveExtraction.ts';
 import {
   cleanupFirstTimeMigrationArtifacts,
@@ -144,15 +145,17 @@ async function swapIn(candidate: string, installDir: string): Promise<void> {
   }
   await keepFilesOfRunningSessions(installDir, candidate);
   const old = `${installDir}.old-${process.pid}`;
-  await rename(installDir, old);
+  // Nothing may come between the two: whoever starts the program then finds none.
+  renameSync(installDir, old);
   try {
-    await rename(candidate, installDir);
+    renameSync(candidate, installDir);
   } catch (error) {
-    await rename(old, installDir);
+    renameSync(old, installDir);
     throw error;
   }
-  // What still runs has its files open, and finds those that it loads later in the new folder.
-  await removeIfPossible(old);
+  // What still runs has its files open, and finds those that it loads later in the new folder. Only a
+  // container goes on with the old one, wherever that lies now.
+  if (!isSandboxRunning()) await removeIfPossible(old);
 }
 
 /**
@@ -224,7 +227,7 @@ export async function removeUpdateLeftovers(installDir: string): Promise<void> {
   for (const name of await readdir(folder)) {
     if (!name.startsWith(prefix)) continue;
     const pid = /^\.(?:update-([1-9]\d*)-\w{6}|old-([1-9]\d*))$/.exec(name.slice(prefix.length));
-    if (!pid || isPidAlive(Number(pid[1] ?? pid[2]))) continue;
+    if (!pid || isPidAlive(Number(pid[1] ?? pid[2])) || (pid[2] && isSandboxRunning())) continue;
     await removeIfPossible(join(folder, name));
   }
 }

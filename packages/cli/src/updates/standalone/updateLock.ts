@@ -1,8 +1,7 @@
 /** One update of an installation at a time, and none while an earlier one is still being applied. */
-import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { readFile, rm, stat, writeFile } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { dirname, join } from 'node:path';
 import {
   FileLockError,
   installExclusively,
@@ -51,8 +50,9 @@ async function takeLock(lockPath: string, installDir: string | undefined): Promi
   if (installDir !== undefined) await checkDeferredSwap(installDir);
   await rm(lockPath, { force: true });
   // An earlier version of this program looks at the file without asking: it must never be empty.
-  const draft = join(dirname(lockPath), `.${basename(lockPath)}.${randomUUID()}`);
+  const draft = `${lockPath}.draft`;
   try {
+    await rm(draft, { force: true });
     await writeFile(draft, String(process.pid), { flag: 'wx', mode: 0o600 });
     return await installExclusively(draft, lockPath);
   } finally {
@@ -64,8 +64,8 @@ async function isStale(lockPath: string): Promise<boolean> {
   try {
     const pid = parsePid(await readFile(lockPath, 'utf8'));
     if (pid !== undefined) return !isPidAlive(pid);
-    // Its owner may be writing it right now.
-    return Date.now() - (await stat(lockPath)).mtimeMs > UNREADABLE_MS;
+    // Its owner may be writing it right now. The clock may have been set back since then.
+    return Math.abs(Date.now() - (await stat(lockPath)).mtimeMs) > UNREADABLE_MS;
   } catch {
     return false;
   }

@@ -6,6 +6,7 @@ export function getOwnCommand(
   program: string | undefined = process.argv[1],
   env: NodeJS.ProcessEnv = process.env,
 ): string {
-  if (!program || findExecutable('tarn', env)) return 'tarn';
+  // Outside of the sandbox, where the user goes on, other programs are there.
+  if (!program || env['SANDBOX'] || findExecutable('tarn', env)) return 'tarn';
   return /^[\w./-]+$/.test(program) ? `node ${program}` : `node ${quoteForShell(program)}`;
 }
