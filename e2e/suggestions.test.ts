@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs';
+import { readdirSync, statSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { ModelRequest, ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
@@ -215,21 +215,45 @@ test('where the user would be asked, the work rests until he is there', async ()
   expect(server.requests[6]?.lastMessage).toBe('one\n');
 });
 
+test('looking around ahead of the user writes nothing, not even what git would like to note', async () => {
+  const status = { toolCalls: [call('run_shell_command', { command: 'git status' })] };
+  const index = join(home.project, '.git', 'index');
+  const before = new Date(2020, 1, 1);
+  await reachSuggestion('yolo', { ...status, hold: 'look' }, { text: 'It is clean.' }, guess(''));
+  // For git the file looks changed, until it has read it.
+  utimesSync(join(home.project, 'a.txt'), before, before);
+  const { mtimeMs } = statSync(index);
+  server.release('look');
+  await server.waitUntil(() => server.requests[5]?.answeredAt);
+  expect(server.requests[5]?.lastMessage).toContain('working tree clean');
+  expect(statSync(index).mtimeMs).toBe(mtimeMs);
+});
+
 test('what was changed before the work had to stop is known to the model', async () => {
   const make = { toolCalls: [call('run_shell_command', { command: 'echo two >> a.txt' })] };
   const { press, waitForText } = await reachSuggestion(
     'auto-edit',
+    {
+      toolCalls: [
+        call('run_shell_command', { command: 'git status --short' }),
+        // Longer than what the model gets of it.
+        call('run_shell_command', { command: 'seq 1 60000' }),
+        call('grep_search', { pattern: 'one' }),
+        call('list_directory', { path: '.' }),
+        call('read_file', { file_path: 'missing.txt' }),
+      ],
+    },
     { toolCalls: [edit('a.txt', 'one', 'first')] },
     make,
     make,
     { text: 'Both lines are there.' },
     guess(''),
   );
-  await server.waitUntil(() => server.requests[5]?.answeredAt);
+  await server.waitUntil(() => server.requests[6]?.answeredAt);
   await takeAndSend();
   await waitForText('Run this command?');
   expect(home.read('a.txt')).toBe('first\n');
-  expect(server.requests[6]?.lastMessage).toContain('Changed ');
+  expect(server.requests[7]?.lastMessage).toContain('Changed ');
   await wait(400);
   press('enter');
   await waitForText('Both lines are there.');
@@ -275,10 +299,14 @@ test('a file that the user changes in the meantime stays as it is', async () => 
   expect(server.requests.at(-1)?.lastMessage).toContain('change the files now');
 });
 
-test('what the user has changed in the meantime is read anew', async () => {
+test.each([
+  call('read_file', { file_path: 'a.txt', offset: 0 }),
+  call('run_shell_command', { command: 'git diff' }),
+  call('grep_search', { pattern: 'mine' }),
+])('what the user has changed in the meantime is looked at anew: $name', async look => {
   const { waitForText } = await reachSuggestion(
     'default',
-    { toolCalls: [call('read_file', { file_path: 'a.txt', offset: 0 })] },
+    { toolCalls: [look] },
     { text: 'It says one.' },
     guess(''),
     { text: 'It says mine.' },

@@ -96,6 +96,19 @@ test('what does not fit is shown as its source', () => {
 });
 
 test.each([
+  ['a long chain', 'A-->'.repeat(16_000)],
+  ['two large groups', `${'A & '.repeat(8_000)}A --> ${'B & '.repeat(8_000)}`],
+  ['many lines', 'A --> B\n'.repeat(16_000)],
+  ['a wide gap', `A --${' '.repeat(100_000)}`],
+  ['a row of signs', `A${';'.repeat(100_000)}[`],
+])('%s costs no time', (_name, edges) => {
+  const start = performance.now();
+  expect(previewDiagram(`graph LR\n${edges}B`, 80).lines.length).toBeLessThan(300);
+  // They took minutes, or all memory.
+  expect(performance.now() - start).toBeLessThan(3_000);
+});
+
+test.each([
   ['pie title Pets\n"Dogs" : 386\nCats: 85.5', ['title Pets', '', 'Dogs: 386', 'Cats: 85.5']],
   ['pie\n"Rock \'n\' roll" : 3\n"a:b" : 4', ["Rock 'n' roll: 3", 'a:b: 4']],
   [

@@ -17,6 +17,7 @@ import {
 import {
   type FlowEdge,
   type FlowNode,
+  MAX_EDGES,
   normalizeFlowNodeLabels,
   parseFlowEdges,
   parseNodeToken,
@@ -63,6 +64,7 @@ const FRONT_MATTER = /^\s*---[ \t]*\n(?:(?!---).*\n)*---[ \t]*(?:\n|$)/;
 
 function renderFlowchart(source: string, contentWidth: number, header: string): DiagramPreview {
   const { edges, loneNodes } = readFlow(source);
+  if (edges.length > MAX_EDGES) return previewSourceFallback(source, contentWidth, 'flowchart');
   const graph = buildFlowGraph(edges, loneNodes);
   const isSideways = /\s(?:LR|RL)\b/i.test(header);
   const lines =
@@ -81,6 +83,7 @@ function readFlow(source: string): { edges: FlowEdge[]; loneNodes: FlowNode[] } 
   const edges: FlowEdge[] = [];
   const declared: FlowNode[] = [];
   for (const statement of lines.flatMap(line => line.split(/;(?=\s|$)/))) {
+    if (edges.length > MAX_EDGES) break;
     if (statement.trim() === '' || FLOW_SETTINGS.test(statement)) continue;
     const found = parseFlowEdges(statement.replace(STYLED_LABEL, '-- $1$2 -->'));
     edges.push(...found);

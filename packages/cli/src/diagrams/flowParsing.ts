@@ -108,17 +108,24 @@ export function parseFlowEdges(line: string): FlowEdge[] {
     line.slice(start, operators[index]?.index).split(' & ').map(parseNodeToken),
   );
   if (groups.some(group => group.includes(undefined))) return [];
-  return operators.flatMap((operator, index) =>
-    (groups[index] ?? []).flatMap(from =>
-      (groups[index + 1] ?? []).flatMap(to =>
-        from && to ? createEdge(from, to, operator[1] ?? operator[2]) : [],
-      ),
-    ),
-  );
+  const edges: FlowEdge[] = [];
+  for (const [index, operator] of operators.entries()) {
+    for (const from of groups[index] ?? []) {
+      for (const to of groups[index + 1] ?? []) {
+        // Long groups multiply: a few kilobytes can mean millions of edges.
+        if (edges.length > MAX_EDGES) return edges;
+        if (from && to) edges.push(createEdge(from, to, operator[1] ?? operator[2]));
+      }
+    }
+  }
+  return edges;
 }
 
+/** Nobody could follow more, and thousands would keep the screen busy for minutes. */
+export const MAX_EDGES = 300;
+
 const EDGE_OPERATOR =
-  /--[xo](?=\s)|--(?![->])\s*([^->|][^-|]*)-->|-->\s*\|([^|]*)\||-->|---|==>|-\.->|--[xo]/gi;
+  /--[xo](?=\s)|--(?![->])([^->|][^-|]*)-->|-->\s*\|([^|]*)\||-->|---|==>|-\.->|--[xo]/gi;
 
 function createEdge(from: FlowNode, to: FlowNode, label = ''): FlowEdge {
   const text = stripMermaidPunctuation(label);

@@ -70,9 +70,12 @@ export function normalizeLine(line: string): string {
 
 /** Takes off what ends a statement and what names a style. */
 export function stripMermaidPunctuation(text: string): string {
-  return text
-    .trim()
-    .replace(/:::[\w-]+$/, '')
-    .replace(/^["';]+|["';]+$/g, '')
-    .trim();
+  return (
+    text
+      .trim()
+      .replace(/:::[\w-]+$/, '')
+      // Each row of signs is looked at once, or a long one would take seconds.
+      .replace(/^["';]+|(?<!["';])["';]+$/g, '')
+      .trim()
+  );
 }

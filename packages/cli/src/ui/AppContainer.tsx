@@ -152,6 +152,8 @@ export function AppContainer(props: AppContainerProps): ReactNode {
     hasBackgroundWork: facts.background !== '',
   });
   const isPromptFocused = !hasDialog && !keys.isShellFocused && !isQuitting;
+  /** What is written for the prompt while a question hides it. */
+  const [aside, setAside] = useState<{ callId: string; text: string }>();
   const suggestion = useStore(session.suggestion);
   const canPrompt = useRef(false);
   canPrompt.current = isPromptFocused && queuedSubmissions.length === 0;
@@ -271,7 +273,10 @@ export function AppContainer(props: AppContainerProps): ReactNode {
               hasEditor={hasEditor}
               isTrusted={config.isTrustedFolder() ?? 'undecided'}
               isFocused={!keys.isShellFocused}
-              onPromptKey={key => prompt.current?.takeKey(key)}
+              onPromptKey={key => {
+                prompt.current?.takeKey(key);
+                setAside({ callId: approval.callId, text: prompt.current?.getText() ?? '' });
+              }}
             />
           ) : (
             views &&
@@ -332,7 +337,11 @@ export function AppContainer(props: AppContainerProps): ReactNode {
             vimMode={vimMode}
             isBackgroundFocused={keys.isBackgroundFocused}
             newRows={scrolled.newRows}
-            notice={scrolled.notice ?? keys.notice}
+            notice={
+              scrolled.notice ??
+              keys.notice ??
+              (aside?.text && aside.callId === approval?.callId ? `> ${aside.text}` : undefined)
+            }
             remark={remark}
           />
         </Box>

@@ -34,6 +34,20 @@ test('what was taken out is counted, and the document says that it is not comple
   expect(codes(document)).toEqual(['repository_rejected', 'url_sanitized']);
 });
 
+test('what looks like a password or key is in no part of the document', async () => {
+  const key = `ghp_${'a1'.repeat(18)}`;
+  const call = { callId: 'c', toolName: 'run_shell_command', status: 'completed' } as const;
+  const output = { type: 'content', content: { type: 'text', text: `API_KEY=${key}` } } as const;
+  const rawInput = { command: `login --token ${key}` };
+  const document = await build(
+    { type: 'user', text: `use ${key}` },
+    { type: 'tool', call: { ...call, title: rawInput.command, rawInput, content: [output] } },
+  );
+  expect(JSON.stringify(document)).not.toContain('a1a1');
+  expect(document.blocks[0]).toMatchObject({ text: 'use [secret omitted]' });
+  expect(codes(document)).toContain('secret_omitted');
+});
+
 test('no text moves a cursor, turns a line round or is half a character', async () => {
   const text = 'a\u001b[2J\u202eb \ud83e c';
   const call = { callId: 'c', toolName: 'x', status: 'completed' } as const;

@@ -1,4 +1,5 @@
 import { sanitizeTerminalText } from '@tarn-code/core/utils/text/sanitizeText';
+import { findSecret, maskSecrets } from '@tarn-code/core/utils/text/secretPatterns';
 import { redactHomePathStructures } from '../redaction/homePaths.ts';
 import { isSafeDisplayUrl, LINK_OMITTED, safePath, TEXT_OMITTED } from '../redaction/links.ts';
 import { normalizeNavigableUrl } from '../redaction/navigableUrl.ts';
@@ -91,7 +92,9 @@ export class ExportDocumentBudget {
     }
     const { text, omissions } = redactHomePathStructures(this.sanitizeEmbeddedUrls(value));
     for (const code of omissions) this.markContentLoss(code);
-    return text;
+    const masked = maskSecrets(text, SECRET_OMITTED);
+    if (masked !== text) this.markContentLoss('secret_omitted');
+    return masked;
   }
 
   /** Only its last part. */
@@ -103,7 +106,7 @@ export class ExportDocumentBudget {
   link(value: string): string {
     const kept = normalizeNavigableUrl(value);
     const isTooLong = Buffer.byteLength(kept ?? '') > EXPORT_TRANSCRIPT_LIMITS_V1.maxTextBytes;
-    if (kept === undefined || isTooLong || !isSafeDisplayUrl(kept)) {
+    if (kept === undefined || isTooLong || !isSafeDisplayUrl(kept) || findSecret(kept)) {
       this.markContentLoss('url_rejected');
       return LINK_OMITTED;
     }
@@ -161,5 +164,6 @@ export class ExportDocumentBudget {
   }
 }
 
+const SECRET_OMITTED = '[secret omitted]';
 const CLOSING_SIGNS = ').,;:!?]*_`';
 const UNSAFE_LABEL = /[\x00-\x1f\x7f<>\u202a-\u202e\u2066-\u2069]/;

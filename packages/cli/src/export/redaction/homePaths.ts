@@ -17,8 +17,10 @@ export interface Redaction {
 }
 
 const SLASHES = '[/\\\\]+';
+/** Of a longer row the last ones begin the path. Without a limit a text full of them takes minutes. */
+const FIRST_SLASHES = '[/\\\\]{1,4}';
 /** Up to and with the name of the user; `src/home/index.ts` begins with no root. */
-const USER_HOME = `(?<![\\w.~-])(?:[a-z]:)?${SLASHES}(?:users|home)${SLASHES}[^\\s/\\\\"'\`<>|:;,)\\]}]+`;
+const USER_HOME = `(?<![\\w.~-])(?:[a-z]:)?${FIRST_SLASHES}(?:users|home)${SLASHES}[^\\s/\\\\"'\`<>|:;,)\\]}]+`;
 const NAMED_HOME = /(?:[a-z]:)?[/\\]+(?:users|home)[/\\]+[^\s/\\"'`<>|:;,)\]}]+/i;
 
 /** Those that are called otherwise: of root, of Termux, of this very user. */
@@ -91,7 +93,7 @@ export function redactNonHttpHomePathStructures(text: string): Redaction {
     return replaceHomes(decoded).replace(/(?:\[home\]){2,}/g, '[home]');
   });
   const files = shown.replace(
-    /file:[/\\]*(?:[^\s/[\]]+\/)?(?:[a-z]:\/)?\[home\]/gi,
+    /file:[/\\]*(?:[^\s/[\]]{1,255}\/)?(?:[a-z]:\/)?\[home\]/gi,
     'file://[home]',
   );
   return { text: files, omissions };

@@ -54,6 +54,13 @@ describe('texts that tell a home folder', () => {
     expect(containsUnredactedHomePath(redacted, true)).toBe(false);
   });
 
+  test.each(['\\', '%2f', 'file:', '/home/', '://a:'])('a text full of %s costs no time', piece => {
+    const start = performance.now();
+    redactHomePathStructures(piece.repeat(80_000));
+    // A row of slashes took many seconds, in which the interface stood still.
+    expect(performance.now() - start).toBeLessThan(2_000);
+  });
+
   test('whatever is redacted passes the last look', () => {
     const pieces = [
       '/home/',

@@ -1,7 +1,8 @@
 /** What a document says of that which is missing in it. Runs in the page, too. */
 import type { ExportDiagnostic } from '../document/documentTypes.ts';
 
-export type Loss = 'linkParts' | 'links' | 'names' | 'texts' | 'pictures' | 'records' | 'ending';
+export type Loss =
+  'secrets' | 'linkParts' | 'links' | 'names' | 'texts' | 'pictures' | 'records' | 'ending';
 
 export function countLosses(diagnostics: readonly ExportDiagnostic[]): Map<Loss, number> {
   const counts = new Map<Loss, number>();
@@ -14,6 +15,7 @@ export function countLosses(diagnostics: readonly ExportDiagnostic[]): Map<Loss,
 }
 
 const LOSSES: Readonly<Record<string, Loss>> = {
+  secret_omitted: 'secrets',
   url_sanitized: 'linkParts',
   url_rejected: 'links',
   url_home_path_omitted: 'links',
@@ -38,6 +40,7 @@ export function describeLosses(
 }
 
 const WORDS: Readonly<Record<Loss, string>> = {
+  secrets: 'passwords and keys',
   linkParts: 'private parts of links',
   links: 'links',
   names: 'names',

@@ -1629,6 +1629,7 @@ export default {
   'owner/repo, an address, an npm package or a folder':
     'owner/repo, una adreça, un paquet npm o una carpeta',
   'parse error': 'error d’anàlisi',
+  'passwords and keys': 'contrasenyes i claus',
   pauses: 'atura',
   pdf: 'pdf',
   pictures: 'imatges',

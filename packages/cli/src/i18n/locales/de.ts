@@ -1649,6 +1649,7 @@ export default {
   'owner/repo, an address, an npm package or a folder':
     'owner/repo, eine Adresse, ein npm-Paket oder ein Ordner',
   'parse error': 'nicht lesbar',
+  'passwords and keys': 'Passwörter und Schlüssel',
   pauses: 'hält an',
   pdf: 'PDF',
   pictures: 'Bilder',

@@ -1598,6 +1598,7 @@ export default {
   'owner/repo, an address, an npm package or a folder':
     'owner/repo, an address, an npm package or a folder',
   'parse error': 'parse error',
+  'passwords and keys': 'passwords and keys',
   pauses: 'pauses',
   pdf: 'pdf',
   pictures: 'pictures',

@@ -1657,6 +1657,7 @@ export default {
   'owner/repo, an address, an npm package or a folder':
     'owner/repo, une adresse, un paquet npm ou un dossier',
   'parse error': 'erreur d’analyse',
+  'passwords and keys': 'mots de passe et clés',
   pauses: 'met en pause',
   pdf: 'pdf',
   pictures: 'images',

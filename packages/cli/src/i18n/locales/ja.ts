@@ -1594,6 +1594,7 @@ export default {
   'owner/repo, an address, an npm package or a folder':
     'owner/repo、アドレス、npm パッケージ、フォルダー',
   'parse error': '解析エラー',
+  'passwords and keys': 'パスワードとキー',
   pauses: '一時停止する',
   pdf: 'PDF',
   pictures: '画像',

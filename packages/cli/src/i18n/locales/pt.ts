@@ -1621,6 +1621,7 @@ export default {
   'owner/repo, an address, an npm package or a folder':
     'owner/repo, um endereço, um pacote npm ou uma pasta',
   'parse error': 'erro de análise',
+  'passwords and keys': 'senhas e chaves',
   pauses: 'pausa',
   pdf: 'pdf',
   pictures: 'imagens',

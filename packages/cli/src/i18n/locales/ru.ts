@@ -1607,6 +1607,7 @@ export default {
   'owner/repo, an address or a folder': 'owner/repo, адрес или папка',
   'owner/repo, an address, an npm package or a folder': 'owner/repo, адрес, пакет npm или папка',
   'parse error': 'ошибка разбора',
+  'passwords and keys': 'пароли и ключи',
   pauses: 'приостанавливает',
   pdf: 'pdf',
   pictures: 'изображения',

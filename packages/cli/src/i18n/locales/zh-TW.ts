@@ -1500,6 +1500,7 @@ export default {
   'owner/repo, an address or a folder': 'owner/repo、位址或資料夾',
   'owner/repo, an address, an npm package or a folder': 'owner/repo、位址、npm 套件或資料夾',
   'parse error': '剖析錯誤',
+  'passwords and keys': '密碼和金鑰',
   pauses: '暫停',
   pdf: 'PDF',
   pictures: '圖片',

@@ -1495,6 +1495,7 @@ export default {
   'owner/repo, an address or a folder': 'owner/repo、地址或文件夹',
   'owner/repo, an address, an npm package or a folder': 'owner/repo、地址、npm 包或文件夹',
   'parse error': '解析错误',
+  'passwords and keys': '密码和密钥',
   pauses: '暂停',
   pdf: 'PDF',
   pictures: '图片',

@@ -81,6 +81,7 @@ async function writeExport(
 
 function nameLosses(): Record<Loss, string> {
   return {
+    secrets: t('passwords and keys'),
     linkParts: t('private parts of links'),
     links: t('links'),
     names: t('names'),

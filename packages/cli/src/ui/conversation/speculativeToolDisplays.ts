@@ -5,6 +5,7 @@ import type { TakenOverWork, WorkAhead } from '@tarn-code/core/engine/conversati
 import { cutText } from '@tarn-code/core/utils/text/formatters';
 import { describeArguments, toText } from '../history/describeArguments.ts';
 import type { ToolCallDisplay, ToolDisplayStatus } from '../history/historyItem.ts';
+import { mapToDisplay } from './toolDisplay.ts';
 import type { TurnScreen } from './turnScreen.ts';
 
 /** What was done ahead stands on the screen as if it had just been done. */
@@ -42,9 +43,9 @@ function show(
     const calls = parts.flatMap(({ functionCall }) => functionCall ?? []);
     const answers = calls.map(({ id }) => results.get(id));
     const tools = buildSpeculativeToolDisplays(calls, answers).map((tool, index) => {
-      // The text is for the model. The user has not seen yet what has become of his files.
-      const display = finished.get(calls[index]?.id ?? '')?.response.resultDisplay;
-      return display === undefined ? tool : { ...tool, resultDisplay: display };
+      const call = finished.get(calls[index]?.id ?? '');
+      // As any other call: the user has not seen yet what has become of his files.
+      return (call && mapToDisplay([call]).tools[0]) ?? tool;
     });
     if (tools.length > 0) screen.addItem({ type: 'tool_group', tools });
   }

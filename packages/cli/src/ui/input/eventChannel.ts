@@ -1,4 +1,8 @@
-export type Handler<T> = (event: T) => void;
+/** What it gives back counts only when it is `TAKEN`. */
+export type Handler<T> = (event: T) => unknown;
+
+/** A handler gives this for an event that is not for those behind it. */
+export const TAKEN = Symbol('taken');
 
 /** What a component needs to hear the events of a channel. */
 export interface Subscription<T> {
@@ -36,7 +40,7 @@ export class EventChannel<T> implements Subscription<T> {
     }
     // A handler may open a dialog, which must not get the same key, or close one.
     for (const handler of [...this.#handlers]) {
-      if (this.#handlers.has(handler)) handler(event);
+      if (this.#handlers.has(handler) && handler(event) === TAKEN) return;
     }
   }
 

@@ -1,4 +1,5 @@
-import { useLayoutEffect, useRef } from 'react';
+import { useInsertionEffect, useLayoutEffect, useRef } from 'react';
+import { TAKEN } from './eventChannel.ts';
 import { useKeypressContext } from './KeypressProvider.tsx';
 import type { KeypressEvent, KeypressHandler } from './keypressEvent.ts';
 
@@ -19,5 +20,29 @@ export function useKeypress(
     const forward = (key: KeypressEvent) => latest.current(key);
     subscribe(forward);
     return () => unsubscribe(forward);
+  }, [isActive, subscribe, unsubscribe]);
+}
+
+/**
+ * Asks for each key before the components inside of this one hear it. They don't hear those for which the
+ * answer is true.
+ */
+export function useKeyFilter(
+  takesKey: (key: KeypressEvent) => boolean,
+  { isActive }: { isActive: boolean },
+): void {
+  const { subscribe, unsubscribe } = useKeypressContext();
+  const latest = useRef(takesKey);
+
+  useLayoutEffect(() => {
+    latest.current = takesKey;
+  });
+
+  // Keys go round in the order of subscription, and the components inside run their layout effects first.
+  useInsertionEffect(() => {
+    if (!isActive) return undefined;
+    const filter = (key: KeypressEvent) => (latest.current(key) ? TAKEN : undefined);
+    subscribe(filter);
+    return () => unsubscribe(filter);
   }, [isActive, subscribe, unsubscribe]);
 }

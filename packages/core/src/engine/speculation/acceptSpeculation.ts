@@ -11,6 +11,7 @@ import type { LlmClient } from '../client/llmClient.ts';
 import { createPromptWork } from '../client/promptWork.ts';
 import type { Content, Part } from '../content/contentTypes.ts';
 import type { TakenOverWork, WorkAhead } from '../conversation/workAhead.ts';
+import { hasSeenOtherState } from './earlierLooks.ts';
 import type { OverlayFileSystem } from './overlayFileSystem.ts';
 import { canRunAhead, type Speculation } from './speculationRunner.ts';
 
@@ -90,7 +91,9 @@ export function offerWork(config: Config, speculation: Speculation): WorkAhead {
     async takeOver(promptId, signal) {
       speculation.keepGoing();
       await waitFor(speculation.done, signal);
-      const work = signal.aborted ? undefined : await takeOver(config, speculation, promptId);
+      const work = signal.aborted
+        ? undefined
+        : await takeOver(config, speculation, promptId, signal);
       if (!work) await dropSpeculation(config, speculation, signal.aborted ? 'dropped' : 'failed');
       return work;
     },
@@ -111,6 +114,7 @@ async function takeOver(
   config: Config,
   speculation: Speculation,
   promptId: string,
+  signal: AbortSignal,
 ): Promise<TakenOverWork | undefined> {
   const client = config.getLlmClient();
   const { status, overlayFs } = speculation;
@@ -120,7 +124,7 @@ async function takeOver(
   try {
     const changes = await overlayFs.readChanges();
     if (changes.some(({ path }) => isRestricted(config, path))) return undefined;
-    if (await hasReadOtherText(speculation)) return undefined;
+    if (await hasSeenOtherState(speculation, signal)) return undefined;
     const files = config.getFileHistoryService();
     await files?.makeSnapshot(promptId);
     for (const { path } of changes) await files?.trackEdit(path);
@@ -165,22 +169,6 @@ function isRestricted(config: Config, filePath: string): boolean {
   return (
     rules?.findMatchingDenyRule(call) !== undefined || rules?.hasMatchingAskRule(call) === true
   );
-}
-
-/** Whoever has changed a file since does not want to hear what stood there before. */
-async function hasReadOtherText({ calls, own, overlayFs }: Speculation): Promise<boolean> {
-  if (!own || own.getFileReadCacheDisabled()) return false;
-  for (const { request, status, invocation } of calls.values()) {
-    if (request.name !== ToolNames.READ_FILE || status !== 'success') continue;
-    for (const { path } of invocation?.toolLocations() ?? []) {
-      // A copy was made of what the work has changed, and that is compared by itself.
-      if ((await overlayFs.locate(path)) !== path) continue;
-      const file = await stat(path, { bigint: true }).catch(() => undefined);
-      const state = file && own.getFileReadCache().check(file).state;
-      if (state !== 'fresh' && state !== 'unverifiable') return true;
-    }
-  }
-  return false;
 }
 
 /** As in any other turn, so that the session can be resumed, exported and taken back. */

@@ -45,6 +45,7 @@ test.each([
   ['edit', {}, 'plan', 'boundary', 'write_tool_no_auto:edit'],
   ['run_shell_command', { command: 'ls' }, 'default', 'allow', undefined],
   ['run_shell_command', { command: 'ls', is_background: true }, 'yolo', 'boundary', 'shell:ls'],
+  ['run_shell_command', { command: 'tail -f a &' }, 'yolo', 'boundary', 'shell:tail -f a &'],
   ['run_shell_command', { command: LONG }, 'yolo', 'boundary', `shell:${LONG.slice(0, 50)}`],
   ['run_shell_command', {}, 'yolo', 'boundary', 'shell:empty'],
   ['web_fetch', {}, 'yolo', 'boundary', 'denied_tool:web_fetch'],

@@ -4,6 +4,7 @@ import {
   isShellCommandReadOnlyAST,
   isShellCommandReadOnlyASTInDirectory,
 } from '../../shell/commands/commandSafety.ts';
+import { normalizeMonitorCommand } from '../../shell/commands/monitorCommand.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import { resolvePath } from '../../utils/paths/paths.ts';
 import type { OverlayFileSystem } from './overlayFileSystem.ts';
@@ -38,6 +39,8 @@ export async function evaluateToolCall(
     const isAllowed =
       command !== '' &&
       args['is_background'] !== true &&
+      // With an `&` at its end it would go on when the work is dropped.
+      !normalizeMonitorCommand(command).strippedTrailingAmp &&
       overlayFs.getFiles().length === 0 &&
       (await isReadOnly(command, folder));
     if (isAllowed) return { action: 'allow' };

@@ -1,4 +1,5 @@
 import { accessSync, closeSync, constants, readSync, statSync } from 'node:fs';
+import { isUnseen } from '../../runtime/asyncContexts.ts';
 import { getTraceEnvironment } from '../../runtime/childTraceContext.ts';
 import { scrubChildEnvironment } from '../../runtime/envKeys.ts';
 import { getMessagingVariables } from '../../runtime/messagingVariables.ts';
@@ -26,6 +27,8 @@ export function buildShellEnvironment(
     }),
     ...getMessagingVariables(),
     ...getTraceEnvironment(),
+    // `git status` would write what it has found out, and the user's own git could fail meanwhile.
+    ...(isUnseen() && { GIT_OPTIONAL_LOCKS: '0' }),
     ...(model && { TARN_CODE_MODEL: model.model, TARN_CODE_MODEL_IDENTITY: model.identity }),
   });
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { findSecret } from './secretPatterns.ts';
+import { findSecret, maskSecrets } from './secretPatterns.ts';
 
 test.each([
   ['-----BEGIN OPENSSH PRIVATE KEY-----', 1],
@@ -14,4 +14,19 @@ test.each([
   ['The secret is to use fewer requests.', undefined],
 ])('%j has a secret in line %s', (text, line) => {
   expect(findSecret(text)?.line).toBe(line);
+});
+
+test('all secrets of a text are masked, and nothing else', () => {
+  const key = `-----BEGIN RSA PRIVATE KEY-----\nProc-Type: 4\n\nabc\n-----END RSA PRIVATE KEY-----`;
+  const text = `DB=postgres://app:s3cretpw@db/main\n${key}\nAPI_KEY="f00dbabe1234" ghp_${'a'.repeat(36)} end`;
+  expect(maskSecrets(text, '[x]')).toBe(
+    'DB=postgres://app:[x]@db/main\n[x]\nAPI_KEY="[x]" [x] end',
+  );
+});
+
+test.each(['token:', 'eyJ-', 'sk-', '://a:'])('a text full of %j costs no time', piece => {
+  const start = performance.now();
+  maskSecrets(piece.repeat(40_000), '[x]');
+  // Without a limit it takes many seconds.
+  expect(performance.now() - start).toBeLessThan(2_000);
 });

@@ -1,7 +1,7 @@
 /** What a secret looks like, for everything that leaves its user: shared notes, published pages, chats. */
 
-/** JSON web tokens. */
-export const WEB_TOKEN = /\beyJ[\w-]+\.[\w-]+\.[\w-]*/g;
+/** JSON web tokens. The limit keeps a text that is made for it from costing seconds, as below. */
+export const WEB_TOKEN = /\beyJ[\w-]{1,2000}\.[\w-]+\.[\w-]*/g;
 
 /** Keys that their makers mark with a prefix. */
 export const MARKED_KEY =
@@ -23,15 +23,30 @@ export function findSecret(text: string): FoundSecret | undefined {
   return undefined;
 }
 
+/** Puts a mask in the place of each secret. What says that it is one stays. */
+export function maskSecrets(text: string, mask: string): string {
+  return SECRETS.reduce(
+    (shown, [, pattern]) =>
+      shown.replace(new RegExp(pattern, `g${pattern.flags.replace('g', '')}`), (_found, sign) =>
+        typeof sign === 'string' ? sign + mask : mask,
+      ),
+    text,
+  );
+}
+
+/** In the group of a pattern stands what comes before the secret. */
 const SECRETS: ReadonlyArray<readonly [string, RegExp]> = [
-  ['a private key', /-----BEGIN (?:[A-Z]+ )*PRIVATE KEY(?: BLOCK)?-----/],
+  [
+    'a private key',
+    /-----BEGIN (?:[A-Z]+ )*PRIVATE KEY(?: BLOCK)?-----[\s\S]*?(?:-----END [A-Z ]+-----|$)/,
+  ],
   ['a web token', WEB_TOKEN],
   ['an access key', MARKED_KEY],
-  ['a password in an address', /:\/\/[^\s/:@"'<>]+:[^\s/@"'<>]{3,}@/],
-  ['a bearer token', /\bbearer\s+[\w.~+/=-]{16,}/i],
+  ['a password in an address', /(:\/\/[^\s/:@"'<>]+:)[^\s/@"'<>]{3,}(?=@)/],
+  ['a bearer token', /(\bbearer[ \t]+)[\w.~+/=-]{16,}/i],
   // Names of variables and words of a sentence are no values: those have digits.
   [
     'a password or key',
-    /(?:api[_-]?key|access[_-]?key|token|password|passwd|secret)["'`]?\s*(?:[:=]|\bis\b)\s*["'`]?(?=[^\s"'`]*\d)(?![$<{%])[^\s"'`]{8,}/i,
+    /((?:api[_-]?key|access[_-]?key|token|password|passwd|secret)["'`]?[ \t]*(?:[:=]|\bis\b)[ \t]*["'`]?)(?=[^\s"'`]{0,200}\d)(?![$<{%[])[^\s"'`]{8,}/i,
   ],
 ];

@@ -100,6 +100,28 @@ test('a prompt that is typed while the question stands there goes to the prompt'
   await vi.waitFor(() => expect(onConfirm).toHaveBeenCalledOnce());
 });
 
+test('a pause before Enter does not turn a prompt into an answer', async () => {
+  const view = show(exec('npm test'));
+  await view.see('Always allow in this project: npm');
+  await new Promise(resolve => setTimeout(resolve, 350));
+  const rest = () => new Promise(resolve => setTimeout(resolve, 1_050));
+  for (const key of 'is') view.type(key);
+  await rest();
+  // A choice, if it were not in the middle of a text.
+  view.type('2');
+  await rest();
+  view.type('\r');
+  await vi.waitFor(() => expect(promptKeys.join('')).toBe('is2\r'));
+  for (const key of 'no') view.type(key);
+  await rest();
+  expect(onConfirm).not.toHaveBeenCalled();
+  view.type('\x1b[B');
+  view.type('\r');
+  await vi.waitFor(() =>
+    expect(onConfirm).toHaveBeenCalledExactlyOnceWith('proceed_always_project', undefined),
+  );
+});
+
 test('a question about a plain call says which tool it is', async () => {
   await show({ type: 'info', title: '', prompt: "'*.ts'", onConfirm }).see("Bash '*.ts'");
 });

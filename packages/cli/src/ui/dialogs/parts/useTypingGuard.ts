@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
-import { useKeypress } from '../../input/useKeypress.ts';
+import { useKeyFilter } from '../../input/useKeypress.ts';
 
 interface TypingGuardOptions {
   isActive: boolean;
@@ -19,13 +19,16 @@ export interface TypingGuard {
 /**
  * Whoever is typing a prompt while a question appears, or stands there, does not mean to answer it.
  * His keys go on to the prompt, and the question takes none before the keyboard rests. A single letter
- * is no text yet: many answer "y" and Enter.
+ * is no text yet: many answer "y" and Enter. What he has begun in front of the question is finished by
+ * Enter, however long he thinks before it, or left with an arrow or Escape.
  */
 export function useTypingGuard(options: TypingGuardOptions): TypingGuard {
   const { isActive, takesText, onPromptKey } = options;
   const [takesKeys, setTakesKeys] = useState(false);
   const isOpen = useRef(false);
   const isTyping = useRef(false);
+  /** Whether the prompt holds text that was begun while the question could be answered. */
+  const isUnsent = useRef(false);
   const firstLetter = useRef<KeypressEvent>(undefined);
   const timer = useRef<NodeJS.Timeout>(undefined);
   const awaitRest = useCallback((ms: number) => {
@@ -45,24 +48,30 @@ export function useTypingGuard(options: TypingGuardOptions): TypingGuard {
     return () => clearTimeout(timer.current);
   }, [awaitRest]);
 
-  useKeypress(
+  useKeyFilter(
     key => {
       const isText = key.paste || (!key.ctrl && !key.meta && PRINTABLE.test(key.sequence));
-      if (isOpen.current && takesText) return;
-      if (!isTyping.current && (!isText || isChoice(key))) {
+      if (isOpen.current && takesText) return false;
+      const isAnswering = !isTyping.current && !isUnsent.current;
+      if (isAnswering && (!isText || isChoice(key))) {
         firstLetter.current = undefined;
-        return;
+        return false;
       }
-      if (!isText && key.name !== 'return' && key.name !== 'backspace') return;
-      if (!isTyping.current && !key.paste && !firstLetter.current) {
+      if (!isText && key.name !== 'return' && key.name !== 'backspace') {
+        if (isOpen.current) isUnsent.current = false;
+        return false;
+      }
+      if (isAnswering && !key.paste && !firstLetter.current) {
         firstLetter.current = key;
-        return;
+        return false;
       }
       if (firstLetter.current) onPromptKey(firstLetter.current);
       firstLetter.current = undefined;
       isTyping.current = true;
+      isUnsent.current = key.name !== 'return' && (isUnsent.current || isOpen.current);
       onPromptKey(key);
       awaitRest(isText ? TEXT_REST_MS : KEY_REST_MS);
+      return true;
     },
     { isActive },
   );
