@@ -1,3 +1,4 @@
+import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { expect, test } from 'vitest';
 import { findSecret, maskSecrets } from './secretPatterns.ts';
 
@@ -25,8 +26,8 @@ test('all secrets of a text are masked, and nothing else', () => {
 });
 
 test.each(['token:', 'eyJ-', 'sk-', '://a:'])('a text full of %j costs no time', piece => {
-  const start = performance.now();
+  const start = getCpuTime();
   maskSecrets(piece.repeat(40_000), '[x]');
   // Without a limit it takes many seconds.
-  expect(performance.now() - start).toBeLessThan(2_000);
+  expect(getCpuTime() - start).toBeLessThan(2_000);
 });
