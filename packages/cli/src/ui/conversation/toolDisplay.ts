@@ -41,6 +41,7 @@ export function mapToDisplay(
   calls: readonly ToolCall[],
   { batchId, outputs, startTimes }: RunningCallFacts = {},
 ): HistoryItemToolGroup {
+  const isAsking = calls.some(({ status }) => status === 'awaiting_approval');
   const tools = calls.map((call): ToolCallDisplay => {
     const { callId, name, args } = call.request;
     const resultDisplay = 'response' in call ? call.response.resultDisplay : outputs?.get(callId);
@@ -50,7 +51,11 @@ export function mapToDisplay(
       callId,
       name: call.tool?.displayName ?? name,
       description: describeCall(call),
-      status: mapCoreStatusToDisplayStatus(call.status),
+      // What follows a question is judged after its answer, and does nothing until then.
+      status:
+        isAsking && call.status === 'validating'
+          ? 'Pending'
+          : mapCoreStatusToDisplayStatus(call.status),
       args,
       ...(resultDisplay !== undefined && { resultDisplay }),
       ...(call.status === 'awaiting_approval' && {

@@ -1,3 +1,4 @@
+import { dropWriting } from '@tarn-code/core/tools/base/describeBehindName';
 import { cutText } from '@tarn-code/core/utils/text/formatters';
 
 /** For calls that no tool can describe. */
@@ -16,5 +17,5 @@ export function toText(value: unknown): string {
 
 /** As it stands behind the name of the tool, which has said already that something is written. */
 export function describeInvocation(invocation: { getDescription(): string }): string {
-  return invocation.getDescription().replace(/^Writing to /, '');
+  return dropWriting(invocation.getDescription());
 }
