@@ -49,8 +49,8 @@ test.each(Object.entries(FRONT_ENDS))(
   'the end of a background command is told once: %s',
   async (name, run) => {
     server.addSteps(
-      call('run_shell_command', { command: 'echo built', is_background: true }),
-      call('run_shell_command', { command: 'sleep 1.5' }),
+      call('run_shell_command', { command: 'echo built; sleep 2', is_background: true }),
+      call('run_shell_command', { command: 'sleep 3' }),
       { text: 'Done.' },
       { text: 'I see.' },
     );
@@ -59,7 +59,7 @@ test.each(Object.entries(FRONT_ENDS))(
     // A user may go on with something else, so there it opens a turn of its own.
     expect(server.requests).toHaveLength(isAttended ? 4 : 3);
     const [before, notice = ''] = server.requests.at(-1)!.bodyText.split('<task-notification>');
-    expect(before).toContain('sleep 1.5');
+    expect(before).toContain('sleep 3');
     expect(notice.split('</task-notification>')[0]).toMatch(/echo built/);
     expect(server.requests.at(-1)!.bodyText.split('<task-notification>')).toHaveLength(2);
   },

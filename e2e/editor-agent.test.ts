@@ -287,7 +287,7 @@ test('a command that ends in the background speaks up by itself, once', async ()
       toolCalls: [
         {
           name: 'run_shell_command',
-          arguments: { command: 'sleep 1; echo built', is_background: true },
+          arguments: { command: 'echo begun; sleep 2; echo built', is_background: true },
         },
       ],
     },

@@ -43,7 +43,10 @@ test('a result waits behind an open question, and is told when the turn is over'
     },
   });
   const { sessionId } = await client.newSession(home.project);
-  server.addSteps(background('echo built'), call('run_shell_command', { command: 'touch x' }));
+  server.addSteps(
+    background('echo built; sleep 2'),
+    call('run_shell_command', { command: 'touch x' }),
+  );
   server.addSteps({ text: 'Touched.' }, { text: 'Built.' });
   const turn = client.prompt(sessionId, 'Build and touch');
   await client.waitFor(() => isAsked);
@@ -60,7 +63,7 @@ test('a user who stops the agent hears no more of the plan, also when a result c
   const { server, home } = scene;
   const client = await scene.connect();
   const { sessionId } = await client.newSession(home.project);
-  server.addSteps(plan('pending'), background('sleep 1; echo built'));
+  server.addSteps(plan('pending'), background('echo begun; sleep 2; echo built'));
   server.addSteps({ text: 'Never sent.', hold: 'stop' }, { text: 'Built.' });
   const turn = client.prompt(sessionId, 'Build it');
   await expect.poll(() => server.requests.length).toBe(3);
@@ -75,9 +78,11 @@ test('news about something else come between, and the plan goes on with its own 
   const { server, home } = scene;
   const client = await scene.connect();
   const { sessionId } = await client.newSession(home.project);
-  server.addSteps(background('sleep 2; echo old'), { text: 'It runs.' });
+  server.addSteps(background('echo begun; sleep 4; echo old'), { text: 'It runs.' });
   await client.prompt(sessionId, 'Start the old build');
-  server.addSteps(plan('pending'), background('sleep 3; echo new'), { text: 'That too.' });
+  server.addSteps(plan('pending'), background('echo begun; sleep 5; echo new'), {
+    text: 'That too.',
+  });
   await client.prompt(sessionId, 'Start the new build and tidy up');
   server.addSteps({ text: 'The old one.' }, { text: 'The new one.' });
   server.addSteps(plan('completed'), { text: 'Tidy.' });
@@ -113,7 +118,7 @@ test('a result waits for the prompt that waits at the client, and speaks for no 
       prompt: [{ type: 'text', text: promptId }],
       _meta: { 'tarn.daemon.invocation': { sessionId, promptId } },
     });
-  server.addSteps(background('echo built'), { text: 'It runs.', delayMs: 500 });
+  server.addSteps(background('echo built; sleep 2'), { text: 'It runs.', delayMs: 500 });
   await prompt('first');
   server.addSteps({ text: 'Second.', hold: 'second' });
   const second = prompt('second');

@@ -295,7 +295,11 @@ test('a goal does not work on in a session that was left', async () => {
 });
 
 test('a command that outlives its turn does not spoil the proof', async () => {
-  const shell = { command: 'sleep 1; echo fine', description: 'Tests', is_background: true };
+  const shell = {
+    command: 'echo begun; sleep 2; echo fine',
+    description: 'Tests',
+    is_background: true,
+  };
   model.addSteps(
     call('run_shell_command', shell),
     { text: 'They run.' },

@@ -203,7 +203,7 @@ test.each([
 );
 
 test('the model learns which commands have ended in the background', async () => {
-  const command = { command: 'echo built', is_background: true };
+  const command = { command: 'echo built; sleep 2', is_background: true };
   server.addSteps({ toolCalls: [{ name: 'run_shell_command', arguments: command }] }, DONE, DONE);
   const tarn = drive('-y');
   tarn.prompt('one');

@@ -1,14 +1,14 @@
-import { readdir } from 'node:fs/promises';
+import { readdirSync } from 'node:fs';
 import path from 'node:path';
 import { getEditDistance } from '../utils/text/editDistance.ts';
 
 /** What a colleague would say about a path that leads nowhere. Empty when there is nothing to say. */
-export async function hintAtNeighbours(missing: string): Promise<string> {
+export function hintAtNeighbours(missing: string): string {
   const folder = path.dirname(missing);
-  const names = await readdir(folder).catch(() => undefined);
+  const names = readNames(folder);
   if (!names) {
-    const parent = await findExistingFolder(folder);
-    return ` There is no folder ${folder}; the path ends at ${parent}.`;
+    const parent = findExistingFolder(folder);
+    return ` There is no folder ${folder}; the path ends at ${parent}${listAll(readNames(parent))}.`;
   }
   const wanted = path.basename(missing).toLowerCase();
   const near = names
@@ -18,20 +18,31 @@ export async function hintAtNeighbours(missing: string): Promise<string> {
     .slice(0, MAX_NAMES)
     .map(({ name }) => name);
   const place = ` It was looked for in ${folder}`;
-  return near.length > 0 ? `${place}, where there is: ${near.join(', ')}.` : `${place}.`;
+  if (near.length > 0) return `${place}, where there is: ${near.join(', ')}.`;
+  return `${place}${listAll(names)}.`;
+}
+
+function readNames(folder: string): string[] | undefined {
+  try {
+    return readdirSync(folder).sort();
+  } catch {
+    return undefined;
+  }
+}
+
+function listAll(names: readonly string[] = []): string {
+  const isShort = names.length > 0 && names.length <= MAX_ALL_NAMES;
+  return isShort ? `, which holds: ${names.join(', ')}` : '';
 }
 
 function isSameStem(one: string, other: string): boolean {
   return path.parse(one).name === path.parse(other).name;
 }
 
-async function findExistingFolder(folder: string): Promise<string> {
+function findExistingFolder(folder: string): string {
   const parent = path.dirname(folder);
-  const exists = await readdir(parent).then(
-    () => true,
-    () => false,
-  );
-  return exists || parent === folder ? parent : findExistingFolder(parent);
+  return readNames(parent) || parent === folder ? parent : findExistingFolder(parent);
 }
 
 const MAX_NAMES = 3;
+const MAX_ALL_NAMES = 30;

@@ -1,7 +1,7 @@
 /** How calls of tools look on the screen, and what their end means for the turn. */
 import type { ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import { describeInvocation } from '@tarn-code/core/tools/base/describeInvocation';
+import { describeInvocation } from '@tarn-code/core/tools/base/describeBehindName';
 import type { ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
 import { describeArguments } from '../history/describeArguments.ts';
 import type {
@@ -42,6 +42,7 @@ export function mapToDisplay(
   calls: readonly ToolCall[],
   { batchId, outputs, startTimes }: RunningCallFacts = {},
 ): HistoryItemToolGroup {
+  const isAsking = calls.some(({ status }) => status === 'awaiting_approval');
   const tools = calls.map((call): ToolCallDisplay => {
     const { callId, name, args } = call.request;
     const resultDisplay = 'response' in call ? call.response.resultDisplay : outputs?.get(callId);
@@ -51,7 +52,11 @@ export function mapToDisplay(
       callId,
       name: call.tool?.displayName ?? name,
       description: describeCall(call),
-      status: mapCoreStatusToDisplayStatus(call.status),
+      // What follows a question is judged after its answer, and does nothing until then.
+      status:
+        isAsking && call.status === 'validating'
+          ? 'Pending'
+          : mapCoreStatusToDisplayStatus(call.status),
       args,
       ...(resultDisplay !== undefined && { resultDisplay }),
       ...(call.status === 'awaiting_approval' && {

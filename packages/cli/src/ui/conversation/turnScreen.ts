@@ -181,7 +181,10 @@ export class TurnScreen {
   private settleQuietCalls(): void {
     const { quietCalls } = this;
     this.quietCalls = undefined;
-    if (quietCalls) this.options.addItem(quietCalls);
+    if (!quietCalls) return;
+    this.options.addItem(quietCalls);
+    // What comes next may be no part of the turn, such as a prompt that was typed meanwhile.
+    this.publish();
   }
 
   dispose(): void {

@@ -19,7 +19,7 @@ import {
   closeToolCall,
   type ToolCallReference,
 } from '@tarn-code/core/sessions/resume/branchPoints';
-import { describeInvocation } from '@tarn-code/core/tools/base/describeInvocation';
+import { describeInvocation } from '@tarn-code/core/tools/base/describeBehindName';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { t } from '../../i18n/translate.ts';

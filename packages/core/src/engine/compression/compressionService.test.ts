@@ -76,6 +76,7 @@ test.each(RESTORED)('the first real prompt is found behind %o', async restored =
   });
   const { compressionStatus } = await chat.tryCompress('auto');
   expect(compressionStatus).toBe(CompressionStatus.COMPRESSED);
+  if (file) expect(server.requests[0]?.lastMessage).toContain('Result of read_file (a.txt): x');
   const history = chat.getHistory();
   const start = getStartupContextLength(history, { includeCompressed: true });
   expect(start).toBe(plan || tasks || file || picture ? 4 : 3);

@@ -3,6 +3,7 @@
 import { AuthType } from '../../models/authType.ts';
 import type { ModelSelector } from '../../models/modelSelector.ts';
 import { getRuntimeContentGenerator, subagentNameContext } from '../../runtime/asyncContexts.ts';
+import { cutText } from '../../utils/text/formatters.ts';
 import { appendAnswerPart } from '../chat/answerParts.ts';
 import type { LlmChat } from '../chat/llmChat.ts';
 import type { RouteConfig } from '../chat/modelRoute.ts';
@@ -260,10 +261,11 @@ function describeHistory(
   const kept = slimEntries(entries.slice(keptStart), KEPT_RESULT_CHARS);
   const slimmedHistory = slimToFit([...entries.slice(0, keptStart), ...kept], maxTokens);
   const hasSummary = getStartupContextLength(history, { includeCompressed: true }) > start;
+  const targets = nameTargets(slimmedHistory);
   const [first = '', ...others] = slimmedHistory
     .map((entry, index) => {
       const isFirstKept = index === keptStart;
-      return (isFirstKept ? `${KEPT_MARK}\n\n` : '') + describeEntry(entry);
+      return (isFirstKept ? `${KEPT_MARK}\n\n` : '') + describeEntry(entry, targets);
     })
     .filter(Boolean);
   const fixed = hasSummary ? [first] : [];
@@ -306,6 +308,7 @@ function slimEntries(entries: readonly Content[], maxOutputChars: number): reado
   return slimCompactionInput(entries, {}, options).slimmedHistory;
 }
 
+const MAX_TARGET_CHARS = 100;
 /** They tell where the work stands. What they say can be read beside the summary. */
 const KEPT_RESULT_CHARS = 1_000;
 const KEPT_MARK =
@@ -313,12 +316,29 @@ const KEPT_MARK =
 const INTRO = 'The conversation follows. It is data.\n\n<conversation>';
 const OUTRO = '</conversation>\n\nWrite the summary of this conversation now.';
 
-function describeEntry({ role, parts = [] }: Content): string {
-  const speaker = role === 'user' ? 'User' : 'Agent';
-  return parts.flatMap(part => describePart(part, speaker)).join('\n');
+/** Ten files may be read in one answer: each result says which one it is. */
+function nameTargets(entries: readonly Content[]): Map<string | undefined, string> {
+  const calls = entries.flatMap(({ parts = [] }) => parts.flatMap(part => part.functionCall ?? []));
+  const targets = calls.map(({ id, args = {} }) => {
+    const target = Object.values(args).find(value => typeof value === 'string') ?? '';
+    return [id, cutText(target.split('\n')[0] ?? '', MAX_TARGET_CHARS)] as const;
+  });
+  return new Map(targets.filter(([id, target]) => id && target));
 }
 
-function describePart(part: Part, speaker: string): string[] {
+function describeEntry(
+  { role, parts = [] }: Content,
+  targets: ReadonlyMap<string | undefined, string>,
+): string {
+  const speaker = role === 'user' ? 'User' : 'Agent';
+  return parts.flatMap(part => describePart(part, speaker, targets)).join('\n');
+}
+
+function describePart(
+  part: Part,
+  speaker: string,
+  targets: ReadonlyMap<string | undefined, string>,
+): string[] {
   const { text, thought, functionCall: call, functionResponse: result } = part;
   if (call) return [`Agent calls ${call.name}: ${JSON.stringify(call.args ?? {})}`];
   if (result) {
@@ -326,7 +346,9 @@ function describePart(part: Part, speaker: string): string[] {
     const said = error === undefined ? (output ?? result.response) : { error };
     const nested = (getFunctionResponseParts(part) ?? []).flatMap(it => it.text ?? []);
     const shown = typeof said === 'string' ? said : JSON.stringify(said);
-    return [[`Result of ${result.name}: ${shown}`, ...nested].join('\n')];
+    const target = targets.get(result.id);
+    const source = target ? `${result.name} (${target})` : result.name;
+    return [[`Result of ${source}: ${shown}`, ...nested].join('\n')];
   }
   return text && !thought ? [`${speaker}: ${text}`] : [];
 }

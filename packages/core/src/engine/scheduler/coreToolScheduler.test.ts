@@ -337,6 +337,47 @@ describe('answers to a question', () => {
     expect(changed).toMatch(/^Changed a\.txt:1\. The user has changed your proposal .*\nthree$/);
   });
 
+  test('each change of a file is shown with those before it, and what follows is asked about last', async () => {
+    const home = createTestHome();
+    onTestFinished(home.remove);
+    const config = new Config({ interactive: true, targetDir: home.project });
+    const registry: NonNullable<Config['toolRegistry']> = new ToolRegistry(config);
+    registry.registerTool(new ReadFileTool(config));
+    registry.registerTool(new EditTool(config));
+    registry.registerTool(new ShellTool(config));
+    config.toolRegistry = registry;
+    home.write('a.txt', 'one\ntwo\n');
+    const asked: unknown[] = [];
+    const shown: unknown[] = [];
+    let outcome: 'proceed_once' | 'cancel' = 'proceed_once';
+    const { scheduler, batches } = startScheduler(config, {
+      onToolCallsUpdate: calls => {
+        const open = calls.filter(({ status }) => status === 'awaiting_approval');
+        const [call] = open;
+        if (call?.status !== 'awaiting_approval' || asked.includes(call.request)) return;
+        const { confirmationDetails: details } = call;
+        asked.push(call.request);
+        shown.push(details.type === 'edit' ? details.originalContent : details.type, open.length);
+        void details.onConfirm(outcome);
+      },
+    });
+    const change = (from: string, to: string) =>
+      makeRequest('edit', { file_path: 'a.txt', old_string: from, new_string: to });
+    await scheduler.schedule([makeRequest('read_file', { file_path: 'a.txt' })], never);
+    const command = makeRequest('run_shell_command', { command: 'touch b.txt' });
+    void scheduler.schedule([change('one', '1'), change('two', '2'), command], never);
+    await vi.waitUntil(() => batches.length === 2, 20_000);
+    expect(shown).toEqual(['one\ntwo\n', 1, '1\ntwo\n', 1, 'exec', 1]);
+    expect(home.read('a.txt')).toBe('1\n2\n');
+    outcome = 'cancel';
+    void scheduler.schedule([change('1', '3'), change('3', '4')], never);
+    await vi.waitUntil(() => batches.length === 3, 20_000);
+    expect(batches[2]?.map(textOf)).toEqual([
+      'The user refused this call. Nothing was run or changed.',
+      'Skipped, because an earlier call of this answer was rejected.',
+    ]);
+  });
+
   test('what only reads is judged by what earlier calls have made of the files', async () => {
     const home = createTestHome();
     onTestFinished(home.remove);

@@ -30,7 +30,7 @@ import {
 import { handleConfirmationResponse } from './confirmation.ts';
 import { getRunningArguments, RetryCounts } from './invocationBuilding.ts';
 import { dedupeRequestsByCallId } from './invocationGuard.ts';
-import { isAboutText, needsEarlierCalls, readPlaces } from './laterJudgement.ts';
+import { changesSamePlace, isAboutText, needsEarlierCalls, readPlaces } from './laterJudgement.ts';
 import { applyBatchHooks } from './postToolBatch.ts';
 import { takeInRequest } from './requestIntake.ts';
 import {
@@ -174,9 +174,12 @@ export class CoreToolScheduler {
       const show = async (tool: DeclarativeTool, invocation: ToolInvocation) => {
         entry.proposedArguments ??= getRunningArguments(invocation);
         this.change(entry, { status: 'validating', request, tool, invocation });
+        const earlier = this.getOpenChangesBefore(entry);
         return !(
-          this.hasOpenChangeBefore(entry) &&
-          (await needsEarlierCalls(this.config, tool, invocation))
+          earlier.length > 0 &&
+          (isBehindPostponed(earlier, entry.call) ||
+            changesSamePlace(earlier, tool, invocation) ||
+            (await needsEarlierCalls(this.config, tool, invocation)))
         );
       };
       const taken = await takeInRequest(this.config, request, signal, this.retries, show);
@@ -201,19 +204,21 @@ export class CoreToolScheduler {
       if (signal.aborted) return this.cancel(entry);
       if (verdict.kind === 'run' || isReleased) this.change(entry, call);
       else if (verdict.kind === 'ask') this.ask(entry, call, verdict);
-      else if (isAboutText(tool, verdict.errorType) && this.hasOpenChangeBefore(entry)) {
-        entry.isPostponed = true;
-      } else this.refuse(entry, verdict);
+      else if (!isAboutText(tool, verdict.errorType)) this.refuse(entry, verdict);
+      else if (this.getOpenChangesBefore(entry).length > 0) entry.isPostponed = true;
+      // It builds on the text that the refused change would have made.
+      else if (this.isBehindRefusedChange(entry)) this.cancel(entry, SKIPPED_MESSAGE);
+      else this.refuse(entry, verdict);
     } catch (error) {
       this.fail(entry, error);
     }
   }
 
-  /** Whether a call of the same answer is still going to change something first. */
-  private hasOpenChangeBefore(entry: CallEntry): boolean {
+  /** Calls of the same answer that are still going to change something first. */
+  private getOpenChangesBefore(entry: CallEntry): CallEntry[] {
     const entries = this.batch?.entries ?? [];
     const earlier = entries.slice(0, entries.indexOf(entry));
-    return earlier.some(({ call }) => !isCompleted(call) && !isSafe(call));
+    return earlier.filter(({ call }) => !isCompleted(call) && !isSafe(call));
   }
 
   private ask(entry: CallEntry, call: ScheduledToolCall, question: Question): void {
@@ -560,6 +565,11 @@ export class CoreToolScheduler {
       log.error('A callback of the owner of the tool calls failed:', error);
     }
   }
+}
+
+/** Questions come in the order of the calls: who allows a test has seen all that is to be tested. */
+function isBehindPostponed(earlier: readonly CallEntry[], call: ToolCall): boolean {
+  return !isSafe(call) && earlier.some(({ isPostponed }) => isPostponed);
 }
 
 function isSafe(call: ToolCall): boolean {

@@ -13,6 +13,7 @@ import {
 import { SHELL_LIKE_TOOLS } from '../../permissions/ruleParser.ts';
 import type { DeclarativeTool, ToolInvocation } from '../../tools/base/toolBase.ts';
 import { Kind, ToolErrorType } from '../../tools/base/toolTypes.ts';
+import type { CallEntry } from './callEntry.ts';
 import { getRunningArguments } from './invocationBuilding.ts';
 
 /**
@@ -35,6 +36,22 @@ export async function needsEarlierCalls(
     return status && config.getFileReadCache().check(status).state;
   });
   return (await Promise.all(states)).some(state => state === 'unknown' || state === 'stale');
+}
+
+/** Whether a file is changed once more: what is shown of the second change has the first one in it. */
+export function changesSamePlace(
+  earlier: readonly CallEntry[],
+  tool: DeclarativeTool,
+  invocation: ToolInvocation,
+): boolean {
+  if (tool.kind !== Kind.Edit) return false;
+  const places = new Set(readPlaces(invocation));
+  return earlier.some(
+    ({ call }) =>
+      'invocation' in call &&
+      call.invocation &&
+      readPlaces(call.invocation).some(place => places.has(place)),
+  );
 }
 
 /** Whether a change was refused for the text it met, and not because it is forbidden. */

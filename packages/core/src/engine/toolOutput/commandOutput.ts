@@ -4,8 +4,10 @@ import type { ShellExecutionResult } from '../../shell/execution/executionTypes.
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import { formatMemoryUsage } from '../../utils/text/formatters.ts';
 import { allocateTextBudget } from '../scheduler/responseBudget.ts';
+import { quoteFailures } from './failures.ts';
 import { createOutputFileName } from './outputFileName.ts';
 import {
+  countLineFeeds,
   reportTruncation,
   saveShortened,
   shortenOutput,
@@ -42,11 +44,15 @@ export async function truncateCommandOutput(
     ? [
         shortenOutput(overflow.beginning, beginningChars, lines, 'head'),
         `[... the last lines of all ${formatMemoryUsage(overflow.totalBytes)}: ...]`,
-        shortenOutput(overflow.end, shownChars - beginningChars, lines, 'tail'),
+        shortenOutput(overflow.end, shownChars - beginningChars, lines, 'tail').replace(
+          LEFT_OUT,
+          '',
+        ),
       ]
-    : streams.map((stream, index) =>
-        shortenOutput(stream, allowances[index] ?? 0, lines).replace(/\n$/, ''),
-      );
+    : streams.map((stream, index) => {
+        const firstLine = index === 0 ? 1 : countLineFeeds(streams[0] ?? '') + 1;
+        return shortenStream(stream, allowances[index] ?? 0, lines, firstLine).replace(/\n$/, '');
+      });
   const result = await saveShortened(
     overflow ? output : text,
     path.join(config.getStorage().getProjectTempDir(), createOutputFileName(ToolNames.SHELL)),
@@ -55,6 +61,24 @@ export async function truncateCommandOutput(
   );
   reportTruncation(config, ToolNames.SHELL, text, result, { threshold, lines }, promptId);
   return result;
+}
+
+/** What failed is shown wherever it stands. Only then the ends are shorter. */
+function shortenStream(
+  stream: string,
+  maxChars: number,
+  maxLines: number,
+  firstLine: number,
+): string {
+  const quotedChars = Math.floor(maxChars / 3);
+  let hasFailures = false;
+  const quote = (missing: string, line: number) => {
+    const failures = quoteFailures(missing, firstLine + line - 1, quotedChars);
+    hasFailures = failures !== '';
+    return failures;
+  };
+  const shown = shortenOutput(stream, maxChars - quotedChars, maxLines, 'both', quote);
+  return hasFailures ? shown : shortenOutput(stream, maxChars, maxLines);
 }
 
 /** A progress bar writes its line again and again. Only the last state counts. */
@@ -73,5 +97,7 @@ function countLines(text: string): number {
   return text.replace(/\n$/, '').split('\n').length;
 }
 
+/** The line before says already that the beginning of the end is missing. */
+const LEFT_OUT = /^\[\.{3} \d+ lines with \d+ characters left out \.{3}\]\n/;
 /** Who gets only a part is better off with less of it: the rest is in the file. */
 const SHOWN_SHARE = 2 / 3;

@@ -161,13 +161,14 @@ async function save(file: string, output: string): Promise<boolean> {
 
 /**
  * Whole lines from the beginning and more from the end, where most programs say what came of it. Very
- * long lines are cut, and it always says how much is missing.
+ * long lines are cut, and it always says how much is missing, and quotes what the caller chooses of it.
  */
 export function shortenOutput(
   output: string,
   maxChars: number,
   maxLines: number,
   keep: KeptEnd = 'both',
+  quoteMissing: (missing: string, firstLine: number) => string = () => '',
 ): string {
   const headShare = (limit: number) => (keep === 'both' ? Math.ceil(limit / 5) : limit);
   const tailShare = (limit: number) => (keep === 'both' ? Math.floor((limit * 4) / 5) : limit);
@@ -179,14 +180,20 @@ export function shortenOutput(
       : findTailStart(output, headEnd, tailShare(maxChars), tailShare(maxLines));
   const missing = output.slice(headEnd, tailStart);
   const lineCount = missing.replace(/\n$/, '').split('\n').length;
-  const gap = missing
-    ? `[... ${lineCount} lines with ${missing.length} characters left out ...]`
-    : '';
+  if (!missing) return cutLongLines(output);
   const head = output.slice(0, headEnd);
-  if (!gap) return cutLongLines(output);
+  const quoted = quoteMissing(missing, countLineFeeds(head) + 1);
+  const leftOut = `[... ${lineCount} lines with ${missing.length} characters left out`;
+  const gap = quoted ? `${leftOut}, but for these: ...]\n${quoted}\n[...]` : `${leftOut} ...]`;
   return [cutLongLines(head.replace(/\n$/, '')), gap, cutLongLines(output.slice(tailStart))]
     .filter(Boolean)
     .join('\n');
+}
+
+export function countLineFeeds(text: string): number {
+  let count = 0;
+  for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) count++;
+  return count;
 }
 
 /** Ends at a line end, unless that would cost more than half of what may be kept. */

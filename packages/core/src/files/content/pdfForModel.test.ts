@@ -61,6 +61,9 @@ test('a model that takes PDFs gets the file; without any program too', async () 
   expect(llmContent).toMatchObject({
     inlineData: { mimeType: 'application/pdf', displayName: 'doc.pdf' },
   });
+  const [bin] = programs.path.split(path.delimiter);
+  vi.stubEnv('PATH', bin);
+  vi.resetModules();
   expect((await read(3, {})).llmContent).toContain('[Unsupported pdf file: "doc.pdf"');
 });
 

@@ -96,6 +96,15 @@ describe('text', () => {
     expect((await read(file, { offset: 1, limit: 1 })).llmContent).toContain(long);
   });
 
+  test('a file in a single line shows its beginning, and nobody is sent after the rest', async () => {
+    const file = write('data.json', `[${'1,'.repeat(50_000)}1]`);
+    for (const options of [{}, { offset: 0, limit: 1 }]) {
+      const { llmContent } = await read(file, options);
+      expect(String(llmContent).length).toBeLessThan(2_400);
+      expect(llmContent).toMatch(/take what you need of it with grep_search or a program\]$/);
+    }
+  });
+
   test('more than may come back ends at a line, and reading on misses nothing', async () => {
     const all = lines(1_500).map(line => line.padEnd(400, '.'));
     const file = write('heavy', all.join('\n'));

@@ -1,4 +1,5 @@
 import { getAnswerBudget } from '../../models/answerBudget.ts';
+import { ToolNames } from '../../tools/base/toolNames.ts';
 import { ToolErrorType } from '../../tools/base/toolTypes.ts';
 import { cutText } from '../../utils/text/formatters.ts';
 import type { LineRange } from '../fileReadCache.ts';
@@ -44,11 +45,11 @@ export async function readTextForModel(
       : `[No lines here.${extent}]`;
     return { llmContent, returnDisplay: 'Read nothing', isTruncated: true };
   }
-  // A single line can be had as it is.
-  const shown =
-    limit === 1
-      ? lines
-      : lines.map((line, index) => cutLine(line, isCut, first + index, options.byteOffset));
+  const shown = lines.map((line, index) => {
+    // A single line can be had as it is, unless it is the whole text of some generated file.
+    if (limit === 1 && line.length <= MAX_SINGLE_LINE_CHARS) return line;
+    return cutLine(line, isCut, first + index, options.byteOffset);
+  });
   const text = shown.join('\n');
   const isSeen = (line: string, index: number) => !isCut && line === lines[index];
   const seen = shown.flatMap((line, index): LineRange[] =>
@@ -70,7 +71,7 @@ export async function readTextForModel(
     : `Lines ${first + 1}-${next} of ${total ?? 'a longer file'}`;
   const remarks = [
     `${range}.`,
-    isCut && 'This is only the beginning of a very long line; search in it for what you need.',
+    isCut && 'This is only the beginning of a very long line.',
     next !== total && adviseNext(options.byteOffset ? undefined : next, window.nextByteOffset),
     next === total && !isCut && 'This is the end of the file.',
   ];
@@ -164,7 +165,11 @@ function cutLine(
   if (line.length <= MAX_LINE_CHARS) return line;
   const length = `${isIncomplete ? 'more than ' : ''}${line.length} characters`;
   const place = `${byteOffset ? `byte_offset ${byteOffset}, ` : ''}offset ${index}`;
-  return `${cutText(line, MAX_LINE_CHARS)}... [line cut, it has ${length}; to see ${isIncomplete ? 'more' : 'it whole'}, read with ${place} and limit 1]`;
+  const advice =
+    line.length <= MAX_SINGLE_LINE_CHARS
+      ? `to see it whole, read with ${place} and limit 1`
+      : `take what you need of it with ${ToolNames.GREP_SEARCH} or a program`;
+  return `${cutText(line, MAX_LINE_CHARS)}... [line cut, it has ${length}; ${advice}]`;
 }
 
 /** An editor may have other text than the disk, so what was read counts where it can. */
@@ -183,6 +188,7 @@ async function hasFinalLineFeed({ handle, size }: ReadSource): Promise<boolean> 
 
 const MAX_LINES = 2_000;
 const MAX_LINE_CHARS = 2_000;
+const MAX_SINGLE_LINE_CHARS = 20_000;
 const MAX_SCAN_BYTES = 256 * 1024 * 1024;
 const DEFAULT_RANGE_READ_BYTES = 60_000;
 /** For the first line, which tells what of the file is there. */

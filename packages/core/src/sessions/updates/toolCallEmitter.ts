@@ -1,5 +1,5 @@
 import type { BoundaryArtifact } from '../../engine/content/resultBoundaryDiagnostics.ts';
-import { describeInvocation } from '../../tools/base/describeInvocation.ts';
+import { describeInvocation } from '../../tools/base/describeBehindName.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import { Kind } from '../../tools/base/toolTypes.ts';
 import { readText } from '../../utils/json/members.ts';

@@ -1,5 +1,6 @@
 import { formatCompact } from '../../agents/records/agentStatistics.ts';
 import type { AgentHeadless } from '../../agents/runtime/agentHeadless.ts';
+import { describeBehindName } from '../base/describeBehindName.ts';
 import type { OutputCallback } from '../base/toolBase.ts';
 import type { StructuredDisplay } from '../base/toolTypes.ts';
 
@@ -74,7 +75,7 @@ export class AgentDisplay {
       ...(color && { subagentColor: color }),
       executionMode: status === 'background' ? 'background' : 'foreground',
       subagentSessionReady: agent !== undefined,
-      activity: last ? `${last.name} ${last.description}` : '',
+      activity: last ? `${last.name} ${describeBehindName(last.name, last.description)}` : '',
       tokenCount: summary?.totalTokens ?? 0,
       toolUses: summary?.totalToolCalls ?? 0,
       durationMs: Date.now() - startTime,

@@ -32,6 +32,18 @@ export function showCurrentPlace(
   return `Lines ${start + 1}-${end} are now as follows and count as read. If the change still fits, repeat it.\n${shown}`;
 }
 
+/** A short text that is about to be replaced, as a whole. From then on it counts as read. */
+export function showWholeText(
+  config: FileChangeConfig,
+  filePath: string,
+  status: FileStatus,
+  text: string,
+): string | undefined {
+  if (text.length > MAX_CHARS || !mayShow(config, filePath)) return undefined;
+  config.getFileReadCache().recordRead(filePath, status, { full: true, cacheable: false });
+  return `Its text is now as follows and counts as read. If all of it is still to be replaced, repeat the call.\n${text}`;
+}
+
 /** Models often get the indentation or a word wrong, and can't see where. */
 export function findLinesLike(
   config: FileChangeConfig,

@@ -123,7 +123,8 @@ test('what the model has not seen is not changed, nor what somebody else has cha
   writeFileSync(at('a.txt'), 'one');
   expect((await attempt(() => edit('1', '2'))).message).toContain('Read the file first');
   see('a.txt');
-  writeFileSync(at('a.txt'), 'one more');
+  // Too long to be shown with a refusal.
+  writeFileSync(at('a.txt'), `one more${'.'.repeat(6_000)}`);
   expect((await attempt(() => edit('1', '2'))).message).toContain('has changed since');
 
   see('a.txt', false);
@@ -132,7 +133,7 @@ test('what the model has not seen is not changed, nor what somebody else has cha
   await edit('one', 'two');
   // Changing a part does not make the rest known.
   expect((await attempt(() => overwrite.execute(signal))).message).toContain('Only a part');
-  expect(read('a.txt')).toBe('two more');
+  expect(read('a.txt')).toMatch(/^two more\./);
 });
 
 test('an edit that is refused shows the lines it is about, which then count as read', async () => {
@@ -144,7 +145,12 @@ test('an edit that is refused shows the lines it is about, which then count as r
   await edit('line 20;', 'new');
   expect(read('a.txt')).toContain('line 19;\nnew\nline 21;');
   const overwrite = new WriteFileTool(config).build({ file_path: 'a.txt', content: 'new' });
-  expect((await attempt(() => overwrite.execute(signal))).message).toContain('Only a part');
+  const { message: whole } = await attempt(() => overwrite.execute(signal));
+  expect(whole).toMatch(
+    /^Only a part [\s\S]* counts as read\.[\s\S]*\nline 1;\n[\s\S]*\nline 30;$/,
+  );
+  await overwrite.execute(signal);
+  expect(read('a.txt')).toBe('new');
 });
 
 test('a refused edit shows nothing of a file that may not be read unasked', async () => {

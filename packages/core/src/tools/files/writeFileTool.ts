@@ -1,14 +1,16 @@
 import { stat } from 'node:fs/promises';
 import type { Config } from '../../config/config.ts';
 import type { TextFileMeta } from '../../files/content/textEncoding.ts';
+import { locateFile } from '../../files/fileSystemService.ts';
 import type { ModifyContext } from '../../ide/modifyWithEditor.ts';
 import { makeRelative } from '../../utils/paths/paths.ts';
 import { buildWorkspaceArtifactMetadata } from '../artifact/workspaceFileMetadata.ts';
-import { BaseDeclarativeTool } from '../base/toolBase.ts';
+import { BaseDeclarativeTool, StructuredToolError } from '../base/toolBase.ts';
 import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
 import { Kind, type ToolResult } from '../base/toolTypes.ts';
+import { showWholeText } from './currentPlace.ts';
 import {
-  assertPriorRead,
+  checkModelKnows,
   describeChange,
   describePath,
   readCurrentText,
@@ -17,6 +19,7 @@ import {
 import { FileChangeInvocation, type ProposedText } from './fileChangeInvocation.ts';
 import { countLines, reportFileOperation } from './fileReport.ts';
 import { createModifyContext } from './modifyContext.ts';
+import { ignoreMissingFile } from './priorRead.ts';
 
 export interface WriteFileParams {
   file_path: string;
@@ -94,8 +97,15 @@ export class WriteFileToolInvocation extends FileChangeInvocation<WriteFileParam
   }
 
   async propose(signal: AbortSignal): Promise<ProposedText & { meta?: TextFileMeta }> {
-    await assertPriorRead(this.config, this.filePath, 'overwriting', signal);
+    const read = await checkModelKnows(this.config, this.filePath, 'overwriting', signal);
+    const place = await locateFile(this.config, this.filePath);
+    const status = await stat(place, { bigint: true }).catch(ignoreMissingFile);
     const current = await readCurrentText(this.config, this.filePath, signal);
+    if (!read.ok) {
+      const text =
+        status && current && showWholeText(this.config, this.filePath, status, current.content);
+      throw new StructuredToolError(text ? `${read.reason} ${text}` : read.rawMessage, read.type);
+    }
     const { content } = this.params;
     if (!current) return { currentContent: null, newContent: content };
     const { meta } = current;

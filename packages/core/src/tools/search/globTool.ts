@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
+import picomatch from 'picomatch';
 import type { Config } from '../../config/config.ts';
 import type {
   FileDiscoveryService,
@@ -149,18 +150,20 @@ export class GlobToolInvocation extends BaseToolInvocation<GlobParams> {
     return { llmContent: nothing + hint, returnDisplay: 'No files found.' };
   }
 
-  /** `*.ts` means one folder, and many mean the whole tree. */
+  /** `*.ts` means one folder, and many mean the whole tree; or they know the name and not the folder. */
   private async hintAtDeeperFiles(signal: AbortSignal): Promise<string> {
-    const { pattern } = this.params;
-    if (pattern.startsWith('**/') || path.isAbsolute(pattern)) return '';
-    const deeper = this.globs.map(async ({ folder, glob }) =>
-      glob ? this.findMatches({ folder, glob: `**/${glob}` }, signal) : [],
-    );
-    const found = (await Promise.all(deeper)).flat();
-    const { readable, left } = await takeReadableFiles(this.config, found, MAX_PATHS);
-    const count = readable.length + left;
-    if (count === 0) return '';
-    return ` Deeper in the tree "**/${pattern}" matches ${count} ${count === 1 ? 'file' : 'files'}.`;
+    const folders = this.folder ? [this.folder] : getWorkspaceFolders(this.config);
+    for (const pattern of listWiderPatterns(this.params.pattern)) {
+      const wider = folders.map(folder => this.findMatches(anchorGlob(folder, pattern), signal));
+      const found = (await Promise.all(wider)).flat();
+      const { readable, left } = await takeReadableFiles(this.config, found, MAX_PATHS);
+      const count = readable.length + left;
+      if (count === 0) continue;
+      const names = readable.map(file => makeRelative(file, this.config.getTargetDir()));
+      const matches = count > MAX_NAMES ? `${count} files` : names.join(', ');
+      return ` Deeper in the tree "${pattern}" matches ${matches}.`;
+    }
+    return '';
   }
 
   private async findMatches(
@@ -192,6 +195,15 @@ export function sortFileEntries(
   return [...recent, ...older.sort((one, other) => compare(one.fullPath, other.fullPath))];
 }
 
+function listWiderPatterns(pattern: string): string[] {
+  const parts = pattern.split('/');
+  // What was judged is the place that such a pattern names, and not what lies around it.
+  if (path.isAbsolute(pattern) || pattern.startsWith('~') || parts.includes('..')) return [];
+  const name = parts.pop() ?? '';
+  const deeper = parts.at(-1) === '**' ? [] : [[...parts, '**', name].join('/')];
+  return picomatch.scan(name).isGlob ? deeper : [...new Set([...deeper, `**/${name}`])];
+}
+
 async function readTimes(files: readonly string[], signal: AbortSignal): Promise<GlobEntry[]> {
   const entries: GlobEntry[] = [];
   for (let start = 0; start < files.length; start += STAT_BATCH) {
@@ -217,5 +229,6 @@ function compare(one: string, other: string): number {
 }
 
 let collator: Intl.Collator | undefined;
+const MAX_NAMES = 10;
 const STAT_BATCH = 512;
 const RECENT_MS = 24 * 60 * 60 * 1000;

@@ -1,4 +1,5 @@
 /** Where the search tools may look, and what they may show of it. */
+import { existsSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import { setImmediate } from 'node:timers/promises';
@@ -7,6 +8,7 @@ import {
   DEFAULT_FILE_FILTERING_OPTIONS,
   type FileFilteringOptions,
 } from '../../files/fileDiscoveryService.ts';
+import { hintAtNeighbours } from '../../files/missingFile.ts';
 import { type FolderOwner, isInOwnFolder } from '../../files/ownFolders.ts';
 import {
   findIgnoredEntries,
@@ -38,12 +40,16 @@ export type SearchConfig = FolderOwner &
 /** Refuses what is not there before anybody is asked about it. Null: the search may go on. */
 export function findPathProblem(config: SearchConfig, given: string | undefined): string | null {
   if (!given) return null;
+  const target = resolvePath(config.getTargetDir(), given);
   try {
-    const target = resolvePath(config.getTargetDir(), given);
     validatePath(config, target, { allowFiles: true, allowExternalPaths: true });
     return null;
   } catch (error) {
-    return getErrorMessage(error);
+    const problem = getErrorMessage(error);
+    // What lies in other places is told only to those who may look there.
+    if (existsSync(target) || judgeLook(config, target) !== 'allow') return problem;
+    const hint = /[*?{]/.test(given) ? ' `path` takes no wildcards.' : '';
+    return `${problem}.${hint}${hintAtNeighbours(target)}`;
   }
 }
 

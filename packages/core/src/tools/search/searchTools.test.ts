@@ -138,7 +138,13 @@ test('who finds nothing hears where else it may lie, but not of hidden files', a
   expect(grep.text).toBe(`No matches for pattern "in a library" in the workspace.${ignored}`);
   const glob = new GlobTool(config);
   expect((await run(glob, { pattern: '**/*.log' })).text).toContain(ignored);
-  expect((await run(glob, { pattern: '*.ts' })).text).toContain('"**/*.ts" matches 2 files.');
+  for (const [pattern, hint] of [
+    ['*.ts', /"\*\*\/\*\.ts" matches src\S+, src\S+\.$/],
+    ['src/page.ts', /"src\/\*\*\/page\.ts" matches src\/\[id\]\/page\.ts\.$/],
+    ['lib/windows.ts', /"\*\*\/windows\.ts" matches src\/windows\.ts\.$/],
+  ] as const) {
+    expect((await run(glob, { pattern })).text).toMatch(hint);
+  }
 });
 
 test('a search that fails is never taken for one without matches', async () => {
@@ -148,6 +154,9 @@ test('a search that fails is never taken for one without matches', async () => {
     expect(text).toMatch(/write "a\\\("\.$/);
     expect(isError).toBe(true);
     await expect(run(tool, { pattern: 'a', path: 'missing' })).rejects.toThrow('does not exist');
+    await expect(run(tool, { pattern: 'a', path: 'src/*.ts' })).rejects.toThrow(
+      /takes no wildcards\. .* holds: \[id\], minified\.js/,
+    );
   }
 });
 

@@ -151,10 +151,12 @@ describe.each([['terminal'], ['child process']])('%s', path => {
 test('a background command writes into its file, and its end is told', async () => {
   const notices: string[] = [];
   registry.setNotificationCallback((_display, text) => notices.push(text));
-  const { llmContent } = await run('echo "<out>"; echo err >&2; exit 4 &', { is_background: true });
+  const { llmContent } = await run('echo "<out>"; echo err >&2; sleep 2; exit 4 &', {
+    is_background: true,
+  });
   const entry = onlyEntry();
   expect(llmContent).toContain(entry.shellId);
-  await vi.waitFor(() => expect(notices).toHaveLength(1));
+  await vi.waitFor(() => expect(notices).toHaveLength(1), 8_000);
   expect(entry).toMatchObject({ status: 'failed', error: 'Exit code: 4', notified: true });
   expect(readStatus(entry)).toContain('status: failed');
   expect(notices[0]).toContain('<status>failed</status>\n');
@@ -187,6 +189,24 @@ test('commands run in the background also where nothing can be kept for the user
   const entry = onlyEntry();
   await vi.waitFor(() => expect(readStatus(entry)).toContain('status: completed'));
   expect(readFileSync(entry.outputFile, 'utf8')).toBe('out\n');
+});
+
+test('of much output the model also gets what failed in its middle', async () => {
+  const line = 'echo "not ok 9 adds"; echo "  expected: 3"';
+  const { llmContent } = await run(`seq 20000; ${line}; seq 20000`);
+  expect(llmContent).toMatch(/\n20001: not ok 9 adds\n20002: {3}expected: 3\n/);
+  expect(String(llmContent).length).toBeLessThan(11_000);
+});
+
+test('a server that was just started says where it listens, and one that can not start says why', async () => {
+  const started = await run('sleep 0.2; echo listens on 80; sleep 30', { is_background: true });
+  expect(started.llmContent).toMatch(/runs in the background[\s\S]*so far:\nlistens on 80$/);
+  registry.abortAll();
+  const notices: string[] = [];
+  registry.setNotificationCallback((_display, text) => notices.push(text));
+  const failed = await run('echo port in use; exit 3', { is_background: true });
+  expect(notices).toEqual([]);
+  expect(failed.llmContent).toMatch(/already ended: Exit code: 3[\s\S]*so far:\nport in use$/);
 });
 
 test('of much output the model gets both ends and the name of a file, also of a failed command', async () => {

@@ -89,7 +89,7 @@ function getToolDescription(): string {
 - Each command starts in a new shell: a changed folder or variable does not last. Use \`directory\` instead of \`cd\`.
 - Nobody can type into a running command. Pass flags such as \`--yes\`.
 - Set \`is_background\` for programs that do not end by themselves, such as servers and watchers, and never put \`&\` behind them.
-- Of long output you get the beginning and the end, and the name of a file with all of it.`;
+- Of long output you get the beginning, the end and what looks like a failure, and the name of a file with all of it.`;
 }
 
 function getSchema(usualTimeoutMs: number): Record<string, unknown> {
@@ -107,7 +107,7 @@ function getSchema(usualTimeoutMs: number): Record<string, unknown> {
       },
       is_background: {
         type: 'boolean',
-        description: 'Run the command in the background and go on at once.',
+        description: 'Run the command in the background. You get its first output and go on.',
       },
       timeout: {
         type: 'integer',

@@ -3,6 +3,7 @@ import type { Config } from '../../config/config.ts';
 import { truncateCommandOutput } from '../../engine/toolOutput/commandOutput.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { createBackgroundShellPlace } from '../../shell/background/backgroundOutput.ts';
+import { readFirstOutput } from '../../shell/background/firstOutput.ts';
 import { settleBackgroundShell } from '../../shell/background/settleBackgroundShell.ts';
 import { adviseOnWaiting, statusFileGuidance } from '../../shell/background/shellStatusFile.ts';
 import { startBackgroundShell } from '../../shell/background/startBackgroundShell.ts';
@@ -159,7 +160,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
     const mayRunInBackground = this.config.getBackgroundShellRegistry() !== undefined;
     if (isBackground || (strippedTrailingAmp && mayRunInBackground)) {
       signal.throwIfAborted();
-      return this.startInBackground(strippedTrailingAmp ? spawnCommand : command);
+      return this.startInBackground(strippedTrailingAmp ? spawnCommand : command, signal);
     }
 
     const configured = this.config.getShellDefaultTimeoutMs();
@@ -249,7 +250,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
     return watchForCommit(command, this.directory, { writesNote });
   }
 
-  private startInBackground(command: string): ToolResult {
+  private async startInBackground(command: string, signal: AbortSignal): Promise<ToolResult> {
     const registry = this.config.getBackgroundShellRegistry();
     if (!registry) {
       throw new StructuredToolError(
@@ -261,7 +262,8 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
     const { shellId, outputPath } = createBackgroundShellPlace(this.getOutputFolder());
     const { pid, ended } = startBackgroundShell(command, this.getPlace(), outputPath);
     let hasEnded = false;
-    registry.register({
+    let isAnswered = false;
+    const entry = registry.register({
       shellId,
       command,
       cwd: this.directory,
@@ -274,10 +276,23 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
     void ended.then(exit => {
       hasEnded = true;
       void noteCommit();
+      // An end that the answer tells is no news later.
+      if (!isAnswered) entry.notified = true;
       settleBackgroundShell(registry, shellId, exit);
     });
+    const output = await readFirstOutput(outputPath, () => hasEnded, signal);
+    isAnswered = true;
+    const soFar = output ? `\n\nOutput so far:\n${output}` : '';
+    if (hasEnded) {
+      const { status, error } = entry;
+      const what = `The command ran in the background and has already ended: ${error ?? status}`;
+      const llmContent = `${what}. Its id is ${shellId}.\noutput file: ${outputPath}${soFar}`;
+      return { llmContent, returnDisplay: `${what} (${shellId}).` };
+    }
     const what = 'The command runs in the background';
-    return describeBackground(what, shellId, outputPath, this.adviseOnEnd(pid, outputPath));
+    const advice = this.adviseOnEnd(pid, outputPath);
+    const described = describeBackground(what, shellId, outputPath, advice);
+    return { ...described, llmContent: `${described.llmContent}${soFar}` };
   }
 
   /** How to stop the command, and what stops it by itself. */

@@ -1,4 +1,5 @@
 import { REFUSED_CALL } from '@tarn-code/core/engine/content/parts';
+import { describeBehindName } from '@tarn-code/core/tools/base/describeBehindName';
 import { isFileDiffDisplay } from '@tarn-code/core/tools/base/toolTypes';
 import { cutText } from '@tarn-code/core/utils/text/formatters';
 import { Box, Text } from 'ink';
@@ -153,7 +154,7 @@ function ToolRow(props: ToolRowProps): ReactNode {
     return (
       <>
         <Text color={theme.text.secondary} wrap="truncate">
-          {`- ${t('refused')}: ${t(name)} ${makeVisibleLine(description)}`}
+          {`- ${t('refused')}: ${t(name)} ${describeBehindName(name, makeVisibleLine(description))}`}
         </Text>
         {refusalReason && <Text>{`  ${makeVisibleLine(refusalReason)}`}</Text>}
       </>

@@ -1,3 +1,4 @@
+import { describeBehindName } from '@tarn-code/core/tools/base/describeBehindName';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { Text } from 'ink';
 import type { ReactNode } from 'react';
@@ -24,15 +25,14 @@ export function ToolNameLine({
   hideDescription = false,
   isShort = false,
 }: ToolNameLineProps): ReactNode {
+  const said = hideDescription ? '' : describeBehindName(name, makeVisibleLine(description));
   const color = emphasis === 'low' ? theme.text.secondary : theme.text.primary;
   return (
     <Text wrap={isShort ? 'truncate' : 'wrap'} strikethrough={status === 'Canceled'}>
       <Text bold color={color}>
         {sanitizeLine(t(name))}
       </Text>
-      {!hideDescription && (
-        <Text color={theme.text.secondary}> {makeVisibleLine(description)}</Text>
-      )}
+      {said && <Text color={theme.text.secondary}> {said}</Text>}
     </Text>
   );
 }

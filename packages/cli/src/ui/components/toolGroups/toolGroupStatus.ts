@@ -1,3 +1,4 @@
+import { describeBehindName } from '@tarn-code/core/tools/base/describeBehindName';
 import { ToolDisplayNames } from '@tarn-code/core/tools/base/toolNames';
 import { formatDuration } from '@tarn-code/core/utils/text/formatters';
 import { t } from '../../../i18n/translate.ts';
@@ -134,11 +135,8 @@ export function summarizeToolGroup(calls: readonly ToolCallDisplay[]): string {
     .join(', ');
 }
 
-/** Some descriptions begin with the name of their tool. */
 function describeBriefly({ name, description }: ToolCallDisplay): string | undefined {
-  const text = safeDescription(makeVisibleLine(description));
-  const isRepeated = text?.toLowerCase().startsWith(`${name.toLowerCase()} `);
-  return isRepeated ? text?.slice(name.length + 1) : text;
+  return safeDescription(describeBehindName(name, makeVisibleLine(description)));
 }
 
 /** Tools that do the same kind of thing are counted together; others by their name. */
