@@ -152,7 +152,7 @@ test('a cancelled sign-in leaves the dialog usable, and one in the browser is en
   model = await startModelServer({ steps: [] });
   const env = { ...model.env, DISPLAY: ':9', BROWSER: 'true' };
   terminal = startTarn([], { home, env });
-  await terminal.waitForText('needs you to sign in: http://127.0.0.1');
+  await terminal.waitForText('needs you to sign in:');
   await terminal.type('/mcp\n');
   await terminal.waitForText('hub  needs a sign-in');
   await terminal.type('\n');

@@ -16,6 +16,7 @@ import { readText } from '@tarn-code/core/utils/json/members';
 import { formatMemoryUsage } from '@tarn-code/core/utils/text/formatters';
 import type { HistoryItemContent, ToolCallDisplay } from '../ui/history/historyItem.ts';
 import { describeAtCommand } from './atCommandDisplay.ts';
+import { getPastedName } from './clipboardFolder.ts';
 import { describeImages } from './describeImages.ts';
 import { buildMcpServerContextText } from './mcpServerContext.ts';
 import { matchMcpServerPrefix } from './mentionSources.ts';
@@ -229,14 +230,28 @@ async function readMentionedFile(
     contentParts: [createHeader(displayPath), ...parts],
     info: { filePath: displayPath, content: result.returnDisplay, isDirectory: false },
     ...(result.refusedModality && {
-      notice: describeRefusal(config.getModel(), displayPath, result.refusedModality),
+      notice: describeRefusal(
+        config.getModel(),
+        getPastedName(displayPath) ?? displayPath,
+        result.refusedModality,
+      ),
     }),
   };
 }
 
 export function describeRefusal(model: string, name: string, modality: string): string {
-  return `${model} can't take ${name}, because it reads no files of the kind "${modality}". Use a model that does, or name one for pictures in the setting "visionModel".`;
+  const kind = Object.hasOwn(MODALITIES, modality) ? MODALITIES[modality] : modality;
+  const advice =
+    modality === 'image' ? ', or name one for pictures in the setting "visionModel"' : '';
+  return `${model} takes no ${kind}, so it did not get ${name}. Use a model that does${advice}.`;
 }
+
+const MODALITIES: Readonly<Record<string, string>> = {
+  image: 'pictures',
+  pdf: 'PDF files',
+  audio: 'sound',
+  video: 'films',
+};
 
 const REPLACED = 'Something else was put in its place while it was being read.';
 
@@ -324,8 +339,9 @@ function createDisplays(
   // What the model can't take was not read, and the notice about it says why.
   const unread = new Set(reads.filter(read => read.notice).map(read => read.info.filePath));
   const filesRead = recording.filesRead.filter(path => !unread.has(path));
+  const shown = filesRead.map(file => getPastedName(file) ?? file);
   const displays =
-    filesRead.length > 0 ? describeAtCommand({ ...recording, filesRead }, nextCallId) : [];
+    shown.length > 0 ? describeAtCommand({ ...recording, filesRead: shown }, nextCallId) : [];
   const refused = reads.filter(read => read.info.error);
   return [
     ...displays,

@@ -20,6 +20,8 @@ export interface Suggestion {
   supportedModes?: readonly string[];
   modelInvocable?: boolean;
   submitOnAccept?: boolean;
+  /** What was typed is not the beginning of its name. */
+  isGuess?: boolean;
 }
 
 export type SuggestionCategory = 'file' | 'session' | 'extension' | 'mcp';

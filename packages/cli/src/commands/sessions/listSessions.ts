@@ -24,11 +24,10 @@ export async function handleList({ limit, json }: ListArguments): Promise<void> 
     const { items, hasMore } = await store.listSessions({ size: limit });
     for (const line of json ? items.map(toJsonLine) : createTable(items)) writeStdoutLine(line);
     if (!hasMore || items.length === 0) return;
+    const count = items.length === 1 ? '1 session' : `${items.length} sessions`;
     if (json) {
-      writeStderrLine(
-        `Note: ${items.length} sessions shown, more available. Use --limit to show more.`,
-      );
-    } else writeStdoutLine(`Showing ${items.length} sessions. Use --limit to show more.`);
+      writeStderrLine(`Note: ${count} shown, more available. Use --limit to show more.`);
+    } else writeStdoutLine(`Showing ${count}. Use --limit to show more.`);
   } catch (error) {
     fail(`failed to list sessions: ${getErrorMessage(error)}`);
   }

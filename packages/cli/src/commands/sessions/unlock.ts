@@ -54,7 +54,7 @@ function describeLock({ record, text, place, lockPath, leftOvers }: FoundSession
   } else {
     lines.push(text === undefined ? 'Owner: none' : 'Owner: unknown, the lock is damaged');
   }
-  if (leftOvers.length > 0) lines.push(`Left beside it: ${leftOvers.length} file(s)`);
+  if (leftOvers.length > 0) lines.push(`Files left beside it: ${leftOvers.length}`);
   return lines;
 }
 

@@ -20,9 +20,15 @@ test('the dialogs can leave out what a workspace may not set', () => {
 test.each<[string, object, string[], object | undefined, string]>([
   ['general.preferredEditor', {}, [], undefined, '(not set)'],
   ['general.outputLanguage', {}, [], undefined, 'Auto (follow user input)'],
-  ['tools.approvalMode', { tools: { approvalMode: 'yolo' } }, [], undefined, 'YOLO*'],
+  ['tools.approvalMode', { tools: { approvalMode: 'yolo' } }, [], undefined, 'YOLO mode*'],
   ['tools.approvalMode', { tools: { approvalMode: 'odd' } }, [], undefined, 'odd*'],
-  ['tools.approvalMode', {}, ['tools.approvalMode'], { tools: { approvalMode: 'plan' } }, 'Plan*'],
+  [
+    'tools.approvalMode',
+    {},
+    ['tools.approvalMode'],
+    { tools: { approvalMode: 'plan' } },
+    'plan mode*',
+  ],
   ['general.vimMode', { general: { vimMode: false } }, [], undefined, 'false*'],
 ])('%s of %j shows', (key, scope, modified, pending, expected) => {
   expect(getDisplayValue(key, { ...scope }, new Set(modified), pending && { ...pending })).toBe(

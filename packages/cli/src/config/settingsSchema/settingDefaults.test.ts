@@ -7,7 +7,8 @@ import { DEFAULT_RECURRING_MAX_AGE_DAYS } from '@tarn-code/core/scheduling/bound
 import { DEFAULT_SENSITIVE_SPAN_ATTRIBUTE_MAX_LENGTH } from '@tarn-code/core/telemetry/sdk/sensitiveAttributeLength';
 import { getForegroundTimeout } from '@tarn-code/core/tools/shell/foregroundLimit';
 import { expect, test } from 'vitest';
-import { getDefaultValue } from './settingsSchema.ts';
+import { getDialogSettingKeys } from './keyLists.ts';
+import { getDefaultValue, getSettingDefinition } from './settingsSchema.ts';
 
 const usual = new ConfigValues();
 const tuning = resolveCompactionTuning({}, {});
@@ -36,6 +37,13 @@ test.each<[string, unknown]>([
   ['telemetry.sensitiveSpanAttributeMaxLength', DEFAULT_SENSITIVE_SPAN_ATTRIBUTE_MAX_LENGTH],
 ])('%s is %j until somebody says otherwise', (key, value) => {
   expect(getDefaultValue(key)).toBe(value);
+});
+
+test('whatever the dialog switches is on or off from the start', () => {
+  const switches = getDialogSettingKeys().filter(
+    key => getSettingDefinition(key)?.type === 'boolean',
+  );
+  expect(switches.filter(key => typeof getDefaultValue(key) !== 'boolean')).toEqual([]);
 });
 
 test('defaults that are written in another way', () => {

@@ -1,5 +1,6 @@
 export default {
   '"Always allow" stands for: {{what}}': '«Permet sempre» vol dir: {{what}}',
+  '"tarn mcp add" adds one.': '"tarn mcp add" n\'afegeix un.',
   '"{{key}}" is now {{value}}, saved in {{path}}': '"{{key}}" és ara {{value}}, desat a {{path}}',
   '"{{name}}" can not be updated from where it came.':
     '"{{name}}" no es pot actualitzar des d\'on va venir.',
@@ -38,13 +39,20 @@ export default {
     '-- {{pass}} correctes, {{warn}} avisos, {{fail}} errors',
   '--models <a>,<b> "<task>"': '--models <a>,<b> "<tasca>"',
   '--scope is either user or project.': '--scope és user o project.',
+  '... 1 line above ...': '... 1 línia més amunt ...',
+  '... 1 line below ...': '... 1 línia més avall ...',
+  '... 1 more call': '... 1 crida més',
   '... and {{count}} more.': '... i {{count}} més.',
   '... {{count}} lines above ...': '... {{count}} línies més amunt ...',
   '... {{count}} lines below ...': '... {{count}} línies més avall ...',
   '... {{count}} more calls': '... {{count}} crides més',
   '1 call': '1 crida',
+  '1 earlier entry is hidden.': '1 entrada anterior està amagada.',
+  '1 install': '1 instal·lació',
   '1 message from another session waits: /peers': 'Un missatge d’una altra sessió espera: /peers',
   '1 more file': '1 fitxer més',
+  '1 more finding': '1 troballa més',
+  '1 new row': '1 fila nova',
   '<folder>': '<carpeta>',
   '<id>': '<id>',
   '<id|all>': '<id|all>',
@@ -150,7 +158,6 @@ export default {
   'Ask again tomorrow.': 'Torna-ho a preguntar demà.',
   'Ask again when there is a newer one.': "Torna-ho a preguntar quan n'hi hagi una de més nova.",
   'Ask before an automatic skill is kept.': 'Pregunta abans de guardar un skill automàtic.',
-  'Ask before changes': 'Pregunta abans de fer canvis',
   'Ask permissions': 'Demana permís',
   'Ask something on the side, without a trace in the conversation':
     'Pregunta alguna cosa a part, sense deixar rastre a la conversa',
@@ -365,7 +372,6 @@ export default {
   Earlier: 'Abans',
   'Edit Color: {{name}}': 'Edita el color: {{name}}',
   'Edit Tools: {{name}}': 'Edita les eines: {{name}}',
-  'Edit files without asking': 'Edita fitxers sense preguntar',
   'Edit it': "Edita'l",
   'Edit it in {{path}}': 'Editeu-lo a {{path}}',
   'Edit prompts with the keys of vim.': 'Edita les peticions amb les tecles de vim.',
@@ -614,6 +620,7 @@ export default {
   Log: 'Registre',
   'Look after the skills that the agent has written itself':
     "Gestiona les habilitats que l'agent ha escrit ell mateix",
+  'Look over the answers': 'Repassa les respostes',
   'Looking at the servers…': 'Mirant els servidors…',
   'Looking for changes…': "S'estan cercant canvis…",
   'Looking for extensions…': "S'estan cercant extensions…",
@@ -1097,6 +1104,8 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': "Informa sobre el complement per a l'editor",
   'Tell where the conversation stands': 'Explica en quin punt és la conversa',
+  'Texts of your sessions go to the model {{model}} in one request.':
+    'Els textos de les teves sessions van al model {{model}} en una sola petició.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
     'Textos de les teves sessions van al model {{model}} en {{count}} peticions.',
   'That is not possible with {{id}} now, or there is no such workflow.':
@@ -1541,6 +1550,7 @@ export default {
   'add <path> | remove <path>': 'add <camí> | remove <camí>',
   'all times': 'sempre',
   'and {{count}} more': 'i {{count}} més',
+  'answers nothing': 'no respon res',
   'array buffers': 'memòries d’array',
   'as the program knows it': 'com la coneix el programa',
   audio: 'àudio',
@@ -1559,6 +1569,7 @@ export default {
   'compares the results': 'compara els resultats',
   'config not loaded': 'configuració no carregada',
   connected: 'connectat',
+  'connected, 1 tool': 'connectat, 1 eina',
   'connected, {{count}} tools': 'connectat, {{count}} eines',
   connecting: 'connectant',
   'could not be written': "no s'ha pogut escriure",

@@ -1,5 +1,6 @@
 export default {
   '"Always allow" stands for: {{what}}': '„Immer erlauben“ steht für: {{what}}',
+  '"tarn mcp add" adds one.': '"tarn mcp add" fügt einen hinzu.',
   '"{{key}}" is now {{value}}, saved in {{path}}':
     '„{{key}}“ ist jetzt {{value}}, gespeichert in {{path}}',
   '"{{name}}" can not be updated from where it came.':
@@ -40,14 +41,21 @@ export default {
     '-- {{pass}} bestanden, {{warn}} Warnungen, {{fail}} Fehler',
   '--models <a>,<b> "<task>"': '--models <a>,<b> "<Aufgabe>"',
   '--scope is either user or project.': '--scope ist entweder user oder project.',
+  '... 1 line above ...': '... 1 Zeile darüber ...',
+  '... 1 line below ...': '... 1 Zeile darunter ...',
+  '... 1 more call': '... 1 weiterer Aufruf',
   '... and {{count}} more.': '... und {{count}} weitere.',
   '... {{count}} lines above ...': '... {{count}} Zeilen darüber ...',
   '... {{count}} lines below ...': '... {{count}} Zeilen darunter ...',
   '... {{count}} more calls': '... {{count}} weitere Aufrufe',
   '1 call': '1 Aufruf',
+  '1 earlier entry is hidden.': '1 früherer Eintrag ist ausgeblendet.',
+  '1 install': '1 Installation',
   '1 message from another session waits: /peers':
     '1 Nachricht einer anderen Sitzung wartet: /peers',
   '1 more file': '1 weitere Datei',
+  '1 more finding': '1 weiterer Befund',
+  '1 new row': '1 neue Zeile',
   '<folder>': '<Ordner>',
   '<id>': '<ID>',
   '<id|all>': '<ID|all>',
@@ -152,7 +160,6 @@ export default {
   'Ask again tomorrow.': 'Morgen wieder fragen.',
   'Ask again when there is a newer one.': 'Erst wieder fragen, wenn es eine neuere gibt.',
   'Ask before an automatic skill is kept.': 'Fragen, bevor ein automatischer Skill bleibt.',
-  'Ask before changes': 'Vor Änderungen fragen',
   'Ask permissions': 'Um Erlaubnis fragen',
   'Ask something on the side, without a trace in the conversation':
     'Nebenbei etwas fragen, ohne Spur im Gespräch',
@@ -369,7 +376,6 @@ export default {
   Earlier: 'Früher',
   'Edit Color: {{name}}': 'Farbe ändern: {{name}}',
   'Edit Tools: {{name}}': 'Werkzeuge ändern: {{name}}',
-  'Edit files without asking': 'Dateien ohne Rückfrage ändern',
   'Edit it': 'Ändern',
   'Edit it in {{path}}': 'Bearbeite es in {{path}}',
   'Edit prompts with the keys of vim.': 'Eingaben mit den Tasten von vim bearbeiten.',
@@ -622,6 +628,7 @@ export default {
   Log: 'Protokoll',
   'Look after the skills that the agent has written itself':
     'Die Skills verwalten, die der Agent selbst geschrieben hat',
+  'Look over the answers': 'Antworten ansehen',
   'Looking at the servers…': 'Sehe nach den Servern…',
   'Looking for changes…': 'Änderungen werden gesucht…',
   'Looking for extensions…': 'Suche nach Erweiterungen…',
@@ -1104,6 +1111,8 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Über die Erweiterung für den Editor informieren',
   'Tell where the conversation stands': 'Sagen, wo das Gespräch steht',
+  'Texts of your sessions go to the model {{model}} in one request.':
+    'Texte aus deinen Sitzungen gehen in einer Anfrage an das Modell {{model}}.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
     'Texte deiner Sitzungen gehen in {{count}} Anfragen an das Modell {{model}}.',
   'That is not possible with {{id}} now, or there is no such workflow.':
@@ -1560,6 +1569,7 @@ export default {
   'add <path> | remove <path>': 'add <Pfad> | remove <Pfad>',
   'all times': 'gesamte Zeit',
   'and {{count}} more': 'und {{count}} weitere',
+  'answers nothing': 'antwortet nicht',
   'array buffers': 'Array-Puffer',
   'as the program knows it': 'wie das Programm es kennt',
   audio: 'Ton',
@@ -1578,6 +1588,7 @@ export default {
   'compares the results': 'vergleicht die Ergebnisse',
   'config not loaded': 'Konfiguration nicht geladen',
   connected: 'verbunden',
+  'connected, 1 tool': 'verbunden, 1 Werkzeug',
   'connected, {{count}} tools': 'verbunden, {{count}} Werkzeuge',
   connecting: 'verbindet sich',
   'could not be written': 'konnte nicht geschrieben werden',

@@ -1,5 +1,6 @@
 export default {
   '"Always allow" stands for: {{what}}': '"Always allow" stands for: {{what}}',
+  '"tarn mcp add" adds one.': '"tarn mcp add" adds one.',
   '"{{key}}" is now {{value}}, saved in {{path}}': '"{{key}}" is now {{value}}, saved in {{path}}',
   '"{{name}}" can not be updated from where it came.':
     '"{{name}}" can not be updated from where it came.',
@@ -38,13 +39,20 @@ export default {
     '-- {{pass}} passed, {{warn}} warnings, {{fail}} failures',
   '--models <a>,<b> "<task>"': '--models <a>,<b> "<task>"',
   '--scope is either user or project.': '--scope is either user or project.',
+  '... 1 line above ...': '... 1 line above ...',
+  '... 1 line below ...': '... 1 line below ...',
+  '... 1 more call': '... 1 more call',
   '... and {{count}} more.': '... and {{count}} more.',
   '... {{count}} lines above ...': '... {{count}} lines above ...',
   '... {{count}} lines below ...': '... {{count}} lines below ...',
   '... {{count}} more calls': '... {{count}} more calls',
   '1 call': '1 call',
+  '1 earlier entry is hidden.': '1 earlier entry is hidden.',
+  '1 install': '1 install',
   '1 message from another session waits: /peers': '1 message from another session waits: /peers',
   '1 more file': '1 more file',
+  '1 more finding': '1 more finding',
+  '1 new row': '1 new row',
   '<folder>': '<folder>',
   '<id>': '<id>',
   '<id|all>': '<id|all>',
@@ -147,7 +155,6 @@ export default {
   'Ask again tomorrow.': 'Ask again tomorrow.',
   'Ask again when there is a newer one.': 'Ask again when there is a newer one.',
   'Ask before an automatic skill is kept.': 'Ask before an automatic skill is kept.',
-  'Ask before changes': 'Ask before changes',
   'Ask permissions': 'Ask permissions',
   'Ask something on the side, without a trace in the conversation':
     'Ask something on the side, without a trace in the conversation',
@@ -360,7 +367,6 @@ export default {
   Earlier: 'Earlier',
   'Edit Color: {{name}}': 'Edit Color: {{name}}',
   'Edit Tools: {{name}}': 'Edit Tools: {{name}}',
-  'Edit files without asking': 'Edit files without asking',
   'Edit it': 'Edit it',
   'Edit it in {{path}}': 'Edit it in {{path}}',
   'Edit prompts with the keys of vim.': 'Edit prompts with the keys of vim.',
@@ -604,6 +610,7 @@ export default {
   Log: 'Log',
   'Look after the skills that the agent has written itself':
     'Look after the skills that the agent has written itself',
+  'Look over the answers': 'Look over the answers',
   'Looking at the servers…': 'Looking at the servers…',
   'Looking for changes…': 'Looking for changes…',
   'Looking for extensions…': 'Looking for extensions…',
@@ -772,7 +779,6 @@ export default {
   'Pictures of the clipboard can not be read on this machine.':
     'Pictures of the clipboard can not be read on this machine.',
   'Pinned skills:': 'Pinned skills:',
-  Plan: 'Plan',
   'Plan a session as a workflow.': 'Plan a session as a workflow.',
   Platform: 'Platform',
   'Please enter a value.': 'Please enter a value.',
@@ -1075,6 +1081,8 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Tell about the companion for your editor',
   'Tell where the conversation stands': 'Tell where the conversation stands',
+  'Texts of your sessions go to the model {{model}} in one request.':
+    'Texts of your sessions go to the model {{model}} in one request.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
     'Texts of your sessions go to the model {{model}} in {{count}} requests.',
   'That is not possible with {{id}} now, or there is no such workflow.':
@@ -1449,7 +1457,6 @@ export default {
   'Writes the summary of a long conversation.': 'Writes the summary of a long conversation.',
   'Writing a heap snapshot. The program stands still until it is done.':
     'Writing a heap snapshot. The program stands still until it is done.',
-  YOLO: 'YOLO',
   'YOLO mode': 'YOLO mode',
   'Yes, allow once': 'Yes, allow once',
   'Yes, and accept all edits': 'Yes, and accept all edits',
@@ -1511,6 +1518,7 @@ export default {
   'add <path> | remove <path>': 'add <path> | remove <path>',
   'all times': 'all times',
   'and {{count}} more': 'and {{count}} more',
+  'answers nothing': 'answers nothing',
   'array buffers': 'array buffers',
   'as the program knows it': 'as the program knows it',
   audio: 'audio',
@@ -1528,6 +1536,7 @@ export default {
   'compares the results': 'compares the results',
   'config not loaded': 'config not loaded',
   connected: 'connected',
+  'connected, 1 tool': 'connected, 1 tool',
   'connected, {{count}} tools': 'connected, {{count}} tools',
   connecting: 'connecting',
   'could not be written': 'could not be written',

@@ -1,5 +1,6 @@
 export default {
   '"Always allow" stands for: {{what}}': '« Toujours autoriser » signifie : {{what}}',
+  '"tarn mcp add" adds one.': '"tarn mcp add" en ajoute un.',
   '"{{key}}" is now {{value}}, saved in {{path}}':
     '« {{key}} » vaut maintenant {{value}}, enregistré dans {{path}}',
   '"{{name}}" can not be updated from where it came.':
@@ -40,13 +41,20 @@ export default {
     '-- {{pass}} réussis, {{warn}} avertissements, {{fail}} échecs',
   '--models <a>,<b> "<task>"': '--models <a>,<b> "<tâche>"',
   '--scope is either user or project.': '--scope vaut soit user, soit project.',
+  '... 1 line above ...': '... 1 ligne au-dessus ...',
+  '... 1 line below ...': '... 1 ligne en dessous ...',
+  '... 1 more call': '... 1 appel de plus',
   '... and {{count}} more.': '... et {{count}} de plus.',
   '... {{count}} lines above ...': '... {{count}} lignes au-dessus ...',
   '... {{count}} lines below ...': '... {{count}} lignes en dessous ...',
   '... {{count}} more calls': '... {{count}} autres appels',
   '1 call': '1 appel',
+  '1 earlier entry is hidden.': '1 entrée antérieure est masquée.',
+  '1 install': '1 installation',
   '1 message from another session waits: /peers': '1 message d’une autre session attend : /peers',
   '1 more file': '1 autre fichier',
+  '1 more finding': '1 constat de plus',
+  '1 new row': '1 nouvelle ligne',
   '<folder>': '<dossier>',
   '<id>': '<id>',
   '<id|all>': '<id|all>',
@@ -154,7 +162,6 @@ export default {
   'Ask again when there is a newer one.':
     "Demander à nouveau lorsqu'il y en aura une plus récente.",
   'Ask before an automatic skill is kept.': 'Demander avant de garder un skill automatique.',
-  'Ask before changes': 'Demander avant toute modification',
   'Ask permissions': 'Demander la permission',
   'Ask something on the side, without a trace in the conversation':
     'Poser une question en passant, sans trace dans la conversation',
@@ -370,7 +377,6 @@ export default {
   Earlier: 'Auparavant',
   'Edit Color: {{name}}': 'Modifier la couleur : {{name}}',
   'Edit Tools: {{name}}': 'Modifier les outils : {{name}}',
-  'Edit files without asking': 'Modifier les fichiers sans demander',
   'Edit it': 'Le modifier',
   'Edit it in {{path}}': 'Modifiez-le dans {{path}}',
   'Edit prompts with the keys of vim.': 'Modifier les demandes avec les touches de vim.',
@@ -624,6 +630,7 @@ export default {
   Log: 'Journal',
   'Look after the skills that the agent has written itself':
     "Gérer les compétences que l'agent a écrites lui-même",
+  'Look over the answers': 'Revoir les réponses',
   'Looking at the servers…': 'Examen des serveurs…',
   'Looking for changes…': 'Recherche des modifications…',
   'Looking for extensions…': "Recherche d'extensions…",
@@ -1112,6 +1119,8 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': "Informer sur l'extension pour votre éditeur",
   'Tell where the conversation stands': 'Dire où en est la conversation',
+  'Texts of your sessions go to the model {{model}} in one request.':
+    'Des textes de vos sessions vont au modèle {{model}} en une requête.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
     'Des textes de vos sessions sont envoyés au modèle {{model}} en {{count}} requêtes.',
   'That is not possible with {{id}} now, or there is no such workflow.':
@@ -1569,6 +1578,7 @@ export default {
   'add <path> | remove <path>': 'add <chemin> | remove <chemin>',
   'all times': 'depuis toujours',
   'and {{count}} more': 'et {{count}} de plus',
+  'answers nothing': 'ne répond pas',
   'array buffers': 'tampons de tableaux',
   'as the program knows it': 'comme le programme la connaît',
   audio: 'audio',
@@ -1587,6 +1597,7 @@ export default {
   'compares the results': 'compare les résultats',
   'config not loaded': 'configuration non chargée',
   connected: 'connecté',
+  'connected, 1 tool': 'connecté, 1 outil',
   'connected, {{count}} tools': 'connecté, {{count}} outils',
   connecting: 'connexion en cours',
   'could not be written': "n'a pas pu être écrit",

@@ -1,5 +1,6 @@
 export default {
   '"Always allow" stands for: {{what}}': '「常に許可」の対象: {{what}}',
+  '"tarn mcp add" adds one.': '"tarn mcp add" で追加できます。',
   '"{{key}}" is now {{value}}, saved in {{path}}':
     '「{{key}}」は {{value}} になりました。保存先: {{path}}',
   '"{{name}}" can not be updated from where it came.': '「{{name}}」は入手元から更新できません。',
@@ -39,14 +40,21 @@ export default {
     '-- 合格 {{pass}}、警告 {{warn}}、失敗 {{fail}}',
   '--models <a>,<b> "<task>"': '--models <a>,<b> "<タスク>"',
   '--scope is either user or project.': '--scope は user か project です。',
+  '... 1 line above ...': '... 上に 1 行 ...',
+  '... 1 line below ...': '... 下に 1 行 ...',
+  '... 1 more call': '... 他に 1 件の呼び出し',
   '... and {{count}} more.': '... 他 {{count}} 件。',
   '... {{count}} lines above ...': '... 上に {{count}} 行 ...',
   '... {{count}} lines below ...': '... 下に {{count}} 行 ...',
   '... {{count}} more calls': '... ほかに呼び出し {{count}} 件',
   '1 call': '1 回の呼び出し',
+  '1 earlier entry is hidden.': '以前の項目 1 件は非表示です。',
+  '1 install': 'インストール 1 件',
   '1 message from another session waits: /peers':
     '別のセッションからのメッセージが 1 件待っています: /peers',
   '1 more file': '他 1 ファイル',
+  '1 more finding': '他に 1 件の指摘',
+  '1 new row': '新しい行 1',
   '<folder>': '<フォルダー>',
   '<id>': '<ID>',
   '<id|all>': '<ID|all>',
@@ -149,7 +157,6 @@ export default {
   'Ask again tomorrow.': '明日もう一度確認します。',
   'Ask again when there is a newer one.': 'さらに新しいバージョンが出たら確認します。',
   'Ask before an automatic skill is kept.': '自動で作ったスキルを残す前に尋ねます。',
-  'Ask before changes': '変更前に確認',
   'Ask permissions': '許可を求める',
   'Ask something on the side, without a trace in the conversation':
     '会話に跡を残さずに、ついでの質問をする',
@@ -357,7 +364,6 @@ export default {
   Earlier: '以前',
   'Edit Color: {{name}}': '色を編集: {{name}}',
   'Edit Tools: {{name}}': 'ツールを編集: {{name}}',
-  'Edit files without asking': '確認せずにファイルを編集',
   'Edit it': '編集する',
   'Edit it in {{path}}': '{{path}} で編集してください',
   'Edit prompts with the keys of vim.': 'vim のキーでプロンプトを編集します。',
@@ -600,6 +606,7 @@ export default {
   Log: 'ログ',
   'Look after the skills that the agent has written itself':
     'エージェントが自分で書いたスキルを管理する',
+  'Look over the answers': '回答を確認',
   'Looking at the servers…': 'サーバーを確認しています…',
   'Looking for changes…': '変更を探しています…',
   'Looking for extensions…': '拡張機能を探しています…',
@@ -1072,6 +1079,8 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'エディター用の拡張機能について知らせる',
   'Tell where the conversation stands': '会話の現状をまとめる',
+  'Texts of your sessions go to the model {{model}} in one request.':
+    'セッションのテキストが 1 回のリクエストでモデル {{model}} に送られます。',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
     'セッションのテキストを {{count}} 件のリクエストでモデル {{model}} に送信します。',
   'That is not possible with {{id}} now, or there is no such workflow.':
@@ -1507,6 +1516,7 @@ export default {
   'add <path> | remove <path>': 'add <パス> | remove <パス>',
   'all times': '全期間',
   'and {{count}} more': 'ほか {{count}} 件',
+  'answers nothing': '答えない',
   'array buffers': '配列バッファー',
   'as the program knows it': 'プログラムの既定値',
   audio: '音声',
@@ -1525,6 +1535,7 @@ export default {
   'compares the results': '結果を比べる',
   'config not loaded': '構成が読み込まれていません',
   connected: '接続済み',
+  'connected, 1 tool': '接続済み、ツール 1 個',
   'connected, {{count}} tools': '接続済み、ツール {{count}} 個',
   connecting: '接続中',
   'could not be written': '書き込めませんでした',

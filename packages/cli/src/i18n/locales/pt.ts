@@ -1,5 +1,6 @@
 export default {
   '"Always allow" stands for: {{what}}': '"Permitir sempre" significa: {{what}}',
+  '"tarn mcp add" adds one.': '"tarn mcp add" adiciona um.',
   '"{{key}}" is now {{value}}, saved in {{path}}': '"{{key}}" agora é {{value}}, salvo em {{path}}',
   '"{{name}}" can not be updated from where it came.':
     '"{{name}}" não pode ser atualizada a partir da origem.',
@@ -38,14 +39,21 @@ export default {
     '-- {{pass}} aprovadas, {{warn}} avisos, {{fail}} falhas',
   '--models <a>,<b> "<task>"': '--models <a>,<b> "<tarefa>"',
   '--scope is either user or project.': '--scope é user ou project.',
+  '... 1 line above ...': '... 1 linha acima ...',
+  '... 1 line below ...': '... 1 linha abaixo ...',
+  '... 1 more call': '... mais 1 chamada',
   '... and {{count}} more.': '... e mais {{count}}.',
   '... {{count}} lines above ...': '... {{count}} linhas acima ...',
   '... {{count}} lines below ...': '... {{count}} linhas abaixo ...',
   '... {{count}} more calls': '... mais {{count}} chamadas',
   '1 call': '1 chamada',
+  '1 earlier entry is hidden.': '1 entrada anterior está oculta.',
+  '1 install': '1 instalação',
   '1 message from another session waits: /peers':
     '1 mensagem de outra sessão está à espera: /peers',
   '1 more file': 'Mais 1 ficheiro',
+  '1 more finding': 'mais 1 constatação',
+  '1 new row': '1 linha nova',
   '<folder>': '<pasta>',
   '<id>': '<id>',
   '<id|all>': '<id|all>',
@@ -150,7 +158,6 @@ export default {
   'Ask again tomorrow.': 'Perguntar novamente amanhã.',
   'Ask again when there is a newer one.': 'Perguntar novamente quando houver uma mais recente.',
   'Ask before an automatic skill is kept.': 'Perguntar antes de manter uma skill automática.',
-  'Ask before changes': 'Perguntar antes de alterar',
   'Ask permissions': 'Pedir permissão',
   'Ask something on the side, without a trace in the conversation':
     'Perguntar algo à parte, sem deixar rasto na conversa',
@@ -365,7 +372,6 @@ export default {
   Earlier: 'Antes',
   'Edit Color: {{name}}': 'Editar cor: {{name}}',
   'Edit Tools: {{name}}': 'Editar ferramentas: {{name}}',
-  'Edit files without asking': 'Editar arquivos sem perguntar',
   'Edit it': 'Editá-lo',
   'Edit it in {{path}}': 'Edite em {{path}}',
   'Edit prompts with the keys of vim.': 'Editar pedidos com as teclas do vim.',
@@ -613,6 +619,7 @@ export default {
   Log: 'Registro',
   'Look after the skills that the agent has written itself':
     'Cuidar das habilidades que o agente escreveu sozinho',
+  'Look over the answers': 'Rever as respostas',
   'Looking at the servers…': 'Verificando os servidores…',
   'Looking for changes…': 'À procura de alterações…',
   'Looking for extensions…': 'Procurando extensões…',
@@ -1089,6 +1096,8 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Informar sobre a extensão para o seu editor',
   'Tell where the conversation stands': 'Dizer em que ponto está a conversa',
+  'Texts of your sessions go to the model {{model}} in one request.':
+    'Textos das suas sessões vão para o modelo {{model}} num único pedido.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
     'Textos das suas sessões vão para o modelo {{model}} em {{count}} solicitações.',
   'That is not possible with {{id}} now, or there is no such workflow.':
@@ -1532,6 +1541,7 @@ export default {
   'add <path> | remove <path>': 'add <caminho> | remove <caminho>',
   'all times': 'todo o período',
   'and {{count}} more': 'e mais {{count}}',
+  'answers nothing': 'não responde',
   'array buffers': 'buffers de array',
   'as the program knows it': 'como o programa a conhece',
   audio: 'áudio',
@@ -1550,6 +1560,7 @@ export default {
   'compares the results': 'compara os resultados',
   'config not loaded': 'configuração não carregada',
   connected: 'conectado',
+  'connected, 1 tool': 'conectado, 1 ferramenta',
   'connected, {{count}} tools': 'conectado, {{count}} ferramentas',
   connecting: 'conectando',
   'could not be written': 'não pôde ser gravado',

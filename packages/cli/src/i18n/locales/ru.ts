@@ -1,5 +1,6 @@
 export default {
   '"Always allow" stands for: {{what}}': '«Всегда разрешать» означает: {{what}}',
+  '"tarn mcp add" adds one.': '"tarn mcp add" добавляет сервер.',
   '"{{key}}" is now {{value}}, saved in {{path}}':
     '«{{key}}» теперь {{value}}, сохранено в {{path}}',
   '"{{name}}" can not be updated from where it came.':
@@ -40,13 +41,20 @@ export default {
     '-- успешно: {{pass}}, предупреждений: {{warn}}, ошибок: {{fail}}',
   '--models <a>,<b> "<task>"': '--models <a>,<b> "<задача>"',
   '--scope is either user or project.': '--scope — это user или project.',
+  '... 1 line above ...': '... 1 строка выше ...',
+  '... 1 line below ...': '... 1 строка ниже ...',
+  '... 1 more call': '... ещё 1 вызов',
   '... and {{count}} more.': '... и ещё {{count}}.',
   '... {{count}} lines above ...': '... строк выше: {{count}} ...',
   '... {{count}} lines below ...': '... строк ниже: {{count}} ...',
   '... {{count}} more calls': '... ещё вызовов: {{count}}',
   '1 call': '1 вызов',
+  '1 earlier entry is hidden.': 'Скрыта 1 более ранняя запись.',
+  '1 install': '1 установка',
   '1 message from another session waits: /peers': 'Ожидает 1 сообщение из другого сеанса: /peers',
   '1 more file': 'Ещё 1 файл',
+  '1 more finding': 'ещё 1 замечание',
+  '1 new row': '1 новая строка',
   '<folder>': '<папка>',
   '<id>': '<id>',
   '<id|all>': '<id|all>',
@@ -149,7 +157,6 @@ export default {
   'Ask again when there is a newer one.': 'Спросить снова, когда появится более новая.',
   'Ask before an automatic skill is kept.':
     'Спрашивать, прежде чем сохранить автоматический навык.',
-  'Ask before changes': 'Спрашивать перед изменениями',
   'Ask permissions': 'Спрашивать разрешение',
   'Ask something on the side, without a trace in the conversation':
     'Спросить что-то между делом, без следа в разговоре',
@@ -360,7 +367,6 @@ export default {
   Earlier: 'Ранее',
   'Edit Color: {{name}}': 'Изменить цвет: {{name}}',
   'Edit Tools: {{name}}': 'Изменить инструменты: {{name}}',
-  'Edit files without asking': 'Изменять файлы без вопросов',
   'Edit it': 'Изменить',
   'Edit it in {{path}}': 'Измените в {{path}}',
   'Edit prompts with the keys of vim.': 'Редактировать запросы клавишами vim.',
@@ -604,6 +610,7 @@ export default {
   Log: 'Журнал',
   'Look after the skills that the agent has written itself':
     'Управлять навыками, которые агент написал сам',
+  'Look over the answers': 'Просмотреть ответы',
   'Looking at the servers…': 'Проверяю серверы…',
   'Looking for changes…': 'Поиск изменений…',
   'Looking for extensions…': 'Поиск расширений…',
@@ -1078,6 +1085,8 @@ export default {
   'Tarn OAuth': 'Tarn OAuth',
   'Tell about the companion for your editor': 'Рассказать о дополнении для редактора',
   'Tell where the conversation stands': 'Рассказать, на чём остановился разговор',
+  'Texts of your sessions go to the model {{model}} in one request.':
+    'Тексты ваших сеансов отправляются модели {{model}} одним запросом.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
     'Тексты ваших сеансов отправляются модели {{model}}, запросов: {{count}}.',
   'That is not possible with {{id}} now, or there is no such workflow.':
@@ -1521,6 +1530,7 @@ export default {
   'add <path> | remove <path>': 'add <путь> | remove <путь>',
   'all times': 'всё время',
   'and {{count}} more': 'и ещё {{count}}',
+  'answers nothing': 'без ответа',
   'array buffers': 'буферы массивов',
   'as the program knows it': 'по данным программы',
   audio: 'звук',
@@ -1539,6 +1549,7 @@ export default {
   'compares the results': 'сравнивает результаты',
   'config not loaded': 'конфигурация не загружена',
   connected: 'подключён',
+  'connected, 1 tool': 'подключён, 1 инструмент',
   'connected, {{count}} tools': 'подключён, инструментов: {{count}}',
   connecting: 'подключается',
   'could not be written': 'не удалось записать',

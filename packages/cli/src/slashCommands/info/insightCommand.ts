@@ -49,10 +49,13 @@ async function writeReport(
     onProgress: (stage, percentage) =>
       ui.setPendingItem({ type: 'insight_progress', stage, percentage }),
     onRequests: (count, model) => {
-      const text = t('Texts of your sessions go to the model {{model}} in {{count}} requests.', {
-        model,
-        count: String(count),
-      });
+      const text =
+        count === 1
+          ? t('Texts of your sessions go to the model {{model}} in one request.', { model })
+          : t('Texts of your sessions go to the model {{model}} in {{count}} requests.', {
+              model,
+              count: String(count),
+            });
       if (executionMode !== 'interactive') ui.setPendingItem({ type: 'info', text });
       else ui.addItem({ type: 'info', text: `${text} ${t('Escape stops.')}` }, Date.now());
     },

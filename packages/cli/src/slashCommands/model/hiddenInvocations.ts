@@ -36,6 +36,7 @@ const BARE_SLASH_COMMANDS_HIDE_INVOCATION: ReadonlySet<string> = new Set([
   'agents',
   'approval-mode',
   'diff',
+  'directory',
   'effort',
   'extensions',
   'help',
@@ -43,6 +44,10 @@ const BARE_SLASH_COMMANDS_HIDE_INVOCATION: ReadonlySet<string> = new Set([
   'mcp',
   'memory',
   'model',
+  'output-style',
   'stats',
+  'statusline',
   'tasks',
+  'trust',
+  'workflows',
 ]);

@@ -4,6 +4,7 @@ import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { getNestedProperty } from '../../config/settings/nestedSettings.ts';
 import { SettingScope } from '../../config/settings/settings.ts';
 import { findExpectedKind } from '../../config/settings/valueKinds.ts';
+import { findClosestKey } from '../../config/settingsSchema/closestKey.ts';
 import { WORKSPACE_RESTRICTED_SETTING_KEYS } from '../../config/settingsSchema/keyLists.ts';
 import type { SettingDefinition } from '../../config/settingsSchema/settingDefinition.ts';
 import { changeSettings } from '../../config/watchers/changeSettings.ts';
@@ -15,8 +16,8 @@ import { tokenizeArgs } from '../shared/tokenizeArgs.ts';
 import { parseUiScopeFlags } from '../shared/uiScopeFlags.ts';
 import {
   describeSetting,
-  findClosestKey,
   findSettable,
+  findSettableKeys,
   listAllSettings,
 } from './settingsListing.ts';
 
@@ -33,7 +34,10 @@ export const configArguments: CommandAction = async (context, args) => {
 };
 
 function describeUnknownKey(key: string): string {
-  const closest = findClosestKey(key);
+  const closest = findClosestKey(
+    key,
+    findSettableKeys().map(each => each.key),
+  );
   return closest
     ? t('There is no setting "{{key}}" to show here. Did you mean "{{closest}}"?', { key, closest })
     : t('There is no setting "{{key}}" to show here. /config list shows them all.', { key });

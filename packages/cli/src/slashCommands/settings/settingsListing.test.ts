@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { getSettingDefinition } from '../../config/settingsSchema/settingsSchema.ts';
 import { parseUiScopeFlags } from '../shared/uiScopeFlags.ts';
-import { describeSetting, findClosestKey, isSensitiveKey } from './settingsListing.ts';
+import { describeSetting, isSensitiveKey } from './settingsListing.ts';
 
 test.each([
   ['security.auth.apiKey', 'sk-1', '****'],
@@ -20,11 +20,6 @@ test.each([
   ['a.keyboard', false],
   ['a.author', false],
 ])('%s is a secret: %s', (key, isSecret) => expect(isSensitiveKey(key)).toBe(isSecret));
-
-test('a mistyped key leads to the one that was meant', () => {
-  expect(findClosestKey('GENERAL.vimMod')).toBe('general.vimMode');
-  expect(findClosestKey('something.else')).toBeUndefined();
-});
 
 test.each([
   ['--project --global de', { scope: 'User', remaining: 'de', hasProject: true, hasGlobal: true }],

@@ -1,6 +1,5 @@
 /** The settings as text, without what must stay secret. */
 import { redactUrlCredentials } from '@tarn-code/core/utils/network/redactUrl';
-import { getEditDistance } from '@tarn-code/core/utils/text/editDistance';
 import { getNestedProperty } from '../../config/settings/nestedSettings.ts';
 import type {
   SettingDefinition,
@@ -60,18 +59,6 @@ const SETTABLE_TYPES: ReadonlySet<SettingType> = new Set(['boolean', 'number', '
 export function findSettable(key: string): SettingDefinition | undefined {
   return findSettableKeys().find(each => each.key === key)?.definition;
 }
-
-/** What was probably meant. */
-export function findClosestKey(input: string): string | undefined {
-  let closest: { key: string; distance: number } | undefined;
-  for (const { key } of findSettableKeys()) {
-    const distance = getEditDistance(input.toLowerCase(), key.toLowerCase());
-    if (distance < (closest?.distance ?? MAX_DISTANCE + 1)) closest = { key, distance };
-  }
-  return closest?.key;
-}
-
-const MAX_DISTANCE = 3;
 
 /** Of a secret nothing is shown but that there is one. */
 export function describeSetting(

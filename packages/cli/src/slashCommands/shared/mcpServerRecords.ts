@@ -82,7 +82,11 @@ export function describeMcpServerState(server: McpServerRecord): string {
   if (server.awaitingApproval) return t('waits for your approval');
   if (server.skipReason) return server.skipReason;
   if (server.needsSignIn) return t('needs a sign-in');
-  if (status === 'connected') return t('connected, {{count}} tools', { count: String(toolCount) });
+  if (status === 'connected') {
+    return toolCount === 1
+      ? t('connected, 1 tool')
+      : t('connected, {{count}} tools', { count: String(toolCount) });
+  }
   if (status === 'connecting') return t('connecting');
   const reason = server.lastError && summarizeServerError(server.lastError);
   return reason ? `${t('not connected')}: ${reason}` : t('not connected');

@@ -32,7 +32,10 @@ const MAX_RESUMED_ITEMS = 500;
 function describeHidden(count: number, id: number): HistoryItem {
   return {
     type: 'info',
-    text: t('{{count}} earlier entries are hidden.', { count: String(count) }),
+    text:
+      count === 1
+        ? t('1 earlier entry is hidden.')
+        : t('{{count}} earlier entries are hidden.', { count: String(count) }),
     id,
   };
 }

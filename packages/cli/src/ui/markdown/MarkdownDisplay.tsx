@@ -8,7 +8,7 @@ import {
   useReducer,
   useState,
 } from 'react';
-import { t } from '../../i18n/translate.ts';
+import { describeLinesAbove } from '../components/shared/MaxSizedBox.tsx';
 import { findDiagramImage, renderDiagramImage } from '../images/diagramImage.ts';
 import { transmitImage } from '../images/imageTransmission.ts';
 import type { KittyImage } from '../images/kittyImage.ts';
@@ -78,9 +78,7 @@ export const MarkdownDisplay = memo(function MarkdownDisplay(
     <Box flexDirection="column" flexShrink={0}>
       {hiddenRows > 0 &&
         (firstShownRow === undefined ? (
-          <Text color={theme.text.secondary}>
-            {t('... {{count}} lines above ...', { count: String(hiddenRows) })}
-          </Text>
+          <Text color={theme.text.secondary}>{describeLinesAbove(hiddenRows)}</Text>
         ) : (
           <Box height={hiddenRows} flexShrink={0} />
         ))}

@@ -4,6 +4,7 @@ import type { Theme } from '../themes/theme.ts';
 import {
   getLoadedHighlighter,
   highlightAndRenderLine,
+  highlightAndRenderText,
   type StyledSpan,
 } from './codeHighlighting.ts';
 import { colorize } from './colorCarry.ts';
@@ -50,6 +51,32 @@ export function drawCodeLines(source: readonly string[], options: CodeOptions): 
     return cutSpans(spans, width);
   });
   return { rows, isComplete };
+}
+
+/**
+ * A finished text as a whole: what is quoted may go on over several lines, and a command behind it must
+ * not look like a part of it. Longer ones have no colours, which is better than wrong ones.
+ */
+export function drawWholeCode(
+  text: string,
+  { language, width, theme }: Omit<CodeOptions, 'hasOpenLine'>,
+): TextRow[] {
+  const highlighter = text.length <= LONGEST_WHOLE ? getLoadedHighlighter() : undefined;
+  const spans = language && highlightAndRenderText(text, language, theme, highlighter);
+  return splitSpans(spans || [{ text }]).flatMap(line => cutSpans(line, width));
+}
+
+const LONGEST_WHOLE = 20_000;
+
+function splitSpans(spans: readonly StyledSpan[]): StyledSpan[][] {
+  const lines: StyledSpan[][] = [[]];
+  for (const { text, color } of spans) {
+    for (const [index, piece] of text.split('\n').entries()) {
+      if (index > 0) lines.push([]);
+      if (piece) lines.at(-1)?.push({ text: piece, ...(color && { color }) });
+    }
+  }
+  return lines;
 }
 
 const BLOCK_MS = 50;

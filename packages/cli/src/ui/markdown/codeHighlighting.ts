@@ -126,6 +126,21 @@ export function highlightAndRenderLine(
   }
 }
 
+/** The colours of a text in a known language, however many lines it has. */
+export function highlightAndRenderText(
+  text: string,
+  language: string,
+  theme: Theme,
+  highlighter: Highlighter | undefined,
+): readonly StyledSpan[] {
+  try {
+    const tree = highlighter?.highlight(language, text);
+    return (tree && renderHastNode(tree, theme)) ?? [{ text }];
+  } catch {
+    return [{ text }];
+  }
+}
+
 const LONGEST_GUESSED = 500;
 const LONGEST_HIGHLIGHTED = 2000;
 

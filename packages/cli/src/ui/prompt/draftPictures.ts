@@ -1,4 +1,6 @@
+import path from 'node:path';
 import { t } from '../../i18n/translate.ts';
+import { notePastedName } from '../../mentions/clipboardFolder.ts';
 import type { StateStore } from '../../utils/stateStore.ts';
 import type { KeypressEvent } from '../input/keypressEvent.ts';
 import { clipboardHasImage, saveClipboardImage } from '../selection/clipboardImages.ts';
@@ -84,7 +86,9 @@ export class DraftPictures {
       );
     if (!(await clipboardHasImage(tellUser))) return [];
     const file = await saveClipboardImage(ending => createClipboardImagePath(ending, index));
-    return file ? [createAttachment(file, index)] : [];
+    if (!file) return [];
+    notePastedName(file, `picture-${index + 1}${path.extname(file)}`);
+    return [createAttachment(file, index)];
   }
 
   private change(change: Partial<PromptState>): void {

@@ -2,7 +2,11 @@
 import { copyFile, mkdir, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { Storage } from '@tarn-code/core/config/storage/storage';
-import { getClipboardFolder } from '../../mentions/clipboardFolder.ts';
+import {
+  getClipboardFolder,
+  getPastedName,
+  notePastedName,
+} from '../../mentions/clipboardFolder.ts';
 import { cleanupOldClipboardImages } from '../selection/clipboardImages.ts';
 
 export interface Attachment {
@@ -46,6 +50,7 @@ export async function attachImages(
       if (!(await stat(source)).isFile()) continue;
       const target = await createClipboardImagePath(path.extname(source), attachments.length);
       await copyFile(source, target);
+      notePastedName(target, path.basename(source));
       attachments.push(createAttachment(target, attachments.length));
     } catch {
       // Whoever sees no attachment has the path still in the input.
@@ -64,5 +69,6 @@ export async function createClipboardImagePath(extension: string, index: number)
 }
 
 export function createAttachment(file: string, index: number): Attachment {
-  return { id: `${Date.now()}-${index}`, path: file, filename: path.basename(file) };
+  const filename = getPastedName(file) ?? path.basename(file);
+  return { id: `${Date.now()}-${index}`, path: file, filename };
 }

@@ -38,7 +38,9 @@ export class PasteStore {
   add(text: string): string {
     const known = [...this.pastes].find(([, paste]) => paste === text);
     if (known) return known[0];
-    const placeholder = `[Pasted text #${this.pastes.size + 1}, ${countLines(text)} lines]`;
+    const count = countLines(text);
+    const length = count === 1 ? `${text.length} characters` : `${count} lines`;
+    const placeholder = `[Pasted text #${this.pastes.size + 1}, ${length}]`;
     this.pastes.set(placeholder, text);
     return placeholder;
   }

@@ -92,6 +92,7 @@ export class PromptController {
   private readonly escapes = new DoublePress();
   private hasLoadedShellHistory = false;
   private restoredStash: string | undefined;
+  private draftBeforeSearch = '';
   /** Typed behind a key that still waits for the rows of a list. */
   private heldKeys: KeypressEvent[] | undefined;
 
@@ -255,12 +256,15 @@ export class PromptController {
     const isEmpty = buffer.text === '';
     if (isEmpty && this.takeSuggestion(key)) return true;
     if (keyMatchers.submit(key)) {
-      if (!this.continueLine()) this.submit();
+      // Faster than the list could be drawn.
+      if (this.state.get().isSearchingHistory)
+        this.endSearch(this.findEarlierPrompts(buffer.text)[0]);
+      else if (!this.continueLine()) this.submit();
     } else if (keyMatchers.queueForNextTurn(key)) this.submit(true);
     else if (keyMatchers.escape(key)) this.escape();
     else if (keyMatchers.openExternalEditor(key)) void this.editExternally();
     else if (keyMatchers.pasteImage(key)) this.pictures.addFromClipboard();
-    else if (keyMatchers.searchHistory(key)) this.change({ isSearchingHistory: true });
+    else if (keyMatchers.searchHistory(key)) this.startSearch();
     else if (keyMatchers.nextApprovalMode(key)) host.changeApprovalMode();
     else if (keyMatchers.acceptCompletion(key)) return true;
     else if (isEmpty && !shellModeActive && key.sequence === '!') this.setShellMode(true);
@@ -334,7 +338,7 @@ export class PromptController {
   private escape(): void {
     const { buffer, host } = this.options;
     if (this.state.get().isSearchingHistory) {
-      this.change({ isSearchingHistory: false });
+      this.endSearch();
       return;
     }
     if (host.cancel()) return;
@@ -342,6 +346,27 @@ export class PromptController {
     else if (!this.escapes.press()) return;
     else if (!this.discard()) host.openRewind();
   }
+
+  private startSearch(): void {
+    this.draftBeforeSearch = this.options.buffer.text;
+    this.change({ isSearchingHistory: true });
+  }
+
+  /** Those that hold the text, the newest first. */
+  findEarlierPrompts(text: string): string[] {
+    const needle = text.trim().toLowerCase();
+    return [...new Set(this.promptHistory.getEntries())].filter(entry =>
+      entry.toLowerCase().includes(needle),
+    );
+  }
+
+  /** What was typed to search is no prompt: without a find, the draft is back. */
+  readonly endSearch = (found?: string): void => {
+    if (!this.state.get().isSearchingHistory) return;
+    this.change({ isSearchingHistory: false });
+    if (found === undefined) this.options.buffer.setText(this.draftBeforeSearch);
+    else this.recall(found);
+  };
 
   private setShellMode(shellModeActive: boolean): void {
     if (this.state.get().shellModeActive === shellModeActive) return;

@@ -60,12 +60,34 @@ export function compactString(
 ): string {
   if (value.length <= limit) return value;
   const place = PLACES[purpose];
-  const marker = `\n[... shortened for ${place}; original length: ${value.length} characters ...]\n`;
+  const length = `${value.length} characters, ${countLines(value)} lines`;
+  const marker = `\n[... shortened for ${place}; original length: ${length} ...]\n`;
   if (marker.length >= limit) return copyText(cutText(value, limit));
   const budget = limit - marker.length;
   const headLength = Math.ceil(budget * 0.6);
   const head = cutText(value, headLength);
   return copyText(`${head}${marker}${cutTextStart(value, budget - headLength)}`);
+}
+
+/** How many lines a text has, or had before it was shortened. */
+export function countOriginalLines(text: string): number {
+  const written = findShorteningMark(text)?.[1];
+  return written === undefined ? countLines(text) : Number(written);
+}
+
+export function findShorteningMark(text: string): RegExpExecArray | null {
+  return SHORTENING_MARK.exec(text);
+}
+
+const SHORTENING_MARK =
+  /^\[\.\.\. shortened for .*; original length: \d+ characters, (\d+) lines \.\.\.\]$/m;
+
+/** Without a copy of the lines: there may be millions. */
+function countLines(text: string): number {
+  const end = text.trimEnd().length;
+  let count = 1;
+  for (let at = text.indexOf('\n'); at >= 0 && at < end; at = text.indexOf('\n', at + 1)) count++;
+  return count;
 }
 
 const PLACES = { recording: 'the saved session', history: 'the history' } as const;

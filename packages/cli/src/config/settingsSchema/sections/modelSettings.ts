@@ -77,6 +77,7 @@ export const modelSettings = section('Model', 'The main model and its limits.', 
     range: [1, 5],
   }),
   skipLoopDetection: flag('Skip loop detection', 'Let the model repeat itself.', {
+    default: false,
     showInDialog: true,
     strictness: onlyTo(false, false),
   }),

@@ -18,12 +18,13 @@ export const toolSettings = section('Tools', 'Which tools exist and what they ma
   approvalMode: choice<ApprovalMode, 'default'>(
     'Approval mode',
     'What the agent may do without asking.',
+    // The names that the interface has for them everywhere.
     [
-      { value: 'plan', label: 'Plan' },
-      { value: 'default', label: 'Ask before changes' },
-      { value: 'auto-edit', label: 'Edit files without asking' },
-      { value: 'auto', label: 'Auto' },
-      { value: 'yolo', label: 'YOLO' },
+      { value: 'plan', label: 'plan mode' },
+      { value: 'default', label: 'Ask permissions' },
+      { value: 'auto-edit', label: 'auto-accept edits' },
+      { value: 'auto', label: 'Auto mode' },
+      { value: 'yolo', label: 'YOLO mode' },
     ],
     {
       default: 'default',

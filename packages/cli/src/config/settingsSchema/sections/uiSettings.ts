@@ -45,9 +45,13 @@ export const uiSettings = section(
       accepts: value => value === null || isRecord(value),
       accepted: 'null or an object',
     }),
-    hideBanner: flag('Hide banner', 'Start without the banner.', { showInDialog: true }),
-    hideTips: flag('Hide tips', 'Show no tips.', { showInDialog: true }),
+    hideBanner: flag('Hide banner', 'Start without the banner.', {
+      default: false,
+      showInDialog: true,
+    }),
+    hideTips: flag('Hide tips', 'Show no tips.', { default: false, showInDialog: true }),
     hideWindowTitle: flag('Hide window title', "Leave the terminal window's title alone.", {
+      default: false,
       showInDialog: true,
     }),
     // The older way to say the same as `hideWindowTitle`.
@@ -55,6 +59,7 @@ export const uiSettings = section(
       undocumented: true,
     }),
     showToolCallArgs: flag('Show tool arguments', 'Show the arguments of each tool call.', {
+      default: false,
       showInDialog: true,
     }),
     useTerminalBuffer: flag(

@@ -107,7 +107,7 @@ function listLeftItems(props: FooterProps, isCut: boolean): Item[] {
     ...(newRows > 0
       ? [
           {
-            text: `↓ ${t('{{count}} new rows', { count: String(newRows) })}`,
+            text: `↓ ${describeNewRows(newRows)}`,
             color: theme.text.accent,
             rank: 1,
           },
@@ -135,6 +135,10 @@ function listLeftItems(props: FooterProps, isCut: boolean): Item[] {
       ? [{ text: t('{{count}} scheduled', { count: String(facts.scheduledTaskCount) }), rank: 3 }]
       : []),
   ];
+}
+
+function describeNewRows(count: number): string {
+  return count === 1 ? t('1 new row') : t('{{count}} new rows', { count: String(count) });
 }
 
 function listRightItems({ facts, statusLine }: FooterProps): Item[] {

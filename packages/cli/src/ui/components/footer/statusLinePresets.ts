@@ -46,13 +46,15 @@ export function buildStatusLinePresetData(data: StatusLineData): StatusLinePrese
   const usedPercentage = getUsedPercentage(data);
   return {
     ...data,
-    version: data.version || 'unknown',
-    modelDisplayName: data.modelDisplayName || 'unknown',
+    version: data.version || UNKNOWN,
+    modelDisplayName: data.modelDisplayName || UNKNOWN,
     projectName: data.currentDir.split(/[\\/]/).findLast(Boolean),
     usedPercentage,
     remainingPercentage: round(100 - usedPercentage),
   };
 }
+
+const UNKNOWN = 'unknown';
 
 interface PresetItem {
   id: string;
@@ -79,7 +81,11 @@ export const STATUS_LINE_PRESET_ITEMS: readonly PresetItem[] = [
     label: 'Pull request',
     show: ({ pullRequestNumber: number }) => (number === undefined ? undefined : `#${number}`),
   },
-  { id: 'model', label: 'Model', show: data => data.modelDisplayName },
+  {
+    id: 'model',
+    label: 'Model',
+    show: ({ modelDisplayName: name }) => (name === UNKNOWN ? undefined : name),
+  },
   { id: 'reasoning', label: 'Reasoning', show: data => data.reasoning },
   {
     id: 'context-used',

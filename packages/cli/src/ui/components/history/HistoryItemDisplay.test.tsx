@@ -1,5 +1,6 @@
 import { stripVTControlCharacters } from 'node:util';
 import { Config } from '@tarn-code/core/config/config';
+import { compactToolResultDisplayForHistory } from '@tarn-code/core/sessions/recording/compactDisplay';
 import { createPatchSmart } from '@tarn-code/core/utils/text/smartPatch';
 import { renderToString, Text } from 'ink';
 import { expect, test } from 'vitest';
@@ -82,6 +83,20 @@ test('of a command of the user nothing is repeated, and what he mentions is read
   expect(draw({ type: 'tool_group', tools: [own] })).toEqual(['  a.txt']);
   const mentioned = call({ name: 'Read File', description: 'Read file a.txt' });
   expect(draw({ type: 'tool_group', tools: [mentioned] })).toEqual(['✓ Read a.txt']);
+});
+
+test('a blank behind a full row does not begin the next one', () => {
+  const word = 'x'.repeat(58);
+  const rows = draw({ type: 'info', text: `${word} and more` });
+  expect(rows).toEqual([`ℹ ${word}`, '  and more']);
+});
+
+test('the lines above a long output are counted, also those that the history left out', () => {
+  const output = Array.from({ length: 30_000 }, (_, index) => `${index + 1}`).join('\n');
+  const resultDisplay = compactToolResultDisplayForHistory(output);
+  const own = call({ name: USER_SHELL_NAME, description: 'seq', resultDisplay });
+  const [first, second] = draw({ type: 'tool_group', tools: [own] });
+  expect([first, second]).toEqual(['  ... 29701 lines above ...', '  29702']);
 });
 
 test.each([3, 8, 15, 40])('%i rows are enough for any group that runs', height => {

@@ -18,7 +18,7 @@ import { BtwMessage } from '../messages/BtwMessage.tsx';
 import { CompressionMessage } from '../messages/CompressionMessage.tsx';
 import { ContextUsageMessage } from '../messages/ContextUsageMessage.tsx';
 import { DoctorMessage } from '../messages/DoctorMessage.tsx';
-import { NoticeMessage } from '../messages/NoticeMessage.tsx';
+import { EntryWidth, NoticeMessage } from '../messages/NoticeMessage.tsx';
 import { StatsMessage } from '../messages/StatsMessage.tsx';
 import { SystemInfoBox } from '../messages/SystemInfoBox.tsx';
 import type { ImageHost } from '../messages/TerminalImageMessage.tsx';
@@ -58,7 +58,9 @@ export const HistoryItemDisplay = memo(function HistoryItemDisplay({
   return (
     <Box flexDirection="column" width={view.width} marginTop={getHistoryItemMarginTop(item.type)}>
       <ErrorBoundary recordForExitEcho>
-        <ItemBody item={item} view={view} />
+        <EntryWidth value={view.width}>
+          <ItemBody item={item} view={view} />
+        </EntryWidth>
       </ErrorBoundary>
     </Box>
   );
@@ -127,7 +129,10 @@ const DISPLAYS: DisplayTable = {
     </NoticeMessage>
   ),
   success: ({ text }) => <NoticeMessage sign="✓" text={text} color={theme.status.success} />,
-  warning: ({ text }) => <NoticeMessage sign="⚠" text={text} color={theme.status.warning} />,
+  warning: ({ text }) => (
+    // In a terminal without this screen the word stands for the sign.
+    <NoticeMessage sign="⚠" text={text.replace(/^Warning: /, '')} color={theme.status.warning} />
+  ),
   notification: ({ text }) => (
     <NoticeMessage sign={ICON.CIRCLE_FILLED} text={text} isDim marksNames />
   ),

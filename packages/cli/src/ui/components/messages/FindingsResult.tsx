@@ -28,7 +28,9 @@ export function FindingsResult(props: FindingsResultProps): ReactNode {
       ))}
       {hidden > 0 && (
         <Text color={theme.text.secondary}>
-          {t('{{count}} more findings', { count: String(hidden) })}
+          {hidden === 1
+            ? t('1 more finding')
+            : t('{{count}} more findings', { count: String(hidden) })}
         </Text>
       )}
     </Box>

@@ -1,3 +1,7 @@
+import {
+  countOriginalLines,
+  findShorteningMark,
+} from '@tarn-code/core/sessions/recording/compactDisplay';
 import { cutTextStart } from '@tarn-code/core/utils/text/formatters';
 import { sanitizeTerminalText } from '@tarn-code/core/utils/text/sanitizeText';
 import { Text } from 'ink';
@@ -6,7 +10,7 @@ import { expandTabs } from '../../../text/textWidth.ts';
 import { MarkdownDisplay } from '../../markdown/MarkdownDisplay.tsx';
 import { theme } from '../../themes/semanticColors.ts';
 import { MaxSizedBox } from '../shared/MaxSizedBox.tsx';
-import { sliceTextForMaxHeight } from '../shared/sliceText.ts';
+import { type SlicedText, sliceTextForMaxHeight } from '../shared/sliceText.ts';
 
 /** More than that nobody reads on a screen, and all of it would have to be laid out. */
 export const MAXIMUM_RESULT_DISPLAY_CHARACTERS = 100_000;
@@ -32,8 +36,9 @@ export function StringResultRenderer({
   const shown = cutResult(data);
   const sliced = useMemo(() => {
     const text = expandTabs(sanitizeTerminalText(keepLastRewrites(shown))).trimEnd();
-    return sliceTextForMaxHeight(text, availableHeight, childWidth);
-  }, [shown, availableHeight, childWidth]);
+    const slice = sliceTextForMaxHeight(text, availableHeight, childWidth);
+    return { text: slice.text, hiddenLinesCount: countHiddenLines(data, slice) };
+  }, [data, shown, availableHeight, childWidth]);
   if (renderAsMarkdown) {
     return (
       <MarkdownDisplay
@@ -53,6 +58,13 @@ export function StringResultRenderer({
       <Text color={isQuiet ? theme.text.secondary : theme.text.primary}>{sliced.text}</Text>
     </MaxSizedBox>
   );
+}
+
+/** Also those that were left out before the text came here. */
+function countHiddenLines(data: string, { text, hiddenLinesCount }: SlicedText): number {
+  // Where the gap is in sight, its mark tells of it.
+  if (hiddenLinesCount === 0 || findShorteningMark(text)) return hiddenLinesCount;
+  return Math.max(1, countOriginalLines(data) - text.split('\n').length);
 }
 
 /** Progress is written over itself. All its states in one line would be a heap of numbers. */

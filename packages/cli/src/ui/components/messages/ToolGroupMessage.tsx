@@ -27,7 +27,7 @@ import {
 } from '../toolGroups/toolGroupStatus.ts';
 import { describeAgentFigures } from './AgentResultView.tsx';
 import { getFinishedAgent, hasVisibleResult, planGroup } from './groupPlan.ts';
-import { isDescriptionRepeatedInPrompt } from './repeatedDescription.ts';
+import { describeUnlessRepeated } from './repeatedDescription.ts';
 import type { ImageHost } from './TerminalImageMessage.tsx';
 import { ToolNameLine } from './ToolNameLine.tsx';
 import { ToolResultView } from './ToolResultView.tsx';
@@ -57,12 +57,14 @@ export function ToolGroupMessage({
     isPending ? availableHeight : undefined,
     width - STATUS_COLUMNS,
   );
+  const asked = tools.find(({ confirmationDetails }) => confirmationDetails);
   return (
     <Box flexDirection="column" width={width}>
       {shown.map(({ tool, resultHeight }) => (
         <ToolRow
           key={tool.callId}
           tool={tool}
+          isAsked={tool === asked}
           isPending={isPending}
           width={width}
           resultHeight={resultHeight}
@@ -72,7 +74,9 @@ export function ToolGroupMessage({
       ))}
       {hiddenCount > 0 && (
         <Text color={theme.text.secondary} wrap="truncate">
-          {t('... {{count}} more calls', { count: String(hiddenCount) })}
+          {hiddenCount === 1
+            ? t('... 1 more call')
+            : t('... {{count}} more calls', { count: String(hiddenCount) })}
         </Text>
       )}
     </Box>
@@ -117,14 +121,6 @@ const STATUS_COLUMNS = 2;
 /** Commands can hold whole files. The question before them showed everything. */
 const DESCRIPTION_ROWS = 3;
 
-/** The box below repeats the arguments word for word. */
-function isAskedBelow({ description, confirmationDetails }: ToolCallDisplay): boolean {
-  return (
-    confirmationDetails?.type === 'info' &&
-    isDescriptionRepeatedInPrompt(description, confirmationDetails.prompt)
-  );
-}
-
 /** A change in colours over many rows would look like one that was made. */
 function isRefused({ status, resultDisplay: display }: ToolCallDisplay): boolean {
   if (status !== 'Canceled') return false;
@@ -135,6 +131,8 @@ function isRefused({ status, resultDisplay: display }: ToolCallDisplay): boolean
 
 interface ToolRowProps {
   tool: ToolCallDisplay;
+  /** The question below is about this call. */
+  isAsked: boolean;
   isPending: boolean;
   width: number;
   resultHeight: number;
@@ -143,12 +141,11 @@ interface ToolRowProps {
 }
 
 function ToolRow(props: ToolRowProps): ReactNode {
-  const { tool, isPending, width, resultHeight, config, showArgs } = props;
+  const { tool, isAsked, isPending, width, resultHeight, config, showArgs } = props;
   const { name, status, args, resultDisplay, executionStartTime } = tool;
   const agent = getFinishedAgent(tool);
-  const description = agent
-    ? `${tool.description} · ${describeAgentFigures(agent)}`
-    : tool.description;
+  const said = describeUnlessRepeated(tool, isAsked);
+  const description = agent ? `${said} · ${describeAgentFigures(agent)}` : said;
   if (isRefused(tool)) {
     const { refusalReason } = tool;
     return (
@@ -188,7 +185,7 @@ function ToolRow(props: ToolRowProps): ReactNode {
             status={status}
             emphasis={status === 'Success' ? 'low' : 'medium'}
             isShort={isPending}
-            hideDescription={isAskedBelow(tool)}
+            hideDescription={description === ''}
           />
         </Box>
         {isPending && (

@@ -51,6 +51,8 @@ export function ToolResultView({
     case 'task_execution':
       return <AgentResultView display={display} />;
     case 'todo_list':
+      // The same list stands there already.
+      if (display['unchanged'] === true) return null;
       return readRecords(display['todos']).map(({ content, status }, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the list is drawn anew when it changes.
         <TodoRow key={index} content={String(content)} status={String(status)} />

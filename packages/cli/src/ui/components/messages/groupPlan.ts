@@ -2,6 +2,7 @@
 
 import { stringWidth } from '../../../text/textWidth.ts';
 import { type ToolCallDisplay, USER_SHELL_NAME } from '../../history/historyItem.ts';
+import { isQuietGroup } from '../toolGroups/toolGroupStatus.ts';
 
 export interface GroupPlan {
   shown: ReadonlyArray<{ tool: ToolCallDisplay; resultHeight: number }>;
@@ -79,10 +80,18 @@ function shareRows(needs: readonly number[], room: number): number[] {
   return heights;
 }
 
-/** The box below shows what a waiting call is about. */
+/**
+ * The box below shows what a waiting call is about. What the model has only looked at needs no more
+ * than its name, beside other calls as well as alone.
+ */
 export function hasVisibleResult(tool: ToolCallDisplay): boolean {
   const { resultDisplay, status } = tool;
-  return resultDisplay !== undefined && status !== 'Confirming' && !getFinishedAgent(tool);
+  return (
+    resultDisplay !== undefined &&
+    status !== 'Confirming' &&
+    !getFinishedAgent(tool) &&
+    !(typeof resultDisplay === 'string' && isQuietGroup([tool]))
+  );
 }
 
 /** One row is enough for an agent that has done its work. */

@@ -151,7 +151,7 @@ test('a picture that is dragged in from a folder with a blank is copied and ment
   home.write('../my pictures/a.jpeg', 'picture');
   const view = show();
   view.type(`\x1b[200~${home.home.replace('/home', '')}/my\\ pictures/a.jpeg\x1b[201~`);
-  await view.see('.jpg]');
+  await view.see('[a.jpeg]');
   view.type('what is this?\r');
   await vi.waitFor(() => expect(submit).toHaveBeenCalledTimes(1));
   const sent = /^@\S+(?:\\ \S+)*clipboard-\d+-0\.jpg\n\nwhat is this\?$/;
@@ -180,6 +180,36 @@ test('earlier prompts come back, and the one being written too', async () => {
   view.type('\r');
   view.type('\r');
   await vi.waitFor(() => expect(submitted()).toEqual(['older']));
+});
+
+test('a search that finds nothing gives the draft back, and none is ever sent', async () => {
+  const view = show({ earlierPrompts: ['newest', 'older'] });
+  view.type('draft');
+  await view.see('> draft');
+  view.type('\x12');
+  await view.see('? draft');
+  view.type('\x15nowhere');
+  await view.see('? nowhere');
+  view.type('\x1b');
+  await view.see('> draft');
+  // In one piece, before any row can be drawn.
+  view.type('\x12\x15old\r');
+  await view.see('> older');
+  expect(submitted()).toEqual([]);
+});
+
+test('a command that was only guessed is written, and waits for another Return', async () => {
+  const slashCommands = COMMANDS.map(command => ({ ...command, submitOnAccept: true }));
+  const view = show({ slashCommands });
+  view.type('/hlo');
+  await view.see('❯ hello');
+  view.type('\r');
+  await view.see('> /hello');
+  expect(submitted()).toEqual([]);
+  view.type('\x15/hell');
+  await view.see('❯ hello');
+  view.type('\r');
+  await vi.waitFor(() => expect(submitted()).toEqual(['/hello ']));
 });
 
 test("earlier commands don't stop the way through the others", async () => {

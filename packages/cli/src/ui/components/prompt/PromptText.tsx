@@ -115,7 +115,9 @@ export function PromptText({
       <Box>
         <Box width={PREFIX_WIDTH} flexShrink={0}>
           {visualScrollRow === 0 && (
-            <Text color={color}>{shellModeActive ? '!' : style.prefix}</Text>
+            <Text color={color}>
+              {isSearchingHistory ? '?' : shellModeActive ? '!' : style.prefix}
+            </Text>
           )}
         </Box>
         <Box ref={lineElements} flexDirection="column">

@@ -15,15 +15,12 @@ export function useHistorySearch(controller: PromptController, isActive: boolean
   const [selection, setSelection] = useState({ text: '', index: 0 });
   const suggestions = useMemo(() => {
     if (!isActive) return [];
-    const needle = text.trim().toLowerCase();
-    return [...new Set(controller.promptHistory.getEntries())]
-      .filter(entry => entry.toLowerCase().includes(needle))
+    return controller
+      .findEarlierPrompts(text)
       .slice(0, MAX_FOUND)
       .map(entry => ({ label: cutText(entry, MAX_LABEL_LENGTH), value: entry }));
   }, [controller, isActive, text]);
   const activeIndex = selection.text === text ? selection.index : 0;
-  const close = () =>
-    controller.state.set({ ...controller.state.get(), isSearchingHistory: false });
   return {
     suggestions,
     activeIndex,
@@ -34,11 +31,10 @@ export function useHistorySearch(controller: PromptController, isActive: boolean
     },
     accept: (index = activeIndex) => {
       const found = suggestions[index];
-      if (found) controller.recall(found.value);
-      close();
+      controller.endSearch(found?.value);
       return found;
     },
-    close,
+    close: () => controller.endSearch(),
   };
 }
 

@@ -94,9 +94,14 @@ function cut<Line>(
   return { visible, hiddenCount: hiddenBefore + lines.length - visible.length };
 }
 
+export function describeLinesAbove(count: number): string {
+  return count === 1
+    ? t('... 1 line above ...')
+    : t('... {{count}} lines above ...', { count: String(count) });
+}
+
 function getNotice(count: number, direction: 'top' | 'bottom'): string {
   const params = { count: String(count) };
-  return direction === 'top'
-    ? t('... {{count}} lines above ...', params)
-    : t('... {{count}} lines below ...', params);
+  if (direction === 'top') return describeLinesAbove(count);
+  return count === 1 ? t('... 1 line below ...') : t('... {{count}} lines below ...', params);
 }

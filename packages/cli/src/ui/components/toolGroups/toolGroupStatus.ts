@@ -169,7 +169,7 @@ const CATEGORIES: Readonly<
 
 /** One or two short descriptions say more than a number. */
 function showsDescriptions(category: string, calls: readonly ToolCallDisplay[]): boolean {
-  if (!CATEGORIES[category]) return calls.length === 1;
+  if (calls.length === 1 || !CATEGORIES[category]) return calls.length === 1;
   const length = calls.reduce((sum, { description }) => sum + description.length, 0);
   return calls.length <= 2 && length <= SHORT_DESCRIPTIONS;
 }

@@ -118,7 +118,7 @@ export function AskUserQuestionDialog({
           {...shown}
           {...room}
           isFocused={isFocused}
-          isLast={questions.length === 1}
+          questionCount={questions.length}
         />
       ) : (
         <Summary questions={questions} answers={shown.answers} {...room} isFocused={isFocused} />
@@ -167,7 +167,7 @@ function QuestionPage({
   height,
   isFocused,
   ...state
-}: DialogState & Room & { question: UserQuestion; isLast: boolean }): ReactNode {
+}: DialogState & Room & { question: UserQuestion; questionCount: number }): ReactNode {
   const asked = wrapText(sanitizeLine(question.question), width, { hard: true });
   const blocks = drawAnswers(question, state, width);
   const rows = blocks.flat();
@@ -215,7 +215,7 @@ function QuestionPage({
 /** The rows of each answer that can be chosen, in their order. */
 function drawAnswers(
   { options, multiSelect }: UserQuestion,
-  { page, row: activeRow, answers, isLast }: DialogState & { isLast: boolean },
+  { page, row: activeRow, answers, questionCount }: DialogState & { questionCount: number },
   width: number,
 ): DrawnRow[][] {
   const ticked = answers.multiSelectedOptions[page] ?? [];
@@ -261,13 +261,18 @@ function drawAnswers(
       ? [
           draw(
             options.length + 1,
-            isLast ? t('Submit') : t('Next question'),
+            describeWayOn(page, questionCount),
             false,
             activeRow > options.length ? '❯ ' : '  ',
           ),
         ]
       : []),
   ];
+}
+
+function describeWayOn(page: number, questionCount: number): string {
+  if (questionCount === 1) return t('Submit');
+  return page < questionCount - 1 ? t('Next question') : t('Look over the answers');
 }
 
 export function getOptionPrefix(

@@ -3,7 +3,7 @@ import type { ToolCallConfirmationDetails } from '@tarn-code/core/tools/base/too
 import { createPatchSmart } from '@tarn-code/core/utils/text/smartPatch';
 import { expect, test, vi } from 'vitest';
 import { showView } from '../../testView.tsx';
-import { buildApprovalOptions } from './approvalOptions.ts';
+import { buildApprovalChoice } from './approvalOptions.ts';
 import { ToolApprovalBox } from './ToolApprovalBox.tsx';
 
 const onConfirm = vi.fn(async () => {});
@@ -26,6 +26,15 @@ function show(details: ToolCallConfirmationDetails, availableHeight = 20) {
     />,
     70,
   );
+}
+
+function listAnswers(
+  details: ToolCallConfirmationDetails,
+  hasEditor: boolean,
+  isTrusted: FolderTrust,
+): string[] {
+  const { options } = buildApprovalChoice(details, { hasEditor, isTrusted }, 70);
+  return options.map(({ value }) => value);
 }
 
 const edit: ToolCallConfirmationDetails = {
@@ -57,12 +66,12 @@ test.each<[string, ToolCallConfirmationDetails, string[]]>([
     ['proceed_once_and_switch_to_default', 'proceed_once', 'cancel'],
   ],
 ])('the answers to %s', (_name, details, outcomes) => {
-  expect(buildApprovalOptions(details, true).map(({ value }) => value)).toEqual(outcomes);
+  expect(listAnswers(details, true, true)).toEqual(outcomes);
 });
 
 test('without trust in the folder nothing is offered that would not count', () => {
   const read = (details: ToolCallConfirmationDetails, trust: FolderTrust) =>
-    buildApprovalOptions(details, false, trust).map(({ value }) => value);
+    listAnswers(details, false, trust);
   for (const trust of [false, 'undecided'] as const) {
     const outcomes = read(exec('npm test'), trust);
     expect(outcomes).toEqual(['proceed_once', 'proceed_always_user', 'cancel']);

@@ -4,6 +4,7 @@ import {
   type ToolCallConfirmationDetails,
   ToolConfirmationOutcome,
   type ToolConfirmationPayload,
+  type UserQuestion,
 } from '@tarn-code/core/tools/base/toolTypes';
 import { Text } from 'ink';
 import { type ReactNode, useMemo, useState } from 'react';
@@ -18,12 +19,14 @@ import { colorize } from '../../markdown/colorCarry.ts';
 import { wrapText } from '../../markdown/wrapText.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { DialogFrame } from '../parts/DialogFrame.tsx';
+import type { DialogHint } from '../parts/dialogLayout.ts';
+import { describeKeys } from '../parts/keyHints.ts';
 import { LineField } from '../parts/LineField.tsx';
 import { ScrolledRows } from '../parts/ScrolledRows.tsx';
 import { useTypingGuard } from '../parts/useTypingGuard.ts';
 import { AskUserQuestionDialog } from './AskUserQuestionDialog.tsx';
 import { describeQuestion, drawApprovalBody } from './approvalBody.ts';
-import { buildApprovalOptions, describeCutScope } from './approvalOptions.ts';
+import { buildApprovalChoice } from './approvalOptions.ts';
 import type { WaitingApproval } from './waitingApprovals.ts';
 
 interface ToolApprovalBoxProps {
@@ -66,19 +69,20 @@ function Question({
   const guard = useTypingGuard({ isActive: isFocused, takesText, onPromptKey });
   const takesKeys = guard.takesKeys && isFocused;
   const contentWidth = Math.max(1, width - FRAME_COLUMNS);
-  const options = buildApprovalOptions(details, hasEditor, isTrusted);
-  const rows = useMemo(() => {
-    const scope = describeCutScope(
-      details,
-      buildApprovalOptions(details, hasEditor, isTrusted),
-      contentWidth - LIST_MARK_COLUMNS,
-    );
-    return {
+  const { options, scope } = buildApprovalChoice(
+    details,
+    { hasEditor, isTrusted },
+    contentWidth - LIST_MARK_COLUMNS,
+  );
+  const rows = useMemo(
+    () => ({
       overview: drawOverview(details, contentWidth),
-      remarks: drawRemarks(approval, scope, contentWidth),
+      warnings: drawWarnings(details, contentWidth),
       body: drawApprovalBody(approval, contentWidth, workingDir),
-    };
-  }, [approval, details, hasEditor, isTrusted, contentWidth, workingDir]);
+      scope: scope ? draw(scope, contentWidth, theme.text.secondary) : [],
+    }),
+    [approval, details, scope, contentWidth, workingDir],
+  );
   const answer = (outcome: ToolConfirmationOutcome, payload?: ToolConfirmationPayload) => {
     if (!guard.isOpen()) return;
     details
@@ -102,19 +106,14 @@ function Question({
 
   const asks = asker ? `${t('{{name}} asks:', { name: asker })} ` : '';
   const isQuestion = details.type === 'ask_user_question';
-  const content = [...rows.remarks, ...rows.body];
-  const contentRows = (room: number) => room - countOptionRows(options.length, room);
-  /** An empty row before the answers, where it hides nothing that would be seen without it. */
-  const hasGap = (room: number) => {
-    const free = contentRows(room);
-    return content.length < free || (content.length > free && free >= ROWS_FOR_GAP);
-  };
+  const arrange = (room: number) => arrangeRows(rows, room - countOptionRows(options.length, room));
   return (
     <DialogFrame
       title={asks + (isQuestion ? t('Question') : describeQuestion(details, workingDir))}
       width={width}
       height={availableHeight}
       borderColor={theme.text.accent}
+      hints={details.type === 'ask_user_question' ? describeQuestionKeys(details.questions) : []}
       minBodyRows={isQuestion ? 6 : options.length + MIN_CONTENT_ROWS}
     >
       {room =>
@@ -128,15 +127,7 @@ function Question({
           />
         ) : (
           <>
-            <ScrolledRows
-              // A warning that leaves no room for what it warns of is read first, and scrolls with it.
-              rows={
-                content.length > contentRows(room.rows) ? [...rows.overview, ...content] : content
-              }
-              height={Math.max(1, contentRows(room.rows) - (hasGap(room.rows) ? 1 : 0))}
-              isFocused={takesKeys}
-            />
-            {hasGap(room.rows) && <Text> </Text>}
+            <QuestionRows {...arrange(room.rows)} isFocused={takesKeys} />
             {isExplaining ? (
               <LineField
                 width={room.width}
@@ -162,6 +153,15 @@ function Question({
   );
 }
 
+function describeQuestionKeys(questions: readonly UserQuestion[]): DialogHint[] {
+  return describeKeys({
+    move: true,
+    choose: true,
+    others: questions.length > 1 ? [{ key: 'Tab', does: t('turns the page') }] : [],
+    escape: 'refuse',
+  });
+}
+
 /** The answers scroll before what they are about is cut down to a line or two. */
 function countOptionRows(count: number, rows: number): number {
   return Math.min(count, Math.max(MIN_OPTION_ROWS, rows - MIN_CONTENT_ROWS));
@@ -177,18 +177,57 @@ const FRAME_COLUMNS = 4;
 const LIST_MARK_COLUMNS = 5;
 const logger = createDebugLogger('APPROVAL');
 
+interface RowsOfQuestion {
+  overview: readonly DrawnRow[];
+  warnings: readonly DrawnRow[];
+  body: readonly DrawnRow[];
+  scope: readonly DrawnRow[];
+}
+
+interface ArrangedRows {
+  rows: readonly DrawnRow[];
+  height: number;
+  /** An empty row before the answers, where it hides nothing that would be seen without it. */
+  hasGap: boolean;
+}
+
+/** What is asked about comes first. What does not fit scrolls, and what must be known leads it. */
+function arrangeRows(
+  { overview, warnings, body, scope }: RowsOfQuestion,
+  room: number,
+): ArrangedRows {
+  const parted = [...warnings, ...body, ...(scope.length > 0 ? [EMPTY_ROW, ...scope] : [])];
+  if (parted.length <= room) {
+    return { rows: parted, height: parted.length, hasGap: parted.length < room };
+  }
+  const dense = [...warnings, ...scope, ...body];
+  if (dense.length <= room) return { rows: dense, height: dense.length, hasGap: false };
+  const hasGap = room >= ROWS_FOR_GAP;
+  // A warning that leaves no room for what it warns of is read first, and scrolls with it.
+  return { rows: [...overview, ...dense], height: Math.max(1, room - (hasGap ? 1 : 0)), hasGap };
+}
+
+const EMPTY_ROW: DrawnRow = { text: ' ' };
+
+function QuestionRows({
+  rows,
+  height,
+  hasGap,
+  isFocused,
+}: ArrangedRows & { isFocused: boolean }): ReactNode {
+  return (
+    <>
+      <ScrolledRows rows={rows} height={height} isFocused={isFocused} />
+      {hasGap && <Text> </Text>}
+    </>
+  );
+}
+
 /** Everything that speaks against a hasty yes. */
-function drawRemarks(
-  { details }: WaitingApproval,
-  scope: string | undefined,
-  width: number,
-): DrawnRow[] {
+function drawWarnings(details: ToolCallConfirmationDetails, width: number): DrawnRow[] {
   const { warnings = [], autoModeFallback } = details;
   const fallback = autoModeFallback?.message;
-  return [
-    ...[...warnings, ...(fallback ? [fallback] : [])].flatMap(text => drawWarning(text, width)),
-    ...(scope ? draw(scope, width, theme.text.secondary) : []),
-  ];
+  return [...warnings, ...(fallback ? [fallback] : [])].flatMap(text => drawWarning(text, width));
 }
 
 /** For a command of which only the harmless beginning may be in view. */

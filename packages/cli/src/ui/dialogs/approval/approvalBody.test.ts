@@ -5,6 +5,7 @@ import { stripVTControlCharacters } from 'node:util';
 import type { ToolCallConfirmationDetails } from '@tarn-code/core/tools/base/toolTypes';
 import { createPatchSmart } from '@tarn-code/core/utils/text/smartPatch';
 import { expect, onTestFinished, test } from 'vitest';
+import { loadHighlighter } from '../../markdown/codeHighlighting.ts';
 import { describeQuestion, drawApprovalBody } from './approvalBody.ts';
 
 const onConfirm = async () => {};
@@ -82,6 +83,22 @@ test('letters that nobody can see are written out', () => {
   expect(read({ type: 'exec', title: '', rootCommand: 'rm', command, onConfirm }, 200)).toContain(
     'rm a\\u{e0041}\\u3164\\u061c\\u2028b',
   );
+});
+
+test('a command behind a quotation of several lines does not look quoted', async () => {
+  await loadHighlighter();
+  const command = "git commit -m 'One\ntwo' && rm -rf build";
+  const rows = drawApprovalBody(
+    {
+      details: { type: 'exec', title: '', rootCommand: 'git', command, onConfirm },
+      toolName: 'Bash',
+      args: {},
+    },
+    80,
+  );
+  const colorOf = (text: string) => rows[1]?.text.split(text)[0]?.split('\x1b').at(-1);
+  expect(rows[1]?.text).toContain('two');
+  expect(colorOf('rm')).not.toBe(colorOf('two'));
 });
 
 test('a carriage return is seen where it decides what happens', () => {

@@ -9,8 +9,9 @@ import { t } from '../../../i18n/translate.ts';
 import { expandTabs, getCachedStringWidth } from '../../../text/textWidth.ts';
 import { makeCommandVisible, makeVisible, makeVisibleLine } from '../../../text/visibleText.ts';
 import { type DrawnRow, drawDiff } from '../../components/messages/drawDiff.ts';
-import { drawCodeLines } from '../../markdown/codeBlock.ts';
+import { drawWholeCode } from '../../markdown/codeBlock.ts';
 import { drawMarkdown } from '../../markdown/drawMarkdown.ts';
+import { wrapRows } from '../../markdown/wrapText.ts';
 import { themeManager } from '../../themes/themeManager.ts';
 import type { WaitingApproval } from './waitingApprovals.ts';
 
@@ -59,9 +60,10 @@ export function drawApprovalBody(
     case 'info':
       // The prompt alone, a pattern perhaps, doesn't tell what is going to happen with it.
       return [
-        ...[`${toolName} ${details.prompt}`, ...(details.urls ?? [])].flatMap(text =>
-          drawText(makeVisibleLine(text), width),
-        ),
+        ...[
+          `${toolName} ${details.prompt}`,
+          ...(details.urls ?? []).filter(url => !details.prompt.includes(url)),
+        ].flatMap(text => wrapRows(makeVisibleLine(text), Math.max(1, width), { hard: true })),
         ...(details.script ? drawText(`\n${details.script}`, width, 'javascript') : []),
       ];
     case 'plan':
@@ -109,12 +111,10 @@ function drawTarget(
 }
 
 /** Cut where a row ends, so that not even a blank is missing. */
-export function drawText(text: string, width: number, language?: string): DrawnRow[] {
-  const source = expandTabs(makeVisible(text)).split('\n');
-  return drawCodeLines(source, {
+function drawText(text: string, width: number, language?: string): DrawnRow[] {
+  return drawWholeCode(expandTabs(makeVisible(text)), {
     language,
     width: Math.max(1, width),
     theme: themeManager.getActiveTheme(),
-    hasOpenLine: false,
-  }).rows;
+  });
 }

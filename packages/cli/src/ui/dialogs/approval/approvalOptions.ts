@@ -1,6 +1,6 @@
 import {
+  type AnswerCircumstances,
   describeAlwaysScope,
-  type FolderTrust,
   listApprovalAnswers,
 } from '@tarn-code/core/permissions/approvalAnswers';
 import {
@@ -16,23 +16,34 @@ export interface ApprovalOption {
   value: ToolConfirmationOutcome;
 }
 
-export function buildApprovalOptions(
+/** What "always" would allow stands in its answers, if it fits there; else it is told once. */
+export interface ApprovalChoice {
+  options: ApprovalOption[];
+  scope?: string;
+}
+
+export function buildApprovalChoice(
   details: ToolCallConfirmationDetails,
-  hasEditor: boolean,
-  isTrusted: FolderTrust = true,
-): ApprovalOption[] {
-  return listApprovalAnswers(details, { hasEditor, isTrusted }).map(value => ({
-    value,
-    label: describeAnswer(value, details),
-  }));
+  circumstances: AnswerCircumstances,
+  labelWidth: number,
+): ApprovalChoice {
+  const answers = listApprovalAnswers(details, circumstances);
+  const what = makeVisibleLine(describeAlwaysScope(details));
+  const describe = (scope: string) =>
+    answers.map(value => ({ value, label: describeAnswer(value, details, scope) }));
+  const options = describe(what && `: ${what}`);
+  const isCut = options.some(
+    ({ label }) => label.includes(what) && stringWidth(label) > labelWidth,
+  );
+  if (!what || !isCut) return { options };
+  return { options: describe(''), scope: t('"Always allow" stands for: {{what}}', { what }) };
 }
 
 function describeAnswer(
   outcome: ToolConfirmationOutcome,
   details: ToolCallConfirmationDetails,
+  scope: string,
 ): string {
-  const what = makeVisibleLine(describeAlwaysScope(details));
-  const scope = what && `: ${what}`;
   switch (outcome) {
     case ToolConfirmationOutcome.ProceedOnceAndSwitchToDefault:
       return t('Switch to Default Mode and allow once (recommended)');
@@ -49,17 +60,4 @@ function describeAnswer(
     default:
       return t('No, and say what to do instead (esc)');
   }
-}
-
-/** Options take one row each. What "always" would allow must be seen all the same. */
-export function describeCutScope(
-  details: ToolCallConfirmationDetails,
-  options: readonly ApprovalOption[],
-  labelWidth: number,
-): string | undefined {
-  const what = makeVisibleLine(describeAlwaysScope(details));
-  const isCut = options.some(
-    ({ label }) => label.includes(what) && stringWidth(label) > labelWidth,
-  );
-  return what && isCut ? t('"Always allow" stands for: {{what}}', { what }) : undefined;
 }

@@ -45,7 +45,7 @@ function describeOffer(plugin: DiscoveredPlugin): string {
     version,
     author,
     category,
-    ...(installs === undefined ? [] : [t('{{count}} installs', { count: String(installs) })]),
+    ...(installs === undefined ? [] : [describeInstalls(installs)]),
     ...(lastUpdated ? [t('updated {{date}}', { date: lastUpdated })] : []),
   ];
   return [
@@ -57,4 +57,8 @@ function describeOffer(plugin: DiscoveredPlugin): string {
   ]
     .filter(Boolean)
     .join('\n');
+}
+
+function describeInstalls(count: number): string {
+  return count === 1 ? t('1 install') : t('{{count}} installs', { count: String(count) });
 }

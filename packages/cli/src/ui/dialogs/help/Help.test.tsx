@@ -32,7 +32,7 @@ test('the help fits its height, scrolls, turns its pages and closes', async () =
   press('\t');
   await vi.waitFor(() => expect(frame).toContain('Built-in commands (9)'));
   expect(frame).not.toContain('/c8');
-  press('\x1b[6~\x1b[6~\x1b[6~\x1b[6~');
+  press('\x1b[6~'.repeat(6));
   await vi.waitFor(() => expect(frame).toContain('Does 8'));
   press('\t');
   await vi.waitFor(() => expect(frame).toContain('There are no commands of your own yet.'));

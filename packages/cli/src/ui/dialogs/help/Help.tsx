@@ -75,7 +75,10 @@ interface HelpPageProps extends Omit<HelpProps, 'commands'> {
 
 function HelpPage({ rows, width, height, onClose }: HelpPageProps): ReactNode {
   const [offset, setOffset] = useState(0);
-  const lastOffset = Math.max(0, rows.length - height);
+  // One row says that there are others.
+  const hasMark = rows.length > height && height > 1;
+  const room = hasMark ? height - 1 : height;
+  const lastOffset = Math.max(0, rows.length - room);
   // The list may have become shorter since.
   const start = Math.min(offset, lastOffset);
   // Several keys may arrive before the next drawing, so each goes on from where the last one led.
@@ -86,16 +89,26 @@ function HelpPage({ rows, width, height, onClose }: HelpPageProps): ReactNode {
     if (keyMatchers.escape(key) || key.sequence === 'q') onClose();
     else if (keyMatchers.selectionUp(key)) scroll(-1);
     else if (keyMatchers.selectionDown(key)) scroll(1);
-    else if (key.name === 'pageup') scroll(-height);
-    else if (key.name === 'pagedown') scroll(height);
+    else if (key.name === 'pageup') scroll(-room);
+    else if (key.name === 'pagedown') scroll(room);
     else if (key.name === 'home') scroll(-rows.length);
     else if (key.name === 'end') scroll(rows.length);
   };
   useKeypress(handleKey, { isActive: true });
-  return rows.slice(start, start + height).map((row, index) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: the rows have no other identity.
-    <Row key={start + index} row={row} width={width} />
-  ));
+  const below = lastOffset - start;
+  return (
+    <>
+      {rows.slice(start, start + room).map((row, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the rows have no other identity.
+        <Row key={start + index} row={row} width={width} />
+      ))}
+      {hasMark && (
+        <Text color={theme.text.secondary}>
+          {`${below > 0 ? '▼' : '▲'} ${t('{{count}} more', { count: String(below || start) })}`}
+        </Text>
+      )}
+    </>
+  );
 }
 
 function getRows(page: Page, commands: readonly SlashCommand[], width: number): HelpRow[] {

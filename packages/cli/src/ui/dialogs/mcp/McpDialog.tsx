@@ -159,12 +159,16 @@ export function McpDialog({ session, width, height, onClose }: DialogProps<'mcp'
       width={width}
       height={height}
       status={working ?? status}
-      hints={describeKeys({
-        move: true,
-        choose: step !== 'tools' && step !== 'resources',
-        search: isList,
-        escape: step === 'list' ? 'close' : 'back',
-      })}
+      hints={
+        step === 'list' && servers?.length === 0
+          ? describeKeys({ escape: 'close' })
+          : describeKeys({
+              move: true,
+              choose: step !== 'tools' && step !== 'resources',
+              search: isList,
+              escape: step === 'list' ? 'close' : 'back',
+            })
+      }
     >
       {room => {
         const size = { width: room.width, height: room.rows };
@@ -184,7 +188,9 @@ export function McpDialog({ session, width, height, onClose }: DialogProps<'mcp'
               )}
               initialKey={name}
               emptyText={
-                servers ? t('No tool servers are configured.') : t('Looking at the servers…')
+                servers
+                  ? `${t('No tool servers are configured.')} ${t('"tarn mcp add" adds one.')}`
+                  : t('Looking at the servers…')
               }
               onSelect={chosen => {
                 setName(chosen);

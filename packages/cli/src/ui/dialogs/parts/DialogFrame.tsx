@@ -51,7 +51,7 @@ export function DialogFrame(props: DialogFrameProps): ReactNode {
       {plan.hasHints && (
         <Box marginTop={gap}>
           <Text color={theme.text.secondary} wrap="truncate">
-            {joinHints(hints)}
+            {joinHints(hints, innerWidth)}
           </Text>
         </Box>
       )}

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { followBlock, planDialog } from './dialogLayout.ts';
+import { followBlock, joinHints, planDialog } from './dialogLayout.ts';
 
 test.each([
   [24, { hasGaps: true, hasBorder: true, hasHints: true, bodyRows: 18 }],
@@ -18,4 +18,14 @@ test.each([
   ['shows the beginning of one that is too long', 0, { start: 4, length: 9 }, 4],
 ])('the window %s', (_name, offset, block, expected) => {
   expect(followBlock(offset, block, 20, 5)).toBe(expected);
+});
+
+test('where the hints do not fit, the usual ones go first and the way out stays', () => {
+  const hints = ['Enter chooses', 'Tab turns', 'Esc closes'].map(text => {
+    const [key = '', does = ''] = text.split(' ');
+    return { key, does };
+  });
+  expect(joinHints(hints, 80)).toBe('Enter chooses · Tab turns · Esc closes');
+  expect(joinHints(hints, 30)).toBe('Tab turns · Esc closes');
+  expect(joinHints(hints, 5)).toBe('Esc closes');
 });

@@ -1,3 +1,5 @@
+import { stringWidth } from '../../../text/textWidth.ts';
+
 /** How a dialog uses the rows that it gets. Both interfaces go by it. */
 export interface DialogPlan {
   hasGaps: boolean;
@@ -56,6 +58,9 @@ export interface DialogHint {
   does: string;
 }
 
-export function joinHints(hints: readonly DialogHint[]): string {
-  return hints.map(({ key, does }) => `${key} ${does}`).join(' · ');
+/** Where there is no room for all of them, those go first that work as in every list. */
+export function joinHints(hints: readonly DialogHint[], width: number): string {
+  const text = hints.map(({ key, does }) => `${key} ${does}`).join(' · ');
+  if (hints.length < 2 || stringWidth(text) <= width) return text;
+  return joinHints(hints.slice(1), width);
 }

@@ -9,7 +9,7 @@ interface DialogKeys {
   choose?: boolean | string;
   search?: boolean;
   others?: readonly DialogHint[];
-  escape?: 'close' | 'back';
+  escape?: keyof typeof ESCAPES;
 }
 
 /** The hints of a dialog for its frame, in every dialog in the same words and order. */
@@ -20,8 +20,12 @@ export function describeKeys(keys: DialogKeys): DialogHint[] {
     ...(choose ? [{ key: 'Enter', does: choose === true ? t('chooses') : choose }] : []),
     ...(search ? [{ key: 'a-z', does: t('searches') }] : []),
     ...others,
-    ...(keys.escape
-      ? [{ key: 'Esc', does: keys.escape === 'close' ? t('closes') : t('goes back') }]
-      : []),
+    ...(keys.escape ? [{ key: 'Esc', does: ESCAPES[keys.escape]() }] : []),
   ];
 }
+
+const ESCAPES = {
+  close: () => t('closes'),
+  back: () => t('goes back'),
+  refuse: () => t('answers nothing'),
+};

@@ -1,3 +1,4 @@
+import { Text } from 'ink';
 import type { ReactNode } from 'react';
 import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
 import { keepForPrompt } from '../../input/earlyInputCapture.ts';
@@ -38,24 +39,25 @@ export function StartQuestion<Answer>(props: StartQuestionProps<Answer>): ReactN
       borderColor={theme.status.warning}
       minBodyRows={options.length + 3}
     >
-      {room => (
-        <>
-          <ScrolledRows
-            rows={texts
-              .flatMap(text => wrapText(text, room.width))
-              .flatMap(text => wrapText(text, room.width, { hard: true }))
-              .map(text => ({ text }))}
-            height={Math.max(1, room.rows - options.length)}
-            isFocused
-          />
-          <RadioButtonSelect
-            items={options.map(option => ({ key: option.label, ...option }))}
-            isFocused={guard.takesKeys}
-            onSelect={answer => guard.isOpen() && onAnswer(answer)}
-            leavesPageKeys
-          />
-        </>
-      )}
+      {room => {
+        const rows = texts
+          .flatMap(text => wrapText(text, room.width))
+          .flatMap(text => wrapText(text, room.width, { hard: true }))
+          .map(text => ({ text }));
+        const free = Math.max(1, room.rows - options.length);
+        return (
+          <>
+            <ScrolledRows rows={rows} height={free} isFocused />
+            {rows.length < free && <Text> </Text>}
+            <RadioButtonSelect
+              items={options.map(option => ({ key: option.label, ...option }))}
+              isFocused={guard.takesKeys}
+              onSelect={answer => guard.isOpen() && onAnswer(answer)}
+              leavesPageKeys
+            />
+          </>
+        );
+      }}
     </DialogFrame>
   );
 }

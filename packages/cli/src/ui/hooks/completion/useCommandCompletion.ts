@@ -6,7 +6,12 @@ import type { Suggestion, SuggestionCategory } from '../../../mentions/suggestio
 import type { CommandContext, SlashCommand } from '../../../slashCommands/model/slashCommand.ts';
 import type { RecentCommands } from '../../prompt/recentCommands.ts';
 import type { TextBuffer } from '../../textBuffer/useTextBuffer.ts';
-import { rankCommands, toCommandSuggestion, toSuggestion } from './commandRanking.ts';
+import {
+  MatchStrength,
+  rankCommands,
+  toCommandSuggestion,
+  toSuggestion,
+} from './commandRanking.ts';
 import {
   acceptSuggestion,
   type CompletionTarget,
@@ -107,7 +112,9 @@ export function useCommandCompletion(options: CommandCompletionOptions): Command
     if (!suggestion || !target) return undefined;
     const range = target.kind === 'mention' ? target : slashRange;
     acceptSuggestion(buffer, target, range, suggestion);
-    return suggestion;
+    // "/init" may find "/insight". Only what he has seen or begun to write does the user want to run.
+    const isWanted = hasMoved || !suggestion.isGuess;
+    return isWanted ? suggestion : { ...suggestion, submitOnAccept: false };
   };
   const isSearching =
     target?.kind === 'mention' &&
@@ -200,7 +207,10 @@ function suggestCommands(
   const { exactMatchAsParent, currentLevel, partial } = parsed;
   const level = exactMatchAsParent?.subCommands ?? currentLevel;
   return rankCommands(level, exactMatchAsParent ? '' : partial, recentCommands).map(
-    ({ command, matchedAlias }) => toCommandSuggestion(command, matchedAlias),
+    ({ command, matchedAlias, matchStrength }) => ({
+      ...toCommandSuggestion(command, matchedAlias),
+      isGuess: matchStrength < MatchStrength.PREFIX,
+    }),
   );
 }
 
