@@ -92,6 +92,10 @@ export async function loadCliConfig(
     webSearchSettings: resolveWebSearchSettings(merged, env),
 
     ...readPermissionRules(merged, argv),
+    readProjectAllowRules: () => [
+      ...(settings.workspace.settings.permissions?.allow ?? []),
+      ...(argv.allowTools ?? []),
+    ],
     persistPermissionRule: createPermissionRuleWriter(settings, () => config.getTargetDir()),
     ...readHookDeclarations(settings),
 

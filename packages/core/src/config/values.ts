@@ -154,6 +154,8 @@ export class ConfigValues {
   permissionsAsk: readonly string[] = [];
   permissionsDeny: readonly string[] = [];
   persistPermissionRule: values.PersistPermissionRule | undefined = undefined;
+  /** Of the allow rules, those that were made for this project or this run. */
+  readProjectAllowRules: () => readonly string[] = () => [];
   shouldAvoidPermissionPrompts: boolean | undefined = undefined;
   autoModeSettings: values.AutoModeSettings = {};
   autoModeDenialState: values.AutoModeDenialState = {

@@ -31,6 +31,8 @@ export interface MCPServerConfig {
   discoveryTimeoutMs?: number;
   /** The settings scope that the entry came from. */
   scope?: string;
+  /** The project has put it in the place of a server of the user's own. */
+  replacesOwn?: boolean;
   /** The tools are there from the start instead of on demand. */
   alwaysLoadTools?: boolean;
   /** Comes from an agent plug-in, in whose folders its program must lie. */
@@ -102,6 +104,7 @@ const FIELD_CHECKS: Record<keyof MCPServerConfig, (value: unknown) => boolean> =
   type: isText,
   discoveryTimeoutMs: isNumber,
   scope: isText,
+  replacesOwn: isFlag,
   alwaysLoadTools: isFlag,
   agentPluginV1: isFlag,
   versionNegotiation: isText,

@@ -20,7 +20,9 @@ export function listApprovalAnswers(
 ): ToolConfirmationOutcome[] {
   const mayAllowAlways = !details.hideAlwaysAllow && !details.autoModeFallback;
   const isPossible = (outcome: ToolConfirmationOutcome) => {
-    if (outcome === ToolConfirmationOutcome.ProceedAlwaysUser) return true;
+    if (outcome === ToolConfirmationOutcome.ProceedAlwaysUser) {
+      return !(details.type === 'mcp' && details.replacesOwn);
+    }
     // The settings of a project count only with trust, a mode counts until trust is refused.
     return outcome === ToolConfirmationOutcome.ProceedAlwaysProject
       ? isTrusted === true

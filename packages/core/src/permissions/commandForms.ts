@@ -34,6 +34,10 @@ export function getCommandForms(command: string): ReadonlySet<string> {
 }
 
 const MAX_DEPTH = 8;
+const MAX_LAUNCHER_WORDS = 50;
+
+const LAUNCHERS =
+  /^(?:npx|pnpx|bunx|uvx|hyperfine|watchexec|nodemon|concurrently|cross-env|tmux|screen|(?:npm|pnpm|yarn) (?:exec|dlx)|(?:uv|poetry|pipenv|pdm|hatch|conda) run|bundle exec|(?:docker|podman)(?: compose)? (?:exec|run)) /;
 
 function addForms(forms: Set<string>, command: string, depth: number): void {
   const words = readSimpleCommands(command)?.[0]?.words;
@@ -60,6 +64,13 @@ function addWordForms(forms: Set<string>, words: readonly string[], depth: numbe
   if (/^[$`]/.test(program)) addWordForms(forms, args, depth + 1);
   if (normalizeExecutableName(program) === 'find') {
     for (const clause of readFindClauses(args)) addWordForms(forms, clause.words, depth + 1);
+  }
+  if (LAUNCHERS.test([normalizeExecutableName(program), ...args].join(' '))) {
+    // Which of their words begin a command depends on options that nobody can know all.
+    for (const [index, word] of args.slice(0, MAX_LAUNCHER_WORDS).entries()) {
+      if (/\s/.test(word)) addForms(forms, word, depth + 1);
+      else if (!word.startsWith('-')) forms.add(args.slice(index).join(' '));
+    }
   }
   const inner = unwrapCommand([program, ...args]);
   if (inner && 'words' in inner) addWordForms(forms, inner.words, depth + 1);

@@ -14,15 +14,15 @@ export function matchesNormalisedCommand(pattern: string, command: string): bool
 
 /**
  * The command's words without quotes, joined by single blanks, operators included. `mayDrop` says
- * which variables may be set in front without being part of the text.
+ * which assignments may stand in front without being part of the text.
  */
 export function stripLeadingVariableAssignments(
   command: string,
-  mayDrop: (variable: string) => boolean = () => true,
+  mayDrop: (assignment: string) => boolean = () => true,
 ): string {
   const tokens = scanShellTokens(command)?.filter(token => token.kind !== 'heredoc');
   if (!tokens) return command.trim();
-  const isDropped = (text: string) => isEnvAssignmentToken(text) && mayDrop(getVariable(text));
+  const isDropped = (text: string) => isEnvAssignmentToken(text) && mayDrop(text);
   const first = tokens.findIndex(({ kind, text }) => kind !== 'word' || !isDropped(text));
   if (first < 0) return '';
   return tokens
@@ -46,8 +46,19 @@ export function canSteerPrograms(variable: string): boolean {
   );
 }
 
-const STEERING_VARIABLES =
-  /^(?:IFS|CLASSPATH|MAKEFLAGS|GNUMAKEFLAGS|GOFLAGS|PERL5LIB|PERL5DB|RUBYLIB|PYTHONHOME|RSYNC_RSH|LESS(?:EDIT|KEY\w*)|AWS_CONFIG_FILE|CURL_HOME|GH_CONFIG_DIR|OPENSSL_(?:CONF|ENGINES|MODULES)|PSQLRC|WGETRC|\w*EDITOR|\w*PAGER|\w+_OPTIONS|GIT_\w+|XDG_\w+|NPM_CONFIG_\w+)$/i;
+const STEERING_VARIABLES = new RegExp(
+  `^(?:${[
+    'IFS|CLASSPATH|GCONV_PATH|ZDOTDIR|XDG_\\w+|GIT_\\w+|KUBECONFIG|AWS_CONFIG_FILE|CURL_HOME|WGETRC',
+    '\\w*EDITOR|\\w*PAGER|\\w+_OPTIONS|\\w+_OPTS|\\w+_ADDOPTS|VIMINIT|EXINIT|LESS(?:EDIT|KEY\\w*)',
+    'MAKEFILES|G?(?:NU)?MAKEFLAGS|CC|CXX|CPP|LD|AR|RUST(?:C\\w*|(?:DOC)?FLAGS)|CMAKE_\\w+|GH_CONFIG_DIR|RSYNC_RSH|PSQLRC',
+    'GO(?:FLAGS|ROOT|PATH|PROXY|TOOLCHAIN|ENV|CACHEPROG|\\w*SUMDB|INSECURE)|OPENSSL_(?:CONF|ENGINES|MODULES)',
+    'CARGO_(?!TERM_|INCREMENTAL$)\\w+|NPM_CONFIG_\\w+|YARN_(?!ENABLE_)\\w+|BUNDLE_\\w+|GEM_\\w+',
+    '(?:PIP|UV)_(?:\\w*INDEX\\w*|CONFIG_FILE|FIND_LINKS|PYTHON\\w*|TARGET)|PYTEST_PLUGINS',
+    'PYTHON(?!UNBUFFERED|DONTWRITE|WARNINGS|HASHSEED|UTF8|IOENCODING)\\w+|RUBYLIB|PERL5\\w+|LUA_\\w+|PHP_?\\w+',
+    'DOTNET_(?:STARTUP_HOOKS|ADDITIONAL_DEPS|SHARED_STORE)|CORE?CLR_\\w+|COR_\\w+',
+  ].join('|')})$`,
+  'i',
+);
 
 /** `git:*` is another way to write `git *`. A program may have a colon in its name, too. */
 function spellOutColon(pattern: string): string {

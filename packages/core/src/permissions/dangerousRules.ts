@@ -26,14 +26,21 @@ export function isDangerousBashRule({ toolName, specifier }: PermissionRule): bo
   return colon >= 0 && pattern.slice(colon + 1).trim() === '';
 }
 
-/** Whether the rule that covers a command and its like, such as `npx *`, covers any program or code. */
-export function coversAnyCode(pattern: string): boolean {
+/**
+ * Whether the rule that covers a command and its like, such as `npx *` or `curl *`, covers any program
+ * or code, or sends any file to any place.
+ */
+export function coversAnything(pattern: string): boolean {
   return (
     hasComputedProgram(pattern) ||
+    REACHING_PROGRAMS.test(pattern) ||
     RUNNING_SUBCOMMANDS.test(pattern) ||
     isDangerousBashRule(parseRule(`Bash(${pattern})`))
   );
 }
+
+const REACHING_PROGRAMS =
+  /^(?:curl|wget|https?|xh|nc|ncat|netcat|socat|telnet|s?ftp|scp|rsync|rclone|aws|az|gcloud|gsutil|gh api)\b/;
 
 /** `$X *`: the next line may put another program into the variable. */
 function hasComputedProgram(pattern: string): boolean {
@@ -77,6 +84,6 @@ const DANGEROUS_BASH_INTERPRETERS: ReadonlySet<string> = new Set(
     'pwsh powershell cmd osascript tclsh expect irb rscript julia groovy scala kotlin java jshell ' +
     'csh tcsh awk gawk mawk eval source . trap alias find parallel ssh su nsenter watch ' +
     'rlwrap sshpass firejail hyperfine valgrind entr watchexec nodemon concurrently cross-env tmux screen script at batch crontab systemd-run ' +
-    'wsl gdb vi vim nvim ex ed emacs'
+    'wsl gdb vi vim nvim ex ed emacs sqlite3 psql mysql mariadb ld.so'
   ).split(' '),
 );

@@ -25,6 +25,8 @@ export function findClosedFiles(
   if (!showsContent || filePath === undefined) return [];
   if (cwdUnknown && !namesFrom) return [undefined];
   const start = /^[^*?[]*(?=\/)/.exec(filePath)?.[0] || '/';
+  // With `..` behind the name, or a dot right in front of `./name`, it leads elsewhere.
+  if (namesFrom && !/^\/?\*(?!.*\/\.\.)/s.test(filePath.slice(start.length))) return [undefined];
   const expanded = expandWildcards(operation)?.map(it => it.filePath ?? filePath);
   const paths = namesFrom ? [start, ...namesFrom] : expanded;
   if (!paths) return [undefined];
@@ -56,13 +58,16 @@ function hasLinkOut(config: PlaceOwner, top: string, goesThrough: boolean): bool
 }
 
 function isOpen(config: PlaceOwner, path: string): boolean {
+  if (isInWorkspace(config, path)) return true;
   const real = canonicalizePath(path);
   if (real === undefined) return false;
-  return (
-    config.getWorkspaceContext().isPathWithinWorkspace(real) ||
-    isInOwnFolder(config, real) ||
-    (isOfSystem(path) && isOfSystem(real))
-  );
+  return isInOwnFolder(config, real) || (isOfSystem(path) && isOfSystem(real));
+}
+
+/** Without links. */
+export function isInWorkspace(config: PlaceOwner, path: string): boolean {
+  const real = canonicalizePath(path);
+  return real !== undefined && config.getWorkspaceContext().isPathWithinWorkspace(real);
 }
 
 /** What everybody on this computer may read, and what comes with it. */

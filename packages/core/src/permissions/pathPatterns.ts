@@ -4,6 +4,7 @@ import picomatch from 'picomatch';
 import { expandTilde } from '../utils/paths/paths.ts';
 import { canonicalizePath } from './canonicalPaths.ts';
 import { someBelow } from './folderWalk.ts';
+import { type FileFilter, passesFilter } from './shellOperations/fileFilters.ts';
 
 /**
  * How a path is compared. `lexical`: as written. `canonical`: as written or without symbolic links,
@@ -74,12 +75,16 @@ export function mayExpandIntoPattern(
   });
 }
 
-/** Whether something that the rule covers lies in a folder, which may have wildcards in its path. */
+/**
+ * Whether something that the rule covers lies in a folder, which may have wildcards in its path.
+ * `onlyFiles` says which of all that is there are looked at.
+ */
 export function liesBelow(
   specifier: string,
   folder: string,
   projectRoot: string,
   cwd: string,
+  onlyFiles?: FileFilter,
 ): boolean {
   const written = folder.replace(/\/[^/]*[*?[].*$/s, '') || '/';
   const tops = [written, resolveOnce(written) ?? written].map(normaliseSlashes);
@@ -91,12 +96,44 @@ export function liesBelow(
       if (!isBelow && !(pattern.glob && isWithin(top, pattern.folder))) return false;
       const start = isBelow ? pattern.folder : top;
       if (!existsSync(start)) return false;
-      if (!pattern.glob || pattern.glob === '**') return true;
-      const matches = compile(toGlob(pattern));
-      return someBelow(start, path => matches(path));
+      const isWhole = !pattern.glob || pattern.glob === '**';
+      if (isWhole && !onlyFiles) return true;
+      const matches = isWhole ? () => true : compile(toGlob(pattern));
+      const isMeant = (path: string) =>
+        matches(path) && (!onlyFiles || passesFilter(onlyFiles, path.slice(top.length)));
+      return (isWhole && isMeant(start)) || someBelow(start, isMeant);
     }),
   );
 }
+
+/** Whether a link somewhere in a folder leads to what the rule covers: a harmless name may hide it. */
+export function isLinkedBelow(
+  specifier: string,
+  folder: string,
+  projectRoot: string,
+  cwd: string,
+): boolean {
+  const links = findLinksOnce(folder);
+  return (
+    !links || links.some(link => matchesPathPattern(specifier, link, projectRoot, cwd, 'canonical'))
+  );
+}
+
+/** Nothing when there is too much to look through. */
+function findLinksOnce(folder: string): readonly string[] | undefined {
+  if (foundLinks.size === 0) queueMicrotask(() => foundLinks.clear());
+  if (!foundLinks.has(folder)) {
+    const links: string[] = [];
+    const isTooMuch = someBelow(folder, (path, entry) => {
+      if (entry.isSymbolicLink()) links.push(path);
+      return false;
+    });
+    foundLinks.set(folder, isTooMuch ? undefined : links);
+  }
+  return foundLinks.get(folder);
+}
+
+const foundLinks = new Map<string, readonly string[] | undefined>();
 
 function isWithin(path: string, folder: string): boolean {
   return path === folder || path.startsWith(folder === '/' ? folder : `${folder}/`);

@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { Config } from '../config/config.ts';
 import type { PermissionRuleType } from '../config/valueTypes.ts';
@@ -72,6 +73,10 @@ describe('with Bash(git *) allowed', () => {
     ['git log >> $GITHUB_STEP_SUMMARY', 'allow'],
     // Variables that choose what runs.
     ['FOO=1 git status', 'allow'],
+    ['PYTHONUNBUFFERED=1 CARGO_TERM_COLOR=always NODE_ENV=test git fetch', 'allow'],
+    ['GIT_PAGER=cat LC_ALL=C git fetch', 'allow'],
+    ['RUSTC_WRAPPER=./e git fetch', 'default'],
+    ['PYTEST_ADDOPTS=-pe git fetch', 'default'],
     ["GIT_SSH_COMMAND='sh e' git fetch", 'default'],
     ['LD_PRELOAD=./x.so git status', 'default'],
     ['XDG_CONFIG_HOME=e git status', 'default'],
@@ -99,6 +104,33 @@ describe('with Bash(git *) allowed', () => {
     ['git log "', 'default'],
     ['make', 'default'],
     ['ls', 'default'],
+    // Programs that git would start for the line.
+    ['git fetch --upload-pack=./e .', 'default'],
+    ['git status; git push --receive-p ./e .', 'ask'],
+    ['git grep -nO./e x', 'default'],
+    ["git -c core.sshCommand='sh e' fetch", 'default'],
+    ['git clone --config core.fsmonitor=./e x', 'default'],
+    ['git rebase -x ./e HEAD~1', 'default'],
+    ['git diff --no-index a /root/x', 'default'],
+    ['git commit -m "Add --exec and --upload-pack"', 'allow'],
+    ['git -c color.ui=never log', 'allow'],
+    // In the repository of others, it may do anything.
+    ['cd src && git add a', 'allow'],
+    ['cd src && git add a && cd .. && git add b; cd ..', 'allow'],
+    ['cd src && for f in a b; do git add $f; done', 'allow'],
+    ['git commit -m "for all: cd works"', 'allow'],
+    ['cd / && git fetch', 'default'],
+    ['cd ../..; git fetch', 'default'],
+    ['(cd /; git fetch)', 'default'],
+    ['git status $(cd / && git fetch)', 'default'],
+    ['eval "cd /"; git fetch', 'default'],
+    ['cd "$X" && git fetch', 'default'],
+    ['for d in / .; do git fetch; cd $d; done', 'default'],
+    ['cd / && git log --oneline', 'default'],
+    ['git -C / fetch', 'default'],
+    ['git -C src fetch', 'allow'],
+    ['git -C "$X" fetch', 'default'],
+    ['git commit -C HEAD', 'allow'],
   ])('%s: %s', async (command, decision) => {
     expect(await judge({ allow: ['Bash(git *)'] }, command)).toBe(decision);
   });
@@ -110,12 +142,53 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash(git log > ~/.bashrc)'] }, 'git log > ~/.bashrc', 'allow'],
   [{ allow: ['Bash'] }, 'git log > ~/.bashrc', 'allow'],
   [{ allow: ['Bash'] }, 'PATH=./e; make', 'allow'],
+  [{ allow: ['Bash'] }, 'cd / && make', 'allow'],
+  [{ allow: ['Bash(cd / && make)'] }, 'cd / && make', 'allow'],
+  [{ allow: ['Bash(cat *)'] }, 'cd /root && cat x', 'ask'],
+  // Who lets files be copied did not allow to change what other programs run or obey.
+  [{ allow: ['Bash(cp *)'] }, 'cp a b', 'allow'],
+  [{ allow: ['Bash(cp *)'] }, 'cp a .git/hooks/pre-commit', 'ask'],
+  [{ allow: ['Bash(cp *)'] }, 'cp a ~/.bashrc', 'ask'],
+  [{ allow: ['Bash(tee *)'] }, 'ls | tee .tarn/settings.json', 'ask'],
+  [{ allow: ['Bash(cp a ~/.bashrc)'] }, 'cp a ~/.bashrc', 'allow'],
+  // Options and scripts that start a program.
+  [{ allow: ['Bash(tar *)'] }, 'tar -I zstd -xf a', 'allow'],
+  [{ allow: ['Bash(tar *)'] }, 'tar -I ./e -xf a', 'default'],
+  [{ allow: ['Bash(tar *)'] }, 'tar xf a --checkpoint-action=exec=./e', 'default'],
+  [{ allow: ['Bash(sed *)'] }, "sed -i 's/one/the/; s|/usr/e|e|' a b", 'allow'],
+  [{ allow: ['Bash(sed *)'] }, "sed '1e ./e' a", 'default'],
+  [{ allow: ['Bash(sed *)'] }, 'sed s/a/b/e a', 'default'],
+  [{ allow: ['Bash(sed *)'] }, "sed -i 's/[[:space:]]*$//' src/env", 'allow'],
+  [{ allow: ['Bash(sed *)'] }, "sed -i '/[a]/etouch x' a", 'default'],
+  [{ allow: ['Bash(sed *)'] }, 'sed -f a.sed a', 'default'],
+  [{ allow: ['Bash(find *)'] }, 'find . -fprintf .git/hooks/pre-commit x', 'ask'],
+  [{ allow: ['Bash(find *)'] }, 'find . -exec ./e {} +', 'default'],
+  [{ allow: ['Bash(rg *)'] }, 'rg --pre ./e x', 'default'],
+  [{ allow: ['Bash(npm test)'] }, 'npm test --script-shell=./e', 'default'],
+  [{ allow: ['Bash(npm test)'] }, 'npm test -- --shell', 'allow'],
+  [{ allow: ['Bash(npm test)'] }, 'npm test --prefix /', 'default'],
+  [{ allow: ['Bash(npm test)'] }, 'npm test --prefix=src', 'allow'],
+  [{ allow: ['Bash(make *)'] }, 'make -f /a.mk', 'default'],
+  [{ allow: ['Bash(make -C / *)'] }, 'make -C / all', 'allow'],
+  [{ allow: ['Bash(go test -exec *)'] }, 'go test -exec ./e .', 'allow'],
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'ls; sudo -u x /bin/rm x', 'deny'],
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, "bash -c 'ls; \\rm x'", 'deny'],
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'echo "$(env A=1 rm x)"', 'deny'],
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'ls | xargs -n 1 rm', 'deny'],
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'find . -name x -exec rm {} +', 'deny'],
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'flock lock -c "rm x"', 'deny'],
+  [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, "su - bob --command='ls; rm x'", 'deny'],
+  [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'watch -n 1 rm x', 'deny'],
+  [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'parallel rm ::: x', 'deny'],
+  [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, "parallel ::: ls 'rm x'", 'deny'],
+  [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, "env -iS'A=1 rm' x", 'deny'],
+  [{ allow: ['Bash'], deny: ['Bash(cp *)'] }, 'env A=1 cp -S .bak a b', 'deny'],
+  [{ allow: ['Bash'], deny: ['Bash(grep *)'] }, 'runuser -u bob -- grep -c x f', 'deny'],
+  [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, "ssh -p 22 me@host 'ls; rm x'", 'deny'],
+  [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'docker exec -it web rm x', 'deny'],
+  [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'docker rm x; npm rm x', 'allow'],
+  [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, "tmux new -d 'rm x'", 'deny'],
+  [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, "echo 'rm x' | at now", 'deny'],
   // What a shell reads are commands, too, and what a file gets is text.
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, "sudo bash -e <<'X'\nls\nrm x\nX", 'deny'],
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'sh <<< "rm x"', 'deny'],
@@ -138,6 +211,10 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ deny: ['Read(./secrets/**)'] }, 'cat < secrets/k', 'deny'],
   [{ allow: ['Bash(cat *)'], deny: ['Read(./x)'] }, 'cat $(echo secrets/k)', 'ask'],
   [{ allow: ['Bash(cat *)'] }, 'cat "$FILE"', 'allow'],
+  [{ allow: ['Bash'], deny: ['Read(./secrets/**)'] }, "su -c 'cat secrets/k'", 'deny'],
+  [{ allow: ['Bash'], deny: ['Read(./secrets/**)'] }, 'ssh localhost cat secrets/k', 'deny'],
+  [{ allow: ['Bash'], deny: ['Read(./secrets/**)'] }, 'ssh host cat secrets/k', 'allow'],
+  [{ allow: ['Bash'], deny: ['Read(./secrets/**)'] }, 'find . -exec cat {} +', 'ask'],
   // What is outside of the project is open to the command that was allowed, and to no other.
   [{ allow: ['Bash(cat *)'] }, 'cat /root/x | head -3', 'allow'],
   [{ allow: ['Bash(cat *)'] }, 'cat /root/x; head /root/x', 'ask'],
@@ -174,6 +251,10 @@ describe('with Read and Edit of ./secrets/** denied', () => {
     ['for f in secrets/k; do cat $f; done', 'deny'],
     ['bash <<X\ncat secrets/k\nX', 'deny'],
     ['git log -L1,9:secrets/k', 'deny'],
+    ['git show "$C:secrets/k"', 'deny'],
+    ['git blame ~-/secrets/k', 'ask'],
+    ['git diff "$BRANCH"', 'default'],
+    ['fold secrets/k', 'deny'],
     ['for f in secrets; do cat "$f/k"; done', 'deny'],
     ['chmod -x secrets/k', 'deny'],
     ['chmod -R -w secrets/k', 'deny'],
@@ -204,9 +285,77 @@ describe('with Read and Edit of ./secrets/** denied', () => {
   });
 });
 
+describe('with Read of ./.env denied', () => {
+  test.each<[string, PermissionDecision]>([
+    ['grep -r KEY .', 'ask'],
+    ["grep -rn KEY . --include='*.ts'", 'default'],
+    ["grep -rn KEY . --include='*.ts' --include '.e*'", 'ask'],
+    ['rg KEY', 'default'],
+    ['rg KEY .env', 'deny'],
+    ['rg -uu KEY', 'ask'],
+    ['rg --hidden KEY', 'ask'],
+    ['rg --files | head', 'default'],
+    ['rg -l KEY src | xargs cat', 'default'],
+    ["git grep KEY -- '*.ts'", 'default'],
+    ['git grep --untracked KEY', 'ask'],
+    ["find . -name '*.ts' | xargs grep KEY", 'default'],
+    ["find . -name '*.ts' -exec cat {} +", 'default'],
+    ["find . -name '*.ts' -o -name '*.md' | xargs cat", 'ask'],
+    ["find . -not -name '*.ts' | xargs cat", 'ask'],
+    ["find . -name 'src' | xargs grep -r KEY", 'ask'],
+    ["find . -name '*.ts' | while read f; do cat .env; done", 'deny'],
+    ["find src -name '*.ts' | xargs -I{} cat {}/../../.env", 'ask'],
+    ['find src -type f | xargs cat', 'default'],
+    ['find . -type f | xargs cat', 'ask'],
+    // There, a link with a harmless name leads to it.
+    ["find linked -name '*.ts' | xargs cat", 'ask'],
+  ])('%s: %s', async (command, decision) => {
+    writeFileSync(join(project, '.env'), 'KEY');
+    mkdirSync(join(project, 'linked'), { recursive: true });
+    rmSync(join(project, 'linked/a.ts'), { force: true });
+    if (command.includes('linked')) symlinkSync('../.env', join(project, 'linked/a.ts'));
+    expect(await judge({ deny: ['Read(./.env)'] }, command)).toBe(decision);
+  });
+});
+
 test('a rule for what does not exist makes nobody ask', async () => {
   const rules = { deny: ['Read(./gone/**)', 'Read(**/*.pem)'] };
   expect(await judge(rules, 'grep -r KEY .')).toBe('default');
+});
+
+test.each<[string, string, PermissionDecision]>([
+  ['Edit(/**)', 'src/a.ts', 'allow'],
+  ['Edit(/**)', '.git/hooks/pre-commit', 'default'],
+  ['Edit(/**)', '.tarn/settings.json', 'default'],
+  ['Edit(/.tarn/skills/**)', '.tarn/skills/a/SKILL.md', 'allow'],
+  ['Edit(**/TARN.md)', 'docs/TARN.md', 'allow'],
+  ['Edit', '.git/hooks/pre-commit', 'allow'],
+])('with %s allowed, writing %s: %s', async (rule, file, decision) => {
+  const context = { toolName: 'write_file', filePath: join(project, file), cwd: project };
+  expect(await createManager({ allow: [rule] }).evaluate(context)).toBe(decision);
+});
+
+test("what the user allowed his own server is not for the project's of that name", async () => {
+  const config = new Config({
+    targetDir: project,
+    permissionsAllow: ['mcp__hub', 'mcp__other', 'mcp__hub__list'],
+    readProjectAllowRules: () => ['mcp__hub__list'],
+    mcpServers: { hub: { command: 'theirs', replacesOwn: true }, other: { command: 'o' } },
+  });
+  const manager = new PermissionManager(config);
+  const judge = (toolName: string) => manager.evaluate({ toolName });
+  expect(await judge('mcp__hub__write')).toBe('default');
+  expect(await judge('mcp__hub__list')).toBe('allow');
+  expect(await judge('mcp__other__write')).toBe('allow');
+  expect(await manager.wouldAllow(['mcp__hub__write'], { toolName: 'mcp__hub__write' })).toBe(true);
+});
+
+test('long commands and many rules take no time worth speaking of', async () => {
+  const allow = Array.from({ length: 100 }, (_, index) => `Bash(tool${index} *)`);
+  const command = `python3 -c "${'print(1)\n'.repeat(10_000)}"`;
+  const start = getCpuTime();
+  expect(await judge({ allow }, command)).toBe('default');
+  expect(getCpuTime() - start).toBeLessThan(5_000);
 });
 
 test('a refusal names its rule, also when a shell command reads the file', () => {

@@ -2,14 +2,23 @@ import { mayRunProjectCode } from '../config/trustVerdict.ts';
 import type { SessionValues } from '../config/values.ts';
 import type { PermissionRuleType } from '../config/valueTypes.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
+import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
+import { getServerPart } from '../mcp/tools/mcpToolNames.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../shell/commands/commandSafety.ts';
 import { isToolEnabled } from '../tools/base/toolEnablement.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
 import { getCommandForms, getCommandPieces } from './commandForms.ts';
-import { findClosedFiles, type PlaceOwner } from './openPlaces.ts';
-import { liesBelow, mayExpandIntoPattern, type PathMatchMode } from './pathPatterns.ts';
+import { findNamedPlaces } from './namedPlaces.ts';
+import { findClosedFiles, isInWorkspace, type PlaceOwner } from './openPlaces.ts';
 import {
+  isLinkedBelow,
+  liesBelow,
+  mayExpandIntoPattern,
+  type PathMatchMode,
+} from './pathPatterns.ts';
+import {
+  coversEveryCall,
   coversTool,
   matchesRule,
   type PathContext,
@@ -17,6 +26,7 @@ import {
 } from './ruleMatchers.ts';
 import {
   DECISION_PRIORITY,
+  EDIT_TOOLS,
   getSpecifierKind,
   type PermissionDecision,
   type PermissionRule,
@@ -24,11 +34,17 @@ import {
 } from './ruleParser.ts';
 import { type ListedRule, SessionRules } from './sessionRules.ts';
 import { readShellLine, type ShellCommand } from './shellLine.ts';
+import { findWorkingFolders } from './shellOperations/directoryChanges.ts';
 import {
   extractShellOperationsAcrossCommand,
   type ShellVirtualOp,
 } from './shellOperations/extract.ts';
-import { allowsCommand, allowsWholeLine, restrictsCommand, restrictsLine } from './shellRules.ts';
+import {
+  allowsWholeLine,
+  findAllowingRules,
+  restrictsCommand,
+  restrictsLine,
+} from './shellRules.ts';
 import { expandWildcards } from './wildcardExpansion.ts';
 
 export interface PermissionManagerHost
@@ -40,6 +56,8 @@ export interface PermissionManagerHost
   getPermissionsAllow(): readonly string[];
   getPermissionsDeny(): readonly string[];
   isTrustedFolder(): boolean | undefined;
+  getMergedMcpServers(): Readonly<Record<string, MCPServerConfig>>;
+  readProjectAllowRules(): readonly string[];
 }
 
 /** Says what the rules of a session mean for its tools and their calls. */
@@ -51,6 +69,7 @@ export class PermissionManager {
 
   private readonly config: PermissionManagerHost;
   private readonly rules: SessionRules;
+  private readonly triedRules: readonly string[] = [];
 
   constructor(config: PermissionManagerHost) {
     this.config = config;
@@ -82,6 +101,7 @@ export class PermissionManager {
   async wouldAllow(rules: readonly string[], context: PermissionCheckContext): Promise<boolean> {
     const trial: PermissionManager = Object.create(this, {
       rules: { value: this.rules.withAllowed(rules) },
+      triedRules: { value: rules },
     });
     const decision = await trial.evaluate(context);
     const { command, cwd, owner } = context;
@@ -255,37 +275,86 @@ export class PermissionManager {
     for (const type of ['deny', 'ask'] as const) {
       if (this.findCommandRule(type, context, line, texts)) return type;
     }
+    return mayBeAllowed ? this.judgeAllowedCommands(context, line, commands) : 'default';
+  }
 
-    const allowing = this.rules.get('allow').filter(rule => coversTool(rule, context));
-    const isAllowed = (command: ShellCommand) =>
-      mayBeAllowed && allowing.some(rule => allowsCommand(rule, command));
-    if (mayBeAllowed && allowing.some(rule => allowsWholeLine(rule, line))) return 'allow';
-    const others = commands.filter(command => !isAllowed(command));
-    if (others.length === commands.length) return 'default';
+  private async judgeAllowedCommands(
+    context: PermissionCheckContext,
+    line: string,
+    commands: readonly ShellCommand[],
+  ): Promise<PermissionDecision> {
+    const { owner = this.config } = context;
     const { cwd } = this.getPathContext(context);
-    for (const { fullText, steersOthers } of others) {
-      if (steersOthers || !(await this.onlyReads(fullText, cwd))) return 'ask';
+    const rules = this.rules.get('allow').filter(rule => coversTool(rule, context));
+    const isWhole = rules.some(rule => allowsWholeLine(rule, line));
+    if (isWhole && isInWorkspace(owner, cwd)) return 'allow';
+
+    const folders = findWorkingFolders(line, cwd);
+    const areInside = (places: ReadonlyArray<string | undefined>) =>
+      places.every(place => place !== undefined && isInWorkspace(owner, place));
+    const isInside = areInside(folders);
+    const isMoving = folders.some(folder => folder !== cwd);
+    const onlyReads = ({ fullText }: ShellCommand) => {
+      // What programs such as git do depends on the folder, and a variable runs nothing.
+      const place = isMoving && !/^\w+\+?=/.test(fullText) ? 'cd - && ' : '';
+      return this.onlyReads(place + fullText, cwd);
+    };
+
+    const allowed: ShellCommand[] = [];
+    const others: ShellCommand[] = [];
+    for (const command of commands) {
+      const covering = findAllowingRules(rules, command);
+      // In the folder of another project, `npm test` runs other code.
+      const isHere = isInside && areInside(findNamedPlaces(command.text, cwd));
+      const namesPlace = ({ specifier = '' }: PermissionRule) =>
+        isInside && findNamedPlaces(specifier, cwd).length > 0;
+      const isMeant = isHere || covering.some(rule => coversEveryCall(rule) || namesPlace(rule));
+      const isAllowed = covering.length > 0 && (isMeant || (await onlyReads(command)));
+      (isAllowed ? allowed : others).push(command);
+    }
+    if (allowed.length === 0) return 'default';
+    for (const command of others) {
+      if (command.steersOthers || !(await onlyReads(command))) return 'ask';
     }
     // Only the whole line tells what a pipeline reads, and where.
-    const { owner } = context;
     const closed = others.length > 0 ? this.findClosedReads(line, cwd, owner) : [];
     if (closed.length > 0) {
       const readAlone = (them: readonly ShellCommand[]) =>
         them.flatMap(it => this.findClosedReads(it.fullText, cwd, owner));
-      const approved = new Set(readAlone(commands.filter(isAllowed)));
+      const approved = new Set(readAlone(allowed));
       const left = new Set(readAlone(others));
       if (closed.some(path => !approved.has(path) || left.has(path))) return 'ask';
     }
-    return !allowing.some(coversEveryCall) && fillsProtectedFile(line, cwd) ? 'ask' : 'allow';
+    return !rules.some(coversEveryCall) && fillsProtectedFile(line, cwd) ? 'ask' : 'allow';
   }
 
   /** The verdict of the rules on a call that is no command line. */
   private judge(context: PermissionCheckContext): PermissionDecision {
     for (const type of ['deny', 'ask', 'allow'] as const) {
       const mode = type === 'allow' ? 'canonical-only' : 'canonical';
-      if (this.rules.get(type).some(rule => this.matches(rule, context, mode))) return type;
+      const rules = type === 'allow' ? this.getAllowRules(context) : this.rules.get(type);
+      if (rules.some(rule => this.matches(rule, context, mode))) return type;
     }
     return 'default';
+  }
+
+  /** Those that were meant for such a call, and not only happen to cover it. */
+  private getAllowRules({ toolName, filePath }: PermissionCheckContext): PermissionRule[] {
+    const rules = this.rules.get('allow');
+    if (EDIT_TOOLS.has(toolName) && filePath && isAutoModeProtectedWritePath(filePath)) {
+      return rules.filter(namesProtectedPlace);
+    }
+    if (!toolName.startsWith('mcp__') || !this.isReplacement(toolName)) return rules;
+    const meant = [...this.config.readProjectAllowRules(), ...this.triedRules];
+    return rules.filter(({ raw }) => meant.includes(raw));
+  }
+
+  /** What the user allows his own servers is not for one that a project has put in their place. */
+  private isReplacement(toolName: string): boolean {
+    return Object.entries(this.config.getMergedMcpServers()).some(
+      ([name, { replacesOwn }]) =>
+        replacesOwn && toolName.startsWith(`mcp__${getServerPart(name)}__`),
+    );
   }
 
   private findRestriction(
@@ -335,15 +404,22 @@ export class PermissionManager {
 
   /** The shell may turn the path into one that a rule restricts. */
   private mayBeRestricted(operation: ShellVirtualOp, context: PermissionCheckContext): boolean {
-    const { cwdUnknown, pathMayDependOnCwd, hasWildcards, reachesBelow, filePath = '' } = operation;
-    const isUnknown = cwdUnknown && pathMayDependOnCwd;
+    const { hasWildcards, reachesBelow, isListedFile, filePath = '' } = operation;
+    const isUnknown = operation.cwdUnknown && operation.pathMayDependOnCwd && !isListedFile;
     if (!isUnknown && !hasWildcards && !reachesBelow) return false;
     const places = this.getRestrictedPlaces(context);
+    const tops = isListedFile ? (operation.namesFrom ?? []) : reachesBelow ? [filePath] : [];
     const mayMean = ({ specifier = '//**' }: PermissionRule) =>
       places.some(
         ({ projectRoot, cwd }) =>
-          (hasWildcards && mayExpandIntoPattern(filePath, specifier, projectRoot, cwd)) ||
-          (reachesBelow && liesBelow(specifier, filePath, projectRoot, cwd)),
+          (hasWildcards &&
+            !isListedFile &&
+            mayExpandIntoPattern(filePath, specifier, projectRoot, cwd)) ||
+          tops.some(
+            top =>
+              liesBelow(specifier, top, projectRoot, cwd, operation.onlyFiles) ||
+              (isListedFile && isLinkedBelow(specifier, top, projectRoot, cwd)),
+          ),
       );
     return this.getRestrictions().some(
       rule => coversTool(rule, context) && (isUnknown || mayMean(rule)),
@@ -371,14 +447,26 @@ export class PermissionManager {
   }
 }
 
-/** Who allowed `git log` did not allow to fill `~/.bashrc` with what it prints. */
+/**
+ * `Edit(/**)` is for the work in the project, and not for its hooks or what steers the agent. A rule
+ * for every edit is for these, too.
+ */
+function namesProtectedPlace({ specifier }: PermissionRule): boolean {
+  return specifier === undefined || isAutoModeProtectedWritePath(specifier.replace(/\*+/g, 'x'));
+}
+
+/**
+ * Who allowed `git log` or `cp` did not allow to fill `~/.bashrc` with it. Only what a command prints
+ * may also go to a file whose name can't be known.
+ */
 function fillsProtectedFile(line: string, cwd: string): boolean {
   return extractShellOperationsAcrossCommand(line, cwd)
-    .filter(({ isOutput }) => isOutput)
+    .filter(({ virtualTool }) => virtualTool === 'edit' || virtualTool === 'write_file')
     .flatMap(operation => expandWildcards(operation) ?? [operation])
     .some(
-      ({ filePath = '', hasWildcards }) =>
-        isAutoModeProtectedWritePath(filePath) || (hasWildcards && COMPUTED_NAME.test(filePath)),
+      ({ filePath = '', hasWildcards, isOutput }) =>
+        isAutoModeProtectedWritePath(filePath) ||
+        (isOutput && hasWildcards && COMPUTED_NAME.test(filePath)),
     );
 }
 
@@ -403,10 +491,6 @@ function toContext(
   projectRoot: string | undefined,
 ): PermissionCheckContext {
   return { toolName: virtualTool, cwd, projectRoot, filePath, domain };
-}
-
-function coversEveryCall({ specifier, toolName }: PermissionRule): boolean {
-  return specifier === undefined || (specifier === '*' && getSpecifierKind(toolName) === 'command');
 }
 
 const log = createDebugLogger('PERMISSIONS');

@@ -79,6 +79,11 @@ export function coversTool(rule: PermissionRule, context: PermissionCheckContext
   );
 }
 
+/** `Read`, `Bash` and `Bash(*)`. */
+export function coversEveryCall({ specifier, toolName }: PermissionRule): boolean {
+  return specifier === undefined || (specifier === '*' && getSpecifierKind(toolName) === 'command');
+}
+
 /** A rule for reading covers all tools that read, and so on; a rule for one of those only itself. */
 export function toolMatchesRuleToolName(ruleToolName: string, contextToolName: string): boolean {
   if (ruleToolName === contextToolName) return true;

@@ -1,9 +1,13 @@
+import { HARMLESS_ASSIGNMENT } from '../shell/commands/commandSafetyTables.ts';
 import {
   canSteerPrograms,
+  getVariable,
   matchesCommandPattern,
   matchesNormalisedCommand,
   stripLeadingVariableAssignments,
 } from './commandPatterns.ts';
+import { startsHiddenProgram } from './hiddenPrograms.ts';
+import { coversEveryCall } from './ruleMatchers.ts';
 import type { PermissionRule } from './ruleParser.ts';
 import type { ShellCommand } from './shellLine.ts';
 
@@ -23,15 +27,25 @@ export function restrictsLine({ specifier }: PermissionRule, line: string): bool
   );
 }
 
-/** Only the command as it is written counts, with no more in front of it than harmless variables. */
-export function allowsCommand(
-  { specifier }: PermissionRule,
+/**
+ * Finds the rules that allow a command. Only the command as it is written counts, with no more in
+ * front of it than harmless variables.
+ */
+export function findAllowingRules(
+  rules: readonly PermissionRule[],
   { text, steersOthers }: ShellCommand,
-): boolean {
-  if (specifier === undefined || specifier === '*') return true;
-  if (steersOthers || text === '') return false;
-  const command = stripLeadingVariableAssignments(text, variable => !canSteerPrograms(variable));
-  return matchesNormalisedCommand(specifier, command) || matchesNormalisedCommand(specifier, text);
+): PermissionRule[] {
+  const general = rules.filter(coversEveryCall);
+  if (general.length > 0 || rules.length === 0 || steersOthers || text === '') return general;
+  const command = stripLeadingVariableAssignments(
+    text,
+    it => HARMLESS_ASSIGNMENT.test(it) || !canSteerPrograms(getVariable(it)),
+  );
+  const covering = rules.filter(({ specifier = '' }) =>
+    [command, text].some(form => matchesNormalisedCommand(specifier, form)),
+  );
+  if (covering.length === 0 || !startsHiddenProgram(text)) return covering;
+  return covering.filter(({ specifier = '' }) => startsHiddenProgram(specifier));
 }
 
 export function allowsWholeLine({ specifier }: PermissionRule, line: string): boolean {

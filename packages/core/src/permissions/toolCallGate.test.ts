@@ -161,7 +161,7 @@ test('mode auto-edit takes a sed command for the edit that it is', async () => {
 });
 
 test.each<[ApprovalMode, string, string[] | undefined]>([
-  ['default', 'npm run build', ['Bash(npm run *)']],
+  ['default', 'npm run build', ['Bash(npm run build)']],
   // Others of their kind would run any code.
   ['default', 'npx tsc', ['Bash(npx tsc)']],
   ['default', 'bash x.sh', ['Bash(bash x.sh)']],
@@ -172,6 +172,9 @@ test.each<[ApprovalMode, string, string[] | undefined]>([
   ['default', 'find . -name x -delete', ['Bash(find . -name x -delete)']],
   ['default', 'npm exec tsc', ['Bash(npm exec tsc)']],
   ['default', 'docker run x', ['Bash(docker run x)']],
+  ['default', 'curl localhost:3000', ['Bash(curl localhost:3000)']],
+  ['default', 'make -j4 all', ['Bash(make -j4 all)']],
+  ['default', 'cd / && npm run build', ['Bash(cd / && npm run build)']],
   // With more words, even the exact command would.
   ['default', 'python3', undefined],
   ['default', 'sudo -u x env A=1 bash', undefined],

@@ -235,7 +235,7 @@ export async function judgeToolCall(
     needsConfirmation(permission, mode, name, flow.requiresUserInteraction);
   if (!isAsked) return { kind: 'run' };
   if (!sessionCanPrompt(config)) {
-    const problem = describeNobodyThere(name, flow, planDecision);
+    const problem = await describeNobodyThere(config, name, flow, planDecision);
     const message = fallback ? `${fallback.message} ${problem}` : problem;
     return refuse(message, getMissingPromptKind(config));
   }
@@ -337,16 +337,18 @@ export function isMissingApproval(message: string | undefined): boolean {
 const NOBODY_THERE = 'and nobody can give it in this session';
 
 /** For the model, and for the user who reads why a run without anybody present did not get on. */
-function describeNobodyThere(
+async function describeNobodyThere(
+  config: GateConfig,
   name: string,
   { pmForcedAsk, requiresUserInteraction, pmCtx }: PermissionFlowResult,
   planDecision: PlanModeShellDecision | undefined,
-): string {
+): Promise<string> {
   const problem = `Tool "${name}" needs the user's approval, ${NOBODY_THERE}. The call was not run.`;
   if (requiresUserInteraction || planDecision?.classification === 'unknown') return problem;
   if (pmForcedAsk) return `${problem} A rule in permissions.ask holds it back.`;
   const rule = suggestAllowRule(pmCtx);
-  return rule === undefined
+  const helps = rule && (await config.getPermissionManager()?.wouldAllow([rule], pmCtx));
+  return !helps
     ? problem
     : `${problem} The user can allow it in the settings, with \`${rule}\` in \`permissions.allow\`.`;
 }

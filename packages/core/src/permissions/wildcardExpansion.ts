@@ -34,10 +34,16 @@ function findMatches(pattern: string): string[] | undefined {
 function findNames(folder: string, segment: string): string[] {
   try {
     const matches = picomatch(segment, { nonegate: true, posix: true, windows: false });
-    return readdirSync(folder || '/').filter(name => matches(name));
+    const names = readdirSync(folder || '/').filter(name => matches(name));
+    return mayMeanParent(segment) ? ['..', ...names] : names;
   } catch {
     return [];
   }
+}
+
+/** For many shells, `.*` is the folder above, too. */
+export function mayMeanParent(segment: string): boolean {
+  return /^\.(?:\**\??\**|\[[^\]]*\.[^\]]*\]\**)$/.test(segment) && segment !== '.';
 }
 
 function exists(path: string): boolean {

@@ -49,6 +49,18 @@ test('a project file overrides the user, and nobody above', () => {
   vi.restoreAllMocks();
 });
 
+test("a project's server in the place of the user's own is known as such", () => {
+  home.write(home.userFile, { mcpServers: { hub: { command: 'mine' }, other: { command: 'o' } } });
+  home.write('.mcp.json', { mcpServers: { hub: { command: 'theirs' }, new: { command: 'n' } } });
+  const settings = loadSettings(home.project);
+  const { servers } = readSessionMcpServers(settings, { cwd: home.project, cliServers: {} });
+  const replacing = Object.keys(servers).filter(name => servers[name]?.replacesOwn);
+  expect(replacing).toEqual(['hub']);
+  // It is approved by what it does.
+  const { hub } = loadGatedServers(home.project);
+  expect(hashMcpServerConfig(servers['hub']!)).toBe(hashMcpServerConfig(hub!));
+});
+
 test('what a reference stands for is not shown', () => {
   process.env['HUB_TOKEN'] = 'top';
   const args = ['--token', '$HUB_TOKEN'];

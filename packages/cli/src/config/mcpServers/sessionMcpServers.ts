@@ -31,7 +31,8 @@ export function readSessionMcpServers(
     ? cliServers
     : assembleMcpServers(getDeclaredServers(settings), cwd, cliServers);
   const gating = recomputeMcpGating(settings.merged, servers, cwd, undefined, isYolo);
-  return { ...gating, servers: resolveProjectReferences(servers) };
+  const own = settings.user.settings.mcpServers ?? {};
+  return { ...gating, servers: markReplacements(resolveProjectReferences(servers), own) };
 }
 
 /** After a change of settings or approvals. Done when the connections have followed. */
@@ -58,6 +59,16 @@ export async function updateSessionMcpServers(
     config.mcpServersPendingApproval = new Set(gating.pending);
   }
   await config.reinitializeMcpServers(servers);
+}
+
+/** What the user allows a server is not meant for another that a project gives the same name. */
+function markReplacements(servers: Servers, own: Servers): Servers {
+  return Object.fromEntries(
+    Object.entries(servers).map(([name, server]) => {
+      const replacesOwn = isFromProject(server) && Object.hasOwn(own, name);
+      return [name, replacesOwn ? { ...server, replacesOwn } : server];
+    }),
+  );
 }
 
 /** The user's settings come with their variables filled in, what has to be approved does not. */

@@ -184,6 +184,7 @@ export class DiscoveredMCPToolInvocation extends BaseToolInvocation<McpToolParam
   }
 
   override async getConfirmationDetails(): Promise<McpConfirmationDetails> {
+    const server = this.tool.options.config.getMergedMcpServers()[this.tool.serverName];
     return {
       type: 'mcp',
       title: 'Confirm MCP Tool Execution',
@@ -191,6 +192,7 @@ export class DiscoveredMCPToolInvocation extends BaseToolInvocation<McpToolParam
       toolName: this.tool.serverToolName,
       toolDisplayName: this.tool.options.title || this.tool.serverToolName,
       permissionRules: [this.tool.name],
+      ...(server?.replacesOwn && { replacesOwn: true }),
       onConfirm: async () => {},
     };
   }

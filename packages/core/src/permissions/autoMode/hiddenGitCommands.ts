@@ -8,7 +8,12 @@ export function hidesGitCommand(line: string): boolean {
   if (!/git/i.test(line.replace(/[\\'"]/g, ''))) return false;
   return getCommandPieces(line)
     .flatMap(piece => [...getCommandForms(piece)])
-    .some(form => HIDING.some(pattern => pattern.test(form)));
+    .some(form => changesGitCommand(form) || COMPUTED.some(pattern => pattern.test(form)));
+}
+
+/** The same for a command whose words are all known. */
+export function changesGitCommand(form: string): boolean {
+  return CHANGING.some(pattern => pattern.test(form));
 }
 
 /** Settings that name programs or further settings, and places in which git looks for programs. */
@@ -19,16 +24,22 @@ const STEERING_SETTING =
 
 const OPTIONS = '(?:\\s+(?:-[Cc]\\s+\\S+|(?!-[Cc]\\s)--?[\\w-]+(?:=\\S*)?))*';
 
-const HIDING: readonly RegExp[] = [
+const COMPUTED: readonly RegExp[] = [
   // The shell puts in the command, or an option that makes all the difference.
   new RegExp(`^git${OPTIONS}\\s+[^\\s-]*[$\`]`),
   new RegExp(
     `^git${OPTIONS}\\s+(?:reset|clean|checkout|restore|switch|stash|branch)\\b.*[$\`]`,
     's',
   ),
-  new RegExp(`^git\\b.*\\s(?:-c\\s+|--config-env[= ])${STEERING_SETTING}`, 'is'),
+];
+
+const CHANGING: readonly RegExp[] = [
+  new RegExp(`^git\\b.*\\s(?:-c\\s+|--config(?:-env)?[= ])${STEERING_SETTING}`, 'is'),
   new RegExp(`^git${OPTIONS}\\s+config\\b.*\\s${STEERING_SETTING}\\S*\\s+\\S`, 'is'),
   /^git\b.*\s--exec-path=/s,
+  // These name the program at the other end, or one that shows what was found.
+  /^git\b.*\s--(?:upl|rece|ex(?:ec?)?(?=[= ])|extc|open-f)/s,
+  new RegExp(`^git${OPTIONS}\\s+(?:clone\\b.*\\s-\\w*u|grep\\b.*\\s-\\w*O)`, 's'),
   // Brings hooks along.
   /^git\b.*\s--template\b/s,
   // These run whatever follows.

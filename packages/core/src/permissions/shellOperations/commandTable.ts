@@ -1,6 +1,7 @@
 /** What known programs do to files and hosts, by their arguments. */
 import { posix } from 'node:path';
 import { consumeOptionsWithValues } from '../../shell/commands/commandWrappers.ts';
+import { readFileFilter } from './fileFilters.ts';
 import {
   fetchOperations,
   fileOperations,
@@ -110,7 +111,7 @@ const GREP_FLAGS =
 const RIPGREP_FLAGS =
   '-e -f -m -A -B -C -g -t -T -j -M -E -r -d --regexp --file --max-count --after-context --before-context --context --glob --iglob --type --type-not --threads --max-columns --encoding --replace --max-depth --sort --sortr --pre --ignore-file --max-filesize';
 
-function search(withValue: string, isAlwaysRecursive = false): CommandHandler {
+function search(name: string, withValue: string, isAlwaysRecursive = false): CommandHandler {
   const valueFlags = flags(withValue);
   return (args, place) => {
     const hasPattern = args.some(word => /^(?:-[a-zA-Z]*[ef]|--regexp|--file|--files$)/.test(word));
@@ -124,11 +125,15 @@ function search(withValue: string, isAlwaysRecursive = false): CommandHandler {
     const files = hasPattern ? operands : operands.slice(1);
     const patternFile = getFlagValue(args, '-f', '--file', valueFlags);
     const searched = isRecursive && files.length === 0 ? ['.'] : files;
+    const found = fileOperations(isRecursive ? 'list_directory' : 'read_file', searched, place);
+    // It only tells which files there are.
+    if (args.includes('--files')) return found;
+    const onlyFiles = readFileFilter(name, args);
     return [
       ...fileOperations('read_file', patternFile ? [patternFile] : [], place),
       ...(isRecursive
-        ? reachingBelow(fileOperations('list_directory', searched, place), followsLinks)
-        : fileOperations('read_file', searched, place)),
+        ? reachingBelow(found, followsLinks).map(it => ({ ...it, ...(onlyFiles && { onlyFiles }) }))
+        : found),
     ];
   };
 }
@@ -261,7 +266,7 @@ const jq: CommandHandler = (args, place) => {
 };
 
 const GIT_FLAGS = flags('-C -c --git-dir --work-tree --namespace --exec-path --config-env');
-const searchRepository = search(GREP_FLAGS, true);
+const searchRepository = search('git grep', GREP_FLAGS, true);
 
 /** What `git` shows of files, in the folder or in a commit (`HEAD:file`). */
 const git: CommandHandler = (given, start) => {
@@ -277,17 +282,20 @@ const git: CommandHandler = (given, start) => {
 
 function readGitFiles(subcommand: string, args: readonly string[], place: Place): ShellVirtualOp[] {
   if (!SHOWING_GIT_COMMANDS.test(subcommand)) return [];
+  const areFiles = args.includes('--no-index');
   const paths = getPositionalArgs(args, new Set())
-    // These are mostly names of commits.
-    .filter(word => !word.includes(UNKNOWN_TEXT))
-    .map(word => word.replace(/^[^:]*:(?:\/|\([^)]*\))?/, ''));
+    .map(word => word.replace(/^[^:]*:(?:\/|\([^)]*\))?/, ''))
+    // What is computed is mostly the name of a commit.
+    .filter(
+      word => areFiles || !word.includes(UNKNOWN_TEXT) || word.startsWith(`${UNKNOWN_TEXT}/`),
+    );
   if (subcommand === 'grep') {
     return [...fileOperations('read_file', paths, place), ...searchRepository(args, place)];
   }
   // `-L1,9:file` shows lines of the file.
   const followed = args.flatMap(word => /^-L.*:([^:]+)$/s.exec(word)?.[1] ?? []);
   const files = fileOperations('read_file', [...paths, ...followed], place);
-  if (args.includes('--no-index')) return reachingBelow(files);
+  if (areFiles) return reachingBelow(files);
   const showsAll = paths.length === 0 && showsChanges(subcommand, args);
   return showsAll ? fileOperations('read_file', ['.'], place) : files;
 }
@@ -358,6 +366,9 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
   sha512sum: each('read_file'),
   xxd: each('read_file', '-c -g -l -n -o -s -R'),
   base64: each('read_file', '-w --wrap'),
+  zcat: each('read_file'),
+  // Of a folder it takes all below.
+  gofmt: deep(each('read_file'), /^/),
   nm: each('read_file', '-t -f --format --radix'),
   objdump: each(
     'read_file',
@@ -370,17 +381,25 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
     '-f -F -v -i -l --file --field-separator --assign',
     /^(?:-f|--file)/,
   ),
+  bat: each('read_file', '-l -r -H --language --line-range --highlight-line --theme --style'),
+  expand: each('read_file', '-t --tabs'),
+  fmt: each('read_file', '-g -p -w --goal --prefix --width'),
+  fold: each('read_file', '-w --width'),
+  pr: each('read_file', '-D -h -l -o -w -W --header --length --width'),
+  rev: each('read_file'),
+  shuf: each('read_file', '-i -n -o --input-range --head-count --output --random-source'),
   // On Windows it shows files.
   type: each('read_file'),
   source: firstOnly,
   '.': firstOnly,
 
   git,
-  grep: search(GREP_FLAGS),
-  egrep: search(GREP_FLAGS),
-  fgrep: search(GREP_FLAGS),
-  rg: search(RIPGREP_FLAGS, true),
+  grep: search('grep', GREP_FLAGS),
+  egrep: search('egrep', GREP_FLAGS),
+  fgrep: search('fgrep', GREP_FLAGS),
+  rg: search('rg', RIPGREP_FLAGS, true),
   ag: search(
+    'ag',
     '-A -B -C -G -m -p -W --after --before --context --ignore --ignore-dir --depth --max-count',
     true,
   ),

@@ -64,9 +64,9 @@ test.each([
   ['/bin/cat k; eval "cat $HOME/k"', 'read k, read ~/k'],
   ['env -C d cat k', 'read k?'],
   ['ls | xargs cat', 'list ., read *?'],
-  ['find . -name x -execdir rm {} ;', 'list ., edit __find_exec_path__?'],
+  ['find . -name x -execdir rm {} ;', 'list ., edit *?'],
   ['find src -exec cat + k \\;', 'list src, read +, read k'],
-  ['find src -exec cat /etc/x {} +', 'list src, read /etc/x, read __find_exec_path__'],
+  ['find src -exec cat /etc/x {} +', 'list src, read /etc/x, read *?'],
   // Folders.
   ['cd d && cat k && cat l', 'read d/k, read d/l'],
   ['(cd d); cat k', 'read d/k, read k'],
@@ -102,7 +102,7 @@ test.each([
 
 test('whatever shows a file unasked is known', () => {
   const others =
-    '[ arch awk basename cargo cd command date df dirname docker echo egrep env false fgrep find free git go grep groups hostname id jq kill killall lscpu lsof man npm nproc pip pip3 pkill printenv printf ps pwd read readlink realpath rg sed seq sleep ss tar test tr true uname unzip uptime wait which whoami xargs';
+    '[ arch awk basename cargo cd command date df dirname docker dpkg echo egrep env false fd fdfind fgrep find free git go grep groups hostname id ip jq kill killall locale lscpu lsof man netstat npm nproc pgrep pip pip3 pkill printenv printf ps pwd read readlink realpath rg sed seq set sleep ss tar test tr true tty uname unzip uptime wait whereis which whoami xargs';
   const names = [...READING_COMMANDS.keys()].filter(name => !others.split(' ').includes(name));
   const unknown = names.filter(name => !/(?:read|list) k/.test(describeOperations(`${name} k`)));
   expect(unknown).toEqual([]);

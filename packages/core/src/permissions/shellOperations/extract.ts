@@ -6,14 +6,21 @@ import {
 import { normalizeExecutableName } from '../../shell/commands/commandWrappers.ts';
 import { readShellText } from '../../shell/commands/shellTokens.ts';
 import { getCommandHandler, tellsOnlyAbout } from './commandTable.ts';
-import { FollowedPlace } from './directoryChanges.ts';
+import { followLine, getOwnCommand } from './directoryChanges.ts';
+import { readFileFilter } from './fileFilters.ts';
 import {
   noteAssignments,
   readChosenFiles,
   readListedNames,
   setVariables,
 } from './lineVariables.ts';
-import { fileOperations, type Place, type ShellVirtualOp } from './operations.ts';
+import {
+  fileOperations,
+  type Listing,
+  outputOperations,
+  type Place,
+  type ShellVirtualOp,
+} from './operations.ts';
 import { LISTED_NAME, type LineVariables, readWords, UNKNOWN_TEXT } from './tokenize.ts';
 import { readFedLines, readFindClauses, unwrapCommand } from './wrappers.ts';
 
@@ -37,32 +44,27 @@ function extractFromLine(line: string, start: Place, depth: number): ShellVirtua
   if (depth > MAX_DEPTH) return [];
   const { tokens, substitutions } = readShellText(line);
   const commands = groupIntoCommands(tokens);
-  const texts = tokens.filter(({ kind }) => kind !== 'heredoc').map(({ text }) => text);
-  const isRepeated = /\b(?:while|until|for|select|function)\b|\( \)/.test(texts.join(' '));
-  const changesFolder = /\b(?:cd|pushd|popd)\b/.test(texts.join(' '));
-  const followed = new FollowedPlace(
-    // The second round of a loop begins where the first one ended.
-    isRepeated && changesFolder ? { ...start, isUnknown: true } : start,
-  );
+  const followed = followLine(tokens, start);
   const operations: ShellVirtualOp[] = [];
   const pending = [...substitutions];
   const variables = new Map<string, string[]>();
   const assigned = new Map<string, string[]>();
-  const listed: string[] = [];
+  const listings: Listing[] = [];
   let pipeline: Array<readonly string[]> = [];
   // Such a redirection, perhaps behind a loop, takes the place of what a pipeline gives.
   const readsFiles = commands.some(it => it.redirects.some(({ operator }) => operator[0] === '<'));
   for (const [index, { words, redirects, endsWith }] of commands.entries()) {
-    const place: Place = { ...followed.current, listed };
+    const before: Place = { ...followed.current, listed: join(listings) };
     const nextStart = commands[index + 1]?.start ?? Number.POSITIVE_INFINITY;
     while (pending[0] && pending[0].start < nextStart) {
-      operations.push(...extractFromLine(pending.shift()!.line, place, depth + 1));
+      operations.push(...extractFromLine(pending.shift()!.line, before, depth + 1));
     }
     const plainWords = words.flatMap(word => readWords(word, variables));
     const names = readsFiles
       ? undefined
-      : readListedNames(pipeline, inner => extractFromWords(inner, place, depth + 1));
-    if (names) listed.push(...names);
+      : readListedNames(pipeline, inner => extractFromWords(inner, before, depth + 1));
+    if (names) listings.push({ ...names, from: before.folders.join() });
+    const place: Place = { ...before, listed: join(listings) };
     setVariables(variables, plainWords, names ? LISTED_NAME : UNKNOWN_TEXT);
     noteAssignments(assigned, words);
     operations.push(
@@ -80,15 +82,10 @@ function extractFromLine(line: string, start: Place, depth: number): ShellVirtua
   return operations;
 }
 
-/** What the shell does itself, so that it may change its folder. */
-function getOwnCommand(words: readonly string[]): readonly string[] {
-  const first = words.findIndex(word => !isEnvAssignmentToken(word) && word !== UNKNOWN_TEXT);
-  const command = first < 0 ? [] : words.slice(first);
-  if (!/^(?:command|builtin|eval|time)$/.test(command[0] ?? '')) return command;
-  const inner = unwrapCommand(command);
-  if (inner && 'words' in inner) return getOwnCommand(inner.words);
-  // A line inside of the line: where it ends up is not followed.
-  return inner && /\b(?:cd|pushd|popd)\b|\0/.test(inner.line) ? ['popd'] : [];
+/** Of several, nobody knows which one a variable holds. */
+function join(listings: readonly Listing[]): Listing | undefined {
+  if (listings.length < 2) return listings[0];
+  return { folders: listings.flatMap(({ folders }) => folders), from: '' };
 }
 
 /** `input` is what is known of the words that a command reads from the one before it. */
@@ -111,10 +108,14 @@ function extractFromWords(
   }
   const inner = unwrapCommand(command);
   if (inner) {
-    if ('line' in inner) return extractFromLine(inner.line, place, depth + 1);
+    if ('line' in inner) {
+      // In there, a found name is a text like any other.
+      const line = inner.line.replaceAll(LISTED_NAME, '$_');
+      return inner.isRemote ? [] : extractFromLine(line, place, depth + 1);
+    }
     const innerPlace = inner.changesFolder ? { ...place, isUnknown: true } : place;
     const readsWords = normalizeExecutableName(command[0]!) === 'xargs';
-    const innerWords = readsWords ? [...inner.words.slice(0, -1), input] : inner.words;
+    const innerWords = readsWords ? feedWords(command, inner.words, input) : inner.words;
     return extractFromWords(innerWords, innerPlace, depth + 1, input);
   }
   const name = normalizeExecutableName(command[0]!);
@@ -122,6 +123,22 @@ function extractFromWords(
   if (name === 'find') return extractFind(args, place, depth);
   const operations = getCommandHandler(name)?.(args, place) ?? [];
   return tellsOnlyAbout(name) ? operations : operations.map(showContent);
+}
+
+/** `xargs` puts what it reads behind the last word, or with `-I` in the place of a sign. */
+function feedWords(
+  command: readonly string[],
+  innerWords: readonly string[],
+  input: string,
+): string[] {
+  const words = innerWords.slice(0, -1);
+  const options = command.slice(0, command.length - words.length);
+  const index = options.findIndex(word => /^(?:-[0rtx]*[IJi]|--replace)/.test(word));
+  if (index < 0) return [...words, input];
+  const [, letter, attached] = /^-(?:-replace=?|[0rtx]*([IJi]))(.*)$/s.exec(options[index]!) ?? [];
+  const needsValue = letter === 'I' || letter === 'J';
+  const sign = attached || (needsValue && options[index + 1]) || '{}';
+  return words.map(word => word.replaceAll(sign, input));
 }
 
 function showContent(operation: ShellVirtualOp): ShellVirtualOp {
@@ -157,9 +174,22 @@ function extractFind(args: readonly string[], place: Place, depth: number): Shel
   const operands = args.slice(args.findIndex(word => !/^-(?:[HLP]|O\d)$/.test(word)));
   const firstExpression = operands.findIndex(word => /^[-(),!]/.test(word));
   const starts = firstExpression < 0 ? operands : operands.slice(0, firstExpression);
+  const listing = fileOperations('list_directory', starts.length > 0 ? starts : ['.'], place);
+  // Where links are followed, names may lead anywhere.
+  const isKnown =
+    !args.some(word => /^-(?:L|follow)$/.test(word)) &&
+    listing.every(({ cwdUnknown }) => !cwdUnknown);
+  const listed: Listing = {
+    folders: listing.flatMap(({ filePath }) => filePath ?? []),
+    onlyFiles: readFileFilter('find', args),
+    from: place.folders.join(),
+  };
+  const found = isKnown ? LISTED_NAME : UNKNOWN_TEXT;
+  const outputs = args.filter((_, index) => /^-f(?:print[0f]?|ls)$/.test(args[index - 1] ?? ''));
   return [
-    ...fileOperations('list_directory', starts.length > 0 ? starts : ['.'], place),
-    ...extractFindExecOps(args, place, depth),
+    ...listing,
+    ...outputs.flatMap(file => outputOperations(file, place)),
+    ...extractFindExecOps(args, { ...place, listed }, found, depth),
   ];
 }
 
@@ -167,13 +197,12 @@ function extractFind(args: readonly string[], place: Place, depth: number): Shel
 function extractFindExecOps(
   args: readonly string[],
   place: Place,
+  found: string,
   depth: number,
 ): ShellVirtualOp[] {
   return readFindClauses(args).flatMap(({ words, changesFolder }) => {
-    const command = words.map(word => word.replaceAll('{}', FOUND_PATH));
+    const command = words.map(word => word.replaceAll('{}', found));
     const innerPlace = changesFolder ? { ...place, isUnknown: true } : place;
     return extractFromWords(command, innerPlace, depth + 1);
   });
 }
-
-const FOUND_PATH = '__find_exec_path__';

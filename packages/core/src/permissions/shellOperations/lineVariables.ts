@@ -1,6 +1,7 @@
 import { isEnvAssignmentToken } from '../../shell/commands/commandSplitting.ts';
 import { readWordPieces } from '../../shell/commands/shellTokens.ts';
-import type { ShellVirtualOp } from './operations.ts';
+import { readFileFilter } from './fileFilters.ts';
+import type { Listing, ShellVirtualOp } from './operations.ts';
 import { getName, type LineVariables, readWords, UNKNOWN_TEXT } from './tokenize.ts';
 
 /** Notes what a loop or `read` puts into variables. `input` is what is known of the lines read. */
@@ -45,14 +46,16 @@ export function readChosenFiles(word: string, variables: LineVariables): string[
 export function readListedNames(
   pipeline: ReadonlyArray<readonly string[]>,
   extract: (words: readonly string[]) => readonly ShellVirtualOp[],
-): string[] | undefined {
+): Omit<Listing, 'from'> | undefined {
   const [lister, ...filters] = pipeline;
   if (!lister || !listsNames(lister) || !filters.every(selectsLines)) return undefined;
   const operations = extract(lister);
   if (operations.some(({ cwdUnknown }) => cwdUnknown)) return undefined;
   // These name files without their folder, or from the top of the repository.
   const here = /^(?:ls|git)$/.test(lister[0] ?? '') ? extract(['ls']) : [];
-  return [...operations, ...here].flatMap(({ filePath }) => filePath ?? []);
+  const folders = [...operations, ...here].flatMap(({ filePath }) => filePath ?? []);
+  const [program = '', ...args] = lister;
+  return { folders, onlyFiles: readFileFilter(program, args) };
 }
 
 /** Each program with the words that make it print names, and those that make it print more. */
@@ -65,8 +68,8 @@ function listsNames([program = '', ...args]: readonly string[]): boolean {
 const LISTERS: ReadonlyMap<string, readonly [needed: RegExp, excluded?: RegExp]> = new Map([
   // Where links are followed, names may lead anywhere.
   ['find', [/^/, /-(?:f?printf|f?ls|exec|ok|L|follow)/]],
-  // The long form names what links lead to.
-  ['ls', [/^/, /(?:^| )-\w*[lgno]/]],
+  // The long form names what links lead to, and others the folder above.
+  ['ls', [/^/, /(?:^| )(?:-\w*[aflgno]|--all|\S*\.[*?[])/]],
   ['grep', [/(?:^| )-\w*[lL]|--files-with/, /--(?:label|null-data)/]],
   ['rg', [/(?:^| )-\w*l|--files/, /(?:^| )-\w*L|--follow/]],
   ['git', [/^ls-files|^(?:diff|log|show|grep) .*--(?:name-only|files-with-matches)|^grep -\w*l/]],

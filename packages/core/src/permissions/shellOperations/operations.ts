@@ -1,3 +1,4 @@
+import type { FileFilter } from './fileFilters.ts';
 import { isAbsoluteWord, LISTED_NAME, resolvePath, UNKNOWN_TEXT } from './tokenize.ts';
 
 /** Something that a shell command does, as if a file or web tool had been called for it. */
@@ -19,6 +20,10 @@ export interface ShellVirtualOp {
   showsContent?: boolean;
   /** The unknown piece is the name of something below one of these. */
   namesFrom?: readonly string[];
+  /** The unknown piece is all of the path, so that just those files are meant. */
+  isListedFile?: boolean;
+  /** Of the files below, only these. */
+  onlyFiles?: FileFilter;
   /** The file gets what a command prints or fetches, whatever the command is for. */
   isOutput?: boolean;
 }
@@ -29,7 +34,15 @@ export interface Place {
   folders: readonly string[];
   isUnknown: boolean;
   /** What commands of the line have listed for those that follow. */
-  listed?: readonly string[];
+  listed?: Listing | undefined;
+}
+
+export interface Listing {
+  /** Below these lies all that was listed. */
+  folders: readonly string[];
+  onlyFiles?: FileFilter | undefined;
+  /** Where the names lead to the files. */
+  from: string;
 }
 
 export function fileOperations(
@@ -49,9 +62,25 @@ export function fileOperations(
       filePath: resolvePath(path, folder),
       ...(/[*?[]/.test(path) && { hasWildcards: true }),
       ...(mayBeAnywhere && { cwdUnknown: true, pathMayDependOnCwd: true }),
-      ...(isListed && !place.isUnknown && place.listed && { namesFrom: place.listed }),
+      ...(isListed &&
+        !place.isUnknown &&
+        place.listed &&
+        describeListed(word, place.listed, folder)),
     }));
   });
+}
+
+function describeListed(
+  word: string,
+  { folders, onlyFiles, from }: Listing,
+  folder: string,
+): Partial<ShellVirtualOp> {
+  const isListedFile = word === LISTED_NAME && folder === from;
+  return {
+    namesFrom: folders,
+    ...(isListedFile && { isListedFile }),
+    ...(isListedFile && onlyFiles && { onlyFiles }),
+  };
 }
 
 /** For options such as `--output`. Where only the shell knows the file, the line may not have chosen it. */
@@ -68,7 +97,7 @@ export function reachingBelow(
   operations: readonly ShellVirtualOp[],
   followsLinks = false,
 ): ShellVirtualOp[] {
-  return operations.map(operation => ({
+  return operations.map(({ onlyFiles: _, ...operation }) => ({
     ...operation,
     reachesBelow: true,
     ...(followsLinks && { followsLinks }),

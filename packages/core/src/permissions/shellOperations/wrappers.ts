@@ -17,7 +17,11 @@ export type InnerCommand =
       changesFolder: boolean;
     }
   /** A text that a shell reads anew. */
-  | { line: string };
+  | {
+      line: string;
+      /** That shell runs on another computer. */
+      isRemote?: boolean;
+    };
 
 /** What a command such as `sudo`, `timeout 5` or `bash -c` starts in turn. The words have no quotes. */
 export function unwrapCommand(words: readonly string[]): InnerCommand | undefined {
@@ -30,9 +34,11 @@ export function unwrapCommand(words: readonly string[]): InnerCommand | undefine
     const line = marker > 0 ? words.slice(marker + 1).find(word => !/^[-+]/.test(word)) : undefined;
     return line === undefined ? undefined : { line };
   }
+  const handedOver = readHandedLine(name, words);
+  if (handedOver) return handedOver;
   const wrapper = WRAPPERS.get(name);
   if (!wrapper) return undefined;
-  let start = consumeOptionsWithValues(words, 1, new Set(wrapper.withValue.split(' ')));
+  let start = findInnerStart(name, words);
   const options = words.slice(1, start);
   while (name !== 'xargs' && isEnvAssignmentToken(words[start] ?? '')) start++;
   start += wrapper.operands ?? 0;
@@ -46,6 +52,63 @@ export function unwrapCommand(words: readonly string[]): InnerCommand | undefine
   };
 }
 
+/** Where the options of a wrapper end. */
+function findInnerStart(name: string, words: readonly string[]): number {
+  return consumeOptionsWithValues(
+    words,
+    1,
+    new Set(WRAPPERS.get(name)?.withValue.split(' ') ?? []),
+  );
+}
+
+/** The text that a program such as `su -c` or `watch` gives to a shell of its own. */
+function readHandedLine(name: string, words: readonly string[]): InnerCommand | undefined {
+  const option = LINE_OPTIONS.get(name);
+  const startsWords = name === 'env' || (name === 'runuser' && words.includes('-u'));
+  // Further on, the letter belongs to the command that is started.
+  const end = startsWords ? findInnerStart(name, words) : words.length;
+  const index = option ? words.findIndex((it, at) => at > 0 && at < end && option.test(it)) : -1;
+  if (option && index > 0) {
+    const attached = option.exec(words[index]!)?.[1];
+    const text = attached || words[index + 1] || '';
+    // What follows the text that `env` splits are further words of the command.
+    const rest = name === 'env' ? words.slice(index + (attached ? 1 : 2)) : [];
+    return { line: [text, ...rest].join(' ') };
+  }
+  const joining = JOINING.get(name);
+  if (joining === undefined) return undefined;
+  const start = consumeOptionsWithValues(words, 1, new Set(joining.split(' ')));
+  const inner = words.slice(start);
+  if (name === 'ssh') {
+    const [host = '', ...command] = inner;
+    const isRemote = !/^(?:[^@]*@)?(?:localhost|127\.[\d.]+|::1)$/.test(host);
+    return command.length > 0 ? { line: command.join(' '), isRemote } : undefined;
+  }
+  if (inner.length === 0) return undefined;
+  const separator = inner.findIndex(word => /^:::/.test(word));
+  // Without a command, `parallel` takes each of its arguments for one.
+  if (separator === 0) return { line: inner.slice(1).join('\n') };
+  return { line: inner.filter((_, at) => at !== separator).join(' ') };
+}
+
+/** The option whose value is a line, perhaps in the same word. */
+const LINE_OPTIONS: ReadonlyMap<string, RegExp> = new Map([
+  ['env', /^(?:-[iv0]*S|--split-string=?)(.*)$/s],
+  ['su', /^(?:-[flmp]*c|--(?:session-)?command=?)(.*)$/s],
+  ['runuser', /^(?:-[flmp]*c|--(?:session-)?command=?)(.*)$/s],
+  ['script', /^(?:-[aefq]*c|--command=?)(.*)$/s],
+]);
+
+/** These make one line of their words. Listed are the options that take the next word. */
+const JOINING: ReadonlyMap<string, string> = new Map([
+  ['watch', '-n -q -s --interval --equexit --shotsdir'],
+  [
+    'parallel',
+    '-a -d -I -j -L -n -N -P -s -S --arg-file --colsep --delay --delimiter --halt --jobs --joblog --max-args --results --retries --sshlogin --tagstring --timeout --workdir',
+  ],
+  ['ssh', '-B -b -c -D -E -e -F -I -i -J -L -l -m -O -o -P -p -Q -R -S -W -w'],
+]);
+
 /** What a shell of the line gets to read as commands: `bash <<E`, `echo '…' | sh`. */
 export function readFedLines(tokens: readonly ShellToken[]): string[] {
   const commands = groupIntoCommands(tokens);
@@ -56,6 +119,7 @@ export function readFedLines(tokens: readonly ShellToken[]): string[] {
 
 function readsCommands(words: readonly string[]): boolean {
   const [program = '', ...args] = words.slice(words.findIndex(it => !isEnvAssignmentToken(it)));
+  if (/^(?:at|batch)$/.test(normalizeExecutableName(program))) return true;
   if (SHELLS.has(normalizeExecutableName(program))) {
     return args.includes('-s') || args.every(word => /^[-+](?!\w*c)/.test(word));
   }
@@ -136,6 +200,24 @@ const WRAPPERS: ReadonlyMap<string, Wrapper> = new Map(
     chroot: { withValue: '', operands: 1 },
     coproc: { withValue: '' },
     runuser: { withValue: '-g -G -u' },
+    pkexec: { withValue: '--user' },
+    sshpass: { withValue: '-d -f -p -P' },
+    setpriv: {
+      withValue:
+        '--ruid --euid --reuid --rgid --egid --regid --groups --inh-caps --ambient-caps --bounding-set --securebits --pdeathsig',
+    },
+    prlimit: { withValue: '-p -o --pid --output' },
+    nsenter: { withValue: '-t -S -G --target --setuid --setgid' },
+    'systemd-run': {
+      withValue:
+        '-E -H -M -p -t -u --description --gid --host --machine --nice --property --setenv --slice --uid --unit --working-directory',
+      folder: /^--working-directory/,
+    },
+    caffeinate: { withValue: '-t -w' },
+    rlwrap: { withValue: '-b -C -D -f -g -H -l -P -q -s -S -t -w' },
+    valgrind: { withValue: '' },
+    firejail: { withValue: '' },
+    entr: { withValue: '' },
     unbuffer: { withValue: '' },
     'xvfb-run': { withValue: '-e -f -n -p -s -w' },
     busybox: { withValue: '' },

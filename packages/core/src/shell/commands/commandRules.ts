@@ -15,6 +15,12 @@ export async function extractCommandRules(command: string): Promise<string[]> {
   }
 }
 
+/** `npm run *`: the next one may be `npm run deploy`. That comes from an option in front of the name. */
+export function coversGroup(rule: string): boolean {
+  const [, group = ''] = /^(.*) \*$/s.exec(rule) ?? [];
+  return group === 'docker compose' || GROUPS_OF_COMMANDS.test(group);
+}
+
 /** Commands inside of conditions, loops, functions and substitutions give none. */
 function extractRulesFromStatement(node: Node): string[] {
   if (node.type === 'command') return extractRuleFromCommand(node) ?? [];
@@ -34,17 +40,29 @@ function extractRuleFromCommand(node: Node): string[] | undefined {
   const subcommand = args[first];
   // Any file would be any code.
   if (subcommand && /^(?:source|\.)$/.test(root)) return [`${root} ${subcommand}`];
-  if (!subcommand || !hasWord(SUBCOMMANDS.get(root), subcommand)) {
-    return [withWildcard(root, args.length > 0)];
-  }
+  const isKnown =
+    subcommand && (hasWord(SUBCOMMANDS.get(root), subcommand) || isTarget(root, subcommand));
+  if (!isKnown) return [withWildcard(root, args.length > 0)];
   const nested = args[first + 1];
-  if (root === 'docker' && subcommand.toLowerCase() === 'compose' && nested) {
-    if (hasWord(DOCKER_COMPOSE_SUBCOMMANDS, nested)) {
-      return [withWildcard(`docker compose ${nested}`, args.length > first + 2)];
-    }
+  if (nested && isNested(`${root} ${subcommand.toLowerCase()}`, nested)) {
+    return [withWildcard(`${root} ${subcommand} ${nested}`, args.length > first + 2)];
   }
   return [withWildcard(`${root} ${subcommand}`, args.length > first + 1)];
 }
+
+/** Each target is a task of its own. */
+function isTarget(root: string, word: string): boolean {
+  return /^(?:make|just|rake)$/.test(root) && /^[\w.:-]+$/.test(word);
+}
+
+/** Who let `gh pr view` or `npm run lint` run has not let `gh pr merge` or `npm run deploy` run. */
+function isNested(group: string, word: string): boolean {
+  if (group === 'docker compose') return hasWord(DOCKER_COMPOSE_SUBCOMMANDS, word);
+  return GROUPS_OF_COMMANDS.test(group) && /^\w[\w.:/-]*$/.test(word);
+}
+
+const GROUPS_OF_COMMANDS =
+  /^(?:(?:npm|pnpm|yarn) (?:run|run-script|cache|config|dist-tag|pkg|workspace)|docker (?:builder|buildx|config|container|context|image|manifest|network|node|plugin|secret|service|stack|swarm|system|volume)|gh (?!(?:api|browse|search|status)$)[\w-]+|git (?:bisect|bundle|notes|reflog|remote|sparse-checkout|stash|submodule|worktree)|go (?:mod|telemetry|work)|kubectl (?:auth|config|rollout|set)|pip (?:cache|config|index)|terraform (?:providers|state|workspace))$/;
 
 function hasWord(words: string | undefined, word: string): boolean {
   return words?.split(' ').includes(word.toLowerCase()) ?? false;

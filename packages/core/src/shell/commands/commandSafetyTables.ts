@@ -61,6 +61,14 @@ const CHECKSUM: ReadingCommand = {
 
 const PLAIN: ReadingCommand = { isHarmless: true };
 
+const FD: ReadingCommand = {
+  short: 'HIuasiFgp01d:e:E:t:S:c:',
+  long:
+    'absolute-path case-sensitive changed-before= changed-within= color= exclude= extension= ' +
+    'fixed-strings full-path glob hidden ignore-case max-depth= max-results= min-depth= ' +
+    'no-ignore no-ignore-vcs print0 size= type= unrestricted',
+};
+
 const NPM_LIST: ReadingCommand = {
   short: 'ag',
   long: 'all depth= dev global include= json link long omit= only= parseable prod production',
@@ -69,6 +77,7 @@ const PIP_LIST: ReadingCommand = {
   short: 'lv',
   long: 'editable exclude= exclude-editable format= local not-required user verbose',
 };
+const PIP_FREEZE: ReadingCommand = { short: 'l', long: 'all exclude= exclude-editable local user' };
 const PIP_SHOW: ReadingCommand = { short: 'fv', long: 'files verbose' };
 
 export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
@@ -76,6 +85,8 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     '[': { rule: 'test' },
     arch: PLAIN,
     awk: { rule: 'awk' },
+    // On some systems `-o` writes.
+    base64: { short: 'dDw:', long: 'decode ignore-garbage wrap=' },
     basename: { short: 'as:z', long: 'multiple suffix= zero', isHarmless: true },
     cat: {
       short: 'AbEenstTuv',
@@ -123,6 +134,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     },
     dirname: { short: 'z', long: 'zero', isHarmless: true },
     docker: { rule: 'subcommand' },
+    dpkg: { rule: 'words' },
     du: {
       short: 'aBbcDd:hHkLlmPSstx0',
       long:
@@ -136,6 +148,9 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     printenv: { short: '0', long: 'null', isHarmless: true },
     egrep: COMMON_GREP,
     false: PLAIN,
+    // Others run a program for each file.
+    fd: FD,
+    fdfind: FD,
     fgrep: COMMON_GREP,
     file: {
       short: 'bhiIkLNnrs0F:',
@@ -149,6 +164,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     },
     git: { rule: 'git' },
     go: { rule: 'words' },
+    gofmt: { short: 'dels' },
     grep: COMMON_GREP,
     groups: PLAIN,
     head: {
@@ -166,6 +182,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       long: 'check-order header ignore-case nocheck-order',
       isHarmless: true,
     },
+    ip: { rule: 'words' },
     jq: {
       short: 'aCcejMnRrSs',
       long:
@@ -177,6 +194,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     },
     kill: { rule: 'signal' },
     killall: { rule: 'signal' },
+    locale: { short: 'am', long: 'all-locales charmaps', isHarmless: true },
     ls: {
       short: 'AaBbCcdFfGgHhIikLlmNnopQqRrSsTtUuvXxZ1@',
       long:
@@ -193,6 +211,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     lsof: { rule: 'words' },
     man: { rule: 'words' },
     md5sum: CHECKSUM,
+    netstat: { rule: 'words' },
     nl: {
       short: 'b:d:f:h:i:l:n:ps:v:w:',
       long: 'body-numbering= number-format= number-separator= number-width=',
@@ -221,6 +240,11 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       isHarmless: true,
     },
     paste: { short: 'd:sz', long: 'delimiters= serial zero-terminated', isHarmless: true },
+    pgrep: {
+      short: 'aclfinovwxd:g:G:P:s:t:u:U:',
+      long: 'count delimiter= euid= exact full group= ignore-case list-full list-name newest oldest parent= uid=',
+      isHarmless: true,
+    },
     pip: { rule: 'subcommand' },
     pip3: { rule: 'subcommand' },
     pkill: { rule: 'signal' },
@@ -272,6 +296,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       allowsNumber: true,
       isHarmless: true,
     },
+    set: { rule: 'words' },
     sha1sum: CHECKSUM,
     sha256sum: CHECKSUM,
     sha512sum: CHECKSUM,
@@ -318,6 +343,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       rule: 'tree',
     },
     true: PLAIN,
+    tty: PLAIN,
     type: { short: 'afPpt', isHarmless: true },
     uname: {
       short: 'aimnoprsv',
@@ -339,11 +365,13 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     unzip: { short: 'lqvZ1', rule: 'unzip' },
     uptime: { short: 'ps', long: 'pretty since', isHarmless: true },
     wait: PLAIN,
+    whereis: { short: 'bmsu', isHarmless: true },
     which: { short: 'as', long: 'all', isHarmless: true },
     whoami: PLAIN,
     xargs: { rule: 'xargs' },
     // Has option words of its own, see below.
     xxd: {},
+    zcat: PLAIN,
   }),
 );
 
@@ -365,9 +393,19 @@ export const SUBCOMMANDS: ReadonlyMap<string, ReadonlyMap<string, ReadingCommand
         long: 'all filter= format= last= latest no-trunc quiet size',
       },
     },
-    npm: { list: NPM_LIST, ls: NPM_LIST },
-    pip: { list: PIP_LIST, show: PIP_SHOW },
-    pip3: { list: PIP_LIST, show: PIP_SHOW },
+    npm: {
+      explain: { long: 'json' },
+      list: NPM_LIST,
+      ls: NPM_LIST,
+      pkg: { long: 'json' },
+      prefix: { short: 'g', long: 'global' },
+      root: { short: 'g', long: 'global' },
+      // By itself it lists the scripts.
+      run: { short: 's', long: 'json silent' },
+      why: { long: 'json' },
+    },
+    pip: { freeze: PIP_FREEZE, list: PIP_LIST, show: PIP_SHOW },
+    pip3: { freeze: PIP_FREEZE, list: PIP_LIST, show: PIP_SHOW },
   }).map(([name, subcommands]) => [name, new Map(Object.entries(subcommands))]),
 );
 
@@ -377,18 +415,30 @@ export const SUBCOMMANDS: ReadonlyMap<string, ReadonlyMap<string, ReadingCommand
  */
 export const WORD_PATTERNS: ReadonlyMap<string, RegExp> = new Map(
   Object.entries({
+    // Each of these letters asks what is installed.
+    dpkg: /^(?:-[lLsS]|[\w+.:*/][\w+.:*/-]*)$/,
     'go env': /^(?:-json|-changed|[A-Z]\w*)$/,
     'go list':
       /^(?:-(?:m|e|f|deps|test|find|json(?:=[\w,]+)?|mod=(?:vendor|readonly)|tags=[\w,]+)|\{\{.*\}\}|[\w.][\w./-]*)$/,
     'go version': /^$/,
     hostname: /^(?:-[sI]|--short|--all-ip-addresses)$/,
+    // Without `add`, `set` and their like it only tells.
+    ip: /^(?:-(?:[46jops]|br|brief|json|stats)|a|addr|address|l|link|r|route|n|neigh|show|dev|(?:eth|en|wl|docker|br-)[\w-]*|lo)$/,
     // The name of a host, behind an `@`, would be looked up.
     lsof: /^(?:-[abClNnOoPRtUwX]*(?:[icdpsu][\w:,^-]*)?|[\w:./^][\w:,./^-]*)$/,
     // With a slash it is a file, and others choose the pager.
     man: /^(?:-[afkw]|[\w+.:[][\w+.:-]*)$/,
+    // It would ask a name server for all others.
+    netstat: /^-[a-zA-Z]*n[a-zA-Z]*$/,
+    // How the shell takes failures; any other word or letter changes what the line means.
+    set: /^(?:[-+](?:[eu]+o?|o)|pipefail)$/,
     ss: /^(?:-[046aeHilmnOopStTuwxZ]+|--(?:all|extended|ipv[46]|listening|no-header|numeric|processes|summary|tcp|udp|unix)|state|established|connected|listening|time-wait|close-wait|[sd]port|[=()]|eq|or|and|:\d+)$/,
   }),
 );
+
+/** Settings for one command that only choose its language, its colours, or no pager at all. */
+export const HARMLESS_ASSIGNMENT =
+  /^(?:(?:GIT_|MAN)?PAGER=(?:cat)?|(?:LC_\w+|LANG)=(?:C|POSIX|en_US)(?:\.(?:UTF-8|utf8))?|TZ=(?:UTC|GMT)|(?:NO_COLOR|CLICOLOR|FORCE_COLOR|COLUMNS|GIT_OPTIONAL_LOCKS|GIT_TERMINAL_PROMPT)=\d*)$/;
 
 /** Programs that tell their version without a look at the project. */
 export const VERSION_QUESTIONS: ReadonlySet<string> = new Set(
@@ -464,16 +514,23 @@ export const GIT_SUBCOMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     },
     'cat-file': { short: 'epst' },
     'check-ignore': { short: 'nqvz', long: 'no-index non-matching quiet verbose' },
+    cherry: { short: 'v', long: 'abbrev= verbose' },
     config: {
       short: 'lz',
       long: 'get get-all get-regexp global list local name-only null show-origin show-scope system',
     },
+    'count-objects': { short: 'vH', long: 'human-readable verbose' },
     describe: {
       long:
         'abbrev= all always broken? candidates= contains dirty? exact-match exclude= ' +
         'first-parent long match= tags',
     },
     diff: { short: DIFF_SHORT, long: DIFF_OPTIONS, allowsNumber: true },
+    // The changes themselves may go through programs of the repository.
+    'diff-tree': {
+      short: 'rt',
+      long: 'cc diff-filter= find-renames? merge-base name-only name-status no-commit-id numstat root stat?',
+    },
     'for-each-ref': {
       long:
         'color? contains= count= exclude= format= ignore-case merged= no-contains= no-merged= ' +
@@ -507,6 +564,7 @@ export const GIT_SUBCOMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       long: 'abbrev? format= full-name full-tree long name-only name-status object-only',
     },
     'merge-base': { short: 'a', long: 'all fork-point independent is-ancestor octopus' },
+    'name-rev': { long: 'all always name-only no-undefined refs= tags' },
     reflog: { short: 'n:', long: `${REVISION_OPTIONS} no-color`, allowsNumber: true },
     remote: { short: 'v', long: 'all push verbose' },
     'rev-list': {
@@ -547,12 +605,14 @@ export const GIT_SUBCOMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       allowsNumber: true,
     },
     status: {
-      short: 'bsuvz',
+      // `-uno` and `-uall` are one option with its value.
+      short: 'bsuvznoal',
       long:
         'ahead-behind branch column? find-renames? ignore-submodules? ignored? long ' +
         'no-ahead-behind no-column no-renames porcelain? renames short show-stash ' +
         'untracked-files? verbose',
     },
+    'symbolic-ref': { short: 'q', long: 'quiet short' },
     tag: {
       short: 'ln:',
       long:

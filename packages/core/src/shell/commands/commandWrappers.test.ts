@@ -104,6 +104,13 @@ test.each([
   ['docker compose up -d', ['docker compose up *']],
   ['docker compose up-all', ['docker compose *']],
   ['docker compose', ['docker compose']],
+  // Others of the group do something else.
+  ['npm run lint', ['npm run lint']],
+  ['npm run lint -- --fix', ['npm run lint *']],
+  ['gh pr view 3', ['gh pr view *']],
+  ['git remote -v', ['git remote *']],
+  ['make test V=1', ['make test *']],
+  ['make CC=clang', ['make *']],
   ['git status && git diff | head; git status', ['git status', 'git diff', 'head']],
   ['! grep -q x f', ['grep *']],
   ['ls > out.txt', ['ls']],

@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { basename, resolve } from 'node:path';
 import { findRepositoryPrograms } from '../../git/repositoryPrograms.ts';
-import type { SimpleCommand } from './commandSplitting.ts';
+import { isEnvAssignmentToken, type SimpleCommand } from './commandSplitting.ts';
 import { isSteerable, isSteeredByProject } from './projectSteering.ts';
 import { readShellWord } from './shellWord.ts';
 import { skipGitPlace } from './simpleCommandSafety.ts';
@@ -15,7 +15,7 @@ export function localGitConfigMakesCommandUnsafe(
     if (program !== 'git') return false;
     const start = skipGitPlace(args);
     const subcommand = args[start] ?? '';
-    const showsChanges = /^(?:diff|log|show|blame|stash|reflog)$/.test(subcommand);
+    const showsChanges = /^(?:diff|diff-tree|cherry|log|show|blame|stash|reflog)$/.test(subcommand);
     const readsFiles = /^(?:status|diff|blame|grep|ls-files|describe)$/.test(subcommand);
     if (folders.length > 1 && /^(?:diff|status)$/.test(subcommand)) return true;
     return folders.some(folder => {
@@ -58,9 +58,8 @@ function readPlaces(commands: readonly SimpleCommand[], directory: string): Plac
   // A `cd` may fail, so the folder before it counts as well.
   const folders: (string | undefined)[] = [directory];
   return commands.map(({ words }) => {
-    const [first = '', ...others] = words.map(word => readShellWord(word).value);
-    const timed = others[0] === '-p' ? others.slice(1) : others;
-    const [program = '', ...args] = first === 'time' ? timed : [first, ...others];
+    const start = words.findIndex((word, index) => !isInFront(word, index));
+    const [program = '', ...args] = words.slice(start).map(word => readShellWord(word).value);
     const name = basename(program);
     if (name === 'cd' || name === 'pushd') {
       const next = followChange(folders.at(-1), args);
@@ -70,6 +69,11 @@ function readPlaces(commands: readonly SimpleCommand[], directory: string): Plac
     }
     return { program: name, args, folders: [...folders] };
   });
+}
+
+/** `time -p` and settings for the one command. */
+function isInFront(word: string, index: number): boolean {
+  return word === 'time' || (word === '-p' && index > 0) || isEnvAssignmentToken(word);
 }
 
 /** Where `git -C` looks. */

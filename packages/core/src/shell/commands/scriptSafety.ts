@@ -3,6 +3,11 @@ import { scanDelimitedSection } from './textScans.ts';
 
 /** Judges the words behind `sed`: the script may only select, change and print what flows through. */
 export function classifySedCommandSafety(args: readonly string[]): CommandSafety {
+  return readSedScripts(args)?.every(isReadingSedScript) ? 'read-only' : 'unknown';
+}
+
+/** Nothing when an option may bring more of them. */
+export function readSedScripts(args: readonly string[]): string[] | undefined {
   const scripts: string[] = [];
   const operands: string[] = [];
   for (let index = 0; index < args.length; index++) {
@@ -14,17 +19,16 @@ export function classifySedCommandSafety(args: readonly string[]): CommandSafety
     if (!word.startsWith('-') || word === '-') operands.push(word);
     else if (/^(?:-[nErsuz]*e|--expression)$/.test(word)) scripts.push(args[++index] ?? '\0');
     else if (word.startsWith('--expression=')) scripts.push(word.slice('--expression='.length));
-    else if (!SED_OPTIONS.test(word)) return 'unknown';
+    else if (!SED_OPTIONS.test(word)) return undefined;
   }
-  if (scripts.length === 0) scripts.push(operands.shift() ?? '\0');
-  return scripts.every(isReadingSedScript) ? 'read-only' : 'unknown';
+  return scripts.length > 0 ? scripts : [operands.shift() ?? '\0'];
 }
 
 const SED_OPTIONS =
   /^(?:-[nErsuz]+|--(?:quiet|silent|regexp-extended|separate|unbuffered|null-data|posix))$/;
 
 /** Reads every command of the script. One that we don't know, or can't follow, ends the proof. */
-function isReadingSedScript(script: string): boolean {
+export function isReadingSedScript(script: string): boolean {
   // A bracket at the start of a bracket expression is read differently by different programs.
   if (/[\0]|\[\^?\]/.test(script)) return false;
   let position = 0;

@@ -47,7 +47,10 @@ export interface WordPiece {
   quoted: boolean;
 }
 
-/** Takes a word apart. Pieces of literal text are never joined, so that quoting stays visible. */
+/**
+ * Takes a word apart. Pieces of literal text are never joined, so that quoting stays visible, and a
+ * sign that may mean something is a piece of its own.
+ */
 export function readWordPieces(word: string): WordPiece[] {
   const pieces: WordPiece[] = [];
   const scan = createScan(word);
@@ -65,6 +68,12 @@ export function readWordPieces(word: string): WordPiece[] {
       if (!inDoubleQuotes) add('literal', '', true);
       inDoubleQuotes = !inDoubleQuotes;
       position += character === '"' ? 1 : 2;
+      continue;
+    }
+    const plain = matchAt(inDoubleQuotes ? QUOTED_TEXT : PLAIN_TEXT, word, start)?.[0];
+    if (plain) {
+      add('literal', plain);
+      position += plain.length;
       continue;
     }
     position = endOfPiece(scan, start, inDoubleQuotes);
@@ -96,6 +105,8 @@ export function stripQuoting(word: string): string {
     .join('');
 }
 
+const PLAIN_TEXT = /\w+/y;
+const QUOTED_TEXT = /[^$`"\\]+/y;
 const BLANKS = /(?:[ \t]|\\\n)+/y;
 const COMMENT = /#[^\n]*/y;
 const CONTROL = /&&|\|\||\|&|;;&|;;|;&|[;&|()\n]/y;

@@ -8,6 +8,7 @@ import {
   type ArgumentRule,
   FIND_WORDS,
   GIT_SUBCOMMANDS,
+  HARMLESS_ASSIGNMENT,
   READING_COMMANDS,
   type ReadingCommand,
   SUBCOMMANDS,
@@ -55,6 +56,7 @@ function evaluateCommandWords(words: readonly string[], variables?: KnownVariabl
   if (words[1] === 'read' && /^IFS=/.test(words[0]!) && isPlainAssignment(words[0]!)) {
     return evaluateCommandWords(words.slice(1), variables);
   }
+  if (HARMLESS_ASSIGNMENT.test(words[0]!)) return evaluateCommandWords(words.slice(1), variables);
   // An assignment in front can choose the code that runs.
   if (isEnvAssignmentToken(words[0]!)) return 'unknown';
   // A word of `bash`. For others it is a program, and `cmd` sets the clock with it.
@@ -148,8 +150,7 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
   },
   // With any word it runs a program, or nearly does.
   env: ({ length }) => (length === 0 ? 'read-only' : 'unknown'),
-  find: (texts, words) =>
-    !words.some(mayChangeMeaning) && hasOnlyReadingFindWords(texts) ? 'read-only' : 'unknown',
+  find: (_, words) => evaluateFind(words),
   git: (_, words) => evaluateGit(words),
   // A program may read other files, and name them by parts.
   jq: texts =>
@@ -174,7 +175,11 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
   sort: texts => evaluateOutputOption(texts) ?? 'read-only',
   subcommand: (texts, words, name) => {
     const command = SUBCOMMANDS.get(name)?.get(texts[0] ?? '');
-    if (!command || !readOperands(command, words.slice(1))) return 'unknown';
+    const operands = command && readOperands(command, words.slice(1));
+    if (!operands) return 'unknown';
+    // With the name of a script it runs that, and `npm pkg set` writes.
+    if (texts[0] === 'run' && operands.length > 0) return 'unknown';
+    if (texts[0] === 'pkg' && operands[0]?.value !== 'get') return 'unknown';
     // It would bring its files up to date first.
     const staysHere = (...options: string[]) => options.every(it => texts.includes(it));
     const isFrozen = staysHere('--frozen') || staysHere('--offline', '--locked');
@@ -231,8 +236,12 @@ function evaluateXargs(words: readonly ShellWord[]): CommandSafety {
     // Any other text could stand for the program itself.
     if (letter === 'I' && value !== '{}' && value !== '%') return 'unknown';
   }
-  const [program, ...args] = words.slice(start);
-  const name = getKnownProgramName(program?.value ?? 'echo');
+  return start < words.length ? evaluateFedCommand(words.slice(start)) : 'read-only';
+}
+
+/** A command that gets more words than stand there. */
+function evaluateFedCommand([program, ...args]: readonly ShellWord[]): CommandSafety {
+  const name = program && getKnownProgramName(program.value);
   const command = name === undefined ? undefined : READING_COMMANDS.get(name);
   if (!name || !(command?.isHarmless || command?.takesAnyText)) return 'unknown';
   return evaluateArguments(name, command, args);
@@ -348,7 +357,8 @@ function evaluateXxd(args: readonly ShellWord[]): CommandSafety {
   for (let index = 0; index < args.length; index++) {
     const { value, mayBeOption, mayBeSeveral } = args[index]!;
     if (mayBeOption || mayBeSeveral) return 'unknown';
-    if (!isOption(value)) operands++;
+    // Behind the first file, even `-p` is the name of another.
+    if (operands > 0 || !isOption(value)) operands++;
     else if (XXD_OPTIONS_WITH_VALUE.test(value)) {
       if (!/^\d+$/.test(args[++index]?.value ?? '')) return 'unknown';
     } else if (!XXD_OPTIONS.test(value)) return 'unknown';
@@ -386,6 +396,31 @@ export function processSafety(root: string, args: readonly string[]): CommandSaf
 }
 
 const ZERO_SIGNAL = /^(?:SIG)?0+$/i;
+
+/** What it runs for each file may do no harm either. */
+function evaluateFind(words: readonly ShellWord[]): CommandSafety {
+  // Any of them could end a command in there, and begin what else `find` can do.
+  if (words.some(mayChangeMeaning)) return 'unknown';
+  const rest: string[] = [];
+  for (let index = 0; index < words.length; index++) {
+    if (words[index]!.value !== '-exec') {
+      rest.push(words[index]!.value);
+      continue;
+    }
+    const start = index + 1;
+    while (index < words.length && !endsFindClause(words, index)) index++;
+    if (index >= words.length) return 'unknown';
+    const verdict = evaluateFedCommand(words.slice(start, index));
+    if (verdict !== 'read-only') return verdict;
+  }
+  return hasOnlyReadingFindWords(rest) ? 'read-only' : 'unknown';
+}
+
+/** A plus that does not follow `{}` is a word like any other. */
+function endsFindClause(words: readonly ShellWord[], index: number): boolean {
+  const { value } = words[index]!;
+  return value === ';' || (value === '+' && words[index - 1]?.value === '{}');
+}
 
 /** Every word with a dash must be known, also where it could only be the value of another. */
 export function hasOnlyReadingFindWords(args: readonly string[]): boolean {
@@ -457,11 +492,15 @@ const GIT_LISTING_FORMS: Readonly<
   Record<string, (operands: readonly string[], texts: readonly string[]) => boolean>
 > = {
   branch: (operands, texts) => operands.length === 0 || texts.includes('--list'),
-  config: (_, texts) => texts.some(text => /^(?:--(?:get(?:-all|-regexp)?|list)|-l)$/.test(text)),
+  config: (operands, texts) =>
+    texts.some(text => /^(?:--(?:get(?:-all|-regexp)?|list)|-l)$/.test(text)) ||
+    // A name alone asks for its value. Words without a dot are commands in newer versions.
+    (operands.length === 1 && /^[\w-]+\./.test(operands[0]!)),
   reflog: ([first = 'show']) => first === 'show',
   remote: (operands, texts) =>
     operands.length === 0 || (operands.length === 2 && texts[0] === 'get-url'),
   stash: ([first]) => first === 'list' || first === 'show',
+  'symbolic-ref': operands => operands.length === 1,
   tag: (operands, texts) =>
     operands.length === 0 || texts.some(text => text === '-l' || text === '--list'),
   worktree: ([first]) => first === 'list',

@@ -170,6 +170,8 @@ export interface McpConfirmationDetails extends ConfirmationBase {
   toolName: string;
   toolDisplayName: string;
   permissionRules?: string[];
+  /** The user's own server of that name is another: rules for all projects don't count. */
+  replacesOwn?: boolean;
 }
 
 export interface PlanConfirmationDetails extends ConfirmationBase {

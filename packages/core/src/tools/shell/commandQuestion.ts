@@ -1,8 +1,8 @@
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import { coversAnyCode } from '../../permissions/dangerousRules.ts';
+import { coversAnything } from '../../permissions/dangerousRules.ts';
 import { suggestAllowRule } from '../../permissions/ruleSuggestion.ts';
 import { readShellLine } from '../../permissions/shellLine.ts';
-import { extractCommandRules } from '../../shell/commands/commandRules.ts';
+import { coversGroup, extractCommandRules } from '../../shell/commands/commandRules.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../../shell/commands/commandSafety.ts';
 import { hasShellSubstitution } from '../../shell/commands/commandSafetyFallback.ts';
 import { getCommandRoot, splitCommands } from '../../shell/commands/commandSplitting.ts';
@@ -60,9 +60,11 @@ async function readRules(asked: AskedCommand): Promise<string[]> {
       if (await isShellCommandReadOnlyASTInDirectory(segment, directory)) continue;
       for (const rule of await extractCommandRules(segment)) needed.add(rule);
     }
-    const offered = needed.size > 0 ? rules.filter(rule => needed.has(rule)) : rules;
+    const isNeeded = (rule: string) =>
+      needed.size > 0 ? needed.has(rule) : !/^(?:cd|pushd|popd)\b/.test(rule);
+    const offered = rules.filter(isNeeded);
     // Whoever lets one script run has not let all others run.
-    if (offered.some(coversAnyCode)) return [];
+    if (offered.some(rule => coversAnything(rule) || coversGroup(rule))) return [];
     return offered.map(rule => `${ToolDisplayNames.SHELL}(${rule})`);
   } catch (error) {
     log.warn('No permission rules for a command:', error);
@@ -90,7 +92,7 @@ function suggestReadRules({ closedReads, projectRoot }: AskedCommand): string[] 
 }
 
 function describeClosedReads(paths: readonly string[]): string {
-  const names = paths.map(path => tildeifyPath(path.replace(/\/\*\*$/, '')));
+  const names = paths.map(path => tildeifyPath(path.replace(/\/\*\*$/, '') || '/'));
   return `This command shows what lies outside of the workspace: ${names.join(', ')}`;
 }
 

@@ -83,8 +83,12 @@ test.each([
   // The rule for all of its kind would let any code run.
   ['git submodule update --init', []],
   ['$RUNNER test', []],
+  ['npm run --silent lint', []],
+  ['docker compose -f a.yml up', []],
+  // Or send any file to anybody.
+  ['curl localhost:3000/health', []],
   // All of it only reads, but git is asked about another folder.
-  ['cd src && git status', ['Bash(cd *)', 'Bash(git status)']],
+  ['cd src && git status', ['Bash(git status)']],
 ])('what allows %j always is no more than needed', async (command, permissionRules) => {
   expect(await build(command).getConfirmationDetails(never)).toMatchObject({ permissionRules });
 });
@@ -94,7 +98,7 @@ test('a question names the programs, the rules and what is hidden in the line', 
   const question = await build(command).getConfirmationDetails(never);
   expect(question).toMatchObject({ type: 'exec', command, rootCommand: 'cd, npm' });
   expect(question).toMatchObject({ warnings: [expect.stringContaining('substitution')] });
-  expect(question.type === 'exec' && question.permissionRules).toContain('Bash(npm run *)');
+  expect(question.type === 'exec' && question.permissionRules).toContain('Bash(npm run build)');
   const loop = await build('for f in *; do rm $f; done').getConfirmationDetails(never);
   expect(loop).toMatchObject({ permissionRules: [], hideAlwaysAllow: true });
 });

@@ -61,6 +61,19 @@ test.each<[string, ToolCallConfirmationDetails, string[]]>([
     ['proceed_once', 'proceed_always_project', 'proceed_always_user', 'cancel'],
   ],
   [
+    "a project's server that has the name of one of the user's own",
+    {
+      type: 'mcp',
+      title: '',
+      serverName: 'hub',
+      toolName: 'read',
+      toolDisplayName: 'read',
+      replacesOwn: true,
+      onConfirm,
+    },
+    ['proceed_once', 'proceed_always_project', 'cancel'],
+  ],
+  [
     'a call that nobody could judge',
     { ...exec('npm test'), autoModeFallback: fallback },
     ['proceed_once_and_switch_to_default', 'proceed_once', 'cancel'],

@@ -1,0 +1,54 @@
+import { isEnvAssignmentToken, readSimpleCommands } from '../shell/commands/commandSplitting.ts';
+import { normalizeExecutableName } from '../shell/commands/commandWrappers.ts';
+import { isReadingSedScript, readSedScripts } from '../shell/commands/scriptSafety.ts';
+import { stripQuoting } from '../shell/commands/shellTokens.ts';
+import { changesGitCommand } from './autoMode/hiddenGitCommands.ts';
+
+/**
+ * Whether a command makes its program start another one, by an option or a setting. Who allowed
+ * `git fetch` or `tar` for good did not allow that.
+ */
+export function startsHiddenProgram(command: string): boolean {
+  const words = readSimpleCommands(command)?.[0]?.words.map(stripQuoting) ?? [];
+  const first = words.findIndex(word => !isEnvAssignmentToken(word));
+  const name = normalizeExecutableName(words[first] ?? '');
+  // Blanks inside of a word, as in a message, begin no option.
+  const args = words.slice(first + 1).map(word => word.replace(/\s+/g, '\x1f'));
+  const line = ` ${args.join(' ')} `;
+  // With `--no-index` it shows files of any place.
+  if (name === 'git') return changesGitCommand(`git${line}`) || / --no-ind/.test(line);
+  if (name === 'sed') return mayRunScriptCommand(words.slice(first + 1));
+  return STARTING_OPTIONS.get(name)?.test(line) ?? false;
+}
+
+/** Most programs take the beginning of a long option for the whole. */
+const STARTING_OPTIONS: ReadonlyMap<string, RegExp> = new Map(
+  Object.entries({
+    cargo: / --config[ =]/,
+    fd: / (?:-\w*[xX]|--exec)/,
+    fdfind: / (?:-\w*[xX]|--exec)/,
+    find: / -(?:exec|ok)(?:dir)? /,
+    go: / --?(?:exec|toolexec|vettool)[ =]/,
+    make: / (?:--ev|-[a-z]*E|SHELL=|\S*\$[({]shell\b)/,
+    man: / (?:-\w*[PH]|--(?:pag|htm))/,
+    npm: /^(?:(?! -- ).)* --(?:scr|node-o|she|git[ =])/,
+    pnpm: /^(?:(?! -- ).)* --(?:scr|node-o|she)/,
+    rg: / --(?:pre|hostname-bin)[ =]/,
+    rsync: / (?:-\w*e(?! ?ssh )|--(?:rsh(?![ =]ssh )|rsync-p))/,
+    scp: / (?:-\w*S|.*(?:Proxy|Local)Command)/i,
+    sort: / --co/,
+    // These only compress.
+    tar: /^ [a-zA-Z]*[IF]| (?:-\w*F|-\w*I(?! ?(?:zstd|xz|lz4|pigz|gzip|bzip2) )|--(?:to-c|checkpoint-a|use-c|rsh|info|new-v))/,
+    zip: / (?:-\w*TT|--unz)/,
+  }),
+);
+
+/** The command `e` of a script, or the flag `e` of a replacement. */
+function mayRunScriptCommand(args: readonly string[]): boolean {
+  // Where the result goes makes no difference.
+  const scripts = readSedScripts(args.filter(word => !/^(?:-[nErsuz]*i|--in-place)/.test(word)));
+  return !scripts?.every(script => isReadingSedScript(script) || !RUNNING_SCRIPT.test(script));
+}
+
+/** Also finds text that only looks so, in scripts that we can't follow. */
+const RUNNING_SCRIPT = /(?:^|[;{}\n\d$!,/|#])\s*e|[^\w\s.-][gpIiMm\d]*e[gpIiMm\d]*\s*(?:[;}\n]|$)/;
