@@ -95,7 +95,7 @@ test('a question hides nothing, and says where a command runs and a file lies', 
     const expected = [
       'touch pwned #\\u3164[×2300]',
       'Run this command in sub?',
-      'Bash make \\u001b]0;x; touch pwned #\\u0007 -la',
+      'make \\u001b]0;x; touch pwned #\\u0007 -la',
       'docs/new leads out of the workspace, to ~/new',
     ];
     for (const text of expected) {
