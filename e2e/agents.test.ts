@@ -281,3 +281,120 @@ test('the user sees who works for whom, and afterwards each step', async () => {
   await terminal.waitForText('outer result');
   await terminal.close();
 });
+
+test('agents and workflows stay in their folder when the session goes on in another one', async () => {
+  const other = path.join(home.home, 'other');
+  home.write(path.join(other, 'notes.txt'), 'x');
+  home.write(path.join(home.tarnHome, 'trusted-folders.json'), {
+    [home.project]: 'TRUST',
+    [other]: 'TRUST',
+  });
+  const save = (name: string) => ({
+    toolCalls: [{ name: 'write_file', arguments: { file_path: name, content: 'new' } }],
+  });
+  const script = "await agent('first part'); return await agent('second part')";
+  server.addSteps(
+    { when: { lastMessage: 'side task' }, hold: 'moved', ...save('by-agent.txt') },
+    { when: { lastMessage: 'first part' }, hold: 'moved', text: 'Done.' },
+    { when: { lastMessage: 'second part' }, ...save('by-workflow.txt') },
+    { when: { lastMessage: 'Created by-' }, times: 2, text: 'It is written.' },
+    {
+      toolCalls: [
+        agent('side task', { run_in_background: true }),
+        { name: 'Workflow', arguments: { script, run_in_background: true } },
+      ],
+    },
+    { text: 'They work.' },
+    { times: 'always', text: 'Good.' },
+  );
+  const id = '6f0e3a52-1111-4222-8333-444455556666';
+  const terminal = startTarn(['-y', '--session-id', id], {
+    home,
+    env: server.env,
+    columns: 100,
+    rows: 30,
+  });
+  await terminal.waitForText('Type a prompt');
+  await terminal.type('hand it on\n');
+  await terminal.waitForText('They work.');
+  await terminal.type(`/cd ${other}\n`);
+  await terminal.waitForText('Now working in');
+  server.release('moved');
+  for (const name of ['by-agent.txt', 'by-workflow.txt']) {
+    await expect
+      .poll(() => existsSync(path.join(home.project, name)), { timeout: 15_000 })
+      .toBe(true);
+  }
+  await terminal.waitForText('Good.');
+  await terminal.close();
+
+  const to = /general-purpose-[0-9a-f]{8}/.exec(server.requests.at(-1)!.bodyText)?.[0];
+  const goOn = { name: 'send_message', arguments: { to, message: 'go on please' } };
+  server.addSteps(
+    { when: { lastMessage: 'go on please' }, text: 'It goes on.' },
+    { when: { lastMessage: 'what now?' }, toolCalls: [goOn] },
+  );
+  const options = ['-y', '--resume', id, '-p', 'what now?'];
+  await startTarn(options, { home, env: server.env, cwd: other }).exit();
+  const resumed = server.requests.find(({ lastMessage }) => lastMessage.includes('go on please'));
+  expect(resumed?.bodyText).toContain('side task');
+});
+
+test('a rewind stops the agents of what it takes back, and the model still knows where it works', async () => {
+  home.git('commit', '--quiet', '--allow-empty', '-m', 'start');
+  const write = { file_path: 'late.txt', content: 'new' };
+  server.addSteps(
+    {
+      when: { lastMessage: 'side task' },
+      hold: 'rewound',
+      toolCalls: [{ name: 'write_file', arguments: write }],
+    },
+    { when: { lastMessage: 'early task' }, hold: 'early', text: 'The early result.' },
+    { toolCalls: [agent('early task', { run_in_background: true })] },
+    { text: 'Hi.' },
+    {
+      toolCalls: [
+        { name: 'enter_worktree', arguments: { name: 'login' } },
+        agent('side task', { run_in_background: true }),
+      ],
+    },
+    { text: 'They work.' },
+    { text: 'I know it.' },
+    { times: 'always', text: 'Here I am.' },
+  );
+  const terminal = startTarn(['-y'], { home, env: server.env, columns: 100, rows: 30 });
+  await terminal.waitForText('Type a prompt');
+  await terminal.type('hello\n');
+  await terminal.waitForText('Hi.');
+  await terminal.type('hand it on\n');
+  await terminal.waitForText('They work.');
+  server.release('early');
+  await terminal.waitForText('I know it.');
+  await terminal.type('/rewind\n');
+  await terminal.waitForText('#2 hand it on');
+  await terminal.type('\n');
+  await terminal.waitForText('Restore conversation');
+  await terminal.type('\n');
+  await terminal.waitUntil(({ lines }) => !lines.some(line => /Rewind|1 agent/.test(line)));
+  server.release('rewound');
+  const { length } = server.requests;
+  await terminal.type('\x15where are you?\n');
+  await terminal.waitForText('Here I am.');
+  expect(server.requests).toHaveLength(length + 1);
+  const told = server.requests.at(-1)!.lastMessage;
+  expect(told).toContain(`resolve from ${path.join(home.project, '.tarn/worktrees/login')}`);
+  expect(told).toContain('The early result.');
+  expect(told).not.toContain('side task');
+  expect(existsSync(path.join(home.project, '.tarn/worktrees/login/late.txt'))).toBe(false);
+
+  await terminal.type('/rewind\n');
+  await terminal.waitForText('#2 where are you?');
+  await terminal.type('\n');
+  await terminal.waitForText('Restore conversation');
+  await terminal.type('\n');
+  await terminal.waitUntil(({ lines }) => !lines.some(line => line.includes('Here I am.')));
+  await terminal.type('\x15and now?\n');
+  await terminal.waitForText('Here I am.');
+  expect(server.requests.at(-1)!.bodyText.split('The early result.')).toHaveLength(2);
+  await terminal.close();
+});

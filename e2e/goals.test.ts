@@ -334,3 +334,25 @@ test('a rewind to before the goal takes it away, and nothing works on for it', a
   expect(model.requests).toHaveLength(2);
   await terminal.close();
 });
+
+test('the next turn for the goal comes when the agents that it waits for are done', async () => {
+  const agent = { description: 'Survey', prompt: 'measure the wall', run_in_background: true };
+  model.addSteps(
+    { when: { lastMessage: 'measure the wall' }, hold: 'agent', text: 'Nine metres.' },
+    call('agent', agent),
+    { text: 'I wait for the survey.' },
+    { text: 'Now I know it.' },
+    { times: 'always', text: 'On it.' },
+  );
+  const terminal = await open();
+  await terminal.type('/goal the wall stands\r');
+  await terminal.waitForText('I wait for the survey.');
+  await new Promise(resolve => setTimeout(resolve, 1_500));
+  const { length } = model.requests;
+  model.release('agent');
+  await terminal.waitForText('On it.');
+  const [told, next] = model.requests.slice(length);
+  expect(told?.lastMessage).toContain('Nine metres.');
+  expect(next?.lastMessage).toContain('working toward a Goal');
+  await terminal.close();
+});

@@ -351,3 +351,30 @@ test('the commands show what there is and what runs', async () => {
     await Promise.all(terminals.map(terminal => terminal.close()));
   }
 });
+
+test.each([
+  ['SIGTERM', 'has ended'],
+  ['SIGKILL', 'still runs as process'],
+] as const)(
+  'after %s the model learns that a command in the background %s',
+  async (signal, state) => {
+    const command = 'exec node -e "setTimeout(() => {}, 100000)"';
+    model.addSteps(
+      { toolCalls: [{ name: 'run_shell_command', arguments: { command, is_background: true } }] },
+      { text: 'The server runs.' },
+      { times: 'always', text: 'I see.' },
+    );
+    const id = randomUUID();
+    const first = startTarn(['-y', '--session-id', id], { home, columns: 100, rows: 30 });
+    await first.waitForText('Type a prompt');
+    await first.type('start the server\n');
+    await first.waitForText('The server runs.');
+    const transcript = store.getSessionTranscriptPath(id);
+    await expect.poll(() => home.read(transcript)).toContain('The server runs.');
+    first.kill(signal);
+    await first.exit();
+    expect((await ask('is it there?', '--resume', id)).code).toBe(0);
+    expect(model.requests.at(-1)?.lastMessage).toContain(state);
+    await first.close();
+  },
+);

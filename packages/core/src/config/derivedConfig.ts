@@ -85,6 +85,21 @@ export function deriveWorktreeConfig<Base extends FolderConfig>(
   return deriveAgentConfig(base, worktreePath, { customIgnoreFiles }).config;
 }
 
+/**
+ * For an agent that works in its parent's folders. It stays there when the parent goes on somewhere else:
+ * all that it knows are paths of this place.
+ */
+export function deriveStayingConfig<Base extends FolderConfig>(
+  base: Base,
+  options: WorkspaceOptions = {},
+): Base {
+  const { config, workspaceContext } = deriveAgentConfig(base, base.getTargetDir(), options);
+  for (const folder of base.getWorkspaceContext().getDirectories()) {
+    workspaceContext.addDirectory(folder);
+  }
+  return config;
+}
+
 function derive<Base extends object>(base: Base, overrides: object): Base {
   const derived: Base = Object.create(base);
   for (const [name, value] of Object.entries(overrides)) {

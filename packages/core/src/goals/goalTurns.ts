@@ -34,12 +34,14 @@ export function bindGoalTurns(config: Config, runtime: GoalRuntime): void {
   turns.runtime = runtime;
   const inbox = getInbox(session);
   const host: GoalTurnHost = {
-    requestTurn: () => {
+    requestTurn: cause => {
       host.withdrawTurn();
       const entry: InboxEntry = {
         kind: 'goal',
         displayText: 'Going on with the goal',
         modelText: async () => describeTurn(session, runtime),
+        // The model may end its turn to wait for its agents, and must not be asked why it does nothing.
+        ...(cause === 'turn_finished' && { waitsForWork: true }),
       };
       turns.entry = entry;
       inbox.add(entry);

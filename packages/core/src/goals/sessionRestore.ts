@@ -1,10 +1,13 @@
 /** What a resumed session gets back beside its conversation. */
-
+import { join } from 'node:path';
 import type { BackgroundAgentResumeService } from '../agents/background/resumeService.ts';
+import type { Storage } from '../config/storage/storage.ts';
 import type { AttributionHost } from '../engine/client/resumeClient.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import type { FileHistoryService } from '../sessions/fileHistory/fileHistoryService.ts';
+import type { ResumedSessionData } from '../sessions/records/chatRecord.ts';
 import { type RestoreState, restoreOf } from '../sessions/resume/restoreState.ts';
+import { describeLeftShells, findLeftShells } from '../shell/background/leftShells.ts';
 import { GoalPersistenceUnavailableError } from './goalErrors.ts';
 
 /** What a restore asks of a session. */
@@ -13,6 +16,9 @@ export interface RestoredSession extends AttributionHost {
   getFileHistoryService(): FileHistoryService | undefined;
   getBackgroundAgentResumeService(): BackgroundAgentResumeService | undefined;
   getBareMode(): boolean;
+  getResumedSessionData(): ResumedSessionData | undefined;
+  getStorage(): Pick<Storage, 'getProjectTempDir'>;
+  warnings: string[];
 }
 
 /** Before the history is shown: rewinding must know the files of the earlier prompts. */
@@ -84,11 +90,27 @@ export async function loadPausedBackgroundAgents(
     );
     return [];
   }
-  if (agents.length > 0 && !config.getBareMode()) {
+  if (!config.getBareMode()) {
+    const notices = [
+      agents.length > 0 && service.buildRecoveredBackgroundAgentsModelNotice(agents.length),
+      reportLeftShells(config),
+    ];
     restoreOf(config).pendingRecoveredAgentsNotice =
-      service.buildRecoveredBackgroundAgentsModelNotice?.(agents.length);
+      notices.filter(Boolean).join('\n') || undefined;
   }
   return agents;
+}
+
+/** Gives what the model is to know. The user hears of those that nobody has ended. */
+function reportLeftShells(config: RestoredSession): string | undefined {
+  const { messages = [] } = config.getResumedSessionData()?.conversation ?? {};
+  const folder = join(config.getStorage().getProjectTempDir(), 'tool-results');
+  const shells = findLeftShells(messages, folder);
+  for (const { command, pid } of shells) {
+    if (pid === undefined) continue;
+    config.warnings.push(`A command of the last run still runs, as process ${pid}: ${command}`);
+  }
+  return shells.length > 0 ? describeLeftShells(shells) : undefined;
 }
 
 /** Goes out once, with the next reminders. */

@@ -1,6 +1,7 @@
 /** Runs a workflow script: in a process of its own, with agents of the session. */
 import { randomBytes } from 'node:crypto';
 import type { Config } from '../config/config.ts';
+import { deriveStayingConfig } from '../config/derivedConfig.ts';
 import { WorkflowRunEvent } from '../telemetry/events/toolEvents.ts';
 import { logWorkflowRun } from '../telemetry/loggers.ts';
 import { reportSafely } from '../telemetry/reportSafely.ts';
@@ -158,6 +159,8 @@ class WorkflowRun implements WorkflowRunHandle, SandboxHost {
   readonly entry: WorkflowRunEntry;
   completion: Promise<unknown> = Promise.resolve();
   private readonly config: Config;
+  /** All agents of a run work in the same folders, also when the session has left them. */
+  private readonly workplace: Config;
   private readonly registry: WorkflowRunRegistry;
   private readonly replay: ReplayState;
   private readonly journal: RunJournal;
@@ -175,6 +178,7 @@ class WorkflowRun implements WorkflowRunHandle, SandboxHost {
     replay: ReplayState,
   ) {
     this.config = config;
+    this.workplace = deriveStayingConfig(config, config.getFileFilteringOptions());
     this.registry = registry;
     this.entry = entry;
     this.runId = entry.runId;
@@ -278,7 +282,7 @@ class WorkflowRun implements WorkflowRunHandle, SandboxHost {
     this.checkBudget();
     registry.onDispatchStarted(runId, id);
     const phase = entry.meta?.phases?.find(({ title }) => title === entry.currentPhase);
-    return await dispatchAgent(this.config, {
+    return await dispatchAgent(this.workplace, {
       prompt,
       options,
       defaultModel: phase?.model,

@@ -46,6 +46,8 @@ export interface BackgroundAgentEntry {
   recentActivities: readonly AgentActivity[];
   /** The model has been told of the end, or is not to be told. */
   notified: boolean;
+  /** The conversation knows nothing of it any more, so its end is told to nobody. */
+  isForgotten?: true;
   /** Gives a message to the agent, and lets it go on with it where it doesn't run. */
   deliver?: (message: string) => void;
 }
@@ -101,8 +103,9 @@ export class BackgroundTaskRegistry {
   }
 
   /** The end follows from the agent itself, with whatever it has found so far. */
-  cancel(agentId: string): boolean {
+  cancel(agentId: string, { notify = true }: { notify?: boolean } = {}): boolean {
     const entry = this.agents.get(agentId);
+    if (entry && !notify) entry.isForgotten = true;
     if (entry?.status === 'paused') {
       Object.assign(entry, { status: 'cancelled', endTime: Date.now(), notified: true });
       this.tell();
@@ -122,7 +125,7 @@ export class BackgroundTaskRegistry {
     // It would keep all that the agent knew.
     delete entry.deliver;
     if (!entry.isBackgrounded) this.agents.delete(entry.agentId);
-    else this.publish(entry);
+    else if (!entry.isForgotten) this.publish(entry);
     this.tell();
   }
 

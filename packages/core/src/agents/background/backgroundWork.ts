@@ -59,10 +59,10 @@ const ROWS = {
         error: agent.error,
         label: buildBackgroundEntryLabel(agent),
       })),
-    stop: (config, id) => {
+    stop: (config, id, options) => {
       const isPaused = config.getBackgroundTaskRegistry()?.get(id)?.status === 'paused';
       if (isPaused) void config.getBackgroundAgentResumeService()?.abandonBackgroundAgent(id);
-      else config.getBackgroundTaskRegistry()?.cancel(id);
+      else config.getBackgroundTaskRegistry()?.cancel(id, options);
     },
   },
   teammate: {
@@ -170,6 +170,15 @@ const ACTIVE_STATUSES: ReadonlySet<string> = new Set([
   'pausing',
   'paused',
 ]);
+
+/** For calls that were taken back: nobody waits for their agents and workflows, nor wants their changes. */
+export function stopWorkOfCalls(config: WorkHost, callIds: ReadonlySet<string>): void {
+  for (const item of listBackgroundWork(config)) {
+    const callId = (item.agent ?? item.run)?.toolUseId;
+    if (callId === undefined || !callIds.has(callId) || !isActive(item)) continue;
+    stopBackgroundWork(config, item, { notify: false });
+  }
+}
 
 export function stopBackgroundWork(
   config: WorkHost,

@@ -8,10 +8,10 @@ import {
   buildMcpServerInstructionsReminder,
 } from '../../engine/prompts/reminders.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import { getAgentFolder } from '../../sessions/store/sessionPaths.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { atomicWriteJSON } from '../../utils/files/atomicWrite.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
+import { findAgentFolder } from '../records/agentFolder.ts';
 import type { AgentFileHost } from '../records/agentMeta.ts';
 import type { ForkStart } from '../runtime/launchAgent.ts';
 
@@ -76,7 +76,7 @@ async function buildForkResumeCapabilityReminder(config: Config): Promise<string
 }
 
 function getForkPath(config: AgentFileHost, agentId: string): string {
-  const folder = getAgentFolder(config.getStorage(), config.getSessionId());
+  const folder = findAgentFolder(config);
   return path.join(folder, `agent-${agentId}.fork.json`);
 }
 

@@ -1,13 +1,12 @@
 /** A small file beside the transcript of an agent says what has become of it. */
 import { mkdir, readdir, readFile, utimes } from 'node:fs/promises';
 import path from 'node:path';
-import type { Storage } from '../../config/storage/storage.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import { getAgentFolder } from '../../sessions/store/sessionPaths.ts';
 import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { atomicWriteJSON } from '../../utils/files/atomicWrite.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
 import type { PersistedCliFlags } from '../runtime/persistedCliFlags.ts';
+import { type AgentFolderHost, findAgentFolder } from './agentFolder.ts';
 
 /** Enough to go on with the agent in a later run of the session. */
 export interface AgentMeta {
@@ -30,15 +29,13 @@ export interface AgentMeta {
   persistedCliFlags?: PersistedCliFlags;
 }
 
-export interface AgentFileHost {
-  getSessionId(): string;
-  getStorage(): Storage;
+export interface AgentFileHost extends AgentFolderHost {
   getWorkingDir(): string;
   getCliVersion(): string | undefined;
 }
 
 export function getAgentMetaPath(config: AgentFileHost, agentId: string): string {
-  const folder = getAgentFolder(config.getStorage(), config.getSessionId());
+  const folder = findAgentFolder(config);
   return path.join(folder, `agent-${agentId}${META_ENDING}`);
 }
 
@@ -83,7 +80,7 @@ export async function readAgentMeta(metaPath: string): Promise<AgentMeta | undef
 
 /** All of the session, the oldest first. */
 export async function readAgentMetas(config: AgentFileHost): Promise<AgentMeta[]> {
-  const folder = getAgentFolder(config.getStorage(), config.getSessionId());
+  const folder = findAgentFolder(config);
   const names = await readdir(folder).catch(() => []);
   const metas = await Promise.all(
     names

@@ -9,9 +9,9 @@ import { createDebugLogger } from '../../log/debugLogger.ts';
 import type { ChatRecord } from '../../sessions/records/chatRecord.ts';
 import { SessionApiHistoryAccumulator } from '../../sessions/resume/apiHistory.ts';
 import { reconstructHistory } from '../../sessions/store/sessionLoading.ts';
-import { getAgentFolder } from '../../sessions/store/sessionPaths.ts';
 import { read, writeLine } from '../../utils/files/jsonl.ts';
 import type { AgentEventEmitter } from '../runtime/agentEvents.ts';
+import { findAgentFolder } from './agentFolder.ts';
 import type { AgentFileHost } from './agentMeta.ts';
 
 export interface TranscriptOptions {
@@ -22,7 +22,7 @@ export interface TranscriptOptions {
 }
 
 export function getTranscriptPath(config: AgentFileHost, agentId: string): string {
-  const folder = getAgentFolder(config.getStorage(), config.getSessionId());
+  const folder = findAgentFolder(config);
   return path.join(folder, `agent-${agentId}.jsonl`);
 }
 

@@ -1,6 +1,6 @@
 /** Gives an agent a config of its own: its tools see its folder, its approval mode and its model. */
 import type { Config } from '../../config/config.ts';
-import { deriveWorktreeConfig } from '../../config/derivedConfig.ts';
+import { deriveStayingConfig, deriveWorktreeConfig } from '../../config/derivedConfig.ts';
 import { keepInherited } from '../../config/sessionState.ts';
 import { deriveApprovalModeConfig } from '../../permissions/modes/setApprovalMode.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
@@ -44,9 +44,10 @@ export async function equipAgent(
   const mode = approvalMode
     ? reconcileResumedApprovalMode(approvalMode, parentMode, isTrusted)
     : resolveSubagentApprovalMode(parentMode, definition.approvalMode, isTrusted);
+  const filtering = config.getFileFilteringOptions();
   const place = workingDirectory
-    ? deriveWorktreeConfig(config, workingDirectory, config.getFileFilteringOptions())
-    : config;
+    ? deriveWorktreeConfig(config, workingDirectory, filtering)
+    : deriveStayingConfig(config, filtering);
   const { config: own, cleanup } = deriveApprovalModeConfig(place, mode);
   try {
     if (persistedCliFlags) applyPersistedCliFlagOverrides(own, persistedCliFlags);

@@ -19,7 +19,7 @@ import { getStartupContextLength } from '../content/startupEntries.ts';
 import { wrapSystemReminder } from '../content/systemReminderTags.ts';
 import { LoopDetectionService } from '../loopDetection/loopDetectionService.ts';
 import { noteFinishedToolCall, type ToolFailure } from '../loopDetection/repeatedToolCalls.ts';
-import { getDirectoryContextString } from '../prompts/environmentContext.ts';
+import { FOLDER_CHANGE_MARK, getDirectoryContextString } from '../prompts/environmentContext.ts';
 import { getInitialChatHistory } from '../prompts/startupHistory.ts';
 import { CompletedTools, getFileArgument } from './completedTools.ts';
 import { MemoryPrefetch } from './memoryPrefetch.ts';
@@ -63,6 +63,8 @@ export class LlmClient {
 
   private readonly compressor = new CompressionService();
   private chat: LlmChat | undefined;
+  /** Which the beginning of the conversation names. */
+  private startDirectory: string | undefined;
   private resumeOutcome: ResumeOutcome | undefined;
   private promptSignal: AbortSignal | undefined;
   private startOfConversation: Promise<void> = Promise.resolve();
@@ -417,7 +419,17 @@ export class LlmClient {
     this.cachedGitStatus = undefined;
     await this.refreshSystemInstruction();
     await this.addDirectoryContext(
-      `The session's working directory has changed from ${from} to ${to} via /cd. The startup directory context above is stale. All tool calls and relative paths now resolve from ${to}.`,
+      `${FOLDER_CHANGE_MARK} from ${from} to ${to} via /cd. The startup directory context above is stale. All tool calls and relative paths now resolve from ${to}.`,
+    );
+  }
+
+  /** For a history that may end before the session came to where it is. */
+  async repeatWorkingDirectory(): Promise<void> {
+    const { startDirectory } = this;
+    const directory = this.config.getTargetDir();
+    if (startDirectory === undefined || startDirectory === directory) return;
+    await this.addDirectoryContext(
+      `${FOLDER_CHANGE_MARK} since its start, and was not taken back with the conversation. All tool calls and relative paths resolve from ${directory}. Use no paths in ${startDirectory}.`,
     );
   }
 
@@ -482,6 +494,7 @@ export class LlmClient {
   }
 
   private async buildPrelude(): Promise<Content[]> {
+    this.startDirectory = this.config.getTargetDir();
     const [prelude, skills] = await getInitialChatHistory(this.config);
     const registry = this.config.getToolRegistry();
     // What the entry says need not be said again.

@@ -33,6 +33,16 @@ const SUMMARY: Content[] = [
   { role: 'model', parts: [{ text: 'Got it. Thanks for the additional context!' }] },
 ];
 
+/** What the user typed came with the results of a call, and so did a notice. */
+const TYPED: Content = {
+  role: 'user',
+  parts: [
+    ...write('r')[0]!.parts!,
+    { text: '<task-notification>done</task-notification>' },
+    { text: 'No, in Rust.' },
+  ],
+};
+
 test.each<[what: string, history: Content[], kept: number | undefined, request?: string]>([
   ['the first prompt', write('su'), undefined],
   ['a prompt after one that was too long', write('sUu'), 1],
@@ -48,6 +58,16 @@ test.each<[what: string, history: Content[], kept: number | undefined, request?:
   ['a summary and a prompt', [...SUMMARY, ...write('u')], undefined],
   ['a summary and its call', [...SUMMARY, user('<background-tasks>'), ...write('cr')], undefined],
   ['a turn from before the summary', [...SUMMARY, ...write('crCRcr')], 2, 'Make it so.'],
+  [
+    'words typed during the turn',
+    [...write('umuc'), TYPED, ...write('CRcr')],
+    ...([2, 'u2\n\nNo, in Rust.'] as const),
+  ],
+  [
+    'words typed after the summary',
+    [...SUMMARY, ...write('c'), TYPED, ...write('CRcr')],
+    ...([2, 'Make it so.\n\nNo, in Rust.'] as const),
+  ],
   [
     'the same with restored context',
     [...SUMMARY, user('<background-tasks>'), ...write('CRcr')],

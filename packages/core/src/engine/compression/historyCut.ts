@@ -6,6 +6,7 @@ import {
   stripSystemReminderBlocks,
 } from '../content/systemReminderTags.ts';
 import { estimateContentTokens } from '../content/tokenEstimates.ts';
+import { findUserWords } from '../content/userWords.ts';
 import { imagePartsInContentReverse } from './recentImages.ts';
 
 export interface HistoryCut {
@@ -82,17 +83,28 @@ function withReminders(history: readonly Content[], prompt: number, start: numbe
   return at;
 }
 
+/** With what the user has typed while it was worked on: that may have changed everything. */
 function findRequest(
   history: readonly Content[],
   older: readonly Content[],
   start: number,
 ): string | undefined {
-  const prompt = older.findLast(entry => isApiUserPrompt(entry));
-  if (prompt) {
-    const texts = (prompt.parts ?? []).flatMap(part => part.text ?? []);
-    return stripSystemReminderBlocks(texts.join('\n')).trim();
-  }
+  const at = older.findLastIndex(entry => isApiUserPrompt(entry));
+  const texts = (at < 0 ? history.slice(0, start) : [older[at]!]).flatMap(({ parts = [] }) =>
+    parts.flatMap(({ text }) => text ?? []),
+  );
   // A long turn may be compressed more than once.
-  const texts = history.slice(0, start).flatMap(({ parts = [] }) => parts.map(part => part.text));
-  return texts.find(text => text?.startsWith(REQUEST_MARK))?.slice(REQUEST_MARK.length);
+  const first =
+    at < 0
+      ? texts.find(text => text.startsWith(REQUEST_MARK))?.slice(REQUEST_MARK.length)
+      : stripSystemReminderBlocks(texts.join('\n')).trim();
+  const later = older.slice(at + 1).map(findJoinedWords);
+  return [first, ...later].filter(Boolean).join('\n\n') || undefined;
+}
+
+/** They stand behind the results of tools that they were sent with. */
+function findJoinedWords({ role, parts = [] }: Content): string {
+  const results = parts.findLastIndex(part => part.functionResponse);
+  if (role !== 'user' || results < 0) return '';
+  return findUserWords(parts.slice(results + 1).flatMap(({ text }) => text ?? []));
 }

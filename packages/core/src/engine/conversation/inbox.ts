@@ -21,6 +21,8 @@ export interface InboxEntry {
   onDelivered?: () => void;
   /** Asked right before it opens a turn. False leaves it out. */
   isWanted?: () => boolean;
+  /** It opens no turn before agents and workflows in the background have told their results. */
+  waitsForWork?: true;
 }
 
 /**
@@ -36,6 +38,8 @@ interface InboxRules {
   opensNoTurn?: true;
   /** Others have written to the window, whichever session it shows. */
   outlivesSession?: true;
+  /** Its results are what a turn that waits for work needs. */
+  isWork?: true;
 }
 
 // Served in this order. A new kind needs a row here and nothing else.
@@ -47,8 +51,8 @@ const RULES = {
   receipt: { joins: 'results', opensNoTurn: true },
   shell: { joins: 'end' },
   monitor: { joins: 'end', isOwed: true },
-  agent: { joins: 'end', isOwed: true },
-  workflow: { joins: 'end', isOwed: true },
+  agent: { joins: 'end', isOwed: true, isWork: true },
+  workflow: { joins: 'end', isOwed: true, isWork: true },
   peer: { joins: 'alone', isOwed: true, outlivesSession: true },
   schedule: { joins: 'alone', isOwed: true },
   goal: { joins: 'alone', isOwed: true },
@@ -136,7 +140,7 @@ export class Inbox {
 
   /** Something waits that opens a turn by itself. */
   hasNextTurn(): boolean {
-    return this.entries.some(({ kind }) => !getRules(kind).opensNoTurn);
+    return this.entries.some(entry => this.isReady(entry) && !getRules(entry.kind).opensNoTurn);
   }
 
   /** How many have found no place since the last time, for the front end that tells the user. */
@@ -210,9 +214,9 @@ export class Inbox {
 
   /** What opens the next turn; with `onlyOwed` as long as a run without a user goes on for it. */
   takeForNextTurn(onlyOwed = false): InboxEntry[] {
-    const isMeant = ({ kind }: InboxEntry) => {
-      const { isOwed, opensNoTurn } = getRules(kind);
-      return !opensNoTurn && (!onlyOwed || isOwed === true);
+    const isMeant = (entry: InboxEntry) => {
+      const { isOwed, opensNoTurn } = getRules(entry.kind);
+      return this.isReady(entry) && !opensNoTurn && (!onlyOwed || isOwed === true);
     };
     const [first] = this.entries.filter(isMeant).sort((a, b) => compareKinds(a.kind, b.kind));
     if (!first) return [];
@@ -230,12 +234,19 @@ export class Inbox {
   }
 
   hasGoalTurn(): boolean {
-    return this.entries.some(({ kind }) => kind === 'goal');
+    return this.entries.some(entry => entry.kind === 'goal' && this.isReady(entry));
   }
 
   /** For a program that sends the prompts itself: a goal goes on between them. */
   takeGoalTurn(): InboxEntry[] {
     return this.takeOut(({ kind }) => kind === 'goal');
+  }
+
+  private isReady({ waitsForWork }: InboxEntry): boolean {
+    if (!waitsForWork) return true;
+    return ![...this.sources].some(
+      ({ kind, hasPending }) => getRules(kind).isWork && hasPending?.(),
+    );
   }
 
   private takeOut(isMeant: (entry: InboxEntry) => boolean): InboxEntry[] {

@@ -1,5 +1,6 @@
 import type { Config } from '../../config/config.ts';
 import type { RewindResult } from '../../sessions/fileHistory/fileHistoryService.ts';
+import type { ChatRecord } from '../../sessions/records/chatRecord.ts';
 import { SessionApiHistoryAccumulator } from '../../sessions/resume/apiHistory.ts';
 import {
   findRewindPoint,
@@ -7,6 +8,7 @@ import {
   type RewindPoint,
 } from '../../sessions/resume/rewindPoints.ts';
 import { getStartupContextLength } from '../content/startupEntries.ts';
+import { wrapSystemReminder } from '../content/systemReminderTags.ts';
 
 export interface RewoundConversation extends RewindResult {
   /** False when files could not be brought back: then the conversation stays as it is as well. */
@@ -53,8 +55,10 @@ export async function rewindConversation(
   if (filesFailed.length > 0) return { isRewound: false, point, filesChanged, filesFailed };
 
   await recorder.rewindToTurn(index);
+  const kept = await recorder.readActiveTranscriptChain();
+  await stopWorkOfRemoved(config, records, kept);
   const history = new SessionApiHistoryAccumulator();
-  for (const record of await recorder.readActiveTranscriptChain()) history.add(record);
+  for (const record of kept) history.add(record);
   const left = history.finish();
   const current = client.getHistoryShallow();
   client.setHistory([
@@ -62,9 +66,46 @@ export async function rewindConversation(
     // A compressed conversation was written down with the opening that it had then.
     ...left.slice(getStartupContextLength(left)),
   ]);
+  // Files and folder of the session stay, while what the model was told of a move may be gone.
+  await client.repeatWorkingDirectory();
+  for (const end of findLostEnds(records, kept)) {
+    const text = wrapSystemReminder(end);
+    client.addReminder(text);
+    recorder.recordNotification([{ text }]);
+  }
   if (config.getGoalRuntime()) {
     const { takeGoalBack } = await import('../../goals/goalTurns.ts');
     await takeGoalBack(config);
   }
   return { isRewound: true, point, filesChanged, filesFailed };
+}
+
+/** Ends of tasks that are still known to the model: else it would wait for them for ever. */
+function findLostEnds(before: readonly ChatRecord[], kept: readonly ChatRecord[]): string[] {
+  const left = new Set(kept.map(({ uuid }) => uuid));
+  const known = JSON.stringify(kept.map(({ message }) => message));
+  return before.flatMap(({ uuid, subtype, message }) => {
+    if (left.has(uuid) || subtype !== 'notification') return [];
+    return (message?.parts ?? []).flatMap(({ text = '' }) => {
+      const [notice = '', id] = NOTICE_OF_END.exec(text) ?? [];
+      return id !== undefined && known.includes(id) ? [notice] : [];
+    });
+  });
+}
+
+const NOTICE_OF_END = /<task-notification>\s*<task-id>([^<]+)<\/task-id>.*<\/task-notification>/s;
+
+async function stopWorkOfRemoved(
+  config: Config,
+  before: readonly ChatRecord[],
+  kept: readonly ChatRecord[],
+): Promise<void> {
+  const left = new Set(kept.map(({ uuid }) => uuid));
+  const removed = before.filter(({ uuid }) => !left.has(uuid));
+  const calls = removed.flatMap(({ message }) =>
+    (message?.parts ?? []).flatMap(({ functionCall }) => functionCall?.id ?? []),
+  );
+  if (calls.length === 0) return;
+  const { stopWorkOfCalls } = await import('../../agents/background/backgroundWork.ts');
+  stopWorkOfCalls(config, new Set(calls));
 }

@@ -53,6 +53,9 @@ export async function getDirectoryContextString(config: EnvironmentHost): Promis
   return `${intro}\nHere is the folder structure of the current working directories:\n\n${listings.join('\n')}`;
 }
 
+/** Begins the notice that the session goes on in another folder. */
+export const FOLDER_CHANGE_MARK = "The session's working directory has changed";
+
 const SMALL_WINDOW = 64_000;
 const MAX_ITEMS = 120;
 const MAX_ITEMS_IN_SMALL_WINDOW = 50;

@@ -4,6 +4,7 @@ import type { Content } from '../../engine/content/contentTypes.ts';
 import { REFUSED_WITH_REASON } from '../../engine/content/parts.ts';
 import { COMPRESSED_ACKNOWLEDGEMENT } from '../../engine/content/startupEntries.ts';
 import { wrapSystemReminder } from '../../engine/content/systemReminderTags.ts';
+import { FOLDER_CHANGE_MARK } from '../../engine/prompts/environmentContext.ts';
 import { describeSpokenWords } from './spokenWords.ts';
 
 const user = (...texts: string[]): Content => ({
@@ -74,4 +75,15 @@ test('of a long conversation the end is looked at, however much was pasted', () 
   expect(text.length).toBeLessThan(13_000);
   expect(text).toContain('wish 49');
   expect(text).not.toContain('wish 40');
+});
+
+test('what was said in another folder does not become a memory of this one', () => {
+  const history: Content[] = [
+    user(wrapSystemReminder('The folder structure')),
+    user('the server is birch'),
+    agent('Noted.'),
+    user(wrapSystemReminder(`${FOLDER_CHANGE_MARK} from /a to /b via /cd.`), 'what is here?'),
+    agent('A parser.'),
+  ];
+  expect(describeSpokenWords(history)).toBe('User: what is here?\n\nAgent: A parser.');
 });

@@ -7,14 +7,21 @@ import { REQUEST_MARK } from '../../engine/compression/historyCut.ts';
 import type { Content, Part } from '../../engine/content/contentTypes.ts';
 import { REFUSED_WITH_REASON } from '../../engine/content/parts.ts';
 import { getStartupContextLength } from '../../engine/content/startupEntries.ts';
-import { stripSystemReminderBlocks } from '../../engine/content/systemReminderTags.ts';
+import { findUserWords } from '../../engine/content/userWords.ts';
+import { FOLDER_CHANGE_MARK } from '../../engine/prompts/environmentContext.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import { cutMiddle } from '../../utils/text/formatters.ts';
 
-/** The newest come last. Of a long conversation the beginning is left out. */
+/**
+ * The newest come last. Of a long conversation the beginning is left out, and so is what was said in
+ * another folder: it must not become a memory of this project.
+ */
 export function describeSpokenWords(history: readonly Content[]): string {
-  const start = getStartupContextLength(history, { includeCompressed: true });
-  const said = history.slice(0, start).flatMap(findCondensedWords);
+  const move = history.findLastIndex(({ role, parts }) =>
+    parts?.some(({ text }) => role === 'user' && text?.includes(FOLDER_CHANGE_MARK)),
+  );
+  const start = Math.max(move, getStartupContextLength(history, { includeCompressed: true }));
+  const said = move < 0 ? history.slice(0, start).flatMap(findCondensedWords) : [];
   let answer: string | undefined;
   for (const { role, parts = [] } of history.slice(start)) {
     const texts = parts.flatMap(({ text, thought }) => (text && !thought ? [text] : []));
@@ -54,16 +61,6 @@ function findCondensedWords({ parts = [] }: Content): string[] {
   });
 }
 
-/** Files that the prompt names follow it, and notices of the system stand in tags of their own. */
-function findUserWords(texts: readonly string[]): string {
-  const files = texts.findIndex(text => text.startsWith('\nContent from '));
-  return texts
-    .slice(0, files < 0 ? undefined : files)
-    .map(text => stripSystemReminderBlocks(text).trim())
-    .filter(text => text && !SYSTEM_NOTICE.test(text))
-    .join('\n');
-}
-
 /** What the user has chosen, or said instead of a yes. */
 function findAnswer({ functionResponse }: Part): string[] {
   const { output, error } = functionResponse?.response ?? {};
@@ -73,5 +70,3 @@ function findAnswer({ functionResponse }: Part): string[] {
   const [, reason] = String(error ?? '').split(REFUSED_WITH_REASON);
   return reason ? [reason] : [];
 }
-
-const SYSTEM_NOTICE = /^<[a-z]+-[a-z-]+>/;
