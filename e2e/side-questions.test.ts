@@ -115,6 +115,19 @@ test('without a screen the answer is the result, and a new session has none', as
   expect(server.requests[1]?.bodyText).toContain('It is 42.');
 });
 
+test('without a screen, commands that need a model sign in first', async () => {
+  home.write(join(home.tarnHome, 'settings.json'), { fastModel: 'test-model' });
+  const run = (...options: string[]) => runTarn(options, { home, env: server.env });
+  const id = randomUUID();
+  server.addSteps(...['It is 42.', 'Because.', 'You asked.', 'Numbers'].map(text => ({ text })));
+  await run('--session-id', id, '-p', 'what is it?');
+  await run('--resume', id, '-p', 'why?');
+  const recap = await run('--resume', id, '-p', '/recap');
+  expect(recap).toMatchObject({ code: 0, stdout: 'You asked.\n' });
+  const title = await run('--resume', id, '-p', '/rename --auto');
+  expect(title).toMatchObject({ code: 0, stdout: 'This session is now called: Numbers\n' });
+});
+
 async function start(...options: string[]): Promise<TerminalDriver> {
   terminal = startTarn(options, { home, env: server.env, columns: 100, rows: 40 });
   await terminal.waitForText('Type a prompt');

@@ -59,6 +59,15 @@ test.each(BUILTIN_COMMANDS.map(({ name }) => name))(
   },
 );
 
+test('a theme can be chosen without a screen, if there is one of that name', async () => {
+  expect(await ask('/theme Nope')).toMatchObject({
+    code: 1,
+    stderr: expect.stringContaining('Dracula'),
+  });
+  expect(await ask('/theme Dracula')).toMatchObject({ code: 0, stdout: 'Theme: Dracula\n' });
+  expect(await ask('/theme')).toMatchObject({ code: 0, stdout: 'Theme: Dracula\n' });
+});
+
 test('Return takes the marked command of the list that a slash opens', async () => {
   home.trustProject();
   const terminal = startTarn([], { home, env: server.env });

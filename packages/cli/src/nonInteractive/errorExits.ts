@@ -67,7 +67,7 @@ export function createMissingValueError(): FatalError {
 }
 
 const MAX_TURNS_MESSAGE =
-  'Reached max session turns for this session. Increase the number of turns by specifying maxSessionTurns in settings.json.';
+  'Stopped: the session has reached its limit of turns (--max-session-turns).';
 const SCHEMA_NOTE =
   "Note: --json-schema is active. If the model never called structured_output, verify it isn't denied by permissions.deny / --exclude-tools and that the schema is satisfiable.";
 

@@ -36,3 +36,11 @@ test('a session reads its own context files, rules and style', async () => {
   expect(await loadOutputStyle(config)).toBeUndefined();
   expect(config.getWarnings()).toEqual([expect.stringContaining('"gone"')]);
 });
+
+test('who looks for a fault gets no context files', async () => {
+  home.write('TARN.md', 'project notes');
+  const load = (safeMode: boolean) =>
+    loadUserMemory(new Config({ targetDir: home.project, safeMode }));
+  expect(await load(false)).toContain('project notes');
+  expect(await load(true)).not.toContain('project notes');
+});

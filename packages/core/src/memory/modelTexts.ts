@@ -30,6 +30,7 @@ export interface InstructedSession {
   getMemoryImportFormat(): 'tree' | 'flat';
   getContextRuleExcludes(): readonly string[];
   getBareMode(): boolean;
+  isSafeMode(): boolean;
   getHookSystem(): HookSystem | undefined;
   getOutputStyleName(): string;
 }
@@ -52,7 +53,7 @@ export async function loadUserMemory(config: InstructedSession): Promise<string>
     config.getContextRuleExcludes(),
     {
       fileNames,
-      implicitDiscovery: !config.getBareMode(),
+      implicitDiscovery: !config.getBareMode() && !config.isSafeMode(),
       loadReason: config.conditionalRules ? 'refresh' : 'session_start',
       onInstructionsLoaded: async notice => {
         const hooks = config.getHookSystem();

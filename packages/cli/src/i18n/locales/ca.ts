@@ -1335,7 +1335,7 @@ export default {
   Transcript: 'Transcripció',
   Tree: 'Arbre',
   'Trust such a program no longer': 'Deixa de confiar en un d’aquests programes',
-  'Try the last prompt again': "Torna a provar l'última entrada",
+  'Try again after an error': "Torna-ho a provar després d'un error",
   'Turn repeated work into skills.': 'Converteix la feina repetida en skills.',
   Turns: 'Torns',
   'Turns speech into text.': 'Converteix la veu en text.',
@@ -1519,8 +1519,8 @@ export default {
   'Your skills': 'Les vostres habilitats',
   'Your terminal is already configured for an optimal experience with multiline input (Shift+Enter and Ctrl+Enter).':
     'El terminal ja està preparat per escriure en diverses línies (Maj+Retorn i Ctrl+Retorn).',
-  '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]':
-    '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]',
+  '[--fast | --vision | --compaction | --image] [--project | --global] [model]':
+    '[--fast | --vision | --compaction | --image] [--project | --global] [model]',
   '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]':
     '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]',
   '[YYYY-MM-DD]': '[YYYY-MM-DD]',

@@ -1350,7 +1350,7 @@ export default {
   Transcript: 'Mitschrift',
   Tree: 'Baum',
   'Trust such a program no longer': 'Einem solchen Programm nicht mehr vertrauen',
-  'Try the last prompt again': 'Die letzte Eingabe noch einmal versuchen',
+  'Try again after an error': 'Nach einem Fehler noch einmal versuchen',
   'Turn repeated work into skills.': 'Aus wiederholter Arbeit Skills machen.',
   Turns: 'Runden',
   'Turns speech into text.': 'Macht aus Sprache Text.',
@@ -1537,8 +1537,8 @@ export default {
   'Your skills': 'Ihre Skills',
   'Your terminal is already configured for an optimal experience with multiline input (Shift+Enter and Ctrl+Enter).':
     'Dein Terminal ist für mehrzeilige Eingaben schon bestens eingerichtet (Umschalt+Enter und Strg+Enter).',
-  '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]':
-    '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [Modell]',
+  '[--fast | --vision | --compaction | --image] [--project | --global] [model]':
+    '[--fast | --vision | --compaction | --image] [--project | --global] [Modell]',
   '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]':
     '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]',
   '[YYYY-MM-DD]': '[YYYY-MM-DD]',

@@ -1311,7 +1311,7 @@ export default {
   Transcript: 'Transcript',
   Tree: 'Tree',
   'Trust such a program no longer': 'Trust such a program no longer',
-  'Try the last prompt again': 'Try the last prompt again',
+  'Try again after an error': 'Try again after an error',
   'Turn repeated work into skills.': 'Turn repeated work into skills.',
   Turns: 'Turns',
   'Turns speech into text.': 'Turns speech into text.',
@@ -1487,8 +1487,8 @@ export default {
   'Your skills': 'Your skills',
   'Your terminal is already configured for an optimal experience with multiline input (Shift+Enter and Ctrl+Enter).':
     'Your terminal is already configured for an optimal experience with multiline input (Shift+Enter and Ctrl+Enter).',
-  '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]':
-    '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]',
+  '[--fast | --vision | --compaction | --image] [--project | --global] [model]':
+    '[--fast | --vision | --compaction | --image] [--project | --global] [model]',
   '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]':
     '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]',
   '[YYYY-MM-DD]': '[YYYY-MM-DD]',

@@ -1360,7 +1360,7 @@ export default {
   Transcript: 'Transcription',
   Tree: 'Arborescence',
   'Trust such a program no longer': 'Ne plus faire confiance à un tel programme',
-  'Try the last prompt again': 'Réessayer la dernière saisie',
+  'Try again after an error': 'Réessayer après une erreur',
   'Turn repeated work into skills.': 'Transformer le travail répété en skills.',
   Turns: 'Tours',
   'Turns speech into text.': 'Transforme la parole en texte.',
@@ -1547,8 +1547,8 @@ export default {
   'Your skills': 'Vos compétences',
   'Your terminal is already configured for an optimal experience with multiline input (Shift+Enter and Ctrl+Enter).':
     'Votre terminal est déjà prêt pour la saisie sur plusieurs lignes (Maj+Entrée et Ctrl+Entrée).',
-  '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]':
-    '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [modèle]',
+  '[--fast | --vision | --compaction | --image] [--project | --global] [model]':
+    '[--fast | --vision | --compaction | --image] [--project | --global] [modèle]',
   '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]':
     '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]',
   '[YYYY-MM-DD]': '[YYYY-MM-DD]',

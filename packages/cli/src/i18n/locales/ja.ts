@@ -1305,7 +1305,7 @@ export default {
   Transcript: '記録',
   Tree: 'ツリー',
   'Trust such a program no longer': 'そのようなプログラムの信頼を取り消す',
-  'Try the last prompt again': '最後の入力をもう一度試す',
+  'Try again after an error': 'エラーの後にもう一度試す',
   'Turn repeated work into skills.': '繰り返す作業をスキルにします。',
   Turns: 'ターン',
   'Turns speech into text.': '音声を文字にします。',
@@ -1485,8 +1485,8 @@ export default {
   'Your skills': 'あなたのスキル',
   'Your terminal is already configured for an optimal experience with multiline input (Shift+Enter and Ctrl+Enter).':
     'この端末は複数行の入力（Shift+Enter と Ctrl+Enter）に既に対応しています。',
-  '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]':
-    '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [モデル]',
+  '[--fast | --vision | --compaction | --image] [--project | --global] [model]':
+    '[--fast | --vision | --compaction | --image] [--project | --global] [モデル]',
   '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]':
     '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]',
   '[YYYY-MM-DD]': '[YYYY-MM-DD]',

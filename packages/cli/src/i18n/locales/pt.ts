@@ -1326,7 +1326,7 @@ export default {
   Transcript: 'Transcrição',
   Tree: 'Árvore',
   'Trust such a program no longer': 'Deixar de confiar num desses programas',
-  'Try the last prompt again': 'Tentar a última entrada de novo',
+  'Try again after an error': 'Tentar de novo após um erro',
   'Turn repeated work into skills.': 'Transformar trabalho repetido em skills.',
   Turns: 'Turnos',
   'Turns speech into text.': 'Transforma fala em texto.',
@@ -1509,8 +1509,8 @@ export default {
   'Your skills': 'Suas habilidades',
   'Your terminal is already configured for an optimal experience with multiline input (Shift+Enter and Ctrl+Enter).':
     'Seu terminal já está pronto para várias linhas (Shift+Enter e Ctrl+Enter).',
-  '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]':
-    '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [modelo]',
+  '[--fast | --vision | --compaction | --image] [--project | --global] [model]':
+    '[--fast | --vision | --compaction | --image] [--project | --global] [modelo]',
   '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]':
     '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]',
   '[YYYY-MM-DD]': '[YYYY-MM-DD]',

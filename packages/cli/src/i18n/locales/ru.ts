@@ -1315,7 +1315,7 @@ export default {
   Transcript: 'Запись',
   Tree: 'Дерево',
   'Trust such a program no longer': 'Больше не доверять такой программе',
-  'Try the last prompt again': 'Повторить последний запрос',
+  'Try again after an error': 'Повторить после ошибки',
   'Turn repeated work into skills.': 'Превращать повторяющуюся работу в навыки.',
   Turns: 'Ходы',
   'Turns speech into text.': 'Превращает речь в текст.',
@@ -1498,8 +1498,8 @@ export default {
   'Your skills': 'Ваши навыки',
   'Your terminal is already configured for an optimal experience with multiline input (Shift+Enter and Ctrl+Enter).':
     'Терминал уже готов к многострочному вводу (Shift+Enter и Ctrl+Enter).',
-  '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]':
-    '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [модель]',
+  '[--fast | --vision | --compaction | --image] [--project | --global] [model]':
+    '[--fast | --vision | --compaction | --image] [--project | --global] [модель]',
   '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]':
     '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]',
   '[YYYY-MM-DD]': '[YYYY-MM-DD]',

@@ -1222,7 +1222,7 @@ export default {
   Transcript: '工作階段記錄',
   Tree: '樹狀',
   'Trust such a program no longer': '不再信任此類程式',
-  'Try the last prompt again': '重試上一個輸入',
+  'Try again after an error': '出錯後重試',
   'Turn repeated work into skills.': '把重複的工作變成技能。',
   Turns: '回合',
   'Turns speech into text.': '把語音轉成文字。',
@@ -1393,8 +1393,8 @@ export default {
   'Your skills': '您的技能',
   'Your terminal is already configured for an optimal experience with multiline input (Shift+Enter and Ctrl+Enter).':
     '你的終端機已支援多行輸入（Shift+Enter 和 Ctrl+Enter）。',
-  '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]':
-    '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [模型]',
+  '[--fast | --vision | --compaction | --image] [--project | --global] [model]':
+    '[--fast | --vision | --compaction | --image] [--project | --global] [模型]',
   '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]':
     '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]',
   '[YYYY-MM-DD]': '[YYYY-MM-DD]',

@@ -1217,7 +1217,7 @@ export default {
   Transcript: '会话记录',
   Tree: '树形',
   'Trust such a program no longer': '不再信任此类程序',
-  'Try the last prompt again': '重试上一个输入',
+  'Try again after an error': '出错后重试',
   'Turn repeated work into skills.': '把重复的工作变成技能。',
   Turns: '轮次',
   'Turns speech into text.': '把语音转成文字。',
@@ -1388,8 +1388,8 @@ export default {
   'Your skills': '您的技能',
   'Your terminal is already configured for an optimal experience with multiline input (Shift+Enter and Ctrl+Enter).':
     '你的终端已支持多行输入（Shift+Enter 和 Ctrl+Enter）。',
-  '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]':
-    '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [模型]',
+  '[--fast | --vision | --compaction | --image] [--project | --global] [model]':
+    '[--fast | --vision | --compaction | --image] [--project | --global] [模型]',
   '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]':
     '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]',
   '[YYYY-MM-DD]': '[YYYY-MM-DD]',

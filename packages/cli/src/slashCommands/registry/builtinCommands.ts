@@ -410,8 +410,7 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
   {
     name: 'model',
     description: 'Choose the model that answers, or one for side tasks',
-    argumentHint:
-      '[--fast | --vision | --voice | --compaction | --image] [--project | --global] [model]',
+    argumentHint: '[--fast | --vision | --compaction | --image] [--project | --global] [model]',
     supportedModes: ALL_MODES,
     load: async () => (await import('../settings/modelCommand.ts')).model,
     loadCompletion: async () => (await import('../settings/modelCommand.ts')).completeModel,

@@ -3,6 +3,7 @@ import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { t } from '../../i18n/translate.ts';
 import { failWith, inform } from '../model/answers.ts';
 import type { CommandAction } from '../model/slashCommand.ts';
+import { ensureSignedIn } from '../shared/ensureSignedIn.ts';
 
 /** Tells where the conversation stands. */
 export const recap: CommandAction = async ({ services, ui, executionMode, abortSignal }) => {
@@ -14,6 +15,7 @@ export const recap: CommandAction = async ({ services, ui, executionMode, abortS
   }
   const signal = abortSignal ?? new AbortController().signal;
   try {
+    await ensureSignedIn(config);
     const text = await generateSessionRecap(config, signal);
     if (signal.aborted) return undefined;
     if (!text) return inform(t('Not enough conversation context for a recap yet.'));

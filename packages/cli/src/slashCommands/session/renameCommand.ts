@@ -2,6 +2,7 @@ import { proposeSessionTitle } from '@tarn-code/core/engine/sideRequests/session
 import { t } from '../../i18n/translate.ts';
 import { failWith, inform } from '../model/answers.ts';
 import type { CommandAction } from '../model/slashCommand.ts';
+import { ensureSignedIn } from '../shared/ensureSignedIn.ts';
 
 export const rename: CommandAction = async ({ services: { config }, abortSignal }, args) => {
   const { auto, positional, unknownFlag } = parseArgs(args);
@@ -10,6 +11,7 @@ export const rename: CommandAction = async ({ services: { config }, abortSignal 
   const recorder = config?.getChatRecordingService();
   if (!config || !recorder) return failWith(t('This session is not saved, so it has no name.'));
   if (positional) return save(positional, 'manual');
+  await ensureSignedIn(config);
   const proposal = await proposeSessionTitle(config, abortSignal ?? new AbortController().signal);
   return proposal.ok
     ? save(proposal.title, 'auto')

@@ -5,12 +5,22 @@ import { failWith, inform } from '../model/answers.ts';
 import type { CommandAction } from '../model/slashCommand.ts';
 import { saveSetting } from '../shared/saveSetting.ts';
 
-export const theme: CommandAction = async ({ services: { settings }, executionMode }, args) => {
+export const theme: CommandAction = async (context, args) => {
+  const { config, settings } = context.services;
   const name = args.trim();
-  if (executionMode === 'interactive') {
+  if (context.executionMode === 'interactive') {
     return { type: 'dialog', dialog: 'theme', parameters: name ? { name } : {} };
   }
-  return inform(`${t('Theme')}: ${settings.merged.ui?.theme ?? 'auto'}`);
+  if (!name || !config) return inform(`${t('Theme')}: ${settings.merged.ui?.theme ?? 'auto'}`);
+  const { AUTO_THEME_NAME, themeManager } = await import('../../ui/themes/themeManager.ts');
+  themeManager.loadCustomThemes(settings.merged.ui?.customThemes);
+  if (name !== AUTO_THEME_NAME && !themeManager.findThemeByName(name)) {
+    const names = themeManager.availableThemes.map(each => each.name);
+    const choices = [AUTO_THEME_NAME, ...names, ...themeManager.customThemes.keys()].join(', ');
+    return failWith(t('Choose one of these: {{choices}}', { choices }));
+  }
+  await saveSetting(context, config, 'ui.theme', name);
+  return inform(`${t('Theme')}: ${name}`);
 };
 
 export const editor: CommandAction = async (context, args) => {

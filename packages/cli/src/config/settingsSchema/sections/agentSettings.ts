@@ -30,10 +30,14 @@ export const agentSettings = section('Agents', 'Subagents and messages between s
   builtin: section('Built-in agents', 'Models of the agents that come along.', {
     exploreModel: text('Explore model', 'The model of the agent that looks around.'),
   }),
-  modelGrades: map<string>('Model grades', 'Names such as "fast", each for one model.', {
-    entries: 'texts',
-  }),
-  allowedGrades: list('Allowed grades', 'Grades that the model may choose for a subagent.'),
+  modelGrades: map<string>(
+    'Model grades',
+    'Names such as "fast", each for one model, that the file of an agent may give.',
+    {
+      entries: 'texts',
+    },
+  ),
+  allowedGrades: list('Allowed grades', 'The only grades that count, if some are listed.'),
   maxParallelAgentsByModel: map<number>(
     'Parallel agents',
     'How many agents may work at a time, by model.',

@@ -5,7 +5,7 @@ import { choice, flag, mixed, section, text } from '../settingDefinition.ts';
 /** Which texts name the agent as co-author. */
 export type CoAuthorSetting = boolean | { commit?: boolean; pr?: boolean };
 
-export const generalSettings = section('General', 'Languages, editor and voice input.', {
+export const generalSettings = section('General', 'Languages, editor and updates.', {
   language: choice<string, 'auto'>(
     'Language',
     'The language of the interface.',

@@ -46,7 +46,10 @@ export const toolSettings = section('Tools', 'Which tools exist and what they ma
   disabled: list('Disabled tools', 'Tools that the model does not get.', {
     mergeStrategy: 'union',
   }),
-  eager: list('Eager tools', 'Tools that the model sees from the start, without a search.'),
+  eager: list(
+    'Eager tools',
+    'The only tools that the model sees from the start; it searches for the others.',
+  ),
   webSearch: section('Web search', 'How the model searches the web.', {
     enabled: flag('Web search', 'Let the model search the web.', {
       default: true,

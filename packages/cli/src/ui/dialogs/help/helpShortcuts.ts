@@ -14,7 +14,7 @@ export function getFurtherShortcuts(): HelpShortcut[] {
     ['searchHistory', t('Search earlier prompts')],
     ['openExternalEditor', t('Write the prompt in your editor')],
     ['pasteImage', t('Paste a picture')],
-    ['retryFailedPrompt', t('Try the last prompt again')],
+    ['retryFailedPrompt', t('Try again after an error')],
     ['toggleShellInputFocus', t('Type into the running command, and back')],
     ['moveShellToBackground', t('Let the running command go on in the background')],
     ['suspend', t('Back to the shell for a while (fg returns)')],
