@@ -26,7 +26,9 @@ export function NoticeMessage({
   marksNames = false,
   children,
 }: NoticeMessageProps): ReactNode {
-  const shown = sanitizeMultilineForDisplay(text);
+  // Some texts bring their sign along, for where no entry is drawn.
+  const plain = text.startsWith(`${sign} `) ? text.slice(sign.length + 1) : text;
+  const shown = sanitizeMultilineForDisplay(plain);
   const look = { dimColor: isDim, bold: isBold, ...(color && { color }) };
   return (
     <Box>
