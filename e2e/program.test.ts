@@ -379,10 +379,11 @@ function countTo(end: number): string {
 
 /** Writes down the address of each module that the program loads. */
 const LOG_READ_FILES = `const fs = require('node:fs');
-const { readFileSync } = fs;
-fs.readFileSync = (path, ...rest) => {
-  fs.appendFileSync(process.env.READ_FILES, path + '\\n');
-  return readFileSync(path, ...rest);
+const { openSync } = fs;
+const log = openSync(process.env.READ_FILES, 'a');
+fs.openSync = (path, ...rest) => {
+  fs.writeSync(log, path + '\\n');
+  return openSync(path, ...rest);
 };
 `;
 
