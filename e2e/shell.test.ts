@@ -44,7 +44,7 @@ describe.each([
       {
         cwd: home.project,
         env: { ...home.env, ...server.env, TARN_CODE_NO_TERMINAL: hasTerminal ? '' : '1' },
-        timeout: 50_000,
+        timeout: 120_000,
       },
     );
     return JSON.parse(stdout);

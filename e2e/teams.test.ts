@@ -273,10 +273,14 @@ test('the question of a teammate waits with its name, while the others go on', a
   await terminal.waitForText('touch made.txt');
   await terminal.waitForText('anna');
   await terminal.waitForText('Thank you, ben.');
-  expect(existsSync(path.join(home.project, 'made.txt'))).toBe(false);
-  await terminal.type('\r');
+  const isMade = () => existsSync(path.join(home.project, 'made.txt'));
+  expect(isMade()).toBe(false);
+  // The question takes keys once the keyboard has rested.
+  while (!isMade()) {
+    terminal.press('enter');
+    await new Promise(resolve => setTimeout(resolve, 100));
+  }
   await terminal.waitForText('Thank you, anna.');
-  expect(existsSync(path.join(home.project, 'made.txt'))).toBe(true);
   await terminal.close();
 });
 

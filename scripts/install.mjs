@@ -1,5 +1,5 @@
 // Needs nothing but Node.js and npm, so it works in a folder where nothing was ever installed.
-import { execFileSync } from 'node:child_process';
+import { execSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -16,10 +16,9 @@ export function installWhenNeeded() {
   // `ci` refuses a lock file that doesn't fit the manifests; `install` adds only what is missing.
   const command = existsSync(folder) ? 'install' : 'ci';
   // Where `NODE_ENV` says "production", npm leaves out what builds and tests the program.
-  execFileSync('npm', [command, '--include=dev', '--include=optional'], {
+  execSync(`npm ${command} --include=dev --include=optional`, {
     cwd: projectRoot,
     stdio: ['ignore', process.stderr, process.stderr],
-    shell: process.platform === 'win32',
   });
   writeFileSync(stamp, lockFileHash());
 }

@@ -2,11 +2,16 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test } from 'vitest';
+import { Config } from '../../config/config.ts';
+import { GitWorktreeService } from '../../git/worktrees/gitWorktreeService.ts';
 import { AgentStatistics } from '../records/agentStatistics.ts';
+import { InProcessBackend } from '../runtime/inProcessBackend.ts';
 import { summarizeDiff } from './agentDiff.ts';
 import { describeResult, formatTranscript } from './approachSummary.ts';
+import { ArenaEventEmitter } from './arenaEvents.ts';
 import { deriveWorktreeDirName } from './arenaFiles.ts';
 import { validateStartOptions } from './arenaManager.ts';
+import { ArenaSession } from './arenaSession.ts';
 
 const home = useTestHome();
 
@@ -26,6 +31,26 @@ test('the folder of an arena has a name that is free', () => {
   expect(deriveWorktreeDirName(home.project, id)).toBe('12345678');
   mkdirSync(join(home.project, '12345678'));
   expect(deriveWorktreeDirName(home.project, id)).toBe('12345678-2');
+});
+
+test('an arena that has ended writes nothing more to its folder', async () => {
+  const config = new Config({ targetDir: home.project });
+  const folder = join(home.project, 'arena');
+  const session = new ArenaSession({
+    config,
+    folder,
+    emitter: new ArenaEventEmitter(),
+    service: new GitWorktreeService(home.project, folder),
+    backend: new InProcessBackend(config),
+    sessionId: '1',
+    dirName: '1',
+    sourceRepoPath: home.project,
+    models: [],
+    task: 'x',
+  });
+  const look = session.poll().then(() => 'written');
+  await session.close();
+  expect(await Promise.race([look, 'still writing'])).toBe('written');
 });
 
 const DIFF =

@@ -52,6 +52,8 @@ export class ArenaSession {
   private readonly record: ArenaRecord;
   private results: Promise<ArenaAgentResult[]> | undefined;
   private polling: NodeJS.Timeout | undefined;
+  /** Settled when nothing is being written to the folder. */
+  private written: Promise<void> = Promise.resolve();
 
   constructor(setup: ArenaSetup) {
     this.setup = setup;
@@ -77,7 +79,8 @@ export class ArenaSession {
   async startAgents(): Promise<void> {
     const history = readHistory(this.setup.config);
     await Promise.all([...this.agents.values()].map(agent => this.startAgent(agent, history)));
-    this.polling = setInterval(() => void this.poll(), POLL_MS);
+    // What could not be written now is written with the next look.
+    this.polling = setInterval(() => void this.poll().catch(() => {}), POLL_MS);
     this.polling.unref();
     await this.poll();
   }
@@ -110,7 +113,13 @@ export class ArenaSession {
   }
 
   /** Writes down how it goes, and does what others have asked for in the folder. */
-  async poll(): Promise<void> {
+  poll(): Promise<void> {
+    const look = this.look();
+    this.written = Promise.allSettled([this.written, look]).then(() => {});
+    return look;
+  }
+
+  private async look(): Promise<void> {
     const { folder, backend } = this.setup;
     for (const agent of this.agents.values()) {
       if (isTerminal(agent.get().status)) continue;
@@ -144,6 +153,8 @@ export class ArenaSession {
     this.masterAbortController.abort();
     this.life.abort();
     await this.setup.backend.cleanup();
+    // It would make the folder anew after that was removed.
+    await this.written;
   }
 
   cancel(): void {
