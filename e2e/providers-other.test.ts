@@ -198,7 +198,10 @@ test('signing in opens the browser; signing out reaches the other sessions', asy
   service.confirm();
   expect(await one.report(0)).toEqual({ result: 'MOSS-FERN' });
   expect(await one.report(1)).toEqual({ result: 'Hello.' });
-  expect(programs.calls('browser')[0]?.arguments[0]).toContain('user_code=MOSS-FERN');
+  // The browser is not waited for, and a busy machine may start it late.
+  await expect
+    .poll(() => programs.calls('browser')[0]?.arguments[0] ?? '', { timeout: 30_000 })
+    .toContain('user_code=MOSS-FERN');
   expect(statSync(credentialsPath()).mode & 0o777).toBe(0o600);
 
   const two = await startSession([{ do: 'signOut' }], env);
