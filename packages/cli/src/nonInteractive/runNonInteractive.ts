@@ -16,7 +16,7 @@ import {
 } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { createErrorResponse } from '@tarn-code/core/engine/scheduler/toolResponses';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import { settleChatRecording } from '@tarn-code/core/sessions/recording/chatRecordingService';
+import { settleChatRecording } from '@tarn-code/core/sessions/recording/settleChatRecording';
 import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
 import {
   type ToolCallRequestInfo,

@@ -37,10 +37,7 @@ import {
 } from '../runtime/memoryPressure/memoryPressureMonitor.ts';
 import type { FileHistoryService } from '../sessions/fileHistory/fileHistoryService.ts';
 import * as planFiles from '../sessions/plans/planFiles.ts';
-import type {
-  ChatRecordingService,
-  RecordingFailure,
-} from '../sessions/recording/chatRecordingService.ts';
+import type { ChatRecordingService } from '../sessions/recording/chatRecordingService.ts';
 import * as recording from '../sessions/recording/recordingFailures.ts';
 import * as registration from '../sessions/sidecars/sessionRegistration.ts';
 import { isSkillEnabled, type ListedSkill } from '../skills/isSkillEnabled.ts';
@@ -430,10 +427,6 @@ export class Config extends ConfigWithModels {
     await this.getChatRecordingService()?.assertCanStartTurn();
   }
 
-  isSessionWriterLeaseEnabled(): boolean {
-    return this.getChatRecordingService()?.isSessionWriterLeaseEnabled() ?? false;
-  }
-
   /** Loads the session as its only writer. Nothing when this one is not recorded. */
   async activateChatRecording(): Promise<ChatRecordingService | undefined> {
     const { activateChatRecording } = await import('../sessions/recording/activateRecording.ts');
@@ -453,7 +446,7 @@ export class Config extends ConfigWithModels {
   }
 
   /** Gives a function that unsubscribes. */
-  onChatRecordingFailure(listener: (failure: RecordingFailure) => unknown): () => void {
+  onChatRecordingFailure(listener: recording.FailureListener): () => void {
     return recording.onChatRecordingFailure(this, listener);
   }
 
@@ -535,10 +528,6 @@ export class Config extends ConfigWithModels {
 
   setArenaManager(manager: ArenaManager | undefined): void {
     this.arenaManager = manager;
-  }
-
-  setLspInitializationError(error: Error | string | undefined): void {
-    lsp.setLspInitializationError(this, error);
   }
 
   getMemoryPressureMonitor(): MemoryPressureMonitor | undefined {

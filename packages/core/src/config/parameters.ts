@@ -1,12 +1,8 @@
 import type { OutputStyle } from '../engine/outputStyles/outputStyle.ts';
 import type { DeclarativeTool } from '../tools/base/toolBase.ts';
 import type { Config } from './config.ts';
-import {
-  getServiceRows,
-  type ServiceFactory,
-  type ServiceName,
-  type SessionServices,
-} from './sessionServices.ts';
+import type { ServiceFactory } from './serviceRow.ts';
+import { getServiceRows, type ServiceName, type SessionServices } from './sessionServices.ts';
 import type { Storage } from './storage/storage.ts';
 import type { ConfigValues } from './values.ts';
 
@@ -31,9 +27,7 @@ export type ServiceFactories = {
 
 /** Each module is loaded when the session starts, not before. */
 export const DEFAULT_FACTORIES: ServiceFactories = {
-  ...Object.fromEntries(
-    getServiceRows().flatMap(([name, row]) => ('make' in row ? [[name, row.make]] : [])),
-  ),
+  ...Object.fromEntries(getServiceRows().map(([name, { make }]) => [name, make])),
   userMemory: async config => {
     const { loadUserMemory } = await import('../memory/modelTexts.ts');
     return loadUserMemory(config);

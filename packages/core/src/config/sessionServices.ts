@@ -39,7 +39,7 @@ import type { ToolRegistry } from '../tools/base/toolRegistry.ts';
 import type { WorkflowRunRegistry } from '../workflows/runRegistry.ts';
 import type { Config } from './config.ts';
 import { isDerivedConfig } from './derivedConfig.ts';
-import type { InitializeOptions } from './lifecycle.ts';
+import type { ServiceRow } from './serviceRow.ts';
 
 export interface SessionServices {
   telemetry: TelemetryExporter;
@@ -77,65 +77,6 @@ export interface SessionServices {
 
 /** The registry with the manager of the session's tool servers. */
 export type SessionToolRegistry = ToolRegistry<SessionMcpManager>;
-
-/**
- * The steps of a start. The services of one step are made side by side, and may ask `Config` for those
- * of the steps before. `startSteps.ts` says what else happens between them.
- */
-export const START_STEPS = [
-  'telemetry',
-  'files',
-  'extensions',
-  'skills',
-  'rules',
-  'messages',
-  'hooks',
-  'store',
-  'transcript',
-  'rewinding',
-  'goals',
-  'background',
-  'schedules',
-  'servers',
-  'tools',
-  'conversation',
-] as const;
-export type StartStep = (typeof START_STEPS)[number];
-
-export type ServiceRow<Service> = {
-  /** `on demand`: made when somebody calls `config.startService(name)`, or set by the host. */
-  start: StartStep | 'on demand';
-  /**
-   * A window can go on with another session, as with `/clear`. What belongs to the session is then
-   * ended and made anew; what belongs to the window stays.
-   */
-  belongsTo: 'session' | 'window';
-  /** Ends what the service does by itself. It can still write into the transcript. */
-  stop?(service: Service): unknown;
-  /** Lets go of processes, connections and timers. Hosts may ask for this without `stop`. */
-  release?(service: Service): unknown;
-} & (
-  | {
-      /**
-       * Loads the module by `import()`, so that a service costs nothing before it is made. Gives
-       * nothing when this session has no such service.
-       */
-      make: ServiceFactory<Service>;
-    }
-  | {
-      /**
-       * No folder makes this service yet. The one named here will: `make` then takes the place of this
-       * member, and the real class that of the record in `services.ts`.
-       */
-      awaitedFrom: string;
-    }
-);
-
-/** Makes one thing for a session; nothing when this session has none. */
-export type ServiceFactory<Made> = (
-  config: Config,
-  options: InitializeOptions,
-) => Made | undefined | Promise<Made | undefined>;
 
 /** Services end in the opposite order. */
 export const SESSION_SERVICES: {

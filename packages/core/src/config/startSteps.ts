@@ -5,14 +5,8 @@ import { addLegacyPlanLocationWarning } from '../sessions/plans/planFiles.ts';
 import type { Config } from './config.ts';
 import type { InitializeOptions } from './lifecycle.ts';
 import type { ServiceFactories } from './parameters.ts';
-import {
-  getServiceRows,
-  type ServiceFactory,
-  type ServiceName,
-  type ServiceRow,
-  START_STEPS,
-  type StartStep,
-} from './sessionServices.ts';
+import { type ServiceFactory, type ServiceRow, START_STEPS, type StartStep } from './serviceRow.ts';
+import { getServiceRows, type ServiceName } from './sessionServices.ts';
 
 type Action = (config: Config, options: InitializeOptions) => unknown;
 

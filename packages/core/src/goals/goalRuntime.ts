@@ -5,30 +5,16 @@ import { goalTurnContext } from '../runtime/asyncContexts.ts';
 import type { ChatRecord } from '../sessions/records/chatRecord.ts';
 import type { ToolCallRequestInfo } from '../tools/base/toolTypes.ts';
 import { getErrorMessage } from '../utils/errors/errors.ts';
-import {
-  buildGoalEvidenceCheckpointWindow,
-  CHECKPOINT_SHARE,
-  measureEvidence,
-} from './goalCheckpoint.ts';
-import {
-  type CheckpointEnd,
-  concludeCheckpoint,
-  continueAudit,
-  isRepeatedObstacle,
-  judgeProposal,
-  REPETITIONS,
-} from './goalChecks.ts';
 import { assertExpectedGoal, planGoalChange, refuseGoalChange } from './goalControls.ts';
 import {
   GoalConflictError,
   GoalPersistenceUnavailableError,
   STALE_GOAL_TURN_MESSAGE,
 } from './goalErrors.ts';
-import { buildEvidenceCatalog } from './goalEvidence.ts';
 import { GoalLedger } from './goalLedger.ts';
-import { renderGoalContinuationPrompt } from './goalPrompt.ts';
-import { assertPauseReason, assertProposalReason, cutReason } from './goalReasons.ts';
+import { assertPauseReason, cutReason } from './goalReasons.ts';
 import { selectGoalRecoveryFromRecords } from './goalRecovery.ts';
+import { GoalReview } from './goalReview.ts';
 import type {
   GoalControlRequest,
   GoalListener,
@@ -39,7 +25,6 @@ import type {
   RecordedProposal,
 } from './goalRuntimeTypes.ts';
 import {
-  type BlockedAudit,
   type CheckpointPending,
   GOAL_PAUSE_REASON_COMMAND,
   GOAL_PAUSE_REASON_INTERRUPTED,
@@ -51,41 +36,23 @@ import {
   reduceGoalTurnFinished,
   transitionGoal,
 } from './goalState.ts';
-import { GOAL_VERIFIER_REQUEST_BYTE_LIMIT, type GoalProposal } from './goalVerifier.ts';
-
-interface TurnState {
-  permit: GoalTurnPermit;
-  key: string;
-  host: GoalTurnHost | undefined;
-  feedback: string | undefined;
-  isWindDown: boolean;
-  proposal?: GoalProposal & { isReady: boolean; audit: BlockedAudit | undefined };
-}
-
-/** Told apart by identity: after each wait the runtime looks whether it is still the current one. */
-interface Attempt {
-  abort: AbortController;
-}
+import type { GoalProposal } from './goalVerifier.ts';
+import { describeWork, showGoalToWorker, takeProposal, type WorkingTurn } from './workingTurn.ts';
 
 const NO_PROGRESS_REASON =
   'Three turns in a row brought no progress. Say what to try next, and resume it.';
 
 const MAX_IDLE_TURNS = 3;
-const MAX_VERIFIER_FAILURES = 3;
 
 export class GoalRuntime {
   private readonly options: GoalRuntimeOptions;
   private readonly now: () => number;
   private readonly ledger: GoalLedger;
+  private readonly review: GoalReview;
   private host: GoalTurnHost | undefined;
-  private turn: TurnState | undefined;
+  private turn: WorkingTurn | undefined;
   private queuedKey: string | undefined;
-  private attempt: Attempt | undefined;
-  private feedback: string | undefined;
   private objectiveUpdated = false;
-  private verifierFailures = 0;
-  /** What a judge would have to read. */
-  private evidenceBytes = 0;
   private state: 'ready' | 'unavailable' | 'disposed' = 'ready';
   private restored:
     | { cause: GoalStateCause | undefined; pending: CheckpointPending | undefined }
@@ -97,6 +64,12 @@ export class GoalRuntime {
     this.now = options.now ?? Date.now;
     const { journal } = options;
     this.ledger = new GoalLedger({ journal, hasTurn: () => this.turn !== undefined });
+    this.review = new GoalReview(options, {
+      ledger: this.ledger,
+      now: this.now,
+      pause: reason => this.pause(reason),
+      goOn: cause => this.goOn(cause),
+    });
   }
 
   getSnapshot(): GoalSnapshot {
@@ -149,7 +122,7 @@ export class GoalRuntime {
     const change = planGoalChange(request, snapshot, { uuid, now: this.now(), tokenBudget });
     if (!change) return;
     await this.ledger.write(action, change.snapshot, { uuid });
-    this.verifierFailures = 0;
+    this.review.forgetFailures();
     if (change.endsWork) this.startOver(change.endsWork);
     if (action === 'edit') this.objectiveUpdated = true;
     this.askForTurn(action);
@@ -159,7 +132,7 @@ export class GoalRuntime {
     const { goal } = this.ledger;
     if (goal?.status !== 'active') return;
     assertPauseReason(reason);
-    this.cancelAttempt(reason);
+    this.review.cancel(reason);
     this.host?.withdrawTurn();
     await this.ledger.step(
       'pause',
@@ -173,17 +146,10 @@ export class GoalRuntime {
     this.turn = undefined;
     this.queuedKey = undefined;
     this.ledger.audit = undefined;
-    this.feedback = undefined;
     this.objectiveUpdated = false;
-    this.evidenceBytes = 0;
-    this.cancelAttempt(reason);
+    this.review.startOver(reason);
     this.host?.withdrawTurn();
     turn?.host?.giveUpTurn(reason);
-  }
-
-  private cancelAttempt(reason: string): void {
-    this.attempt?.abort.abort(new Error(reason));
-    this.attempt = undefined;
   }
 
   // Turns
@@ -194,7 +160,8 @@ export class GoalRuntime {
     if (this.ledger.goal?.status !== 'active') return undefined;
     if (this.turn?.key === turnKey) return { ...this.turn.permit };
     const isNext = this.queuedKey === undefined || this.queuedKey === turnKey;
-    if (!isNext || this.turn || this.attempt || this.ledger.snapshot.activity === 'verifying') {
+    const isChecking = this.isChecking() || this.ledger.snapshot.activity === 'verifying';
+    if (!isNext || this.turn || isChecking) {
       this.queuedKey ??= turnKey;
       this.host?.withdrawTurn();
       return undefined;
@@ -204,7 +171,7 @@ export class GoalRuntime {
 
   /** The evidence is with a judge, and what follows depends on him. */
   isChecking(): boolean {
-    return this.attempt !== undefined;
+    return this.review.isUnderWay();
   }
 
   permitForTurn(turnKey: string): GoalTurnPermit | undefined {
@@ -233,10 +200,10 @@ export class GoalRuntime {
       permit,
       key,
       host: this.host,
-      feedback: this.feedback,
+      feedback: this.review.feedback,
       isWindDown: isBudgetSpent(goal),
     };
-    this.feedback = undefined;
+    this.review.feedback = undefined;
     this.ledger.publish('turn_finished', { ...this.ledger.snapshot, activity: 'running' });
     return { ...permit };
   }
@@ -244,16 +211,9 @@ export class GoalRuntime {
   /** What opens a turn that nobody has typed. */
   describeTurn(permit: GoalTurnPermit): string {
     const { turn, goal } = this.getCurrent(permit);
-    const { goalId, revision, objective, tokensUsed, tokenBudget, turnCount } = goal;
     const { objectiveUpdated } = this;
     this.objectiveUpdated = false;
-    return renderGoalContinuationPrompt({
-      goal: { goalId, revision, objective },
-      objectiveUpdated,
-      windDown: turn.isWindDown,
-      usage: { tokensUsed, turnCount, ...(tokenBudget !== undefined && { tokenBudget }) },
-      ...(turn.feedback && { verifierFeedback: turn.feedback }),
-    });
+    return describeWork(turn, goal, objectiveUpdated);
   }
 
   getSnapshotForPermit(permit: GoalTurnPermit): GoalSnapshot {
@@ -265,39 +225,17 @@ export class GoalRuntime {
     this.getCurrent(permit);
     const records = await this.options.readTranscript?.();
     const { turn, goal } = this.getCurrent(permit);
-    const { goalId, revision, objective, evidenceCursor } = goal;
-    return {
-      goalId,
-      revision,
-      objective,
-      evidenceCursor: { ...evidenceCursor },
-      ...(records && { evidenceCatalog: buildEvidenceCatalog(records, goal) }),
-      ...(turn.feedback && { verifierFeedback: turn.feedback }),
-    };
+    return showGoalToWorker(turn, goal, records);
   }
 
   recordTerminalProposal(permit: GoalTurnPermit, given: GoalProposal): RecordedProposal {
     const { turn } = this.getCurrent(permit);
-    assertProposalReason(given.reason);
-    if (turn.proposal) {
-      return { recorded: false, readyForVerification: turn.proposal.isReady };
-    }
-    const proposal = structuredClone(given);
-    const audit = isRepeatedObstacle(proposal)
-      ? continueAudit(this.ledger.audit, proposal, permit.turnId)
-      : undefined;
-    const isReady = !audit || audit.count >= REPETITIONS;
-    turn.proposal = { ...proposal, isReady, audit };
-    return {
-      recorded: true,
-      readyForVerification: isReady,
-      ...(audit && { repetition: audit.count }),
-    };
+    return takeProposal(turn, given, this.ledger.audit);
   }
 
   /** Counts towards the next checkpoint. */
   noteEvidence(bytes: number): void {
-    this.evidenceBytes += bytes;
+    this.review.noteEvidence(bytes);
   }
 
   /** Each turn that was granted ends here, however it went. */
@@ -319,7 +257,7 @@ export class GoalRuntime {
     });
   }
 
-  private async concludeTurn(turn: TurnState, goal: GoalRecord, end: GoalTurnEnd): Promise<void> {
+  private async concludeTurn(turn: WorkingTurn, goal: GoalRecord, end: GoalTurnEnd): Promise<void> {
     const { permit, proposal, isWindDown } = turn;
     const isIdle = !end.progressed && !proposal;
     const next = reduceGoalTurnFinished(this.ledger.snapshot, {
@@ -331,16 +269,13 @@ export class GoalRuntime {
     this.ledger.audit = proposal?.audit;
     const isActive = next.status === 'active' && end.outcome === 'finished';
     const claim = isActive && proposal?.isReady ? proposal : undefined;
-    const isCheckpointDue =
-      isActive &&
-      !claim &&
-      this.evidenceBytes > GOAL_VERIFIER_REQUEST_BYTE_LIMIT * CHECKPOINT_SHARE;
+    const isCheckpointDue = isActive && !claim && this.review.isEvidenceTooLong();
     const pending = isCheckpointDue ? { permit, recordUuid: randomUUID() } : undefined;
     await this.ledger.step('turn_finished', next, { ...(pending && { pending }), isQuiet: true });
     this.turn = undefined;
     if (claim) {
       this.ledger.publish('turn_finished', { ...this.ledger.snapshot, activity: 'verifying' });
-      void this.judge(claim, permit);
+      void this.review.judge(claim, permit);
       return;
     }
     this.ledger.publish('turn_finished', this.ledger.snapshot);
@@ -356,7 +291,7 @@ export class GoalRuntime {
       });
       await this.ledger.step('usage_limited', limited);
     } else if ((next.noProgressTurns ?? 0) >= MAX_IDLE_TURNS) await this.pause(NO_PROGRESS_REASON);
-    else if (pending) void this.makeRoom(pending);
+    else if (pending) void this.review.condense(pending);
     else this.goOn('turn_finished');
   }
 
@@ -364,7 +299,7 @@ export class GoalRuntime {
   private goOn(cause: GoalStateCause): void {
     const { queuedKey } = this;
     const { goal } = this.ledger;
-    if (goal?.status !== 'active' || this.turn || this.attempt) return;
+    if (goal?.status !== 'active' || this.turn || this.isChecking()) return;
     if (queuedKey === undefined) this.askForTurn(cause);
     else {
       this.queuedKey = undefined;
@@ -374,105 +309,6 @@ export class GoalRuntime {
 
   private askForTurn(cause: GoalStateCause): void {
     if (this.ledger.goal?.status === 'active' && !this.turn) this.host?.requestTurn(cause);
-  }
-
-  // The check of a claim
-
-  private async judge(proposal: GoalProposal, permit: GoalTurnPermit): Promise<void> {
-    const attempt = this.startAttempt();
-    let verdict: { decision: 'accept' | 'reject'; reason: string };
-    try {
-      const claim = { proposal, permit, getGoal: () => this.ledger.goal };
-      verdict = await judgeProposal(this.options, claim, attempt.abort.signal);
-      this.verifierFailures = 0;
-    } catch (error) {
-      if (this.attempt !== attempt) return;
-      logger.warn('A goal could not be checked:', error);
-      this.verifierFailures++;
-      verdict = {
-        decision: 'reject',
-        reason: `The check could not be made: ${cutReason(getErrorMessage(error))}`,
-      };
-    }
-    await this.concludeAttempt(attempt, async goal => {
-      const { decision, reason } = verdict;
-      if (decision === 'accept') {
-        const { status } = proposal;
-        const ended = transitionGoal(goal, this.now(), { status, lastReason: reason });
-        await this.ledger.step('verifier_accept', ended);
-        return;
-      }
-      this.feedback = reason;
-      await this.ledger.step(
-        'verifier_reject',
-        transitionGoal(goal, this.now(), { lastReason: reason }),
-      );
-      if (this.verifierFailures < MAX_VERIFIER_FAILURES) return;
-      this.verifierFailures = 0;
-      await this.pause(
-        cutReason(`${reason} It failed three times. Check the model's connection, and resume it.`),
-      );
-    });
-  }
-
-  // Checkpoints
-
-  private async makeRoom({ recordUuid }: CheckpointPending): Promise<void> {
-    const attempt = this.startAttempt();
-    let outcome: CheckpointEnd;
-    try {
-      const records = (await this.options.readTranscript?.()) ?? [];
-      const { goal } = this.ledger;
-      if (!goal || this.attempt !== attempt) return;
-      outcome = await this.options.condense({ records, goal }, attempt.abort.signal);
-    } catch (error) {
-      if (this.attempt !== attempt) return;
-      logger.warn('The evidence for a goal could not be condensed:', error);
-      outcome = { kind: 'inconclusive' };
-    }
-    await this.concludeAttempt(attempt, goal => this.settleCheckpoint(goal, recordUuid, outcome));
-  }
-
-  private async settleCheckpoint(
-    goal: GoalRecord,
-    uuid: string,
-    outcome: CheckpointEnd,
-  ): Promise<void> {
-    // An attempt that came to nothing is made again when as much has been added once more.
-    this.evidenceBytes = outcome.kind === 'condensed' ? 0 : this.evidenceBytes / 2;
-    const next = concludeCheckpoint(goal, outcome, { uuid, now: this.now() });
-    const cause = this.feedback === undefined ? 'checkpoint' : 'verifier_reject';
-    await this.ledger.step(next.status === 'blocked' ? 'blocked' : cause, next, { uuid });
-  }
-
-  private startAttempt(): Attempt {
-    const attempt = { abort: new AbortController() };
-    this.attempt = attempt;
-    return attempt;
-  }
-
-  /** Drops the result of an attempt that something newer has overtaken. */
-  private concludeAttempt(
-    attempt: Attempt,
-    settle: (goal: GoalRecord) => Promise<void>,
-  ): Promise<void> {
-    return this.ledger.inTurn(async () => {
-      const { goal } = this.ledger;
-      if (this.attempt !== attempt || goal?.status !== 'active') return;
-      try {
-        await settle(goal);
-      } catch (error) {
-        logger.error('The result of a check could not be saved:', error);
-        this.feedback = `The result of the check could not be saved: ${getErrorMessage(error)}`;
-      }
-      if (this.attempt !== attempt) return;
-      this.attempt = undefined;
-      const cause = 'checkpoint';
-      if (this.ledger.snapshot.activity !== 'idle') {
-        this.ledger.publish(cause, { ...this.ledger.snapshot, activity: 'idle' });
-      }
-      this.goOn(cause);
-    });
   }
 
   // What is kept
@@ -493,12 +329,7 @@ export class GoalRuntime {
       this.ledger.snapshot = payload.snapshot;
       this.ledger.audit = payload.blockedAudit;
       this.restored = { cause: payload.cause, pending: payload.checkpointPending };
-      const { goal } = payload.snapshot;
-      if (payload.cause === 'verifier_reject') this.feedback = goal?.lastReason;
-      if (goal?.status === 'active') {
-        const window = buildGoalEvidenceCheckpointWindow({ records: chain, goal });
-        this.evidenceBytes = measureEvidence(window);
-      }
+      this.review.restore(payload, chain);
     });
   }
 
@@ -516,7 +347,7 @@ export class GoalRuntime {
       }
       const { cause, pending } = this.restored;
       if (cause) this.ledger.publish(cause, this.ledger.snapshot, true);
-      if (pending) void this.makeRoom(pending);
+      if (pending) void this.review.condense(pending);
       else this.goOn(cause ?? 'resume');
     });
     return this.activation;
@@ -529,8 +360,7 @@ export class GoalRuntime {
     this.state = 'disposed';
     this.turn = undefined;
     this.queuedKey = undefined;
-    this.feedback = undefined;
-    this.cancelAttempt(reason);
+    this.review.startOver(reason);
     host?.withdrawTurn();
     host?.giveUpTurn(reason);
     this.host = undefined;
@@ -548,7 +378,7 @@ export class GoalRuntime {
       : goalTurnContext.exit(run);
   }
 
-  private getCurrent(permit: GoalTurnPermit): { turn: TurnState; goal: GoalRecord } {
+  private getCurrent(permit: GoalTurnPermit): { turn: WorkingTurn; goal: GoalRecord } {
     const { turn } = this;
     const { goal } = this.ledger;
     if (!turn || !goal || !isSamePermit(turn.permit, permit)) {

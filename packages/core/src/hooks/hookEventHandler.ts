@@ -1,6 +1,6 @@
 /** Takes one event from its input record to what all its hooks have said together. */
 
-import type { BackgroundRegistry } from '../config/services.ts';
+import type { BackgroundTaskList } from '../agents/background/taskList.ts';
 import type { SessionValues } from '../config/values.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import type { SessionSchedules } from '../scheduling/sessionSchedules.ts';
@@ -23,7 +23,7 @@ export interface HookEventConfig
   extends TelemetryConfig,
     Pick<SessionValues, 'getSessionSourceType' | 'getSessionSourceId' | 'getWorkingDir'> {
   getTranscriptPath(): string;
-  getBackgroundTaskRegistry(): BackgroundRegistry | undefined;
+  getBackgroundTaskRegistry(): BackgroundTaskList | undefined;
   getCronScheduler(): Pick<SessionSchedules, 'list'> | undefined;
 }
 
@@ -95,7 +95,7 @@ function completeFields(config: HookEventConfig, eventName: HookEventName, field
 
 function getBackgroundTaskSnapshot(config: HookEventConfig): object[] {
   try {
-    const tasks = config.getBackgroundTaskRegistry()?.getAll?.() ?? [];
+    const tasks = config.getBackgroundTaskRegistry()?.getAll() ?? [];
     return tasks.map(({ id, status, subagentType, startTime, description }) => ({
       id,
       status,

@@ -1,7 +1,7 @@
 import { NOTIFY_METHODS } from '@tarn-code/acp-bridge/protocol/extMethods';
 import { NOTIFICATION_VERSION } from '@tarn-code/acp-bridge/protocol/protocolVersions';
 import type { Config } from '@tarn-code/core/config/config';
-import type { ServiceFactory } from '@tarn-code/core/config/sessionServices';
+import type { ServiceFactory } from '@tarn-code/core/config/serviceRow';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { type McpBudgetEvent, readMcpBudgetFromEnvironment } from '@tarn-code/core/mcp/mcpBudget';
 import type { McpClientManager } from '@tarn-code/core/mcp/mcpClientManager';

@@ -5,7 +5,7 @@ import { Conversation } from '@tarn-code/core/engine/conversation/conversation';
 import { showWarnings } from '@tarn-code/core/engine/conversation/startSession';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { registerCleanup, registerSignalHandler } from '@tarn-code/core/runtime/exitCleanup';
-import { settleChatRecording } from '@tarn-code/core/sessions/recording/chatRecordingService';
+import { settleChatRecording } from '@tarn-code/core/sessions/recording/settleChatRecording';
 import type {
   MonitorNotificationMeta,
   MonitorRegistry,

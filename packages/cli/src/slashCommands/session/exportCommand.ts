@@ -1,7 +1,7 @@
 import { chmod, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import type { Config } from '@tarn-code/core/config/config';
-import { settleChatRecording } from '@tarn-code/core/sessions/recording/chatRecordingService';
+import { settleChatRecording } from '@tarn-code/core/sessions/recording/settleChatRecording';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { installExclusively } from '@tarn-code/core/utils/files/fileLock';
 import {

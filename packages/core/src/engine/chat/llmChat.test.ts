@@ -13,6 +13,7 @@ import { OpenAIContentGenerator } from '../openaiContentGenerator/openaiContentG
 import type { ChatCompressor } from './chatCompressor.ts';
 import type { AssistantTurnRecord, ChatRecorder, SendRequest } from './chatTypes.ts';
 import { LlmChat } from './llmChat.ts';
+import { readAnsweredCalls } from './toolCallIds.ts';
 
 let server: ModelServer;
 beforeEach(async () => {
@@ -270,10 +271,10 @@ test('a request that failed can be taken out of the history, reminders excepted'
 });
 
 test('what was counted of turns that were cut off says nothing of those that follow', () => {
-  const chat = createChat([user('one'), model('a')]);
-  chat.seedResumeTokenCounts(5_000, 0);
+  const chat = createChat([user('one'), model('a'), user('two')]);
+  chat.seedTokenCounts(5_000, 0);
   expect(chat.estimatePromptTokens()).toBe(5_000);
-  chat.truncateHistory(1);
+  chat.stripOrphanedUserEntriesFromHistory();
   chat.addHistory(user('x'.repeat(80_000)));
   expect(chat.estimatePromptTokens()).toBeGreaterThan(20_000);
 });
@@ -289,7 +290,7 @@ test('the context of the start hooks is replaced, never doubled', () => {
 test('only calls that were answered count as handled, by their first arguments', () => {
   const open = call('2').parts!;
   const chat = createChat([call('1'), answer('1'), { role: 'model', parts: open }, user('a')]);
-  expect([...chat.getHistoryToolCallFingerprints().keys()]).toEqual(['1']);
+  expect([...readAnsweredCalls(chat.getHistory()).keys()]).toEqual(['1']);
   expect(chat.getLastModelMessageText()).toBeUndefined();
 });
 

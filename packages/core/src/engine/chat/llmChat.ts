@@ -1,11 +1,7 @@
 import type { SessionValues } from '../../config/values.ts';
 import type { HookSystem } from '../../hooks/hookSystem.ts';
-import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getRuntimeContentGenerator } from '../../runtime/asyncContexts.ts';
-import {
-  recordDaemonSessionModelFromConfig,
-  type SessionModelHost,
-} from '../../sessions/recording/sessionModelRecord.ts';
+import type { SessionModelHost } from '../../sessions/recording/sessionModelRecord.ts';
 import type { ChatCompressionPayload } from '../../sessions/records/recordKinds.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import type { ChatEvent } from '../client/turnEvents.ts';
@@ -32,7 +28,6 @@ import { joinAnswerText } from './answerParts.ts';
 import { redactApprovedPlans } from './approvedPlans.ts';
 import type { ChatCompressor } from './chatCompressor.ts';
 import type {
-  AssistantTurnRecord,
   ChatRecorder,
   ChatTelemetry,
   CompressionOutcome,
@@ -42,9 +37,6 @@ import type {
 } from './chatTypes.ts';
 import { extractCuratedHistory, repairOrphanedToolUseTurns } from './historyRepair.ts';
 import type { ModelRoute } from './modelRoute.ts';
-import { appendRecoveryContinuationParts } from './outputRecovery.ts';
-import { redactStructuredOutputArgsForRecording } from './responseValidation.ts';
-import { buildSchemaDepthHint } from './schemaDepthHint.ts';
 import { sendMessage } from './sendLoop.ts';
 import { SendQueue } from './sendQueue.ts';
 import {
@@ -52,7 +44,8 @@ import {
   flattenSystemInstruction,
   stripTrailingSessionStartContextBlock,
 } from './sessionStartContext.ts';
-import { cloneContents, getToolCallFingerprint } from './toolCallIds.ts';
+import { cloneContents } from './toolCallIds.ts';
+import { TurnRecording } from './turnRecording.ts';
 
 export interface ChatOptions {
   /** Without one, a history only grows. */
@@ -85,20 +78,16 @@ export type ChatConfig = CompactionConfig &
  */
 export class LlmChat {
   readonly config: ChatConfig;
-  readonly chatRecordingService: Partial<ChatRecorder> | undefined;
   readonly telemetryService: ChatTelemetry | undefined;
   readonly compressor: ChatCompressor | undefined;
-  isForkedChat: boolean;
   generationConfig: GenerateContentConfig;
   /** Oldest first, with everything that the curated view leaves out. Only the send loop writes here. */
   history: Content[];
   readonly sendQueue = new SendQueue();
 
-  /** Where a cut answer lies that is being continued, and what will be recorded of it. */
-  private pendingPartialAssistantTurnIndex: number | undefined;
-  private pendingPartialAssistantRecord: AssistantTurnRecord | undefined;
+  private readonly isForkedChat: boolean;
+  private readonly recording: TurnRecording;
   private readonly tokenCounts: RouteTokenCounts;
-  private userContentPushCount = 0;
   private lastCompletionTime: number | undefined;
   /** Those of turns that have left the history too: transcripts and views still show them. */
   private readonly givenToolCallIds = new Set<string>();
@@ -115,7 +104,7 @@ export class LlmChat {
     this.config = config;
     this.generationConfig = generationConfig;
     this.history = redactApprovedPlans(history);
-    this.chatRecordingService = chatRecordingService;
+    this.recording = new TurnRecording(config, chatRecordingService);
     this.telemetryService = telemetryService;
     this.compressor = compressor;
     this.isForkedChat = isForkedChat;
@@ -140,17 +129,10 @@ export class LlmChat {
 
   addHistory(content: Content): void {
     this.history.push(content);
-    if (this.pendingPartialAssistantTurnIndex !== undefined || this.pendingPartialAssistantRecord) {
-      logger.error(
-        '[INVARIANT_VIOLATION] addHistory called while a partial-push marker is active — clearing it.',
-      );
-    }
-    this.clearPartialMarker();
   }
 
   setHistory(history: readonly Content[]): void {
     this.history = [...history];
-    this.clearPartialMarker();
   }
 
   /** A copy that the caller may change. Whoever only reads takes one of the others. */
@@ -174,16 +156,6 @@ export class LlmChat {
     return this.history.at(-1);
   }
 
-  truncateHistory(keepCount: number): void {
-    const isShorter = keepCount < this.history.length;
-    if (isShorter) {
-      this.history = this.history.slice(0, Math.max(0, keepCount));
-      this.tokenCounts.forgetBeyond(this.history.length);
-      this.forgetLoadedSkills('truncateHistory');
-    }
-    this.clearPartialMarker();
-  }
-
   /** What a failed request left behind, oldest first. */
   stripOrphanedUserEntriesFromHistory(): Content[] {
     let length = this.history.length;
@@ -191,7 +163,6 @@ export class LlmChat {
     const removed = this.history.splice(length);
     this.tokenCounts.forgetBeyond(length);
     if (removed.length > 0) this.forgetLoadedSkills('stripOrphanedUserEntries');
-    this.clearPartialMarker();
     return removed;
   }
 
@@ -199,27 +170,6 @@ export class LlmChat {
   getLastModelMessageText(): string | undefined {
     const last = this.history.findLast(entry => entry.role === 'model');
     return joinAnswerText(last?.parts ?? []) || undefined;
-  }
-
-  /** The calls that have been answered, by id: a provider may send one of them again. */
-  getHistoryToolCallFingerprints(): Map<string, string> {
-    const answered = new Set<string>();
-    const fingerprints = new Map<string, string>();
-    for (const { role, parts = [] } of this.history) {
-      for (const { functionCall, functionResponse } of parts) {
-        if (role === 'user') {
-          if (functionResponse?.id) answered.add(functionResponse.id);
-        } else if (functionCall?.id && !fingerprints.has(functionCall.id)) {
-          fingerprints.set(functionCall.id, getToolCallFingerprint(functionCall));
-        }
-      }
-    }
-    for (const id of fingerprints.keys()) if (!answered.has(id)) fingerprints.delete(id);
-    return fingerprints;
-  }
-
-  getUserContentPushCount(): number {
-    return this.userContentPushCount;
   }
 
   /** When the model has last answered, in milliseconds since 1970. */
@@ -246,18 +196,13 @@ export class LlmChat {
     this.generationConfig = { ...this.generationConfig, tools };
   }
 
+  /** What the start hooks have said stands at the end of the instruction, once. */
   setSessionStartContext(context: string): void {
     const text = context.trim();
     if (!text) return;
     const instruction = flattenSystemInstruction(this.generationConfig.systemInstruction);
     const base = stripTrailingSessionStartContextBlock(instruction);
     this.setSystemInstruction(appendSessionStartContextBlock(base, text));
-  }
-
-  /** Puts the context back after the instruction was built anew. */
-  applySessionStartContext(context: string, source: string): void {
-    logger.debug(`Applying the session start context of "${source}".`);
-    this.setSessionStartContext(context);
   }
 
   // Sizes
@@ -269,18 +214,19 @@ export class LlmChat {
     this.telemetryService?.setLastPromptTokenCount(promptTokenCount);
   }
 
-  /** For a resumed session. What came after its last figures is estimated, like anything new. */
-  seedResumeTokenCounts(
-    promptCount: number,
-    outputCount: number,
-    isEstimated = false,
+  /** What came after these figures is estimated, like anything new. */
+  seedTokenCounts(
+    promptTokenCount: number,
+    outputTokenCount: number,
+    promptTokenCountIsEstimated = false,
     historyLength = this.history.length,
   ): void {
-    this.seedTokenCounts(promptCount, outputCount, isEstimated, historyLength);
-  }
-
-  retainCurrentTokenCounts(): void {
-    this.tokenCounts.retainCurrent();
+    this.tokenCounts.seed(this.getCurrentRouteKey(), {
+      promptTokenCount,
+      promptTokenCountIsEstimated,
+      outputTokenCount,
+      historyLength,
+    });
   }
 
   getTokenCounts(): Readonly<TokenCounts> {
@@ -321,30 +267,17 @@ export class LlmChat {
   }
 
   recordCompression(payload: ChatCompressionPayload): void {
-    this.record(recorder => recorder.recordChatCompression?.(payload));
+    this.recording.recordCompression(payload);
   }
 
   // For the send loop
 
   /** A new turn of the user; calls that earlier turns left open are answered with it. */
-  pushUserContent(parts: Part[], { goalContext, promptRecord }: SendRequest): void {
+  pushUserContent(parts: Part[], request: SendRequest): void {
     this.history.push({ role: 'user', parts });
-    this.userContentPushCount++;
     // Only now: before, the calls whose results just arrive would be answered twice.
     repairOrphanedToolUseTurns(this.history);
-    if (!promptRecord) return;
-    const { daemonPromptId, promptId, ...payload } = promptRecord;
-    const hasPayload = Object.values(payload).some(value => value !== undefined);
-    this.record(recorder =>
-      recorder.recordUserMessage?.(
-        parts,
-        goalContext,
-        hasPayload ? payload : undefined,
-        daemonPromptId,
-        promptId,
-      ),
-    );
-    this.record(() => void recordDaemonSessionModelFromConfig(this.config));
+    this.recording.recordPrompt(parts, request);
   }
 
   getUsedToolCallIds(): Set<string> {
@@ -355,55 +288,20 @@ export class LlmChat {
     return ids;
   }
 
-  /** A cut answer that is being continued. It is recorded when it is whole, or given up. */
-  pushPartialAssistantTurn(parts: Part[], route: ModelRoute, request: SendRequest): void {
-    this.pendingPartialAssistantTurnIndex = this.history.push({ role: 'model', parts }) - 1;
-    this.pendingPartialAssistantRecord = describeTurn(route, request);
-  }
-
-  getPartialAnswerParts(): Part[] {
-    return this.history[this.pendingPartialAssistantTurnIndex ?? -1]?.parts ?? [];
-  }
-
-  popPendingPartialAssistantTurn(): void {
-    const index = this.pendingPartialAssistantTurnIndex;
-    if (index !== undefined) {
-      const role = this.history[index]?.role;
-      if (role === 'model') this.history.splice(index, 1);
-      else {
-        const { length } = this.history;
-        logger.warn(`[PARTIAL_POP] index=${index} history length=${length} role=${role ?? 'none'}`);
-      }
-    }
-    this.clearPartialMarker();
-  }
-
-  /** Makes one turn of an answer and its continuation; what asked for the rest goes. */
-  coalesceRecoveryPairs(pairCount: number): void {
-    for (let pair = 0; pair < pairCount; pair++) {
-      const [answer, prompt, continuation] = this.history.slice(-3);
-      const isPair =
-        answer?.role === 'model' && prompt?.role === 'user' && continuation?.role === 'model';
-      if (!isPair) return;
-      const parts = appendRecoveryContinuationParts(answer.parts, continuation.parts);
-      this.history.splice(-3, 3, { ...answer, parts });
-    }
-  }
-
   /** Stores and records the model's turn, once it is final. */
   commitAssistantTurn(
     parts: Part[],
     route: ModelRoute,
     request: SendRequest,
     usage: UsageMetadata | undefined,
+    /** What of it the history holds already. */
+    beginning?: Content,
   ): void {
     const turn: Content = { role: 'model', parts };
     this.lastCompletionTime = Date.now();
-    const index = this.pendingPartialAssistantTurnIndex;
-    const pending = this.pendingPartialAssistantRecord;
-    if (index !== undefined) this.history[index] = turn;
+    const place = beginning ? this.history.lastIndexOf(beginning) : -1;
+    if (place >= 0) this.history[place] = turn;
     else if (parts.length > 0) this.history.push(turn);
-    this.clearPartialMarker();
 
     for (const { functionCall } of parts) {
       if (functionCall?.id) this.givenToolCallIds.add(functionCall.id);
@@ -416,43 +314,16 @@ export class LlmChat {
         historyLength: this.history.length,
       });
     }
-    const record = pending ?? describeTurn(route, request);
-    const message = parts.map(toRecordedPart);
-    this.record(recorder => recorder.recordAssistantTurn?.({ ...record, message, tokens: usage }));
-  }
-
-  /** Names the tools that are likely to have caused a refusal. Changes nothing but the message. */
-  async maybeIncludeSchemaDepthContext(error: unknown): Promise<void> {
-    if (!(error instanceof Error)) return;
-    error.message += await buildSchemaDepthHint(error.message, this.config.getToolRegistry());
+    this.recording.recordAnswer(parts, route, request, usage);
   }
 
   private getView(curated: boolean): readonly Content[] {
     return curated ? extractCuratedHistory(this.history) : this.history;
   }
 
-  private clearPartialMarker(): void {
-    this.pendingPartialAssistantTurnIndex = undefined;
-    this.pendingPartialAssistantRecord = undefined;
-  }
-
   private getCurrentRouteKey(): string {
     const settings = getRuntimeContentGenerator()?.contentGeneratorConfig;
     return this.config.getModelRouteIdentity(settings?.model, settings);
-  }
-
-  private seedTokenCounts(
-    prompt: number,
-    output: number,
-    isEstimated: boolean,
-    historyLength = this.history.length,
-  ): void {
-    this.tokenCounts.seed(this.getCurrentRouteKey(), {
-      promptTokenCount: prompt,
-      promptTokenCountIsEstimated: isEstimated,
-      outputTokenCount: output,
-      historyLength,
-    });
   }
 
   private describeNoCompression(): CompressionOutcome {
@@ -474,19 +345,7 @@ export class LlmChat {
       if (typeof clear === 'function') clear.call(skillTool, reason);
     }
   }
-
-  /** A conversation goes on without its transcript. */
-  private record(write: (recorder: Partial<ChatRecorder>) => void): void {
-    if (!this.chatRecordingService) return;
-    try {
-      write(this.chatRecordingService);
-    } catch (error) {
-      logger.error('Recording a turn failed:', error);
-    }
-  }
 }
-
-const logger = createDebugLogger('CHAT');
 
 function validateHistory(history: readonly Content[]): void {
   for (const { role } of history) {
@@ -496,13 +355,6 @@ function validateHistory(history: readonly Content[]): void {
   }
 }
 
-function describeTurn(
-  { model, contextWindow }: ModelRoute,
-  { goalContext }: SendRequest,
-): AssistantTurnRecord {
-  return { model, goalContext, contextWindowSize: contextWindow };
-}
-
 /**
  * Reminders, and what stands beside a summary, stay: the next request needs them as much as the failed
  * one did.
@@ -510,12 +362,4 @@ function describeTurn(
 function isOrphan(entry: Content): boolean {
   const isOfEngine = isSystemReminderContent(entry) || isPostCompactAttachmentEntry(entry);
   return entry.role === 'user' && !isOfEngine;
-}
-
-/** The provider wants its signature back from a resumed session too. */
-function toRecordedPart(part: Part): Part {
-  const call = redactStructuredOutputArgsForRecording(part);
-  if (!call) return part;
-  const { thoughtSignature } = part;
-  return thoughtSignature ? { ...call, thoughtSignature } : call;
 }

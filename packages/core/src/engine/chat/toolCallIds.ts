@@ -86,6 +86,23 @@ export function dedupeToolCallsById(calls: readonly FunctionCall[]): FunctionCal
   });
 }
 
+/** The calls that have been answered, by id: a provider may send one of them again. */
+export function readAnsweredCalls(history: readonly Content[]): Map<string, string> {
+  const answered = new Set<string>();
+  const fingerprints = new Map<string, string>();
+  for (const { role, parts = [] } of history) {
+    for (const { functionCall, functionResponse } of parts) {
+      if (role === 'user') {
+        if (functionResponse?.id) answered.add(functionResponse.id);
+      } else if (functionCall?.id && !fingerprints.has(functionCall.id)) {
+        fingerprints.set(functionCall.id, getToolCallFingerprint(functionCall));
+      }
+    }
+  }
+  for (const id of fingerprints.keys()) if (!answered.has(id)) fingerprints.delete(id);
+  return fingerprints;
+}
+
 /** Equal for calls of the same tool with equal arguments, in whatever order those stand. */
 export function getToolCallFingerprint({ name, args = {} }: FunctionCall): string {
   let digest = argumentDigests.get(args);

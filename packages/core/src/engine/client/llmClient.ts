@@ -1,12 +1,9 @@
 import type { Config } from '../../config/config.ts';
-import { readGitOverview } from '../../git/gitProbe.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import { recordStartupEvent } from '../../runtime/startupEvents.ts';
 import { ConversationFinishedEvent } from '../../telemetry/events/conversationEvents.ts';
 import { logConversationFinishedEvent } from '../../telemetry/loggers.ts';
 import { reportSafely } from '../../telemetry/reportSafely.ts';
 import { uiTelemetryService } from '../../telemetry/usage/uiTelemetry.ts';
-import type { DeferredToolSummary } from '../../tools/base/toolRegistry.ts';
 import { FatalBudgetExceededError } from '../../utils/errors/fatalErrors.ts';
 import type { FastCompressionOutcome } from '../chat/chatTypes.ts';
 import { repairOrphanedToolUseTurns } from '../chat/historyRepair.ts';
@@ -20,9 +17,10 @@ import { wrapSystemReminder } from '../content/systemReminderTags.ts';
 import { LoopDetectionService } from '../loopDetection/loopDetectionService.ts';
 import { noteFinishedToolCall, type ToolFailure } from '../loopDetection/repeatedToolCalls.ts';
 import { FOLDER_CHANGE_MARK, getDirectoryContextString } from '../prompts/environmentContext.ts';
-import { getInitialChatHistory } from '../prompts/startupHistory.ts';
 import { CompletedTools, getFileArgument } from './completedTools.ts';
+import { ConversationOpening } from './conversationOpening.ts';
 import { MemoryPrefetch } from './memoryPrefetch.ts';
+import { offerTools } from './offeredTools.ts';
 import { createPromptWork } from './promptWork.ts';
 import { ReminderQueues } from './reminderQueues.ts';
 import { restoreReads } from './restoreReads.ts';
@@ -33,7 +31,6 @@ import {
 } from './resumeClient.ts';
 import { buildMainSessionSystemInstruction } from './systemInstruction.ts';
 import type { TurnEvent } from './turnEvents.ts';
-import { fireSessionStartHook } from './turnHooks.ts';
 import { runTurn } from './turnLoop.ts';
 import type { SessionStartSource, TurnOptions } from './turnOptions.ts';
 import { SESSION_TURN_POLICY, type TurnPolicy } from './turnPolicy.ts';
@@ -50,8 +47,6 @@ export class LlmClient {
   readonly memories: MemoryPrefetch;
   readonly completedTools: CompletedTools;
 
-  /** The next request tells everything about the user's editor again, not just what has changed. */
-  forceFullIdeContext = true;
   /** Answers of the model since the conversation began. */
   modelTurnCount = 0;
   /** Begins anew with each prompt. */
@@ -62,19 +57,16 @@ export class LlmClient {
   lastHookContext: { promptId: string; context: string } | undefined;
 
   private readonly compressor = new CompressionService();
+  private readonly opening: ConversationOpening;
   private chat: LlmChat | undefined;
-  /** Which the beginning of the conversation names. */
-  private startDirectory: string | undefined;
   private resumeOutcome: ResumeOutcome | undefined;
   private promptSignal: AbortSignal | undefined;
-  private startOfConversation: Promise<void> = Promise.resolve();
-  private cachedGitStatus: Promise<string | undefined> | undefined;
-  private lastSessionStart: { context: string; source: SessionStartSource } | undefined;
 
   constructor(config: Config, policy: TurnPolicy = SESSION_TURN_POLICY) {
     this.config = config;
     this.policy = policy;
     this.reminders = new ReminderQueues(config);
+    this.opening = new ConversationOpening(config, this.reminders, () => this.chat);
     this.loopDetector = new LoopDetectionService(config);
     this.memories = new MemoryPrefetch(config);
     this.completedTools = new CompletedTools(config);
@@ -107,7 +99,7 @@ export class LlmClient {
     await this.begin(history, 'resume', chat => {
       if (tokenCounts) {
         const { promptTokenCount, outputTokenCount, isEstimated } = tokenCounts;
-        chat.seedResumeTokenCounts(promptTokenCount, outputTokenCount, isEstimated, countedLength);
+        chat.seedTokenCounts(promptTokenCount, outputTokenCount, isEstimated, countedLength);
       }
       const { messages } = resumed.conversation;
       const lastAnswer = messages.findLast(({ type }) => type === 'assistant');
@@ -140,7 +132,7 @@ export class LlmClient {
     this.reportEnd();
     this.memories.cancel('chat_reset');
     this.resumeOutcome = undefined;
-    this.lastSessionStart = undefined;
+    this.opening.forgetHooks();
     this.lastHookContext = undefined;
     this.work = createPromptWork();
     this.loopDetector.reset('');
@@ -161,7 +153,7 @@ export class LlmClient {
    * through the chat itself waits for this first.
    */
   waitForStart(): Promise<void> {
-    return this.startOfConversation;
+    return this.opening.completion;
   }
 
   // Turns
@@ -292,19 +284,6 @@ export class LlmClient {
     return removed;
   }
 
-  truncateHistory(keepCount: number): void {
-    const chat = this.getChat();
-    const before = chat.getHistoryLength();
-    chat.truncateHistory(keepCount);
-    const after = chat.getHistoryLength();
-    if (after < before) {
-      this.forgetWhatHistoryHeld(
-        `truncateHistory(keep=${keepCount}, prev=${before}, new=${after})`,
-      );
-    }
-    this.forceFullIdeContext = true;
-  }
-
   /** Whatever comes next finds each call of the last answer answered with what has become of it. */
   closeOpenCalls(reason: string): void {
     const last = this.getHistoryShallow().at(-1);
@@ -320,7 +299,6 @@ export class LlmClient {
     if (outcome.compressionStatus !== CompressionStatus.COMPRESSED) return outcome;
     await forgetEvictedReads(this.config, outcome.microcompactMeta?.evictedReadPaths ?? []);
     this.config.getConditionalRules()?.forgetDelivered();
-    this.forceFullIdeContext = true;
     return outcome;
   }
 
@@ -330,93 +308,25 @@ export class LlmClient {
    */
   async noteCompression(signal?: AbortSignal): Promise<void> {
     this.forgetWhatWasSaid();
-    await this.applySessionStartHook('compact', signal);
+    await this.opening.runHooks('compact', signal);
   }
 
   // Instructions and tools
 
-  async refreshSystemInstruction(): Promise<void> {
-    if (!this.chat) return;
-    const [gitStatus] = await Promise.all([
-      this.getCachedGitStatus(),
-      this.config.getToolRegistry()?.warmAll(),
-    ]);
-    this.chat.setSystemInstruction(buildMainSessionSystemInstruction(this.config, gitStatus));
-    if (this.lastSessionStart) {
-      const { context, source } = this.lastSessionStart;
-      this.chat.applySessionStartContext(context, source);
-    }
+  refreshSystemInstruction(): Promise<void> {
+    return this.opening.refreshInstruction();
   }
 
-  async getMainSessionSystemInstruction(): Promise<string> {
-    return buildMainSessionSystemInstruction(this.config, await this.getCachedGitStatus());
-  }
-
-  /** Taken once: an instruction that changes costs the provider's prompt cache. */
-  getCachedGitStatus(): Promise<string | undefined> {
-    this.cachedGitStatus ??= readGitOverview(this.config.getWorkingDir());
-    return this.cachedGitStatus;
-  }
-
-  /** Offers the current tools. Several callers at once are fine: the last to resume decides. */
-  async setTools({ skipHistoryReveal = false } = {}): Promise<void> {
-    const registry = this.config.getToolRegistry();
-    if (!this.chat || !registry) return;
-    await registry.warmAll();
-    // No wait from here on: no turn may see half-built queues.
-    const summary = registry.getDeferredToolSummary();
-    if (!skipHistoryReveal) {
-      this.revealDeferredToolsReferencedInHistory(summary, () => this.getHistoryShallow());
-    }
-    const deferred = summary.filter(tool => !registry.isDeferredToolRevealed(tool.name));
-    const functionDeclarations = registry.getFunctionDeclarations();
-    this.chat.setTools([{ functionDeclarations }]);
-    this.reminders.queueAddedMcpToolsReminder(deferred);
-    this.reminders.queueMcpServerInstructionsReminder(registry.getMcpServerInstructions());
-    recordStartupEvent('vururi_tools_updated', {
-      toolCount: functionDeclarations.length,
-      deferredCount: deferred.length,
-    });
-  }
-
-  /** The model goes on to use what it has used before, so those tools are sent again. */
-  revealDeferredToolsReferencedInHistory(
-    summary: readonly DeferredToolSummary[],
-    getHistory: () => readonly Content[],
-  ): void {
-    const registry = this.config.getToolRegistry();
-    const candidates = new Set(
-      summary.map(({ name }) => name).filter(name => !registry?.isDeferredToolRevealed(name)),
-    );
-    if (!registry || candidates.size === 0) return;
-    const revealed: string[] = [];
-    for (const { parts = [] } of getHistory()) {
-      for (const { functionCall } of parts) {
-        const name = functionCall?.name;
-        if (!name || !candidates.delete(name)) continue;
-        registry.revealDeferredTool(name);
-        revealed.push(name);
-      }
-      if (candidates.size === 0) break;
-    }
-    if (revealed.length > 0) {
-      logger.debug(`[DEFERRED_TOOLS] revealed from history: ${revealed.join(', ')}`);
-    }
+  setTools(): Promise<void> {
+    return offerTools(this.config, () => this.chat, this.reminders);
   }
 
   // What the model knows of its surroundings
 
-  /** Builds the first entry of the conversation anew, where there is one. */
-  async refreshStartupContextReminder(): Promise<void> {
-    await this.waitForStart();
-    if (!this.chat || getStartupContextLength(this.getHistoryShallow()) === 0) return;
-    replacePrelude(this.chat, await this.buildPrelude());
-  }
-
   async addWorkingDirectoryChangedContext(from: string, to: string): Promise<void> {
     if (!this.chat) return;
     await this.waitForStart();
-    this.cachedGitStatus = undefined;
+    this.opening.forgetGitStatus();
     await this.refreshSystemInstruction();
     await this.addDirectoryContext(
       `${FOLDER_CHANGE_MARK} from ${from} to ${to} via /cd. The startup directory context above is stale. All tool calls and relative paths now resolve from ${to}.`,
@@ -425,7 +335,7 @@ export class LlmClient {
 
   /** For a history that may end before the session came to where it is. */
   async repeatWorkingDirectory(): Promise<void> {
-    const { startDirectory } = this;
+    const { startDirectory } = this.opening;
     const directory = this.config.getTargetDir();
     if (startDirectory === undefined || startDirectory === directory) return;
     await this.addDirectoryContext(
@@ -447,16 +357,6 @@ export class LlmClient {
     this.addHistory({ role: 'user', parts: [{ text }] });
   }
 
-  /** Runs the start hooks; what they say becomes the end of the instructions. */
-  async applySessionStartHook(source: SessionStartSource, signal?: AbortSignal): Promise<void> {
-    const { chat } = this;
-    const context = await fireSessionStartHook(this.config, source, signal);
-    // The conversation may have been cleared meanwhile; the new one has hooks of its own.
-    if (!context || chat !== this.chat) return;
-    this.lastSessionStart = { context, source };
-    chat?.applySessionStartContext(context, source);
-  }
-
   private async begin(
     history: readonly Content[],
     source: SessionStartSource,
@@ -476,38 +376,7 @@ export class LlmClient {
     // Fails when the user's own instructions can't be read. The state of the repository comes later.
     this.chat.setSystemInstruction(buildMainSessionSystemInstruction(config));
     await this.setTools();
-    this.startOfConversation = this.completeStart(this.chat, source);
-  }
-
-  /** Never fails: a conversation can do without. */
-  private async completeStart(chat: LlmChat, source: SessionStartSource): Promise<void> {
-    try {
-      const [prelude] = await Promise.all([
-        this.buildPrelude(),
-        this.refreshSystemInstruction(),
-        this.applySessionStartHook(source),
-      ]);
-      replacePrelude(chat, prelude);
-    } catch (error) {
-      logger.warn('The conversation starts without its context:', error);
-    }
-  }
-
-  private async buildPrelude(): Promise<Content[]> {
-    this.startDirectory = this.config.getTargetDir();
-    const [prelude, skills] = await getInitialChatHistory(this.config);
-    const registry = this.config.getToolRegistry();
-    // What the entry says need not be said again.
-    const summary = registry?.getDeferredToolSummary() ?? [];
-    this.reminders.rememberAnnouncedDeferredTools(
-      summary.filter(tool => !registry?.isDeferredToolRevealed(tool.name)),
-    );
-    if (registry) {
-      this.reminders.rememberAnnouncedMcpServerInstructions(registry.getMcpServerInstructions());
-    }
-    this.reminders.rememberAnnouncedSkills(skills);
-    await this.reminders.seedAgentReminderDedupFromCurrent();
-    return prelude;
+    this.opening.begin(this.chat, source);
   }
 
   /** What was kept because the history shows it would now be wrong. */
@@ -522,18 +391,11 @@ export class LlmClient {
     this.config.getTrustedUserAnswers()?.clear();
     if (this.policy.hasUser) this.config.getMemoryManager()?.forgetDelivered();
     this.config.getConditionalRules()?.forgetDelivered();
-    this.forceFullIdeContext = true;
   }
 }
 
 function isTypedText({ parts = [] }: Content): boolean {
   return parts.length === 1 && parts[0]?.text !== undefined;
-}
-
-/** One may be there already: a summary is recorded with the entry that was before it. */
-function replacePrelude(chat: LlmChat, prelude: readonly Content[]): void {
-  const history = chat.getHistoryShallow();
-  chat.setHistory([...prelude, ...history.slice(getStartupContextLength(history))]);
 }
 
 const logger = createDebugLogger('CLIENT');

@@ -4,27 +4,23 @@
  */
 import type { Config } from '../../config/config.ts';
 import { buildContextUsage } from '../../hooks/hookContextUsage.ts';
-import { wrapUserPromptSubmitContext } from '../../hooks/promptContext.ts';
-import { createDebugLogger } from '../../log/debugLogger.ts';
 import { tokenLimit } from '../../models/tokenLimits.ts';
-import {
-  ApiCancelEvent,
-  UserPromptEvent,
-  UserRetryEvent,
-} from '../../telemetry/events/conversationEvents.ts';
+import { ApiCancelEvent, UserRetryEvent } from '../../telemetry/events/conversationEvents.ts';
 import type { LoopType } from '../../telemetry/events/toolEvents.ts';
-import { logUserPrompt, logUserRetry } from '../../telemetry/loggers.ts';
+import { logUserRetry } from '../../telemetry/loggers.ts';
 import { logApiCancel } from '../../telemetry/modelRequestLoggers.ts';
 import { reportSafely } from '../../telemetry/reportSafely.ts';
+import { waitForAbortable } from '../../utils/async/waitForAbortable.ts';
 import { getErrorMessage, getErrorStatus } from '../../utils/errors/errors.ts';
 import type { PromptRecord } from '../chat/chatTypes.ts';
 import {
   duplicateProviderToolCallMessage,
   findRepeatedDuplicateProviderToolCall,
+  readAnsweredCalls,
 } from '../chat/toolCallIds.ts';
 import { clearResultsAfterPause } from '../compression/resultEviction.ts';
 import type { Content, Part, PartUnion } from '../content/contentTypes.ts';
-import { partToString, toParts } from '../content/parts.ts';
+import { toParts } from '../content/parts.ts';
 import { wrapSystemReminder } from '../content/systemReminderTags.ts';
 import type { UsageMetadata } from '../contentGenerator/contentGenerator.ts';
 import { getFailureGuardMode } from '../loopDetection/failureGuardMode.ts';
@@ -33,15 +29,11 @@ import { findRepeatedFailureLoop, LOOP_TYPE_LABELS } from '../loopDetection/repe
 import { projectActiveGoal } from './activeGoal.ts';
 import { AnswerReader } from './answerReader.ts';
 import type { LlmClient } from './llmClient.ts';
+import { describePrompt, getHookContext, submitPrompt } from './promptSubmission.ts';
 import { createPromptWork } from './promptWork.ts';
 import type { ChatCompressedEvent, TurnEndEvent, TurnEvent } from './turnEvents.ts';
-import {
-  createMessageDisplay,
-  fireLoopDetectedStopFailure,
-  fireUserPromptSubmitHook,
-} from './turnHooks.ts';
+import { createMessageDisplay, fireLoopDetectedStopFailure } from './turnHooks.ts';
 import type { TurnOptions } from './turnOptions.ts';
-import type { WorkReminderHost } from './turnReminders.ts';
 
 export async function* runTurn(
   client: LlmClient,
@@ -113,10 +105,14 @@ class Turn {
     signal.throwIfAborted();
     if (options.kind === 'tool_results') this.noteToolResults();
     else this.beginWork();
-    await waitUnlessAborted(client.waitForStart(), signal);
+    await waitForAbortable(client.waitForStart(), signal);
 
-    const refusal = await this.addHookContext();
-    if (refusal !== undefined) return this.end('blocked', refusal);
+    if (options.kind === 'prompt' && client.policy.hasUser) {
+      const refusal = await submitPrompt(client, this.message, options, signal);
+      if (refusal !== undefined) return this.end('blocked', refusal);
+    }
+    const hookContext = getHookContext(client, this.message, options);
+    if (hookContext) this.message.push({ text: hookContext });
     if (this.hasReachedLimit()) return yield* this.stopAtLimit();
     const failureLoop = findRepeatedFailureLoop(client.work.toolFailures);
     if (failureLoop && getFailureGuardMode(this.config) === 'enforce') {
@@ -130,39 +126,23 @@ class Turn {
     if (client.policy.hasUser) yield* this.describeGoal();
     await client.policy.addReminders(client, client.work, options);
     signal.throwIfAborted();
-    return yield* this.answer(this.message, this.describePrompt());
+    return yield* this.answer(this.message, describePrompt(client, options));
   }
 
   // Before the request
 
   private beginWork(): void {
-    const { client, options } = this;
-    const config: Config & WorkReminderHost = this.config;
+    const { client, config, options } = this;
     const { kind, promptId, continuedPromptId } = options;
     client.work = createPromptWork();
     client.loopDetector.reset(promptId);
-    if (kind === 'prompt') config.startActiveTodoWorkChain?.(promptId);
+    if (kind === 'prompt') config.startActiveTodoWorkChain(promptId);
     if (kind === 'retry') {
       reportSafely(() => logUserRetry(config, new UserRetryEvent(promptId)));
     }
-    if (kind === 'automatic')
-      config.startAutomaticActiveTodoWorkChain?.(promptId, continuedPromptId);
-  }
-
-  /** Only for a prompt that no hook has refused: of such a one nothing is kept, and nobody reads it. */
-  private notePrompt(text: string): void {
-    const { client, config } = this;
-    const { promptId, onAccepted } = this.options;
-    onAccepted?.();
-    const model = this.getModel();
-    const event = new UserPromptEvent(text.length, promptId, config.getAuthType(), text, model);
-    reportSafely(() => logUserPrompt(config, event));
-    client.memories.start(text, client.completedTools.recentNames);
-    const history = config.getFileHistoryService();
-    if (!history?.isEnabled()) return;
-    client.work.snapshot = history.makeSnapshot(promptId).catch(error => {
-      logger.warn('The files could not be saved before the work on a prompt:', error);
-    });
+    if (kind === 'automatic') {
+      config.startAutomaticActiveTodoWorkChain(promptId, continuedPromptId);
+    }
   }
 
   private noteToolResults(): void {
@@ -171,42 +151,6 @@ class Turn {
       const id = part.functionResponse?.id;
       if (id) this.client.loopDetector.addToolResult(id, [part]);
     }
-  }
-
-  /** Lets hooks judge a typed prompt. Gives the reason when it must not be sent. */
-  private async addHookContext(): Promise<string | undefined> {
-    const { client, options, signal } = this;
-    const { kind, promptId, displayText } = options;
-    if (kind === 'prompt' && client.policy.hasUser) {
-      const text = partToString(this.message);
-      const verdict = await fireUserPromptSubmitHook(this.config, text, displayText, signal);
-      signal.throwIfAborted();
-      if (verdict.blockedBecause !== undefined) return verdict.blockedBecause;
-      const { context } = verdict;
-      client.lastHookContext = context ? { promptId, context } : undefined;
-      this.notePrompt(text);
-    }
-    const context = this.getHookContext();
-    if (context) this.message.push({ text: wrapUserPromptSubmitContext(context) });
-    return undefined;
-  }
-
-  /** A prompt that is sent again keeps what the hooks said the first time. */
-  private getHookContext(): string | undefined {
-    const { kind, promptId } = this.options;
-    const last = this.client.lastHookContext;
-    if (!last || last.promptId !== promptId) return undefined;
-    const isPrompt = !this.message.some(part => part.functionResponse);
-    if (!isPrompt || (kind !== 'prompt' && kind !== 'retry')) return undefined;
-    const wrapped = wrapUserPromptSubmitContext(last.context);
-    return this.message.some(part => part.text === wrapped) ? undefined : last.context;
-  }
-
-  private describePrompt(): PromptRecord | undefined {
-    const { kind, displayText, attachmentReferences, daemonPromptId, promptId } = this.options;
-    if (kind !== 'prompt') return undefined;
-    const hookContext = this.client.lastHookContext?.context;
-    return { displayText, hookContext, attachmentReferences, daemonPromptId, promptId };
   }
 
   private hasReachedLimit(): boolean {
@@ -275,7 +219,7 @@ class Turn {
     const { client, config, options, signal } = this;
     const { promptId, goalContext } = options;
     const chat = client.getChat();
-    const reader = new AnswerReader(options, () => chat.getHistoryToolCallFingerprints());
+    const reader = new AnswerReader(options, () => readAnsweredCalls(chat.getHistoryShallow()));
     const display = client.policy.hasUser ? createMessageDisplay(config, signal) : undefined;
     client.loopDetector.startAnswer();
     let isRepeating = false;
@@ -407,16 +351,3 @@ function describeCompression({ info, triggerReason, warning }: ChatCompressedEve
   const { compressionStatus: _, ...counts } = info;
   return { type: 'compressed', value: { ...counts, triggerReason, warning } };
 }
-
-async function waitUnlessAborted(work: Promise<void>, signal: AbortSignal): Promise<void> {
-  let stop = () => {};
-  const aborted = new Promise<void>(resolve => {
-    stop = resolve;
-    signal.addEventListener('abort', stop, { once: true });
-  });
-  await Promise.race([work, aborted]);
-  signal.removeEventListener('abort', stop);
-  signal.throwIfAborted();
-}
-
-const logger = createDebugLogger('TURN');

@@ -17,7 +17,7 @@ test('background agents that still work are listed, the newest of many', () => {
     ...others.map((more, index) => task(90 + index, more)),
     ...Array.from({ length: 11 }, (_, index) => task(11 - index, { status: 'paused' })),
   ];
-  const config = { getBackgroundTaskRegistry: () => ({ abortAll: () => {}, getAll: () => tasks }) };
+  const config = { getBackgroundTaskRegistry: () => ({ getAll: () => tasks }) };
   const subagents = collectActiveSubagents(config);
   const lines = buildSubagentSnapshotPart(subagents)?.text?.split('\n') ?? [];
   expect(lines[2]).toBe('- [paused] t2: Look &lt;here&gt; now');

@@ -1,4 +1,4 @@
-import type { BackgroundRegistry } from '../../config/services.ts';
+import type { BackgroundTaskList } from '../../agents/background/taskList.ts';
 import { escapeXml } from '../../utils/text/escapeXml.ts';
 import { cutText } from '../../utils/text/formatters.ts';
 import type { Part } from '../content/contentTypes.ts';
@@ -13,9 +13,9 @@ export interface SubagentSnapshot {
 
 /** Those in the background. A call that is waited for still gets its result in the normal way. */
 export function collectActiveSubagents(config: {
-  getBackgroundTaskRegistry(): BackgroundRegistry | undefined;
+  getBackgroundTaskRegistry(): BackgroundTaskList | undefined;
 }): SubagentSnapshot[] {
-  const tasks = config.getBackgroundTaskRegistry()?.getAll?.() ?? [];
+  const tasks = config.getBackgroundTaskRegistry()?.getAll() ?? [];
   return tasks
     .filter(task => task.kind === 'agent' && task.isBackgrounded)
     .filter(task => task.status === 'running' || task.status === 'paused')

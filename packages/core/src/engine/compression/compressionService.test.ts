@@ -71,7 +71,6 @@ test.each(RESTORED)('the first real prompt is found behind %o', async restored =
   });
   const task = { id: 't', description: 'd', status: 'running', startTime: 1 };
   chat.config.getBackgroundTaskRegistry = () => ({
-    abortAll: () => {},
     getAll: () => (tasks ? [{ ...task, kind: 'agent', isBackgrounded: true }] : []),
   });
   const { compressionStatus } = await chat.tryCompress('auto');
@@ -106,7 +105,7 @@ test.each([
   const compression = chat.tryCompress('auto');
   await server.waitForRequest(1);
   if (change === 'longer') chat.addHistory(model('Later.'));
-  else chat.truncateHistory(1);
+  else chat.setHistory(chat.getHistory().slice(0, 1));
   const last = chat.peekLastHistoryEntry();
   server.release('summary');
   expect((await compression).compressionStatus).toBe(status);

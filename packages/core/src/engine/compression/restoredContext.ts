@@ -4,7 +4,7 @@
  * compressed again.
  */
 
-import type { BackgroundRegistry } from '../../config/services.ts';
+import type { BackgroundTaskList } from '../../agents/background/taskList.ts';
 import type { SessionValues } from '../../config/values.ts';
 import type { FileStatus } from '../../files/fileReadCache.ts';
 import type { WorkspaceContext } from '../../files/workspaceContext.ts';
@@ -23,7 +23,7 @@ import { extractRecentFilePaths, isInsideWorkspace, readFileSizeAdaptive } from 
 import { buildImageRestorationBlock, extractRecentImages } from './recentImages.ts';
 
 export interface RestoringConfig extends Pick<SessionValues, 'getApprovalMode' | 'getTargetDir'> {
-  getBackgroundTaskRegistry(): BackgroundRegistry | undefined;
+  getBackgroundTaskRegistry(): BackgroundTaskList | undefined;
   getPermissionManager(): PermissionManager | undefined;
   getWorkspaceContext(): WorkspaceContext;
 }

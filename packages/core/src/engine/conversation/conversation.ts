@@ -7,22 +7,23 @@ import { getSessionConfig } from '../../config/derivedConfig.ts';
 import type { GoalTurn } from '../../goals/goalTurns.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { createNextPromptId } from '../../sessions/resume/turnState.ts';
-import { runInInteractionSpan } from '../../telemetry/tracing/tracing.ts';
 import type { ToolCallRequestInfo } from '../../tools/base/toolTypes.ts';
 import type { LlmClient } from '../client/llmClient.ts';
-import type { TurnEndEvent, TurnEvent, TurnLimit } from '../client/turnEvents.ts';
+import type { TurnEvent, TurnLimit } from '../client/turnEvents.ts';
 import { fireRequestStopFailure } from '../client/turnHooks.ts';
 import type { TurnKind, TurnOptions } from '../client/turnOptions.ts';
 import type { Content, FunctionCall, Part } from '../content/contentTypes.ts';
-import { wrapSystemReminder } from '../content/systemReminderTags.ts';
 import type { CompletedToolCall } from '../scheduler/toolCallRecords.ts';
 import { saveCacheSafeParams } from './cacheSafeParams.ts';
 import { beginCallBudget, takeCalls } from './callBudget.ts';
 import { findUnansweredCalls, sharedGoalPermit } from './callResults.ts';
 import { type CallEvent, type CallRefusal, CallRunner, type EditorHost } from './callRunner.ts';
-import { getInbox, type Inbox, type InboxDelivery, type InboxEntry } from './inbox.ts';
+import { getInbox, type Inbox, type InboxEntry } from './inbox.ts';
+import { hearAnswer, type ModelAnswer } from './modelAnswer.ts';
+import { NewsDelivery } from './newsDelivery.ts';
 import { createPromptId, readPromptNumber } from './promptIds.ts';
 import { preparePromptParts } from './promptParts.ts';
+import { runInPromptSpan } from './promptSpan.ts';
 import { runTurnSteps } from './turnSteps.ts';
 import { joinTexts, noteTypedPrompt } from './typedPrompts.ts';
 import type { WorkAhead } from './workAhead.ts';
@@ -103,6 +104,8 @@ export class Conversation {
   private readonly options: ConversationOptions;
   private readonly config: Config;
   private readonly calls: CallRunner;
+  private readonly news: NewsDelivery;
+  private readonly hasUser: boolean;
   private lastPromptId = '';
   private goalTurnCount = 0;
   private end: Promise<unknown> = Promise.resolve();
@@ -113,6 +116,13 @@ export class Conversation {
     this.config = options.config;
     this.inbox = options.inbox ?? getInbox(options.config);
     this.calls = new CallRunner(options.config, options.editor, options.refuseCall);
+    this.hasUser = options.audience === 'user';
+    this.news = new NewsDelivery({
+      config: options.config,
+      inbox: this.inbox,
+      audience: options.audience,
+      getClient: () => this.getClient(),
+    });
   }
 
   /** One prompt at a time: the next one waits. Fails only when the listener does. */
@@ -143,7 +153,7 @@ export class Conversation {
 
   /** What a run without a user goes on for, such as a goal that a command has just set. */
   takeOwedNews(): InboxEntry[] {
-    return this.endsWithWork ? this.inbox.takeForNextTurn(true) : [];
+    return this.news.takeOwed();
   }
 
   /** Nobody could go on with what is left. */
@@ -204,21 +214,7 @@ export class Conversation {
       return { reason: 'unsaved', error };
     }
     const tell = (event: ConversationEvent) => listener(event, prompt);
-    // Else a short run would be over before its trace could begin.
-    await this.config.telemetry?.started;
-    const describe = () => ({
-      promptId: prompt.id,
-      messageType: describeKind(request, this.config.getExperimentalZedIntegration()),
-      model: request.model ?? this.config.getModel(),
-      prompt: request.displayText ?? describeParts(request.parts),
-    });
-    return await runInInteractionSpan(this.config, describe, observe => {
-      const tellAll = (event: ConversationEvent) => {
-        observe?.(event);
-        tell(event);
-      };
-      return this.complete(prompt, observe ? tellAll : tell);
-    });
+    return runInPromptSpan(this.config, prompt, tell, tellAll => this.complete(prompt, tellAll));
   }
 
   private async complete(prompt: RunningPrompt, tell: Tell): Promise<ConversationEnd> {
@@ -245,7 +241,7 @@ export class Conversation {
       if (this.isMain) noteTypedPrompt(this.config, request.displayText ?? joinTexts(message));
       message = await preparePromptParts(message, request.displayText, this.config);
     }
-    if (news) message = [...message, ...(await this.recordNews(news, prompt))];
+    if (news) message = [...message, ...(await this.news.read(news, prompt))];
     if (request.openCalls) {
       const calls = request.openCalls.map(call => toRequest(call, prompt.id));
       for (const value of calls) tell({ type: 'tool_call', value });
@@ -254,7 +250,7 @@ export class Conversation {
       message = results;
     }
     // The results of calls come right behind them.
-    if (kind !== 'tool_results') await this.noteOldNews();
+    if (kind !== 'tool_results') await this.news.noteOld();
     let options: RequestOptions = { ...getFirstOptions(request), kind };
     const work = await request.workAhead?.takeOver(prompt.id, request.signal);
     if (work) {
@@ -267,13 +263,13 @@ export class Conversation {
       const { end, calls } = await this.ask(prompt, message, options, tell);
       if (calls.length === 0) {
         await this.endGoalTurn(prompt, end);
-        const next = end.reason === 'finished' ? await this.waitForOwedNews(request.signal) : [];
+        const next = end.reason === 'finished' ? await this.news.waitForOwed(request.signal) : [];
         if (request.signal.aborted && end.reason === 'finished') return { reason: 'cancelled' };
         if (next.length === 0) return end;
         await this.beginGoalTurn(prompt, false);
         if (isForGoalOnly(next) && !prompt.goalTurn) return end;
         tell({ type: 'news', entries: next });
-        message = await this.recordNews(next, prompt);
+        message = await this.news.read(next, prompt);
         options = { kind: 'automatic', displayText: describeNews(next) };
         continue;
       }
@@ -284,13 +280,12 @@ export class Conversation {
     }
   }
 
-  /** One answer of the model. What it wants to have run counts only if it ends as it should. */
   private async ask(
     prompt: RunningPrompt,
     message: readonly Part[],
     options: RequestOptions,
     tell: Tell,
-  ): Promise<{ end: ConversationEnd; calls: ToolCallRequestInfo[] }> {
+  ): Promise<ModelAnswer> {
     const { signal, model } = prompt.request;
     const goalContext = prompt.goalTurn?.permit ?? prompt.request.goalContext;
     prompt.sentParts = message;
@@ -301,22 +296,14 @@ export class Conversation {
       ...(model && { model }),
       ...(goalContext && { goalContext }),
     });
-    let calls: ToolCallRequestInfo[] = [];
-    let limit: TurnLimit = 'max_session_turns';
-    let end: ConversationEnd = { reason: 'cancelled' };
-    for await (const event of events) {
-      if (event.type === 'tool_call') calls.push(event.value);
-      else if (event.type === 'limit_reached') limit = event.value;
-      else if (event.type === 'error') {
+    const answer = await hearAnswer(events, event => {
+      if (event.type === 'error') {
         this.failureHooks = fireRequestStopFailure(this.config, event.value.error);
-      } else if (event.type === 'turn_end') {
-        end = describeEnd(event, limit);
-        if (event.reason !== 'tool_calls') calls = [];
-      } else if (isNewAnswer(event)) calls = [];
+      }
       tell(event);
-    }
+    });
     if (this.isMain) this.keepBeginning(model);
-    return { end, calls };
+    return answer;
   }
 
   private keepBeginning(model = this.config.getModel()): void {
@@ -354,7 +341,7 @@ export class Conversation {
       const hasReason = open.some(({ response }) => response.refusalReason);
       if (this.hasUser && isRefused && !hasReason) return { reason: 'refused' };
       sharedGoalPermit(open.map(({ request }) => request.goalContext));
-      const news = await this.collectNews(prompt, tell);
+      const news = await this.news.joinResults(prompt, entries => tell({ type: 'news', entries }));
       if (!news) return { reason: 'cancelled' };
       isSent = true;
       return [...parts, ...news];
@@ -384,84 +371,9 @@ export class Conversation {
     await goalTurn?.end(end);
   }
 
-  // News
-
-  /** What others have to say joins the results of tools. Nothing when the turn has ended meanwhile. */
-  private async collectNews(prompt: RunningPrompt, tell: Tell): Promise<Part[] | undefined> {
-    const { signal } = prompt.request;
-    const deliveries = await this.inbox.takeDeliveries(signal);
-    if (signal.aborted) {
-      for (const delivery of deliveries.reverse()) delivery.giveBack();
-      return undefined;
-    }
-    for (const delivery of deliveries) {
-      if (delivery.typedText) noteTypedPrompt(this.config, delivery.typedText);
-      delivery.accept();
-    }
-    const entries = this.inbox.takeForResults(!this.hasUser);
-    if (entries.length > 0) tell({ type: 'news', entries });
-    return [
-      ...deliveries.flatMap(({ parts }: InboxDelivery) => parts),
-      ...(await this.recordNews(entries, prompt)),
-    ];
-  }
-
-  private async recordNews(
-    entries: readonly InboxEntry[],
-    prompt?: RunningPrompt,
-  ): Promise<Part[]> {
-    const parts: Part[] = [];
-    for (const entry of entries) {
-      const part = { text: await readNews(entry) };
-      this.recordEntry(entry, part, prompt);
-      parts.push(part);
-    }
-    return parts;
-  }
-
-  /** What came while nothing ran is known to the model from the next prompt on. */
-  private async noteOldNews(): Promise<void> {
-    // In front of a user the others open turns of their own.
-    const entries = this.hasUser ? this.inbox.takeForPrompt() : this.inbox.takeForResults(true);
-    for (const entry of entries) {
-      const text = wrapSystemReminder(await readNews(entry));
-      this.getClient().addReminder(text);
-      this.recordEntry(entry, { text });
-    }
-  }
-
-  private recordEntry(
-    { kind, displayText, isRecorded, onDelivered }: InboxEntry,
-    part: Part,
-    prompt?: RunningPrompt,
-  ): void {
-    const recorder = this.config.getChatRecordingService();
-    const permit = prompt?.goalTurn?.permit;
-    if (isRecorded) logger.debug('News were recorded when they came.');
-    else if (kind === 'goal' && permit) recorder?.recordGoalRuntimeMessage([part], permit);
-    else if (kind === 'schedule') recorder?.recordCronPrompt([part], displayText);
-    else recorder?.recordNotification([part], displayText);
-    onDelivered?.();
-  }
-
-  /** Empty as soon as nobody owes the model anything. Else the next turn is for that. */
-  private async waitForOwedNews(signal: AbortSignal): Promise<InboxEntry[]> {
-    if (!this.endsWithWork) return [];
-    while (!signal.aborted) {
-      const entries = this.takeOwedNews();
-      if (entries.length > 0 || !this.inbox.hasPending()) return entries;
-      await this.inbox.waitForChange(signal);
-    }
-    return [];
-  }
-
   /** The session's own, and not that of an agent. */
   private get isMain(): boolean {
     return !this.options.getClient && getSessionConfig(this.config) === this.config;
-  }
-
-  private get hasUser(): boolean {
-    return this.options.audience === 'user';
   }
 
   private getClient(): LlmClient {
@@ -477,17 +389,6 @@ function toRequest({ id, name = '', args }: FunctionCall, promptId: string): Too
 }
 
 /** What was due when the goal has ended or rests by now. */
-function describeParts(parts: PromptRequest['parts']): string {
-  return typeof parts === 'function' ? '' : joinTexts(parts);
-}
-
-/** What has opened the turn, as traces name it. */
-function describeKind({ kind = 'prompt', news }: PromptRequest, isFromEditor: boolean): string {
-  if (news?.[0]) return news[0].kind;
-  if (kind !== 'prompt') return kind;
-  return isFromEditor ? 'acp_prompt' : 'userQuery';
-}
-
 function isForGoalOnly(news: readonly InboxEntry[] = []): boolean {
   return news.length > 0 && news.every(({ kind }) => kind === 'goal');
 }
@@ -506,39 +407,6 @@ function getFirstOptions(request: PromptRequest): Omit<RequestOptions, 'kind'> {
     ...(onAccepted && { onAccepted }),
     ...(continuedPromptId !== undefined && { continuedPromptId }),
   };
-}
-
-function isNewAnswer(event: TurnEvent): boolean {
-  return event.type === 'model_fallback' || (event.type === 'retry' && !event.isContinuation);
-}
-
-function describeEnd(
-  { reason, message, isStoppedByHooks, isCut }: TurnEndEvent,
-  limit: TurnLimit,
-): ConversationEnd {
-  const said = message === undefined ? {} : { message };
-  switch (reason) {
-    case 'answered':
-    case 'tool_calls':
-      return {
-        reason: 'finished',
-        ...said,
-        ...(isStoppedByHooks && { isStoppedByHooks }),
-        ...(isCut && { isCut }),
-      };
-    case 'blocked':
-      return { reason, message: message ?? '' };
-    case 'limit':
-      return { reason, limit, ...said };
-    case 'cancelled':
-      return { reason };
-    default:
-      return { reason, ...said };
-  }
-}
-
-async function readNews({ modelText }: InboxEntry): Promise<string> {
-  return typeof modelText === 'string' ? modelText : await modelText();
 }
 
 function describeNews(entries: readonly InboxEntry[]): string {

@@ -2,6 +2,8 @@ import { parsePositiveIntegerEnv } from '../../runtime/envKeys.ts';
 import { isShellCommandReadOnly } from '../../shell/commands/commandSafetyFallback.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import { Kind } from '../../tools/base/toolTypes.ts';
+import { getRunningArguments } from './invocationBuilding.ts';
+import type { ToolCall } from './toolCallRecords.ts';
 
 /** Calls that run side by side, or a single one that runs alone. */
 export interface CallBatch<Call> {
@@ -27,6 +29,13 @@ export function isToolCallConcurrencySafe(
     }
   }
   return kind !== undefined && SAFE_KINDS.has(kind);
+}
+
+/** The same for a call of a batch. One that is not built yet could do anything. */
+export function isSafeCall(call: ToolCall): boolean {
+  if (!('tool' in call && call.tool && 'invocation' in call && call.invocation)) return false;
+  const { tool, invocation } = call;
+  return isToolCallConcurrencySafe(tool.name, tool.kind, getRunningArguments(invocation));
 }
 
 /** Keeps the order: neighbours that are safe run together, every other call alone. */

@@ -1,6 +1,5 @@
 import type { Config } from '../../config/config.ts';
 import type { ToolCallRequestInfo, ToolCallResponseInfo } from '../../tools/base/toolTypes.ts';
-import type { RuntimeContentGeneratorView } from '../contentGenerator/contentGeneratorConfig.ts';
 import { CoreToolScheduler, type CoreToolSchedulerOptions } from './coreToolScheduler.ts';
 import type { CompletedToolCall } from './toolCallRecords.ts';
 
@@ -13,8 +12,6 @@ export interface ExecuteToolCallOptions
   recordToolResult?: boolean;
   /** Awaited before the result is handed back; its failure is the caller's result. */
   onAllToolCallsComplete?: (calls: CompletedToolCall[]) => void | Promise<void>;
-  /** Runs the call on another model than the session's. */
-  runtimeView?: RuntimeContentGeneratorView;
 }
 
 /** Runs one call on a scheduler of its own, without a conversation around it. */
@@ -56,6 +53,6 @@ export function executeToolCalls(
         }
       },
     });
-    scheduler.schedule(requests, signal, options.runtimeView).catch(reject);
+    scheduler.schedule(requests, signal).catch(reject);
   });
 }

@@ -16,19 +16,16 @@ import { SessionIdCaseConflictError } from '../store/sessionErrors.ts';
 import { TranscriptCollector } from '../store/sessionLoading.ts';
 import type { SessionService } from '../store/sessionService.ts';
 import { readSessionTitleInfoFromFileSync } from '../store/titleTail.ts';
-import {
-  ChatRecordingService,
-  type RecorderConfig,
-  SessionWriterShutdownError,
-  settleChatRecording,
-  type TitleProposer,
-} from './chatRecordingService.ts';
+import type { TitleProposer } from './automaticTitle.ts';
+import { ChatRecordingService, type RecorderConfig } from './chatRecordingService.ts';
 import { notifyChatRecordingFailure } from './recordingFailures.ts';
 import {
+  SessionWriterShutdownError,
   startPendingSessionWriterRelease,
   type WritingSession,
   writerOf,
 } from './sessionWriter.ts';
+import { settleChatRecording } from './settleChatRecording.ts';
 
 /** What recording asks of a session. */
 export interface RecordableSession extends RecorderConfig, WritingSession {

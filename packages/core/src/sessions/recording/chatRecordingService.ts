@@ -14,6 +14,8 @@ import type {
 } from '../records/recordKinds.ts';
 import type { SessionTitleInfo } from '../store/titleTail.ts';
 import { ActiveBranch } from './activeBranch.ts';
+import { AutomaticTitle, type TitleProposer } from './automaticTitle.ts';
+import { type FailureListener, tellOfFailure } from './recordingFailures.ts';
 import { type AppendOptions, type RecordingSession, RecordWriters } from './recordWriters.ts';
 import {
   readSessionMetadata,
@@ -34,17 +36,12 @@ export interface RecorderConfig extends RecordingSession {
 
 export interface RecorderOptions {
   /** Told once. From then on nothing is recorded any more. */
-  onWriteFailure?: (failure: RecordingFailure) => unknown;
+  onWriteFailure?: FailureListener;
   writerLeaseRequired?: boolean;
   /** Used instead of the session's resumed data. */
   restoreState?: SessionRestoreState;
   /** Asked once for each session that has no title after its second answer. */
   proposeTitle?: TitleProposer;
-}
-
-export interface RecordingFailure {
-  sessionId: string;
-  error: unknown;
 }
 
 /** What a recorder needs to know of a transcript, without its records. */
@@ -53,33 +50,18 @@ export interface SessionRestoreState extends SessionMetadataState {
   turnParentUuids: ReadonlyArray<string | null>;
 }
 
-export type TitleProposer = (request: {
-  /** As the user wrote it. */
-  lastPrompt: string | undefined;
-  signal: AbortSignal;
-}) => Promise<string | undefined>;
-
-/** The session is ending, so its recorder doesn't start any more. */
-export class SessionWriterShutdownError extends Error {
-  override name = 'SessionWriterShutdownError';
-
-  constructor() {
-    super('The session is closing.');
-  }
-}
-
 interface HeldAppend {
   record: ChatRecord;
   options: AppendOptions;
   settle?: { resolve: () => void; reject: (error: unknown) => void };
 }
 
-/** Writes down one session while it happens. A session has one recorder, and a transcript one writer. */
 interface RecordedBranchPoint {
   assistantRecordUuid: string;
   checkpointUuid: string | null;
 }
 
+/** Writes down one session while it happens. A session has one recorder, and a transcript one writer. */
 export class ChatRecordingService extends RecordWriters {
   protected override readonly session: RecorderConfig;
   private readonly isLeaseRequired: boolean;
@@ -89,25 +71,20 @@ export class ChatRecordingService extends RecordWriters {
   timesRewound = 0;
   private readonly metadata: SessionMetadata;
   private readonly onWriteFailure: RecorderOptions['onWriteFailure'];
-  private readonly proposeTitle: TitleProposer | undefined;
+  private readonly automaticTitle: AutomaticTitle;
   /** While the conversation is being rewound, new records wait here for their parent. */
   private topologyFence: HeldAppend[] | undefined;
   /** Commands before anything else: alone they make no session that somebody would look for. */
   private earlyCommands: ChatRecord[] = [];
   /** Settles when nothing waits there any more. */
   private rewinding: Promise<unknown> = Promise.resolve();
-  private autoTitleController: AbortController | undefined;
-  private lastPrompt: string | undefined;
-  private answerCount = 0;
   private goalTurnSpend: { turnId: string; tokens: number } | undefined;
-
   private branchPoint: RecordedBranchPoint | undefined;
 
   constructor(session: RecorderConfig, options: RecorderOptions = {}) {
     super();
     this.session = session;
     this.onWriteFailure = options.onWriteFailure;
-    this.proposeTitle = options.proposeTitle;
     this.isLeaseRequired = options.writerLeaseRequired ?? true;
     this.queue = new WriteQueue({
       getSessionId: () => session.getSessionId(),
@@ -122,6 +99,10 @@ export class ChatRecordingService extends RecordWriters {
       hasFailedWith: error => this.queue.hasFailedWith(error),
       getSessionId: () => session.getSessionId(),
     });
+    this.automaticTitle = new AutomaticTitle(options.proposeTitle, {
+      wantsTitle: () => !this.metadata.getTitle() && this.queue.canWrite(),
+      giveTitle: title => this.persistCustomTitle(title, 'auto'),
+    });
     const resumed = session.getResumedSessionData();
     if (!this.isLeaseRequired) this.restore(resumed, {}, options.restoreState);
     else this.branch.restore((options.restoreState ?? resumed)?.lastCompletedUuid ?? null);
@@ -131,10 +112,6 @@ export class ChatRecordingService extends RecordWriters {
 
   get state(): RecorderState {
     return this.queue.state;
-  }
-
-  isSessionWriterLeaseEnabled(): boolean {
-    return this.isLeaseRequired;
   }
 
   /** Begins to write, behind what the session holds already. */
@@ -169,7 +146,7 @@ export class ChatRecordingService extends RecordWriters {
 
   /** Writes what is left and gives the session free, or hands it over. */
   close(options?: { handoff?: boolean }): Promise<void> {
-    this.autoTitleController?.abort();
+    this.automaticTitle.abort();
     if (!this.topologyFence) return this.queue.close(options);
     return this.rewinding.then(() => this.queue.close(options));
   }
@@ -183,7 +160,7 @@ export class ChatRecordingService extends RecordWriters {
 
   /** For the end of a session. Call `flush` or `close` afterwards. */
   finalize(): void {
-    this.autoTitleController?.abort();
+    this.automaticTitle.abort();
     this.metadata.finalize();
   }
 
@@ -239,10 +216,6 @@ export class ChatRecordingService extends RecordWriters {
     const data = await this.session.getSessionService()?.loadSession(sessionId);
     if (!data) throw new Error(`Unable to load active transcript for session ${sessionId}`);
     return data.conversation.messages;
-  }
-
-  rebuildTurnBoundaries(records: readonly ChatRecord[]): void {
-    this.branch.rebuild(records);
   }
 
   getTurnParentUuids(): ReadonlyArray<string | null> {
@@ -322,7 +295,7 @@ export class ChatRecordingService extends RecordWriters {
     daemonPromptId?: string,
     promptId?: string,
   ): void {
-    this.lastPrompt = payload?.displayText ?? this.lastPrompt;
+    this.automaticTitle.notePrompt(payload?.displayText);
     super.recordUserMessage(message, goalContext, payload, daemonPromptId, promptId);
   }
 
@@ -336,29 +309,12 @@ export class ChatRecordingService extends RecordWriters {
       const spent = this.goalTurnSpend?.turnId === turnId ? this.goalTurnSpend.tokens : 0;
       this.goalTurnSpend = { turnId, tokens: spent + tokens };
     }
-    this.answerCount++;
-    if (this.answerCount === ANSWERS_BEFORE_TITLE) void this.giveTitle();
+    this.automaticTitle.noteAnswer();
   }
 
   /** What the current turn of a goal has cost so far. */
   getGoalTurnSpend(): Readonly<{ turnId: string; tokens: number }> | undefined {
     return this.goalTurnSpend;
-  }
-
-  private async giveTitle(): Promise<void> {
-    if (!this.proposeTitle || this.metadata.getTitle() || !this.queue.canWrite()) return;
-    const controller = new AbortController();
-    this.autoTitleController = controller;
-    try {
-      const { signal } = controller;
-      const title = await this.proposeTitle({ lastPrompt: this.lastPrompt, signal });
-      const isWanted = !signal.aborted && !this.metadata.getTitle();
-      if (title && isWanted) await this.persistCustomTitle(title, 'auto');
-    } catch (error) {
-      logger.debug('No title could be made:', error);
-    } finally {
-      this.autoTitleController = undefined;
-    }
   }
 
   // What is known of the session. These wait, and tell whether it is saved.
@@ -409,45 +365,9 @@ export class ChatRecordingService extends RecordWriters {
   private reportWriteFailure(error: unknown): void {
     this.branch.rollBack();
     logger.error('Chat recording failure:', error);
-    const failure = { sessionId: this.session.getSessionId(), error };
-    try {
-      const told = this.onWriteFailure?.(failure);
-      Promise.resolve(told).catch(reason =>
-        logger.debug('Chat recording failure listener rejected:', reason),
-      );
-    } catch (thrown) {
-      logger.debug('Chat recording failure listener threw:', thrown);
-    }
+    const sessionId = this.session.getSessionId();
+    if (this.onWriteFailure) tellOfFailure(this.onWriteFailure, { sessionId, error });
   }
 }
 
-export interface RecordedSession {
-  getChatRecordingService(): Pick<ChatRecordingService, 'finalize' | 'flush'> | undefined;
-  closeSessionWriter(): Promise<void>;
-}
-
-/**
- * Waits until everything said so far is on the disk; with `finalize` also gives the session free.
- * Never fails: whoever listens for failures of the recorder has been told.
- */
-export async function settleChatRecording(
-  config: RecordedSession,
-  { finalize = false }: { finalize?: boolean } = {},
-): Promise<void> {
-  const recorder = config.getChatRecordingService();
-  try {
-    if (finalize) recorder?.finalize();
-    await recorder?.flush();
-  } catch (error) {
-    logger.debug('The recording is not complete:', error);
-  }
-  if (!finalize) return;
-  try {
-    await config.closeSessionWriter();
-  } catch (error) {
-    logger.warn('The session could not be closed:', error);
-  }
-}
-
-const ANSWERS_BEFORE_TITLE = 2;
 const logger = createDebugLogger('CHAT_RECORDING');

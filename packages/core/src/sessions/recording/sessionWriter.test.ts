@@ -9,7 +9,7 @@ import type { ConfigParameters } from '../../config/parameters.ts';
 import { Storage } from '../../config/storage/storage.ts';
 import { SessionWriterConflictError, SessionWriterUnavailableError } from '../lock/writerErrors.ts';
 import { SessionService } from '../store/sessionService.ts';
-import { SessionWriterShutdownError } from './chatRecordingService.ts';
+import { SessionWriterShutdownError } from './sessionWriter.ts';
 
 const sessionId = randomUUID();
 let folder: string;

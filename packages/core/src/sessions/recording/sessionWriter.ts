@@ -2,12 +2,21 @@ import { isDerivedConfig } from '../../config/derivedConfig.ts';
 import { keepForSession } from '../../config/sessionState.ts';
 import type { SessionWriterLease } from '../lock/sessionWriterLease.ts';
 import { SessionWriterLostError, SessionWriterUnavailableError } from '../lock/writerErrors.ts';
-import { type ChatRecordingService, SessionWriterShutdownError } from './chatRecordingService.ts';
+import type { ChatRecordingService } from './chatRecordingService.ts';
 
 /** What the right to write a transcript asks of a session. */
 export interface WritingSession {
   sessionWriterTakeoverPolicy: 'certified' | undefined;
   getChatRecordingService(): ChatRecordingService | undefined;
+}
+
+/** The session is ending, so its recorder doesn't start any more. */
+export class SessionWriterShutdownError extends Error {
+  override name = 'SessionWriterShutdownError';
+
+  constructor() {
+    super('The session is closing.');
+  }
 }
 
 export const writerOf = keepForSession<WriterState>(() => ({

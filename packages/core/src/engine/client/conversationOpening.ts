@@ -1,0 +1,106 @@
+import type { Config } from '../../config/config.ts';
+import { readGitOverview } from '../../git/gitProbe.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import type { LlmChat } from '../chat/llmChat.ts';
+import type { Content } from '../content/contentTypes.ts';
+import { getStartupContextLength } from '../content/startupEntries.ts';
+import { getInitialChatHistory } from '../prompts/startupHistory.ts';
+import type { ReminderQueues } from './reminderQueues.ts';
+import { buildMainSessionSystemInstruction } from './systemInstruction.ts';
+import { fireSessionStartHook } from './turnHooks.ts';
+import type { SessionStartSource } from './turnOptions.ts';
+
+/**
+ * What every conversation of a session begins with: the instructions, at their end the words of the
+ * start hooks, and a first entry about the surroundings.
+ */
+export class ConversationOpening {
+  /** Which the first entry names. */
+  startDirectory: string | undefined;
+  /** Settles when all of it is there. The first request waits for that, the user does not. */
+  completion: Promise<void> = Promise.resolve();
+  private readonly config: Config;
+  private readonly reminders: ReminderQueues;
+  private readonly getChat: () => LlmChat | undefined;
+  private gitStatus: Promise<string | undefined> | undefined;
+  private hookContext: string | undefined;
+
+  constructor(config: Config, reminders: ReminderQueues, getChat: () => LlmChat | undefined) {
+    this.config = config;
+    this.reminders = reminders;
+    this.getChat = getChat;
+  }
+
+  begin(chat: LlmChat, source: SessionStartSource): void {
+    this.completion = this.complete(chat, source);
+  }
+
+  /** The next conversation has start hooks of its own. */
+  forgetHooks(): void {
+    this.hookContext = undefined;
+  }
+
+  /** For a session that goes on in another folder. */
+  forgetGitStatus(): void {
+    this.gitStatus = undefined;
+  }
+
+  async refreshInstruction(): Promise<void> {
+    if (!this.getChat()) return;
+    // Taken once: an instruction that changes costs the provider's prompt cache.
+    this.gitStatus ??= readGitOverview(this.config.getWorkingDir());
+    const [gitStatus] = await Promise.all([
+      this.gitStatus,
+      this.config.getToolRegistry()?.warmAll(),
+    ]);
+    const chat = this.getChat();
+    chat?.setSystemInstruction(buildMainSessionSystemInstruction(this.config, gitStatus));
+    if (this.hookContext) chat?.setSessionStartContext(this.hookContext);
+  }
+
+  /** Runs the start hooks; what they say becomes the end of the instructions. */
+  async runHooks(source: SessionStartSource, signal?: AbortSignal): Promise<void> {
+    const chat = this.getChat();
+    const context = await fireSessionStartHook(this.config, source, signal);
+    // The conversation may have been cleared meanwhile; the new one has hooks of its own.
+    if (!context || chat !== this.getChat()) return;
+    this.hookContext = context;
+    chat?.setSessionStartContext(context);
+  }
+
+  /** Never fails: a conversation can do without. */
+  private async complete(chat: LlmChat, source: SessionStartSource): Promise<void> {
+    try {
+      const [entries] = await Promise.all([
+        this.buildFirstEntries(),
+        this.refreshInstruction(),
+        this.runHooks(source),
+      ]);
+      // Some may be there already: a summary is recorded with the entry that was before it.
+      const history = chat.getHistoryShallow();
+      chat.setHistory([...entries, ...history.slice(getStartupContextLength(history))]);
+    } catch (error) {
+      logger.warn('The conversation starts without its context:', error);
+    }
+  }
+
+  private async buildFirstEntries(): Promise<Content[]> {
+    const { config, reminders } = this;
+    this.startDirectory = config.getTargetDir();
+    const [entries, skills] = await getInitialChatHistory(config);
+    const registry = config.getToolRegistry();
+    // What the entry says need not be said again.
+    const summary = registry?.getDeferredToolSummary() ?? [];
+    reminders.rememberAnnouncedDeferredTools(
+      summary.filter(tool => !registry?.isDeferredToolRevealed(tool.name)),
+    );
+    if (registry) {
+      reminders.rememberAnnouncedMcpServerInstructions(registry.getMcpServerInstructions());
+    }
+    reminders.rememberAnnouncedSkills(skills);
+    await reminders.seedAgentReminderDedupFromCurrent();
+    return entries;
+  }
+}
+
+const logger = createDebugLogger('CLIENT');

@@ -1,0 +1,129 @@
+import type { ToolCallAnswer } from '../../permissions/planModeShell.ts';
+import { getDecisionFromOutcome } from '../../telemetry/decisions.ts';
+import { ToolConfirmationOutcome } from '../../tools/base/toolTypes.ts';
+import type { CallEntry, Question } from './callEntry.ts';
+import { needsNoAnswer } from './callVerdict.ts';
+import { describeChangedArguments } from './changedArguments.ts';
+import { isSafeCall } from './concurrencySafety.ts';
+import {
+  type ConfirmationContext,
+  type ConfirmationResult,
+  handleConfirmationResponse,
+} from './confirmation.ts';
+import { getRunningArguments } from './invocationBuilding.ts';
+import { readPlaces } from './laterJudgement.ts';
+import type { ToolCallBatch } from './toolCallBatch.ts';
+import type { ScheduledToolCall, WaitingToolCall } from './toolCallRecords.ts';
+
+/** What the user is asked about the calls of one batch, and what the answers make of them. */
+export class CallQuestions {
+  /** How often an answer has stood for other calls, too. */
+  releaseCount = 0;
+  private readonly batch: ToolCallBatch;
+  private readonly context: ConfirmationContext;
+  /** Told when an answer has been worked in, whatever it was. */
+  private readonly onAnswered: () => Promise<void>;
+
+  constructor(batch: ToolCallBatch, context: ConfirmationContext, onAnswered: () => Promise<void>) {
+    this.batch = batch;
+    this.context = context;
+    this.onAnswered = onAnswered;
+  }
+
+  ask(entry: CallEntry, call: ScheduledToolCall, question: Question): void {
+    entry.question = question;
+    entry.answer = undefined;
+    entry.judgedPlaces = readPlaces(call.invocation);
+    this.batch.beginQuestion(entry);
+    this.batch.change(entry, {
+      ...call,
+      status: 'awaiting_approval',
+      confirmationDetails: {
+        ...question.details,
+        onConfirm: (outcome, payload) => this.answer(entry, { outcome, payload }),
+      },
+    });
+  }
+
+  /**
+   * Dialog, remote client and a change of the approval mode may all answer. Only the first answer
+   * counts: a second approval would run the call twice, a late "no" would mark it cancelled while
+   * it runs.
+   */
+  private async answer(entry: CallEntry, given: ToolCallAnswer): Promise<void> {
+    const { call, question } = entry;
+    if (call.status !== 'awaiting_approval' || entry.answer || !question) return;
+    entry.answer = given;
+    try {
+      const result = await entry.runInContext(() =>
+        handleConfirmationResponse(call, question, given, this.context),
+      );
+      const allowsMore = getDecisionFromOutcome(given.outcome) === 'auto_accept';
+      if (result.kind === 'run' && allowsMore) await this.releaseOthers(entry);
+      // The batch may have been aborted while the answer was in work.
+      if (entry.call !== call) return;
+      if (result.kind === 'ask') {
+        const { request, tool } = call;
+        const { invocation } = result;
+        return this.ask(entry, { status: 'scheduled', request, tool, invocation }, result.question);
+      }
+      this.apply(entry, call, given.outcome, result);
+    } catch (error) {
+      if (entry.call === call) this.batch.fail(entry, error);
+    } finally {
+      if (entry.answer === given) entry.answer = undefined;
+    }
+    await this.onAnswered();
+  }
+
+  private apply(
+    entry: CallEntry,
+    call: WaitingToolCall,
+    given: ToolConfirmationOutcome,
+    result: Exclude<ConfirmationResult, { kind: 'ask' }>,
+  ): void {
+    const { batch } = this;
+    const outcome = result.kind === 'cancel' ? ToolConfirmationOutcome.Cancel : given;
+    entry.outcome = outcome;
+    batch.endQuestion(entry, getDecisionFromOutcome(outcome));
+    if (result.kind === 'cancel') {
+      entry.isRefusedChange = !isSafeCall(call);
+      batch.cancel(entry, result.message, result.reason);
+      return;
+    }
+    if (result.kind === 'refuse') {
+      batch.refuse(entry, result);
+      return;
+    }
+    const { request, tool } = call;
+    const { invocation } = result;
+    // Other arguments were judged with the answer.
+    if (invocation !== call.invocation) entry.judgedPlaces = readPlaces(invocation);
+    const args = getRunningArguments(invocation);
+    // The answer of a changed file shows where its text differs from the proposed one.
+    const tellsItself = call.confirmationDetails.type === 'edit';
+    const change = describeChangedArguments(entry.proposedArguments ?? args, args);
+    if (change && !tellsItself) entry.hookContexts.push(change);
+    batch.change(entry, { status: 'scheduled', request, tool, invocation, outcome });
+  }
+
+  /** Who allows something always has answered the other questions about it, too. */
+  private async releaseOthers(answered: CallEntry): Promise<void> {
+    const { batch, context } = this;
+    this.releaseCount++;
+    for (const entry of batch.entries) {
+      const { call } = entry;
+      const isOpen = () => entry.call === call && !entry.answer;
+      // A hook that wants the user to look is not content with a rule.
+      if (entry === answered || call.status !== 'awaiting_approval' || !isOpen()) continue;
+      if (entry.isApprovedAfterHook) continue;
+      const isFree = await entry.runInContext(() =>
+        needsNoAnswer(context.config, call, batch.signal),
+      );
+      if (!isFree || !isOpen()) continue;
+      const { request, tool, invocation } = call;
+      batch.endQuestion(entry, 'auto_accept');
+      batch.change(entry, { status: 'scheduled', request, tool, invocation });
+    }
+  }
+}
