@@ -114,7 +114,10 @@ async function runOneShot(
     });
     const code = await run;
     // The answer is out. Only somebody who has asked for it waits until it was learned from.
-    await Promise.race([config.getMemoryManager()?.drain(), waitForAbort(abortController.signal)]);
+    await Promise.race([
+      config.getMemoryManager()?.tasks.drain(),
+      waitForAbort(abortController.signal),
+    ]);
     showWarnings(config, writeStderrLine);
     return code;
   } catch (error) {

@@ -38,12 +38,12 @@ export class JsonOutputAdapter extends BaseJsonOutputAdapter {
     writeStdoutLine(document);
   }
 
-  protected override emitMessageImpl(message: CLIMessage): void {
+  override emitMessage(message: CLIMessage): void {
     this.messages.push(message);
   }
 
   /** Nobody could answer while the run goes on. */
-  protected override emitControlMessageImpl(): void {}
+  protected override emitControlMessage(): void {}
 }
 
 function isDiscarded(

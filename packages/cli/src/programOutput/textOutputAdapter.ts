@@ -12,6 +12,6 @@ export class TextOutputAdapter extends BaseJsonOutputAdapter {
     writeStdoutLine(process.stdout.isTTY ? sanitizeTerminalText(answer) : answer);
   }
 
-  protected override emitMessageImpl(): void {}
-  protected override emitControlMessageImpl(): void {}
+  override emitMessage(): void {}
+  protected override emitControlMessage(): void {}
 }

@@ -1,17 +1,11 @@
 import type { ChildProcess } from 'node:child_process';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { isExitCleanupRunning } from '../runtime/exitCleanup.ts';
+import { delayWithAbort, raceStartupAbort } from './abortableWaits.ts';
 import { lspServerConfigHash } from './lspConfigLoader.ts';
-import {
-  delayWithAbort,
-  endProcess,
-  explainFailure,
-  hasExited,
-  type LspServerHandle,
-  launchServer,
-  raceStartupAbort,
-} from './lspLaunch.ts';
+import { type LspServerHandle, launchServer } from './lspLaunch.ts';
 import { type LspServerConfig, LspServerStatus } from './lspTypes.ts';
+import { endProcess, explainFailure, hasExited } from './serverProcess.ts';
 
 export interface LspServerManagerOptions {
   getWorkspaceRoot: () => string;

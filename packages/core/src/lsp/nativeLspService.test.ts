@@ -46,7 +46,7 @@ const at = (name: string, line: number, character: number): LspLocation => {
   return { uri: uriOf(name), range: { start: position, end: position } };
 };
 const messages = async (name: string) =>
-  (await service?.diagnostics(uriOf(name)))?.map(({ message }) => message);
+  (await service?.questions.diagnostics(uriOf(name)))?.map(({ message }) => message);
 const pids = () => readReceived(logFile()).flatMap(({ started }) => started ?? []);
 
 test('a real server answers for the files as they are now', async () => {
@@ -67,13 +67,13 @@ test('a real server answers for the files as they are now', async () => {
   home.write('tsconfig.json', { compilerOptions: { noUnusedParameters: true } });
   expect(await messages('c.ts')).toEqual([expect.stringContaining('never read')]);
 
-  expect(await service?.definitions(at('a.ts', 1, 0))).toMatchObject([
+  expect(await service?.questions.definitions(at('a.ts', 1, 0))).toMatchObject([
     { uri: uriOf('c.ts'), range: { start: { line: 0, character: 16 } } },
   ]);
-  const [item] = (await service?.prepareCallHierarchy(at('c.ts', 0, 16))) ?? [];
+  const [item] = (await service?.questions.prepareCallHierarchy(at('c.ts', 0, 16))) ?? [];
   expect(item).toMatchObject({ name: 'f', kind: 'function', rawKind: 12 });
   home.write('c.js', '/** Old. */\nfunction old() {}\nold();\n');
-  expect((await service?.hover(at('c.js', 2, 0)))?.contents).toContain('Old.');
+  expect((await service?.questions.hover(at('c.js', 2, 0)))?.contents).toContain('Old.');
 });
 
 test('code that git leaves out counts too, as far as it is no library', async () => {
@@ -89,7 +89,7 @@ test('code that git leaves out counts too, as far as it is no library', async ()
   home.write('c.gen.ts', 'export const g = 1;\n');
   expect(await messages('a.ts')).toEqual([]);
   home.write('made/b.ts', 'export function f(x: string) {}\n');
-  const files = (await service?.workspaceDiagnostics()) ?? [];
+  const files = (await service?.questions.workspaceDiagnostics()) ?? [];
   expect(files.map(({ uri }) => uri)).toEqual([uriOf('a.ts')]);
 });
 
@@ -130,7 +130,7 @@ test('waits for what a server publishes, and tells when it may not be all', asyn
   const before = Date.now();
   expect(await messages('a.go')).toEqual(['bad in line 2']);
   expect(Date.now() - before).toBeLessThan(1_000);
-  expect(await service?.workspaceDiagnostics()).toMatchObject([
+  expect(await service?.questions.workspaceDiagnostics()).toMatchObject([
     { uri: uriOf('a.go'), diagnostics: [{ severity: 'error' }] },
   ]);
 
@@ -138,7 +138,7 @@ test('waits for what a server publishes, and tells when it may not be all', asyn
   await start({ go: scripted() });
   const notes: string[] = [];
   const options = { addNote: (note: string) => void notes.push(note) };
-  expect(await service?.diagnostics(uriOf('a.go'), undefined, options)).toEqual([]);
+  expect(await service?.questions.diagnostics(uriOf('a.go'), undefined, options)).toEqual([]);
   expect(notes).toEqual([expect.stringContaining('still working')]);
 });
 
@@ -148,10 +148,10 @@ test('what a server has published before anybody asked is known', async () => {
   const params = { uri: uriOf('b.go'), diagnostics };
   const says = [{ method: 'textDocument/publishDiagnostics', params }];
   await start({ go: scripted({ says, publishesAfterMs: 0, overtakenTimes: 2 }) });
-  expect(await service?.workspaceDiagnostics()).toMatchObject([
+  expect(await service?.questions.workspaceDiagnostics()).toMatchObject([
     { diagnostics: [{ message: 'early' }] },
   ]);
-  expect(await service?.hover(at('a.go', 0, 0))).toBeUndefined();
+  expect(await service?.questions.hover(at('a.go', 0, 0))).toBeUndefined();
 });
 
 test('asks only servers for the kind of file, and tells which there are', async () => {
@@ -162,8 +162,8 @@ test('asks only servers for the kind of file, and tells which there are', async 
     go: scripted({ answers }),
     python: scripted({ answers: { 'textDocument/hover': { contents: 'py' } } }),
   });
-  expect(await service?.hover(at('a.go', 0, 0))).toMatchObject({ contents: 'go' });
-  expect(await service?.hover(at('A.PY', 0, 0))).toMatchObject({
+  expect(await service?.questions.hover(at('a.go', 0, 0))).toMatchObject({ contents: 'go' });
+  expect(await service?.questions.hover(at('A.PY', 0, 0))).toMatchObject({
     contents: 'py',
     serverName: `${process.execPath} (python)`,
   });
@@ -171,7 +171,9 @@ test('asks only servers for the kind of file, and tells which there are', async 
     { params: { textDocument: { languageId: 'go' } } },
     { params: { textDocument: { languageId: 'python' } } },
   ]);
-  await expect(service?.hover(at('a.txt', 0, 0))).rejects.toThrow(/files like a.txt.*\.go/);
+  await expect(service?.questions.hover(at('a.txt', 0, 0))).rejects.toThrow(
+    /files like a.txt.*\.go/,
+  );
 });
 
 test('a server that is killed comes back, until it has come back too often', async () => {
@@ -180,15 +182,17 @@ test('a server that is killed comes back, until it has come back too often', asy
   await start({ go: { ...scripted({ answers }), maxRestarts: 2 } });
   for (const attempt of [1, 2]) {
     process.kill(pids().at(-1) ?? 0, 'SIGKILL');
-    expect(await service?.hover(at('a.go', 0, 0)), `restart ${attempt}`).toBeDefined();
+    expect(await service?.questions.hover(at('a.go', 0, 0)), `restart ${attempt}`).toBeDefined();
   }
   expect(pids()).toHaveLength(3);
   process.kill(pids().at(-1) ?? 0, 'SIGKILL');
-  await expect(service?.hover(at('a.go', 0, 0))).rejects.toThrow(/max restart attempts \(2\)/);
+  await expect(service?.questions.hover(at('a.go', 0, 0))).rejects.toThrow(
+    /max restart attempts \(2\)/,
+  );
   expect(service?.getStatusSnapshot()).toMatchObject({ failedServers: 1, readyServers: 0 });
   // Who reads the configuration again wants to try again.
   await service?.reinitialize();
-  expect(await service?.hover(at('a.go', 0, 0))).toBeDefined();
+  expect(await service?.questions.hover(at('a.go', 0, 0))).toBeDefined();
 });
 
 test('a server that crashes at its start says why', async () => {
@@ -211,7 +215,7 @@ test('a changed configuration touches only the servers that it is about', async 
   const rust = scripted({ answersAfterMs: 1 });
   await start({ go, rust });
   expect(pids()).toHaveLength(2);
-  await service?.diagnostics(uriOf('a.go'));
+  await service?.questions.diagnostics(uriOf('a.go'));
 
   home.write('.lsp.json', '{ broken');
   await expect(service?.reinitialize()).rejects.toThrow('JSON');
@@ -224,7 +228,7 @@ test('a changed configuration touches only the servers that it is about', async 
   rmSync(join(home.project, '.lsp.json'));
   await service?.reinitialize();
   expect(pids().filter(isGroupAlive)).toEqual([]);
-  expect(await service?.diagnostics(uriOf('a.go'))).toEqual([]);
+  expect(await service?.questions.diagnostics(uriOf('a.go'))).toEqual([]);
 });
 
 test('a server that ignores its end is ended with the session', async () => {
@@ -242,13 +246,13 @@ test('a server may listen on a socket, also later than it is asked', async () =>
   const server = scripted({ path, listensAfterMs: 300, answers });
   await start({ go: { ...server, transport: 'socket', socket: path } });
   expect(existsSync(path)).toBe(true);
-  expect(await service?.hover(at('a.go', 0, 0))).toMatchObject({ contents: 'socket' });
+  expect(await service?.questions.hover(at('a.go', 0, 0))).toMatchObject({ contents: 'socket' });
 });
 
 test('nothing starts before the folder is trusted', async () => {
   isTrusted = false;
   await start({ go: scripted() });
-  expect(await service?.hover(at('a.go', 0, 0))).toBeUndefined();
+  expect(await service?.questions.hover(at('a.go', 0, 0))).toBeUndefined();
   expect(pids()).toEqual([]);
   isTrusted = true;
   await service?.reinitialize();
@@ -259,6 +263,8 @@ test('one that does not answer is given up with the call', async () => {
   home.write('a.go', '');
   await start({ go: scripted({ hangsOn: 'textDocument/hover' }) });
   const options = { signal: AbortSignal.timeout(500) };
-  await expect(service?.hover(at('a.go', 0, 0), undefined, options)).rejects.toThrow('timeout');
+  await expect(service?.questions.hover(at('a.go', 0, 0), undefined, options)).rejects.toThrow(
+    'timeout',
+  );
   await expect.poll(() => received('$/cancelRequest')).toHaveLength(1);
 });

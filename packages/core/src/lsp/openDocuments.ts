@@ -2,6 +2,7 @@ import { pathToFileURL } from 'node:url';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { openRegularFile } from '../utils/files/regularFile.ts';
 import { readMember, readText } from '../utils/json/members.ts';
+import { delayWithAbort } from './abortableWaits.ts';
 import {
   type ChangedFiles,
   compareSnapshots,
@@ -13,7 +14,6 @@ import {
 import { toFilePath, toPathKey } from './fileUris.ts';
 import { coversFile, resolveLanguageId } from './languageIds.ts';
 import type { LspConnection, LspMessage } from './lspConnection.ts';
-import { delayWithAbort } from './lspLaunch.ts';
 import type { LspServerConfig } from './lspTypes.ts';
 
 interface OpenDocument {

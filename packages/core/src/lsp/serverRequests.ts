@@ -1,8 +1,9 @@
 /** Single requests to one server that runs, with the care that documents and cold servers need. */
 import { setTimeout as delay } from 'node:timers/promises';
 import { readMember } from '../utils/json/members.ts';
+import { delayWithAbort } from './abortableWaits.ts';
 import type { LspConnection } from './lspConnection.ts';
-import { delayWithAbort, type LspServerHandle } from './lspLaunch.ts';
+import type { LspServerHandle } from './lspLaunch.ts';
 import type { LspLocation } from './lspTypes.ts';
 import type { OpenDocuments } from './openDocuments.ts';
 

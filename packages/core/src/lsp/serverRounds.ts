@@ -1,11 +1,11 @@
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { getErrorMessage, isAbortError } from '../utils/errors/errors.ts';
 import { readMember } from '../utils/json/members.ts';
+import { delayWithAbort } from './abortableWaits.ts';
 import type { ChangedFiles } from './changedFiles.ts';
 import { toFilePath } from './fileUris.ts';
 import { coversFile, getServerExtensions } from './languageIds.ts';
 import { type LspConnection, LspConnectionClosedError } from './lspConnection.ts';
-import { delayWithAbort } from './lspLaunch.ts';
 import type { LspServerManager } from './lspServerManager.ts';
 import { LspServerStatus } from './lspTypes.ts';
 import { OpenDocuments } from './openDocuments.ts';

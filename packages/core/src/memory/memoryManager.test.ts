@@ -17,22 +17,22 @@ test('a consolidation that the user has cancelled stays cancelled, whatever it s
   const config = new Config({ targetDir: home.project });
   const manager = new MemoryManager(config);
   const told: string[] = [];
-  manager.subscribe(({ status }) => told.push(status), { taskType: 'dream' });
-  manager.subscribe(() => told.push('wrong'), { taskType: 'extract' });
-  expect(await manager.drain()).toBe(true);
+  manager.tasks.subscribe(({ status }) => told.push(status), { taskType: 'dream' });
+  manager.tasks.subscribe(() => told.push('wrong'), { taskType: 'extract' });
+  expect(await manager.tasks.drain()).toBe(true);
 
   const request = { config, projectRoot: home.project, sessionId: 's' };
   await Promise.all([manager.scheduleDream(request), manager.scheduleDream(request)]);
-  const tasks = () => manager.listTasksByType('dream', home.project);
+  const tasks = () => manager.tasks.listTasksByType('dream', home.project);
   expect(tasks()).toHaveLength(1);
-  expect(await manager.drain({ timeoutMs: 20 })).toBe(false);
+  expect(await manager.tasks.drain({ timeoutMs: 20 })).toBe(false);
   const id = tasks()[0]?.id ?? '';
   expect([manager.cancelTask('other'), manager.cancelTask(id), manager.cancelTask(id)]).toEqual([
     false,
     true,
     false,
   ]);
-  expect(await manager.drain()).toBe(true);
+  expect(await manager.tasks.drain()).toBe(true);
   expect(tasks()[0]).toMatchObject({ status: 'cancelled', progressText: 'Cancelled by user.' });
   expect(told).toEqual(['running', 'cancelled']);
 });

@@ -5,10 +5,9 @@
 import { randomUUID } from 'node:crypto';
 import type { Config } from '../config/config.ts';
 import type { RelevantMemoryResult } from '../engine/client/memoryPrefetch.ts';
-import type { Content } from '../engine/content/contentTypes.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
-import { getErrorMessage, hasErrorCode } from '../utils/errors/errors.ts';
-import type { ExtractionParams, ExtractionResult } from './background/extraction.ts';
+import { getErrorMessage } from '../utils/errors/errors.ts';
+import type { ExtractionParams } from './background/extraction.ts';
 import type {
   ForgetMatch,
   ForgetOptions,
@@ -16,44 +15,24 @@ import type {
   ForgetSelection,
 } from './background/forgetting.ts';
 import type { SkillReviewParams } from './background/skillReview.ts';
-import {
-  getPendingSkills,
-  type MemoryTaskPatch,
-  type MemoryTaskRecord,
-  type MemoryTaskType,
-  updateRecord,
-} from './memoryTasks.ts';
-import { deliveredMemories } from './recall/deliveredMemories.ts';
+import { ExtractionQueue } from './extractionQueue.ts';
+import { getPendingSkills, type MemoryTaskRecord, MemoryTasks } from './memoryTasks.ts';
+import { deliveredMemories, noteDelivered } from './recall/deliveredMemories.ts';
 import type { RecallOptions } from './recall/memoryRecall.ts';
-
-export interface ExtractRequest {
-  config: Config;
-  projectRoot: string;
-  sessionId: string;
-  history: readonly Content[];
-}
-
-export type MemoryTaskListener = (record: MemoryTaskRecord) => void;
 
 export class MemoryManager {
   private readonly config: Config;
-  /** Oldest first. */
-  private readonly tasks = new Map<string, MemoryTaskRecord>();
-  private readonly listeners = new Set<MemoryTaskListener>();
-  private readonly listenersOfType = new Map<MemoryTaskType, Set<MemoryTaskListener>>();
-  private readonly inFlight = new Map<string, Promise<unknown>>();
-  private readonly extractingProjects = new Set<string>();
-  private readonly queuedExtracts = new Map<string, QueuedExtract>();
+  readonly tasks: MemoryTasks;
+  private readonly extractions: ExtractionQueue;
   private readonly dreamAborts = new Map<string, AbortController>();
-  /** Ends the extractions when the session does. */
-  private readonly end = new AbortController();
-  private hasWarned = false;
   private isReviewing = false;
   /** How many tools had been called at the last review of skills. */
   private reviewedCalls = 0;
 
   constructor(config: Config) {
     this.config = config;
+    this.tasks = new MemoryTasks(config);
+    this.extractions = new ExtractionQueue(config, this.tasks);
   }
 
   // Before a turn
@@ -69,8 +48,7 @@ export class MemoryManager {
 
   /** The model has read them. */
   noteDelivered(documents: RelevantMemoryResult['selectedDocs']): void {
-    const known = deliveredMemories(this.config);
-    for (const { filePath, mtimeMs } of documents) known.set(filePath, mtimeMs);
+    noteDelivered(this.config, documents);
   }
 
   /** A summary has taken the place of what the model had read. */
@@ -80,32 +58,8 @@ export class MemoryManager {
 
   // After a turn
 
-  /** One extraction of a project runs at a time; of those that wait, the last one knows everything. */
-  async scheduleExtract({ projectRoot, ...request }: ExtractRequest): Promise<void> {
-    if (this.end.signal.aborted) return;
-    const params = { ...request, projectRoot };
-    const waiting = this.queuedExtracts.get(projectRoot);
-    if (waiting) {
-      waiting.params = params;
-      return;
-    }
-    const record = this.createTask('extract', projectRoot, 'pending');
-    this.queuedExtracts.set(projectRoot, { record, params });
-    await this.startQueuedExtract(projectRoot);
-  }
-
-  /** Gives back once it runs, or when there is nothing to start. */
-  async startQueuedExtract(projectRoot: string): Promise<void> {
-    const queued = this.queuedExtracts.get(projectRoot);
-    if (!queued || this.extractingProjects.has(projectRoot)) return;
-    this.queuedExtracts.delete(projectRoot);
-    this.extractingProjects.add(projectRoot);
-    this.patch(queued.record, { status: 'running' });
-    const run = this.extract(queued).finally(() => {
-      this.extractingProjects.delete(projectRoot);
-      return this.startQueuedExtract(projectRoot);
-    });
-    this.track(queued.record, run);
+  async scheduleExtract(request: ExtractionParams): Promise<void> {
+    if (!this.tasks.endSignal.aborted) this.extractions.add(request);
   }
 
   /** Tidies the project's memory when that is due. */
@@ -113,8 +67,8 @@ export class MemoryManager {
     config,
     projectRoot,
     sessionId,
-  }: Omit<ExtractRequest, 'history'>): Promise<void> {
-    if (this.dreamAborts.size > 0 || this.end.signal.aborted) return;
+  }: Omit<ExtractionParams, 'history'>): Promise<void> {
+    if (this.dreamAborts.size > 0 || this.tasks.endSignal.aborted) return;
     const abort = new AbortController();
     const id = randomUUID();
     // Before the first wait, so that a second call finds it.
@@ -130,14 +84,14 @@ export class MemoryManager {
       this.dreamAborts.delete(id);
       throw error;
     }
-    const record = this.createTask('dream', projectRoot, 'running', id);
-    this.track(record, this.dream(record, config, abort.signal));
+    const record = this.tasks.create('dream', projectRoot, 'running', id);
+    this.tasks.track(this.dream(record, config, abort.signal), record);
   }
 
   /** Looks whether the work is worth a skill, once there is enough of it since the last time. */
-  scheduleSkillReview({ config, projectRoot, history }: ExtractRequest): void {
+  scheduleSkillReview({ config, projectRoot, history }: ExtractionParams): void {
     const client = config.getLlmClient();
-    if (!client || this.end.signal.aborted || this.isReviewing) return;
+    if (!client || this.tasks.endSignal.aborted || this.isReviewing) return;
     const { toolCallCount, skillsModifiedInSession } = client.completedTools;
     // They are counted anew in each session of the window.
     if (toolCallCount < this.reviewedCalls) this.reviewedCalls = 0;
@@ -146,8 +100,9 @@ export class MemoryManager {
     this.isReviewing = true;
     const { systemInstruction, tools } = client.getChat().generationConfig;
     const instruction = { systemInstruction, tools };
-    const record = this.createTask('skill-review', projectRoot, 'running');
-    this.track(record, this.reviewSkills(record, { config, projectRoot, history, instruction }));
+    const record = this.tasks.create('skill-review', projectRoot, 'running');
+    const params = { config, projectRoot, history, instruction };
+    this.tasks.track(this.reviewSkills(record, params), record);
   }
 
   /** Asks again about skills that an earlier session has left. */
@@ -155,8 +110,8 @@ export class MemoryManager {
     const { listPendingSkills } = await import('./background/pendingSkills.ts');
     const pendingSkills = await listPendingSkills(projectRoot);
     if (pendingSkills.length === 0) return;
-    const record = this.createTask('skill-review', projectRoot, 'pending');
-    this.patch(record, { status: 'completed', metadata: { pendingSkills } });
+    const record = this.tasks.create('skill-review', projectRoot, 'pending');
+    this.tasks.patch(record, { status: 'completed', metadata: { pendingSkills } });
   }
 
   /** A skill for which this fails can be resolved later. */
@@ -187,39 +142,8 @@ export class MemoryManager {
       throw error;
     }
     const pendingSkills = getPendingSkills(record).filter(each => each.name !== name);
-    this.patch(record, { metadata: { pendingSkills } });
+    this.tasks.patch(record, { metadata: { pendingSkills } });
     if (action === 'accept') await this.config.getSkillManager()?.refreshCache();
-  }
-
-  /** Something else that should have ended before the session does. Nobody waits for it before. */
-  addWork(run: Promise<unknown>): void {
-    this.track({ id: randomUUID() }, run);
-  }
-
-  // Whoever shows the work
-
-  /** The newest first. */
-  listTasksByType(taskType: MemoryTaskType, projectRoot: string): MemoryTaskRecord[] {
-    return [...this.tasks.values()]
-      .filter(task => task.taskType === taskType && task.projectRoot === projectRoot)
-      .reverse();
-  }
-
-  /** Gives a function that unsubscribes. */
-  subscribe(listener: MemoryTaskListener, filter?: { taskType?: MemoryTaskType }): () => void {
-    const taskType = filter?.taskType;
-    if (!taskType) {
-      this.listeners.add(listener);
-      return () => void this.listeners.delete(listener);
-    }
-    const ofType = this.listenersOfType.get(taskType) ?? new Set();
-    this.listenersOfType.set(taskType, ofType.add(listener));
-    return () => {
-      ofType.delete(listener);
-      if (ofType.size === 0 && this.listenersOfType.get(taskType) === ofType) {
-        this.listenersOfType.delete(taskType);
-      }
-    };
   }
 
   /** Only a running consolidation: extractions are short, and belong to the user's own turn. */
@@ -231,32 +155,16 @@ export class MemoryManager {
       logger.warn(`Cannot cancel the consolidation ${id}: its abort handle is missing.`);
       return false;
     }
-    this.patch(record, { status: 'cancelled', progressText: 'Cancelled by user.' });
+    this.tasks.patch(record, { status: 'cancelled', progressText: 'Cancelled by user.' });
     abort.abort();
     return true;
   }
 
-  // The end
-
-  /** True once everything that runs now has ended; false when the time is over before that. */
-  async drain({ timeoutMs = 0 }: { timeoutMs?: number } = {}): Promise<boolean> {
-    if (this.inFlight.size === 0) return true;
-    const all = Promise.allSettled(this.inFlight.values()).then(() => true);
-    if (timeoutMs <= 0) return all;
-    let timer: NodeJS.Timeout | undefined;
-    const late = new Promise<boolean>(resolve => {
-      timer = setTimeout(() => resolve(false), timeoutMs);
-    });
-    return Promise.race([all, late]).finally(() => clearTimeout(timer));
-  }
-
-  /** What was just learned may still be written down; tidying can wait for another day. */
+  /** For the end of the session. Tidying can wait for another day. */
   async close(): Promise<void> {
     for (const abort of this.dreamAborts.values()) abort.abort();
-    this.queuedExtracts.clear();
-    await this.drain({ timeoutMs: CLOSE_LIMIT_MS });
-    this.end.abort();
-    await this.drain({ timeoutMs: ABORT_LIMIT_MS });
+    this.extractions.clear();
+    await this.tasks.close();
   }
 
   // What the user asks for
@@ -301,39 +209,12 @@ export class MemoryManager {
 
   // Inside
 
-  private async extract({ record, params }: QueuedExtract): Promise<void> {
-    try {
-      const { runAutoMemoryExtract } = await import('./background/extraction.ts');
-      const result = await runAutoMemoryExtract(params, this.end.signal);
-      await this.noteExtracted(record, result, params.sessionId);
-    } catch (error) {
-      this.fail(record, error);
-    }
-  }
-
-  private async noteExtracted(
-    record: MemoryTaskRecord,
-    { skippedReason, filesTouched, touchedTopics }: ExtractionResult,
-    sessionId: string,
-  ): Promise<void> {
-    const { readWrittenMemories } = await import('./background/writtenMemories.ts');
-    const written = await readWrittenMemories(filesTouched);
-    // The conversation from which they come knows what they say, if it is still the same.
-    if (sessionId === this.config.getSessionId()) this.noteDelivered(written);
-    const titles = written.map(({ title }) => title);
-    this.patch(record, {
-      status: skippedReason ? 'skipped' : 'completed',
-      ...(titles.length > 0 && { progressText: titles.join(', ') }),
-      metadata: { touchedTopics, ...(skippedReason && { skippedReason }) },
-    });
-  }
-
   private async reviewSkills(record: MemoryTaskRecord, params: SkillReviewParams): Promise<void> {
     try {
       const { runSkillReviewByAgent } = await import('./background/skillReview.ts');
-      const result = await runSkillReviewByAgent(params, this.end.signal);
+      const result = await runSkillReviewByAgent(params, this.tasks.endSignal);
       const { systemMessage: progressText, touchedSkillFiles, pendingSkills } = result;
-      this.finish(record, {
+      this.tasks.finish(record, {
         status: 'completed',
         metadata: { touchedSkillFiles, pendingSkills },
         ...(progressText && { progressText }),
@@ -342,7 +223,7 @@ export class MemoryManager {
         await this.config.getSkillManager()?.refreshCache();
       }
     } catch (error) {
-      this.fail(record, error);
+      this.tasks.fail(record, error);
     } finally {
       this.isReviewing = false;
     }
@@ -359,81 +240,18 @@ export class MemoryManager {
       const result = await runManagedAutoMemoryDream(projectRoot, new Date(), config, signal, {
         recordMetadata: true,
       });
-      this.finish(record, { status: 'completed', progressText: result.systemMessage });
+      this.tasks.finish(record, { status: 'completed', progressText: result.systemMessage });
     } catch (error) {
-      this.fail(record, error);
+      this.tasks.fail(record, error);
     } finally {
       this.dreamAborts.delete(record.id);
     }
-  }
-
-  private fail(record: MemoryTaskRecord, error: unknown): void {
-    const message = getErrorMessage(error);
-    const isEnding = this.end.signal.aborted;
-    this.finish(record, { status: isEnding ? 'cancelled' : 'failed', error: message });
-    if (isEnding || record.status === 'cancelled') return;
-    logger.warn(`The task "${record.taskType}" failed:`, error);
-    // Once: it will be the same after every turn.
-    if (this.hasWarned || !hasErrorCode(error, ...DISK_PROBLEMS)) return;
-    this.hasWarned = true;
-    this.config.warnings.push(`Nothing new can be remembered: ${message}`);
-  }
-
-  /** What the user has cancelled stays so, however the run behind it ends. */
-  private finish(record: MemoryTaskRecord, patch: MemoryTaskPatch): void {
-    if (record.status !== 'cancelled') this.patch(record, patch);
-  }
-
-  private createTask(
-    taskType: MemoryTaskType,
-    projectRoot: string,
-    status: MemoryTaskRecord['status'],
-    id: string = randomUUID(),
-  ): MemoryTaskRecord {
-    const record = { id, taskType, projectRoot, status, updatedAt: '' };
-    this.tasks.set(id, record);
-    for (const old of this.tasks.values()) {
-      if (this.tasks.size <= MAX_TASKS) break;
-      if (!this.inFlight.has(old.id) && old !== record) this.tasks.delete(old.id);
-    }
-    this.patch(record, {});
-    return record;
-  }
-
-  private patch(record: MemoryTaskRecord, patch: MemoryTaskPatch): void {
-    updateRecord(record, patch);
-    for (const listener of [
-      ...this.listeners,
-      ...(this.listenersOfType.get(record.taskType) ?? []),
-    ]) {
-      listener(record);
-    }
-  }
-
-  private track({ id }: Pick<MemoryTaskRecord, 'id'>, run: Promise<unknown>): void {
-    const settled = run
-      .catch(error => logger.warn('Background work on the memory failed:', error))
-      .finally(() => this.inFlight.delete(id));
-    this.inFlight.set(id, settled);
   }
 }
 
 /** Far more than a question needs. */
 const CALLS_PER_REVIEW = 25;
 
-interface QueuedExtract {
-  record: MemoryTaskRecord;
-  params: ExtractionParams;
-}
-
 const NO_MEMORIES: RelevantMemoryResult = { strategy: 'none', selectedDocs: [], prompt: '' };
-
-const DISK_PROBLEMS = ['EACCES', 'EPERM', 'EROFS', 'ENOSPC', 'EDQUOT', 'ENOTDIR', 'EEXIST'];
-
-/** Whoever leaves is back at the shell within five seconds. */
-const CLOSE_LIMIT_MS = 3_500;
-const ABORT_LIMIT_MS = 500;
-/** Interfaces show the last few. */
-const MAX_TASKS = 100;
 
 const logger = createDebugLogger('MEMORY');

@@ -1,3 +1,7 @@
+import { randomUUID } from 'node:crypto';
+import type { Config } from '../config/config.ts';
+import { createDebugLogger } from '../log/debugLogger.ts';
+import { getErrorMessage, hasErrorCode } from '../utils/errors/errors.ts';
 import type { PendingSkill } from './background/pendingSkills.ts';
 
 /** One piece of background work on the memories, for interfaces that show it. */
@@ -20,8 +24,129 @@ export type MemoryTaskPatch = Partial<
   Pick<MemoryTaskRecord, 'status' | 'progressText' | 'error' | 'metadata'>
 >;
 
+export type MemoryTaskListener = (record: MemoryTaskRecord) => void;
+
+/** What goes on in the background about memories: who shows it, and when all of it has ended. */
+export class MemoryTasks {
+  private readonly config: Pick<Config, 'warnings'>;
+  /** Oldest first. */
+  private readonly records = new Map<string, MemoryTaskRecord>();
+  private readonly subscriptions = new Set<{
+    listener: MemoryTaskListener;
+    taskType: MemoryTaskType | undefined;
+  }>();
+  private readonly inFlight = new Map<string, Promise<unknown>>();
+  private readonly end = new AbortController();
+  private hasWarned = false;
+
+  constructor(config: Pick<Config, 'warnings'>) {
+    this.config = config;
+  }
+
+  /** Ends what still runs when the session is over. */
+  get endSignal(): AbortSignal {
+    return this.end.signal;
+  }
+
+  create(
+    taskType: MemoryTaskType,
+    projectRoot: string,
+    status: MemoryTaskRecord['status'],
+    id: string = randomUUID(),
+  ): MemoryTaskRecord {
+    const record = { id, taskType, projectRoot, status, updatedAt: '' };
+    this.records.set(id, record);
+    for (const old of this.records.values()) {
+      if (this.records.size <= MAX_TASKS) break;
+      if (!this.inFlight.has(old.id) && old !== record) this.records.delete(old.id);
+    }
+    this.patch(record, {});
+    return record;
+  }
+
+  get(id: string): MemoryTaskRecord | undefined {
+    return this.records.get(id);
+  }
+
+  patch(record: MemoryTaskRecord, patch: MemoryTaskPatch): void {
+    updateRecord(record, patch);
+    for (const { listener, taskType } of [...this.subscriptions]) {
+      if (taskType === undefined || taskType === record.taskType) listener(record);
+    }
+  }
+
+  /** What the user has cancelled stays so, however the run behind it ends. */
+  finish(record: MemoryTaskRecord, patch: MemoryTaskPatch): void {
+    if (record.status !== 'cancelled') this.patch(record, patch);
+  }
+
+  fail(record: MemoryTaskRecord, error: unknown): void {
+    const message = getErrorMessage(error);
+    const isEnding = this.endSignal.aborted;
+    this.finish(record, { status: isEnding ? 'cancelled' : 'failed', error: message });
+    if (isEnding || record.status === 'cancelled') return;
+    logger.warn(`The task "${record.taskType}" failed:`, error);
+    // Once: it will be the same after every turn.
+    if (this.hasWarned || !hasErrorCode(error, ...DISK_PROBLEMS)) return;
+    this.hasWarned = true;
+    this.config.warnings.push(`Nothing new can be remembered: ${message}`);
+  }
+
+  /** Work that should have ended before the session does, with a record or without. */
+  track(run: Promise<unknown>, { id }: Pick<MemoryTaskRecord, 'id'> = { id: randomUUID() }): void {
+    const settled = run
+      .catch(error => logger.warn('Background work on the memory failed:', error))
+      .finally(() => this.inFlight.delete(id));
+    this.inFlight.set(id, settled);
+  }
+
+  /** The newest first. */
+  listTasksByType(taskType: MemoryTaskType, projectRoot: string): MemoryTaskRecord[] {
+    return [...this.records.values()]
+      .filter(task => task.taskType === taskType && task.projectRoot === projectRoot)
+      .reverse();
+  }
+
+  /** Gives a function that unsubscribes. */
+  subscribe(
+    listener: MemoryTaskListener,
+    { taskType }: { taskType?: MemoryTaskType } = {},
+  ): () => void {
+    const subscription = { listener, taskType };
+    this.subscriptions.add(subscription);
+    return () => void this.subscriptions.delete(subscription);
+  }
+
+  /** True once everything that runs now has ended; false when the time is over before that. */
+  async drain({ timeoutMs = 0 }: { timeoutMs?: number } = {}): Promise<boolean> {
+    if (this.inFlight.size === 0) return true;
+    const all = Promise.allSettled(this.inFlight.values()).then(() => true);
+    if (timeoutMs <= 0) return all;
+    let timer: NodeJS.Timeout | undefined;
+    const late = new Promise<boolean>(resolve => {
+      timer = setTimeout(() => resolve(false), timeoutMs);
+    });
+    return Promise.race([all, late]).finally(() => clearTimeout(timer));
+  }
+
+  /** What was just learned may still be written down. */
+  async close(): Promise<void> {
+    await this.drain({ timeoutMs: CLOSE_LIMIT_MS });
+    this.end.abort();
+    await this.drain({ timeoutMs: ABORT_LIMIT_MS });
+  }
+}
+
+const DISK_PROBLEMS = ['EACCES', 'EPERM', 'EROFS', 'ENOSPC', 'EDQUOT', 'ENOTDIR', 'EEXIST'];
+
+/** A user who leaves is back at the shell within five seconds. */
+const CLOSE_LIMIT_MS = 3_500;
+const ABORT_LIMIT_MS = 500;
+/** Interfaces show the last few. */
+const MAX_TASKS = 100;
+
 /** What a patch leaves out stays as it is. */
-export function updateRecord(record: MemoryTaskRecord, patch: MemoryTaskPatch): void {
+function updateRecord(record: MemoryTaskRecord, patch: MemoryTaskPatch): void {
   if (patch.status !== undefined) record.status = patch.status;
   if (patch.progressText !== undefined) record.progressText = patch.progressText;
   if (patch.error !== undefined) record.error = patch.error;
@@ -33,3 +158,5 @@ export function updateRecord(record: MemoryTaskRecord, patch: MemoryTaskPatch): 
 export function getPendingSkills({ metadata }: MemoryTaskRecord): readonly PendingSkill[] {
   return metadata?.pendingSkills ?? [];
 }
+
+const logger = createDebugLogger('MEMORY');

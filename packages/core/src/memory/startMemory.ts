@@ -15,13 +15,13 @@ export function startMemory(config: Config): MemoryManager {
   // Made before any tool writes there, because what it holds is for nobody else to read.
   if (config.isManagedMemoryAvailable()) {
     const folder = mkdir(getMemoryBaseDir(), { recursive: true, mode: 0o700 });
-    manager.addWork(folder.catch(() => {}));
+    manager.tasks.track(folder.catch(() => {}));
   }
   if (config.getTeamMemoryEnabled()) {
-    config.afterStart(() => manager.addWork(bringInTeamMemory(config)));
+    config.afterStart(() => manager.tasks.track(bringInTeamMemory(config)));
   }
   if (writesSkills(config)) {
-    config.afterStart(() => manager.addWork(lookAfterSkills(config, manager)));
+    config.afterStart(() => manager.tasks.track(lookAfterSkills(config, manager)));
   }
   return manager;
 }

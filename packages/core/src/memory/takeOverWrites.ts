@@ -21,7 +21,7 @@ export async function takeOverWrites(
   }
   if (isRefreshed && didWriteTeamMemory(candidates, projectRoot)) {
     const { pushTeamMemory } = await import('./team/teamMemorySync.ts');
-    config.getMemoryManager()?.addWork(pushTeamMemory(config));
+    config.getMemoryManager()?.tasks.track(pushTeamMemory(config));
   }
   return calls.some(
     ({ request, status }) =>

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { nextFireTime } from './cronExpression.ts';
+import { matches, nextFireTime } from './cronExpression.ts';
 import type { CronDelivery, DurableCronTask } from './scheduledTaskFile.ts';
 
 export interface CronJob {
@@ -23,6 +23,7 @@ export interface CronJob {
   delivery?: CronDelivery;
 }
 
+export const MINUTE_MS = 60_000;
 const MAX_RECURRING_JITTER_MS = 60_000;
 const MAX_ONE_SHOT_JITTER_MS = 20_000;
 
@@ -40,6 +41,29 @@ export function computeJitter(id: string, cronExpr: string, recurring: boolean):
     return 0;
   }
 }
+
+/** The latest minute that is due: what was missed since the last look comes only once. */
+export function findDueMinute(
+  { jitterMs, cronExpr }: CronJob,
+  now: number,
+  lastLookMs: number,
+): number | undefined {
+  const current = startOfMinute(now);
+  const window = Math.ceil(Math.abs(jitterMs) / MINUTE_MS);
+  const slept = Math.min(MAX_SLEEP_MINUTES, Math.floor((now - lastLookMs) / MINUTE_MS));
+  for (let offset = window; offset >= -(window + slept); offset--) {
+    const minute = current + offset * MINUTE_MS;
+    if (now >= minute + jitterMs && matches(cronExpr, new Date(minute))) return minute;
+  }
+  return undefined;
+}
+
+export function startOfMinute(ms: number): number {
+  return Math.floor(ms / MINUTE_MS) * MINUTE_MS;
+}
+
+/** How far back a computer that has slept looks for what it has missed. */
+const MAX_SLEEP_MINUTES = 7 * 24 * 60;
 
 /** A reload keeps the offset of a job that has not changed. */
 export function durableTaskToJob(

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
-import { ToolConfirmationOutcome } from '../tools/base/toolTypes.ts';
-import type { ApprovalResponder, WorkflowRunEntry } from './runEntry.ts';
+import type { WorkflowRunEntry } from './runEntry.ts';
 import { WorkflowRunRegistry } from './runRegistry.ts';
 
 function createEntry(runId: string): WorkflowRunEntry {
@@ -117,11 +116,11 @@ test('runs that ended long ago are forgotten, but none of which something is sti
   expect([left.length, left[0], left[1]]).toEqual([21, 'wf_0', 'wf_3']);
 });
 
-test('what an agent asks is answered once, for this call alone, and not after the end', async () => {
+test('what an agent asks is refused with the end of its run, unless it was answered before', () => {
   const registry = new WorkflowRunRegistry();
   const entry = start(registry);
   const answers: string[] = [];
-  const park = (callId: string, responder?: ApprovalResponder) =>
+  const park = (callId: string) =>
     registry.parkPendingApproval(
       'wf_1',
       {
@@ -131,27 +130,12 @@ test('what an agent asks is answered once, for this call alone, and not after th
         name: 'edit',
         confirmationDetails: { type: 'info', title: '', prompt: '', onConfirm: async () => {} },
       },
-      responder ?? (outcome => void answers.push(`${callId} ${outcome}`)),
+      outcome => void answers.push(`${callId} ${outcome}`),
     );
-  const { ProceedOnce, ProceedAlwaysUser } = ToolConfirmationOutcome;
-  expect([park('a'), park('a'), park('b'), park('c')]).toEqual([
-    'parked',
-    'duplicate',
-    'parked',
-    'parked',
-  ]);
-  expect(registry.resolvePendingApproval('wf_1', 'a', ProceedOnce)).toBe(true);
-  expect(registry.resolvePendingApproval('wf_1', 'a', ProceedOnce)).toBe(false);
-  registry.resolvePendingApproval('wf_1', 'b', ProceedAlwaysUser);
+  expect([park('a'), park('a'), park('b')]).toEqual(['parked', 'duplicate', 'parked']);
+  expect(registry.clearPendingApproval('wf_1', 's', 'a')).toBe(true);
+  expect(registry.clearPendingApproval('wf_1', 's', 'a')).toBe(false);
   registry.cancel('wf_1');
-  expect(answers).toEqual(['a proceed_once', 'b cancel', 'c cancel']);
-  expect([park('d'), entry.pendingApprovals]).toEqual(['unavailable', []]);
-
-  const other = start(registry);
-  park('e', async () => {
-    throw new Error('gone');
-  });
-  registry.resolvePendingApproval('wf_1', 'e', ProceedOnce);
-  await expect.poll(() => other.status).toBe('failed');
-  expect(other.error).toBe('Failed to resolve workflow approval: e');
+  expect(answers).toEqual(['b cancel']);
+  expect([park('c'), entry.pendingApprovals]).toEqual(['unavailable', []]);
 });

@@ -1,17 +1,26 @@
 import { createDebugLogger } from '../log/debugLogger.ts';
-import { ToolConfirmationOutcome, type ToolConfirmationPayload } from '../tools/base/toolTypes.ts';
-import { cutText } from '../utils/text/formatters.ts';
-import { stripAnsiAndControl } from '../utils/text/sanitizeText.ts';
+import { ToolConfirmationOutcome } from '../tools/base/toolTypes.ts';
 import type { DispatchState } from './dispatchScheduler.ts';
 import {
   type ApprovalResponder,
   isActiveWorkflowStatus,
   isTerminalWorkflowStatus,
+  type TerminalWorkflowStatus,
   type WorkflowApproval,
-  type WorkflowDispatch,
-  type WorkflowEvent,
   type WorkflowRunEntry,
 } from './runEntry.ts';
+import {
+  addDispatch,
+  addLine,
+  beginDispatch,
+  beginPhase,
+  cleanText,
+  countTokens,
+  endDispatch,
+  endRun,
+  findDispatch,
+  type QueuedDispatch,
+} from './runProgress.ts';
 
 /** What the registry needs of a run while it goes on. */
 export interface RunHandle {
@@ -25,15 +34,6 @@ export interface RunHandle {
 /** `settled` comes once for each run that completes or fails. */
 export type RegistryChange = 'status' | 'approvals' | 'settled';
 type Listener = (change: RegistryChange, entry?: WorkflowRunEntry) => void;
-
-export interface QueuedDispatch {
-  id: string;
-  label: string;
-  prompt: string;
-  cached: boolean;
-  dependsOn: readonly string[];
-  queuedAt: number;
-}
 
 /** Knows the runs of a session. Reports that come too late change nothing. */
 export class WorkflowRunRegistry {
@@ -86,7 +86,7 @@ export class WorkflowRunRegistry {
   fail(runId: string, message: string, endTime = Date.now()): void {
     const entry = this.settle(runId, 'failed', endTime);
     if (!entry) return;
-    const error = clean(message, MAX_TEXT);
+    const error = cleanText(message);
     entry.error = error;
     entry.events.push({ type: 'workflow-failed', error, at: endTime });
     this.finish(entry);
@@ -104,54 +104,21 @@ export class WorkflowRunRegistry {
 
   // What the runner reports
 
-  onPhaseStarted(runId: string, rawTitle: string, at = Date.now()): void {
+  onPhaseStarted(runId: string, title: string, at = Date.now()): void {
     const entry = this.getActive(runId);
     if (!entry) return;
-    const title = clean(rawTitle, MAX_LABEL) || 'phase';
-    entry.currentPhase = title;
-    if (entry.phases.at(-1) !== title) {
-      entry.phases.push(title);
-      closePhase(entry, at);
-      const index = entry.phaseVisits.length;
-      const id = `phase-${index + 1}`;
-      entry.phaseVisits.push({ id, index, title, startedAt: at });
-      entry.currentPhaseVisitId = id;
-      entry.events.push({ type: 'phase-started', phaseVisitId: id, title, at });
-    }
+    beginPhase(entry, title, at);
     this.tell('status', entry);
   }
 
-  onDispatchQueued(runId: string, event: QueuedDispatch): void {
+  onDispatchQueued(runId: string, dispatch: QueuedDispatch): void {
     const entry = this.getActive(runId);
-    const { id, cached, queuedAt, dependsOn } = event;
-    if (!entry || findDispatch(entry, id)) return;
-    const known = new Set(entry.dispatches.map(dispatch => dispatch.id));
-    entry.dispatches.push({
-      id,
-      queuedAt,
-      phaseVisitId: entry.currentPhaseVisitId,
-      label: clean(event.label, MAX_LABEL) || `Agent ${entry.dispatches.length + 1}`,
-      prompt: clean(event.prompt, MAX_TEXT),
-      status: cached ? 'cached' : 'queued',
-      dependsOn: [...new Set(dependsOn)].filter(other => known.has(other)),
-      ...(cached && { endedAt: queuedAt }),
-    });
-    entry.agentsDispatched++;
-    entry.events.push({ type: 'dispatch-queued', dispatchId: id, at: queuedAt });
-    if (cached) {
-      entry.agentsCompleted++;
-      entry.events.push({ type: 'dispatch-cached', dispatchId: id, at: queuedAt });
-    }
-    this.tell('status', entry);
+    if (entry && addDispatch(entry, dispatch)) this.tell('status', entry);
   }
 
   onDispatchStarted(runId: string, dispatchId: string, at = Date.now()): void {
     const entry = this.entries.get(runId);
-    const dispatch = entry && findDispatch(entry, dispatchId);
-    if (dispatch?.status !== 'queued') return;
-    Object.assign(dispatch, { status: 'running', startedAt: at });
-    entry?.events.push({ type: 'dispatch-started', dispatchId, at });
-    this.tell('status', entry);
+    if (entry && beginDispatch(entry, dispatchId, at)) this.tell('status', entry);
   }
 
   /** The agent that works for it. */
@@ -169,51 +136,23 @@ export class WorkflowRunRegistry {
     cancelRequested = false,
   ): void {
     const entry = this.entries.get(runId);
-    const dispatch = entry && findDispatch(entry, dispatchId);
-    if (!entry || !dispatch || !isOpen(dispatch)) return;
-    dispatch.endedAt = at;
-    if (cancelRequested) {
-      dispatch.status = 'cancelled';
-      entry.events.push({ type: 'dispatch-cancelled', dispatchId, at });
-    } else if (error !== undefined) {
-      const message = clean(error, MAX_TEXT);
-      Object.assign(dispatch, { status: 'failed', error: message });
-      const shown = message || 'Dispatch failed.';
-      entry.events.push({ type: 'dispatch-failed', dispatchId, error: shown, at });
-    } else {
-      dispatch.status = 'completed';
-      entry.events.push({ type: 'dispatch-completed', dispatchId, at });
-    }
-    entry.agentsCompleted++;
-    this.tell('status', entry);
+    if (!entry) return;
+    if (endDispatch(entry, dispatchId, error, at, cancelRequested)) this.tell('status', entry);
   }
 
-  /** Nobody is told: a script may write many lines in a moment. */
+  /**
+   * Listeners are not told: a script may write many lines in a moment. A run that was cancelled still has its
+   * last ones.
+   */
   onLogAppended(runId: string, line: string, at = Date.now()): void {
-    const entry = this.getForLogs(runId);
-    if (!entry) return;
-    const message = clean(line, MAX_TEXT);
-    if (entry.recentLogs.length >= MAX_LOGS) {
-      entry.recentLogs.shift();
-      const oldest = entry.events.findIndex(({ type }) => type === 'log');
-      if (oldest >= 0) entry.events.splice(oldest, 1);
-    }
-    entry.recentLogs.push(message);
-    entry.events.push({ type: 'log', message, at });
+    const entry = this.entries.get(runId);
+    const isRead = entry && (isActiveWorkflowStatus(entry.status) || entry.status === 'cancelled');
+    if (isRead) addLine(entry, line, at);
   }
 
   onBudgetUpdated(runId: string, spent: number, total: number | null): void {
     const entry = this.entries.get(runId);
-    if (!entry) return;
-    const delta = spent - entry.tokensSpent;
-    if (delta <= 0 && total === entry.tokenBudgetTotal) return;
-    if (delta > 0) {
-      const phase = entry.currentPhase;
-      entry.perPhaseTokens.set(phase, (entry.perPhaseTokens.get(phase) ?? 0) + delta);
-    }
-    entry.tokensSpent = spent;
-    entry.tokenBudgetTotal = total;
-    this.tell('status', entry);
+    if (entry && countTokens(entry, spent, total)) this.tell('status', entry);
   }
 
   onDispatchStateChange(runId: string, state: DispatchState): void {
@@ -243,34 +182,6 @@ export class WorkflowRunRegistry {
     return 'parked';
   }
 
-  /** True once the call goes on. */
-  resolvePendingApproval(
-    runId: string,
-    approvalId: string,
-    outcome: ToolConfirmationOutcome,
-    payload?: ToolConfirmationPayload,
-  ): boolean {
-    const entry = this.entries.get(runId);
-    const approval = entry?.pendingApprovals.find(other => other.approvalId === approvalId);
-    if (!entry || !approval) return false;
-    const [responder] = this.takeApprovals(entry, other => other === approval, Date.now());
-    if (!responder) return false;
-    const accepted = normalizeWorkflowApprovalOutcome(outcome);
-    const onError = (error: unknown) => {
-      logger.error('A workflow approval could not be answered:', error);
-      this.fail(runId, `Failed to resolve workflow approval: ${approvalId}`);
-      this.abort(entry);
-    };
-    try {
-      const answered = responder(accepted, accepted === outcome ? payload : undefined);
-      void Promise.resolve(answered).catch(onError);
-      return true;
-    } catch (error) {
-      onError(error);
-      return false;
-    }
-  }
-
   /** It was answered somewhere else. */
   clearPendingApproval(
     runId: string,
@@ -281,15 +192,6 @@ export class WorkflowRunRegistry {
     const entry = this.entries.get(runId);
     if (!entry) return false;
     return this.takeApprovals(entry, it => isSameCall(it, subagentId, callId), at).length > 0;
-  }
-
-  rejectPendingApprovals(
-    runId: string,
-    predicate: (approval: WorkflowApproval) => boolean = () => true,
-    at = Date.now(),
-  ): void {
-    const entry = this.entries.get(runId);
-    if (entry) for (const responder of this.takeApprovals(entry, predicate, at)) reject(responder);
   }
 
   // Reading
@@ -354,29 +256,16 @@ export class WorkflowRunRegistry {
     return entry && isActiveWorkflowStatus(entry.status) ? entry : undefined;
   }
 
-  /** A run that was cancelled still tells its last lines. */
-  private getForLogs(runId: string): WorkflowRunEntry | undefined {
-    const entry = this.entries.get(runId);
-    return this.getActive(runId) ?? (entry?.status === 'cancelled' ? entry : undefined);
-  }
-
   /** Nothing when the run has ended already. */
   private settle(
     runId: string,
-    status: WorkflowRunEntry['status'],
+    status: TerminalWorkflowStatus,
     at: number,
   ): WorkflowRunEntry | undefined {
     const entry = this.getActive(runId);
     if (!entry) return undefined;
-    this.rejectPendingApprovals(runId, undefined, at);
-    entry.status = status;
-    entry.endTime = at;
-    closePhase(entry, at);
-    for (const dispatch of entry.dispatches.filter(isOpen)) {
-      Object.assign(dispatch, { status: 'cancelled', endedAt: at });
-      entry.events.push({ type: 'dispatch-cancelled', dispatchId: dispatch.id, at });
-    }
-    entry.notified = true;
+    for (const responder of this.takeApprovals(entry, () => true, at)) reject(responder);
+    endRun(entry, status, at);
     return entry;
   }
 
@@ -426,18 +315,8 @@ export class WorkflowRunRegistry {
 }
 
 const MAX_RETAINED_TERMINAL_WORKFLOWS = 20;
-const MAX_LOGS = 100;
-const MAX_LABEL = 200;
-const MAX_TEXT = 4_096;
 
 const STATE_BEFORE = { pausing: 'running', paused: 'pausing', running: 'paused' } as const;
-
-/** What is allowed in a run counts for the call alone. */
-function normalizeWorkflowApprovalOutcome(
-  outcome: ToolConfirmationOutcome,
-): ToolConfirmationOutcome {
-  return outcome === ToolConfirmationOutcome.ProceedOnce ? outcome : ToolConfirmationOutcome.Cancel;
-}
 
 function reject(responder: ApprovalResponder): void {
   const onError = (error: unknown) => logger.warn('A workflow approval was not refused:', error);
@@ -450,27 +329,6 @@ function reject(responder: ApprovalResponder): void {
 
 function isSameCall(approval: WorkflowApproval, subagentId: string, callId: string): boolean {
   return approval.subagentId === subagentId && approval.callId === callId;
-}
-
-function findDispatch({ dispatches }: WorkflowRunEntry, id: string): WorkflowDispatch | undefined {
-  return dispatches.find(dispatch => dispatch.id === id);
-}
-
-function isOpen({ status }: WorkflowDispatch): boolean {
-  return status === 'queued' || status === 'running';
-}
-
-function closePhase(entry: WorkflowRunEntry, at: number): void {
-  const visit = entry.phaseVisits.at(-1);
-  if (!visit || visit.endedAt !== undefined) return;
-  visit.endedAt = at;
-  const event: WorkflowEvent = { type: 'phase-completed', phaseVisitId: visit.id, at };
-  entry.events.push(event);
-}
-
-/** It comes from a script or from agents. */
-function clean(text: string, length: number): string {
-  return cutText(stripAnsiAndControl(text), length);
 }
 
 const logger = createDebugLogger('WORKFLOW_RUNS');

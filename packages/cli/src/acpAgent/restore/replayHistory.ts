@@ -3,10 +3,8 @@ import type { FunctionCall } from '@tarn-code/core/engine/content/contentTypes';
 import { findRestorableAskUserQuestion } from '@tarn-code/core/engine/content/pendingQuestions';
 import type { ChatRecord, HistoryGap } from '@tarn-code/core/sessions/records/chatRecord';
 import { replayTranscript } from '@tarn-code/core/sessions/replay/replayDriver';
-import type {
-  ReplayEmission,
-  ReplayPresentation,
-} from '@tarn-code/core/sessions/replay/replayMachine';
+import type { ReplayEmission } from '@tarn-code/core/sessions/replay/replayMachine';
+import type { ReplayPresentation } from '@tarn-code/core/sessions/replay/replayPresentation';
 import { observeAcpToolResultProjection } from '@tarn-code/core/sessions/updates/boundaryObservation';
 import type { SessionUpdate } from '@tarn-code/core/sessions/updates/sessionUpdate';
 import { ToolCallEmitter } from '@tarn-code/core/sessions/updates/toolCallEmitter';

@@ -1,16 +1,9 @@
-import type { Readable } from 'node:stream';
 import type { Config } from '@tarn-code/core/config/config';
 import type { InitializeOptions } from '@tarn-code/core/config/lifecycle';
 import { Conversation } from '@tarn-code/core/engine/conversation/conversation';
-import { showWarnings } from '@tarn-code/core/engine/conversation/startSession';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { registerCleanup, registerSignalHandler } from '@tarn-code/core/runtime/exitCleanup';
 import { settleChatRecording } from '@tarn-code/core/sessions/recording/settleChatRecording';
-import type {
-  MonitorNotificationMeta,
-  MonitorRegistry,
-} from '@tarn-code/core/shell/background/monitorRegistry';
-import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { isStdoutClosed, writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
 import { tidyUpBesides } from '../../housekeeping/tidyUpBesides.ts';
@@ -21,19 +14,13 @@ import {
 import type { CLIUserMessage } from '../../programOutput/outputMessages.ts';
 import { StreamJsonOutputAdapter } from '../../programOutput/streamJsonOutputAdapter.ts';
 import { finalizeStartupProfile, profileCheckpoint } from '../../runtime/startupProfiler.ts';
-import { classifyLastTurn } from '../../slashCommands/registry/lastTurn.ts';
 import { describeError, extractErrorCode, toExitStatus } from '../errorExits.ts';
-import { type RunOptions, runNonInteractive } from '../runNonInteractive.ts';
 import { signIn, startHeadlessSession } from '../sessionStart.ts';
-import { type ContinuationAnswer, ControlContext } from './controlContext.ts';
+import { ControlContext } from './controlContext.ts';
 import { ControlDispatcher } from './controlDispatcher.ts';
 import { ControlService } from './controlService.ts';
-import {
-  extractUserMessageText,
-  type InputMessage,
-  isControlRequest,
-  StreamJsonInputReader,
-} from './inputReader.ts';
+import { type InputMessage, isControlRequest, StreamJsonInputReader } from './inputReader.ts';
+import { TurnQueue } from './turnQueue.ts';
 
 /** Lets a program drive the session over standard input and output. Gives the exit status. */
 export async function runNonInteractiveStreamJson(
@@ -60,19 +47,16 @@ export async function runNonInteractiveStreamJson(
   }
 }
 
-type MonitorNotification = { task_id: string; tool_use_id?: string; status: string };
-
-type MonitorStart = { task_id: string; tool_use_id?: string; description: string };
-
 /** One conversation with a program: its prompts one after the other, its requests at any time. */
 export class Session {
   private readonly config: Config;
   private readonly settings: LoadedSettings;
   private readonly sessionId: string;
   private readonly initialPrompt: CLIUserMessage | undefined;
-  private readonly inputReader: StreamJsonInputReader;
+  private readonly inputReader = new StreamJsonInputReader();
   private readonly outputAdapter: StreamJsonOutputAdapter;
   private readonly conversation: Conversation;
+  private readonly turns: TurnQueue;
   private readonly sessionAbortController = new AbortController();
   private readonly releases: Array<() => void> = [];
 
@@ -83,28 +67,22 @@ export class Session {
   private initializationPromise: Promise<void> | undefined;
   private initializationError: unknown;
 
-  private readonly userMessageQueue: InputMessage[] = [];
-  private readonly monitorStartedQueue: MonitorStart[] = [];
-  private readonly monitorQueue: MonitorNotification[] = [];
-  private pendingContinueTurn = false;
-  private processingPromise: Promise<void> | undefined;
-  private activeTurnAbortController: AbortController | undefined;
-  private isShuttingDown = false;
-
-  constructor(
-    config: Config,
-    initialPrompt: CLIUserMessage | undefined,
-    settings: LoadedSettings,
-    input?: Readable,
-  ) {
+  constructor(config: Config, initialPrompt: CLIUserMessage | undefined, settings: LoadedSettings) {
     this.config = config;
     this.settings = settings;
     this.sessionId = config.getSessionId();
     this.conversation = new Conversation({ config, audience: 'program' });
     this.initialPrompt = initialPrompt;
-    this.inputReader = new StreamJsonInputReader(input);
     this.outputAdapter = new StreamJsonOutputAdapter(config, {
       includePartialMessages: config.getIncludePartialMessages(),
+    });
+    this.turns = new TurnQueue({
+      config,
+      settings,
+      conversation: this.conversation,
+      adapter: this.outputAdapter,
+      ensureInitialized: () => this.ensureInitialized(),
+      getControlService: () => this.controlService,
     });
     this.releases.push(
       config.onChatRecordingFailure(failure =>
@@ -138,8 +116,8 @@ export class Session {
     this.endWithReader();
     if (failure) {
       // Behind the results of what was asked before.
-      await this.drainAll();
-      await this.emitErrorResult(failure.error);
+      await this.turns.drainAll();
+      await this.turns.emitErrorResult(failure.error);
     }
     await this.waitForAllPendingWork();
     await this.outputAdapter.waitForOutput();
@@ -148,8 +126,7 @@ export class Session {
   }
 
   dispose(): void {
-    this.isShuttingDown = true;
-    this.stopMonitorCallbacks();
+    this.turns.close();
     this.dispatcher?.shutdown();
     for (const release of this.releases.splice(0)) release();
   }
@@ -163,8 +140,8 @@ export class Session {
   }
 
   private abort(): void {
-    this.isShuttingDown = true;
-    this.activeTurnAbortController?.abort();
+    this.turns.close();
+    this.turns.interrupt();
     this.sessionAbortController.abort();
   }
 
@@ -175,7 +152,7 @@ export class Session {
     if (message.type !== 'control_request') {
       // Nobody is there who could be asked: calls that need it are refused at once.
       this.config.shouldAvoidPermissionPrompts = true;
-      if (message.type === 'user') this.enqueueUserMessage(message);
+      if (message.type === 'user') this.turns.enqueueUserMessage(message);
       return;
     }
     this.ensureControlSystem();
@@ -187,7 +164,7 @@ export class Session {
     const { dispatcher } = this;
     switch (message.type) {
       case 'user':
-        this.enqueueUserMessage(message);
+        this.turns.enqueueUserMessage(message);
         break;
       case 'control_request':
         if (!dispatcher) log.debug('Control system not enabled');
@@ -213,11 +190,11 @@ export class Session {
       streamJson: this.outputAdapter,
       sessionId: this.sessionId,
       abortSignal: this.sessionAbortController.signal,
-      getActiveTurnAbortSignal: () => this.activeTurnAbortController?.signal,
+      getActiveTurnAbortSignal: () => this.turns.getAbortSignal(),
       settings: this.settings,
       permissionMode: this.config.getApprovalMode(),
-      onInterrupt: () => this.activeTurnAbortController?.abort(),
-      onContinueLastTurn: () => this.continueLastTurn(),
+      onInterrupt: () => this.turns.interrupt(),
+      onContinueLastTurn: () => this.turns.continueLastTurn(),
     });
     this.dispatcher = new ControlDispatcher(context);
     this.controlService = new ControlService(this.dispatcher);
@@ -260,162 +237,12 @@ export class Session {
     this.releases.push(
       registerCleanup(() => {
         this.abort();
-        return this.drainAll();
+        return this.turns.drainAll();
       }),
     );
     profileCheckpoint('session_ready');
     finalizeStartupProfile(this.sessionId);
-    this.startMonitorCallbacks(config.getMonitorRegistry());
-    this.releases.push(this.conversation.inbox.subscribe(() => this.ensureProcessingStarted()));
-  }
-
-  // Turns
-
-  private enqueueUserMessage(message: InputMessage): void {
-    this.userMessageQueue.push(message);
-    this.ensureProcessingStarted();
-  }
-
-  private ensureProcessingStarted(): void {
-    if (this.processingPromise || this.isShuttingDown || !this.hasQueuedWork()) return;
-    this.processingPromise = this.drain()
-      .catch(error => log.error('The queue was left early:', error))
-      .finally(() => {
-        this.processingPromise = undefined;
-        this.ensureProcessingStarted();
-      });
-  }
-
-  private hasQueuedWork(): boolean {
-    const queues = [this.userMessageQueue, this.monitorStartedQueue, this.monitorQueue];
-    return (
-      this.pendingContinueTurn ||
-      queues.some(queue => queue.length > 0) ||
-      this.conversation.inbox.hasGoalTurn()
-    );
-  }
-
-  private async drain(): Promise<void> {
-    while (this.hasQueuedWork() && !this.isShuttingDown) {
-      this.tellMonitorEvents();
-      if (this.pendingContinueTurn) {
-        this.pendingContinueTurn = false;
-        await this.runTurn('', { continueLastTurn: true });
-        continue;
-      }
-      const message = this.userMessageQueue.shift();
-      if (message) await this.processUserMessage(message);
-      else await this.goOnWithGoal();
-    }
-  }
-
-  private async goOnWithGoal(): Promise<void> {
-    const news = this.conversation.inbox.takeGoalTurn();
-    if (news.length > 0) await this.runTurn('', { news });
-  }
-
-  private async processUserMessage(message: InputMessage): Promise<void> {
-    const text = extractUserMessageText(message);
-    if (text) await this.runTurn(text);
-    else log.debug('A user message without text is skipped.');
-  }
-
-  /** Whatever becomes of it, the program reads one result. */
-  private async runTurn(
-    text: string,
-    opening: Partial<Pick<RunOptions, 'continueLastTurn' | 'news'>> = {},
-  ): Promise<void> {
-    // From here on an interrupt counts, also while the session still starts.
-    const abortController = new AbortController();
-    this.activeTurnAbortController = abortController;
-    try {
-      await this.ensureInitialized();
-    } catch (error) {
-      this.activeTurnAbortController = undefined;
-      return this.emitErrorResult(describeError(error, this.config));
-    }
-    try {
-      await runNonInteractive(this.config, this.settings, text, this.conversation.nextPromptId(), {
-        adapter: this.outputAdapter,
-        conversation: this.conversation,
-        abortController,
-        recoverableCancellation: true,
-        ...opening,
-        ...(this.controlService && { controlService: this.controlService }),
-      });
-    } catch (error) {
-      log.error('A turn has failed:', error);
-    } finally {
-      this.activeTurnAbortController = undefined;
-      showWarnings(this.config, writeStderrLine);
-    }
-  }
-
-  private async continueLastTurn(): Promise<ContinuationAnswer> {
-    await this.ensureInitialized();
-    const interruption = this.activeTurnAbortController ? 'none' : classifyLastTurn(this.config);
-    const accepted = interruption !== 'none';
-    if (accepted) {
-      this.pendingContinueTurn = true;
-      this.ensureProcessingStarted();
-    }
-    return { accepted, interruption };
-  }
-
-  private async emitErrorResult(
-    error: unknown,
-    numTurns = 0,
-    durationMs = 0,
-    apiDurationMs = 0,
-  ): Promise<void> {
-    await settleChatRecording(this.config);
-    const errorMessage = typeof error === 'string' ? error : getErrorMessage(error);
-    this.outputAdapter.emitResult({
-      isError: true,
-      errorMessage,
-      numTurns,
-      durationMs,
-      apiDurationMs,
-    });
-  }
-
-  // Monitors
-
-  private startMonitorCallbacks(monitors: MonitorRegistry | undefined): void {
-    monitors?.setRegisterCallback(({ monitorId, toolUseId, description }) => {
-      if (this.isShuttingDown) return;
-      this.monitorStartedQueue.push({ task_id: monitorId, tool_use_id: toolUseId, description });
-      this.ensureProcessingStarted();
-    });
-    monitors?.setNotificationCallback((displayText, modelText, meta) => {
-      if (this.isShuttingDown || isLate(monitors, meta)) return;
-      const { monitorId, toolUseId, status } = meta;
-      this.monitorQueue.push({ task_id: monitorId, tool_use_id: toolUseId, status });
-      const interim = status === 'running';
-      this.conversation.inbox.add({
-        kind: 'monitor',
-        taskId: monitorId,
-        displayText,
-        modelText,
-        interim,
-      });
-      this.ensureProcessingStarted();
-    });
-  }
-
-  private stopMonitorCallbacks(): void {
-    const monitors = this.config.getMonitorRegistry();
-    monitors?.setRegisterCallback();
-    monitors?.setNotificationCallback();
-  }
-
-  private tellMonitorEvents(): void {
-    for (const started of this.monitorStartedQueue.splice(0)) {
-      this.outputAdapter.emitSystemMessage('task_started', started);
-    }
-    for (const notification of this.monitorQueue.splice(0)) {
-      this.outputAdapter.emitSystemMessage('task_notification', notification);
-    }
+    this.releases.push(this.turns.followNews());
   }
 
   // The end
@@ -425,27 +252,13 @@ export class Session {
       log.error('Initialization error during shutdown', error),
     );
     await this.dispatcher?.waitForPendingIncomingRequests();
-    await this.drainAll();
-    if (!this.pendingContinueTurn) return;
-    this.pendingContinueTurn = false;
-    await this.emitErrorResult('Continuation abandoned: session shut down before it ran');
-  }
-
-  private async drainAll(): Promise<void> {
-    while (this.processingPromise) await this.processingPromise;
+    await this.turns.drainAll();
+    await this.turns.abandonContinuation();
   }
 }
 
 function isInitialize(message: InputMessage): boolean {
   return isControlRequest(message) && message.request.subtype === 'initialize';
-}
-
-/** Events of a monitor that has been stopped meanwhile interest nobody. */
-function isLate(
-  monitors: MonitorRegistry,
-  { monitorId, status }: MonitorNotificationMeta,
-): boolean {
-  return status === 'running' && monitors.get(monitorId)?.status !== 'running';
 }
 
 const log = createDebugLogger('STREAM_JSON');

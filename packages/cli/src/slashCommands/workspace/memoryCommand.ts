@@ -28,7 +28,8 @@ async function describeMemories(config: Config): Promise<string> {
       import('@tarn-code/core/memory/store/memoryPaths'),
     ]);
   const manager = config.getMemoryManager();
-  const project = manager && (await getManagedAutoMemoryStatus(config.getProjectRoot(), manager));
+  const project =
+    manager && (await getManagedAutoMemoryStatus(config.getProjectRoot(), manager.tasks));
   const describe = (label: string, path: string, index = '') =>
     `${label}: ${tildeifyPath(path)}\n${index.trim() || t('There is nothing here yet.')}`;
   return [

@@ -12,7 +12,7 @@ export function showSavedMemories(session: InterfaceSession): () => void {
     const text = t('Remembered: {{names}}', { names });
     void session.history.addItem({ type: 'memory_saved', text });
   };
-  const stopTasks = config.getMemoryManager()?.subscribe(
+  const stopTasks = config.getMemoryManager()?.tasks.subscribe(
     ({ status, progressText }) => {
       if (status === 'completed' && progressText) show(progressText);
     },

@@ -9,7 +9,7 @@ export function watchSkillReviews(session: InterfaceSession): () => void {
   const told = new Set<MemoryTaskRecord>();
   let lastSignature = '';
   const refresh = () => {
-    const tasks = manager?.listTasksByType('skill-review', config.getProjectRoot()) ?? [];
+    const tasks = manager?.tasks.listTasksByType('skill-review', config.getProjectRoot()) ?? [];
     for (const task of tasks) {
       if (config.getAutoSkillConfirm() || !task.progressText || told.has(task)) continue;
       told.add(task);
@@ -26,5 +26,5 @@ export function watchSkillReviews(session: InterfaceSession): () => void {
     session.requests.send({ type: 'open_dialog', request, isUnasked: true });
   };
   refresh();
-  return manager?.subscribe(refresh, { taskType: 'skill-review' }) ?? (() => {});
+  return manager?.tasks.subscribe(refresh, { taskType: 'skill-review' }) ?? (() => {});
 }

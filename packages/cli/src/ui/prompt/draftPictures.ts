@@ -10,7 +10,7 @@ import {
   createAttachment,
   createClipboardImagePath,
 } from './pastedImages.ts';
-import type { PromptControllerOptions, PromptState } from './promptController.ts';
+import type { PromptControllerOptions, PromptState } from './promptHost.ts';
 
 type Surroundings = Pick<PromptControllerOptions, 'buffer' | 'targetDir' | 'host'>;
 

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import type { PromptControllerOptions, PromptList } from './promptController.ts';
+import type { PromptControllerOptions, PromptList } from './promptHost.ts';
 
 const { platform } = process;
 afterEach(() => {

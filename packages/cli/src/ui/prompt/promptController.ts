@@ -1,98 +1,32 @@
 /** What the input does with a key, apart from drawing. Several keys may come between two drawings. */
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
-import { cpLen } from '../../text/textWidth.ts';
 import { StateStore } from '../../utils/stateStore.ts';
 import { keyMatchers } from '../input/keyMatchers.ts';
 import type { KeypressEvent } from '../input/keypressEvent.ts';
-import type { TextBuffer } from '../textBuffer/useTextBuffer.ts';
 import { DoublePress } from './doublePress.ts';
 import { DraftPictures } from './draftPictures.ts';
-import {
-  addToHistoryFile,
-  getShellHistoryPath,
-  HistoryWalk,
-  readHistoryFile,
-} from './inputHistory.ts';
-import { type Attachment, classifyPastedImagePaths } from './pastedImages.ts';
+import { EarlierLines } from './earlierLines.ts';
+import { classifyPastedImagePaths } from './pastedImages.ts';
 import { isLargePaste, PasteStore } from './pendingPastes.ts';
+import { EMPTY_STATE, type PromptControllerOptions, type PromptState } from './promptHost.ts';
 import { clearPromptStash, loadPromptStash, savePromptStash } from './promptStash.ts';
-import { buildFinalPrompt, type PromptDraft, type SubmitOptions } from './submitPrompt.ts';
+import { buildFinalPrompt, type PromptDraft } from './submitPrompt.ts';
 import { keepPlaceholdersWhole } from './wholePlaceholders.ts';
-
-export interface PromptState {
-  shellModeActive: boolean;
-  attachments: readonly Attachment[];
-  /** The attachment that keys are meant for, -1 for none. */
-  attachmentIndex: number;
-  /** Earlier prompts are being looked through. */
-  isSearchingHistory: boolean;
-}
-
-const EMPTY_STATE: PromptState = {
-  shellModeActive: false,
-  attachments: [],
-  attachmentIndex: -1,
-  isSearchingHistory: false,
-};
-
-/** The list above or below the input that some keys belong to while it is open. */
-export interface PromptList {
-  isOpen: () => boolean;
-  takesReturn: boolean;
-  select: (step: 1 | -1) => void;
-  /** Writes the active row. True when the prompt shall be sent with it. */
-  accept: () => boolean;
-  /**
-   * True when the rows for the text are still awaited. Then the key does what it would have done with
-   * them: writes the best one, or calls `submit`. `done` is called behind that.
-   */
-  acceptWhenFound: (done: () => void, submit?: () => void) => boolean;
-  close: () => void;
-}
-
-/** What the input asks of the interface around it. */
-export interface PromptHost {
-  submit: (prompt: string, options: SubmitOptions & { shellModeActive: boolean }) => void;
-  /** Stops what is under way. False when nothing was. */
-  cancel: () => boolean;
-  hasQueue: () => boolean;
-  takeQueueForEditing: () => string;
-  releaseQueue: () => void;
-  /** Gives the prompt that stands in grey in the empty input, if there is one. */
-  takeSuggestion: () => string | undefined;
-  changeApprovalMode: () => void;
-  /** The way back to an earlier prompt. */
-  openRewind: () => void;
-  /** Goes on to what stands below the input. */
-  leaveDownwards: () => void;
-  /** Gives what the user has made of a text in his own editor. */
-  editExternally: (text: string) => Promise<string>;
-  showError: (text: string) => void;
-}
-
-export interface PromptControllerOptions {
-  buffer: TextBuffer;
-  targetDir: string;
-  /** Sees each key first. */
-  vim: { handleInput: (key: KeypressEvent) => boolean; startInserting: () => void };
-  host: PromptHost;
-  list: PromptList;
-}
 
 export class PromptController {
   readonly state = new StateStore<PromptState>(EMPTY_STATE);
-  readonly promptHistory = new HistoryWalk();
+  readonly earlier = new EarlierLines(this.state, () => this.options, {
+    get: () => this.getDraft(),
+    recall: text => this.recall(text),
+  });
   options: PromptControllerOptions;
   private pastes = new PasteStore();
   /** The long pastes of the session. */
   private readonly pastedTexts = new Set<string>();
   private readonly pictures = new DraftPictures(this.state, () => this.options);
-  private readonly shellHistory = new HistoryWalk();
   private readonly escapes = new DoublePress();
-  private hasLoadedShellHistory = false;
   private restoredStash: string | undefined;
-  private draftBeforeSearch = '';
   /** Typed behind a key that still waits for the rows of a list. */
   private heldKeys: KeypressEvent[] | undefined;
 
@@ -147,7 +81,7 @@ export class PromptController {
 
   /** Puts a text into the input; what stands there already follows behind it. */
   readonly restore = (text: string): void => {
-    this.promptHistory.dropNewest(text);
+    this.earlier.prompts.dropNewest(text);
     const draft = this.getMarkedDraft();
     this.recallSubmitted(draft ? `${text}\n\n${draft}` : text);
   };
@@ -198,8 +132,7 @@ export class PromptController {
   readonly clear = (): void => {
     this.options.buffer.setText('');
     this.pastes = new PasteStore();
-    this.promptHistory.reset();
-    this.shellHistory.reset();
+    this.earlier.reset();
     this.state.set({ ...EMPTY_STATE, shellModeActive: this.state.get().shellModeActive });
   };
 
@@ -207,7 +140,7 @@ export class PromptController {
   readonly discard = (): boolean => {
     const draft = this.getDraft();
     const hadAny = draft !== '' || this.state.get().attachments.length > 0;
-    if (draft.trim() && !this.history.getEntries().includes(draft)) this.history.add(draft);
+    this.earlier.addDraft(draft);
     this.clear();
     return hadAny;
   };
@@ -258,13 +191,13 @@ export class PromptController {
     if (keyMatchers.submit(key)) {
       // Faster than the list could be drawn.
       if (this.state.get().isSearchingHistory)
-        this.endSearch(this.findEarlierPrompts(buffer.text)[0]);
+        this.earlier.endSearch(this.earlier.findPrompts(buffer.text)[0]);
       else if (!this.continueLine()) this.submit();
     } else if (keyMatchers.queueForNextTurn(key)) this.submit(true);
     else if (keyMatchers.escape(key)) this.escape();
     else if (keyMatchers.openExternalEditor(key)) void this.editExternally();
     else if (keyMatchers.pasteImage(key)) this.pictures.addFromClipboard();
-    else if (keyMatchers.searchHistory(key)) this.startSearch();
+    else if (keyMatchers.searchHistory(key)) this.earlier.startSearch();
     else if (keyMatchers.nextApprovalMode(key)) host.changeApprovalMode();
     else if (keyMatchers.acceptCompletion(key)) return true;
     else if (isEmpty && !shellModeActive && key.sequence === '!') this.setShellMode(true);
@@ -273,7 +206,7 @@ export class PromptController {
       if (shellModeActive) this.setShellMode(false);
       return shellModeActive;
     } else if (keyMatchers.selectionUp(key)) return this.goUp();
-    else if (keyMatchers.selectionDown(key)) return this.goDown();
+    else if (keyMatchers.selectionDown(key)) return this.earlier.goDown();
     else return false;
     return true;
   }
@@ -325,12 +258,8 @@ export class PromptController {
     const { value, targetDir, shellModeActive } = draft;
     const { prompt, expandedValue } = buildFinalPrompt(draft);
     if (prompt.trim() === '') return;
-    if (shellModeActive) {
-      this.shellHistory.add(expandedValue);
-      void addToHistoryFile(getShellHistoryPath(targetDir), expandedValue);
-    } else {
-      this.promptHistory.add(prompt);
-    }
+    if (shellModeActive) this.earlier.addShellCommand(expandedValue, targetDir);
+    else this.earlier.prompts.add(prompt);
     const options = { deferUntilIdle, submittedPrompt: value, shellModeActive };
     this.options.host.submit(prompt, options);
   }
@@ -338,7 +267,7 @@ export class PromptController {
   private escape(): void {
     const { buffer, host } = this.options;
     if (this.state.get().isSearchingHistory) {
-      this.endSearch();
+      this.earlier.endSearch();
       return;
     }
     if (host.cancel()) return;
@@ -347,41 +276,10 @@ export class PromptController {
     else if (!this.discard()) host.openRewind();
   }
 
-  private startSearch(): void {
-    this.draftBeforeSearch = this.options.buffer.text;
-    this.change({ isSearchingHistory: true });
-  }
-
-  /** Those that hold the text, the newest first. */
-  findEarlierPrompts(text: string): string[] {
-    const needle = text.trim().toLowerCase();
-    return [...new Set(this.promptHistory.getEntries())].filter(entry =>
-      entry.toLowerCase().includes(needle),
-    );
-  }
-
-  /** What was typed to search is no prompt: without a find, the draft is back. */
-  readonly endSearch = (found?: string): void => {
-    if (!this.state.get().isSearchingHistory) return;
-    this.change({ isSearchingHistory: false });
-    if (found === undefined) this.options.buffer.setText(this.draftBeforeSearch);
-    else this.recall(found);
-  };
-
   private setShellMode(shellModeActive: boolean): void {
     if (this.state.get().shellModeActive === shellModeActive) return;
     this.change({ shellModeActive });
-    if (!shellModeActive || this.hasLoadedShellHistory) return;
-    this.hasLoadedShellHistory = true;
-    void readHistoryFile(getShellHistoryPath(this.options.targetDir)).then(entries =>
-      this.shellHistory.addOlder(entries.reverse()),
-    );
-  }
-
-  // Earlier lines
-
-  private get history(): HistoryWalk {
-    return this.state.get().shellModeActive ? this.shellHistory : this.promptHistory;
+    if (shellModeActive) this.earlier.loadShellCommands();
   }
 
   private goUp(): boolean {
@@ -397,42 +295,8 @@ export class PromptController {
       this.change({ attachmentIndex: attachments.length - 1 });
       return true;
     }
-    const entry = this.history.navigateUp(this.getDraft());
-    if (entry !== undefined) this.showEntry(entry);
+    this.earlier.goUp();
     return true;
-  }
-
-  /** Only from the very end, so that the key also leads through a long prompt. */
-  private goDown(): boolean {
-    const { buffer } = this.options;
-    if (this.isPassingEntry()) {
-      this.showEntry(this.history.navigateDown(this.getDraft()) ?? '');
-      return true;
-    }
-    if (buffer.visualCursor[0] < buffer.allVisualLines.length - 1) return false;
-    if (buffer.cursorOffset < cpLen(buffer.text)) {
-      buffer.move('text_end');
-      return true;
-    }
-    const entry = this.history.navigateDown(this.getDraft());
-    if (entry !== undefined) this.showEntry(entry);
-    else if (buffer.text === '') this.options.host.leaveDownwards();
-    return true;
-  }
-
-  /** The cursor stays before a long one, so that both keys go on to the next. */
-  private showEntry(entry: string): void {
-    const { buffer } = this.options;
-    this.recall(entry);
-    // A list for it would keep the next key from going on.
-    this.options.list.close();
-    if (buffer.allVisualLines.length > LONG_ENTRY_ROWS) buffer.moveToOffset(0);
-  }
-
-  private isPassingEntry(): boolean {
-    const { buffer } = this.options;
-    const isLong = buffer.allVisualLines.length > LONG_ENTRY_ROWS;
-    return isLong && buffer.cursorOffset === 0 && this.history.isWalking;
   }
 
   // Pastes
@@ -467,7 +331,6 @@ export class PromptController {
   }
 }
 
-const LONG_ENTRY_ROWS = 10;
 /** Longer than a search takes, and short enough to wonder. */
 const LONGEST_HOLD_MS = 1_000;
 

@@ -8,15 +8,16 @@ import type { PhysicalCursorPosition } from '../prompt/cursorPosition.ts';
 import type { ScreenSelection } from '../selection/selectionText.ts';
 import { drawChangedRows, goTo } from './changedRows.ts';
 import { drawSelectedRow } from './drawSelectedRow.ts';
-import { type StageOptions, type StageTarget, TOOLKIT_ERASE } from './outputStage.ts';
 import type { FrameController, ScreenFrame } from './screenBuffer.ts';
 import { readScreenFrame } from './screenFrame.ts';
 import type { ScreenStage } from './screenStage.ts';
+import { getColumns, getRows, type StageOptions, type StageTarget } from './stageTarget.ts';
 import {
   BEGIN_SYNCHRONIZED,
   END_SYNCHRONIZED,
   terminalSupportsSynchronizedOutput,
 } from './synchronizedOutput.ts';
+import { TOOLKIT_ERASE } from './toolkitFrames.ts';
 
 export class BufferStage
   extends Writable
@@ -55,7 +56,7 @@ export class BufferStage
   }
 
   get columns(): number {
-    return this.target.columns || 80;
+    return getColumns(this.target);
   }
 
   /** Any element of the layout. Which text a cell belongs to is found out from there. */
@@ -158,7 +159,7 @@ export class BufferStage
   }
 
   private get height(): number {
-    return this.target.rows || 24;
+    return getRows(this.target);
   }
 
   private paint(): void {

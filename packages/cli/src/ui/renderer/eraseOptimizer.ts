@@ -32,3 +32,16 @@ export function eraseLines(count: number): string {
   if (count <= 0) return '';
   return Array.from({ length: count }, () => ERASE_LINE).join(CURSOR_UP_ONE) + CURSOR_LEFT;
 }
+
+/**
+ * From a cursor inside of the frame. A terminal that has become lower without having said so has no
+ * rows below it any more, and whoever counted from there would end up too high.
+ */
+export function eraseFromTop(rowsAbove: number, count: number): string {
+  const erase = Array.from({ length: count }, () => ERASE_LINE).join(CURSOR_DOWN_ONE);
+  return `${goUp(rowsAbove)}\r\x1b7${erase}\x1b8`;
+}
+
+export function goUp(rows: number): string {
+  return rows > 0 ? `\x1b[${rows}A` : '';
+}

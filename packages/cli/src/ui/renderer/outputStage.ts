@@ -1,58 +1,19 @@
 /**
- * Stands between the toolkit and the terminal. The toolkit believes to know how many rows its last
- * frame takes; here it is known, also after the terminal has wrapped the frame anew or when the frame
- * was too tall.
+ * Stands between the toolkit and the terminal: prints entries for good, and keeps the frame below them.
  */
 import { Writable } from 'node:stream';
-import { getCachedStringWidth } from '../../text/textWidth.ts';
 import type { PhysicalCursorPosition } from '../prompt/cursorPosition.ts';
-import { goTo } from './changedRows.ts';
-import { DialogCover, hasSecondScreen } from './dialogCover.ts';
-import {
-  CURSOR_DOWN_ONE,
-  ERASE_LINE,
-  eraseLines,
-  optimizeMultilineEraseLinesWithCount,
-} from './eraseOptimizer.ts';
-import { reflowModel } from './resizeReflow.ts';
+import { DialogCover } from './dialogCover.ts';
+import { goUp, optimizeMultilineEraseLinesWithCount } from './eraseOptimizer.ts';
+import { FrameOnScreen } from './frameOnScreen.ts';
 import type { ScreenStage } from './screenStage.ts';
+import { getColumns, getRows, type StageOptions, type StageTarget } from './stageTarget.ts';
 import {
   BEGIN_SYNCHRONIZED,
   END_SYNCHRONIZED,
   terminalSupportsSynchronizedOutput,
 } from './synchronizedOutput.ts';
-
-/** What the stage needs of the terminal behind standard output. */
-export interface StageTarget {
-  columns: number;
-  rows: number;
-  /** Asks the terminal instead of waiting for its signal. Not every platform has it. */
-  _refreshSize?: () => void;
-  on(event: 'resize', listener: () => void): unknown;
-  off(event: 'resize', listener: () => void): unknown;
-}
-
-export interface StageOptions {
-  synchronizes?: boolean;
-  /** For screen readers the toolkit draws in another way, which is passed on as it is. */
-  isPlain?: boolean;
-}
-
-interface ShownFrame {
-  /** Each line ends with a line feed. */
-  text: string;
-  lineCount: number;
-  /** The width for which it was laid out. */
-  columns: number;
-  /** Lines of the toolkit's frame that did not fit and were left out at the top. */
-  hiddenLines: number;
-}
-
-interface CursorPlace {
-  /** Counted from the first row of the frame on the screen. */
-  row: number;
-  column: number;
-}
+import { readFrameLines, TOOLKIT_ERASE, toLines } from './toolkitFrames.ts';
 
 export class OutputStage extends Writable implements ScreenStage {
   readonly isTTY = true;
@@ -68,28 +29,14 @@ export class OutputStage extends Writable implements ScreenStage {
   private readonly isPlain: boolean;
   /** What the toolkit writes between its two marks belongs together. */
   private block: string[] | undefined;
-  private shown: ShownFrame | undefined;
+  private readonly frame: FrameOnScreen;
   private layoutColumns = 0;
   private wantedCursor: PhysicalCursorPosition | undefined;
-  private cursor: CursorPlace | undefined;
-  /** Empty rows at the bottom of the screen: a frame that becomes smaller leaves them behind. */
-  private freeRows = 0;
-  private height: number;
-  /** What a terminal that became lower has cut off below the cursor, of the frame and the free rows. */
-  private lostRows = 0;
   /** Since everything was drawn anew. */
   private resizeCount = 0;
-  private isRewrapped = false;
   /** Every line printed so far, as long as all of them surely stand on the screen. */
   private ownLines: readonly string[] | undefined = [];
-  /** The newest lines that were printed, as many as any screen may show. */
-  private newestLines: readonly string[] = [];
   private readonly cover: DialogCover;
-  private readonly coveredBy = new Set<string>();
-  /** In which row of the cover the frame begins. */
-  private coveredFrameTop = 0;
-  /** What was printed while the cover hid the place for it. */
-  private heldPieces: string[] = [];
   /** While the screen is drawn anew: the rows that no printed entry stood on before. */
   private redrawnFrameHeight: number | undefined;
 
@@ -100,7 +47,7 @@ export class OutputStage extends Writable implements ScreenStage {
   ) {
     super({ decodeStrings: false });
     this.target = target;
-    this.height = this.terminalRows;
+    this.frame = new FrameOnScreen(target);
     this.writeRaw = writeRaw;
     this.cover = new DialogCover(writeRaw);
     this.synchronizes = synchronizes;
@@ -111,30 +58,17 @@ export class OutputStage extends Writable implements ScreenStage {
 
   /** What the toolkit lays out for. */
   get columns(): number {
-    this.layoutColumns = this.terminalColumns;
+    this.layoutColumns = getColumns(this.target);
     return this.layoutColumns;
-  }
-
-  /** A terminal without a window says 0. */
-  private get terminalColumns(): number {
-    return this.target.columns || 80;
-  }
-
-  private get terminalRows(): number {
-    return this.target.rows || 24;
   }
 
   readonly setCursor = (position: PhysicalCursorPosition | undefined): void => {
     this.wantedCursor = position;
     if (this.cover.isOpen) {
-      this.send(this.placeCoveredCursor());
+      if (position) this.send(this.cover.placeCursor(position));
       return;
     }
-    // The way from one row to another leads over the last one, which may be gone.
-    if (this.block || this.lostRows > 0) return;
-    const place = this.findCursorPlace();
-    if (place?.row === this.cursor?.row && place?.column === this.cursor?.column) return;
-    this.send(this.leaveCursorPlace() + this.goToCursorPlace());
+    if (!this.block) this.send(this.frame.moveCursor(position));
   };
 
   /**
@@ -146,35 +80,28 @@ export class OutputStage extends Writable implements ScreenStage {
    */
   startRedraw(): boolean {
     this.uncover();
-    const doubt = this.resizeCount > 1 || this.isRewrapped ? DOUBTFUL_ROWS : 0;
+    const { frame } = this;
+    const doubt = this.resizeCount > 1 || frame.isRewrapped ? DOUBTFUL_ROWS : 0;
     this.resizeCount = 0;
-    this.isRewrapped = false;
-    this.newestLines = [];
+    frame.isRewrapped = false;
+    this.cover.forgetPrinted();
     if (this.ownLines) {
-      const up = this.countOwnRows(this.ownLines);
+      const up = frame.countRowsAboveCursor(this.ownLines);
       this.send(up > 0 ? `${goUp(up)}\r${ERASE_FROM_HERE}` : '\r\x1b[J');
-      this.forgetFrame();
+      frame.forget();
       this.ownLines = [];
       return true;
     }
-    this.redrawnFrameHeight ??= Math.max(0, this.countRowsBelowPrinted() - doubt);
-    this.forgetFrame();
-    this.freeRows = this.terminalRows - 1;
+    this.redrawnFrameHeight ??= Math.max(0, frame.countRowsBelowPrinted() - doubt);
+    frame.forget(getRows(this.target) - 1);
     this.send(`\x1b[H${ERASE_FROM_HERE}`);
     return false;
-  }
-
-  /** Above the cursor, as the terminal has wrapped them by now. */
-  private countOwnRows(printed: readonly string[]): number {
-    const frame = this.shown?.text.split('\n').slice(0, this.cursor?.row ?? -1) ?? [];
-    const lines = [...printed, ...frame];
-    return countRows(lines, this.terminalColumns);
   }
 
   /** Moves up what others have written on the screen, so that a redraw does not take it away. */
   keepScreen(): void {
     this.uncover();
-    this.send('\n'.repeat(this.terminalRows - 1));
+    this.send('\n'.repeat(getRows(this.target) - 1));
   }
 
   endRedraw(): void {
@@ -182,29 +109,19 @@ export class OutputStage extends Writable implements ScreenStage {
   }
 
   setCovered(by: string, isOpen: boolean): void {
-    if (isOpen && !this.isPlain && hasSecondScreen()) this.coveredBy.add(by);
-    else this.coveredBy.delete(by);
+    if (!this.isPlain) this.cover.setWanted(by, isOpen);
   }
 
   private uncover(): void {
     this.cover.close();
-    const held = this.heldPieces;
-    this.heldPieces = [];
+    const held = this.cover.takeHeld();
     this.send(held.map(piece => this.drawOutsideOfFrames(piece)).join(''));
-  }
-
-  /** For somebody else who has drawn on the terminal: nothing of ours is there to be erased. */
-  forgetFrame(): void {
-    this.shown = undefined;
-    this.cursor = undefined;
-    this.freeRows = 0;
-    this.lostRows = 0;
   }
 
   /** Takes the frame off the screen for somebody else who draws there. */
   eraseNow(): void {
     this.uncover();
-    this.send(this.eraseFrame());
+    this.send(this.frame.erase());
     this.ownLines = undefined;
   }
 
@@ -221,29 +138,19 @@ export class OutputStage extends Writable implements ScreenStage {
   }
 
   private readonly passResize = () => {
-    const { terminalRows, height, shown } = this;
-    this.height = terminalRows;
     this.resizeCount++;
     this.cover.forgetShown();
-    // Rows below the cursor go first, and only then does the top leave the screen.
-    const above = this.cursor?.row ?? shown?.lineCount ?? 0;
-    const below = this.countRowsBelowPrinted() - above;
-    this.lostRows += Math.max(0, Math.min(height - terminalRows, below));
+    this.frame.noteResize();
     // Not at once: a frame may be on its way.
     setImmediate(() => this.emit('resize'));
   };
-
-  /** The frame and the free rows, as far as they are still there. */
-  private countRowsBelowPrinted(): number {
-    return (this.shown?.lineCount ?? 0) + this.freeRows - this.lostRows;
-  }
 
   private take(text: string): void {
     if (this.isPlain) this.send(this.synchronizes ? text : withoutMarks(text));
     else if (text === BEGIN_SYNCHRONIZED) this.block ??= [];
     else if (text === END_SYNCHRONIZED) this.flushBlock();
     else if (this.block) this.block.push(text);
-    else if (this.cover.isOpen && text.includes('\n')) this.heldPieces.push(text);
+    else if (this.cover.isOpen && text.includes('\n')) this.cover.hold(text);
     else this.send(this.drawOutsideOfFrames(text));
   }
 
@@ -252,19 +159,19 @@ export class OutputStage extends Writable implements ScreenStage {
     this.block = undefined;
     const frame = pieces.pop();
     if (frame === undefined) return;
-    if (this.coveredBy.size === 0) this.uncover();
+    if (!this.cover.isWanted) this.uncover();
     if (this.cover.isOpen) {
-      this.heldPieces.push(...pieces);
+      this.cover.hold(...pieces);
       this.sendTogether(this.drawCovered(frame));
       return;
     }
     const before = pieces.map(piece => this.drawOutsideOfFrames(piece)).join('');
-    if (this.coveredBy.size > 0 && readFrameLines(frame).length > this.countRowsBelowPrinted()) {
+    if (this.cover.isWanted && readFrameLines(frame).length > this.frame.countRowsBelowPrinted()) {
       this.send(before);
       this.sendTogether(this.drawCovered(frame));
       return;
     }
-    const output = before + this.drawFrame(frame) + this.goToCursorPlace();
+    const output = before + this.drawFrame(frame) + this.frame.placeCursor(this.wantedCursor);
     this.sendTogether(optimizeMultilineEraseLinesWithCount(output).output);
   }
 
@@ -274,138 +181,42 @@ export class OutputStage extends Writable implements ScreenStage {
   }
 
   private drawCovered(frame: string): string {
-    const held = this.heldPieces.flatMap(piece => toLines(piece.replace(TOOLKIT_ERASE, '')));
-    const frameLines = readFrameLines(frame);
-    const rows = [...this.newestLines, ...held, ...frameLines].slice(-this.terminalRows);
-    this.coveredFrameTop = rows.length - frameLines.length;
-    const output = this.cover.draw(rows, this.terminalColumns);
-    return output && output + this.placeCoveredCursor();
+    const { cover, wantedCursor, target } = this;
+    const output = cover.draw(frame, { rows: getRows(target), columns: getColumns(target) });
+    return output && wantedCursor ? output + cover.placeCursor(wantedCursor) : output;
   }
 
-  private placeCoveredCursor(): string {
-    if (!this.wantedCursor) return '';
-    const { x, y } = this.wantedCursor;
-    return goTo(Math.max(0, this.coveredFrameTop + Math.round(y)), Math.round(x));
+  private drawFrame(text: string): string {
+    const output = this.frame.draw(text, this.layoutColumns);
+    const { lineCount } = this.frame;
+    const isFull = this.ownLines && this.ownLines.length + lineCount >= getRows(this.target);
+    if (lineCount > 0 && isFull) this.ownLines = undefined;
+    return output;
   }
 
   /** Entries that stay, and switches of the terminal. */
   private drawOutsideOfFrames(text: string): string {
     const rest = text.replace(TOOLKIT_ERASE, '');
-    const erase = rest === text ? '' : this.eraseFrame();
+    const erase = rest === text ? '' : this.frame.erase();
     const printed = this.cutToScreen(rest);
     const lines = toLines(printed);
-    this.newestLines = [...this.newestLines, ...toLines(rest)].slice(-MAX_KEPT_LINES);
-    this.takeRows(lines.length);
+    this.cover.notePrinted(toLines(rest));
+    this.frame.takeRows(lines.length);
     this.ownLines = this.ownLines && [...this.ownLines, ...lines];
     return erase + printed;
-  }
-
-  private takeRows(count: number): void {
-    this.freeRows = Math.max(0, this.freeRows - count);
   }
 
   private cutToScreen(printed: string): string {
     if (this.redrawnFrameHeight === undefined || this.isPlain) return printed;
     const lines = printed.split('\n');
     // The last line feed leaves a row for the cursor.
-    const room = Math.max(1, this.terminalRows - this.redrawnFrameHeight);
+    const room = Math.max(1, getRows(this.target) - this.redrawnFrameHeight);
     return lines.slice(-room).join('\n');
-  }
-
-  private drawFrame(text: string): string {
-    const frame = text.replace(TOOLKIT_ERASE, '');
-    const erase = this.eraseFrame();
-    if (frame === '') return erase;
-    const columns = this.layoutColumns;
-    const rows = this.terminalRows;
-    const lines = frame.replace(/\n$/, '').split('\n');
-    // The prompt is at the bottom.
-    const hiddenLines = Math.max(0, lines.length - Math.max(1, rows - 1));
-    const shown = lines.slice(hiddenLines);
-    const drawn = `${shown.join('\n')}\n`;
-    this.shown = { text: drawn, lineCount: shown.length, columns, hiddenLines };
-    this.takeRows(shown.length);
-    if (this.ownLines && this.ownLines.length + shown.length >= rows) this.ownLines = undefined;
-    return erase + keepInOneRow(shown, columns);
-  }
-
-  private eraseFrame(): string {
-    const { shown, cursor } = this;
-    if (!shown) return '';
-    const { text, lineCount } = shown;
-    // A frame that is erased by its old height leaves a part of itself behind for good.
-    this.target._refreshSize?.();
-    const columns = this.terminalColumns;
-    const rowsBelowPrinted = this.countRowsBelowPrinted();
-    if (columns === shown.columns && this.lostRows === 0) {
-      this.forgetFrame();
-      this.freeRows = rowsBelowPrinted;
-      return cursor ? eraseFromTop(cursor.row, lineCount + 1) : eraseLines(lineCount + 1);
-    }
-    this.isRewrapped ||= columns !== shown.columns;
-    // The terminal has wrapped the lines anew. Most leave alone the one with the cursor, and one row
-    // too many would take something that was printed for good.
-    const lines = text.split('\n').slice(0, -1);
-    const row = cursor?.row ?? lineCount;
-    const up = countRows(lines.slice(0, row), columns);
-    const down = cursor ? 1 + countRows(lines.slice(row + 1), columns) : 0;
-    this.forgetFrame();
-    // What has become longer has pushed the top off the screen, however much was free below.
-    const freeRows = Math.max(up, up + down + rowsBelowPrinted - lineCount);
-    this.freeRows = Math.min(this.terminalRows - 1, freeRows);
-    return `${goUp(up)}\x1b[G\x1b[J`;
-  }
-
-  // The terminal's own cursor
-
-  private findCursorPlace(): CursorPlace | undefined {
-    const { wantedCursor, shown } = this;
-    if (!wantedCursor || !shown || shown.columns !== this.terminalColumns) return undefined;
-    const row = Math.round(wantedCursor.y) - shown.hiddenLines;
-    const column = Math.round(wantedCursor.x);
-    const isInside = row >= 0 && row < shown.lineCount && column >= 0 && column < shown.columns;
-    return isInside ? { row, column } : undefined;
-  }
-
-  private goToCursorPlace(): string {
-    const place = this.findCursorPlace();
-    this.cursor = place;
-    if (!place || !this.shown) return '';
-    const right = place.column > 0 ? `\x1b[${place.column}C` : '';
-    return `\x1b[${this.shown.lineCount - place.row}A\r${right}`;
-  }
-
-  /** Back to below the frame, from where everything is counted. */
-  private leaveCursorPlace(): string {
-    const { cursor, shown } = this;
-    this.cursor = undefined;
-    return cursor && shown ? `\x1b[${shown.lineCount - cursor.row}B\r` : '';
   }
 
   private send(text: string): void {
     if (text !== '') this.writeRaw(text);
   }
-}
-
-/** Each ends with a line feed. */
-function toLines(text: string): string[] {
-  return text.split('\n').slice(0, -1);
-}
-
-function readFrameLines(frame: string): string[] {
-  return frame.replace(TOOLKIT_ERASE, '').replace(/\n$/, '').split('\n');
-}
-
-const MAX_KEPT_LINES = 200;
-
-/**
- * The toolkit cuts rows of wide characters a cell too late. The terminal must not wrap them: nobody
- * would count the second row, and it would stay for good.
- */
-function keepInOneRow(lines: readonly string[], columns: number): string {
-  return lines
-    .map(line => (getCachedStringWidth(line) > columns ? `\x1b[?7l${line}\x1b[?7h\n` : `${line}\n`))
-    .join('');
 }
 
 /**
@@ -417,27 +228,6 @@ const DOUBTFUL_ROWS = 4;
 /** In two steps: some terminals keep a copy of a screen that is erased from its very first cell on. */
 const ERASE_FROM_HERE = '\x1b[2K\x1b[1B\x1b[J\x1b[1A';
 
-function countRows(lines: readonly string[], columns: number): number {
-  if (lines.length === 0) return 0;
-  return reflowModel({ content: lines.join('\n'), trailingNewline: false }, columns);
-}
-
-/**
- * From a cursor inside of the frame. A terminal that has become lower without having said so has no
- * rows below it any more, and whoever counted from there would end up too high.
- */
-function eraseFromTop(rowsAbove: number, count: number): string {
-  const erase = Array.from({ length: count }, () => ERASE_LINE).join(CURSOR_DOWN_ONE);
-  return `${goUp(rowsAbove)}\r\x1b7${erase}\x1b8`;
-}
-
-function goUp(rows: number): string {
-  return rows > 0 ? `\x1b[${rows}A` : '';
-}
-
 function withoutMarks(text: string): string {
   return text.replaceAll(BEGIN_SYNCHRONIZED, '').replaceAll(END_SYNCHRONIZED, '');
 }
-
-/** However many rows the toolkit counts, the frame on the screen is meant. */
-export const TOOLKIT_ERASE = /^(?:\x1b\[2K\x1b\[1A)*\x1b\[2K\x1b\[G/;

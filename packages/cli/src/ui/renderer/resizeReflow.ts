@@ -20,6 +20,11 @@ export function reflowModel({ content, trailingNewline }: ReflowModel, columns: 
   return rows + (trailingNewline ? 1 : 0);
 }
 
+export function countRows(lines: readonly string[], columns: number): number {
+  if (lines.length === 0) return 0;
+  return reflowModel({ content: lines.join('\n'), trailingNewline: false }, columns);
+}
+
 /** In cells, for each character of a line. */
 export function lineCharWidths(line: string): number[] {
   let column = 0;

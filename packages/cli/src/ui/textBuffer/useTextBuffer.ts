@@ -71,7 +71,6 @@ export interface TextBuffer {
   markChange: () => void;
 
   vimMoveToLineStart: () => void;
-  vimMoveRight: (count: number) => void;
   vimEscapeInsertMode: () => void;
 }
 
@@ -239,11 +238,6 @@ export class TextBufferStore implements TextBuffer {
     this.dispatch({ type: 'set_cursor', position: [row, column] });
 
   readonly vimMoveToLineStart = (): void => this.move('line_start');
-
-  readonly vimMoveRight = (count: number): void => {
-    const [row, column] = this.cursor;
-    this.moveTo(row, column + count);
-  };
 
   /** In normal mode the cursor stands on a character, not behind it. */
   readonly vimEscapeInsertMode = (): void => {

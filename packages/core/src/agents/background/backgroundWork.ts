@@ -127,7 +127,7 @@ const ROWS = {
   },
   dream: {
     list: config =>
-      (config.getMemoryManager()?.listTasksByType('dream', config.getProjectRoot()) ?? [])
+      (config.getMemoryManager()?.tasks.listTasksByType('dream', config.getProjectRoot()) ?? [])
         .filter(({ status }) => status !== 'skipped')
         .map(({ id, status, updatedAt, error, progressText }) => ({
           id,

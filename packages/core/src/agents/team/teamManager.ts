@@ -2,9 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { ApprovalMode } from '../../config/approvalMode.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import { ToolNames } from '../../tools/base/toolNames.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
-import { cutText } from '../../utils/text/formatters.ts';
 import type { SubagentConfig } from '../definitions/subagentConfig.ts';
 import type { AgentInteractive } from '../runtime/agentInteractive.ts';
 import { isTerminal } from '../runtime/agentStatus.ts';
@@ -28,15 +26,10 @@ import { ShutdownLedgers } from './shutdownLedger.ts';
 import { TaskDispatch } from './taskDispatch.ts';
 import { TeamEventEmitter } from './teamEvents.ts';
 import { type TeamFile, writeTeamFile } from './teamFile.ts';
-import { consumeUnread, writeMessage } from './teamInbox.ts';
+import { writeMessage } from './teamInbox.ts';
+import { Teammate, type TeammateHost } from './teammate.ts';
 import { describeTeammate, isReadOnly } from './teammateInstructions.ts';
-import {
-  isOwner,
-  listTasks,
-  onTasksUpdated,
-  type TeamTask,
-  unassignTeammateTasks,
-} from './teamTasks.ts';
+import { onTasksUpdated, type TeamTask } from './teamTasks.ts';
 
 export const MAX_TEAMMATES = 8;
 /** Seconds without a sign of life. */
@@ -57,20 +50,6 @@ export interface NewTeammate {
   workingDirectory?: string | undefined;
 }
 
-/** What the manager remembers of a teammate beside its record. */
-interface MemberState {
-  lastActivityAt: number;
-  /** In this turn it has written to the leader itself. */
-  hasReported: boolean;
-  /** Done when its last report is written. */
-  lastReport: Promise<void>;
-  /** Tasks that it has forgotten to complete. */
-  remindedOf: Set<string>;
-  /** The user has begun its turn, and reads the answer where he asked. */
-  isAskedByUser: boolean;
-  originalRequest: string;
-}
-
 export class TeamManager {
   readonly teamFile: TeamFile;
   readonly backend: InProcessBackend;
@@ -80,7 +59,7 @@ export class TeamManager {
   readonly tasks: TaskDispatch;
   private readonly options: TeamManagerOptions;
   private readonly leaderInbox: LeaderInbox;
-  private readonly states = new Map<string, MemberState>();
+  private readonly teammates = new Map<string, Teammate>();
   private readonly pendingAsyncWork = new Set<Promise<unknown>>();
   private readonly stopListening: () => void;
   private lastSave: Promise<void> = Promise.resolve();
@@ -130,12 +109,13 @@ export class TeamManager {
         name,
         color,
         initialTask: task,
-        takeFromUser: text => this.sendUserMessage(name, text),
+        takeFromUser: text => this.teammates.get(name)?.takeFromUser(text) ?? false,
         definition: describeTeammate(definition, { name, team: teamName, isPlanFirst: planFirst }),
         ...(workingDirectory && { workingDirectory }),
         ...(planFirst && { approvalMode: ApprovalMode.PLAN }),
         team: { teamName, memberName: name, isLeader: false, isPlanFirst: planFirst },
-        onStart: agent => this.follow(member, agent, task),
+        onStart: agent =>
+          this.teammates.set(name, new Teammate(member, agent, task, this.createHost())),
       });
     } catch (error) {
       members.splice(members.indexOf(member), 1);
@@ -174,15 +154,15 @@ export class TeamManager {
     return this.pendingAsyncWork.size > 0;
   }
 
-  allRemainingStalled(): boolean {
+  private allRemainingStalled(): boolean {
     return this.getLiveMembers().every(
       ({ name, joinedAt }) =>
-        Date.now() - (this.states.get(name)?.lastActivityAt ?? joinedAt) >=
+        Date.now() - (this.teammates.get(name)?.lastActivityAt ?? joinedAt) >=
         STALL_THRESHOLD_S * 1_000,
     );
   }
 
-  abortStalledTeammates(): void {
+  private abortStalledTeammates(): void {
     for (const { agentId } of this.getLiveMembers()) this.backend.getAgent(agentId)?.abort();
   }
 
@@ -200,8 +180,8 @@ export class TeamManager {
     { summary }: { summary?: string | undefined } = {},
   ): Promise<void> {
     if (isLeaderName(to) || to === this.teamFile.leadAgentId) {
-      const state = this.states.get(from);
-      if (state) state.hasReported = true;
+      const teammate = this.teammates.get(from);
+      if (teammate) teammate.hasReported = true;
       await this.writeToLeader(from, 'message', text, summary);
       return;
     }
@@ -211,14 +191,6 @@ export class TeamManager {
     if (!this.backend.getAgent(member.agentId)?.enqueueMessage(message)) {
       throw new Error(`The teammate "${member.name}" has ended, and reads nothing any more.`);
     }
-  }
-
-  /** What the user says to a teammate himself. */
-  private sendUserMessage(name: string, text: string): boolean {
-    const agent = this.getAgent(name);
-    const state = this.states.get(name);
-    if (state && agent?.getStatus() === 'idle') state.isAskedByUser = true;
-    return agent?.enqueueMessage(text) ?? false;
   }
 
   async broadcast(text: string, from: string): Promise<{ total: number; failed: string[] }> {
@@ -242,7 +214,7 @@ export class TeamManager {
     const request: PlanApprovalRequest = {
       teammateName: name,
       plan,
-      originalRequest: this.states.get(name)?.originalRequest ?? '',
+      originalRequest: this.teammates.get(name)?.originalRequest ?? '',
       researchSummary:
         this.getAgent(name)
           ?.getMessages()
@@ -260,10 +232,6 @@ export class TeamManager {
     return this.plans.resolve(id, decision);
   }
 
-  rejectPendingPlanApprovalsForTeammate(name: string, error: Error): void {
-    this.plans.reject(error, name);
-  }
-
   // The end of a teammate
 
   /** It ends its step, reports and is gone. */
@@ -276,11 +244,11 @@ export class TeamManager {
     const { name: team } = this.teamFile;
     const request = { from: LEADER_NAME, type: 'shutdown_request', text: reason } as const;
     await this.shutdowns.request(member.name, () => writeMessage(team, member.name, request));
-    this.rejectPendingPlanApprovalsForTeammate(
-      member.name,
+    this.plans.reject(
       new Error('The leader asks you to end, so no plan is needed any more.'),
+      member.name,
     );
-    if (agent.getStatus() === 'idle') await this.answerShutdown(member, agent);
+    if (agent.getStatus() === 'idle') await this.teammates.get(member.name)?.answerShutdown();
     else agent.enqueueMessage(`${formatEnvelope(request)}\n\n${SHUTDOWN_TEXT}`);
   }
 
@@ -298,84 +266,20 @@ export class TeamManager {
     await this.backend.cleanup();
     while (this.pendingAsyncWork.size > 0) await Promise.allSettled(this.pendingAsyncWork);
     await this.lastSave;
-    this.states.clear();
+    this.teammates.clear();
     this.emitter.removeAllListeners();
   }
 
-  // What the teammates do
-
-  private follow(member: TeamMember, agent: AgentInteractive, originalRequest: string): void {
-    const { name } = member;
-    const state: MemberState = {
-      lastActivityAt: Date.now(),
-      hasReported: false,
-      isAskedByUser: false,
-      originalRequest,
-      lastReport: Promise.resolve(),
-      remindedOf: new Set(),
+  private createHost(): TeammateHost {
+    return {
+      teamName: this.teamFile.name,
+      plans: this.plans,
+      shutdowns: this.shutdowns,
+      isEnding: () => this.isEnding,
+      report: (from, text, summary) => this.writeToLeader(from, 'report', text, summary),
+      assignTasks: () => this.tasks.scanIdleAgentsForTasks(),
+      track: work => this.track(work),
     };
-    this.states.set(name, state);
-    agent.subscribe(() => {
-      state.lastActivityAt = Date.now();
-    });
-    const { eventEmitter } = agent.core;
-    eventEmitter.on('finish', ({ finalText }) => {
-      const isTold = state.hasReported || state.isAskedByUser || !finalText;
-      state.hasReported = false;
-      state.isAskedByUser = false;
-      if (isTold || this.isEnding) return;
-      state.lastReport = this.writeToLeader(name, 'report', finalText);
-      this.track(state.lastReport);
-    });
-    eventEmitter.on('status_change', ({ newStatus }) => {
-      if (this.isEnding) return;
-      if (newStatus === 'idle') this.track(this.rest(member, agent, state));
-      else if (isTerminal(newStatus)) this.track(this.endMember(member, agent));
-    });
-  }
-
-  /** Whoever has nothing to do ends, if asked to, or looks for work. */
-  private async rest(member: TeamMember, agent: AgentInteractive, state: MemberState) {
-    await state.lastReport.catch(() => {});
-    if (this.shutdowns.hasShutdownWork(member.name)) await this.answerShutdown(member, agent);
-    else if (!(await this.remindOfTask(member, agent, state))) {
-      await this.tasks.scanIdleAgentsForTasks();
-    }
-  }
-
-  /** Others wait for a task that somebody has done and not said so. Once for each is enough. */
-  private async remindOfTask(member: TeamMember, agent: AgentInteractive, state: MemberState) {
-    const tasks = await listTasks(this.teamFile.name, 'in_progress');
-    const open = tasks.find(
-      ({ id, owner }) => isOwner(owner, member.name) && !state.remindedOf.has(id),
-    );
-    if (!open || agent.getStatus() !== 'idle') return false;
-    state.remindedOf.add(open.id);
-    const text = `Task #${open.id} is still in progress on the list, and you have ended your turn. If it is done, set it to completed with ${ToolNames.TASK_UPDATE}; if not, go on with it, or say what you wait for.`;
-    return agent.enqueueMessage(text, { isTask: true });
-  }
-
-  private async answerShutdown(member: TeamMember, agent: AgentInteractive): Promise<void> {
-    const { name } = member;
-    const requests = await consumeUnread(this.teamFile.name, name, 'shutdown_request');
-    if (requests.length > 0) this.shutdowns.markShutdownRequested(name);
-    const reservation = this.shutdowns.reserveShutdownResponse(name);
-    if (!reservation) return;
-    agent.complete();
-    this.shutdowns.settleShutdownResponse(name, reservation, true);
-  }
-
-  private async endMember(member: TeamMember, agent: AgentInteractive): Promise<void> {
-    const { name, agentId } = member;
-    const status = agent.getStatus();
-    this.rejectPendingPlanApprovalsForTeammate(name, new Error(`"${name}" has ended.`));
-    this.shutdowns.forget(name);
-    const released = await unassignTeammateTasks(this.teamFile.name, agentId);
-    const tasks = released > 0 ? ` Its unfinished tasks are free again: ${released}.` : '';
-    if (status === 'completed' && !tasks) return;
-    const reason = agent.error ? `: ${agent.error}` : '.';
-    const text = `${name} has ended (${status})${reason}${tasks}`;
-    await this.writeToLeader(name, 'report', text, cutText(text, 200));
   }
 
   private async writeToLeader(

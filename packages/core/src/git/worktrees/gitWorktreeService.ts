@@ -1,24 +1,21 @@
 /** Gives sessions working trees and branches of their own, and takes them away again. */
 import { randomUUID } from 'node:crypto';
 import { existsSync, type Stats } from 'node:fs';
-import { lstat, mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, readdir, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { Storage } from '../../config/storage/storage.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
 import { atomicWriteJSON } from '../../utils/files/atomicWrite.ts';
-import { readRegularText } from '../../utils/files/regularFile.ts';
-import { readMember, readText } from '../../utils/json/members.ts';
-import { parseJsonObject } from '../../utils/json/parseJson.ts';
+import { readText } from '../../utils/json/members.ts';
 import { isWithinRoot } from '../../utils/paths/pathContainment.ts';
 import { canonicalizeWorkspacePath } from '../../utils/paths/paths.ts';
 import { assertSafePathSegment } from '../../utils/paths/safeSegment.ts';
 import { forEachNumstatEntry } from '../diffParser.ts';
 import { createGitClient, type GitClient } from '../gitClient.ts';
 import { copyUncommittedState, findBaseline, withAllStaged } from './worktreeBaseline.ts';
-import { addExcludeRules } from './worktreeMarker.ts';
-import { USER_WORKTREES_FOLDER, worktreeBranchForSlug } from './worktreeNames.ts';
+import { USER_WORKTREES_FOLDER } from './worktreeNames.ts';
 
 export interface Worktree {
   /** The session's id, a slash, the name of the folder. */
@@ -35,13 +32,6 @@ export interface Worktree {
 export type WorktreeOutcome = { success: true } | { success: false; error: string };
 export type CreatedWorktree =
   { success: true; worktree: Worktree } | { success: false; error: string };
-
-export interface StoredWorktreeSession {
-  sessionId: string;
-  createdAt: number;
-  sourceRepoPath: string;
-  worktreeCount: number;
-}
 
 export interface SessionCleanup {
   success: boolean;
@@ -78,55 +68,12 @@ export class GitWorktreeService {
     return join(GitWorktreeService.getSessionDir(sessionId, customBaseDir), 'worktrees');
   }
 
-  /** Newest first. Folders without a readable record are no sessions. */
-  static async listSessions(customBaseDir?: string): Promise<StoredWorktreeSession[]> {
-    const base = GitWorktreeService.getBaseDir(customBaseDir);
-    const names = await readdir(base).catch(() => []);
-    const sessions = await Promise.all(names.map(name => readStoredSession(base, name)));
-    return sessions
-      .filter(session => session !== undefined)
-      .sort((a, b) => b.createdAt - a.createdAt);
-  }
-
-  // The repository
-
   async getRepoTopLevel(): Promise<string | null> {
     try {
       return (await this.git.raw(['rev-parse', '--show-toplevel'])).replace(/\n$/, '') || null;
     } catch (error) {
       log.warn(`getRepoTopLevel failed at ${this.sourcePath}: ${getErrorMessage(error)}`);
       return null;
-    }
-  }
-
-  async isGitRepository(): Promise<boolean> {
-    const answer = await this.git.raw(['rev-parse', '--is-inside-work-tree']).catch(() => '');
-    return answer.trim() === 'true';
-  }
-
-  /** Makes a plain folder a repository with everything in it committed. */
-  async initializeRepository(): Promise<{ initialized: boolean; error?: string }> {
-    if (await this.isGitRepository()) return { initialized: false };
-    try {
-      await this.git.raw(['init', '--initial-branch=main']);
-      await this.git.raw(['add', '.']);
-      await this.git.raw(['commit', '--allow-empty', '-m', 'Initial commit']);
-      return { initialized: true };
-    } catch (error) {
-      return {
-        initialized: false,
-        error: `Failed to initialize git repository: ${describe(error)}`,
-      };
-    }
-  }
-
-  async localBranchExists(branchName: string): Promise<boolean> {
-    try {
-      const query = ['--count=1', '--format=%(refname)', `refs/heads/${branchName}`];
-      return (await this.git.raw(['for-each-ref', ...query])).trim() !== '';
-    } catch (error) {
-      log.debug(`localBranchExists failed for ${branchName}: ${getErrorMessage(error)}`);
-      return false;
     }
   }
 
@@ -248,13 +195,9 @@ export class GitWorktreeService {
   }
 
   /** What was changed there since the worktree was made, committed or not. */
-  async getWorktreeDiff(worktreePath: string, baseBranch?: string): Promise<string> {
+  async getWorktreeDiff(worktreePath: string): Promise<string> {
     try {
-      const worktree = createGitClient(worktreePath);
-      const base = (await findBaseline(worktree)) ?? baseBranch ?? (await this.getCurrentBranch());
-      return await withAllStaged(worktree, variables =>
-        worktree.raw([...PLAIN_DIFF, '--binary', '--cached', base, '--'], variables),
-      );
+      return await this.diff(worktreePath, ['--binary']);
     } catch (error) {
       return `Error getting diff: ${getErrorMessage(error)}`;
     }
@@ -265,12 +208,7 @@ export class GitWorktreeService {
     worktreePath: string,
   ): Promise<{ files: string[]; additions: number; deletions: number } | undefined> {
     try {
-      const worktree = createGitClient(worktreePath);
-      const base = (await findBaseline(worktree)) ?? (await this.getCurrentBranch());
-      const output = await withAllStaged(worktree, variables => {
-        const options = ['--numstat', '-z', '--no-renames', '--cached'];
-        return worktree.raw([...PLAIN_DIFF, ...options, base, '--'], variables);
-      });
+      const output = await this.diff(worktreePath, ['--numstat', '-z', '--no-renames']);
       const summary = { files: [] as string[], additions: 0, deletions: 0 };
       forEachNumstatEntry(output, ({ path, added, removed }) => {
         summary.files.push(path);
@@ -288,13 +226,8 @@ export class GitWorktreeService {
   async applyWorktreeChanges(worktreePath: string): Promise<WorktreeOutcome> {
     const patch = join(tmpdir(), `tarn-${randomUUID()}.patch`);
     try {
-      const worktree = createGitClient(worktreePath);
-      const base = (await findBaseline(worktree)) ?? (await this.getCurrentBranch());
       // Git writes the file itself, since not every text is UTF-8.
-      await withAllStaged(worktree, variables => {
-        const options = ['--binary', '--full-index', '--cached', `--output=${patch}`];
-        return worktree.raw([...PLAIN_DIFF, ...options, base, '--'], variables);
-      });
+      await this.diff(worktreePath, ['--binary', '--full-index', `--output=${patch}`]);
       if ((await stat(patch)).size === 0) return { success: true };
       const top = (await this.getRepoTopLevel()) ?? this.sourcePath;
       await createGitClient(top).raw(['apply', '--whitespace=nowarn', patch]);
@@ -306,60 +239,12 @@ export class GitWorktreeService {
     }
   }
 
-  // Worktrees of the user, inside of the project
-
-  getUserWorktreePath(slug: string): string {
-    return join(this.sourcePath, USER_WORKTREES_FOLDER, slug);
-  }
-
-  async ensureWorktreesGitignored(): Promise<void> {
-    const folder = join(this.sourcePath, '.tarn');
-    try {
-      await mkdir(folder, { recursive: true });
-      const text = '# Auto-generated by tarn-code.\nworktrees/\n';
-      await writeFile(join(folder, '.gitignore'), text, { flag: 'wx' });
-      // Nobody has asked for the file, so it is no news for its user.
-      await addExcludeRules(this.sourcePath, ['/.tarn/.gitignore']);
-    } catch (error) {
-      if (hasErrorCode(error, 'EEXIST')) return;
-      log.debug(`ensureWorktreesGitignored failed (non-fatal): ${getErrorMessage(error)}`);
-    }
-  }
-
-  /** Whether removing the worktree would lose commits. */
-  async hasUnmergedWorktreeCommits(slug: string): Promise<boolean> {
-    return (await this.countUnmergedWorktreeCommits(slug)) !== 0;
-  }
-
-  /** Commits that stand on no other branch, here or at a remote. Nothing when git can't tell. */
-  async countUnmergedWorktreeCommits(slug: string): Promise<number | undefined> {
-    try {
-      const name = worktreeBranchForSlug(slug);
-      const branch = `refs/heads/${name}`;
-      const path = this.getUserWorktreePath(slug);
-      // A commit may be checked out there that no branch has.
-      const heads = existsSync(path) ? [branch, 'HEAD'] : [branch];
-      const git = existsSync(path) ? createGitClient(path) : this.git;
-      const others = ['--not', `--exclude=${name}`, '--branches', '--remotes'];
-      const count = (await git.raw(['rev-list', '--count', ...heads, ...others])).trim();
-      return /^\d+$/.test(count) ? Number(count) : undefined;
-    } catch (error) {
-      log.debug(`hasUnmergedWorktreeCommits failed for slug ${slug}: ${getErrorMessage(error)}`);
-      return undefined;
-    }
-  }
-
-  /** Null counts as changes. */
-  async countWorktreeChanges(
-    worktreePath: string,
-  ): Promise<{ tracked: number; untracked: number } | null> {
-    try {
-      const counts = await createGitClient(worktreePath).status();
-      const tracked = counts.staged + counts.unstaged + counts.conflicted;
-      return { tracked, untracked: counts.untracked };
-    } catch {
-      return null;
-    }
+  private async diff(worktreePath: string, options: readonly string[]): Promise<string> {
+    const worktree = createGitClient(worktreePath);
+    const base = (await findBaseline(worktree)) ?? (await this.getCurrentBranch());
+    return withAllStaged(worktree, variables =>
+      worktree.raw([...PLAIN_DIFF, ...options, '--cached', base, '--'], variables),
+    );
   }
 
   private async getCurrentBranch(): Promise<string> {
@@ -402,26 +287,6 @@ function sanitizeName(name: string): string {
     .replace(/\.{2,}/g, '.')
     .replace(/^[.-]+|[.-]+$|\.lock$/g, '');
   return kept.slice(0, 100) || 'worktree';
-}
-
-async function readStoredSession(
-  base: string,
-  sessionId: string,
-): Promise<StoredWorktreeSession | undefined> {
-  try {
-    const record = parseJsonObject(readRegularText(join(base, sessionId, 'config.json')));
-    if (!record) return undefined;
-    const createdAt = readMember(record, 'createdAt');
-    const worktrees = await readdir(join(base, sessionId, 'worktrees')).catch(() => []);
-    return {
-      sessionId,
-      createdAt: typeof createdAt === 'number' ? createdAt : Date.now(),
-      sourceRepoPath: readText(record, 'sourceRepoPath') ?? '',
-      worktreeCount: worktrees.length,
-    };
-  } catch {
-    return undefined;
-  }
 }
 
 /** Git names each file that stands in the way. */

@@ -10,14 +10,19 @@ import { registerAgentWorktree, unregisterAgentWorktree } from './agentWorktrees
 import { GitWorktreeService } from './gitWorktreeService.ts';
 import {
   addWorktree,
+  ensureWorktreesGitignored,
   findCheckout,
   type RemovableWorktree,
   removeUserWorktree,
   WorktreeError,
-} from './userWorktrees.ts';
+} from './projectWorktrees.ts';
 import { copyUncommittedState } from './worktreeBaseline.ts';
 import { addWorktreeSessionMarkerExclude, writeWorktreeSessionMarker } from './worktreeMarker.ts';
-import { USER_WORKTREES_FOLDER, worktreeBranchForSlug } from './worktreeNames.ts';
+import {
+  getUserWorktreePath,
+  USER_WORKTREES_FOLDER,
+  worktreeBranchForSlug,
+} from './worktreeNames.ts';
 
 interface IsolationHost {
   getSessionId(): string;
@@ -46,8 +51,7 @@ export async function createIsolatedWorktree(
   }
   const root = await findCheckout(originalCwd);
   const source = (await new GitWorktreeService(originalCwd).getRepoTopLevel()) ?? root;
-  const service = new GitWorktreeService(root);
-  const worktreePath = service.getUserWorktreePath(slug);
+  const worktreePath = getUserWorktreePath(root, slug);
   const worktreeBranch = worktreeBranchForSlug(slug);
   const workingDirectory = join(worktreePath, relative(await realpath(source), originalCwd));
   const worktree = { slug, worktreePath, worktreeBranch, originalCwd, workingDirectory };
@@ -56,11 +60,11 @@ export async function createIsolatedWorktree(
     return worktree;
   }
   await mkdir(join(root, USER_WORKTREES_FOLDER), { recursive: true });
-  await service.ensureWorktreesGitignored();
+  await ensureWorktreesGitignored(root);
   const git = createGitClient(source);
   // Several agents may begin at once, and git changes one list for all of them.
   await withFileLock(join(root, USER_WORKTREES_FOLDER, 'agents'), async () => {
-    await addWorktree(git, service, {
+    await addWorktree(git, {
       path: worktreePath,
       branch: worktreeBranch,
       pullRequest: null,

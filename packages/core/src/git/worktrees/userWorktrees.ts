@@ -2,15 +2,12 @@
 import { existsSync, lstatSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { mayRunProjectCode } from '../../config/trustVerdict.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import {
   changeWorkingDirectory,
   type MovableSession,
 } from '../../sessions/lifecycle/changeFolder.ts';
-import { getSessionLockPath, inspectLock } from '../../sessions/lock/lockFiles.ts';
-import { deriveSessionName, listLiveSessions } from '../../sessions/sidecars/sessionRegistry.ts';
 import {
   clearWorktreeSession,
   readWorktreeSession,
@@ -18,17 +15,23 @@ import {
   writeWorktreeSession,
 } from '../../sessions/sidecars/worktreeSession.ts';
 import { getSidecarPath } from '../../sessions/store/sessionPaths.ts';
-import { FatalError } from '../../utils/errors/fatalErrors.ts';
-import { withFileLock } from '../../utils/files/fileLock.ts';
 import { canonicalizeWorkspacePath } from '../../utils/paths/paths.ts';
 import { createGitClient, type GitClient } from '../gitClient.ts';
-import { gitDetail } from '../gitMutations.ts';
 import { findPullRequestRemote } from '../platforms/pullRequestRemotes.ts';
 import { upsertSessionPr } from '../platforms/sessionPullRequests.ts';
 import { isValidRefName } from '../refNames.ts';
 import { getActiveWorktree, setActiveWorktree } from './activeWorktree.ts';
 import { registerAgentWorktree, unregisterAgentWorktree } from './agentWorktrees.ts';
-import { GitWorktreeService } from './gitWorktreeService.ts';
+import {
+  addWorktree,
+  ensureWorktreesGitignored,
+  findCheckout,
+  type RemovableWorktree,
+  removeUserWorktree,
+  WorktreeError,
+} from './projectWorktrees.ts';
+import { assertOwnerIsGone, claimWorktree } from './worktreeClaims.ts';
+import { assertNoLosses } from './worktreeLosses.ts';
 import {
   addWorktreeSessionMarkerExclude,
   readWorktreeSessionMarker,
@@ -37,8 +40,8 @@ import {
 } from './worktreeMarker.ts';
 import {
   buildStartupWorktreeNotice,
-  findEnclosingWorktree,
   generateAutoSlug,
+  getUserWorktreePath,
   isValidWorktreeSlug,
   parsePRReference,
   worktreeBranchForSlug,
@@ -46,15 +49,6 @@ import {
 
 /** A session that can go on in a worktree and come back. */
 export type WorktreeHost = MovableSession;
-
-/** Says what stands in the way, for people and models. */
-export class WorktreeError extends FatalError {
-  override readonly name = 'WorktreeError';
-
-  constructor(message: string) {
-    super(message, 1);
-  }
-}
 
 export interface EnteredWorktree {
   worktree: WorktreeSession;
@@ -86,17 +80,16 @@ export async function enterUserWorktree(
       `"${slug}" can't be the name of a worktree: use up to 64 letters, digits, dots, dashes and underscores, without a dot or dash in front.`,
     );
   }
-  const service = new GitWorktreeService(root);
   const git = createGitClient(root);
-  const path = service.getUserWorktreePath(slug);
+  const path = getUserWorktreePath(root, slug);
   await mkdir(dirname(path), { recursive: true });
-  await service.ensureWorktreesGitignored();
+  await ensureWorktreesGitignored(root);
 
   return claimWorktree(config, path, async () => {
     const wasReattached = existsSync(path);
     const remote = pullRequest === null ? undefined : await findPullRequestRemote(root, request);
     if (wasReattached) await assertFree(config, git, path, branch);
-    else await addWorktree(git, service, { path, branch, pullRequest, remote: remote?.name });
+    else await addWorktree(git, { path, branch, pullRequest, remote: remote?.name });
     await writeWorktreeSessionMarker(path, config.getSessionId());
     await addWorktreeSessionMarkerExclude(path);
     const worktree: WorktreeSession = {
@@ -116,53 +109,6 @@ export async function enterUserWorktree(
     }
     return { worktree, wasReattached };
   });
-}
-
-/** What has to be known of a worktree to take it away. */
-export type RemovableWorktree = Pick<
-  WorktreeSession,
-  'slug' | 'worktreePath' | 'worktreeBranch' | 'originalCwd'
->;
-
-export interface WorktreeLosses {
-  /** Changes that are not committed. Nothing when git can't tell. */
-  changes: number | undefined;
-  /** Commits that stand nowhere else. */
-  commits: number | undefined;
-}
-
-/** What would be gone with the session's worktree. */
-export async function countWorktreeLosses(worktree: RemovableWorktree): Promise<WorktreeLosses> {
-  const service = createService(worktree);
-  const [changes, commits] = await Promise.all([
-    service.countWorktreeChanges(worktree.worktreePath),
-    service.countUnmergedWorktreeCommits(worktree.slug),
-  ]);
-  return { changes: changes ? changes.tracked + changes.untracked : undefined, commits };
-}
-
-export function hasLosses({ changes, commits }: WorktreeLosses): boolean {
-  return changes !== 0 || commits !== 0;
-}
-
-/** "2 changes and 1 commit that is on no other branch" */
-export function describeLosses({ changes, commits }: WorktreeLosses): string {
-  const count = (number: number | undefined, one: string, many: string) =>
-    number === undefined
-      ? `an unknown number of ${many}`
-      : `${number} ${number === 1 ? one : many}`;
-  return [
-    ...(changes === 0 ? [] : [count(changes, 'uncommitted change', 'uncommitted changes')]),
-    ...(commits === 0
-      ? []
-      : [
-          count(
-            commits,
-            'commit that is on no other branch',
-            'commits that are on no other branch',
-          ),
-        ]),
-  ].join(' and ');
 }
 
 export interface LeaveOptions {
@@ -200,14 +146,6 @@ export async function removeWorktreeOfOthers(
   await assertOwnerIsGone(config, owner, worktree.slug);
   if (!acceptsLosses) await assertNoLosses(worktree);
   await removeUserWorktree(worktree);
-}
-
-async function assertNoLosses(worktree: RemovableWorktree): Promise<void> {
-  const losses = await countWorktreeLosses(worktree);
-  if (!hasLosses(losses)) return;
-  throw new WorktreeError(
-    `The worktree "${worktree.slug}" was not removed: it has ${describeLosses(losses)}.`,
-  );
 }
 
 /** The sidecar of a session says where it went on. What is left of that is checked here. */
@@ -298,49 +236,6 @@ export async function handOverWorktree(
   return enterStartWorktree(config, undefined);
 }
 
-export async function findCheckout(directory: string): Promise<string> {
-  const top = await new GitWorktreeService(directory).getRepoTopLevel();
-  if (top === null) {
-    throw new WorktreeError(`${directory} is in no git repository, so it can't have a worktree.`);
-  }
-  // Worktrees stand side by side, and not inside of each other.
-  return findEnclosingWorktree(top)?.root ?? top;
-}
-
-interface NewWorktree {
-  path: string;
-  branch: string;
-  pullRequest: number | null;
-  remote: string | undefined;
-}
-
-export async function addWorktree(
-  git: GitClient,
-  service: GitWorktreeService,
-  { path, branch, pullRequest, remote }: NewWorktree,
-): Promise<void> {
-  try {
-    // One that was deleted by hand is still in git's list.
-    await git.raw(['worktree', 'prune']);
-    if (await service.localBranchExists(branch)) {
-      await git.raw(['worktree', 'add', path, branch]);
-    } else if (pullRequest === null) {
-      await git.raw(['worktree', 'add', '--no-track', '-b', branch, path, 'HEAD']);
-    } else {
-      if (remote === undefined) {
-        throw new WorktreeError('No remote of this repository has that pull request.');
-      }
-      // Kept as a branch of the remote, where its commits can be found again.
-      const head = `refs/remotes/${remote}/pull/${pullRequest}`;
-      await git.raw(['fetch', '--no-tags', remote, `+refs/pull/${pullRequest}/head:${head}`]);
-      await git.raw(['worktree', 'add', '--no-track', '-b', branch, path, head]);
-    }
-  } catch (error) {
-    if (error instanceof WorktreeError) throw error;
-    throw new WorktreeError(`The worktree could not be made: ${gitDetail(error)}`);
-  }
-}
-
 /** A folder that is there is entered only as what it was made for, and never beside another session. */
 async function assertFree(
   config: WorktreeHost,
@@ -379,75 +274,10 @@ async function keepPullRequest(
   }
 }
 
-async function assertOwnerIsGone(
-  config: WorktreeHost,
-  owner: string | null,
-  slug: string,
-): Promise<void> {
-  if (owner === null || owner === config.getSessionId()) return;
-  const live = (await listLiveSessions().catch(() => [])).find(it => it.sessionId === owner);
-  if (!live && !(await isWritten(config, owner))) return;
-  const name = live?.name ?? deriveSessionName(config.storage.getProjectRoot(), owner);
-  throw new WorktreeError(
-    `The session "${name}" (${owner}) works in the worktree "${slug}" at the moment. Choose another name, or end that session first.`,
-  );
-}
-
-/**
- * Several sessions may want the same one at the same time. A session that is only starting can't be seen
- * by the others yet, so they have to wait until it can.
- */
-function claimWorktree<Result>(
-  config: WorktreeHost,
-  path: string,
-  enter: () => Promise<Result>,
-): Promise<Result> {
-  return new Promise((resolve, reject) => {
-    const claim = withFileLock(path, async () => {
-      resolve(await enter());
-      const endsAt = performance.now() + MAX_START_MS;
-      while (performance.now() < endsAt && !(await isKnown(config))) {
-        await sleep(START_POLL_MS, undefined, { ref: false });
-      }
-    });
-    claim.catch(reject);
-  });
-}
-
-/** Shorter than others wait for a lock. */
-const MAX_START_MS = 8_000;
-const START_POLL_MS = 50;
-
-async function isKnown(config: WorktreeHost): Promise<boolean> {
-  const sessionId = config.getSessionId();
-  const live = await listLiveSessions().catch(() => []);
-  return live.some(it => it.sessionId === sessionId) || isWritten(config, sessionId);
-}
-
-/** Runs without a screen are in no list, but hold the lock of their transcript. */
-async function isWritten(config: WorktreeHost, sessionId: string): Promise<boolean> {
-  try {
-    const lock = getSessionLockPath(config.storage.getRuntimeBaseDir(), sessionId);
-    return (await inspectLock(lock, sessionId)).state === 'live';
-  } catch {
-    return false;
-  }
-}
-
 async function settleInWorktree(config: WorktreeHost, worktree: WorktreeSession): Promise<void> {
   await changeWorkingDirectory(config, worktree.worktreePath, { keepsProject: true });
   registerAgentWorktree(config, worktree.worktreePath);
   setActiveWorktree(config, worktree);
-}
-
-export async function removeUserWorktree(worktree: RemovableWorktree): Promise<void> {
-  const removal = await createService(worktree).removeWorktree(worktree.worktreePath);
-  if (!removal.success) throw new WorktreeError(removal.error);
-  const git = createGitClient(getRoot(worktree));
-  // Only the branch that was made for it. Whatever else was checked out there stays.
-  await git.raw(['branch', '-D', '--', worktree.worktreeBranch]).catch(error => {
-    log.warn('The branch of a removed worktree stays:', error);
-  });
 }
 
 /** Another worktree may have been entered meanwhile, in another window. */
@@ -458,14 +288,6 @@ async function clearOwnSidecar(config: WorktreeHost, slug: string): Promise<void
   } catch (error) {
     log.warn(`exit_worktree: failed to clear WorktreeSession sidecar: ${error}`);
   }
-}
-
-function createService(worktree: RemovableWorktree): GitWorktreeService {
-  return new GitWorktreeService(getRoot(worktree));
-}
-
-function getRoot({ worktreePath, originalCwd }: RemovableWorktree): string {
-  return findEnclosingWorktree(worktreePath)?.root ?? originalCwd;
 }
 
 function getSidecar(config: WorktreeHost): string {

@@ -5,6 +5,10 @@ import { basename, dirname, join } from 'node:path';
 /** Inside of a repository: each worktree is a folder in it. */
 export const USER_WORKTREES_FOLDER = join('.tarn', 'worktrees');
 
+export function getUserWorktreePath(root: string, slug: string): string {
+  return join(root, USER_WORKTREES_FOLDER, slug);
+}
+
 /** Names the session that owns a worktree, in its top folder. */
 export const WORKTREE_SESSION_FILE = '.tarn-session';
 

@@ -6,6 +6,7 @@ import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { isRegisteredWorktree, registerAgentWorktree } from './agentWorktrees.ts';
 import { GitWorktreeService, type Worktree } from './gitWorktreeService.ts';
+import { countUnmergedWorktreeCommits } from './worktreeLosses.ts';
 import {
   addWorktreeSessionMarkerExclude,
   readWorktreeSessionMarker,
@@ -14,6 +15,7 @@ import {
 import {
   buildStartupWorktreeNotice,
   generateAutoSlug,
+  getUserWorktreePath,
   isValidWorktreeSlug,
   parsePRReference,
 } from './worktreeNames.ts';
@@ -101,17 +103,18 @@ test('what is no worktree of ours is never deleted', async () => {
 });
 
 test('commits that stand nowhere else are counted', async () => {
-  const path = service.getUserWorktreePath('x');
+  const path = getUserWorktreePath(home.project, 'x');
+  const count = (slug: string) => countUnmergedWorktreeCommits(home.project, slug);
   home.git('worktree', 'add', '--quiet', '-b', 'worktree-x', path);
-  expect(await service.hasUnmergedWorktreeCommits('x')).toBe(false);
+  expect(await count('x')).toBe(0);
   git(path, 'commit', '--quiet', '--allow-empty', '-m', 'only here');
-  expect(await service.countUnmergedWorktreeCommits('x')).toBe(1);
+  expect(await count('x')).toBe(1);
   git(path, 'checkout', '--quiet', '--detach');
   git(path, 'commit', '--quiet', '--allow-empty', '-m', 'on no branch at all');
-  expect(await service.countUnmergedWorktreeCommits('x')).toBe(2);
+  expect(await count('x')).toBe(2);
   home.git('branch', 'kept', git(path, 'rev-parse', 'HEAD').trim());
-  expect(await service.hasUnmergedWorktreeCommits('x')).toBe(false);
-  expect(await service.hasUnmergedWorktreeCommits('nosuch')).toBe(true);
+  expect(await count('x')).toBe(0);
+  expect(await count('nosuch')).toBeUndefined();
 });
 
 test('the marker names the owner, and git does not see it', async () => {

@@ -1,5 +1,4 @@
-import type { MemoryManager } from '../memoryManager.ts';
-import type { MemoryTaskRecord } from '../memoryTasks.ts';
+import type { MemoryTaskRecord, MemoryTasks } from '../memoryTasks.ts';
 import {
   type AutoMemoryExtractCursor,
   type AutoMemoryMetadata,
@@ -29,7 +28,7 @@ export interface ManagedAutoMemoryStatus {
 
 export async function getManagedAutoMemoryStatus(
   projectRoot: string,
-  manager: Pick<MemoryManager, 'listTasksByType'>,
+  tasks: Pick<MemoryTasks, 'listTasksByType'>,
 ): Promise<ManagedAutoMemoryStatus> {
   const [indexContent, cursor, metadata, documents] = await Promise.all([
     readAutoMemoryIndex(projectRoot).catch(() => undefined),
@@ -37,7 +36,7 @@ export async function getManagedAutoMemoryStatus(
     readMetadata(projectRoot),
     scanAutoMemoryTopicDocuments(projectRoot),
   ]);
-  const extractionTasks = manager.listTasksByType('extract', projectRoot);
+  const extractionTasks = tasks.listTasksByType('extract', projectRoot);
   return {
     root: getAutoMemoryRoot(projectRoot),
     indexPath: getAutoMemoryIndexPath(projectRoot),
@@ -50,6 +49,6 @@ export async function getManagedAutoMemoryStatus(
       return { topic, entryCount: filePaths.length, filePaths };
     }),
     extractionTasks: extractionTasks.slice(0, 8),
-    dreamTasks: manager.listTasksByType('dream', projectRoot).slice(0, 5),
+    dreamTasks: tasks.listTasksByType('dream', projectRoot).slice(0, 5),
   };
 }

@@ -1,18 +1,13 @@
 /** Turns the records of a session into the updates that its clients saw live. */
 import type { Part } from '../../engine/content/contentTypes.ts';
-import type { UsageMetadata } from '../../engine/contentGenerator/contentGenerator.ts';
 import { parseGoalStateRecordPayloadV2 } from '../../goals/goalState.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
 import { readMember, readText } from '../../utils/json/members.ts';
 import type { ChatRecord, HistoryGap, RecordedToolCall } from '../records/chatRecord.ts';
-import type { SessionUpdate, ToolCallContent, ToolCallMetadata } from '../updates/sessionUpdate.ts';
+import type { SessionUpdate } from '../updates/sessionUpdate.ts';
 import { extractTranscriptTodoPlan } from '../updates/todoPlans.ts';
-import { fallbackToolMetadata } from '../updates/toolCallEmitter.ts';
-import {
-  defaultToolResultContentPrefix,
-  stripBoundaryArtifactsFromRawOutput,
-} from '../updates/toolResultContent.ts';
+import { stripBoundaryArtifactsFromRawOutput } from '../updates/toolResultContent.ts';
 import {
   createTranscriptAttachmentReferenceUpdate,
   createTranscriptMessageUpdate,
@@ -23,10 +18,11 @@ import {
 } from '../updates/updateBuilders.ts';
 import type { MetaOptions } from '../updates/updateMeta.ts';
 import { projectGoalControlCommand } from './goalReplay.ts';
+import { ReplayedCalls } from './replayedCalls.ts';
+import { type ReplayPresentation, SafePresentation } from './replayPresentation.ts';
 import {
   addToUsage,
   type CumulativeUsage,
-  type PendingToolCall,
   parseInitialState,
   type ReplaySnapshot,
   usageFromTaskExecution,
@@ -47,13 +43,6 @@ export interface ReplayDiagnostic {
   recordId: string;
 }
 
-/** How a client wants things named. Whatever gives nothing leaves it to the machine. */
-export interface ReplayPresentation {
-  resolveToolMetadata(toolName: string, args: unknown): ToolCallMetadata | undefined;
-  formatHistoryGap(gap: HistoryGap): string | undefined;
-  buildToolResultContentPrefix?(resultDisplay: unknown): ToolCallContent[] | undefined;
-}
-
 export interface ReplayMachineOptions {
   /** Of the machine that has shown the page before. */
   initialState?: unknown;
@@ -65,19 +54,14 @@ export interface ReplayMachineOptions {
 }
 
 export const MISSING_TRANSCRIPT_TOOL_RESULT_MESSAGE = 'This call has ended without a result.';
-const GAP_TEXT = 'Some earlier messages are unavailable because the saved history is incomplete.';
-
-// The snapshot travels in the address of a page, which has a limit.
-const MAX_KEPT_IDS = 500;
-const MAX_COUNTED_ID_CHARS = 12;
 
 type Emit = (update: SessionUpdate) => ReplayEmission;
 type Emissions = Generator<ReplayEmission, void, void>;
 
 export class DefaultTranscriptReplayMachine {
   private readonly options: ReplayMachineOptions;
-  private readonly pendingToolCalls = new Map<string, PendingToolCall>();
-  private readonly usedToolCallIds: Set<string>;
+  private readonly presentation: SafePresentation;
+  private readonly calls: ReplayedCalls;
   private readonly cumulativeUsage: CumulativeUsage;
   private readonly gapByChild = new Map<string, HistoryGap>();
   private goalState: ReplaySnapshot['goalState'];
@@ -93,11 +77,10 @@ export class DefaultTranscriptReplayMachine {
     this.cumulativeUsage = state.cumulativeUsage;
     this.goalState = state.goalState;
     this.goalCause = state.goalCause;
-    this.usedToolCallIds = new Set(state.usedToolCallIds);
-    for (const call of state.pendingToolCalls) {
-      this.pendingToolCalls.set(call.callId, call);
-      this.usedToolCallIds.add(call.callId);
-    }
+    this.calls = new ReplayedCalls(state);
+    this.presentation = new SafePresentation(options.presentation, (message, recordId) =>
+      this.report('presentation_fallback', message, recordId),
+    );
     for (const gap of options.gaps ?? []) {
       if (!this.gapByChild.has(gap.childUuid)) this.gapByChild.set(gap.childUuid, gap);
     }
@@ -121,7 +104,7 @@ export class DefaultTranscriptReplayMachine {
       text?.trim() ? [emit(createTranscriptMessageUpdate({ role, text, ...meta, extra }))] : [];
 
     const gap = this.gapByChild.get(uuid);
-    if (gap) yield* say('assistant', this.formatGap(gap));
+    if (gap) yield* say('assistant', this.presentation.formatGap(gap));
     if (type === 'assistant') return yield* this.projectAssistantRecord(record, emit, meta);
     if (type === 'tool_result') return yield* this.projectToolResult(record, emit, meta);
     if (subtype === 'notification' || subtype === 'cron') {
@@ -152,13 +135,8 @@ export class DefaultTranscriptReplayMachine {
     this.finalized = true;
     const { skipFinalizeCallIds = new Set() } = this.options;
     let emissionOrdinal = 0;
-    for (const call of [...this.pendingToolCalls.values()]) {
-      const { callId, rawCallId, toolName, sourceRecordId, sourceTimestamp } = call;
-      const isKept =
-        skipFinalizeCallIds.has(callId) ||
-        (rawCallId !== undefined && skipFinalizeCallIds.has(rawCallId));
-      if (isKept) continue;
-      this.pendingToolCalls.delete(callId);
+    for (const call of this.calls.takeUnanswered(skipFinalizeCallIds)) {
+      const { callId, toolName, sourceRecordId, sourceTimestamp } = call;
       const message = 'A transcript tool call has no persisted result.';
       this.report('missing_tool_result', message, sourceRecordId);
       // Clients know its plans only, and no card that could fail.
@@ -184,11 +162,10 @@ export class DefaultTranscriptReplayMachine {
     const { goalState, goalCause, cumulativeUsage } = this;
     return {
       v: 1,
-      pendingToolCalls: [...this.pendingToolCalls.values()].map(call => ({ ...call })),
+      ...this.calls.snapshot(),
       cumulativeUsage: { ...cumulativeUsage },
       ...(goalState && { goalState }),
       ...(goalCause && { goalCause }),
-      usedToolCallIds: [...this.usedToolCallIds].filter(canComeAgain).slice(0, MAX_KEPT_IDS),
     };
   }
 
@@ -204,7 +181,11 @@ export class DefaultTranscriptReplayMachine {
     yield* this.projectUserAttachmentReferences(systemPayload, emit, meta);
   }
 
-  *projectUserAttachmentReferences(payload: unknown, emit: Emit, meta: MetaOptions): Emissions {
+  private *projectUserAttachmentReferences(
+    payload: unknown,
+    emit: Emit,
+    meta: MetaOptions,
+  ): Emissions {
     const references = readMember(payload, 'attachmentReferences');
     if (!Array.isArray(references)) return;
     for (const reference of references) {
@@ -215,34 +196,16 @@ export class DefaultTranscriptReplayMachine {
 
   // The agent
 
-  *projectAssistantRecord(record: ChatRecord, emit: Emit, meta: MetaOptions): Emissions {
-    let usage: UsageMetadata | undefined = isRecord(record.usageMetadata)
-      ? record.usageMetadata
-      : undefined;
-    const takeUsage = (): SessionUpdate | undefined => {
-      const taken = usage;
-      usage = undefined;
-      if (!taken) return undefined;
-      this.addUsage(taken);
-      return createTranscriptUsageUpdate(taken, meta);
-    };
-    yield* this.projectMessageParts(record, 'assistant', emit, meta);
-    const update = takeUsage();
-    if (update) yield emit(update);
-  }
-
-  private *projectMessageParts(
-    { uuid, timestamp, message }: ChatRecord,
-    role: 'assistant',
-    emit: Emit,
-    meta: MetaOptions,
-  ): Emissions {
+  private *projectAssistantRecord(record: ChatRecord, emit: Emit, meta: MetaOptions): Emissions {
+    const { uuid, timestamp, message, usageMetadata } = record;
     for (const { text, thought = false, functionCall } of message?.parts ?? []) {
-      if (text) yield emit(createTranscriptMessageUpdate({ role, thought, text, ...meta }));
+      if (text) {
+        yield emit(createTranscriptMessageUpdate({ role: 'assistant', thought, text, ...meta }));
+      }
       if (!functionCall?.name) continue;
       const { name: toolName, id: rawCallId, args } = functionCall;
-      const callId = this.allocateToolCallId(rawCallId || `tarn-replay-tool:${uuid}`);
-      this.pendingToolCalls.set(callId, {
+      const callId = this.calls.createId(rawCallId || `tarn-replay-tool:${uuid}`);
+      this.calls.open({
         callId,
         ...(rawCallId && { rawCallId }),
         toolName,
@@ -253,11 +216,15 @@ export class DefaultTranscriptReplayMachine {
         this.todoArgs.set(callId, args);
         continue;
       }
-      const metadata = this.resolveToolMetadata(toolName, args, uuid);
+      const metadata = this.presentation.resolveToolMetadata(toolName, args, uuid);
       yield emit(
         createTranscriptToolCallStartUpdate({ toolName, callId, metadata, args, ...meta }),
       );
     }
+    if (!isRecord(usageMetadata)) return;
+    addToUsage(this.cumulativeUsage, usageMetadata);
+    const update = createTranscriptUsageUpdate(usageMetadata, meta);
+    if (update) yield emit(update);
   }
 
   private *projectToolResult(record: ChatRecord, emit: Emit, meta: MetaOptions): Emissions {
@@ -265,14 +232,16 @@ export class DefaultTranscriptReplayMachine {
     const parts = message?.parts ?? [];
     const toolName = parts.find(part => part.functionResponse)?.functionResponse?.name ?? '';
     const rawCallId = extractToolResultCallId(record, result);
-    const callId = rawCallId
-      ? this.allocateToolCallId(this.findPending(rawCallId)?.callId ?? rawCallId, true)
-      : this.correlateResultCallId(toolName, uuid);
-    const call = this.pendingToolCalls.get(callId);
-    this.pendingToolCalls.delete(callId);
+    const call = rawCallId ? this.calls.takeById(rawCallId) : this.calls.takeOnly(toolName);
+    if (!call && !rawCallId) {
+      const message = 'A tool result could not be matched to exactly one pending tool call.';
+      this.report('ambiguous_tool_call_correlation', message, uuid);
+    }
+    const callId =
+      call?.callId ?? this.calls.createId(rawCallId || `tarn-replay-tool:${uuid}:result`);
     const name = call?.toolName ?? toolName;
     const { resultDisplay, status, error, artifacts } = result ?? {};
-    this.addUsage(usageFromTaskExecution(resultDisplay));
+    addToUsage(this.cumulativeUsage, usageFromTaskExecution(resultDisplay));
     if (name === ToolNames.TODO_WRITE) {
       const plan = extractTranscriptTodoPlan(resultDisplay, this.todoArgs.get(callId));
       this.todoArgs.delete(callId);
@@ -288,45 +257,13 @@ export class DefaultTranscriptReplayMachine {
         callId,
         success: !status || status === 'success',
         ...meta,
-        contentPrefix: this.buildToolResultContentPrefix(resultDisplay, uuid),
+        contentPrefix: this.presentation.buildToolResultContentPrefix(resultDisplay, uuid),
         resultDisplay: stripBoundaryArtifactsFromRawOutput(resultDisplay),
         errorMessage: readText(error, 'message'),
         message: parts,
         artifacts: Array.isArray(artifacts) ? artifacts : [],
       }),
     );
-  }
-
-  /** The newest call under a recorded id: providers may use the same one again and again. */
-  private findPending(rawCallId: string): PendingToolCall | undefined {
-    return [...this.pendingToolCalls.values()].findLast(
-      call => call.rawCallId === rawCallId || call.callId === rawCallId,
-    );
-  }
-
-  correlateResultCallId(toolName: string, recordId: string): string {
-    const candidates = [...this.pendingToolCalls.values()].filter(
-      call => call.toolName === toolName,
-    );
-    const [only] = candidates;
-    if (only && candidates.length === 1) return only.callId;
-    const message = 'A tool result could not be matched to exactly one pending tool call.';
-    this.report('ambiguous_tool_call_correlation', message, recordId);
-    return this.allocateToolCallId(`tarn-replay-tool:${recordId}:result`);
-  }
-
-  /** No two calls of a session share an id, also where the provider's do. */
-  allocateToolCallId(candidate: string, reuse = false): string {
-    // A result joins its own call.
-    if (reuse && this.pendingToolCalls.has(candidate)) return candidate;
-    let id = candidate;
-    for (let count = 2; this.usedToolCallIds.has(id); count++) id = `${candidate}:${count}`;
-    this.usedToolCallIds.add(id);
-    return id;
-  }
-
-  addUsage(usage: UsageMetadata): void {
-    addToUsage(this.cumulativeUsage, usage);
   }
 
   private takeGoalState(payload: unknown): string | undefined {
@@ -337,57 +274,12 @@ export class DefaultTranscriptReplayMachine {
     return projectGoalControlCommand(state.cause, state.snapshot);
   }
 
-  // How it is shown
-
-  private resolveToolMetadata(toolName: string, args: unknown, recordId: string): ToolCallMetadata {
-    const { presentation } = this.options;
-    const message = 'Tool presentation metadata fell back to deterministic defaults.';
-    const metadata = this.ask(message, recordId, () =>
-      presentation?.resolveToolMetadata(toolName, args),
-    );
-    return metadata ?? fallbackToolMetadata(toolName, args);
-  }
-
-  private formatGap(gap: HistoryGap): string {
-    const { presentation } = this.options;
-    const message = 'History gap presentation fell back to deterministic defaults.';
-    return this.ask(message, gap.childUuid, () => presentation?.formatHistoryGap(gap)) ?? GAP_TEXT;
-  }
-
-  private buildToolResultContentPrefix(display: unknown, recordId: string): ToolCallContent[] {
-    const { presentation } = this.options;
-    const message = 'Tool result content presentation fell back to deterministic defaults.';
-    const prefix = this.ask(message, recordId, () =>
-      presentation?.buildToolResultContentPrefix?.(display),
-    );
-    return prefix ?? defaultToolResultContentPrefix(display);
-  }
-
-  /** Nothing when the client's own way of showing things fails. */
-  private ask<Answer>(
-    message: string,
-    recordId: string,
-    question: () => Answer,
-  ): Answer | undefined {
-    try {
-      return question();
-    } catch {
-      this.report('presentation_fallback', message, recordId);
-      return undefined;
-    }
-  }
-
   private report(code: ReplayDiagnostic['code'], message: string, recordId: string): void {
     this.options.onDiagnostic?.({ code, message, recordId });
   }
 }
 
-/** Providers that count their calls begin anew in each answer. Longer ids are made by chance. */
-function canComeAgain(callId: string): boolean {
-  return callId.length <= MAX_COUNTED_ID_CHARS;
-}
-
-export function extractToolResultCallId(
+function extractToolResultCallId(
   { message }: Pick<ChatRecord, 'message'>,
   result: Pick<RecordedToolCall, 'callId'> | undefined,
 ): string | undefined {

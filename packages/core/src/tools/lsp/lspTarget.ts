@@ -36,3 +36,8 @@ export function toPosition(line: number, character: number): LspPosition {
   const count = (value: number) => Math.max(0, Math.floor(value - 1)) || 0;
   return { line: count(line), character: count(character) };
 }
+
+/** At the start of a line there is mostly no name. */
+export function hintAtColumn({ params }: { params: PositionParams }): string {
+  return params.character === undefined ? ' Give the character at which the name begins.' : '';
+}

@@ -95,7 +95,10 @@ class ExitWorktreeInvocation extends BaseToolInvocation<ExitWorktreeParams> {
   async execute(): Promise<ToolResult> {
     const { remove = false, discard_changes: acceptsLosses = false } = this.params;
     const target = await this.findTarget();
-    const { leaveUserWorktree, removeWorktreeOfOthers } = await loadWorktrees();
+    // Every session knows the tool, and few call it.
+    const { leaveUserWorktree, removeWorktreeOfOthers } = await import(
+      '../../git/worktrees/userWorktrees.ts'
+    );
     if (getActiveWorktree(this.config)?.slug === this.slug) {
       await leaveUserWorktree(this.config, { remove, acceptsLosses });
     } else if (remove) {
@@ -122,15 +125,12 @@ class ExitWorktreeInvocation extends BaseToolInvocation<ExitWorktreeParams> {
   }
 
   private async describeLosses(): Promise<string> {
-    const { countWorktreeLosses, describeLosses, hasLosses } = await loadWorktrees();
+    const { countWorktreeLosses, describeLosses, hasLosses } = await import(
+      '../../git/worktrees/worktreeLosses.ts'
+    );
     const losses = await countWorktreeLosses(toSession(await this.findTarget()));
     return this.params.discard_changes && hasLosses(losses) ? describeLosses(losses) : '';
   }
-}
-
-/** Every session knows the tool, and few call it. */
-function loadWorktrees(): Promise<typeof import('../../git/worktrees/userWorktrees.ts')> {
-  return import('../../git/worktrees/userWorktrees.ts');
 }
 
 function toSession({ slug, path, branch, root }: ManagedWorktree) {

@@ -1,10 +1,10 @@
 /** Which worktree a call means that names only its slug. */
 import { stat } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { dirname } from 'node:path';
 import { GitWorktreeService } from '../../git/worktrees/gitWorktreeService.ts';
 import {
   findEnclosingWorktree,
-  USER_WORKTREES_FOLDER,
+  getUserWorktreePath,
   worktreeBranchForSlug,
 } from '../../git/worktrees/worktreeNames.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
@@ -29,7 +29,7 @@ export async function resolveManagedWorktree(
   sidecarPath: string,
 ): Promise<ManagedWorktree> {
   const root = (await new GitWorktreeService(targetDir).getRepoTopLevel()) ?? targetDir;
-  const path = new GitWorktreeService(root).getUserWorktreePath(slug);
+  const path = getUserWorktreePath(root, slug);
   const expected = { slug, path, branch: worktreeBranchForSlug(slug), root };
   if ((await isDirectory(path)) !== false) return expected;
   const own = await readOwnWorktree(sidecarPath, slug);
@@ -68,7 +68,7 @@ async function readOwnWorktree(
   if (sidecar?.slug !== slug) return undefined;
   const { worktreePath, originalCwd } = sidecar;
   const top = await new GitWorktreeService(originalCwd).getRepoTopLevel();
-  const managed = join(top ?? originalCwd, USER_WORKTREES_FOLDER, slug);
+  const managed = getUserWorktreePath(top ?? originalCwd, slug);
   if (canonicalizeWorkspacePath(managed) !== canonicalizeWorkspacePath(worktreePath)) {
     return undefined;
   }

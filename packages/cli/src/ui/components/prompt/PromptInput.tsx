@@ -23,11 +23,8 @@ import type { VimMode } from '../../hooks/vim/vimReducer.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import type { PhysicalCursorPosition } from '../../prompt/cursorPosition.ts';
-import {
-  PromptController,
-  type PromptHost,
-  type PromptList,
-} from '../../prompt/promptController.ts';
+import { PromptController } from '../../prompt/promptController.ts';
+import type { PromptHost, PromptList } from '../../prompt/promptHost.ts';
 import type { QueuedSubmission } from '../../prompt/promptQueue.ts';
 import type { RecentCommands } from '../../prompt/recentCommands.ts';
 import { useTerminalSize } from '../../terminal/terminalSize.ts';
@@ -151,7 +148,7 @@ export function PromptInput(props: PromptInputProps): ReactNode {
   );
   useDraft(controller, targetDir);
   useEffect(() => {
-    if (props.earlierPrompts) controller.promptHistory.addOlder(props.earlierPrompts);
+    if (props.earlierPrompts) controller.earlier.prompts.addOlder(props.earlierPrompts);
   }, [controller, props.earlierPrompts]);
   const { onVimModeChange } = props;
   useEffect(() => onVimModeChange?.(vim.mode), [onVimModeChange, vim.mode]);

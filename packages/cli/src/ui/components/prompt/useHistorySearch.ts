@@ -15,8 +15,8 @@ export function useHistorySearch(controller: PromptController, isActive: boolean
   const [selection, setSelection] = useState({ text: '', index: 0 });
   const suggestions = useMemo(() => {
     if (!isActive) return [];
-    return controller
-      .findEarlierPrompts(text)
+    return controller.earlier
+      .findPrompts(text)
       .slice(0, MAX_FOUND)
       .map(entry => ({ label: cutText(entry, MAX_LABEL_LENGTH), value: entry }));
   }, [controller, isActive, text]);
@@ -31,10 +31,10 @@ export function useHistorySearch(controller: PromptController, isActive: boolean
     },
     accept: (index = activeIndex) => {
       const found = suggestions[index];
-      controller.endSearch(found?.value);
+      controller.earlier.endSearch(found?.value);
       return found;
     },
-    close: () => controller.endSearch(),
+    close: () => controller.earlier.endSearch(),
   };
 }
 

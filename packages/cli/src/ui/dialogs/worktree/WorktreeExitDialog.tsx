@@ -1,5 +1,5 @@
 import { getActiveWorktree } from '@tarn-code/core/git/worktrees/activeWorktree';
-import type { WorktreeLosses } from '@tarn-code/core/git/worktrees/userWorktrees';
+import type { WorktreeLosses } from '@tarn-code/core/git/worktrees/worktreeLosses';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { type ReactNode, useEffect, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
@@ -24,7 +24,7 @@ export function WorktreeExitDialog(props: DialogProps<'worktree-exit'>): ReactNo
   const [failure, setFailure] = useState<string>();
   useEffect(() => {
     if (!worktree) return;
-    void import('@tarn-code/core/git/worktrees/userWorktrees')
+    void import('@tarn-code/core/git/worktrees/worktreeLosses')
       .then(({ countWorktreeLosses }) => countWorktreeLosses(worktree))
       .then(setLosses, () => setLosses({ changes: undefined, commits: undefined }));
   }, [worktree]);

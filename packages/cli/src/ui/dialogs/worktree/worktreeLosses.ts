@@ -1,4 +1,4 @@
-import type { WorktreeLosses } from '@tarn-code/core/git/worktrees/userWorktrees';
+import type { WorktreeLosses } from '@tarn-code/core/git/worktrees/worktreeLosses';
 import { t } from '../../../i18n/translate.ts';
 
 export function hasNoLosses({ changes, commits }: WorktreeLosses): boolean {

@@ -4,10 +4,11 @@ import { StateStore } from '../../../utils/stateStore.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import type { TextBuffer } from '../../textBuffer/useTextBuffer.ts';
-import { handleCharRead, handleNormalKey, type VimContext } from './vimNormalMode.ts';
+import { handleCharRead, handleNormalKey } from './vimNormalMode.ts';
 import {
   INITIAL_VIM_STATE,
   type VimAction,
+  type VimContext,
   type VimMode,
   type VimState,
   vimReducer,

@@ -1,4 +1,5 @@
 /** What vim mode remembers between two keys. */
+import type { TextBuffer } from '../../textBuffer/useTextBuffer.ts';
 
 export type VimMode = 'INSERT' | 'NORMAL';
 export type VimOperator = 'd' | 'c' | 'y';
@@ -75,6 +76,13 @@ export type VimAction =
   | { type: 'SET_PENDING_CHAR_READ'; value: CharRead | null }
   | { type: 'SET_LAST_FIND'; find: VimFind }
   | { type: 'SET_YANK_REGISTER'; text: string; linewise: boolean };
+
+/** What a command works on. */
+export interface VimContext {
+  buffer: TextBuffer;
+  getState: () => VimState;
+  dispatch: (action: VimAction) => void;
+}
 
 /** The base in which typed digits make a count. */
 export const DIGIT_MULTIPLIER = 10;

@@ -1,0 +1,189 @@
+import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource';
+import type { Config } from '@tarn-code/core/config/config';
+import type { RetryInfo, TurnEndEvent, TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
+import type { ConversationEvent } from '@tarn-code/core/engine/conversation/conversation';
+import {
+  type CompletedToolCall,
+  isCompleted,
+  type ToolCall,
+} from '@tarn-code/core/engine/scheduler/toolCallRecords';
+import { createErrorResponse } from '@tarn-code/core/engine/scheduler/toolResponses';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
+import {
+  type ToolCallRequestInfo,
+  ToolConfirmationOutcome,
+  ToolErrorType,
+} from '@tarn-code/core/tools/base/toolTypes';
+import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
+import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
+import type { BaseJsonOutputAdapter } from '../programOutput/baseJsonOutputAdapter.ts';
+import { handleToolError } from './errorExits.ts';
+import { readFailure } from './runFailures.ts';
+
+/** Told of each change of the calls, some of which may wait for an answer. */
+type AskProgram = (calls: readonly ToolCall[]) => void;
+
+/** Tells the reader of the output what the conversation does, and keeps what the result will say. */
+export class RunOutput {
+  turnCount = 0;
+  apiDurationMs = 0;
+  /** What the model has said since its last call. */
+  answerText = '';
+  structuredResult: unknown;
+  /** Some events say more about the end that follows them than the end itself. */
+  failure: Error | undefined;
+
+  private readonly config: Config;
+  private readonly adapter: BaseJsonOutputAdapter;
+  private readonly signal: AbortSignal;
+  private readonly askProgram: AskProgram | undefined;
+  /** Announced to the reader, but without a result. */
+  private readonly openCalls = new Map<string, ToolCallRequestInfo>();
+  private readonly warnedTools = new Set<string>();
+  private isAnswerOpen = false;
+  private askedAt = 0;
+
+  constructor(
+    config: Config,
+    adapter: BaseJsonOutputAdapter,
+    signal: AbortSignal,
+    askProgram: AskProgram | undefined,
+  ) {
+    this.config = config;
+    this.adapter = adapter;
+    this.signal = signal;
+    this.askProgram = askProgram;
+  }
+
+  /** Agents ask the same program as the conversation does. */
+  passOnAgentQuestions(): () => void {
+    const { askProgram } = this;
+    const questions = getApprovalSource(this.config);
+    if (!askProgram) return () => {};
+    return questions.subscribe(() =>
+      askProgram([...questions.get().values()].flatMap(({ calls }) => calls)),
+    );
+  }
+
+  take(event: ConversationEvent): void {
+    const { adapter } = this;
+    switch (event.type) {
+      case 'request':
+        this.askedAt = Date.now();
+        this.answerText = '';
+        this.failure = undefined;
+        adapter.startAssistantMessage();
+        this.isAnswerOpen = true;
+        return;
+      case 'calls_changed':
+        this.askProgram?.(event.calls);
+        for (const call of event.calls) if (isCompleted(call)) this.reportResult(call);
+        return;
+      case 'call_output': {
+        const request = this.openCalls.get(event.callId);
+        if (request) adapter.emitToolProgress(request, event.output);
+        return;
+      }
+      case 'calls_finished':
+        for (const call of event.calls) this.reportResult(call);
+        return;
+      case 'news':
+        return;
+      default:
+        this.takeAnswer(event);
+    }
+  }
+
+  /** After a failure: nothing that was begun may stay open for the reader. */
+  close(): void {
+    if (this.isAnswerOpen) this.adapter.finalizeAssistantMessage();
+    this.isAnswerOpen = false;
+    for (const request of this.openCalls.values()) {
+      this.adapter.emitToolResult(
+        request,
+        createErrorResponse(request, 'The run ended before this call.', undefined, 'not_started'),
+      );
+    }
+    this.openCalls.clear();
+  }
+
+  /** A run with a schema for its answer is over as soon as the model has handed one in. */
+  takeStructuredResult(calls: readonly CompletedToolCall[]): boolean {
+    if (!this.config.getJsonSchema()) return false;
+    const call = calls.find(
+      ({ request, status }) => request.name === ToolNames.STRUCTURED_OUTPUT && status === 'success',
+    );
+    if (!call) return false;
+    this.structuredResult = call.request.args;
+    return true;
+  }
+
+  private takeAnswer(event: TurnEvent): void {
+    this.adapter.processEvent(event);
+    if (event.type === 'content') this.answerText += event.value;
+    else if (event.type === 'tool_call') this.openCalls.set(event.value.callId, event.value);
+    else if (event.type === 'retry' || event.type === 'model_fallback') this.restart(event);
+    else if (event.type === 'turn_end') this.endAnswer(event);
+    else this.failure = readFailure(event) ?? this.failure;
+  }
+
+  /** One that did not end well stays open until the result is written. */
+  private endAnswer({ reason }: TurnEndEvent): void {
+    this.apiDurationMs += Date.now() - this.askedAt;
+    this.turnCount++;
+    const isGood = reason === 'answered' || reason === 'tool_calls';
+    if (this.signal.aborted || !isGood) return;
+    this.adapter.finalizeAssistantMessage();
+    this.isAnswerOpen = false;
+  }
+
+  private restart(event: Extract<TurnEvent, { type: 'retry' | 'model_fallback' }>): void {
+    const discarded = [...this.openCalls.values()];
+    this.openCalls.clear();
+    const preserveText = event.type === 'retry' && event.isContinuation;
+    this.adapter.restartAttempt(preserveText, discarded);
+    if (!preserveText) this.answerText = '';
+    const info = event.type === 'retry' ? event.retryInfo : undefined;
+    this.adapter.emitSystemMessage('retry', {
+      reason: event.type,
+      ...(info && {
+        attempt: info.attempt,
+        maxRetries: info.maxRetries,
+        delayMs: info.delayMs,
+      }),
+      discardedToolCalls: discarded.length,
+      preserveText,
+    });
+    log.debug(`The answer begins again (${event.type}), ${discarded.length} calls are dropped.`);
+    if (info) this.tellOfWait(info);
+  }
+
+  /** A user who looks at a silent terminal or log for a minute believes that the program hangs. */
+  private tellOfWait({ message, attempt, maxRetries, delayMs }: RetryInfo): void {
+    if (this.config.getOutputFormat() !== 'text') return;
+    const seconds = Math.ceil(delayMs / 1_000);
+    writeStderrLine(
+      `${sanitizeLine(message)} Trying again in ${seconds}s (${attempt}/${maxRetries}).`,
+    );
+  }
+
+  /** Once for each call, as soon as its result is there. */
+  private reportResult({ request, response, outcome }: CompletedToolCall): void {
+    if (!this.openCalls.delete(request.callId)) return;
+    const { error, errorType, resultDisplay } = response;
+    const isDenied = errorType === ToolErrorType.EXECUTION_DENIED;
+    if (isDenied || outcome === ToolConfirmationOutcome.Cancel) {
+      this.adapter.recordPermissionDenial(request);
+    }
+    this.adapter.emitToolResult(request, response);
+    if (!error) return;
+    // The model may try again and again; the user reads it once.
+    const isKnown = this.warnedTools.has(request.name);
+    if (isDenied) this.warnedTools.add(request.name);
+    const display = typeof resultDisplay === 'string' ? resultDisplay : undefined;
+    handleToolError(request.name, error, this.config, isKnown ? undefined : errorType, display);
+  }
+}
+
+const log = createDebugLogger('HEADLESS');

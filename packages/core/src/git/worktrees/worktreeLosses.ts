@@ -1,0 +1,87 @@
+/** What would be gone with a worktree. */
+import { existsSync } from 'node:fs';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { createGitClient } from '../gitClient.ts';
+import { getProjectRoot, type RemovableWorktree, WorktreeError } from './projectWorktrees.ts';
+import { getUserWorktreePath, worktreeBranchForSlug } from './worktreeNames.ts';
+
+export interface WorktreeLosses {
+  /** Changes that are not committed. Nothing when git can't tell. */
+  changes: number | undefined;
+  /** Commits that stand nowhere else. */
+  commits: number | undefined;
+}
+
+/** What would be gone with the session's worktree. */
+export async function countWorktreeLosses(worktree: RemovableWorktree): Promise<WorktreeLosses> {
+  const [changes, commits] = await Promise.all([
+    countWorktreeChanges(worktree.worktreePath),
+    countUnmergedWorktreeCommits(getProjectRoot(worktree), worktree.slug),
+  ]);
+  return { changes, commits };
+}
+
+export function hasLosses({ changes, commits }: WorktreeLosses): boolean {
+  return changes !== 0 || commits !== 0;
+}
+
+/** "2 changes and 1 commit that is on no other branch" */
+export function describeLosses({ changes, commits }: WorktreeLosses): string {
+  const count = (number: number | undefined, one: string, many: string) =>
+    number === undefined
+      ? `an unknown number of ${many}`
+      : `${number} ${number === 1 ? one : many}`;
+  return [
+    ...(changes === 0 ? [] : [count(changes, 'uncommitted change', 'uncommitted changes')]),
+    ...(commits === 0
+      ? []
+      : [
+          count(
+            commits,
+            'commit that is on no other branch',
+            'commits that are on no other branch',
+          ),
+        ]),
+  ].join(' and ');
+}
+
+export async function assertNoLosses(worktree: RemovableWorktree): Promise<void> {
+  const losses = await countWorktreeLosses(worktree);
+  if (!hasLosses(losses)) return;
+  throw new WorktreeError(
+    `The worktree "${worktree.slug}" was not removed: it has ${describeLosses(losses)}.`,
+  );
+}
+
+/** Commits that stand on no other branch, here or at a remote. Nothing when git can't tell. */
+export async function countUnmergedWorktreeCommits(
+  root: string,
+  slug: string,
+): Promise<number | undefined> {
+  try {
+    const name = worktreeBranchForSlug(slug);
+    const branch = `refs/heads/${name}`;
+    const path = getUserWorktreePath(root, slug);
+    // A commit may be checked out there that no branch has.
+    const heads = existsSync(path) ? [branch, 'HEAD'] : [branch];
+    const git = createGitClient(existsSync(path) ? path : root);
+    const others = ['--not', `--exclude=${name}`, '--branches', '--remotes'];
+    const count = (await git.raw(['rev-list', '--count', ...heads, ...others])).trim();
+    return /^\d+$/.test(count) ? Number(count) : undefined;
+  } catch (error) {
+    log.debug(`countUnmergedWorktreeCommits failed for slug ${slug}: ${getErrorMessage(error)}`);
+    return undefined;
+  }
+}
+
+async function countWorktreeChanges(path: string): Promise<number | undefined> {
+  try {
+    const { staged, unstaged, conflicted, untracked } = await createGitClient(path).status();
+    return staged + unstaged + conflicted + untracked;
+  } catch {
+    return undefined;
+  }
+}
+
+const log = createDebugLogger('WORKTREES');
