@@ -26,11 +26,15 @@ const ask = (prompt: string, env: Record<string, string> = {}) =>
   runTarn(['-p', prompt], { home, env });
 
 test('a command answers without a key and asks no model', async () => {
-  home.write(`${home.tarnHome}/settings.json`, { model: { name: 'own-model' } });
+  home.write(`${home.tarnHome}/settings.json`, {
+    model: { name: 'own-model' },
+    modelProviders: { openai: [{ id: 'own-model' }, { id: 'quick' }] },
+    fastModel: 'quick',
+  });
   const result = await ask('/about', { OPENAI_BASE_URL: server.env.OPENAI_BASE_URL });
   expect(result).toMatchObject({ code: 0, stderr: '' });
   expect(result.stdout).toMatch(/^Tarn Code v\d+\.\d+\.\d+.*\n/);
-  expect(result.stdout).toContain('\nModel: own-model\n');
+  expect(result.stdout).toContain('\nModel: own-model\nFast Model: quick\n');
   expect(result.stdout).toContain(`\nPlatform: ${process.platform} ${process.arch} (`);
   expect(result.stdout).toMatch(/[^\n]\n$/);
   expect(server.requests).toEqual([]);

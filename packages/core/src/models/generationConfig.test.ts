@@ -54,6 +54,7 @@ const settings: ModelSettings = {
       { id: 'm', baseUrl: A, envKey: 'KA' },
       { id: 'm', baseUrl: B, envKey: 'KB' },
       { id: 'plain' },
+      { id: 'other-key', envKey: 'KA' },
     ],
     anthropic: [{ id: 'c' }],
   },
@@ -72,7 +73,13 @@ test.each([
     'an entry without its own variable',
     { model: 'plain' },
     settings,
-    ['plain', 'https://api.openai.com/v1', 'key-default'],
+    ['plain', 'http://env.test', 'key-default'],
+  ],
+  [
+    'an entry with its own key, which is not for the server of the environment',
+    { model: 'other-key' },
+    settings,
+    ['other-key', 'https://api.openai.com/v1', 'key-a'],
   ],
   ['a model that no entry lists', { model: 'other' }, settings, ['other', B, 'key-default']],
   [

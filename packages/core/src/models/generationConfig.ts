@@ -153,7 +153,7 @@ export interface CliGeneration {
 /** Decides about model, endpoint and key from arguments, settings and environment, in this order. */
 export function resolveCliGenerationConfig(input: CliGenerationInput): CliGeneration {
   const { argv, settings, env = process.env } = input;
-  const registry = new ModelRegistry(settings.modelProviders, settings.providerProtocol);
+  const registry = new ModelRegistry(settings.modelProviders, settings.providerProtocol, env);
   const wishes = { argv, settings, env, registry };
   const authType = input.selectedAuthType ?? chooseAuthType(wishes);
   const warnings = warnOfUnknownProtocols(settings);

@@ -57,8 +57,11 @@ test.each([
   },
 );
 
-test('a bare fast model needs an auth type', () => {
-  expect(createConfig({ fastModel: 'quick' }, false).getFastModel()).toBeUndefined();
+test('a bare fast model is known before the sign-in, but needs an auth type', () => {
+  expect(createConfig({ fastModel: 'quick' }, false).getFastModel()).toBe('quick');
+  const modelsConfig = new ModelsConfig({ modelProvidersConfig: PROVIDERS });
+  const config = createConfig({ fastModel: 'quick', modelsConfig }, false);
+  expect(config.getFastModel()).toBeUndefined();
 });
 
 test.each([

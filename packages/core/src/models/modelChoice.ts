@@ -220,7 +220,8 @@ function resolveSideSelector(
   try {
     const selector = resolveModelId(setting);
     if (!selector || selector.authType) return selector;
-    const authType = config.getContentGeneratorConfig()?.authType;
+    // Before the sign-in there is only what is chosen.
+    const authType = config.getContentGeneratorConfig()?.authType ?? config.getAuthType();
     if (authType) return resolveModelId(setting, { authType });
     debugLogger.debug(`No active auth type; skipping bare ${role} model resolution`);
   } catch (error) {

@@ -5,6 +5,7 @@ import type { FieldSource, FieldSources, GenerationConfig } from './generationCo
 import type { ResolvedModelConfig } from './modelRegistry.ts';
 import type { ModelSettings } from './modelSettings.ts';
 import {
+  BASE_URL_VARIABLES,
   collectProviderModelsForProtocol,
   DEFAULT_ENV_KEYS,
   getDefaultBaseUrlForProtocol,
@@ -107,11 +108,6 @@ export const MODEL_VARIABLES: Readonly<Record<AuthType, readonly string[]>> = {
   [AuthType.ANTHROPIC]: ['ANTHROPIC_MODEL'],
   [AuthType.VURURI]: ['VURURI_MODEL'],
   [AuthType.VERTEX_AI]: ['GOOGLE_MODEL'],
-};
-
-const BASE_URL_VARIABLES: Readonly<Partial<Record<AuthType, string>>> = {
-  [AuthType.OPENAI]: 'OPENAI_BASE_URL',
-  [AuthType.ANTHROPIC]: 'ANTHROPIC_BASE_URL',
 };
 
 export function entrySource(entry: ResolvedModelConfig, detail: string): FieldSource {

@@ -1,9 +1,14 @@
 import { createDebugLogger } from '../log/debugLogger.ts';
-import { AuthType } from './authType.ts';
+import { AuthType, type Environment } from './authType.ts';
 import { BUILTIN_SIGN_IN_MODELS, DEFAULT_SIGN_IN_MODEL } from './builtinModels.ts';
 import type { ModelGenerationConfig } from './generationConfig.ts';
 import { defaultModalities, type InputModalities } from './modelModalities.ts';
-import { getDefaultBaseUrlForProtocol, resolveProviderProtocol } from './providerLookup.ts';
+import {
+  BASE_URL_VARIABLES,
+  DEFAULT_ENV_KEYS,
+  getDefaultBaseUrlForProtocol,
+  resolveProviderProtocol,
+} from './providerLookup.ts';
 import { sanitizeProviderBaseUrl } from './providerUrl.ts';
 import type { ModelReasoningCapabilities } from './reasoning/reasoningCapabilities.ts';
 import { tokenLimit } from './tokenLimits.ts';
@@ -90,8 +95,14 @@ export class ModelRegistry {
   private listings = new Map<AuthType, AvailableModel[]>();
   private modelProvidersConfig: ModelProviders | undefined;
   private providerProtocolConfig: ProviderProtocol;
+  private readonly env: Environment;
 
-  constructor(modelProviders?: ModelProviders, providerProtocol?: ProviderProtocol) {
+  constructor(
+    modelProviders?: ModelProviders,
+    providerProtocol?: ProviderProtocol,
+    env: Environment = process.env,
+  ) {
+    this.env = env;
     this.modelProvidersConfig = modelProviders;
     this.providerProtocolConfig = providerProtocol ?? {};
     this.registerAuthTypeModels(AuthType.TARN_OAUTH, BUILTIN_SIGN_IN_MODELS);
@@ -173,7 +184,7 @@ export class ModelRegistry {
       ...entry,
       authType,
       name: model.name || model.id,
-      baseUrl: baseUrl || this.getDefaultBaseUrl(authType),
+      baseUrl: baseUrl || this.getDefaultBaseUrl(authType, model.envKey),
       ...(baseUrl ? { registryBaseUrl: baseUrl } : {}),
       generationConfig,
       capabilities: model.capabilities ?? {},
@@ -197,15 +208,23 @@ export class ModelRegistry {
    * one as it was. An absent mapping keeps the current one; an empty one clears it.
    */
   reloadModels(modelProviders?: ModelProviders, providerProtocol?: ProviderProtocol): void {
-    const next = new ModelRegistry(modelProviders, providerProtocol ?? this.providerProtocolConfig);
+    const next = new ModelRegistry(
+      modelProviders,
+      providerProtocol ?? this.providerProtocolConfig,
+      this.env,
+    );
     this.modelsByAuthType = next.modelsByAuthType;
     this.listings = next.listings;
     this.modelProvidersConfig = next.modelProvidersConfig;
     this.providerProtocolConfig = next.providerProtocolConfig;
   }
 
-  getDefaultBaseUrl(authType: AuthType): string {
-    return getDefaultBaseUrlForProtocol(authType);
+  /** The endpoint of the environment is for the key that stands there beside it, and for no other. */
+  getDefaultBaseUrl(authType: AuthType, envKey?: string): string {
+    const variable = BASE_URL_VARIABLES[authType];
+    const isItsKey = !envKey || envKey === DEFAULT_ENV_KEYS[authType];
+    const fromEnv = isItsKey && variable ? this.env[variable] : undefined;
+    return fromEnv || getDefaultBaseUrlForProtocol(authType, this.env);
   }
 
   getModelProvidersConfig(): ModelProviders | undefined {

@@ -55,6 +55,12 @@ export const DEFAULT_ENV_KEYS: Readonly<Partial<Record<AuthType, string>>> = {
   [AuthType.VERTEX_AI]: 'GOOGLE_API_KEY',
 };
 
+/** The variable that holds the endpoint for the key above. */
+export const BASE_URL_VARIABLES: Readonly<Partial<Record<AuthType, string>>> = {
+  [AuthType.OPENAI]: 'OPENAI_BASE_URL',
+  [AuthType.ANTHROPIC]: 'ANTHROPIC_BASE_URL',
+};
+
 function providerLists(
   modelProviders: ModelProviders | undefined,
   providerProtocol: ProviderProtocol | undefined,

@@ -1,12 +1,15 @@
 import { expandBraces } from '../shell/commands/braceExpansion.ts';
 import {
   groupIntoCommands,
+  hasGlob,
   isEnvAssignmentToken,
   readSimpleCommands,
   splitCommands,
 } from '../shell/commands/commandSplitting.ts';
 import { getCommandSegments, normalizeExecutableName } from '../shell/commands/commandWrappers.ts';
-import { readShellText, stripQuoting } from '../shell/commands/shellTokens.ts';
+import { readShellText, readWordPieces, stripQuoting } from '../shell/commands/shellTokens.ts';
+import { noteAssignments, setVariables } from './shellOperations/lineVariables.ts';
+import { type LineVariables, readWords, UNKNOWN_TEXT } from './shellOperations/tokenize.ts';
 import { readFedLines, readFindClauses, unwrapCommand } from './shellOperations/wrappers.ts';
 
 /** The simple commands of a line by its text alone, those inside of substitutions included. */
@@ -29,8 +32,74 @@ export function getCommandPieces(line: string, depth = 0): string[] {
  */
 export function getCommandForms(command: string): ReadonlySet<string> {
   const forms = new Set<string>();
-  for (const segment of [command, ...getCommandSegments(command)]) addForms(forms, segment, 0);
+  for (const segment of [command, ...getCommandSegments(command)]) {
+    addForms(forms, segment, 0, readForms);
+  }
   return forms;
+}
+
+/** The forms of all commands in a line, also of those that only come out of its variables. */
+export function getLineForms(
+  line: string,
+  furtherCommands: readonly string[] = [],
+): ReadonlySet<string> {
+  const commands = new Set([...getCommandPieces(line), ...furtherCommands]);
+  const variables = readLineVariables(commands);
+  return new Set(
+    [...commands].flatMap(command => [
+      ...getCommandForms(command),
+      ...getExpandedForms(command, variables),
+    ]),
+  );
+}
+
+/**
+ * The forms of what the shell makes of a command that it has to expand first. `UNKNOWN_TEXT` stands
+ * for whatever the text of the line does not tell.
+ */
+function getExpandedForms(command: string, variables: LineVariables): ReadonlySet<string> {
+  const forms = new Set<string>();
+  if (!/[$`*?[]/.test(command)) return forms;
+  for (const values of chooseValues(command, variables)) {
+    addForms(forms, command, 0, word => expandWord(word, values));
+  }
+  return forms;
+}
+
+/** What the line itself puts into variables. */
+function readLineVariables(pieces: Iterable<string>): LineVariables {
+  const variables = new Map<string, string[]>();
+  for (const piece of pieces) {
+    const [first = '', ...rest] = readSimpleCommands(piece)?.[0]?.words ?? [];
+    const words = DECLARATIONS.test(first) ? rest : [first, ...rest];
+    noteAssignments(variables, words);
+    setVariables(variables, words, UNKNOWN_TEXT);
+  }
+  return variables;
+}
+
+const DECLARATIONS = /^(?:export|declare|local|readonly|typeset)$/;
+
+/** One value for each variable of the command, in all combinations. */
+function chooseValues(command: string, variables: LineVariables): LineVariables[] {
+  let choices: Array<Map<string, string[]>> = [new Map()];
+  for (const name of new Set([...command.matchAll(/\$\{?(\w+)/g)].map(match => match[1]!))) {
+    const values = variables.get(name) ?? [UNKNOWN_TEXT];
+    const chosen = choices.length * values.length > MAX_CHOICES ? [UNKNOWN_TEXT] : values;
+    choices = choices.flatMap(known => chosen.map(value => new Map(known).set(name, [value])));
+  }
+  return choices;
+}
+
+const MAX_CHOICES = 50;
+
+function expandWord(word: string, variables: LineVariables): string[] {
+  const pieces = readWordPieces(word);
+  const words = readWords(word, variables);
+  // Without quotes, the shell looks for blanks and wildcards in what it has put there.
+  const isSplit = pieces.some(({ kind, quoted }) => kind !== 'literal' && !quoted);
+  const split = isSplit ? words.flatMap(it => it.split(/\s+/).filter(Boolean)) : words;
+  return hasGlob(pieces) ? split.map(it => it.replace(/[*?]|\[.*\]/gs, UNKNOWN_TEXT)) : split;
 }
 
 const MAX_DEPTH = 8;
@@ -39,9 +108,11 @@ const MAX_LAUNCHER_WORDS = 50;
 const LAUNCHERS =
   /^(?:npx|pnpx|bunx|uvx|hyperfine|watchexec|nodemon|concurrently|cross-env|tmux|screen|(?:npm|pnpm|yarn) (?:exec|dlx)|(?:uv|poetry|pipenv|pdm|hatch|conda) run|bundle exec|(?:docker|podman)(?: compose)? (?:exec|run)) /;
 
-function addForms(forms: Set<string>, command: string, depth: number): void {
+type WordReader = (word: string) => string[];
+
+function addForms(forms: Set<string>, command: string, depth: number, read: WordReader): void {
   const words = readSimpleCommands(command)?.[0]?.words;
-  if (words) addWordForms(forms, words.flatMap(readForms), depth);
+  if (words) addWordForms(forms, words.flatMap(read), depth, read);
   else forms.add(command.trim());
 }
 
@@ -49,7 +120,12 @@ function readForms(word: string): string[] {
   return (expandBraces(word) ?? [word]).map(stripQuoting);
 }
 
-function addWordForms(forms: Set<string>, words: readonly string[], depth: number): void {
+function addWordForms(
+  forms: Set<string>,
+  words: readonly string[],
+  depth: number,
+  read: WordReader,
+): void {
   const first = words.findIndex(word => !isEnvAssignmentToken(word));
   if (first < 0 || depth > MAX_DEPTH) return;
   const [program = '', ...args] = words.slice(first);
@@ -61,20 +137,20 @@ function addWordForms(forms: Set<string>, words: readonly string[], depth: numbe
     forms.add([name, ...args].join(' '));
   }
   // An empty variable leaves the next word as the program.
-  if (/^[$`]/.test(program)) addWordForms(forms, args, depth + 1);
+  if (/^(?:[$`]|\0?$)/.test(program)) addWordForms(forms, args, depth + 1, read);
   if (normalizeExecutableName(program) === 'find') {
-    for (const clause of readFindClauses(args)) addWordForms(forms, clause.words, depth + 1);
+    for (const clause of readFindClauses(args)) addWordForms(forms, clause.words, depth + 1, read);
   }
   if (LAUNCHERS.test([normalizeExecutableName(program), ...args].join(' '))) {
     // Which of their words begin a command depends on options that nobody can know all.
     for (const [index, word] of args.slice(0, MAX_LAUNCHER_WORDS).entries()) {
-      if (/\s/.test(word)) addForms(forms, word, depth + 1);
+      if (/\s/.test(word)) addForms(forms, word, depth + 1, read);
       else if (!word.startsWith('-')) forms.add(args.slice(index).join(' '));
     }
   }
   const inner = unwrapCommand([program, ...args]);
-  if (inner && 'words' in inner) addWordForms(forms, inner.words, depth + 1);
+  if (inner && 'words' in inner) addWordForms(forms, inner.words, depth + 1, read);
   if (inner && 'line' in inner) {
-    for (const piece of getCommandPieces(inner.line)) addForms(forms, piece, depth + 1);
+    for (const piece of getCommandPieces(inner.line)) addForms(forms, piece, depth + 1, read);
   }
 }

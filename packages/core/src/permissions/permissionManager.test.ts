@@ -227,6 +227,47 @@ test.each<[Rules, string, PermissionDecision]>([
   expect(await judge(rules, command)).toBe(decision);
 });
 
+test.each<[string, PermissionDecision]>([
+  ['eval "rm x"', 'deny'],
+  ["sh -c 'rm x'", 'deny'],
+  ['ls | xargs rm', 'deny'],
+  ['command rm x', 'deny'],
+  ['\\rm x', 'deny'],
+  // The line itself tells what its variables hold.
+  ['a=rm; $a x', 'deny'],
+  ['a=m b=r$a; "${b}" x', 'deny'],
+  ["a='sudo rm -rf'\n$a x", 'deny'],
+  ['export a=rm; eval "$a x"', 'deny'],
+  ['a=ls; a=rm; timeout 5 $a x', 'deny'],
+  ['for a in ls rm; do $a x; done', 'deny'],
+  ['a=rm; find . -exec $a {} +', 'deny'],
+  ['echo "$(a=rm; $a x)"', 'deny'],
+  ['$SUDO rm x', 'deny'],
+  // Any program may come out of these.
+  ['$TOOL x', 'ask'],
+  ['$(echo rm) x', 'ask'],
+  ['read a < f; $a x', 'ask'],
+  ['eval "$(cat f)"', 'ask'],
+  ['bash -c "$LINE"', 'ask'],
+  ["$'\\x72m' x", 'ask'],
+  ['/bin/r? x', 'ask'],
+  // And none of that name out of these.
+  ['command -v rm > /dev/null && ls', 'allow'],
+  ['a=ls; $a x', 'allow'],
+  ['"$VENV/bin/python" x.py', 'allow'],
+  ['$(npm bin)/eslint .', 'allow'],
+  ['for f in *.sh; do ./$f; done', 'allow'],
+  ['m="rm it"; git commit -m "$m" $FLAGS', 'allow'],
+  ['[ -n "$X" ] && cp * "$X"', 'allow'],
+])('with Bash(rm *) denied and all else allowed, %s: %s', async (command, decision) => {
+  expect(await judge({ allow: ['Bash'], deny: ['Bash(rm *)'] }, command)).toBe(decision);
+});
+
+test('a program that nobody can know is no matter where no rule is about programs', async () => {
+  expect(await judge({ allow: ['Bash'], deny: ['Edit(./secrets/**)'] }, 'X=1 make')).toBe('allow');
+  expect(await judge({ allow: ['Bash'] }, '$TOOL x')).toBe('allow');
+});
+
 test.each([
   ['cat ../secrets/k', 'deny'],
   ['cat ../s*/k', 'deny'],
@@ -253,6 +294,16 @@ describe('with Read and Edit of ./secrets/** denied', () => {
     ['git log -L1,9:secrets/k', 'deny'],
     ['git show "$C:secrets/k"', 'deny'],
     ['git blame ~-/secrets/k', 'ask'],
+    // Paths in a commit begin at the top of the repository.
+    ['cd src && git show HEAD:secrets/k', 'deny'],
+    ['git -C src show HEAD:secrets/k', 'deny'],
+    ["git show 'HEAD^{/fix: it}:secrets/k'", 'deny'],
+    ['git cat-file -p :0:secrets/k', 'deny'],
+    ['git log -p -- secrets', 'deny'],
+    ['git diff-tree -p HEAD secrets/k', 'deny'],
+    ['git show $(git rev-parse HEAD:secrets/k)', 'deny'],
+    ['cd src && git show HEAD:src/a', 'default'],
+    ['git log -p', 'default'],
     ['git diff "$BRANCH"', 'default'],
     ['fold secrets/k', 'deny'],
     ['for f in secrets; do cat "$f/k"; done', 'deny'],
@@ -355,6 +406,10 @@ test('long commands and many rules take no time worth speaking of', async () => 
   const command = `python3 -c "${'print(1)\n'.repeat(10_000)}"`;
   const start = getCpuTime();
   expect(await judge({ allow }, command)).toBe('default');
+  const values = Array.from({ length: 500 }, (_, index) => `v${index % 7}=${index}`).join('; ');
+  const variables = '$v0 $v1 $v2 $v3 $v4 $v5 $v6';
+  const line = `${values}; ${`echo ${variables}; `.repeat(500)} ${command}`;
+  expect(await judge({ allow, deny: ['Bash(rm *)'] }, line)).toBe('default');
   expect(getCpuTime() - start).toBeLessThan(5_000);
 });
 

@@ -8,7 +8,7 @@ import { isShellCommandReadOnlyASTInDirectory } from '../shell/commands/commandS
 import { isToolEnabled } from '../tools/base/toolEnablement.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
-import { getCommandForms, getCommandPieces } from './commandForms.ts';
+import { getLineForms } from './commandForms.ts';
 import { findNamedPlaces } from './namedPlaces.ts';
 import { findClosedFiles, isInWorkspace, type PlaceOwner } from './openPlaces.ts';
 import {
@@ -42,6 +42,7 @@ import {
 import {
   allowsWholeLine,
   findAllowingRules,
+  mayRestrictCommand,
   restrictsCommand,
   restrictsLine,
 } from './shellRules.ts';
@@ -149,6 +150,18 @@ export class PermissionManager {
     return this.findRestriction('deny', context)?.raw;
   }
 
+  /** The rule that holds a command back because it may be about what the command does. */
+  findPossibleRestriction(context: PermissionCheckContext): string | undefined {
+    const { toolName, command } = context;
+    if (!SHELL_LIKE_TOOLS.has(toolName) || command === undefined) return undefined;
+    const { cwd, projectRoot } = this.getPathContext(context);
+    const commandRule = this.findPossibleCommandRule(context, getLineForms(command));
+    if (commandRule) return commandRule.raw;
+    return extractShellOperationsAcrossCommand(command, cwd)
+      .flatMap(operation => this.expand(operation))
+      .flatMap(it => this.findReachedRule(it, toContext(it, cwd, projectRoot))?.raw ?? [])[0];
+  }
+
   /** Each operation counts like a call of the tool that does the same. */
   evaluateShellVirtualOps(
     operations: readonly ShellVirtualOp[],
@@ -159,7 +172,7 @@ export class PermissionManager {
       const context = toContext(operation, cwd, projectRoot);
       let decision = this.judge(context);
       const isOpen = [decision, worst].every(it => DECISION_PRIORITY[it] < DECISION_PRIORITY.ask);
-      if (isOpen && this.mayBeRestricted(operation, context)) {
+      if (isOpen && this.findReachedRule(operation, context)) {
         log.debug(`Asking: ${operation.virtualTool} of ${operation.filePath} can't be followed.`);
         decision = 'ask';
       }
@@ -272,8 +285,12 @@ export class PermissionManager {
   ): Promise<PermissionDecision> {
     const { commands, mayBeAllowed } = await readShellLine(line);
     const texts = commands.map(command => command.text);
-    for (const type of ['deny', 'ask'] as const) {
-      if (this.findCommandRule(type, context, line, texts)) return type;
+    if (this.getRestrictions().some(rule => coversTool(rule, context))) {
+      const forms = getLineForms(line, texts);
+      for (const type of ['deny', 'ask'] as const) {
+        if (this.findCommandRule(type, context, line, forms)) return type;
+      }
+      if (this.findPossibleCommandRule(context, forms)) return 'ask';
     }
     return mayBeAllowed ? this.judgeAllowedCommands(context, line, commands) : 'default';
   }
@@ -370,7 +387,7 @@ export class PermissionManager {
       .flatMap(operation => this.expand(operation))
       .map(operation => toContext(operation, cwd, context.projectRoot));
     return (
-      this.findCommandRule(type, context, command) ??
+      this.findCommandRule(type, context, command, getLineForms(command)) ??
       this.rules
         .get(type)
         .find(rule => operations.some(operation => this.matches(rule, operation, 'canonical')))
@@ -381,14 +398,19 @@ export class PermissionManager {
     type: 'ask' | 'deny',
     context: PermissionCheckContext,
     line: string,
-    furtherCommands: readonly string[] = [],
+    forms: ReadonlySet<string>,
   ): PermissionRule | undefined {
     const rules = this.rules.get(type).filter(rule => coversTool(rule, context));
-    if (rules.length === 0) return undefined;
-    const commands = new Set([...getCommandPieces(line), ...furtherCommands]);
-    const forms = [...commands].map(getCommandForms);
-    return rules.find(
-      rule => restrictsLine(rule, line) || forms.some(it => restrictsCommand(rule, it)),
+    return rules.find(rule => restrictsLine(rule, line) || restrictsCommand(rule, forms));
+  }
+
+  /** Nobody can tell what `$TOOL x` or `eval "$(…)"` runs. */
+  private findPossibleCommandRule(
+    context: PermissionCheckContext,
+    forms: ReadonlySet<string>,
+  ): PermissionRule | undefined {
+    return this.getRestrictions().find(
+      rule => coversTool(rule, context) && mayRestrictCommand(rule, forms),
     );
   }
 
@@ -403,10 +425,13 @@ export class PermissionManager {
   }
 
   /** The shell may turn the path into one that a rule restricts. */
-  private mayBeRestricted(operation: ShellVirtualOp, context: PermissionCheckContext): boolean {
+  private findReachedRule(
+    operation: ShellVirtualOp,
+    context: PermissionCheckContext,
+  ): PermissionRule | undefined {
     const { hasWildcards, reachesBelow, isListedFile, filePath = '' } = operation;
     const isUnknown = operation.cwdUnknown && operation.pathMayDependOnCwd && !isListedFile;
-    if (!isUnknown && !hasWildcards && !reachesBelow) return false;
+    if (!isUnknown && !hasWildcards && !reachesBelow) return undefined;
     const places = this.getRestrictedPlaces(context);
     const tops = isListedFile ? (operation.namesFrom ?? []) : reachesBelow ? [filePath] : [];
     const mayMean = ({ specifier = '//**' }: PermissionRule) =>
@@ -421,7 +446,7 @@ export class PermissionManager {
               (isListedFile && isLinkedBelow(specifier, top, projectRoot, cwd)),
           ),
       );
-    return this.getRestrictions().some(
+    return this.getRestrictions().find(
       rule => coversTool(rule, context) && (isUnknown || mayMean(rule)),
     );
   }

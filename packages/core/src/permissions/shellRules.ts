@@ -10,6 +10,7 @@ import { startsHiddenProgram } from './hiddenPrograms.ts';
 import { coversEveryCall } from './ruleMatchers.ts';
 import type { PermissionRule } from './ruleParser.ts';
 import type { ShellCommand } from './shellLine.ts';
+import { UNKNOWN_TEXT } from './shellOperations/tokenize.ts';
 
 /** Whether a rule that asks or refuses knows a command under any of its forms. */
 export function restrictsCommand(
@@ -18,6 +19,23 @@ export function restrictsCommand(
 ): boolean {
   if (specifier === undefined) return true;
   return [...forms].some(form => matchesNormalisedCommand(specifier, form));
+}
+
+/**
+ * Whether the program of a command, of which the line tells only a part or nothing, may be the one
+ * that a rule is about.
+ */
+export function mayRestrictCommand(
+  { specifier = '' }: PermissionRule,
+  forms: ReadonlySet<string>,
+): boolean {
+  const [program = ''] = /^[^\s:]+/.exec(specifier) ?? [];
+  return [...forms].some(form => {
+    const [name = ''] = form.split(' ', 1);
+    if (!name.includes(UNKNOWN_TEXT)) return false;
+    const pieces = name.split(UNKNOWN_TEXT).map(piece => piece.replace(/[^\w]/g, '\\$&'));
+    return program.includes('*') || new RegExp(`^${pieces.join('.*')}$`, 's').test(program);
+  });
 }
 
 /** A pattern such as `curl * | sh` can match nothing but a whole line. */

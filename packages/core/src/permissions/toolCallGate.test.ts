@@ -119,13 +119,24 @@ test.each<[ApprovalMode, readonly [string, Args], string]>([
   expect((await decide(config, name, args)).kind).toBe(kind);
 });
 
+test('a question names the rule that a command may touch', async () => {
+  const config = createSession({ permissionsAllow: ['Bash'], permissionsDeny: ['Bash(rm *)'] });
+  const verdict = await decide(config, ...bash('$TOOL x'));
+  const warnings = [expect.stringContaining('what the rule "Bash(rm *)" restricts')];
+  expect(verdict).toMatchObject({ kind: 'ask', details: { warnings, hideAlwaysAllow: true } });
+});
+
 test.each([
   [bash('make'), 'with `Bash(make)` in `permissions.allow`'],
   [edit('src/a.ts'), 'with `Edit(/src/a.ts)` in `permissions.allow`'],
   [bash('git push'), 'A rule in permissions.ask holds it back.'],
   [bash('cat secrets/k'), 'Matching deny rule: "Read(./secrets/**)".'],
+  [bash('grep -r x .'), 'may do what the rule "Read(./secrets/**)" restricts'],
+  [bash('make $X; cat $FILE'), 'may do what the rule "Read(./secrets/**)" restricts'],
   [ask, 'nobody can give it in this session. The call was not run.'],
 ])('without a user, %j is refused and says why', async ([name, args], reason) => {
+  mkdirSync(join(project, 'secrets'));
+  writeFileSync(join(project, 'secrets/k'), 'k');
   const config = createSession({ ...RULES, interactive: false });
   const verdict = await decide(config, name, args);
   expect(verdict).toMatchObject({ kind: 'refuse', errorType: 'execution_denied' });

@@ -122,7 +122,13 @@ export async function decideToolCall(
       config,
       invocation.toolLocations().map(({ path }) => path),
     );
-    const warnings = [...(details.warnings ?? []), ...escapes];
+    const reached =
+      !isForcedByRule && config.getPermissionManager()?.findPossibleRestriction(context);
+    const warnings = [
+      ...(details.warnings ?? []),
+      ...escapes,
+      ...(reached ? [describeReachedRule(reached)] : []),
+    ];
     const shown = {
       ...details,
       ...(warnings.length > 0 && { warnings }),
@@ -346,11 +352,19 @@ async function describeNobodyThere(
   const problem = `Tool "${name}" needs the user's approval, ${NOBODY_THERE}. The call was not run.`;
   if (requiresUserInteraction || planDecision?.classification === 'unknown') return problem;
   if (pmForcedAsk) return `${problem} A rule in permissions.ask holds it back.`;
+  const reached = config.getPermissionManager()?.findPossibleRestriction(pmCtx);
+  if (reached) {
+    return `${problem} ${describeReachedRule(reached)} Write the names of the programs, files and folders that you need into it.`;
+  }
   const rule = suggestAllowRule(pmCtx);
   const helps = rule && (await config.getPermissionManager()?.wouldAllow([rule], pmCtx));
   return !helps
     ? problem
     : `${problem} The user can allow it in the settings, with \`${rule}\` in \`permissions.allow\`.`;
+}
+
+function describeReachedRule(rule: string): string {
+  return `This command may do what the rule "${rule}" restricts.`;
 }
 
 function refuse(message: string, failureKind: ToolFailureKind = 'permission_denied'): Refusal {

@@ -1,5 +1,5 @@
 import type { ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
-import { isQuestion } from '@tarn-code/core/shell/execution/questionWatch';
+import { isQuestion } from '@tarn-code/core/shell/execution/inputWatch';
 import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
 import type { ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
 

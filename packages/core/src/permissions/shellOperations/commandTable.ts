@@ -283,22 +283,34 @@ const git: CommandHandler = (given, start) => {
 function readGitFiles(subcommand: string, args: readonly string[], place: Place): ShellVirtualOp[] {
   if (!SHOWING_GIT_COMMANDS.test(subcommand)) return [];
   const areFiles = args.includes('--no-index');
-  const paths = getPositionalArgs(args, new Set())
-    .map(word => word.replace(/^[^:]*:(?:\/|\([^)]*\))?/, ''))
+  // `rev-parse` names what `show` then shows, and mostly only commits.
+  const words = getPositionalArgs(args, new Set()).filter(
+    word => subcommand !== 'rev-parse' || word.includes(':'),
+  );
+  const paths = words
+    .map(word => word.replace(BEFORE_PATH, ''))
     // What is computed is mostly the name of a commit.
     .filter(
       word => areFiles || !word.includes(UNKNOWN_TEXT) || word.startsWith(`${UNKNOWN_TEXT}/`),
     );
+  const fromTop = paths.filter(path => !/^\.{0,2}\//.test(path) && !words.includes(path));
   if (subcommand === 'grep') {
     return [...fileOperations('read_file', paths, place), ...searchRepository(args, place)];
   }
   // `-L1,9:file` shows lines of the file.
   const followed = args.flatMap(word => /^-L.*:([^:]+)$/s.exec(word)?.[1] ?? []);
-  const files = fileOperations('read_file', [...paths, ...followed], place);
+  const top = place.origin ? { ...place, folders: [place.origin] } : place;
+  const files = [
+    ...fileOperations('read_file', [...paths, ...followed], place),
+    ...(place.folders.join() === place.origin ? [] : fileOperations('read_file', fromTop, top)),
+  ];
   if (areFiles) return reachingBelow(files);
   const showsAll = paths.length === 0 && showsChanges(subcommand, args);
   return showsAll ? fileOperations('read_file', ['.'], place) : files;
 }
+
+/** A commit (`HEAD:`, `HEAD^{/fix: it}:`), a stage (`:0:`) or the kind of a pattern (`:/`, `:(top)`). */
+const BEFORE_PATH = /^(?::[0-3]:|(?:\{[^}]*\}|[^:{])*:(?:\/|\([^)]*\))?)/;
 
 /** The file, or the folder for many, into which it writes what it would show. */
 function findGitOutput(subcommand: string, args: readonly string[]): string | undefined {
@@ -310,7 +322,7 @@ function findGitOutput(subcommand: string, args: readonly string[]): string | un
 }
 
 const SHOWING_GIT_COMMANDS =
-  /^(?:archive|blame|cat-file|diff|grep|log|ls-files|ls-tree|show|stash)$/;
+  /^(?:annotate|archive|blame|cat-file|diff(?:-files|-index|-tree|tool)?|format-patch|grep|log|ls-files|ls-tree|reflog|rev-parse|show|stash|whatchanged)$/;
 
 /** Rather than names and numbers. */
 function showsChanges(subcommand: string, args: readonly string[]): boolean {

@@ -34,7 +34,7 @@ export function extractShellOperationsAcrossCommand(
   command: string,
   cwd: string,
 ): ShellVirtualOp[] {
-  return extractFromLine(command, { folders: [cwd], isUnknown: false }, 0);
+  return extractFromLine(command, { folders: [cwd], isUnknown: false, origin: cwd }, 0);
 }
 
 /** Deeper than anybody nests commands by hand. */
@@ -54,7 +54,8 @@ function extractFromLine(line: string, start: Place, depth: number): ShellVirtua
   // Such a redirection, perhaps behind a loop, takes the place of what a pipeline gives.
   const readsFiles = commands.some(it => it.redirects.some(({ operator }) => operator[0] === '<'));
   for (const [index, { words, redirects, endsWith }] of commands.entries()) {
-    const before: Place = { ...followed.current, listed: join(listings) };
+    const { origin } = start;
+    const before: Place = { ...followed.current, origin, listed: join(listings) };
     const nextStart = commands[index + 1]?.start ?? Number.POSITIVE_INFINITY;
     while (pending[0] && pending[0].start < nextStart) {
       operations.push(...extractFromLine(pending.shift()!.line, before, depth + 1));

@@ -33,6 +33,8 @@ export interface Place {
   /** Never empty. */
   folders: readonly string[];
   isUnknown: boolean;
+  /** Where the line begins, which is mostly the top of the repository. */
+  origin?: string | undefined;
   /** What commands of the line have listed for those that follow. */
   listed?: Listing | undefined;
 }

@@ -34,6 +34,8 @@ export function unwrapCommand(words: readonly string[]): InnerCommand | undefine
     const line = marker > 0 ? words.slice(marker + 1).find(word => !/^[-+]/.test(word)) : undefined;
     return line === undefined ? undefined : { line };
   }
+  // It only says where the program is.
+  if (name === 'command' && /^-p?[vV]/.test(words[1] ?? '')) return undefined;
   const handedOver = readHandedLine(name, words);
   if (handedOver) return handedOver;
   const wrapper = WRAPPERS.get(name);

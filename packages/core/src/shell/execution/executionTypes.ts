@@ -1,4 +1,5 @@
 /** What running a shell command takes and gives. */
+import type { WantedInput } from './inputWatch.ts';
 
 export interface AnsiToken {
   text: string;
@@ -26,8 +27,8 @@ export type ShellOutputEvent =
   /** Comes once. From then on nothing is shown. */
   | { type: 'binary_detected' }
   | { type: 'binary_progress'; bytesReceived: number }
-  /** The command has asked something in its terminal, and nobody has answered for a while. */
-  | { type: 'question'; text: string };
+  /** The command waits for somebody at its terminal, and nobody has typed for a while. */
+  | { type: 'input_wanted'; wanted: WantedInput };
 
 export interface ShellExecutionSettings {
   terminalWidth?: number;

@@ -43,6 +43,16 @@ test.each([
   expect(withGit).toEqual({ PAGER: value, GIT_PAGER: value });
 });
 
+test('no pager or editor that the user has chosen for himself opens for a command', () => {
+  vi.stubEnv('MANPAGER', 'less');
+  vi.stubEnv('KUBE_EDITOR', 'vim');
+  vi.stubEnv('GIT_SEQUENCE_EDITOR', 'vim');
+  const environment = buildShellEnvironment({ pager: 'cat', editor: 'true' });
+  expect(environment).toMatchObject({ MANPAGER: 'cat', KUBE_EDITOR: 'true', EDITOR: 'true' });
+  expect(environment['GIT_SEQUENCE_EDITOR']).toBe('true');
+  expect(buildShellEnvironment()).toMatchObject({ MANPAGER: 'cat', KUBE_EDITOR: 'vim' });
+});
+
 test('Windows gets one search path', () => {
   const env = { Path: 'b;c', PATH: 'a;b', HOME: 'x' };
   expect(normalizePathEnvForWindows(env, 'win32')).toEqual({ PATH: 'a;b;c', HOME: 'x' });

@@ -19,8 +19,8 @@ export function buildShellEnvironment(
   const model = session && readSessionModel(session.id);
   return scrubChildEnvironment(normalizePathEnvForWindows(process.env), {
     // In a terminal git would start the pager that the repository's configuration names.
-    ...getShellPagerEnv(pager, { includeGitPager: true }),
-    ...(editor && { GIT_EDITOR: editor, EDITOR: editor, VISUAL: editor }),
+    ...getPrograms(/PAGER$/, getShellPagerEnv(pager, { includeGitPager: true })),
+    ...(editor && getPrograms(/EDITOR$/, getEditorEnv(editor))),
     ...(session && {
       TARN_CODE_SESSION_ID: session.id,
       TARN_CODE_PROJECT_DIR: session.projectDir,
@@ -31,6 +31,20 @@ export function buildShellEnvironment(
     ...(isUnseen() && { GIT_OPTIONAL_LOCKS: '0' }),
     ...(model && { TARN_CODE_MODEL: model.model, TARN_CODE_MODEL_IDENTITY: model.identity }),
   });
+}
+
+/** With `MANPAGER`, `KUBE_EDITOR` and their like the user has chosen programs for himself, too. */
+function getPrograms(names: RegExp, usual: Readonly<Record<string, string>>) {
+  const own = Object.keys(process.env).filter(name => names.test(name) && !(name in usual));
+  const [program = ''] = Object.values(usual);
+  return { ...Object.fromEntries(own.map(name => [name, program])), ...usual };
+}
+
+/** `git rebase -i` would seem to have done what it was meant for, so git says what has happened. */
+function getEditorEnv(editor: string): Record<string, string> {
+  const note =
+    'No editor opens here: git uses its text as it is. Pass -m, or set GIT_SEQUENCE_EDITOR.';
+  return { EDITOR: editor, VISUAL: editor, GIT_EDITOR: `echo "${note}" >&2; ${editor}` };
 }
 
 export interface PagerOptions {

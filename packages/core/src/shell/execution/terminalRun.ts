@@ -11,12 +11,12 @@ import type {
   ShellExecutionResult,
   ShellExit,
 } from './executionTypes.ts';
+import { InputWatch } from './inputWatch.ts';
 import { LiveOutput } from './liveOutput.ts';
 import { OutputCapture } from './outputCapture.ts';
 import { getMaxBufferedOutputBytes } from './outputText.ts';
 import { createOutputDecoder, hasTabsInPlainLines, PlainTextDecoder } from './plainText.ts';
 import { PromotedOutput } from './promotedOutput.ts';
-import { QuestionWatch } from './questionWatch.ts';
 import {
   activeChildProcesses,
   activePtys,
@@ -27,6 +27,7 @@ import { buildShellEnvironment } from './shellEnvironment.ts';
 import { getShellStart } from './shellStart.ts';
 import { type Closable, TerminalHold } from './terminalHold.ts';
 import { loadXtermHeadless, renderTerminalView, serializeTerminalToText } from './terminalText.ts';
+import { readTerminalUse } from './terminalUse.ts';
 
 /** The module's types leave out what every Unix terminal of it has. */
 interface PtyProcess extends IPty {
@@ -95,13 +96,15 @@ class TerminalRun {
   private readonly capture: OutputCapture;
   private readonly live: LiveOutput;
   private readonly hold: TerminalHold;
-  private readonly questions: QuestionWatch;
+  private readonly input: InputWatch;
   private readonly subscriptions: IDisposable[];
   private decoder: TextDecoder | undefined;
   private laterDecoder = new PlainTextDecoder();
   /** Bytes that the emulator has not taken in yet. */
   private pendingBytes = 0;
   private hasSkipped = false;
+  /** How often the cursor went back to the top. */
+  private redrawings = 0;
   private isPromoted = false;
   private hasExited = false;
   /** What is left in the terminal has to be read at once. */
@@ -124,9 +127,16 @@ class TerminalRun {
       this.mustHurry = true;
       pty.resume();
     });
-    this.questions = new QuestionWatch(
-      () => readUnfinishedLine(terminal),
-      text => request.onOutput({ type: 'question', text }),
+    this.input = new InputWatch(
+      {
+        readScreen: () => ({
+          line: readUnfinishedLine(terminal),
+          isFullScreen: terminal.buffer.active.type === 'alternate' || this.redrawings > 1,
+        }),
+        readUse: ({ line, isFullScreen }) =>
+          readTerminalUse(pty.pid, pty.ptsName, isFullScreen || line !== ''),
+      },
+      wanted => request.onOutput({ type: 'input_wanted', wanted }),
     );
     // Without a listener of ours a broken terminal would end this process.
     pty.on?.('error', onPtyError);
@@ -137,12 +147,16 @@ class TerminalRun {
       ),
       // Programs ask the terminal, for example where the cursor is, and wait for the answer.
       terminal.onData(answer => pty.write(answer)),
+      terminal.parser.registerCsiHandler({ final: 'H' }, ([row]) => {
+        if (!row || row === 1) this.redrawings++;
+        return false;
+      }),
     ];
     activePtys.set(pty.pid, {
       ptyProcess: pty,
       headlessTerminal: terminal,
       refresh: () => this.live.changed(),
-      keysCame: () => this.questions.stop(),
+      keysCame: () => this.input.stop(),
     });
     if (signal.aborted) this.onAbort();
     else signal.addEventListener('abort', this.onAbort, { once: true });
@@ -150,7 +164,7 @@ class TerminalRun {
 
   private take(chunk: Buffer): void {
     this.hold.dataCame();
-    this.questions.outputCame();
+    this.input.outputCame();
     if (this.isPromoted) {
       this.promoted.write(this.laterDecoder.write(chunk));
       return;
@@ -223,7 +237,7 @@ class TerminalRun {
     const { text, decoders } = this.capture.getTextSoFar();
     this.laterDecoder = decoders.stdout;
     this.isPromoted = true;
-    this.questions.stop();
+    this.input.stop();
     this.live.stop();
     this.pty.resume();
     activePtys.delete(pid);
@@ -233,7 +247,7 @@ class TerminalRun {
 
   private onExit(exit: ShellExit): void {
     this.hasExited = true;
-    this.questions.stop();
+    this.input.stop();
     this.hold.release();
     this.request.signal.removeEventListener('abort', this.onAbort);
     if (this.isPromoted) {
@@ -296,9 +310,9 @@ class TerminalRun {
   }
 }
 
-function readUnfinishedLine({ buffer: { active } }: Terminal): string | undefined {
-  if (active.cursorX === 0) return undefined;
-  return active.getLine(active.baseY + active.cursorY)?.translateToString(true);
+function readUnfinishedLine({ buffer: { active } }: Terminal): string {
+  if (active.cursorX === 0) return '';
+  return active.getLine(active.baseY + active.cursorY)?.translateToString(true) ?? '';
 }
 
 function onPtyError(error: unknown): void {

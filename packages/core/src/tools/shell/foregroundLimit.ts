@@ -1,4 +1,5 @@
 import { BACKGROUND_REASON } from '../../shell/execution/abortReason.ts';
+import type { WantedInput } from '../../shell/execution/inputWatch.ts';
 import { getAbortReasonName } from '../../utils/errors/errors.ts';
 
 /**
@@ -9,8 +10,8 @@ export class ForegroundLimit {
   readonly startedAt = Date.now();
   /** 0: none. */
   readonly timeoutMs: number;
-  /** What the command wanted to know when it was stopped for that. */
-  openQuestion: string | undefined;
+  /** What the command was waiting for when it was stopped for that. */
+  wantedInput: WantedInput | undefined;
   private readonly controller = new AbortController();
   private readonly parent: AbortSignal;
   private readonly timer: NodeJS.Timeout | undefined;
@@ -35,10 +36,10 @@ export class ForegroundLimit {
     return Date.now() - this.startedAt;
   }
 
-  /** The model can answer with a flag at once, instead of when the time is up. */
-  stopAtQuestion(question: string): void {
+  /** The model can do it another way at once, instead of when the time is up. */
+  stopForInput(wanted: WantedInput): void {
     if (this.signal.aborted) return;
-    this.openQuestion = question;
+    this.wantedInput = wanted;
     this.controller.abort(new DOMException('Nobody answers the command.', 'AbortError'));
   }
 

@@ -35,7 +35,7 @@ export class LiveDisplay {
   take(event: ShellOutputEvent): void {
     if (event.type === 'binary_detected') this.isBinary = true;
     else if (event.type === 'binary_progress') this.totalBytes = event.bytesReceived;
-    else if (event.type === 'question') this.limit.stopAtQuestion(event.text);
+    else if (event.type === 'input_wanted') this.limit.stopForInput(event.wanted);
     else {
       this.totalLines = event.totalLines;
       this.totalBytes = event.totalBytes;

@@ -125,7 +125,7 @@ describe.each([['terminal'], ['child process']])('%s', path => {
     const command = "sh -c 'sleep 300 & echo $! ; sleep 300'";
     const { error, llmContent } = await run(command, { timeout: 500 });
     expect(error).toMatchObject({ type: 'execution_timeout' });
-    expect(llmContent).toContain('ran longer than 500ms');
+    expect(llmContent).toMatch(/ran longer than 500ms\.\n.*is_background: true/);
     const pid = Number.parseInt(String(llmContent), 10);
     await vi.waitFor(() => expect(isRunning(pid)).toBe(false), 5_000);
   });
@@ -151,6 +151,27 @@ describe.each([['terminal'], ['child process']])('%s', path => {
     await vi.waitFor(() => expect(isGroupAlive(entry.pid ?? 0)).toBe(false), 8_000);
   });
 });
+
+test.skipIf(process.platform === 'win32')(
+  'a program that waits for somebody is stopped within seconds, and the model learns why',
+  async () => {
+    config.interactive = true;
+    const commands: Array<[string, string | undefined]> = [
+      ["stty -icanon; printf '\\e[?1049hfile'; sleep 30", 'took over the screen'],
+      ["stty -icanon; printf 'ready\\n>>> '; sleep 30", 'somebody to type at ">>>"'],
+      ['sleep 8; echo silent work', undefined],
+    ];
+    if (process.platform === 'linux') commands.push(['cat', 'somebody to type, and']);
+    await Promise.all(
+      commands.map(async ([command, reason]) => {
+        const { llmContent, error } = await run(command, { timeout: 25_000 });
+        expect(llmContent).toContain(reason ?? 'silent work');
+        expect(error?.type).toBe(reason && 'execution_failed');
+      }),
+    );
+  },
+  30_000,
+);
 
 test('a background command writes into its file, and its end is told', async () => {
   const notices: string[] = [];
@@ -183,7 +204,7 @@ test.skipIf(process.platform === 'win32')(
   async () => {
     home.write('a.txt', 'text');
     const { llmContent } = await run('git add a.txt && git commit', { timeout: 20_000 });
-    expect(llmContent).toMatch(/empty commit message/);
+    expect(llmContent).toMatch(/No editor opens here.*Pass -m[\s\S]*empty commit message/);
   },
 );
 

@@ -235,7 +235,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
         totalBytes: live.totalBytes,
         isBinary: live.isBinary,
         isTimedOut: result.aborted && isTimeout(limit.signal),
-        ...(result.aborted && { openQuestion: limit.openQuestion }),
+        ...(result.aborted && { wantedInput: limit.wantedInput }),
         timeoutMs: limit.timeoutMs,
         elapsedMs: limit.elapsedMs,
       });
