@@ -2,7 +2,7 @@ import type { Config } from '@tarn-code/core/config/config';
 import type { Conversation } from '@tarn-code/core/engine/conversation/conversation';
 import { showWarnings } from '@tarn-code/core/engine/conversation/startSession';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import { settleChatRecording } from '@tarn-code/core/sessions/recording/chatRecordingService';
+import { settleChatRecording } from '@tarn-code/core/sessions/recording/settleChatRecording';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
