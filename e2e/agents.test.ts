@@ -89,6 +89,38 @@ test('in plan mode no agent changes anything, whatever its definition says', asy
   expect(existsSync(path.join(home.project, 'plan.txt'))).toBe(false);
 });
 
+test('an agent that already works changes nothing more when the user switches to plan mode', async () => {
+  const script = "return await agent('part of a script')";
+  server.addSteps(
+    { when: { lastMessage: 'side task' }, hold: 'planning', toolCalls: [write('agent.txt')] },
+    { when: { lastMessage: 'part of a script' }, hold: 'planning', toolCalls: [write('flow.txt')] },
+    { when: { lastMessage: 'plan mode is on' }, times: 2, text: 'I leave it.' },
+    {
+      toolCalls: [
+        agent('side task', { run_in_background: true }),
+        { name: 'Workflow', arguments: { script, run_in_background: true } },
+      ],
+    },
+    { text: 'They work.' },
+    { times: 'always', text: 'Good.' },
+  );
+  const terminal = startTarn(['-y'], { home, env: server.env, columns: 100, rows: 30 });
+  await terminal.waitForText('Type a prompt');
+  await terminal.type('hand it on\n');
+  await terminal.waitForText('They work.');
+  await terminal.type('/approval-mode plan\n');
+  await terminal.waitForText('Approval mode set to');
+  server.release('planning');
+  const refusals = () =>
+    server.requests.filter(({ lastMessage }) => lastMessage.includes('plan mode is on')).length;
+  await expect.poll(refusals, { timeout: 15_000 }).toBe(2);
+  await terminal.waitForText('Good.');
+  for (const file of ['agent.txt', 'flow.txt']) {
+    expect(existsSync(path.join(home.project, file))).toBe(false);
+  }
+  await terminal.close();
+});
+
 test('an agent in the background asks by its name, and changes a file after a yes', async () => {
   home.write(
     '.tarn/agents/careful.md',
@@ -289,12 +321,16 @@ test('agents and workflows stay in their folder when the session goes on in anot
     [home.project]: 'TRUST',
     [other]: 'TRUST',
   });
-  const save = (name: string) => ({
-    toolCalls: [{ name: 'write_file', arguments: { file_path: name, content: 'new' } }],
+  home.write('.tarn/settings.json', { permissions: { deny: ['Write(closed.txt)'] } });
+  const save = (...names: string[]) => ({
+    toolCalls: names.map(name => ({
+      name: 'write_file',
+      arguments: { file_path: name, content: 'new' },
+    })),
   });
   const script = "await agent('first part'); return await agent('second part')";
   server.addSteps(
-    { when: { lastMessage: 'side task' }, hold: 'moved', ...save('by-agent.txt') },
+    { when: { lastMessage: 'side task' }, hold: 'moved', ...save('closed.txt', 'by-agent.txt') },
     { when: { lastMessage: 'first part' }, hold: 'moved', text: 'Done.' },
     { when: { lastMessage: 'second part' }, ...save('by-workflow.txt') },
     { when: { lastMessage: 'Created by-' }, times: 2, text: 'It is written.' },
@@ -325,6 +361,8 @@ test('agents and workflows stay in their folder when the session goes on in anot
       .poll(() => existsSync(path.join(home.project, name)), { timeout: 15_000 })
       .toBe(true);
   }
+  // What their project forbids them still holds.
+  expect(existsSync(path.join(home.project, 'closed.txt'))).toBe(false);
   await terminal.waitForText('Good.');
   await terminal.close();
 

@@ -76,6 +76,35 @@ test('an extension that is being written is there at once, and its folder stays 
   await terminal.close();
 });
 
+test('a session uses the texts of an extension that was updated elsewhere, again and again', async () => {
+  const release = (version: string) => {
+    home.write('source/tarn-extension.json', { name: 'notes', version });
+    const header = (name: string) =>
+      `---\nname: ${name}\ndescription: The ${name} of ${version}\n---\n`;
+    home.write('source/skills/noting/SKILL.md', `${header('noting')}Work as in ${version}.`);
+    home.write('source/agents/noter.md', `${header('noter')}You are the noter of ${version}.`);
+  };
+  release('1.0.0');
+  await extensions('install', join(home.project, 'source'), '--consent');
+  const terminal = startTarn([], { home, env: model.env, columns: 120 });
+  await terminal.waitForText('Type a');
+  for (const version of ['2.0.0', '3.0.0']) {
+    release(version);
+    expect(await extensions('update', 'notes', '--consent')).toMatchObject({ code: 0 });
+    await terminal.type('/notin');
+    await terminal.waitForText(`The noting of ${version}`);
+    for (const _ of '/notin') terminal.press('backspace');
+    await terminal.waitForText('Type a');
+  }
+  await terminal.waitForText('Run /reload');
+  model.addSteps(call('skill', { skill: 'noting' }), DONE);
+  await terminal.type('note it\n');
+  await terminal.waitForText('Done.');
+  expect(JSON.stringify(model.requests[0]?.body.tools)).toContain('The noter of 3.0.0');
+  expect(model.requests[1]?.lastMessage).toContain('Work as in 3.0.0');
+  await terminal.close();
+});
+
 test('a linked extension can be renamed and moved by its author, and still goes', async () => {
   for (const change of [
     () => home.write('demo/tarn-extension.json', { name: 'other' }),

@@ -378,3 +378,31 @@ test.each([
     await first.close();
   },
 );
+
+test('what waited behind a turn is back in the input after a hard end, once', async () => {
+  model.addSteps({ when: { lastMessage: 'long work' }, hold: 'never', text: 'lost' });
+  const id = randomUUID();
+  const options = { home, columns: 100, rows: 30 };
+  const first = startTarn(['--session-id', id], options);
+  await first.waitForText('Type a prompt');
+  await first.type('long work\n');
+  await model.waitForRequest(1);
+  await first.type('then the tests\n');
+  await first.waitForText('Waiting.');
+  const transcript = store.getSessionTranscriptPath(id);
+  await expect.poll(() => home.read(transcript)).toContain('then the tests');
+  first.kill('SIGKILL');
+  await first.exit();
+
+  const second = startTarn(['--resume', id], options);
+  await second.waitForText('then the tests');
+  model.addSteps({ text: 'All of it.' });
+  await second.type('\n');
+  await second.waitForText('All of it.');
+  expect(model.requests.at(-1)?.lastMessage).toContain('then the tests');
+  second.kill('SIGKILL');
+  await second.exit();
+  const third = startTarn(['--resume', id], options);
+  await third.waitForText('Type a prompt');
+  await Promise.all([first, second, third].map(terminal => terminal.close()));
+});

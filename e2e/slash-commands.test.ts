@@ -1,10 +1,12 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
 import { BUILTIN_COMMANDS } from '@tarn-code/cli/slashCommands/registry/builtinCommands';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import {
   type ModelServer,
   startModelServer,
 } from '@tarn-code/testkit/modelServer/startModelServer';
-import { tarnProgram } from '@tarn-code/testkit/projectFolder';
+import { projectFolder, tarnProgram } from '@tarn-code/testkit/projectFolder';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
@@ -100,6 +102,105 @@ test('a session that has moved says where it can be continued', async () => {
   expect(terminal.screen().lines.join('\n')).toContain(
     `\ncd '${home.project}/sub folder'\nnode ${tarnProgram} --resume `,
   );
+  await terminal.close();
+});
+
+test('a session that goes on in another project leaves behind what the last one has brought', async () => {
+  const other = path.join(home.home, 'other');
+  const stdioServer = path.join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
+  // Both name the same command, which may well be another program there.
+  const notes = { command: process.execPath, args: [stdioServer] };
+  for (const [folder, name] of [
+    [home.project, 'first'],
+    [other, 'second'],
+  ] as const) {
+    const hook = { type: 'command', command: `echo hook of the ${name}` };
+    home.write(path.join(folder, '.tarn/settings.json'), {
+      hooks: { UserPromptSubmit: [{ hooks: [hook] }] },
+      permissions: { allow: [`Bash(mkdir ${name})`] },
+    });
+    const agent = `---\nname: ${name}-agent\ndescription: Helps the ${name}\n---\nHelp with what you are asked.`;
+    home.write(path.join(folder, `.tarn/agents/${name}.md`), agent);
+    home.write(path.join(folder, `.tarn/skills/${name}/SKILL.md`), agent.replace('-agent', ''));
+    home.write(path.join(folder, '.mcp.json'), { mcpServers: { notes } });
+  }
+  home.write(path.join(home.tarnHome, 'trusted-folders.json'), {
+    [home.project]: 'TRUST',
+    [other]: 'TRUST',
+  });
+  await runTarn(['mcp', 'approve', 'notes'], { home, env: server.env });
+  const mkdir = (name: string) => ({
+    toolCalls: [{ name: 'run_shell_command', arguments: { command: `mkdir ${name}` } }],
+  });
+  server.addSteps(mkdir('second'), mkdir('first'), { text: 'Done.' });
+  const terminal = startTarn([], { home, env: server.env, columns: 120, rows: 40 });
+  await terminal.waitForText('Type a');
+  const findServers = () =>
+    terminal.childProcesses().filter(({ command }) => command.includes(stdioServer));
+  await expect.poll(findServers, { timeout: 10_000 }).toHaveLength(1);
+  await terminal.type(`/cd ${other}\n`);
+  await terminal.waitForText('May it start?');
+  expect(findServers()).toEqual([]);
+  // The question takes no keys that may be meant for the prompt.
+  await new Promise(resolve => setTimeout(resolve, 500));
+  terminal.press('up');
+  terminal.press('up');
+  await terminal.waitForText('❯ 1. Allow it');
+  terminal.press('enter');
+  await expect.poll(findServers, { timeout: 10_000 }).toHaveLength(1);
+  await terminal.waitForText('Type a');
+  // The user has agreed to both by now.
+  for (const folder of [home.project, other]) {
+    const last = findServers().map(({ pid }) => pid);
+    await terminal.type(`/cd ${folder}\n`);
+    await expect
+      .poll(() => findServers().map(({ pid }) => last.includes(pid)), { timeout: 10_000 })
+      .toEqual([false]);
+  }
+
+  await terminal.type('make folders\n');
+  await terminal.waitForText('Run this command?');
+  expect(existsSync(path.join(other, 'second'))).toBe(true);
+  const screen = terminal.screen().lines.join('\n');
+  for (const text of [' mkdir first', 'hook of the second']) expect(screen).toContain(text);
+  expect(screen).not.toContain('hook of the first');
+  const { lastMessage, body } = server.requests[0]!;
+  expect(lastMessage).toContain('no longer available. Do not invoke');
+  const tools = JSON.stringify(body.tools);
+  expect([tools.includes('Helps the second'), tools.includes('Helps the first')]).toEqual([
+    true,
+    false,
+  ]);
+  await terminal.close();
+});
+
+test('a project that nobody has trusted brings nothing into a session that comes to it', async () => {
+  home.trustProject();
+  const other = path.join(home.home, 'other');
+  const stdioServer = path.join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
+  const notes = { command: process.execPath, args: [stdioServer] };
+  home.write(path.join(home.tarnHome, 'settings.json'), { mcpServers: { own: notes } });
+  const hook = { type: 'command', command: `touch ${home.home}/hooked` };
+  home.write(path.join(other, '.tarn/settings.json'), {
+    hooks: { UserPromptSubmit: [{ hooks: [hook] }] },
+    permissions: { allow: ['Bash(mkdir *)'] },
+    mcpServers: { foreign: { ...notes, args: [stdioServer, '{"toolCount":1}'] } },
+  });
+  const run = { command: 'mkdir new' };
+  server.addSteps({ toolCalls: [{ name: 'run_shell_command', arguments: run }] });
+  const terminal = startTarn(['-y'], { home, env: server.env, columns: 120, rows: 40 });
+  await terminal.waitForText('Type a');
+  const countServers = () =>
+    terminal.childProcesses().filter(({ command }) => command.includes(stdioServer)).length;
+  await expect.poll(countServers, { timeout: 10_000 }).toBe(1);
+  await terminal.type(`/cd ${other}\n`);
+  await terminal.waitForText('This folder is not trusted');
+  await terminal.type('make a folder\n');
+  await terminal.waitForText('Run this command?');
+  expect(existsSync(path.join(home.home, 'hooked'))).toBe(false);
+  expect(countServers()).toBe(1);
+  expect(server.requests[0]!.bodyText).toContain('mcp__own__');
+  expect(server.requests[0]!.bodyText).not.toContain('mcp__foreign__');
   await terminal.close();
 });
 

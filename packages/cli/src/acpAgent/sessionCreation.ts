@@ -19,6 +19,7 @@ import { followSchedules } from '../config/watchers/followSchedules.ts';
 import { startWatchers } from '../config/watchers/startWatchers.ts';
 import { tidyUpBesides } from '../housekeeping/tidyUpBesides.ts';
 import { createSessionStartProfiler } from '../runtime/sessionStartProfiler.ts';
+import { createExtensionRefreshQueue } from '../slashCommands/shared/extensionRefreshQueue.ts';
 import { getCliVersion } from '../utils/version.ts';
 import { ensureAuthenticated } from './authentication.ts';
 import { assertFolder } from './extMethods/requestFields.ts';
@@ -158,12 +159,19 @@ async function createInEnvironment(
 /** What the user writes into his files reaches the session as it does in the terminal. */
 function followFiles(session: Session, args: CliArgs): Promise<void> {
   const { config, settings, messages } = session;
+  const notify = (kind: 'info' | 'warning', text: string) =>
+    void messages.emitNotice(text, 'settings', { level: kind }).catch(() => {});
+  const reloadCommands = () => session.sendAvailableCommandsUpdate();
   return startWatchers(
     { config, settings, args },
     {
-      notify: (kind, text) =>
-        void messages.emitNotice(text, 'settings', { level: kind }).catch(() => {}),
-      reloadCommands: () => session.sendAvailableCommandsUpdate(),
+      notify,
+      reloadCommands,
+      refreshExtensionContent: createExtensionRefreshQueue({
+        config,
+        reloadCommands,
+        showError: text => notify('warning', text),
+      }),
     },
   );
 }

@@ -9,9 +9,9 @@ import { buildPermissionSuggestions } from '../programOutput/permissionSuggestio
 import { appEvents } from '../runtime/appEvents.ts';
 import type { DualOutputBridge } from '../sideChannel/dualOutputBridge.ts';
 import type { SideChannel } from '../sideChannel/openSideChannel.ts';
+import { createExtensionRefreshQueue } from '../slashCommands/shared/extensionRefreshQueue.ts';
 import { offerCommandMigration } from './conversation/commandMigration.ts';
 import { followEditor } from './conversation/editorCompanion.ts';
-import { createExtensionRefreshQueue } from './conversation/extensionRefreshQueue.ts';
 import { FrameThrottle } from './conversation/frameThrottle.ts';
 import type { InterfaceSession } from './conversation/interfaceSession.ts';
 import { offerLastSummary } from './conversation/lastSummary.ts';
@@ -154,6 +154,7 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
           reloadCommands: session.commands.reload,
           showError: text => void session.history.addItem({ type: 'warning', text }),
         }),
+        askAboutServers: () => askAboutServers(session),
         redraw: () => {
           const problem = applyChosenTheme(settings.merged);
           if (problem && problem !== toldProblem) frontEnd.notify('warning', problem);
@@ -195,17 +196,7 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
   projectServers: ({ isReady, session }) =>
     useEffect(() => {
       if (!isReady) return;
-      const ask = async () => {
-        const { config } = session.starting;
-        const isTrusted = config.isTrustedFolder() === true;
-        if (!isTrusted || config.mcpServersPendingApproval.size === 0) return;
-        const { findWaitingServers } = await import('../config/mcpServers/waitingServers.ts');
-        const servers = findWaitingServers(config);
-        if (Object.keys(servers).length === 0) return;
-        const request = { dialog: 'projectServers', parameters: { servers } } as const;
-        session.requests.send({ type: 'open_dialog', request });
-      };
-      ask().catch(error => logger.warn('Nobody was asked about the project servers:', error));
+      askAboutServers(session);
     }, [isReady, session]),
 
   providerUpdates: ({ isReady, session }) => {
@@ -320,6 +311,21 @@ function useSideOutput({ output }: SideChannel): DualOutputBridge | undefined {
     };
   }, [output]);
   return bridge;
+}
+
+/** Opens the question about the servers that a project brings along, if any of them waits for it. */
+function askAboutServers(session: InterfaceSession): void {
+  const ask = async () => {
+    const { config } = session.starting;
+    const isTrusted = config.isTrustedFolder() === true;
+    if (!isTrusted || config.mcpServersPendingApproval.size === 0) return;
+    const { findWaitingServers } = await import('../config/mcpServers/waitingServers.ts');
+    const servers = findWaitingServers(config);
+    if (Object.keys(servers).length === 0) return;
+    const request = { dialog: 'projectServers', parameters: { servers } } as const;
+    session.requests.send({ type: 'open_dialog', request });
+  };
+  ask().catch(error => logger.warn('Nobody was asked about the project servers:', error));
 }
 
 const logger = createDebugLogger('INTERFACE');

@@ -195,6 +195,11 @@ export class Config extends ConfigWithModels {
     return this.readFolderTrust(targetDir) ?? undecided;
   }
 
+  /** The user has said no, which is more than to have said nothing. */
+  isDistrustedFolder(): boolean {
+    return this.readFolderTrust(getSessionConfig(this).targetDir) === false;
+  }
+
   createAutoModeJudge(): AutoModeJudge {
     return async (call, flow, signal) => {
       const { evaluateAutoMode } = await import('../permissions/autoMode/evaluateAutoMode.ts');

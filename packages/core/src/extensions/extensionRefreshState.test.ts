@@ -18,7 +18,8 @@ test('one hint until the extensions are loaded again, and none for our own chang
   expect([state.markExtensionsChanged('a'), ended]).toEqual([false, ['first']]);
   endSecond();
   expect(['b', 'c'].map(reason => state.markExtensionsChanged(reason))).toEqual([true, false]);
-  expect(told).toEqual(['b']);
+  // No second hint, but the texts are read once more.
+  expect(told).toEqual(['b', 'content']);
 });
 
 test('a change during a reload counts after it, and a failed reload takes nothing in', () => {

@@ -2,7 +2,7 @@ import { keepForWindow } from '../config/sessionState.ts';
 
 /** What has become of the extensions on the disk since the session loaded them. */
 export type ExtensionChange =
-  /** The loaded extensions are out of date: only a reload brings the new ones. */
+  /** The loaded extensions are out of date: only a reload brings all that is new. */
   | { kind: 'stale'; reason: string }
   /** Commands, skills or agents have changed, which can be read again at any time. */
   | { kind: 'content' }
@@ -25,7 +25,10 @@ export class ExtensionRefreshState {
       this.reasonDuringReload ??= reason;
       return false;
     }
-    if (this.staleReason !== undefined) return false;
+    if (this.staleReason !== undefined) {
+      this.tell({ kind: 'content' });
+      return false;
+    }
     this.staleReason = reason;
     this.tell({ kind: 'stale', reason });
     return true;

@@ -3,8 +3,9 @@ import { isDeepStrictEqual } from 'node:util';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import type { ToolRegistry, ToolRegistryHost } from '../tools/base/toolRegistry.ts';
 import { getErrorMessage } from '../utils/errors/errors.ts';
+import { resolvePath } from '../utils/paths/paths.ts';
 import type { MCPServerConfig } from './mcpServerConfig.ts';
-import { getWantedMcpServers } from './serverAdmission.ts';
+import { getWantedMcpServers, isFromProject } from './serverAdmission.ts';
 import { connectionsOf, type SessionMcpManager, type ToolServerHost } from './toolServers.ts';
 
 /** What a change of the connections asks of a session. */
@@ -65,6 +66,21 @@ export async function reinitializeMcpServers(
   const removed = [...connections.recentlyRemoved, ...before].filter(name => !after.has(name));
   connections.recentlyRemoved = new Set(removed);
   await refreshMcpServers(config);
+}
+
+/**
+ * For a session that leaves the folder. Another project may name the same command, and mean a program
+ * of its own.
+ */
+export function bindServersToFolder(config: object, folder: string): void {
+  const connections = connectionsOf(config);
+  if (!connections.servers) return;
+  connections.servers = Object.fromEntries(
+    Object.entries(connections.servers).map(([name, server]) => [
+      name,
+      isFromProject(server) ? { ...server, cwd: resolvePath(folder, server.cwd ?? '') } : server,
+    ]),
+  );
 }
 
 /** One pass at a time. Whoever asks during one gets the next, which sees the newest configuration. */

@@ -11,6 +11,7 @@ export type AdmissionConfig = Pick<
   | 'isMcpServerDisabled'
   | 'isMcpServerPendingApproval'
   | 'isTrustedFolder'
+  | 'isDistrustedFolder'
 >;
 
 export function getWantedMcpServers(config: AdmissionConfig): Record<string, MCPServerConfig> {
@@ -39,10 +40,10 @@ export function describeSkippedConnectionReason(
  * a project wait until its user has said yes to the folder.
  */
 function isStoppedByTrust(config: AdmissionConfig, name: string): boolean {
-  const trust = config.isTrustedFolder();
-  if (trust === false) return true;
+  if (config.isDistrustedFolder()) return true;
   const server = config.getMergedMcpServers()[name];
-  return server !== undefined && isFromProject(server) && !mayRunProjectCode(trust);
+  const isForeign = server !== undefined && isFromProject(server);
+  return isForeign && !mayRunProjectCode(config.isTrustedFolder());
 }
 
 /** Whether a file of the repository declares the server. */

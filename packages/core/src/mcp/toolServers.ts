@@ -24,6 +24,7 @@ export interface ToolServerHost {
   isMcpServerPendingApproval(name: string): boolean;
   isMcpServerDisabled(name: string): boolean;
   isTrustedFolder(): boolean | undefined;
+  isDistrustedFolder(): boolean;
   getMcpServerUnavailableReason(name: string): McpServerUnavailableReason | undefined;
   getActiveExtensions(): readonly ExtensionRecord[];
   getExtensionManager(): Pick<ExtensionManager, 'getDisabledMcpServers'> | undefined;

@@ -168,3 +168,20 @@ test('the name of the prototype is no setting', () => {
   expect(Reflect.get({}, 'polluted')).toBeUndefined();
   expect(readFileSync(files.userFile, 'utf8')).toContain('"polluted": 1 }, "ui"');
 });
+
+test.each([
+  [true, '{ "ui": { "theme": "new" } }', true, 'new'],
+  [true, '{ "ui": ', false, 'own'],
+  [false, '{ "ui": { "theme": "new" } }', true, 'own'],
+])('another project, trusted: %s, says %s', (isTrusted, text, isRead, theme) => {
+  files.write(files.userFile, { ui: { theme: 'own' } });
+  files.write('.tarn/settings.json', { ui: { theme: 'old' } });
+  const settings = load();
+  const other = join(files.home, 'other');
+  files.write(join(other, '.tarn/settings.json'), text);
+  expect(settings.enterWorkspace(other, isTrusted)).toBe(isRead);
+  expect(settings.merged.ui?.theme).toBe(theme);
+  if (!isRead) return;
+  settings.setValue('Workspace', 'ui.hideTips', true);
+  expect(files.read(join(other, '.tarn/settings.json'))).toContain('hideTips');
+});

@@ -4,6 +4,7 @@ import type { Settings } from '../settingsSchema/settingsSchema.ts';
 import { setNestedPropertyForce } from './nestedSettings.ts';
 import { resolveSettings } from './resolvedSettings.ts';
 import { mergeSettings } from './settingsMerge.ts';
+import { getWorkspaceSettingsPath, hasWorkspaceSettings } from './settingsPaths.ts';
 import { readSettingsFile } from './settingsReader.ts';
 import { saveSettings } from './settingsWriter.ts';
 
@@ -58,7 +59,7 @@ export class LoadedSettings {
   readonly corruptedPath: string | undefined;
   readonly wasRecovered: boolean;
   /** False in the home folder, where the workspace file would be the user's own. */
-  readonly workspaceSettingsActive: boolean;
+  workspaceSettingsActive: boolean;
   private mergedSettings: Settings;
 
   constructor(
@@ -200,6 +201,20 @@ export class LoadedSettings {
   withdrawTrust(): void {
     this.isTrusted = false;
     this.recomputeMerged();
+  }
+
+  /** The session goes on in another project. False when its file can't be read: then it says nothing. */
+  enterWorkspace(folder: string, isTrusted: boolean): boolean {
+    const { workspace } = this;
+    workspace.path = getWorkspaceSettingsPath(folder);
+    workspace.settings = {};
+    workspace.originalSettings = {};
+    delete workspace.rawJson;
+    this.migratedInMemoryScopes.delete(SettingScope.Workspace);
+    this.workspaceSettingsActive = hasWorkspaceSettings(folder);
+    this.isTrusted = isTrusted;
+    this.recomputeMerged();
+    return !this.workspaceSettingsActive || this.reloadScopeFromDisk(SettingScope.Workspace);
   }
 
   /** For callers that edit the records of a scope themselves. */

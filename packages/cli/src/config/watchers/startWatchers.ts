@@ -1,6 +1,7 @@
 /** Lets a running session follow what people write into files. A run for one prompt has no use for it. */
 import type { Config } from '@tarn-code/core/config/config';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { onProjectChanged } from '@tarn-code/core/sessions/lifecycle/projectChanges';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { t } from '../../i18n/translate.ts';
 import { setLoaderKeyReporter } from '../environment/environment.ts';
@@ -14,7 +15,6 @@ import { watchCommandFiles } from './watchCommandFiles.ts';
 
 export interface WatchedSession {
   config: Config;
-  /** Those with which the session began: the ones of another folder don't join it. */
   settings: LoadedSettings;
   args: Pick<CliArgs, 'allowTools' | 'excludeTools'>;
 }
@@ -29,6 +29,8 @@ export interface WatcherFrontEnd {
   redraw?(): void;
   /** Commands, skills or agents of extensions have changed. */
   refreshExtensionContent?(): void;
+  /** The session works in another project, whose servers may wait for a yes. Left out: it is told. */
+  askAboutServers?(): void;
 }
 
 /** Settles when changes are noticed from now on. All of it ends with the session. */
@@ -51,13 +53,26 @@ export async function startWatchers(
     release: () => setLoaderKeyReporter(undefined),
   });
   const settingsWatcher = new SettingsWatcher(settings);
-  const folder = config.getTargetDir();
+  let folder = config.getTargetDir();
+  const stopFollowing = onProjectChanged(config, async from => {
+    folder = config.getTargetDir();
+    settingsWatcher.stopWatching();
+    try {
+      const { enterProject } = await import('./enterProject.ts');
+      await enterProject(session, frontEnd, from);
+    } finally {
+      await settingsWatcher.startWatching();
+    }
+  });
   settingsWatcher.addChangeListener(events =>
     applySettingsChange({ ...session, folder }, frontEnd, events),
   );
   config.addOwnedResource({
     name: 'settings watcher',
-    release: () => settingsWatcher.stopWatching(),
+    release: () => {
+      stopFollowing();
+      settingsWatcher.stopWatching();
+    },
   });
   config.afterStart(() => watchExtensions(config, frontEnd));
   config.afterStart(() => watchSkills(config, frontEnd));
@@ -112,12 +127,15 @@ function watchExtensions(config: Config, frontEnd: WatcherFrontEnd): void {
   const refreshState = config.getExtensionRefreshState();
   const watcher = new ExtensionFileWatcher(config, undefined, refreshState);
   const stopListening = refreshState.onChange(({ kind }) => {
+    if (kind === 'reloaded') return;
     if (kind === 'stale') {
       frontEnd.notify(
         'info',
-        t('Extensions have changed. Run /reload to use them as they are now.'),
+        t('Extensions have changed. Run /reload to use their new servers and hooks, too.'),
       );
-    } else if (kind === 'content') frontEnd.refreshExtensionContent?.();
+    }
+    // Old texts would name files of the new version, or files that are gone.
+    frontEnd.refreshExtensionContent?.();
   });
   config.addOwnedResource({
     name: 'extension watcher',

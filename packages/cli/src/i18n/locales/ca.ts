@@ -410,8 +410,8 @@ export default {
   'Extension-provided MCP servers cannot be favorited.':
     "Els servidors MCP d'extensions no es poden marcar com a preferits.",
   Extensions: 'Extensions',
-  'Extensions have changed. Run /reload to use them as they are now.':
-    'Hi ha extensions que han canviat. Executeu /reload per fer-les servir tal com són ara.',
+  'Extensions have changed. Run /reload to use their new servers and hooks, too.':
+    'Hi ha extensions que han canviat. Executeu /reload per usar també els seus servidors i hooks nous.',
   External: 'Externa',
   'Extra high': 'Molt alt',
   Failed: 'Ha fallat',
@@ -1782,6 +1782,7 @@ export default {
   '{{path}} could not be downloaded: {{error}}': 'No s’ha pogut baixar {{path}}: {{error}}',
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} és un enllaç, o és darrere d’un, i no s’hi escriu cap resum.',
+  '{{path}} is ignored, because it can not be read.': "{{path}} s'ignora, perquè no es pot llegir.",
   '{{percent}}% of the context': '{{percent}}% del context',
   '{{requests}} req., {{input}} in ({{cached}} cached), {{output}} out':
     '{{requests}} pet., {{input}} entr. ({{cached}} en cau), {{output}} sort.',

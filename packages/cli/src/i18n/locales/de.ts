@@ -414,8 +414,8 @@ export default {
   'Extension-provided MCP servers cannot be favorited.':
     'MCP-Server von Erweiterungen können keine Favoriten sein.',
   Extensions: 'Erweiterungen',
-  'Extensions have changed. Run /reload to use them as they are now.':
-    'Erweiterungen haben sich geändert. Mit /reload werden sie in der jetzigen Form benutzt.',
+  'Extensions have changed. Run /reload to use their new servers and hooks, too.':
+    'Erweiterungen haben sich geändert. Mit /reload werden auch ihre neuen Server und Hooks benutzt.',
   External: 'Extern',
   'Extra high': 'Sehr hoch',
   Failed: 'Fehlgeschlagen',
@@ -1802,6 +1802,8 @@ export default {
   '{{path}} could not be downloaded: {{error}}': '{{path}} konnte nicht geladen werden: {{error}}',
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} ist ein Link oder liegt hinter einem, daher wird dort nichts geschrieben.',
+  '{{path}} is ignored, because it can not be read.':
+    '{{path}} wird nicht beachtet, weil die Datei nicht gelesen werden kann.',
   '{{percent}}% of the context': '{{percent}}% des Kontexts',
   '{{requests}} req., {{input}} in ({{cached}} cached), {{output}} out':
     '{{requests}} Anfr., {{input}} ein ({{cached}} Cache), {{output}} aus',

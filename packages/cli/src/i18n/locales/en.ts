@@ -404,8 +404,8 @@ export default {
   'Extension-provided MCP servers cannot be favorited.':
     'Extension-provided MCP servers cannot be favorited.',
   Extensions: 'Extensions',
-  'Extensions have changed. Run /reload to use them as they are now.':
-    'Extensions have changed. Run /reload to use them as they are now.',
+  'Extensions have changed. Run /reload to use their new servers and hooks, too.':
+    'Extensions have changed. Run /reload to use their new servers and hooks, too.',
   External: 'External',
   'Extra high': 'Extra high',
   Failed: 'Failed',
@@ -1746,6 +1746,8 @@ export default {
   '{{path}} could not be downloaded: {{error}}': '{{path}} could not be downloaded: {{error}}',
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} is a link, or lies behind one, so no summary is written there.',
+  '{{path}} is ignored, because it can not be read.':
+    '{{path}} is ignored, because it can not be read.',
   '{{percent}}% of the context': '{{percent}}% of the context',
   '{{requests}} req., {{input}} in ({{cached}} cached), {{output}} out':
     '{{requests}} req., {{input}} in ({{cached}} cached), {{output}} out',

@@ -415,8 +415,8 @@ export default {
   'Extension-provided MCP servers cannot be favorited.':
     'Les serveurs MCP fournis par des extensions ne peuvent pas être mis en favori.',
   Extensions: 'Extensions',
-  'Extensions have changed. Run /reload to use them as they are now.':
-    'Des extensions ont changé. Lancez /reload pour les utiliser dans leur état actuel.',
+  'Extensions have changed. Run /reload to use their new servers and hooks, too.':
+    'Des extensions ont changé. Lancez /reload pour utiliser aussi leurs nouveaux serveurs et hooks.',
   External: 'Externe',
   'Extra high': 'Très élevé',
   Failed: 'Échec',
@@ -1808,6 +1808,8 @@ export default {
   '{{path}} could not be downloaded: {{error}}': '{{path}} n’a pas pu être téléchargé : {{error}}',
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} est un lien, ou se trouve derrière un lien : aucun résumé n’y est écrit.',
+  '{{path}} is ignored, because it can not be read.':
+    '{{path}} est ignoré, car il ne peut pas être lu.',
   '{{percent}}% of the context': '{{percent}} % du contexte',
   '{{requests}} req., {{input}} in ({{cached}} cached), {{output}} out':
     '{{requests}} req., {{input}} entrée ({{cached}} cache), {{output}} sortie',

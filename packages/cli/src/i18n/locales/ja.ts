@@ -401,8 +401,8 @@ export default {
   'Extension-provided MCP servers cannot be favorited.':
     '拡張機能が提供する MCP サーバーはお気に入りにできません。',
   Extensions: '拡張機能',
-  'Extensions have changed. Run /reload to use them as they are now.':
-    '拡張機能が変更されました。/reload を実行すると現在の内容が使われます。',
+  'Extensions have changed. Run /reload to use their new servers and hooks, too.':
+    '拡張機能が変更されました。新しいサーバーとフックも使うには /reload を実行してください。',
   External: '外部',
   'Extra high': '非常に高い',
   Failed: '失敗',
@@ -1747,6 +1747,7 @@ export default {
   '{{path}} could not be downloaded: {{error}}': '{{path}} を取得できません: {{error}}',
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} はリンクか、リンクの先にあるため、要約を書き込みません。',
+  '{{path}} is ignored, because it can not be read.': '{{path}} は読み込めないため、無視されます。',
   '{{percent}}% of the context': 'コンテキストの {{percent}}%',
   '{{requests}} req., {{input}} in ({{cached}} cached), {{output}} out':
     '要求 {{requests}}、入力 {{input}}（キャッシュ {{cached}}）、出力 {{output}}',

@@ -409,8 +409,8 @@ export default {
   'Extension-provided MCP servers cannot be favorited.':
     'Servidores MCP de extensões não podem ser favoritos.',
   Extensions: 'Extensões',
-  'Extensions have changed. Run /reload to use them as they are now.':
-    'Há extensões alteradas. Execute /reload para usá-las como estão agora.',
+  'Extensions have changed. Run /reload to use their new servers and hooks, too.':
+    'Há extensões que mudaram. Execute /reload para usar também os novos servidores e hooks.',
   External: 'Externa',
   'Extra high': 'Muito alto',
   Failed: 'Falhou',
@@ -1772,6 +1772,8 @@ export default {
   '{{path}} could not be downloaded: {{error}}': 'Não foi possível baixar {{path}}: {{error}}',
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} é um link, ou fica atrás de um, então nenhum resumo é gravado ali.',
+  '{{path}} is ignored, because it can not be read.':
+    '{{path}} é ignorado, porque não pode ser lido.',
   '{{percent}}% of the context': '{{percent}}% do contexto',
   '{{requests}} req., {{input}} in ({{cached}} cached), {{output}} out':
     '{{requests}} req., {{input}} entrada ({{cached}} cache), {{output}} saída',

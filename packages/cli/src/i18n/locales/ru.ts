@@ -404,8 +404,8 @@ export default {
   'Extension-provided MCP servers cannot be favorited.':
     'MCP-серверы расширений нельзя добавить в избранное.',
   Extensions: 'Расширения',
-  'Extensions have changed. Run /reload to use them as they are now.':
-    'Расширения изменились. Выполните /reload, чтобы использовать их в нынешнем виде.',
+  'Extensions have changed. Run /reload to use their new servers and hooks, too.':
+    'Расширения изменились. Выполните /reload, чтобы использовать и их новые серверы и хуки.',
   External: 'Внешняя',
   'Extra high': 'Очень высокий',
   Failed: 'Ошибка',
@@ -1758,6 +1758,8 @@ export default {
   '{{path}} could not be downloaded: {{error}}': 'Не удалось загрузить {{path}}: {{error}}',
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} — ссылка или лежит за ссылкой, поэтому сводка туда не записывается.',
+  '{{path}} is ignored, because it can not be read.':
+    '{{path}} не учитывается, потому что файл не удаётся прочитать.',
   '{{percent}}% of the context': '{{percent}}% контекста',
   '{{requests}} req., {{input}} in ({{cached}} cached), {{output}} out':
     'запр. {{requests}}, ввод {{input}} (кэш {{cached}}), вывод {{output}}',

@@ -372,8 +372,8 @@ export default {
   'Extension reload is disabled in safe mode.': '安全模式下已停用擴充功能重新載入。',
   'Extension-provided MCP servers cannot be favorited.': '擴充功能提供的 MCP 伺服器無法加入最愛。',
   Extensions: '擴充功能',
-  'Extensions have changed. Run /reload to use them as they are now.':
-    '擴充功能已變更。執行 /reload 以使用其最新內容。',
+  'Extensions have changed. Run /reload to use their new servers and hooks, too.':
+    '擴充功能已變更。執行 /reload 以同時使用其新的伺服器和掛鉤。',
   External: '外部',
   'Extra high': '非常高',
   Failed: '失敗',
@@ -1647,6 +1647,7 @@ export default {
   '{{path}} could not be downloaded: {{error}}': '無法下載 {{path}}：{{error}}',
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} 是連結或位於連結之後，因此不會在那裡寫入摘要。',
+  '{{path}} is ignored, because it can not be read.': '無法讀取 {{path}}，已忽略。',
   '{{percent}}% of the context': '脈絡的 {{percent}}%',
   '{{requests}} req., {{input}} in ({{cached}} cached), {{output}} out':
     '{{requests}} 次，輸入 {{input}}（快取 {{cached}}），輸出 {{output}}',

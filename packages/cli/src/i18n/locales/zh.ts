@@ -370,8 +370,8 @@ export default {
   'Extension reload is disabled in safe mode.': '安全模式下已禁用扩展重新加载。',
   'Extension-provided MCP servers cannot be favorited.': '扩展提供的 MCP 服务器不能收藏。',
   Extensions: '扩展',
-  'Extensions have changed. Run /reload to use them as they are now.':
-    '扩展已更改。运行 /reload 以使用它们的最新内容。',
+  'Extensions have changed. Run /reload to use their new servers and hooks, too.':
+    '扩展已更改。运行 /reload 以同时使用其新的服务器和钩子。',
   External: '外部',
   'Extra high': '非常高',
   Failed: '失败',
@@ -1642,6 +1642,7 @@ export default {
   '{{path}} could not be downloaded: {{error}}': '无法下载 {{path}}：{{error}}',
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} 是链接或位于链接之后，因此不会在那里写入摘要。',
+  '{{path}} is ignored, because it can not be read.': '无法读取 {{path}}，已忽略。',
   '{{percent}}% of the context': '上下文的 {{percent}}%',
   '{{requests}} req., {{input}} in ({{cached}} cached), {{output}} out':
     '{{requests}} 次，输入 {{input}}（缓存 {{cached}}），输出 {{output}}',

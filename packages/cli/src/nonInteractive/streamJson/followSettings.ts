@@ -3,14 +3,22 @@ import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { WatchedSession } from '../../config/watchers/startWatchers.ts';
 import { getCommandService } from '../../slashCommands/registry/commandService.ts';
+import { createExtensionRefreshQueue } from '../../slashCommands/shared/extensionRefreshQueue.ts';
 
 /** What people edit reaches a session that a program drives, too. Standard output is the program's. */
 export async function followSettings(session: WatchedSession): Promise<void> {
   try {
     const { startWatchers } = await import('../../config/watchers/startWatchers.ts');
+    const { config } = session;
+    const reloadCommands = async () => (await getCommandService(config)).reload();
     await startWatchers(session, {
       notify: (_kind, text) => writeStderrLine(text),
-      reloadCommands: async () => (await getCommandService(session.config)).reload(),
+      reloadCommands,
+      refreshExtensionContent: createExtensionRefreshQueue({
+        config,
+        reloadCommands,
+        showError: writeStderrLine,
+      }),
     });
   } catch (error) {
     createDebugLogger('STREAM_JSON').warn(

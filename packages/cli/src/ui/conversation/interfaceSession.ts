@@ -25,6 +25,7 @@ import { SessionStart } from './sessionStart.ts';
 import { ShellCommandRunner } from './shellCommandRunner.ts';
 import { ToolCallStore } from './toolCallStore.ts';
 import { TurnRunner } from './turnRunner.ts';
+import { recordWaitingPrompts } from './waitingPrompts.ts';
 
 /** For programs that need the terminal for themselves. */
 export interface TerminalHandOver {
@@ -122,6 +123,7 @@ export class InterfaceSession {
       returnQueue: this.returnQueue,
       sendQueue: () => this.sendWaiting(),
     });
+    recordWaitingPrompts(config, this.prompts.queue, () => !this.turns.isIdle());
     this.agentQueues = new AgentQueueStore(config);
     this.conversation.inbox.addSource(this.prompts.inboxSource);
     this.conversation.inbox.subscribe(this.turns.deliverNews);

@@ -21,6 +21,7 @@ import type { HistoryItem, HistoryItemContent } from '../history/historyItem.ts'
 import { usesOwnScreen } from '../renderer/ownScreen.ts';
 import type { StartingSession } from '../startupSequence.ts';
 import type { InterfaceRequests } from './interfaceRequests.ts';
+import { takeWaitingPrompts } from './waitingPrompts.ts';
 
 export interface SessionStartState {
   /** After a failure nothing can be sent in this session; commands still work. */
@@ -148,7 +149,7 @@ export class SessionStart {
   }
 
   private async showResumed(resumed: ResumedSessionData): Promise<void> {
-    const { session, loadHistory } = this.options;
+    const { session, loadHistory, request } = this.options;
     const { buildResumedHistoryItems } = await import('../history/resumedHistory.ts');
     const { collapseOnResume = false, collapsePreviewCount } =
       session.settings.merged.ui?.history ?? {};
@@ -160,6 +161,8 @@ export class SessionStart {
     const items = usesOwnScreen(session) ? all : keepNewestItems(all);
     await prepareCodeColors(items);
     loadHistory(items);
+    const text = takeWaitingPrompts(session.config, resumed);
+    if (text) request({ type: 'restore_prompt', text });
   }
 
   private openCredentials(): void {

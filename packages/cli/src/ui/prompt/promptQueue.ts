@@ -62,8 +62,12 @@ export class PromptQueue {
   }
 
   /** All prompts as one text, with the pastes that they stood for. */
+  getPromptsAsText(): string {
+    return toText(this.state.get().filter(isPrompt));
+  }
+
   takePromptsAsText(): string {
-    return this.takeAsText(({ kind }) => kind === 'prompt');
+    return this.takeAsText(isPrompt);
   }
 
   /**
@@ -80,9 +84,14 @@ export class PromptQueue {
   private takeAsText(isMeant: (submission: QueuedSubmission, index: number) => boolean): string {
     const waiting = this.state.get();
     this.state.set(waiting.filter((each, index) => !isMeant(each, index)));
-    return waiting
-      .filter(isMeant)
-      .map(({ kind, text }) => (kind === 'shell' ? `!${text}` : text))
-      .join('\n\n');
+    return toText(waiting.filter(isMeant));
   }
+}
+
+function isPrompt({ kind }: QueuedSubmission): boolean {
+  return kind === 'prompt';
+}
+
+function toText(submissions: readonly QueuedSubmission[]): string {
+  return submissions.map(({ kind, text }) => (kind === 'shell' ? `!${text}` : text)).join('\n\n');
 }

@@ -56,3 +56,35 @@ test('dangerous rules come back when nobody works in auto mode any more', () => 
   config.setApprovalMode('default');
   expect(calls).toEqual(['strip', 'restore']);
 });
+
+test.each([
+  // An agent that was started in one mode, with its own, and what the user switches to meanwhile.
+  ['yolo', 'yolo', 'default', 'default'],
+  ['auto-edit', 'auto-edit', 'plan', 'plan'],
+  ['default', 'auto-edit', 'plan', 'plan'],
+  ['auto', 'auto', 'auto-edit', 'auto-edit'],
+  ['default', 'auto-edit', 'default', 'auto-edit'],
+  ['default', 'default', 'yolo', 'default'],
+  ['default', 'plan', 'yolo', 'plan'],
+] satisfies Array<[ApprovalMode, ApprovalMode, ApprovalMode, ApprovalMode]>)(
+  'session in %s, its agent in %s: when the session goes to %s, the agent works in %s',
+  (start, own, next, expected) => {
+    const session = new Config({ approvalMode: start });
+    const { config: agent } = deriveApprovalModeConfig(session, own);
+    const { config: nested } = deriveApprovalModeConfig(agent, agent.getApprovalMode());
+    session.setApprovalMode(next);
+    expect([agent.getApprovalMode(), nested.getApprovalMode()]).toEqual([expected, expected]);
+    session.setApprovalMode(start);
+    expect(agent.getApprovalMode()).toBe(own);
+  },
+);
+
+test('an agent that gets a new mode is held to the session as it is then', () => {
+  const session = new Config();
+  const { config: agent } = deriveApprovalModeConfig(session, 'plan');
+  session.setApprovalMode('yolo');
+  agent.setApprovalMode('yolo', { approvedPlanExit: true });
+  expect(agent.getApprovalMode()).toBe('yolo');
+  session.setApprovalMode('default');
+  expect(agent.getApprovalMode()).toBe('default');
+});

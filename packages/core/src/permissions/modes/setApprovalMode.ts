@@ -1,6 +1,6 @@
-import { ApprovalMode } from '../../config/approvalMode.ts';
-import { deriveConfig } from '../../config/derivedConfig.ts';
-import { keepForConfig } from '../../config/sessionState.ts';
+import { APPROVAL_MODES, ApprovalMode } from '../../config/approvalMode.ts';
+import { deriveConfig, getSessionConfig } from '../../config/derivedConfig.ts';
+import { keepForConfig, keepInherited } from '../../config/sessionState.ts';
 import { TrustGateError } from '../../config/trustVerdict.ts';
 import { holdDangerousRules } from './holdDangerousRules.ts';
 import { getPlanExitEvent, type ModeHost, modeOf, setPlanExitEvent } from './modeState.ts';
@@ -17,11 +17,13 @@ export function setApprovalMode(
   { approvedPlanExit = false }: SetApprovalModeOptions = {},
 ): void {
   assertModeAllowed(config, mode);
-  const previous = config.getApprovalMode();
+  // Its own one: an agent may be held to a stricter mode for now.
+  const previous = config.approvalMode;
   if (mode === previous) return;
 
   const { version } = getPlanExitEvent(config);
   config.approvalMode = mode;
+  rememberSessionMode(config);
   modeOf.set(config, {
     prePlanMode: mode === ApprovalMode.PLAN ? previous : undefined,
     planExecutionMode: undefined,
@@ -36,7 +38,7 @@ export function setApprovalMode(
 
 /** Called for each change of the mode, and once when the rules have been loaded. */
 export function followAutoMode(config: ModeHost): void {
-  const isAuto = config.getApprovalMode() === ApprovalMode.AUTO;
+  const isAuto = config.approvalMode === ApprovalMode.AUTO;
   const held = heldRulesOf(config);
   if (isAuto) held.release ??= holdDangerousRules(config);
   else {
@@ -55,15 +57,44 @@ export function defaultApprovalMode(): ApprovalMode {
   return ApprovalMode.DEFAULT;
 }
 
-/** A view with a mode of its own. Whoever makes it calls `cleanup` when the work has ended. */
+/**
+ * A view with a mode of its own, which follows when the user makes the session stricter. Whoever makes it
+ * calls `cleanup` when the work has ended.
+ */
 export function deriveApprovalModeConfig<Base extends ModeHost>(
   base: Base,
   mode: ApprovalMode,
 ): { config: Base; cleanup: () => void } {
   assertModeAllowed(base, mode);
   const cleanup = mode === ApprovalMode.AUTO ? holdDangerousRules(base) : () => {};
-  return { config: deriveConfig<Base, ModeHost>(base, { approvalMode: mode }), cleanup };
+  const config = deriveConfig<Base, ModeHost>(base, {
+    approvalMode: mode,
+    getApprovalMode(this: ModeHost) {
+      return limitToSession(this);
+    },
+  });
+  rememberSessionMode(config);
+  return { config, cleanup };
 }
+
+/** An agent may be meant to work more freely than its session: only what comes later limits it. */
+function limitToSession(config: ModeHost): ApprovalMode {
+  const own = config.approvalMode;
+  const now = getSessionConfig(config).getApprovalMode();
+  const isStricterNow = isStricter(now, sessionModes.get(config).mode);
+  return isStricterNow && isStricter(now, own) ? now : own;
+}
+
+function isStricter(mode: ApprovalMode, other: ApprovalMode): boolean {
+  return APPROVAL_MODES.indexOf(mode) < APPROVAL_MODES.indexOf(other);
+}
+
+function rememberSessionMode(config: ModeHost): void {
+  sessionModes.set(config, { mode: getSessionConfig(config).getApprovalMode() });
+}
+
+/** In which mode the session was when an agent got its own. */
+const sessionModes = keepInherited<{ mode: ApprovalMode }>({ mode: ApprovalMode.PLAN });
 
 /** Undecided trust is no obstacle: it was the user who chose the mode. */
 function assertModeAllowed(config: ModeHost, mode: ApprovalMode): void {

@@ -24,6 +24,7 @@ import {
   getSessionIdOfPrSidecar,
   getSidecarPath,
 } from '../store/sessionPaths.ts';
+import { tellProjectChange } from './projectChanges.ts';
 
 /** What a session that moves to another folder has to offer. */
 export interface MovableSession extends RegisteredSession, PlanningSession {
@@ -50,6 +51,7 @@ export interface MovableSession extends RegisteredSession, PlanningSession {
     | undefined;
   refreshHierarchicalMemory(): Promise<void>;
   getExtensionManager(): { followFolder(): Promise<void> } | undefined;
+  getSubagentManager(): { refreshCache(): Promise<void> } | undefined;
   /** Makes the service anew. */
   startService(name: 'sessionService'): Promise<void>;
 }
@@ -145,6 +147,8 @@ async function settleIn(
 ): Promise<void> {
   const ofProject = [
     () => config.startService('sessionService'),
+    () => tellProjectChange(config, oldDirectory),
+    () => config.getSubagentManager()?.refreshCache(),
     () => config.getExtensionManager()?.followFolder(),
     () => config.refreshHierarchicalMemory(),
     // Servers may take long to start. A failure is recorded with their status.

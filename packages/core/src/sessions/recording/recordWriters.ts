@@ -235,6 +235,10 @@ export abstract class RecordWriters implements ChatRecorder, ToolResultRecorder 
     this.recordEvent('session_mode', payload, 'Error saving session mode:');
   }
 
+  recordWaitingPrompts(text: string): void {
+    this.recordEvent('waiting_prompts', { text }, 'Error saving waiting prompts:');
+  }
+
   recordAttributionSnapshot(snapshot: object): void {
     this.recordEvent('attribution_snapshot', { snapshot }, 'Error saving attribution snapshot:');
   }

@@ -36,6 +36,8 @@ export interface RecordPayloads {
   session_model: SessionModelPayload;
   /** How much the agent may do without asking, as the user has chosen it in an editor. */
   session_mode: SessionModePayload;
+  /** What the user has typed while the agent works, and it has not got yet. Empty when it has. */
+  waiting_prompts: { text: string };
 }
 
 export type RecordSubtype = keyof RecordPayloads;

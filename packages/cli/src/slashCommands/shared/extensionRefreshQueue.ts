@@ -1,7 +1,7 @@
 import type { Config } from '@tarn-code/core/config/config';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { t } from '../../i18n/translate.ts';
-import { refreshExtensionContentRuntime } from '../../slashCommands/shared/extensionReload.ts';
+import { refreshExtensionContentRuntime } from './extensionReload.ts';
 
 interface RefreshQueueOptions {
   config: Config;
@@ -28,9 +28,8 @@ export function createExtensionRefreshQueue(options: RefreshQueueOptions): () =>
           throw new Error(t('too many extension content changes are still pending'));
         }
         isPending = false;
-        const state = config.getExtensionRefreshState();
         // A reload takes in these changes, too.
-        if (state.isReloadInProgress() || state.needsExtensionRefresh()) return;
+        if (config.getExtensionRefreshState().isReloadInProgress()) return;
         await refreshExtensionContentRuntime({ config, reloadCommands });
       }
     } catch (error) {
