@@ -14,7 +14,7 @@ import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
 import { afterEach, expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
-import { home, server, useModelAndHome } from './support/scenario.ts';
+import { home, letKeyboardRest, server, useModelAndHome } from './support/scenario.ts';
 import { StreamDriver } from './support/streamDriver.ts';
 
 let terminal: TerminalDriver | undefined;
@@ -212,7 +212,7 @@ test('the next start goes on from a summary, and asks once', async () => {
 
   screen = await open();
   await screen.waitForText('Welcome back!');
-  await wait(400);
+  await letKeyboardRest();
   screen.press('enter');
   await screen.waitForText('Go on with the work');
   screen.press('enter');
@@ -222,7 +222,7 @@ test('the next start goes on from a summary, and asks once', async () => {
 
   screen = await open();
   await screen.waitForText('Welcome back!');
-  await wait(400);
+  await letKeyboardRest();
   await screen.type('/docs');
   await screen.waitForText('> /docs');
   expect(screen.screen().lines.join('\n')).not.toContain('Welcome back!');
@@ -234,7 +234,7 @@ test('the next start goes on from a summary, and asks once', async () => {
 
   screen = await open();
   await screen.waitForText('Welcome back!');
-  await wait(1_000);
+  await letKeyboardRest();
   screen.press('down');
   screen.press('enter');
   await screen.waitForText('Type a prompt');

@@ -3,11 +3,11 @@ import { join } from 'node:path';
 import { createServerEntry } from '@tarn-code/testkit/lsp/languageServer';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { projectFolder } from '@tarn-code/testkit/projectFolder';
-import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
-import { home, server, useModelAndHome } from './support/scenario.ts';
+import { home, openTarn, server, useModelAndHome } from './support/scenario.ts';
+import { call } from './support/steps.ts';
 
 let settings: string;
 let terminal: TerminalDriver;
@@ -18,18 +18,11 @@ beforeEach(() => {
   settings = join(home.tarnHome, 'settings.json');
 });
 
-afterEach(async () => {
-  await terminal?.close();
-});
-
 async function start(): Promise<void> {
-  terminal = startTarn([], { home, env: server.env, columns: 80, rows: 24 });
-  await terminal.waitForText('Type a prompt');
+  terminal = await openTarn([], { columns: 80, rows: 24 });
 }
 
-const run = (command: string): ModelStep => ({
-  toolCalls: [{ name: 'run_shell_command', arguments: { command, is_background: false } }],
-});
+const run = (command: string) => call('run_shell_command', { command, is_background: false });
 
 async function ask(...steps: ModelStep[]): Promise<void> {
   server.addSteps(...steps);
@@ -93,8 +86,8 @@ test('after a "No" to trust, neither hooks nor servers of the project run', asyn
   home.write('.lsp.json', { go: createServerEntry({ log: join(home.home, 'lsp') }) });
   await runTarn(['mcp', 'approve', 'notes'], { home });
   await start();
-  await vi.waitFor(() => expect(findServer()).toBeDefined(), 10_000);
-  await vi.waitFor(() => expect(findServer('languageServer')).toBeDefined(), 10_000);
+  await vi.waitFor(() => expect(findServer()).toBeDefined());
+  await vi.waitFor(() => expect(findServer('languageServer')).toBeDefined());
   await ask({ text: 'Watched.' });
   await terminal.waitForText('Watched.');
   rmSync(log);
@@ -104,8 +97,8 @@ test('after a "No" to trust, neither hooks nor servers of the project run', asyn
   terminal.press('end');
   await terminal.type('\n');
   await terminal.waitForText('You do not trust this folder.');
-  await vi.waitFor(() => expect(findServer()).toBeUndefined(), 10_000);
-  expect(findServer('languageServer')).toBeUndefined();
+  await vi.waitFor(() => expect(findServer()).toBeUndefined());
+  await vi.waitFor(() => expect(findServer('languageServer')).toBeUndefined());
   await ask({ text: 'Alone.' });
   await terminal.waitForText('Alone.');
   expect(existsSync(log)).toBe(false);
@@ -115,7 +108,7 @@ test('after a "No" to trust, neither hooks nor servers of the project run', asyn
   terminal.press('home');
   await terminal.type('\n');
   await terminal.waitForText('Its servers may start now');
-  await vi.waitFor(() => expect(findServer('languageServer')).toBeDefined(), 10_000);
+  await vi.waitFor(() => expect(findServer('languageServer')).toBeDefined());
 });
 
 const findServer = (name = 'stdioServer') =>

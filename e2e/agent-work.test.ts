@@ -1,29 +1,13 @@
 /** What agents may do, where they do it, and when they have to stop. */
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { projectFolder } from '@tarn-code/testkit/projectFolder';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { runTarn, startPipedTarn } from './support/runTarn.ts';
+import { home, server, useModelAndHome } from './support/scenario.ts';
 
-let server: ModelServer;
-let home: TestHome;
-
-beforeEach(async () => {
-  server = await startModelServer();
-  home = createTestHome();
-});
-
-afterEach(async () => {
-  await server.close();
-  home.remove();
-  expect(server.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
-});
+useModelAndHome({ trusted: false });
 
 const agent = (prompt: string, more: object = {}): ModelStep => ({
   toolCalls: [{ name: 'agent', arguments: { description: prompt, prompt, ...more } }],
@@ -233,7 +217,7 @@ test('a fork that was interrupted still knows the conversation from which it wen
     home,
     env: server.env,
   });
-  await expect.poll(() => server.requests.length, { timeout: 10_000 }).toBe(3);
+  await expect.poll(() => server.requests.length).toBe(3);
   first.process.kill('SIGKILL');
   await first.ended;
   const to = /fork-[0-9a-f]{8}/.exec(server.requests.map(it => it.bodyText).join())?.[0];

@@ -296,7 +296,7 @@ test('the user sees who works for whom, and afterwards each step', async () => {
   const terminal = startTarn([], { home, env: server.env, columns: 80, rows: 30 });
   await terminal.waitForText('Type a prompt');
   await terminal.type('go\n');
-  await expect.poll(() => server.requests.length, { timeout: 10_000 }).toBe(4);
+  await expect.poll(() => server.requests.length).toBe(4);
   await terminal.type('/tasks\n');
   await terminal.waitForText('❯ [foreground] outer job');
   await terminal.waitForText('    [foreground] inner job');
@@ -357,9 +357,7 @@ test('agents and workflows stay in their folder when the session goes on in anot
   await terminal.waitForText('Now working in');
   server.release('moved');
   for (const name of ['by-agent.txt', 'by-workflow.txt']) {
-    await expect
-      .poll(() => existsSync(path.join(home.project, name)), { timeout: 15_000 })
-      .toBe(true);
+    await expect.poll(() => existsSync(path.join(home.project, name))).toBe(true);
   }
   // What their project forbids them still holds.
   expect(existsSync(path.join(home.project, 'closed.txt'))).toBe(false);

@@ -1,47 +1,32 @@
 /** Several models at the same task, and a user who takes one result over. */
 import { existsSync, readdirSync, rmSync } from 'node:fs';
 import path from 'node:path';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
-import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
+import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { home, openTarn, server, useModelAndHome } from './support/scenario.ts';
 
-let server: ModelServer;
-let home: TestHome;
 let terminal: TerminalDriver;
 
-beforeEach(async () => {
-  server = await startModelServer();
+useModelAndHome();
+
+beforeEach(() => {
   // In its worktree an agent works without questions to the user.
   server.addSteps({
     when: { system: 'may carry out one action without asking its user' },
     times: 'always',
     text: '{"block": false, "reason": ""}',
   });
-  home = createTestHome();
-  home.trustProject();
   home.write('known.txt', 'committed\n');
   home.git('add', '.');
   home.git('commit', '-m', 'first');
-});
-
-afterEach(async () => {
-  await terminal?.close();
-  await server.close();
-  home.remove();
-  expect(server.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
 });
 
 const call = (name: string, args: object = {}) => ({ name, arguments: args });
 const isSummary = { body: 'Summarize this Arena agent approach', tools: false };
 
 async function start(): Promise<void> {
-  terminal = startTarn([], { home, env: server.env, columns: 100, rows: 30 });
-  await terminal.waitForText('Type a prompt');
+  terminal = await openTarn();
 }
 
 /** Reads what the user has changed, then adds a file. */
@@ -184,8 +169,7 @@ test('what can not be an arena is refused in one sentence, and nothing is made',
   const plain = createTestHome({ git: false });
   plain.trustProject();
   try {
-    terminal = startTarn([], { home: plain, env: server.env, columns: 100, rows: 30 });
-    await terminal.waitForText('Type a prompt');
+    terminal = await openTarn([], { home: plain });
     await terminal.type('/arena start --models a,b x\n');
     await terminal.waitForText('needs a git repository');
     await terminal.type('/arena start --models a x\n');

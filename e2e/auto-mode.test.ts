@@ -1,32 +1,21 @@
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
-import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
-import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
+import {
+  home,
+  letKeyboardRest,
+  server as model,
+  openTarn,
+  useModelAndHome,
+} from './support/scenario.ts';
 
-let model: ModelServer;
-let home: TestHome;
+useModelAndHome();
 
-beforeEach(async () => {
-  model = await startModelServer();
-  home = createTestHome();
-  home.trustProject();
+beforeEach(() => {
   home.write(join(home.tarnHome, 'settings.json'), {
     permissions: { allow: ['Bash(echo *)', 'Bash(touch allowed*)'] },
   });
-});
-
-afterEach(async () => {
-  await model.close();
-  home.remove();
-  expect(model.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
 });
 
 const JUDGE = { system: 'may carry out one action without asking its user' };
@@ -68,11 +57,7 @@ test('ordinary work runs, protected files are judged, thrown-away work needs a w
   expect(judged().slice(2)).toEqual(['git reset --hard']);
 });
 
-async function open(...args: string[]): Promise<TerminalDriver> {
-  const terminal = startTarn(args, { home, env: model.env, columns: 110, rows: 40 });
-  await terminal.waitForText('Type a prompt');
-  return terminal;
-}
+const open = (...args: string[]) => openTarn(args, { columns: 110, rows: 40 });
 
 test('after three refusals the user decides, and may', async () => {
   model.addSteps(judge(true, 'Nobody asked for that'));
@@ -80,8 +65,7 @@ test('after three refusals the user decides, and may', async () => {
   const terminal = await open('--approval-mode', 'auto');
   await terminal.type('say hello\r');
   await terminal.waitForText('consecutive denial limit on this action (Nobody asked for that)');
-  // Nobody approves with a key that was meant for the prompt.
-  await sleep(1_000);
+  await letKeyboardRest();
   await terminal.type('\r');
   await terminal.waitForText('Well then.');
   // Each "no" is thought over once.

@@ -1,22 +1,18 @@
 import { execFile } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { startTerminal } from '@tarn-code/testkit/terminal/terminalDriver';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { startPackageRegistry } from './support/releases.ts';
+import { endAfterTest, home, letKeyboardRest, useModelAndHome } from './support/scenario.ts';
+
+useModelAndHome();
 
 test('a silent registry bothers no user, and a new version comes at the end of a session', async () => {
-  const home = createTestHome();
-  home.trustProject();
   home.write(join(home.tarnHome, 'settings.json'), { general: { autoUpdate: true } });
   const registry = await startPackageRegistry(home.home);
-  onTestFinished(async () => {
-    await registry.close();
-    home.remove();
-  });
+  endAfterTest(registry.close);
   const env = { ...home.env, ...registry.env, OPENAI_API_KEY: 'key', OPENAI_MODEL: 'model' };
   const prefix = join(home.home, 'global');
   const tarn = join(prefix, 'bin', 'tarn');
@@ -28,9 +24,9 @@ test('a silent registry bothers no user, and a new version comes at the end of a
   /** Gives what the screen shows then, and after the end of the session. */
   const useUntil = async (condition: () => boolean): Promise<[then: string, atEnd: string]> => {
     const terminal = startTerminal(tarn, [], { cwd: home.project, env });
-    onTestFinished(() => terminal.close());
+    endAfterTest(terminal.close);
     await terminal.waitForText('Type a prompt');
-    await expect.poll(condition, { timeout: 30_000 }).toBe(true);
+    await expect.poll(condition).toBe(true);
     const show = () => terminal.screen().lines.join('\n');
     const then = show();
     await terminal.type('/quit\n');
@@ -53,16 +49,11 @@ test('a silent registry bothers no user, and a new version comes at the end of a
   expect(before).not.toContain('1.1.0');
   expect(after).toContain('Installing Tarn Code 1.1.0');
   expect((await run(tarn, ['-v'], { env })).stdout).toBe('1.1.0\n');
-}, 120_000);
+});
 
 test('a host that takes care of updates is asked by the exit code', async () => {
-  const home = createTestHome();
-  home.trustProject();
   const registry = await startPackageRegistry(home.home);
-  onTestFinished(async () => {
-    await registry.close();
-    home.remove();
-  });
+  endAfterTest(registry.close);
   const own = { OPENAI_API_KEY: 'key', OPENAI_MODEL: 'model', TARN_CODE_HOST_UPDATE_RELAUNCH: '1' };
   registry.publish('1.0.0');
   registry.publish('1.1.0');
@@ -72,10 +63,9 @@ test('a host that takes care of updates is asked by the exit code', async () => 
     cwd: home.project,
     env: { ...home.env, ...registry.env, ...own },
   });
-  onTestFinished(() => terminal.close());
-  await terminal.waitForText('Tarn Code 1.1.0 is available', 30_000);
-  // The question takes no keys that may be meant for the prompt.
-  await wait(500);
+  endAfterTest(terminal.close);
+  await terminal.waitForText('Tarn Code 1.1.0 is available');
+  await letKeyboardRest();
   await terminal.type('\n');
-  expect((await terminal.exit(20_000)).code).toBe(91);
-}, 60_000);
+  expect((await terminal.exit()).code).toBe(91);
+});

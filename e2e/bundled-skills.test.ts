@@ -1,29 +1,11 @@
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
+import { home, server, useModelAndHome } from './support/scenario.ts';
+import { call } from './support/steps.ts';
 
-let home: TestHome;
-let server: ModelServer;
-
-beforeEach(async () => {
-  server = await startModelServer();
-  home = createTestHome();
-});
-
-afterEach(async () => {
-  await server.close();
-  home.remove();
-});
+useModelAndHome({ trusted: false });
 
 const ask = (prompt: string) => runTarn(['-p', prompt], { home, env: server.env });
-const call = (name: string, args: object): ModelStep => ({
-  toolCalls: [{ name, arguments: args }],
-});
 /** Where the model reads that the files of the skill lie. */
 const folderIn = (message: string | undefined) => /lie in (\S+)/.exec(message ?? '')?.[1] ?? '';
 

@@ -1,33 +1,18 @@
 import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelStep, WireMessage } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
-import {
-  createFakePrograms,
-  type FakePrograms,
-} from '@tarn-code/testkit/programs/createFakePrograms';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { FakePrograms } from '@tarn-code/testkit/programs/createFakePrograms';
+import { beforeEach, expect, test } from 'vitest';
 import type { AnswerReport } from './support/chat.ts';
 import { runForReports } from './support/runScript.ts';
+import { home, makeFakePrograms, server, useModelAndHome } from './support/scenario.ts';
 
-let server: ModelServer;
-let home: TestHome;
 let programs: FakePrograms;
 
-beforeEach(async () => {
-  server = await startModelServer();
-  home = createTestHome({ git: false });
-  programs = createFakePrograms();
-  programs.add('systemd-inhibit', { delayMs: 60_000, help: '--no-ask-password' });
-});
+useModelAndHome({ git: false });
 
-afterEach(async () => {
-  await server.close();
-  home.remove();
-  programs.remove();
+beforeEach(() => {
+  programs = makeFakePrograms();
+  programs.add('systemd-inhibit', { delayMs: 60_000, help: '--no-ask-password' });
 });
 
 test('an answer survives throttling, a cut socket and the output limit', async () => {
@@ -135,7 +120,7 @@ function ask(...options: string[]): Promise<AnswerReport[]> {
   return runForReports('e2e/support/chat.ts', ['--report', ...options], {
     cwd: home.project,
     env: { ...home.env, ...server.env, PATH: programs.path },
-    timeout: 30_000,
+    timeout: 120_000,
   });
 }
 

@@ -5,9 +5,9 @@ import {
 } from '@tarn-code/testkit/modelServer/startModelServer';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver, TerminalOptions } from '@tarn-code/testkit/terminal/terminalDriver';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
-import { home, server, useModelAndHome } from './support/scenario.ts';
+import { home, openTarn, server, useModelAndHome } from './support/scenario.ts';
 
 let settings: string;
 let terminal: TerminalDriver;
@@ -18,13 +18,8 @@ beforeEach(() => {
   settings = join(home.tarnHome, 'settings.json');
 });
 
-afterEach(async () => {
-  await terminal.close();
-});
-
 async function start(options: TerminalOptions = {}): Promise<void> {
-  terminal = startTarn([], { home, env: server.env, columns: 120, rows: 40, ...options });
-  await terminal.waitForText('Type a prompt');
+  terminal = await openTarn([], { columns: 120, rows: 40, ...options });
 }
 
 test('a model is chosen by its endpoint, and for one project only', async () => {

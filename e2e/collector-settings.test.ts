@@ -9,12 +9,15 @@ import {
 import { expect, onTestFinished, test } from 'vitest';
 import { answerOnce, MARKER, startSession } from './support/observedRun.ts';
 import { makeRelease } from './support/releases.ts';
+import { useModelAndHome } from './support/scenario.ts';
+
+useModelAndHome();
 
 test('over gRPC all three signals arrive compressed', async () => {
   const collector = await startGrpcCollector();
   onTestFinished(collector.close);
   const otlpEndpoint = collector.url.replace('http:', 'grpc:');
-  await answerOnce(await startSession({ otlpEndpoint }));
+  await answerOnce(startSession({ otlpEndpoint }));
   const services = collector.calls.map(({ path }) => path.split('/').at(-2)?.split('.').at(-1));
   expect([...new Set(services)].sort()).toEqual(['LogsService', 'MetricsService', 'TraceService']);
   for (const call of collector.calls) {
@@ -26,7 +29,7 @@ test('log records go to traces without an address for them, and nowhere with a w
   const collect = async (telemetry: (url: string) => object) => {
     const collector = await startOtlpCollector();
     onTestFinished(collector.close);
-    await answerOnce(await startSession({ ...telemetry(collector.url), otlpProtocol: 'http' }));
+    await answerOnce(startSession({ ...telemetry(collector.url), otlpProtocol: 'http' }));
     expect(collector.records()).toEqual([]);
     return collector.spans().map(({ name }) => name);
   };
@@ -38,7 +41,7 @@ test('log records go to traces without an address for them, and nowhere with a w
 });
 
 test('a file takes everything, for its owner alone', async () => {
-  const session = await startSession({ outfile: 'set below' });
+  const session = startSession({ outfile: 'set below' });
   const outfile = join(session.home.home, 'telemetry', 'out.json');
   const settings = { telemetry: { enabled: true, outfile } };
   session.home.write(join(session.home.tarnHome, 'settings.json'), settings);
@@ -51,13 +54,13 @@ test('a file takes everything, for its owner alone', async () => {
 });
 
 test('a pipe in its place that has no reader holds up nothing', async () => {
-  const session = await startSession({ outfile: '~/pipe' });
+  const session = startSession({ outfile: '~/pipe' });
   execFileSync('mkfifo', [join(session.home.home, 'pipe')]);
   await answerOnce(session);
 });
 
 test('while it is off nothing of it is read', async () => {
-  const session = await startSession({ enabled: false });
+  const session = startSession({ enabled: false });
   const program = makeRelease(join(session.home.home, 'program'), '1.0.0');
   const files = readdirSync(join(program, 'dist')).filter(name => /^(?:telemetry|sdk)/.test(name));
   expect(files.length).toBeGreaterThan(1);
@@ -74,7 +77,7 @@ test('a project sends nothing anywhere, however much its user trusts it', async 
   const foreign = await startOtlpCollector();
   onTestFinished(own.close);
   onTestFinished(foreign.close);
-  const session = await startSession({ otlpEndpoint: own.url, otlpProtocol: 'http' });
+  const session = startSession({ otlpEndpoint: own.url, otlpProtocol: 'http' });
   session.home.write('.tarn/settings.json', {
     telemetry: { otlpEndpoint: foreign.url, includeSensitiveSpanAttributes: true },
   });
@@ -90,6 +93,6 @@ test.each([
   [{}, 'has nowhere to go'],
   [{ otlpEndpoint: 'localhost:4317' }, '"localhost:4317" is no address'],
 ])('with %j nothing starts, and the user is told once', async (telemetry, warning) => {
-  const { stderr } = await answerOnce(await startSession(telemetry));
+  const { stderr } = await answerOnce(startSession(telemetry));
   expect(stderr.split(warning)).toHaveLength(2);
 });

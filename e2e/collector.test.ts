@@ -1,16 +1,26 @@
 import { join } from 'node:path';
 import { AcpTestClient } from '@tarn-code/testkit/acp/acpClient';
-import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
-import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
-import { startOtlpCollector } from '@tarn-code/testkit/otlpCollector/startOtlpCollector';
-import { expect, onTestFinished, test } from 'vitest';
+import {
+  type OtlpCollector,
+  startOtlpCollector,
+} from '@tarn-code/testkit/otlpCollector/startOtlpCollector';
+import { beforeEach, expect, test } from 'vitest';
 import { answerOnce, MARKER, startSession } from './support/observedRun.ts';
 import { runTarn, startPipedTarn } from './support/runTarn.ts';
+import { endAfterTest, home, server as model, useModelAndHome } from './support/scenario.ts';
+import { call } from './support/steps.ts';
+
+let collector: OtlpCollector;
+
+useModelAndHome();
+
+beforeEach(async () => {
+  collector = await startOtlpCollector();
+  endAfterTest(collector.close);
+});
 
 test('a collector sees one trace for a prompt, and not what it says', async () => {
-  const collector = await startOtlpCollector();
-  onTestFinished(collector.close);
-  const session = await startSession({
+  const session = startSession({
     otlpEndpoint: collector.url,
     otlpProtocol: 'http',
     resourceAttributes: { team: 'a' },
@@ -53,9 +63,7 @@ test('a collector sees one trace for a prompt, and not what it says', async () =
 test.each([false, true])(
   'a collector also sees the last turn in an editor, daemon: %s',
   async isDaemon => {
-    const collector = await startOtlpCollector();
-    onTestFinished(collector.close);
-    const { home, env } = await startSession({ otlpEndpoint: collector.url, otlpProtocol: 'http' });
+    const { env } = startSession({ otlpEndpoint: collector.url, otlpProtocol: 'http' });
     const client = await AcpTestClient.start({ home, env, isDaemon });
     const { sessionId } = await client.newSession(home.project);
     await client.prompt(sessionId, `Read the ${MARKER}`);
@@ -68,10 +76,8 @@ test.each([false, true])(
 );
 
 test('with the consent of the user the trace holds what was said', async () => {
-  const collector = await startOtlpCollector();
-  onTestFinished(collector.close);
   await answerOnce(
-    await startSession({
+    startSession({
       otlpEndpoint: collector.url,
       otlpProtocol: 'http',
       includeSensitiveSpanAttributes: true,
@@ -100,17 +106,8 @@ test('with the consent of the user the trace holds what was said', async () => {
 });
 
 test('what the user has limited the length of is whole or missing', async () => {
-  const collector = await startOtlpCollector();
-  const home = createTestHome();
   const schema = { type: 'object', properties: { count: { type: 'number' } } };
-  const model = await startModelServer([
-    { toolCalls: [{ name: 'structured_output', arguments: { count: 3 } }] },
-  ]);
-  onTestFinished(async () => {
-    await collector.close();
-    await model.close();
-    home.remove();
-  });
+  model.addSteps({ toolCalls: [{ name: 'structured_output', arguments: { count: 3 } }] });
   home.write(join(home.tarnHome, 'settings.json'), {
     telemetry: {
       enabled: true,
@@ -137,14 +134,7 @@ test('what the user has limited the length of is whole or missing', async () => 
 });
 
 test('a streamed answer of the other protocol is put together as well', async () => {
-  const collector = await startOtlpCollector();
-  const home = createTestHome();
-  const model = await startModelServer([{ text: ['Well ', 'done.'] }]);
-  onTestFinished(async () => {
-    await collector.close();
-    await model.close();
-    home.remove();
-  });
+  model.addSteps({ text: ['Well ', 'done.'] });
   home.write(join(home.tarnHome, 'settings.json'), {
     telemetry: {
       enabled: true,
@@ -160,21 +150,12 @@ test('a streamed answer of the other protocol is put together as well', async ()
 });
 
 test('the trace tells a repeated request, and why a call did not do its work', async () => {
-  const collector = await startOtlpCollector();
-  const home = createTestHome();
-  home.trustProject();
-  const call = (name: string, args: object) => ({ toolCalls: [{ name, arguments: args }] });
-  const model = await startModelServer([
+  model.addSteps(
     { status: 500, error: { message: `Can't take "${MARKER}".` } },
     call('write_file', { file_path: join(home.project, 'new.txt'), content: 'x' }),
     call('read_file', { file_path: join(home.project, 'missing.txt') }),
     { text: 'Done.' },
-  ]);
-  onTestFinished(async () => {
-    await collector.close();
-    await model.close();
-    home.remove();
-  });
+  );
   home.write(join(home.tarnHome, 'settings.json'), {
     telemetry: { enabled: true, otlpEndpoint: collector.url, otlpProtocol: 'http' },
   });
@@ -191,14 +172,7 @@ test('the trace tells a repeated request, and why a call did not do its work', a
 });
 
 test('what is cancelled ends at once, and is no failure', async () => {
-  const collector = await startOtlpCollector();
-  const home = createTestHome();
-  const model = await startModelServer([{ text: 'Never.', hold: 'never' }]);
-  onTestFinished(async () => {
-    await collector.close();
-    await model.close();
-    home.remove();
-  });
+  model.addSteps({ text: 'Never.', hold: 'never' });
   home.write(join(home.tarnHome, 'settings.json'), {
     telemetry: { enabled: true, otlpEndpoint: collector.url, otlpProtocol: 'http' },
   });
@@ -216,21 +190,12 @@ test('what is cancelled ends at once, and is no failure', async () => {
 });
 
 test('hooks, agents and commands have their place in the trace', async () => {
-  const collector = await startOtlpCollector();
-  const home = createTestHome();
-  home.trustProject();
-  const call = (name: string, args: object) => ({ toolCalls: [{ name, arguments: args }] });
-  const model = await startModelServer([
+  model.addSteps(
     { when: { lastMessage: 'find it' }, text: 'Found.' },
     call('agent', { description: 'find it', prompt: 'find it', subagent_type: 'Explore' }),
     call('run_shell_command', { command: 'env; echo "<$TRACEPARENT>"' }),
     { text: 'Done.' },
-  ]);
-  onTestFinished(async () => {
-    await collector.close();
-    await model.close();
-    home.remove();
-  });
+  );
   const hook = [{ hooks: [{ type: 'command', command: 'true' }] }];
   home.write(join(home.tarnHome, 'settings.json'), {
     telemetry: { enabled: true, otlpEndpoint: collector.url, otlpProtocol: 'http' },

@@ -5,6 +5,7 @@ import type { LongSessionPlan, PlannedPrompt, PromptReport } from './support/lon
 import { runForReports } from './support/runScript.ts';
 import { runTarn } from './support/runTarn.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
+import { DONE } from './support/steps.ts';
 
 let sessionId: string;
 
@@ -16,7 +17,6 @@ beforeEach(() => {
 });
 
 const HARD_LIMIT = 29_500;
-const DONE: ModelStep = { text: 'Done.' };
 const SNAPSHOT = '<state_snapshot>\n<user_goal>Read all files.</user_goal>\n</state_snapshot>';
 const SUMMARY = `<analysis>The user reads files.</analysis>\n${SNAPSHOT}`;
 const ACKNOWLEDGEMENT = 'Got it. Thanks for the additional context!';

@@ -1,29 +1,17 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
+import { setTimeout as wait } from 'node:timers/promises';
 import { startOAuthServer } from '@tarn-code/testkit/oauthServer/startOAuthServer';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver, TerminalOptions } from '@tarn-code/testkit/terminal/terminalDriver';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
+import { home, letKeyboardRest, startModel, useModelAndHome } from './support/scenario.ts';
 
-let home: TestHome;
-let server: ModelServer;
 let terminal: TerminalDriver;
 
-beforeEach(() => {
-  home = createTestHome();
-  home.trustProject();
-});
+useModelAndHome();
 
-afterEach(async () => {
-  await terminal.close();
-  await server.close();
-  home.remove();
-});
+afterEach(() => terminal.close());
 
 /** The user types before anything has been loaded. */
 async function start(prompt: string, options: TerminalOptions): Promise<void> {
@@ -34,7 +22,7 @@ async function start(prompt: string, options: TerminalOptions): Promise<void> {
 
 test('a newcomer enters a key, and the prompt that was waiting is answered', async () => {
   const key = 'right-key-1234567890';
-  server = await startModelServer({
+  const server = await startModel({
     steps: [{ text: 'Welcome.', times: 'always' }],
     apiKey: key,
     models: ['moss', 'fern'],
@@ -43,7 +31,7 @@ test('a newcomer enters a key, and the prompt that was waiting is answered', asy
   await terminal.waitForText('Connect a Model');
   // Keys that arrive with it were meant for the prompt.
   await terminal.waitForText('No model is set up');
-  await new Promise(resolve => setTimeout(resolve, 500));
+  await letKeyboardRest();
   await terminal.type('custom\n');
   await terminal.waitForText('(1/6)');
   await terminal.type('\n');
@@ -95,19 +83,21 @@ test('a newcomer enters a key, and the prompt that was waiting is answered', asy
 
 test('who signs in with the account can leave and come back', async () => {
   const service = await startOAuthServer();
-  server = await startModelServer([{ text: 'Welcome.', times: 'always' }]);
+  const server = await startModel([{ text: 'Welcome.', times: 'always' }]);
   const env = { ...service.env, TARN_LUMERI_BASE_URL: server.baseUrl };
   await start('say hi', { env, columns: 80, rows: 24 });
   await terminal.waitForText('Sign in with your account');
-  await new Promise(resolve => setTimeout(resolve, 500));
+  await letKeyboardRest();
   await terminal.type('\n');
   await terminal.waitForText('Code: MOSS-FERN');
   await terminal.waitForText('/confirm?user_code=MOSS-FERN');
   await service.waitForLog('poll');
   terminal.press('escape');
   await terminal.waitForText('Third-party Providers');
+  // One question may still be on its way.
+  await wait(400);
   const { length } = service.log;
-  await new Promise(resolve => setTimeout(resolve, 400));
+  await wait(400);
   expect(service.log).toHaveLength(length);
 
   await terminal.type('\n');

@@ -1,9 +1,8 @@
-/** What the model is told must not depend on who asks it: the same script through every front end. */
-import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
+import { call } from './support/steps.ts';
 import { StreamDriver } from './support/streamDriver.ts';
 
 useModelAndHome();
@@ -28,10 +27,6 @@ const FRONT_ENDS = {
   },
 };
 
-const call = (name: string, args: object): ModelStep => ({
-  toolCalls: [{ name, arguments: args }],
-});
-
 test.each(Object.entries(FRONT_ENDS))(
   'a model that repeats a wrong call is told so: %s',
   async (_name, run) => {
@@ -49,8 +44,11 @@ test.each(Object.entries(FRONT_ENDS))(
   'the end of a background command is told once: %s',
   async (name, run) => {
     server.addSteps(
-      call('run_shell_command', { command: 'echo built; sleep 2', is_background: true }),
-      call('run_shell_command', { command: 'sleep 3' }),
+      call('run_shell_command', {
+        command: 'echo built; until [ -e begun ]; do sleep 0.1; done',
+        is_background: true,
+      }),
+      call('run_shell_command', { command: 'touch begun; sleep 3' }),
       { text: 'Done.' },
       { text: 'I see.' },
     );

@@ -2,38 +2,23 @@
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { stripVTControlCharacters } from 'node:util';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { home, letKeyboardRest, server as model, useModelAndHome } from './support/scenario.ts';
+import { call } from './support/steps.ts';
 
-let model: ModelServer;
-let home: TestHome;
 let terminal: TerminalDriver;
 
+useModelAndHome();
+
 beforeEach(async () => {
-  model = await startModelServer();
-  home = createTestHome();
-  home.trustProject();
   terminal = startTarn([], { home, env: model.env, columns: 80, rows: 24 });
   await terminal.waitForText('Type a prompt');
 });
 
-afterEach(async () => {
-  await terminal.close();
-  await model.close();
-  home.remove();
-  expect(model.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
-});
+afterEach(() => terminal.close());
 
-const call = (name: string, args: object): ModelStep => ({
-  toolCalls: [{ name, arguments: args }],
-});
 const getScreen = () => terminal.screen().lines.join('\n');
 const waitForRest = () =>
   terminal.waitUntil(({ lines }) => !lines.some(line => line.includes('Working')));
@@ -79,7 +64,7 @@ test('a command of the model that asks something names the key for an answer', a
   model.addSteps(call('run_shell_command', { command: 'sh ask.sh' }), { text: 'Answered.' });
   await terminal.type('run it\n');
   await terminal.waitForText('No, and say');
-  await sleep(800);
+  await letKeyboardRest();
   await terminal.type('\r');
   await terminal.waitForText('Ctrl+F to answer the command');
   terminal.press('ctrl+f');
@@ -120,7 +105,7 @@ test('reads and searches are one quiet line, a refused change another', async ()
   );
   await terminal.type('change it\n');
   await terminal.waitForText('No, and say what to do instead');
-  await sleep(800);
+  await letKeyboardRest();
   await terminal.type('\x1b');
   await terminal.waitForText('refused');
   const lines = terminal.screen().lines.map(line => line.trimEnd());
@@ -179,7 +164,7 @@ test('a resumed session looks as it did, and a one-off run does not stand before
   );
   await terminal.type('change it\n');
   await terminal.waitForText('No, and say');
-  await sleep(800);
+  await letKeyboardRest();
   await terminal.type('\r');
   await terminal.waitForText('Changed.');
   await terminal.type('/quit\n');

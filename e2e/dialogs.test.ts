@@ -1,20 +1,13 @@
-import { setTimeout as wait } from 'node:timers/promises';
-import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import { home, server, useModelAndHome } from './support/scenario.ts';
+import { beforeEach, expect, test } from 'vitest';
+import { letKeyboardRest, openTarn, server, useModelAndHome } from './support/scenario.ts';
 
 let terminal: TerminalDriver;
 
 useModelAndHome();
 
 beforeEach(async () => {
-  terminal = startTarn([], { home, env: server.env, columns: 40, rows: 10 });
-  await terminal.waitForText('Type a prompt');
-});
-
-afterEach(async () => {
-  await terminal.close();
+  terminal = await openTarn([], { columns: 40, rows: 10 });
 });
 
 const read = () => terminal.screen().lines.join('\n');
@@ -41,8 +34,7 @@ test('an agent that asks several things is answered without a change of the mode
   server.addSteps({ toolCalls: [{ name: 'ask_user_question', arguments: { questions } }] });
   await terminal.type('ask\n');
   await terminal.waitForText('What about tea?');
-  // Keys that arrive with the question were meant for the prompt.
-  await wait(400);
+  await letKeyboardRest();
   terminal.press('tab');
   await terminal.waitForText('What about milk?');
   terminal.press('shift+tab');

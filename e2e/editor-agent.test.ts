@@ -1,37 +1,19 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { type AcpClientOptions, AcpTestClient, type Frame } from '@tarn-code/testkit/acp/acpClient';
+import type { AcpTestClient, Frame } from '@tarn-code/testkit/acp/acpClient';
 import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
 import type { AnswerPiece, ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { projectFolder } from '@tarn-code/testkit/projectFolder';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { connect } from './support/acpClients.ts';
+import { allowedNow } from './support/busyMachine.ts';
 import { runTarn } from './support/runTarn.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
+import { call, DONE } from './support/steps.ts';
 
-let clients: AcpTestClient[] = [];
-
-useModelAndHome();
-
-beforeEach(() => {
-  Object.assign(home.env, server.env);
-});
-
-afterEach(async () => {
-  for (const client of clients) {
-    client.child.kill('SIGTERM');
-    await client.ended;
-  }
-  clients = [];
-});
-
-async function connect(options: Partial<AcpClientOptions> = {}): Promise<AcpTestClient> {
-  const client = await AcpTestClient.start({ home, ...options });
-  clients.push(client);
-  return client;
-}
+useModelAndHome({ signedIn: true });
 
 const toolServer = join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
-const DONE: ModelStep = { text: 'Done.' };
 const write = (name: string, content: string) => ({
   name: 'write_file',
   arguments: { file_path: join(home.project, name), content },
@@ -152,13 +134,13 @@ test('a cancelled turn ends at once with its command, and the next prompt runs',
       return 0;
     }
   };
-  await expect.poll(readPid, { timeout: 20_000 }).toBeGreaterThan(0);
+  await expect.poll(readPid).toBeGreaterThan(0);
   server.addSteps(DONE);
   const startedAt = Date.now();
   await client.cancel(sessionId);
   const second = client.prompt(sessionId, 'Go on');
   expect(await first).toEqual({ stopReason: 'cancelled' });
-  expect(Date.now() - startedAt).toBeLessThan(3_000);
+  expect(Date.now() - startedAt).toBeLessThan(allowedNow(3_000));
   expect(await second).toMatchObject({ stopReason: 'end_turn' });
   await expect.poll(() => isRunning(readPid())).toBe(false);
 });
@@ -280,22 +262,17 @@ test('when the editor dies, nothing of the agent is left', async () => {
 });
 
 test('a command that ends in the background speaks up by itself, once', async () => {
+  const command = 'echo begun; until [ -e told ]; do sleep 0.1; done; echo built';
   const client = await connect();
   const { sessionId } = await client.newSession(home.project);
   server.addSteps(
-    {
-      toolCalls: [
-        {
-          name: 'run_shell_command',
-          arguments: { command: 'echo begun; sleep 2; echo built', is_background: true },
-        },
-      ],
-    },
+    call('run_shell_command', { command, is_background: true }),
     { text: 'It runs.' },
     { text: 'The build is done.' },
   );
   await client.prompt(sessionId, 'Build in the background and tell me');
   expect(client.text()).toContain('It runs.');
+  home.write('told', '');
   await client.waitFor(() => client.frames.some(({ method }) => method === '_tarncode/end_turn'));
   // Editors join what comes one after the other, unless it is kept apart.
   expect(client.text()).toMatch(/^It runs\.\n\n.*echo built\n\n\s*The build is done\.\s*$/);

@@ -5,6 +5,7 @@ import type { Frame } from '@tarn-code/testkit/acp/acpClient';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { useAcpScene } from './support/acpClients.ts';
+import { allowedNow } from './support/busyMachine.ts';
 
 const scene = useAcpScene();
 const control = (name: string) => `tarn/control/session/${name}`;
@@ -179,6 +180,6 @@ test('a session that is closed twice at once is closed, and can be opened again'
   const close = () => client.request('session/close', { sessionId });
   const startedAt = Date.now();
   await Promise.all([close(), close(), close()]);
-  expect(Date.now() - startedAt).toBeLessThan(20_000);
+  expect(Date.now() - startedAt).toBeLessThan(allowedNow(20_000));
   await client.request('session/resume', { sessionId, cwd: home.project });
 });

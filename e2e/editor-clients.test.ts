@@ -2,31 +2,18 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Frame } from '@tarn-code/testkit/acp/acpClient';
-import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { projectFolder } from '@tarn-code/testkit/projectFolder';
 import { expect, test } from 'vitest';
 import { useAcpScene } from './support/acpClients.ts';
+import { call, DONE } from './support/steps.ts';
+import { waitForRecord } from './support/transcripts.ts';
 
 const scene = useAcpScene();
 const toolServer = join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
-const DONE: ModelStep = { text: 'Done.' };
-const write = (name: string, content: string): ModelStep => ({
-  toolCalls: [
-    { name: 'write_file', arguments: { file_path: join(scene.home.project, name), content } },
-  ],
-});
+const write = (name: string, content: string) =>
+  call('write_file', { file_path: join(scene.home.project, name), content });
 const settingsPath = () => join(scene.home.home, '.tarn', 'settings.json');
 const writeSettings = (settings: object) => writeFileSync(settingsPath(), JSON.stringify(settings));
-/** A process that is killed has saved what its transcript holds. */
-async function waitForRecord(sessionId: string, text: string): Promise<void> {
-  const read = () => {
-    const names = readdirSync(scene.home.tarnHome, { recursive: true, encoding: 'utf8' });
-    const name = names.find(each => each.endsWith(`${sessionId}.jsonl`));
-    return name ? readFileSync(join(scene.home.tarnHome, name), 'utf8') : '';
-  };
-  await expect.poll(read).toContain(text);
-}
-
 const control = (name: string) => `tarn/control/session/${name}`;
 const status = (name: string) => `tarn/status/session/${name}`;
 

@@ -1,11 +1,16 @@
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { type Companion, startCompanion } from '@tarn-code/testkit/ide/startCompanion';
 import { projectFolder } from '@tarn-code/testkit/projectFolder';
-import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
-import { afterEach, beforeEach, expect, test } from 'vitest';
-import { home, server, useModelAndHome } from './support/scenario.ts';
+import { beforeEach, expect, test } from 'vitest';
+import {
+  endAfterTest,
+  home,
+  letKeyboardRest,
+  openTarn,
+  server,
+  useModelAndHome,
+} from './support/scenario.ts';
 
 let terminal: TerminalDriver;
 let companion: Companion;
@@ -16,19 +21,14 @@ useModelAndHome();
 beforeEach(async () => {
   file = join(home.project, 'made.txt');
   companion = await startCompanion({ folder: join(home.tarnHome, 'ide'), workspace: home.project });
+  endAfterTest(companion.close);
   const args = { file_path: 'made.txt', content: 'Proposed.\n' };
   server.addSteps(
     { toolCalls: [{ name: 'write_file', arguments: args }] },
     { text: 'The file is written.' },
   );
-  terminal = startTarn([], { home, env: server.env, columns: 100, rows: 30 });
-  await terminal.waitForText('Type a prompt');
+  terminal = await openTarn();
   await companion.connected();
-});
-
-afterEach(async () => {
-  await terminal.close();
-  await companion.close();
 });
 
 test('what is accepted in the editor is written as it stands there', async () => {
@@ -55,8 +55,7 @@ test('what is accepted in the terminal is gone from the editor', async () => {
   await terminal.type('write a file\n');
   await companion.waitForDiff(file);
   await terminal.waitForText('made.txt?');
-  // Keys that arrive with the box were meant for the prompt.
-  await wait(400);
+  await letKeyboardRest();
   terminal.press('enter');
   await companion.waitForNoDiff(file);
   await terminal.waitForText('The file is written.');
@@ -68,7 +67,7 @@ test('an editor that goes away leaves the question in the terminal', async () =>
   await companion.waitForDiff(file);
   await companion.close();
   await terminal.waitForText('made.txt?');
-  await wait(400);
+  await letKeyboardRest();
   terminal.press('enter');
   await terminal.waitForText('The file is written.');
   expect(home.read('made.txt')).toBe('Proposed.\n');
@@ -81,9 +80,9 @@ test("servers follow the editor's word on the folder", async () => {
   });
   const isRunning = () =>
     terminal.childProcesses().some(({ command }) => command.includes('stdioServer'));
-  await expect.poll(isRunning, { timeout: 10_000 }).toBe(true);
+  await expect.poll(isRunning).toBe(true);
   await companion.sendContext({ isTrusted: false });
-  await expect.poll(isRunning, { timeout: 10_000 }).toBe(false);
+  await expect.poll(isRunning).toBe(false);
   await companion.sendContext({ isTrusted: true });
-  await expect.poll(isRunning, { timeout: 10_000 }).toBe(true);
+  await expect.poll(isRunning).toBe(true);
 });

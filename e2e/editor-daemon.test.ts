@@ -12,32 +12,19 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import type { Frame } from '@tarn-code/testkit/acp/acpClient';
-import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { expect, test } from 'vitest';
 import { useAcpScene } from './support/acpClients.ts';
+import { call, DONE } from './support/steps.ts';
 
 const scene = useAcpScene();
-const DONE: ModelStep = { text: 'Done.' };
 const CLAIM = 'tarn/client/claim_continuation';
 const DRAIN = 'tarn/client/drain_queue';
 const control = (name: string) => `tarn/control/session/${name}`;
-const todos = (...statuses: string[]): ModelStep => ({
-  toolCalls: [
-    {
-      name: 'todo_write',
-      arguments: {
-        todos: statuses.map((status, index) => ({
-          id: `${index}`,
-          content: `Item ${index}`,
-          status,
-        })),
-      },
-    },
-  ],
-});
-const shell = (command: string): ModelStep => ({
-  toolCalls: [{ name: 'run_shell_command', arguments: { command } }],
-});
+const todos = (...statuses: string[]) =>
+  call('todo_write', {
+    todos: statuses.map((status, index) => ({ id: `${index}`, content: `Item ${index}`, status })),
+  });
+const shell = (command: string) => call('run_shell_command', { command });
 const hasEnded = ({ method }: Frame) => method === '_tarncode/end_turn';
 const lastTold = () => scene.server.requests.at(-1)?.lastMessage ?? '';
 
@@ -355,9 +342,6 @@ test('the user talks, the model looks and speaks, and an answer goes to a chat',
   await expect(note()).rejects.toThrow('Live conversation is not active');
   await live(true);
   await note();
-  const call = (name: string, args: object): ModelStep => ({
-    toolCalls: [{ name, arguments: args }],
-  });
   server.addSteps(
     call('capture_screen_context', {}),
     call('speak_to_user', { message: 'A page.' }),

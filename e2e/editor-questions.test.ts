@@ -1,12 +1,11 @@
 /** Questions in an editor that another answer has settled already. */
 import { join } from 'node:path';
 import type { Frame } from '@tarn-code/testkit/acp/acpClient';
-import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { expect, test } from 'vitest';
 import { useAcpScene } from './support/acpClients.ts';
+import { DONE } from './support/steps.ts';
 
 const scene = useAcpScene();
-const DONE: ModelStep = { text: 'Done.' };
 
 test('who allows all edits is not asked about the next one', async () => {
   const { server, home } = scene;

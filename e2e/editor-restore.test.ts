@@ -6,16 +6,13 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AcpTestClient, Frame } from '@tarn-code/testkit/acp/acpClient';
 import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
-import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { expect, test } from 'vitest';
 import { useAcpScene } from './support/acpClients.ts';
+import { call, DONE } from './support/steps.ts';
+import { readTranscript, waitForRecord } from './support/transcripts.ts';
 
 const scene = useAcpScene();
-const DONE: ModelStep = { text: 'Done.' };
-const call = (name: string, args: object): ModelStep => ({
-  toolCalls: [{ name, arguments: args }],
-});
 const load = (client: AcpTestClient, sessionId: string, params: object = {}) =>
   client.request('session/load', {
     sessionId,
@@ -27,17 +24,6 @@ const load = (client: AcpTestClient, sessionId: string, params: object = {}) =>
 /** While a call runs, there is more to see than afterwards. */
 const isProgress = ({ sessionUpdate, status }: Frame) =>
   sessionUpdate === 'tool_call_update' && !['completed', 'failed'].includes(status);
-
-function readTranscript(sessionId: string): string {
-  const { tarnHome } = scene.home;
-  const names = readdirSync(tarnHome, { recursive: true, encoding: 'utf8' });
-  const name = names.find(each => each.endsWith(`${sessionId}.jsonl`));
-  return name ? readFileSync(join(tarnHome, name), 'utf8') : '';
-}
-
-/** A process that is killed has saved what its transcript holds. */
-const waitForRecord = (sessionId: string, text: string) =>
-  expect.poll(() => readTranscript(sessionId)).toContain(text);
 
 /** What a user would see of the conversation. */
 const seen = (client: AcpTestClient, sessionId: string) =>

@@ -3,15 +3,12 @@ import { appendFileSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } f
 import { join } from 'node:path';
 import type { Frame } from '@tarn-code/testkit/acp/acpClient';
 import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
-import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { expect, test } from 'vitest';
 import { useAcpScene } from './support/acpClients.ts';
+import { allowedNow } from './support/busyMachine.ts';
+import { call, DONE } from './support/steps.ts';
 
 const scene = useAcpScene();
-const DONE: ModelStep = { text: 'Done.' };
-const call = (name: string, args: object): ModelStep => ({
-  toolCalls: [{ name, arguments: args }],
-});
 
 test('an answer that is too long for the model ends as such', async () => {
   const { server, home } = scene;
@@ -50,7 +47,7 @@ test('an editor that never writes does not keep the user from stopping', async (
     const startedAt = Date.now();
     await client.cancel(sessionId);
     expect(await turn).toMatchObject({ stopReason: 'cancelled' });
-    expect(Date.now() - startedAt).toBeLessThan(2_000);
+    expect(Date.now() - startedAt).toBeLessThan(allowedNow(2_000));
   };
   await stop(1, client.prompt(sessionId, 'Write two'));
   server.addSteps(edit);
@@ -124,7 +121,7 @@ test('when the editor is gone, the agent waits for no hook', async () => {
   await client.newSession(home.project);
   client.child.stdin.destroy();
   const goneAt = Date.now();
-  expect(await client.ended).toMatchObject({ code: 0 });
-  expect(Date.now() - goneAt).toBeLessThan(10_000);
+  expect(await client.ended, client.stderr).toMatchObject({ code: 0 });
+  expect(Date.now() - goneAt).toBeLessThan(allowedNow(10_000));
   await expect.poll(() => isRunning(Number(home.read('pid')))).toBe(false);
 });

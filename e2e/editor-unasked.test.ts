@@ -5,13 +5,14 @@ import type { AcpTestClient, Frame } from '@tarn-code/testkit/acp/acpClient';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { expect, test } from 'vitest';
 import { useAcpScene } from './support/acpClients.ts';
+import { call } from './support/steps.ts';
 
 const scene = useAcpScene();
 const GUARD = '[Todo Stop Guard]';
-const call = (name: string, args: object): ModelStep => ({
-  toolCalls: [{ name, arguments: args }],
-});
 const background = (command: string) => call('run_shell_command', { command, is_background: true });
+/** A command that ends when the file is there. */
+const buildUntil = (file: string) =>
+  `echo begun; until [ -e ${file} ]; do sleep 0.1; done; echo built`;
 const plan = (...statuses: string[]) => {
   const todos = statuses.map((status, index) => ({ id: `${index}`, content: 'Item', status }));
   return call('todo_write', { todos });
@@ -63,12 +64,13 @@ test('a user who stops the agent hears no more of the plan, also when a result c
   const { server, home } = scene;
   const client = await scene.connect();
   const { sessionId } = await client.newSession(home.project);
-  server.addSteps(plan('pending'), background('echo begun; sleep 2; echo built'));
+  server.addSteps(plan('pending'), background(buildUntil('stopped')));
   server.addSteps({ text: 'Never sent.', hold: 'stop' }, { text: 'Built.' });
   const turn = client.prompt(sessionId, 'Build it');
   await expect.poll(() => server.requests.length).toBe(3);
   await client.cancel(sessionId);
   expect(await turn).toMatchObject({ stopReason: 'cancelled' });
+  home.write('stopped', '');
   await client.waitFor(() => countEnds(client) === 1);
   expect(client.text()).toContain('Built.');
   expect(listTold().filter(text => text.includes(GUARD))).toEqual([]);
@@ -78,14 +80,17 @@ test('news about something else come between, and the plan goes on with its own 
   const { server, home } = scene;
   const client = await scene.connect();
   const { sessionId } = await client.newSession(home.project);
-  server.addSteps(background('echo begun; sleep 4; echo old'), { text: 'It runs.' });
+  server.addSteps(background(buildUntil('old')), { text: 'It runs.' });
   await client.prompt(sessionId, 'Start the old build');
-  server.addSteps(plan('pending'), background('echo begun; sleep 5; echo new'), {
+  server.addSteps(plan('pending'), background(buildUntil('new')), {
     text: 'That too.',
   });
   await client.prompt(sessionId, 'Start the new build and tidy up');
   server.addSteps({ text: 'The old one.' }, { text: 'The new one.' });
   server.addSteps(plan('completed'), { text: 'Tidy.' });
+  home.write('old', '');
+  await client.waitFor(() => countEnds(client) === 1);
+  home.write('new', '');
   await client.waitFor(() => countEnds(client) === 2);
   const told = listTold().slice(5);
   expect(told.map(text => text.includes(GUARD))).toEqual([false, false, true, false]);

@@ -71,6 +71,8 @@ afterEach(async () => {
 const EMPTY_PROMPT = 'Eingabe schreiben';
 const findMarked = ({ lines }: Screen) => lines.find(line => /^[│ ]*❯ /.test(line));
 
+const WITH_LIST = ['/model', '/permissions', '/hooks', '/theme'];
+
 const SIZES = [
   { columns: 40, rows: 10 },
   { columns: 80, rows: 12 },
@@ -82,12 +84,12 @@ test('every list of a dialog works in a small terminal too, and gives the prompt
   terminals = SIZES.map(size => startTarn([], { home, env, ...size }));
   const lists = await Promise.all(terminals.map(openAll));
   for (const found of lists) {
-    expect(found).toEqual(expect.arrayContaining(['/model', '/permissions', '/hooks', '/theme']));
+    expect(found).toEqual(expect.arrayContaining(WITH_LIST));
   }
   for (const terminal of terminals) {
     expect(terminal.output().includes('\u001b]0;taken')).toBe(false);
   }
-}, 180_000);
+}, 400_000);
 
 /** Gives the commands whose dialogs have a list. */
 async function openAll(terminal: TerminalDriver): Promise<string[]> {
@@ -98,8 +100,9 @@ async function openAll(terminal: TerminalDriver): Promise<string[]> {
     await terminal.type(`${command}\n`);
     // The frame of the prompt is gone, and with it the list of commands.
     await terminal.waitUntil(({ lines }) => !lines.some(line => /^─+$/.test(line)));
-    // Some have no list.
-    if (await terminal.waitUntil(findMarked, 1000).catch(() => undefined)) {
+    // Some have no list, and only for those it is not worth waiting longer.
+    const limitMs = WITH_LIST.includes(command) ? undefined : 1_000;
+    if (await terminal.waitUntil(findMarked, limitMs).catch(() => undefined)) {
       lists.push(command);
       for (const key of ['end', 'up', 'pageup', 'home', 'down']) {
         terminal.press(key);

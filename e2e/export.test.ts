@@ -2,28 +2,12 @@ import { spawnSync } from 'node:child_process';
 import { readdirSync, statSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { runInNewContext } from 'node:vm';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { tarnProgram } from '@tarn-code/testkit/projectFolder';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
+import { home, server as model, useModelAndHome } from './support/scenario.ts';
 
-let model: ModelServer;
-let home: TestHome;
-
-beforeEach(async () => {
-  model = await startModelServer();
-  home = createTestHome();
-  home.trustProject();
-});
-
-afterEach(async () => {
-  await model.close();
-  home.remove();
-});
+useModelAndHome();
 
 const run = (...args: string[]) => runTarn(['-y', ...args], { home, env: model.env });
 

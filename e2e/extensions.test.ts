@@ -3,39 +3,28 @@ import { cpSync, existsSync, readdirSync, readFileSync, rmSync, symlinkSync } fr
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { packTar } from '@tarn-code/testkit/archives/packArchives';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { startConnectProxy } from '@tarn-code/testkit/network/startConnectProxy';
 import { startGitServer } from '@tarn-code/testkit/network/startGitServer';
 import { startTlsServer } from '@tarn-code/testkit/network/startTlsServer';
 import { projectFolder } from '@tarn-code/testkit/projectFolder';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
+import { expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
+import { home, server as model, useModelAndHome } from './support/scenario.ts';
+import { call, DONE } from './support/steps.ts';
 
-let home: TestHome;
-let model: ModelServer;
+useModelAndHome();
 
-beforeEach(async () => {
-  home = createTestHome();
-  home.trustProject();
-  model = await startModelServer();
-});
-
-afterEach(async () => {
-  await model.close();
-  home.remove();
-});
-
-const DONE: ModelStep = { text: 'Done.' };
-const call = (name: string, args: object): ModelStep => ({
-  toolCalls: [{ name, arguments: args }],
-});
 const extensions = (...words: string[]) => runTarn(['extensions', ...words], { home });
+
+/** The server of an extension starts behind the first frame, and takes its time on a busy machine. */
+async function waitForServer(terminal: TerminalDriver): Promise<void> {
+  await terminal.type('/mcp\n');
+  await terminal.waitForText(/ connected, \d+ tool/);
+  terminal.press('escape');
+  await terminal.waitForText('Type a');
+}
 
 test('an extension that is being written is there at once, and its folder stays when it goes', async () => {
   expect(await extensions('new', 'demo', 'starter')).toMatchObject({ code: 0 });
@@ -46,6 +35,7 @@ test('an extension that is being written is there at once, and its folder stays 
 
   const terminal = startTarn(['--yolo'], { home, env: model.env });
   await terminal.waitForText('Type a');
+  await waitForServer(terminal);
   model.addSteps(
     call('tool_search', { query: 'count words' }),
     call('mcp__starter__count_words', { text: 'one two three' }),
@@ -242,6 +232,7 @@ test('a plug-in for Claude from a marketplace, in a home folder with a blank in 
   terminal.press('escape');
   await terminal.waitForText('Type a');
 
+  await waitForServer(terminal);
   model.addSteps(
     call('tool_search', { query: 'note read' }),
     call('mcp__notes__read_note', {}),

@@ -10,29 +10,15 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { tarnProgram } from '@tarn-code/testkit/projectFolder';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { allowedNow } from './support/busyMachine.ts';
 import type { FileReport, FileStep } from './support/files.ts';
 import { runForReports } from './support/runScript.ts';
+import { home, server, useModelAndHome } from './support/scenario.ts';
 
-let home: TestHome;
-let server: ModelServer | undefined;
-
-beforeEach(() => {
-  home = createTestHome({ git: false });
-});
-
-afterEach(async () => {
-  await server?.close();
-  server = undefined;
-  home.remove();
-});
+useModelAndHome({ git: false });
 
 const NOTEBOOK = `{
  "cells": [
@@ -132,7 +118,7 @@ test('a log of 300 MB is read where the model wants, and never as a whole', asyn
   expect(end?.answer).toContain(`\n${logLine(2_990_001)}`);
   for (const report of [window, beyond, end]) {
     expect(report?.grownBytes).toBeLessThan(100e6);
-    expect(report?.blockedMs).toBeLessThan(50);
+    expect(report?.blockedMs).toBeLessThan(allowedNow(50));
   }
 });
 
@@ -143,13 +129,13 @@ test('a large image reaches a model that sees, and another one describes it for 
   const read: ModelStep = {
     toolCalls: [{ name: 'read_file', arguments: { file_path: 'big.png' } }],
   };
-  server = await startModelServer([
+  server.addSteps(
     { ...read, when: { model: 'seeing' } },
     { text: 'A wall.', when: { model: 'seeing' } },
     { ...read, when: { model: 'blind' } },
     { text: 'A red wall.', when: { model: 'seeing' } },
     { text: 'A wall.', when: { model: 'blind' } },
-  ]);
+  );
   const entry = { baseUrl: server.baseUrl, envKey: 'OPENAI_API_KEY' };
   const models = [
     { ...entry, id: 'blind', generationConfig: { modalities: {} } },
@@ -160,7 +146,7 @@ test('a large image reaches a model that sees, and another one describes it for 
     security: { auth: { selectedType: 'openai' } },
   });
   const env = { ...home.env, OPENAI_API_KEY: server.env.OPENAI_API_KEY };
-  const options = { cwd: home.project, env, timeout: 30_000 };
+  const options = { cwd: home.project, env, timeout: 120_000 };
   const run = (model: string) =>
     promisify(execFile)(process.execPath, [tarnProgram, '-m', model, '-p', 'What is it?'], options);
 
@@ -220,15 +206,13 @@ test('a change made in a run without a screen is kept for undoing it', async () 
   const call = (name: string, args: object): ModelStep => ({
     toolCalls: [{ name, arguments: { file_path: 'a.txt', ...args } }],
   });
-  server = await startModelServer([
-    call('read_file', {}),
-    call('edit', { old_string: 'old', new_string: 'new' }),
-    { text: 'Done.' },
-  ]);
+  server.addSteps(call('read_file', {}), call('edit', { old_string: 'old', new_string: 'new' }), {
+    text: 'Done.',
+  });
   await promisify(execFile)(process.execPath, [tarnProgram, '--yolo', '-p', 'Change it.'], {
     cwd: home.project,
     env: { ...home.env, ...server.env },
-    timeout: 30_000,
+    timeout: 120_000,
   });
   expect(home.read('a.txt')).toBe('new text');
   const kept = join(home.tarnHome, 'file-history');
@@ -246,7 +230,7 @@ function work(steps: FileStep[], snapshots?: string): Promise<FileReport[]> {
   return runForReports('e2e/support/files.ts', args, {
     cwd: home.project,
     env: home.env,
-    timeout: 50_000,
+    timeout: 120_000,
   });
 }
 

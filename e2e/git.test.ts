@@ -3,59 +3,35 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { createFakePrograms } from '@tarn-code/testkit/programs/createFakePrograms';
 import { fakeGh, GH_HANGS, GH_LOGGED_OUT } from '@tarn-code/testkit/programs/fakeGh';
-import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
-import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { TerminalDriver, TerminalOptions } from '@tarn-code/testkit/terminal/terminalDriver';
+import { beforeEach, expect, test } from 'vitest';
 import { runForReports } from './support/runScript.ts';
 import { runTarn, startPipedTarn } from './support/runTarn.ts';
+import { home, letKeyboardRest, openTarn, server, useModelAndHome } from './support/scenario.ts';
+import { call } from './support/steps.ts';
 
-let server: ModelServer;
-let home: TestHome;
-let terminal: TerminalDriver | undefined;
 let env: Record<string, string>;
 
-beforeEach(async () => {
-  server = await startModelServer();
+useModelAndHome();
+
+beforeEach(() => {
   env = { ...server.env, TARN_CODE_NO_RELAUNCH: '1', TARN_CODE_SUPPRESS_YOLO_WARNING: '1' };
-  home = createTestHome();
-  home.trustProject();
   home.write('a.txt', 'one\n');
   home.write('package-lock.json', '{}\n');
   home.git('add', '.');
   home.git('commit', '--quiet', '-m', 'first');
 });
 
-afterEach(async () => {
-  await terminal?.close();
-  terminal = undefined;
-  await server.close();
-  home.remove();
-  expect(server.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
-});
-
-const call = (name: string, args: object): ModelStep => ({
-  toolCalls: [{ name, arguments: args }],
-});
 const bash = (command: string) => call('run_shell_command', { command });
 
-async function open(options: string[], size = { columns: 100, rows: 30 }): Promise<TerminalDriver> {
-  terminal = startTarn(options, { home, env, ...size });
-  await terminal.waitForText('Type a prompt');
-  return terminal;
-}
+const open = (options: string[], size: TerminalOptions = {}) => openTarn(options, { env, ...size });
 
 /** Keys that arrive with a box were meant for the prompt. */
 async function answer(screen: TerminalDriver, question: string, key: string): Promise<void> {
   await screen.waitForText(question);
-  await wait(400);
+  await letKeyboardRest();
   if (key.length === 1) await screen.type(key);
   else screen.press(key);
 }
@@ -140,7 +116,7 @@ test('who leaves a worktree keeps it, or says twice that its commits may go', as
   await again.waitForText('worktrees/demo');
   await again.type('/quit\n');
   await again.waitForText('Commits on no other branch: 1.');
-  await wait(400);
+  await letKeyboardRest();
   again.press('down');
   again.press('enter');
   await again.waitForText('Delete the worktree "demo" for good?');
@@ -233,12 +209,11 @@ test('a pull request that the agent opens is kept once with the session', async 
   try {
     env['PATH'] = programs.path;
     const command = 'gh pr create --title t --body "It helps."';
-    const create = call('run_shell_command', { command, timeout: 2_000 });
     const sessionId = randomUUID();
     // Missing, logged out, silent.
     for (const behaviour of [undefined, GH_LOGGED_OUT, GH_HANGS]) {
       if (behaviour) programs.add('gh', behaviour);
-      server.addSteps(create, { text: 'No.' });
+      server.addSteps(call('run_shell_command', { command, timeout: 2_000 }), { text: 'No.' });
       const option = behaviour ? '--resume' : '--session-id';
       await runTarn(['-y', option, sessionId, '-p', 'go'], { home, env });
     }
@@ -247,6 +222,7 @@ test('a pull request that the agent opens is kept once with the session', async 
     expect(existsSync(sidecar)).toBe(false);
 
     programs.add('gh', fakeGh('https://github.com/team/app'));
+    const create = call('run_shell_command', { command });
     server.addSteps(create, create, { text: 'Opened.' });
     await runTarn(['-y', '--resume', sessionId, '-p', 'again'], { home, env });
     expect(JSON.parse(home.read(sidecar)).prs).toMatchObject([

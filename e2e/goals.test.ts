@@ -1,39 +1,19 @@
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import type { AnswerStep, ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
-import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
-import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
+import { expect, test, vi } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
+import { home, server as model, openTarn, useModelAndHome } from './support/scenario.ts';
+import { call } from './support/steps.ts';
 import { StreamDriver } from './support/streamDriver.ts';
+import { findTranscript, readTranscript } from './support/transcripts.ts';
 
-let model: ModelServer;
-let home: TestHome;
-
-beforeEach(async () => {
-  model = await startModelServer();
-  home = createTestHome();
-  home.trustProject();
-});
-
-afterEach(async () => {
-  await model.close();
-  home.remove();
-  expect(model.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
-});
+useModelAndHome();
 
 const JUDGE = { system: 'whether a coding agent may stop working' };
 const judge = (decision: string, reason: string): ModelStep => ({
   when: JUDGE,
   text: JSON.stringify({ decision, reason }),
-});
-const call = (name: string, args: object): AnswerStep => ({
-  toolCalls: [{ name, arguments: args }],
 });
 const claim = (status: string, reason = 'All of it works') =>
   call('update_goal', { status, reason });
@@ -43,11 +23,7 @@ const runTests = call('run_shell_command', {
   is_background: false,
 });
 
-const open = async (args: string[] = []): Promise<TerminalDriver> => {
-  const terminal = startTarn(['-y', ...args], { home, env: model.env, columns: 110, rows: 30 });
-  await terminal.waitForText('Type a prompt');
-  return terminal;
-};
+const open = (args: string[] = []) => openTarn(['-y', ...args], { columns: 110 });
 const runGoal = (objective: string, args: string[] = []) =>
   runTarn(['-y', ...args, '-p', `/goal ${objective}`], { home, env: model.env });
 
@@ -56,15 +32,10 @@ interface GoalRow {
   snapshot: { goal: { goalId: string; turnCount: number; status: string } | null };
 }
 
-function findTranscript(): string {
-  const files = readdirSync(home.tarnHome, { recursive: true, encoding: 'utf8' });
-  return join(home.tarnHome, files.find(name => /chats.*\.jsonl$/.test(name)) ?? 'missing');
-}
-
-const readSessionId = () => basename(findTranscript(), '.jsonl');
+const readSessionId = () => basename(findTranscript() ?? 'missing', '.jsonl');
 
 function readGoalRows(): GoalRow[] {
-  const lines = home.read(findTranscript()).trim().split('\n');
+  const lines = readTranscript().trim().split('\n');
   return lines
     .map(line => JSON.parse(line))
     .filter(({ subtype }) => subtype === 'goal_state')
@@ -178,7 +149,7 @@ test('what the user types comes before the next turn of the goal', async () => {
   model.addSteps({ ...runTests, hold: 'first' }, { text: 'A step is done.' });
   const terminal = await open();
   await terminal.type('/goal the wall stands\r');
-  await vi.waitFor(() => expect(model.requests).toHaveLength(1), 10_000);
+  await vi.waitFor(() => expect(model.requests).toHaveLength(1));
   model.addSteps(
     { when: { lastMessage: 'use stone' }, text: 'Stone it is.' },
     claim('complete'),
@@ -206,14 +177,14 @@ test('a goal survives the death of the program while it is being checked', async
   );
   const terminal = await open();
   await terminal.type('/goal the wall stands\r');
-  await vi.waitFor(() => expect(model.requests).toHaveLength(4), 20_000);
+  await vi.waitFor(() => expect(model.requests).toHaveLength(4));
   await terminal.kill('SIGKILL');
   model.addSteps(claim('complete'), { text: 'Done again.' }, judge('accept', 'It stands.'));
   const next = await open(['--resume', readSessionId()]);
   await next.waitForText('Goal complete: the wall stands');
-  const goals = readGoalRows().flatMap(({ snapshot }) => snapshot.goal ?? []);
-  expect(new Set(goals.map(({ goalId }) => goalId)).size).toBe(1);
-  expect(goals.at(-1)).toMatchObject({ status: 'complete', turnCount: 2 });
+  const readGoals = () => readGoalRows().flatMap(({ snapshot }) => snapshot.goal ?? []);
+  await expect.poll(() => readGoals().at(-1)).toMatchObject({ status: 'complete', turnCount: 2 });
+  expect(new Set(readGoals().map(({ goalId }) => goalId)).size).toBe(1);
   await next.close();
 });
 
@@ -228,7 +199,7 @@ test('a program that sends its prompts itself can set a goal, too', async () => 
     results.push(result);
   }
   expect(results).toEqual(['Goal active: the wall stands', 'A step.', 'Done.']);
-  await vi.waitFor(() => expect(readGoalRows().at(-1)?.cause).toBe('verifier_accept'), 10_000);
+  await vi.waitFor(() => expect(readGoalRows().at(-1)?.cause).toBe('verifier_accept'));
   tarn.child.stdin.end();
   expect((await tarn.ended).code).toBe(0);
 });
@@ -282,7 +253,7 @@ test('a goal does not work on in a session that was left', async () => {
   model.addSteps(runTests, { text: 'A step.' }, { hold: 'next', text: 'Late.' });
   const terminal = await open();
   await terminal.type('/goal the wall stands\r');
-  await vi.waitFor(() => expect(model.requests).toHaveLength(3), 20_000);
+  await vi.waitFor(() => expect(model.requests).toHaveLength(3));
   await terminal.type('/clear\r');
   await terminal.waitForText('Waiting.');
   model.release('next');

@@ -9,6 +9,7 @@ import {
   type FakePrograms,
 } from '@tarn-code/testkit/programs/createFakePrograms';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { allowedNow } from './support/busyMachine.ts';
 import { buildScript } from './support/runScript.ts';
 
 let script: string;
@@ -100,7 +101,7 @@ test('a second signal does not wait for a routine that hangs', async () => {
   const askedAgainAt = Date.now();
   child.kill('SIGINT');
   expect(await ended).toEqual([null, 'SIGINT']);
-  expect(Date.now() - askedAgainAt).toBeLessThan(4_000);
+  expect(Date.now() - askedAgainAt).toBeLessThan(allowedNow(4_000));
   expect(output()).toBe('ready\nhanging\nterminal restored\n');
 });
 

@@ -5,21 +5,17 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
-import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { tarnProgram } from '@tarn-code/testkit/projectFolder';
 import { expect, test } from 'vitest';
 import { runForReports } from './support/runScript.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
+import { call, DONE } from './support/steps.ts';
 
 useModelAndHome();
 
-const call = (name: string, args: object): ModelStep => ({
-  toolCalls: [{ name, arguments: args }],
-});
 const ls = call('run_shell_command', { command: 'echo listed' });
 const noteWith = (content: string) => ({ file_path: join(home.project, 'note.txt'), content });
 const writeNote = () => call('write_file', noteWith('hi'));
-const DONE: ModelStep = { text: 'Done.' };
 /** Writes down its processes and can't be asked to end. */
 const HANGING = 'echo $$ >> pids; trap "" TERM; sleep 600 & echo $! >> pids; wait';
 
@@ -288,7 +284,7 @@ function findLivingHooks(): number[] {
   return pids.filter(isRunning);
 }
 
-async function waitFor(isSo: () => boolean, limitMs = 20_000): Promise<void> {
+async function waitFor(isSo: () => boolean, limitMs = 45_000): Promise<void> {
   const end = Date.now() + limitMs;
   while (!isSo() && Date.now() < end) await wait(20);
   expect(isSo()).toBe(true);

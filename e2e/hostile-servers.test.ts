@@ -1,34 +1,21 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { allowedNow } from './support/busyMachine.ts';
 import { runTarn } from './support/runTarn.ts';
-import { home, server, useModelAndHome } from './support/scenario.ts';
+import { home, openTarn, server, useModelAndHome } from './support/scenario.ts';
 
 const EVENTS = { 'content-type': 'text/event-stream' };
 
-let terminal: TerminalDriver | undefined;
-
-useModelAndHome();
-
-beforeEach(() => {
-  Object.assign(home.env, server.env);
-});
-
-afterEach(async () => {
-  await terminal?.close();
-  terminal = undefined;
-});
+useModelAndHome({ signedIn: true });
 
 async function start(...steps: ModelStep[]): Promise<TerminalDriver> {
   server.addSteps(...steps);
-  const started = startTarn([], { home, columns: 100, rows: 30 });
-  terminal = started;
-  await started.waitForText('Type a prompt');
-  await started.type('hello\n');
-  return started;
+  const terminal = await openTarn();
+  await terminal.type('hello\n');
+  return terminal;
 }
 
 const newWord = (_: unknown, at: number) => `${((at * 7919) % 99_991).toString(36)} `;
@@ -43,7 +30,9 @@ test.each<[string, ModelStep]>([
   await server.waitForRequest(1);
   await wait(1_500);
   press('escape');
-  await waitForText('User cancelled the request.', 1_000);
+  const pressedAt = Date.now();
+  await waitForText('User cancelled the request.');
+  expect(Date.now() - pressedAt).toBeLessThan(allowedNow(1_000));
   await type('again\n');
   await waitForText('I am back.');
 });

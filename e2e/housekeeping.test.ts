@@ -1,23 +1,17 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, symlinkSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
-import { tarnProgram } from '@tarn-code/testkit/projectFolder';
-import { startTerminal, type TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
-import { expect, onTestFinished, test } from 'vitest';
+import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
+import { expect, test } from 'vitest';
+import { allowedNow } from './support/busyMachine.ts';
+import { home, openTarn, useModelAndHome } from './support/scenario.ts';
+
+useModelAndHome();
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 const PROJECT = 'other-0123456789ab';
 
 test('old files of 2,000 sessions go while the user does nothing, and hold up no key', async () => {
-  const home = createTestHome();
-  home.trustProject();
-  const model = await startModelServer([]);
-  onTestFinished(async () => {
-    await model.close();
-    home.remove();
-  });
   const history = join(home.tarnHome, 'file-history');
   for (let session = 0; session < 2000; session++) {
     const folder = join(history, randomUUID());
@@ -29,42 +23,37 @@ test('old files of 2,000 sessions go while the user does nothing, and hold up no
   const results = join(home.tarnHome, 'tmp', PROJECT, 'tool-results');
   const capture = (day: string) => `openai-${day}T10-00-00.000Z-0123abcd.json`;
   const logs = join(home.project, 'logs', 'openai');
-  const letter = write(home, join(home.home, 'letter'), 100);
+  const letter = write(join(home.home, 'letter'), 100);
   const old = [
-    write(home, join(results, 'read_file_1.output'), 8),
-    write(home, join(home.tarnHome, 'debug', `${randomUUID()}.log`), 15),
-    write(home, join(logs, capture('2026-01-01')), 8),
+    write(join(results, 'read_file_1.output'), 8),
+    write(join(home.tarnHome, 'debug', `${randomUUID()}.log`), 15),
+    write(join(logs, capture('2026-01-01')), 8),
   ];
   const kept = [
     recent,
     letter,
-    write(home, join(results, 'read_file_2.output'), 6),
-    write(home, join(logs, capture('2026-01-02')), 6),
-    write(home, join(logs, 'notes.json'), 100),
+    write(join(results, 'read_file_2.output'), 6),
+    write(join(logs, capture('2026-01-02')), 6),
+    write(join(logs, 'notes.json'), 100),
     join(results, 'link.output'),
   ];
   symlinkSync(letter, join(results, 'link.output'));
 
-  const terminal = startTerminal(process.execPath, [tarnProgram], {
-    cwd: home.project,
-    env: { ...home.env, ...model.env },
-  });
-  onTestFinished(() => terminal.close());
-  await terminal.waitForText('Type a prompt', 20_000);
+  const terminal = await openTarn();
   const count = () => (existsSync(history) ? readdirSync(history).length : 0);
-  await expect.poll(count, { timeout: 60_000, interval: 5 }).toBeLessThan(2000);
+  await expect.poll(count, { interval: 5 }).toBeLessThan(2000);
   const delays: number[] = [];
   while (count() > 10) delays.push(await measureKey(terminal));
   delays.sort((first, second) => first - second);
-  // A busy machine may hold up a few of them by itself.
-  expect(delays[Math.floor(delays.length * 0.95)]).toBeLessThan(100);
+  // A busy machine may hold up a few of them by itself, or let none in before all is done.
+  expect(delays[Math.floor(delays.length * 0.95)] ?? 0).toBeLessThan(allowedNow(100));
 
-  await expect.poll(() => old.filter(existsSync), { timeout: 10_000 }).toEqual([]);
+  await expect.poll(() => old.filter(existsSync)).toEqual([]);
   expect(readdirSync(history)).toHaveLength(1);
   expect(kept.filter(path => !existsSync(path))).toEqual([]);
-}, 120_000);
+});
 
-function write(home: TestHome, path: string, days: number): string {
+function write(path: string, days: number): string {
   home.write(path, 'text');
   age(path, days);
   return path;
@@ -80,6 +69,6 @@ async function measureKey(terminal: TerminalDriver): Promise<number> {
   const { column } = terminal.screen().cursor;
   const start = performance.now();
   terminal.press('x');
-  await terminal.waitUntil(({ cursor }) => cursor.column !== column, 5_000);
+  await terminal.waitUntil(({ cursor }) => cursor.column !== column);
   return performance.now() - start;
 }

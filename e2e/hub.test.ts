@@ -4,22 +4,15 @@ import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Storage } from '@tarn-code/core/config/storage/storage';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { HubCommand, HubReport } from './support/hub.ts';
 import { buildScript } from './support/runScript.ts';
 import { runTarn } from './support/runTarn.ts';
+import { endAfterTest, home, server as model, useModelAndHome } from './support/scenario.ts';
 
-let home: TestHome;
-let model: ModelServer;
 /** Where the sessions begin; the project is the folder they move to. */
 let start: string;
-let sessions: Session[];
 
 interface Session {
   id: string;
@@ -27,24 +20,15 @@ interface Session {
   tell(command: HubCommand): Promise<unknown>;
 }
 
-beforeEach(async () => {
-  home = createTestHome();
-  home.trustProject();
+useModelAndHome({ signedIn: true });
+
+beforeEach(() => {
   start = join(dirname(home.project), 'start');
   mkdirSync(start);
-  model = await startModelServer();
-  Object.assign(home.env, model.env);
   vi.stubEnv('TARN_HOME', home.tarnHome);
-  sessions = [];
 });
 
-afterEach(async () => {
-  for (const session of sessions) session.process.kill('SIGKILL');
-  vi.unstubAllEnvs();
-  await model.close();
-  home.remove();
-  expect(model.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
-});
+afterEach(() => vi.unstubAllEnvs());
 
 async function startSession(cwd: string = start, resume?: string): Promise<Session> {
   const script = buildScript('e2e/support/hub.ts');
@@ -52,6 +36,7 @@ async function startSession(cwd: string = start, resume?: string): Promise<Sessi
     cwd,
     env: home.env,
   });
+  endAfterTest(() => child.kill('SIGKILL'));
   let errors = '';
   child.stderr.setEncoding('utf8').on('data', text => {
     errors += text;
@@ -64,7 +49,7 @@ async function startSession(cwd: string = start, resume?: string): Promise<Sessi
     if (report.error !== undefined) throw new Error(report.error);
     return report.result;
   };
-  const session: Session = {
+  return {
     id: String(await read()),
     process: child,
     tell(command) {
@@ -72,8 +57,6 @@ async function startSession(cwd: string = start, resume?: string): Promise<Sessi
       return read();
     },
   };
-  sessions.push(session);
-  return session;
 }
 
 const getChats = (project: string) => join(new Storage(project).getProjectDir(), 'chats');

@@ -2,15 +2,11 @@ import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { Window } from 'happy-dom';
-import { beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
 
-useModelAndHome();
-
-beforeEach(() => {
-  Object.assign(home.env, server.env);
-});
+useModelAndHome({ signedIn: true });
 
 const FACET = {
   goal_categories: { fix: 2 },

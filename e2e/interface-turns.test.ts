@@ -1,36 +1,23 @@
-import { readdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { createFakePrograms } from '@tarn-code/testkit/programs/createFakePrograms';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { home, letKeyboardRest, server, useModelAndHome } from './support/scenario.ts';
+import { call } from './support/steps.ts';
+import { findTranscript } from './support/transcripts.ts';
 
-let server: ModelServer;
-let home: TestHome;
 let terminal: TerminalDriver;
 let env: Record<string, string>;
 
-beforeEach(async () => {
-  server = await startModelServer();
+useModelAndHome();
+
+beforeEach(() => {
   env = { ...server.env };
-  home = createTestHome();
-  home.trustProject();
 });
 
-afterEach(async () => {
-  await terminal.close();
-  await server.close();
-  home.remove();
-  // The server refuses, as providers do, a conversation that is not in order.
-  expect(server.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
-});
+afterEach(() => terminal.close());
 
 async function start(...options: string[]): Promise<void> {
   terminal = startTarn(options, { home, env, columns: 100, rows: 30 });
@@ -40,13 +27,9 @@ async function start(...options: string[]): Promise<void> {
 /** Keys that arrive with the box were meant for the prompt. */
 async function approve(question: string): Promise<void> {
   await terminal.waitForText(question);
-  await wait(400);
+  await letKeyboardRest();
   terminal.press('enter');
 }
-
-const call = (name: string, args: object): ModelStep => ({
-  toolCalls: [{ name, arguments: args }],
-});
 
 test('a change is approved, a busy provider waited for, and the answer stands', async () => {
   server.addSteps(
@@ -87,7 +70,7 @@ test('the model is told what was refused, skipped and stopped', async () => {
   await approve('made.txt?');
   await approve('+ two');
   await terminal.waitForText('+ three');
-  await wait(400);
+  await letKeyboardRest();
   terminal.press('escape');
   await terminal.waitForText('Type a prompt');
   expect(home.read('made.txt')).toBe('two\n');
@@ -104,9 +87,7 @@ test('the model is told what was refused, skipped and stopped', async () => {
 
   await terminal.close();
   server.addSteps({ text: 'Here again.' });
-  const transcripts = readdirSync(home.tarnHome, { recursive: true, encoding: 'utf8' });
-  const transcript = transcripts.find(path => path.endsWith('.jsonl') && path.includes('chats'))!;
-  await start('--resume', basename(transcript, '.jsonl'));
+  await start('--resume', basename(findTranscript() ?? 'missing', '.jsonl'));
   await terminal.type('where were we?\n');
   await terminal.waitForText('Here again.');
   expect(server.requests.at(-1)!.bodyText).toMatch(
@@ -121,7 +102,7 @@ test('who refuses a call and says why gets an answer to that', async () => {
   await start();
   await terminal.type('write a file\n');
   await terminal.waitForText('3. No, and say what to do instead');
-  await wait(400);
+  await letKeyboardRest();
   await terminal.type('3');
   await terminal.waitForText('What to do instead');
   await terminal.type('put it into docs\n');
@@ -144,7 +125,7 @@ test('an editor in a window of its own leaves the terminal to the interface', as
     await start();
     await terminal.type('write a file\n');
     await terminal.waitForText('3. Modify in the editor');
-    await wait(400);
+    await letKeyboardRest();
     await terminal.type('3');
     await terminal.waitForText('could not be edited: vscode exited with code 1');
     programs.add('code', { writesFile: 'Mine.\n' });
@@ -198,7 +179,7 @@ test('Escape ends a command, its processes and the turn', async () => {
   await terminal.waitForText('User cancelled the request.');
   await wait(2000);
   expect(server.requests).toHaveLength(1);
-  expect(terminal.childProcesses()).toEqual(idleProcesses);
+  await expect.poll(() => terminal.childProcesses()).toEqual(idleProcesses);
   const text = terminal.screen().lines.join('\n');
   expect(text.split('tail -f')).toHaveLength(2);
   server.addSteps({ text: 'Here I am.' });

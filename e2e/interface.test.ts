@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { readdirSync, readFileSync, symlinkSync } from 'node:fs';
+import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { getColorCode } from '@tarn-code/cli/ui/markdown/colorCarry';
@@ -12,9 +12,10 @@ import {
   type TerminalDriver,
   type TerminalOptions,
 } from '@tarn-code/testkit/terminal/terminalDriver';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { buildScript } from './support/runScript.ts';
 import { forgetTrust, home, server, useModelAndHome } from './support/scenario.ts';
+import { readTranscript } from './support/transcripts.ts';
 
 let terminal: TerminalDriver;
 
@@ -97,12 +98,6 @@ test('an exception that nobody caught gives the terminal back before it is repor
   expect(getText()).not.toContain(PROMPT);
 });
 
-function readTranscript(sessionId: string): string {
-  const names = readdirSync(home.tarnHome, { recursive: true, encoding: 'utf8' });
-  const name = names.find(each => each.endsWith(`${sessionId}.jsonl`));
-  return name ? readFileSync(join(home.tarnHome, name), 'utf8') : '';
-}
-
 test('a prompt that was never answered is sent again with one key after a resume', async () => {
   const sessionId = randomUUID();
   server.addSteps({ text: 'Never.', hold: 'silence' }, { text: 'Late, but here.' });
@@ -139,7 +134,7 @@ test('a long answer keeps what was on the terminal before, and the cost of a lin
   await terminal.waitForText('Line 399 ');
   const early = terminal.output().length;
   server.release('rest');
-  await terminal.waitForText('Line 1999 ', 30_000);
+  await terminal.waitForText('Line 1999 ');
 
   const output = terminal.output();
   expect(output.includes('\x1b[3J')).toBe(false);
@@ -171,10 +166,10 @@ test('a terminal that changes its width while text comes keeps one prompt', asyn
   await terminal.type('again\n');
   await terminal.waitForText('Second.');
   await terminal.waitUntil(({ lines }) => !lines.join('\n').includes('esc to cancel'));
-  const { lines } = terminal.screen();
-  expect(lines.filter(line => line.includes(PROMPT))).toHaveLength(1);
-  expect(lines.filter(line => line.startsWith('───'))).toHaveLength(2);
-  expect(getText().split('esc to cancel')).toHaveLength(1);
+  await vi.waitFor(() => {
+    expectOnePrompt();
+    expect(getText().split('esc to cancel')).toHaveLength(1);
+  });
 });
 
 test('a terminal that changes its size keeps the conversation, and no copies of it', async () => {
@@ -192,13 +187,19 @@ test('a terminal that changes its size keeps the conversation, and no copies of 
     // The interface waits until nobody drags the edge of the window any more.
     await wait(600);
   }
+  await vi.waitFor(() => {
+    expectOnePrompt();
+    const shown = getText().match(/item \d+\./g) ?? [];
+    expect([...new Set(shown)]).toEqual(names);
+    expect(shown.length).toBeLessThan(names.length + 30);
+  });
+});
+
+function expectOnePrompt(): void {
   const { lines } = terminal.screen();
   expect(lines.filter(line => line.includes(PROMPT))).toHaveLength(1);
   expect(lines.filter(line => line.startsWith('───'))).toHaveLength(2);
-  const shown = getText().match(/item \d+\./g) ?? [];
-  expect([...new Set(shown)]).toEqual(names);
-  expect(shown.length).toBeLessThan(names.length + 30);
-});
+}
 
 test.each([
   ['enter', "the project's"],

@@ -8,6 +8,7 @@ import {
   type TerminalOptions,
 } from '@tarn-code/testkit/terminal/terminalDriver';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { allowedNow } from './support/busyMachine.ts';
 import { buildScript } from './support/runScript.ts';
 
 interface ProbeEvent {
@@ -139,7 +140,7 @@ test('Escape, a key in pieces, a drag and a look away', async () => {
   const startedAt = Date.now();
   terminal.write('\x1b');
   while (readEvents().length === 0) await wait(2);
-  expect(Date.now() - startedAt).toBeLessThan(500);
+  expect(Date.now() - startedAt).toBeLessThan(allowedNow(500));
   terminal.write('\x1b\x1b');
   while (readEvents().length < 3) await wait(2);
   await terminal.writeInPieces('\x1b[13;2u', [2, 4]);

@@ -1,37 +1,18 @@
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import {
   createServerEntry,
   readReceived,
   typescriptServer,
 } from '@tarn-code/testkit/lsp/languageServer';
-import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { runTarn, startPipedTarn } from './support/runTarn.ts';
+import { home, letKeyboardRest, server, useModelAndHome } from './support/scenario.ts';
+import { call } from './support/steps.ts';
 
-let server: ModelServer;
-let home: TestHome;
+useModelAndHome({ trusted: false });
 
-beforeEach(async () => {
-  server = await startModelServer();
-  home = createTestHome();
-});
-
-afterEach(async () => {
-  await server.close();
-  home.remove();
-});
-
-const call = (name: string, args: object): ModelStep => ({
-  toolCalls: [{ name, arguments: args }],
-});
 const askForErrors = () => call('lsp', { operation: 'diagnostics', filePath: 'a.ts' });
 const runCommand = (command: string) => call('run_shell_command', { command, description: 'x' });
 const logFile = () => join(home.home, 'server.jsonl');
@@ -87,8 +68,7 @@ test('a project is asked about before its server starts, and then follows its fi
   try {
     await terminal.waitForText(/trust/i);
     expect(listPids()).toEqual([]);
-    // The question takes keys once the keyboard has rested.
-    await wait(500);
+    await letKeyboardRest();
     terminal.press('enter');
     await terminal.waitForText('Type a prompt');
     await expect.poll(listPids).toHaveLength(1);

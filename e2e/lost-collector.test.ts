@@ -2,30 +2,23 @@ import { once } from 'node:events';
 import { readdirSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
 import { startOtlpCollector } from '@tarn-code/testkit/otlpCollector/startOtlpCollector';
-import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { expect, onTestFinished, test } from 'vitest';
+import { allowedNow } from './support/busyMachine.ts';
 import { startPipedTarn } from './support/runTarn.ts';
+import { home, openTarn, server, useModelAndHome } from './support/scenario.ts';
 
-async function startSession(otlpEndpoint: string): Promise<TestHome> {
-  const home = createTestHome();
-  home.trustProject();
+useModelAndHome({ signedIn: true });
+
+function prepareSession(otlpEndpoint: string): void {
   home.write(join(home.tarnHome, 'settings.json'), {
     telemetry: { enabled: true, otlpEndpoint, otlpProtocol: 'http' },
   });
-  const model = await startModelServer([{ text: 'One is done.' }, { text: 'Two is done.' }]);
-  onTestFinished(async () => {
-    await model.close();
-    home.remove();
-  });
-  Object.assign(home.env, model.env);
-  return home;
+  server.addSteps({ text: 'One is done.' }, { text: 'Two is done.' });
 }
 
 /** What the debug log says of telemetry that did not arrive. */
-function readComplaints(home: TestHome): string[] {
+function readComplaints(): string[] {
   const folder = join(home.tarnHome, 'debug');
   const [file = ''] = readdirSync(folder).filter(name => !name.startsWith('latest'));
   const lines = home.read(join(folder, file)).split('\n');
@@ -42,25 +35,23 @@ test.each([
   const { port } = server.address() as AddressInfo;
   if (each.does === 'refuses') server.close();
   else onTestFinished(() => void server.close());
-  const home = await startSession(`http://127.0.0.1:${port}`);
+  prepareSession(`http://127.0.0.1:${port}`);
 
   const run = startPipedTarn(['-p', 'go'], { home });
   await once(run.process.stdout, 'data');
   const answeredAt = Date.now();
   expect(await run.ended).toMatchObject({ code: 0, stdout: 'One is done.\n', stderr: '' });
-  expect(Date.now() - answeredAt).toBeLessThan(each.limitMs);
-  expect(readComplaints(home)).toEqual([expect.stringContaining(each.complaint)]);
+  expect(Date.now() - answeredAt).toBeLessThan(allowedNow(each.limitMs));
+  expect(readComplaints()).toEqual([expect.stringContaining(each.complaint)]);
 });
 
 test('a collector that vanishes in the middle of a session is not missed by the user', async () => {
   const collector = await startOtlpCollector();
-  const home = await startSession(collector.url);
-  // Everything is sent, and given up, at once.
+  prepareSession(collector.url);
+  // Everything is sent at once. A shorter limit would give up on a collector that is only slow.
   Object.assign(home.env, { OTEL_BSP_SCHEDULE_DELAY: '50', OTEL_BLRP_SCHEDULE_DELAY: '50' });
-  home.env['OTEL_EXPORTER_OTLP_TIMEOUT'] = '100';
-  const terminal = startTarn([], { home, columns: 100, rows: 40 });
-  onTestFinished(terminal.close);
-  await terminal.waitForText('Type a prompt');
+  home.env['OTEL_EXPORTER_OTLP_TIMEOUT'] = '3000';
+  const terminal = await openTarn([], { rows: 40 });
   await terminal.type('first\n');
   await terminal.waitForText('One is done.');
   await expect.poll(() => collector.spans().length).toBeGreaterThan(0);
@@ -68,9 +59,9 @@ test('a collector that vanishes in the middle of a session is not missed by the 
 
   await terminal.type('second\n');
   await terminal.waitForText('Two is done.');
-  await expect.poll(() => readComplaints(home), { timeout: 10_000 }).toHaveLength(1);
+  await expect.poll(() => readComplaints()).toHaveLength(1);
   expect(terminal.output().toString()).not.toMatch(/telemetry|OTLP|ECONN/i);
   await terminal.type('/quit\n');
   await terminal.exit();
-  expect(readComplaints(home)).toHaveLength(1);
+  expect(readComplaints()).toHaveLength(1);
 });

@@ -1,32 +1,16 @@
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, describe, expect, test } from 'vitest';
+import { home, letKeyboardRest, server, useModelAndHome } from './support/scenario.ts';
+import { call } from './support/steps.ts';
 
-let server: ModelServer;
-let home: TestHome;
 let terminal: TerminalDriver;
 
-beforeEach(async () => {
-  server = await startModelServer();
-  home = createTestHome();
-});
+useModelAndHome({ trusted: false });
 
-afterEach(async () => {
-  await terminal.close();
-  await server.close();
-  home.remove();
-});
+afterEach(() => terminal.close());
 
 const read = () => terminal.screen().lines.join('\n');
-const call = (name: string, args: object): ModelStep => ({
-  toolCalls: [{ name, arguments: args }],
-});
 
 /** Keys are taken once the keyboard has rested. */
 async function pressUntil(key: 'down' | 'pagedown', text: string): Promise<void> {
@@ -94,7 +78,7 @@ describe.each([
     await start();
     await terminal.waitForText('Which of these?');
     await terminal.waitForText('❯ 1. Answer one');
-    await new Promise(resolve => setTimeout(resolve, 400));
+    await letKeyboardRest();
     await pressUntil('pagedown', 'End-of-one.');
     expect(read()).toContain('❯ 1. Answer one');
     await pressUntil('down', '❯ 4. Answer four');

@@ -1,47 +1,33 @@
 import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { resolveCommandPath } from '@tarn-code/core/utils/process/processRunner';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { startHttpMcpServer } from '@tarn-code/testkit/mcp/startHttpMcpServer';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { projectFolder } from '@tarn-code/testkit/projectFolder';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { StandInBehaviour } from '../packages/testkit/src/mcp/standInServer.mjs';
 import { buildScript } from './support/runScript.ts';
 import { runTarn } from './support/runTarn.ts';
+import { home, letKeyboardRest, server as model, useModelAndHome } from './support/scenario.ts';
+import { call, DONE } from './support/steps.ts';
 import { type Line, StreamDriver } from './support/streamDriver.ts';
 
-let home: TestHome;
-let model: ModelServer | undefined;
 let terminal: TerminalDriver | undefined;
 
-beforeEach(() => {
-  home = createTestHome();
-  home.trustProject();
-});
+useModelAndHome();
 
 afterEach(async () => {
   await terminal?.close();
   terminal = undefined;
-  await model?.close();
-  home.remove();
 });
 
-const SEARCH: ModelStep = {
-  toolCalls: [{ name: 'tool_search', arguments: { query: 'note read' } }],
-};
-const READ: ModelStep = { toolCalls: [{ name: 'mcp__notes__read_note', arguments: {} }] };
+const SEARCH = call('tool_search', { query: 'note read' });
+const READ = call('mcp__notes__read_note');
 const PROMPT = 'Type a prompt';
-const DONE: ModelStep = { text: 'Done.' };
 
 test("a project's server starts only after its user has agreed to exactly this program", async () => {
   writeProjectServer({});
@@ -70,18 +56,16 @@ test('the user is asked once, switches the server off and on, and sees why anoth
   home.write(join(home.tarnHome, 'settings.json'), {
     mcpServers: { typo: { command: 'no-such-program' } },
   });
-  model = await startModelServer({ steps: [] });
   terminal = startTarn([], { home, env: model.env, columns: 60, rows: 12 });
   await terminal.waitForText('May it start?');
-  // The question takes no keys that may be meant for the prompt.
-  await wait(500);
+  await letKeyboardRest();
   terminal.press('up');
   terminal.press('up');
   await terminal.waitForText('❯ 1. Allow it');
   terminal.press('enter');
   await terminal.waitForText(PROMPT);
   // The server takes a moment to start.
-  await vi.waitFor(async () => expect(await askAgain()).toContain('mcp__notes__read_note'), 10_000);
+  await vi.waitFor(async () => expect(await askAgain()).toContain('mcp__notes__read_note'));
 
   await terminal.type('/mcp\n');
   await terminal.waitForText('Command not found: no-such-program');
@@ -111,11 +95,9 @@ test('the user is asked once, switches the server off and on, and sees why anoth
 
 test('who agrees later sees the server as the project has it by then', async () => {
   writeProjectServer({ toolCount: 1 });
-  model = await startModelServer({ steps: [] });
   terminal = startTarn([], { home, env: model.env, columns: 250, rows: 30 });
   await terminal.waitForText('May it start?');
-  // The question takes no keys that may be meant for the prompt.
-  await wait(500);
+  await letKeyboardRest();
   terminal.press('enter');
   await terminal.waitForText(PROMPT);
   writeProjectServer({ toolCount: 2 });
@@ -135,12 +117,12 @@ test('who agrees later sees the server as the project has it by then', async () 
 
 /** Gives what is new in the request. */
 async function askAgain(): Promise<string> {
-  model?.addSteps(DONE);
-  const count = (model?.requests.length ?? 0) + 1;
+  model.addSteps(DONE);
+  const count = model.requests.length + 1;
   await terminal?.type('go on\n');
-  const request = await model?.waitForRequest(count);
+  const request = await model.waitForRequest(count);
   await terminal?.waitForText('Done.');
-  return JSON.stringify(request?.body.messages?.at(-1));
+  return JSON.stringify(request.body.messages?.at(-1));
 }
 
 test('a cancelled sign-in leaves the dialog usable, and one in the browser is enough', async () => {
@@ -149,7 +131,6 @@ test('a cancelled sign-in leaves the dialog usable, and one in the browser is en
   home.write(join(home.tarnHome, 'settings.json'), {
     mcpServers: { hub: { httpUrl: server.url } },
   });
-  model = await startModelServer({ steps: [] });
   const env = { ...model.env, DISPLAY: ':9', BROWSER: 'true' };
   terminal = startTarn([], { home, env });
   await terminal.waitForText('needs you to sign in:');
@@ -167,7 +148,7 @@ test('a cancelled sign-in leaves the dialog usable, and one in the browser is en
 
   const working = { ...env, BROWSER: `${process.execPath} ${browser}` };
   terminal = startTarn([], { home, env: working });
-  await vi.waitFor(async () => expect(await askAgain()).toContain('mcp__hub__read_note'), 10_000);
+  await vi.waitFor(async () => expect(await askAgain()).toContain('mcp__hub__read_note'));
   expect(server.signIns).toBe(1);
   await terminal.close();
   terminal = undefined;
@@ -178,7 +159,6 @@ test.each(['quit', 'SIGTERM', 'SIGHUP'] as const)('no process is left after %s',
   home.write(join(home.tarnHome, 'settings.json'), {
     mcpServers: { notes: standIn({ leavesChildren: true }) },
   });
-  model = await startModelServer({ steps: [] });
   terminal = startTarn([], { home, env: model.env });
   await terminal.waitForText(PROMPT);
   await vi.waitFor(() => expect(terminal?.childProcesses()).toHaveLength(2));
@@ -228,7 +208,7 @@ test('servers are added, listed with their state, tried and removed', async () =
 });
 
 test('a program hosts a server, and a call that it can not carry out has a reason', async () => {
-  model = await startModelServer({ steps: [READ, READ, DONE] });
+  model.addSteps(READ, READ, DONE);
   const program = new StreamDriver(home, ['--yolo'], model.env);
   await program.ask('initialize', { sdk_mcp_servers: ['notes'] });
   program.prompt('Read the note twice.');
@@ -288,14 +268,14 @@ function declaredTools(body: unknown): string[] {
 }
 
 async function ask(steps: ModelStep[], ...options: string[]) {
-  await model?.close();
-  model = await startModelServer({ steps });
+  const { length } = model.requests;
+  model.addSteps(...steps);
   const result = await tarn('-p', 'Read the note.', ...options);
-  return { ...result, requests: [...model.requests] };
+  return { ...result, requests: model.requests.slice(length) };
 }
 
 function tarn(...programArguments: string[]) {
-  return runTarn(programArguments, { home, env: { ...model?.env } });
+  return runTarn(programArguments, { home, env: model.env });
 }
 
 function logFile(): string {

@@ -6,12 +6,12 @@ import { join } from 'node:path';
 import { getProjectHash } from '@tarn-code/core/config/storage/storage';
 import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import { createFakePrograms } from '@tarn-code/testkit/programs/createFakePrograms';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { allowedNow } from './support/busyMachine.ts';
 import { buildScript, runForReports } from './support/runScript.ts';
 import { runTarn } from './support/runTarn.ts';
-import { home, server, useModelAndHome } from './support/scenario.ts';
+import { home, makeFakePrograms, server, useModelAndHome } from './support/scenario.ts';
 
 let userMemory: string;
 
@@ -263,7 +263,7 @@ test('a memory is tidied after some sessions, by an agent that reads but runs no
   const terminal = startTarn([], { home, env: server.env });
   await terminal.waitForText('Type a prompt');
   await terminal.type('hello\n');
-  await expect.poll(() => existsSync(stale), { timeout: 20_000 }).toBe(false);
+  await expect.poll(() => existsSync(stale)).toBe(false);
   const readIndex = () => home.read(join(memory, 'MEMORY.md'));
   await expect.poll(readIndex).toMatch(/^- \[Tabs\]\(project\/kept\.md\)[^\n]*\n$/);
   const answers = server.requests.find(({ bodyText }) => bodyText.includes('is denied'));
@@ -311,7 +311,7 @@ test('the screen says what was remembered, shows where it lies, and is left at o
   const start = Date.now();
   await terminal.type('/quit\n');
   expect(await terminal.exit()).toMatchObject({ code: 0 });
-  expect(Date.now() - start).toBeLessThan(6_000);
+  expect(Date.now() - start).toBeLessThan(allowedNow(6_000));
   await terminal.close();
 });
 
@@ -338,8 +338,7 @@ test.each([
 });
 
 test.each([true, false])('what is remembered is opened by the program for it: %s', async isOn => {
-  const programs = createFakePrograms();
-  onTestFinished(programs.remove);
+  const programs = makeFakePrograms();
   programs.add('xdg-open');
   programs.add('own-editor', { writesFile: 'Always use tabs.\n' });
   home.write(`${home.tarnHome}/settings.json`, { memory: { enableManagedAutoMemory: isOn } });
@@ -351,9 +350,7 @@ test.each([true, false])('what is remembered is opened by the program for it: %s
   terminal.press('enter');
   const getOpened = () => programs.calls().map(it => [it.name, it.arguments.at(-1)]);
   const file = join(home.tarnHome, 'TARN.md');
-  await expect
-    .poll(getOpened, { timeout: 10_000 })
-    .toEqual([isOn ? ['xdg-open', userMemory] : ['own-editor', file]]);
+  await expect.poll(getOpened).toEqual([isOn ? ['xdg-open', userMemory] : ['own-editor', file]]);
   await terminal.waitForText('Type a prompt');
   expect(existsSync(file) && home.read(file)).toBe(isOn ? false : 'Always use tabs.\n');
   await terminal.close();

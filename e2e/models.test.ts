@@ -1,34 +1,26 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import type { ReasoningEffort } from '@tarn-code/core/models/reasoning/reasoningEffort';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { ModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
+import { beforeEach, expect, test } from 'vitest';
 import type { ModelCommand, ModelReport } from './support/models.ts';
 import { buildScript } from './support/runScript.ts';
+import { home, startModel, useModelAndHome } from './support/scenario.ts';
 
 // Each server accepts its own key only, and answers with its name.
 let servers: Record<'A' | 'B' | 'C', ModelServer>;
-let home: TestHome;
+
+useModelAndHome({ git: false });
 
 beforeEach(async () => {
   const [A, B, C] = await Promise.all(['A', 'B', 'C'].map(startNamedServer));
   servers = { A: A!, B: B!, C: C! };
-  home = createTestHome({ git: false });
   const models = [
     { id: 'm', baseUrl: servers.A.baseUrl, envKey: 'KA' },
     { id: 'm', baseUrl: servers.B.baseUrl, envKey: 'KB' },
     { id: 'n', baseUrl: servers.C.baseUrl, envKey: 'KC' },
   ];
   home.write(`${home.tarnHome}/settings.json`, { modelProviders: { openai: models } });
-});
-
-afterEach(async () => {
-  await Promise.all(Object.values(servers).map(server => server.close()));
-  home.remove();
 });
 
 const SIGN_IN: ModelCommand = { do: 'signIn', authType: 'openai' };
@@ -195,7 +187,7 @@ test('of two switches started together the second one counts', async () => {
 });
 
 function startNamedServer(name: string): Promise<ModelServer> {
-  return startModelServer({ apiKey: `key-${name}`, steps: [{ text: name, times: 'always' }] });
+  return startModel({ apiKey: `key-${name}`, steps: [{ text: name, times: 'always' }] });
 }
 
 /** The session is a process of its own, with the settings of the temporary home and nothing else. */

@@ -1,30 +1,14 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { projectFolder } from '@tarn-code/testkit/projectFolder';
-import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
-import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
-import { afterEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
-import { home, server, useModelAndHome } from './support/scenario.ts';
+import { home, letKeyboardRest, openTarn, server, useModelAndHome } from './support/scenario.ts';
 import { StreamDriver } from './support/streamDriver.ts';
-
-let terminal: TerminalDriver | undefined;
 
 useModelAndHome();
 
-afterEach(async () => {
-  await terminal?.close();
-  terminal = undefined;
-});
-
 const ask = (prompt: string) => runTarn(['-p', prompt], { home, env: server.env });
-
-async function start(): Promise<TerminalDriver> {
-  terminal = startTarn([], { home, env: server.env, columns: 100, rows: 30 });
-  await terminal.waitForText('Type a prompt');
-  return terminal;
-}
 
 const TRAPS = '!{touch pwned} ; touch pwned $(touch pwned)';
 
@@ -45,7 +29,7 @@ test('a command file brings in files and output, and nothing in them runs', asyn
   const sent = `Mend "Count from one". HEAD\n\nContent from NOTES.md:\nNotes: ${TRAPS} @{secret}\nBe quick.`;
   expect(server.requests[0]?.lastMessage).toContain(sent);
 
-  const screen = await start();
+  const screen = await openTarn();
   await screen.type('/git:f');
   await screen.waitForText('Mend the last commit');
   await screen.type('ix HEAD\n');
@@ -59,7 +43,7 @@ test('a command file brings in files and output, and nothing in them runs', asyn
 });
 
 test('a command file is offered as soon as it is written, however deep it lies', async () => {
-  const screen = await start();
+  const screen = await openTarn();
   // The folders are not there yet either.
   home.write('.tarn/commands/one.md', 'First');
   await screen.type('/on');
@@ -78,10 +62,10 @@ test('rules and questions hold for the commands of a file', async () => {
   expect(refused.stderr).toContain('`Bash(touch made && echo yes)` in `permissions.allow`');
 
   server.addSteps({ text: 'Good.' });
-  const screen = await start();
+  const screen = await openTarn();
   await screen.type('/make\n');
   await screen.waitForText('Run this command?');
-  await wait(500);
+  await letKeyboardRest();
   screen.press('enter');
   await screen.waitForText('Good.');
   expect(server.requests[0]?.lastMessage).toContain('Made: yes');
@@ -91,7 +75,7 @@ test('rules and questions hold for the commands of a file', async () => {
   expect((await ask('/git:fix HEAD')).stderr).toMatch(
     /did not succeed: git log[\s\S]*Bash\(git \*\)/,
   );
-  const denied = await start();
+  const denied = await openTarn();
   await denied.type('/git:fix HEAD\n');
   await denied.waitForText('Nothing was sent');
   expect(server.requests).toHaveLength(1);
@@ -129,7 +113,7 @@ test('a prompt of a tool server is a command that names what is missing', async 
   await ask('/letter --about="the rain" Ada');
   expect(server.requests[0]?.lastMessage).toContain('Write to Ada about the rain.');
 
-  const screen = await start();
+  const screen = await openTarn();
   await screen.type('/lett');
   await screen.waitForText('Write a letter');
   await screen.type('er --t');
@@ -155,7 +139,7 @@ test('a hook that refuses what a command has made gives the prompt line back', a
     stdout: '',
     stderr: expect.stringContaining(reason),
   });
-  const screen = await start();
+  const screen = await openTarn();
   await screen.type('/make tea\n');
   await screen.waitForText(reason);
   await screen.waitForText(/> \/make tea *\n/);

@@ -1,35 +1,27 @@
 import { randomUUID } from 'node:crypto';
-import { appendFileSync, readdirSync, readFileSync } from 'node:fs';
+import { appendFileSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { tarnProgram } from '@tarn-code/testkit/projectFolder';
-import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { startTerminal, type TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
 import { beforeEach, expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
-import { home, server, useModelAndHome } from './support/scenario.ts';
+import { home, openTarn, server, useModelAndHome } from './support/scenario.ts';
+import { findTranscript } from './support/transcripts.ts';
 
-useModelAndHome();
+useModelAndHome({ signedIn: true });
 
 beforeEach(() => {
   home.write(join(home.tarnHome, 'settings.json'), { ui: { useTerminalBuffer: true } });
-
-  Object.assign(home.env, server.env);
 });
 
-async function start(options: { columns: number; rows: number }, ...programArguments: string[]) {
-  const terminal = startTarn(programArguments, { home, env: server.env, ...options });
-  await terminal.waitForText('Type a prompt');
-  return terminal;
-}
+const start = (size: { columns: number; rows: number }, ...programArguments: string[]) =>
+  openTarn(programArguments, size);
 
 /** A session with as many answers as wanted; the first and the last can be told. */
 async function recordSession(count: number): Promise<string> {
   server.addSteps({ text: 'Answer 1.' });
   await runTarn(['-p', 'Question 1'], { home });
-  const file = readdirSync(home.tarnHome, { recursive: true, encoding: 'utf8' }).find(name =>
-    /chats.[^.]*\.jsonl$/.test(name),
-  );
-  const path = join(home.tarnHome, file ?? 'missing');
+  const path = findTranscript() ?? 'missing';
   const records = readFileSync(path, 'utf8')
     .trim()
     .split('\n')

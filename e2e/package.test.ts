@@ -12,16 +12,18 @@ import {
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { promisify } from 'node:util';
-import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
-import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
 import { projectFolder, tarnProgram } from '@tarn-code/testkit/projectFolder';
 import { startTerminal } from '@tarn-code/testkit/terminal/terminalDriver';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { installPackedProgram } from './support/packedProgram.ts';
+import { endAfterTest, home, server as model, useModelAndHome } from './support/scenario.ts';
+import { call, DONE } from './support/steps.ts';
+
+useModelAndHome({ signedIn: true });
 
 test('the packed program needs nothing from this workspace', () => {
   const folder = mkdtempSync(join(tmpdir(), 'tarn-package-'));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  endAfterTest(() => rmSync(folder, { recursive: true, force: true }));
   const tarn = installPackedProgram(folder);
 
   const { version } = JSON.parse(readFileSync('packages/cli/package.json', 'utf8'));
@@ -60,19 +62,11 @@ test('the packed program needs nothing from this workspace', () => {
 });
 
 test('npm start works in the folder of its caller, and npm leaves no traces there', async () => {
-  const home = createTestHome();
-  const model = await startModelServer([
-    { toolCalls: [{ name: 'run_shell_command', arguments: { command: 'pwd; env' } }] },
-    { text: 'Done.' },
-  ]);
-  onTestFinished(async () => {
-    await model.close();
-    home.remove();
-  });
+  model.addSteps(call('run_shell_command', { command: 'pwd; env' }), DONE);
   const npmArguments = ['--prefix', projectFolder, 'start', '--silent', '--', '--yolo', '-p', 'hi'];
   const { stdout } = await promisify(execFile)('npm', npmArguments, {
     cwd: home.project,
-    env: { ...home.env, ...model.env, PATH: WITHOUT_NPM },
+    env: { ...home.env, PATH: WITHOUT_NPM },
     shell: process.platform === 'win32',
   });
   expect(stdout).toBe('Done.\n');
@@ -88,20 +82,14 @@ const WITHOUT_NPM = (process.env['PATH'] ?? '')
   .join(delimiter);
 
 test('a session whose program was updated meanwhile asks for a restart', async () => {
-  const home = createTestHome();
-  home.trustProject();
-  const model = await startModelServer([{ text: 'Done.' }]);
+  model.addSteps(DONE);
   const program = join(home.home, 'installed');
   cpSync(dirname(tarnProgram), program, { recursive: true });
   const terminal = startTerminal(process.execPath, [join(program, 'index.js')], {
     cwd: home.project,
-    env: { ...home.env, ...model.env },
+    env: home.env,
   });
-  onTestFinished(async () => {
-    await terminal.close();
-    await model.close();
-    home.remove();
-  });
+  endAfterTest(terminal.close);
   await terminal.waitForText('Type a prompt');
   renameSync(join(program, 'dist'), join(program, 'replaced'));
   await terminal.type('hello\n');

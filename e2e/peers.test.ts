@@ -4,16 +4,19 @@ import { connect, type Socket } from 'node:net';
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { deriveSessionName } from '@tarn-code/core/sessions/sidecars/sessionRegistry';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
-import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
+import type { ModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { allowedNow } from './support/busyMachine.ts';
 import { runTarn } from './support/runTarn.ts';
+import {
+  home,
+  letKeyboardRest,
+  openTarn,
+  startModel,
+  useModelAndHome,
+} from './support/scenario.ts';
+import { call } from './support/steps.ts';
 
 interface OpenSession {
   id: string;
@@ -22,21 +25,10 @@ interface OpenSession {
   terminal: TerminalDriver;
 }
 
-let home: TestHome;
-let sessions: OpenSession[];
+useModelAndHome();
 
 beforeEach(() => {
-  home = createTestHome();
   home.write(join(home.tarnHome, 'settings.json'), { agents: { crossSessionMessaging: true } });
-  sessions = [];
-});
-
-afterEach(async () => {
-  for (const { terminal, model } of sessions) {
-    await terminal.close();
-    await model.close();
-  }
-  home.remove();
 });
 
 async function open(folder: string, ...options: string[]): Promise<OpenSession> {
@@ -45,23 +37,17 @@ async function open(folder: string, ...options: string[]): Promise<OpenSession> 
   const trusted = ['frontend', 'backend'].map(each => [join(home.home, each), 'TRUST']);
   home.write(join(home.tarnHome, 'trusted-folders.json'), Object.fromEntries(trusted));
   const id = randomUUID();
-  const model = await startModelServer();
-  const terminal = startTarn(['--session-id', id, ...options], {
-    home,
+  const model = await startModel();
+  const terminal = await openTarn(['--session-id', id, ...options], {
     cwd,
     env: model.env,
     columns: 110,
     rows: 34,
   });
-  const session = { id, name: deriveSessionName(cwd, id), model, terminal };
-  sessions.push(session);
-  await terminal.waitForText('Type a prompt');
-  return session;
+  return { id, name: deriveSessionName(cwd, id), model, terminal };
 }
 
-const write = (to: string, message: string): ModelStep => ({
-  toolCalls: [{ name: 'send_message', arguments: { to, message } }],
-});
+const write = (to: string, message: string) => call('send_message', { to, message });
 
 /** Whether the last request to the model has these texts. */
 const isKnown = ({ model }: OpenSession, ...texts: string[]) =>
@@ -86,7 +72,7 @@ async function findAddress(formerId = ''): Promise<Address> {
         ({ cwd, ipcPath, sessionId }) =>
           ipcPath && cwd.endsWith('backend') && sessionId !== formerId,
       );
-  await expect.poll(read, { timeout: 5_000 }).toBeDefined();
+  await expect.poll(read).toBeDefined();
   return read();
 }
 
@@ -147,7 +133,7 @@ test('a text that the user has read goes through at once, and thirty in a row do
   backend.model.addSteps({ when: { lastMessage: 'Reviewed words' }, text: 'I see.' });
   await frontend.terminal.type('write\n');
   await frontend.terminal.waitForText(`${backend.name}: Reviewed words`);
-  await wait(500);
+  await letKeyboardRest();
   await frontend.terminal.type('1');
   await frontend.terminal.waitForText('Done so far.');
   await backend.terminal.waitForText('I see.');
@@ -192,7 +178,7 @@ test('a hostile sender gets a few messages in front of the user, and nothing els
   const begin = performance.now();
   await backend.terminal.type('I can type');
   await backend.terminal.waitForText('I can type');
-  expect(performance.now() - begin).toBeLessThan(5_000);
+  expect(performance.now() - begin).toBeLessThan(allowedNow(5_000));
   await backend.terminal.waitForText('Messages from other sessions were dropped');
   await backend.terminal.waitForText(/[4-9] messages from other sessions wait/);
   expect(backend.model.requests).toHaveLength(1);
@@ -236,7 +222,7 @@ test('who writes to a session that ends, or shows another one by now, is told', 
   process.kill(killed.pid, 'SIGKILL');
   await send(killed.name, 'Third', 'its address is stale');
   await open('backend');
-  await expect.poll(() => existsSync(dirname(killed.ipcPath)), { timeout: 5_000 }).toBe(false);
+  await expect.poll(() => existsSync(dirname(killed.ipcPath))).toBe(false);
 });
 
 test('a registered program hands over work, until the user trusts it no longer', async () => {

@@ -2,24 +2,18 @@ import { execFile, execFileSync } from 'node:child_process';
 import { mkdirSync, readdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { tarnProgram } from '@tarn-code/testkit/projectFolder';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { CallReport, PermissionPlan } from './support/permissions.ts';
 import { runForReports } from './support/runScript.ts';
+import { home, server, useModelAndHome } from './support/scenario.ts';
 
-let server: ModelServer;
-let home: TestHome;
 let project: string;
 
-beforeEach(async () => {
-  server = await startModelServer();
-  home = createTestHome();
+useModelAndHome();
+
+beforeEach(() => {
   // A folder whose name looks like a pattern.
   project = join(home.project, 'app (1)');
   mkdirSync(project);
@@ -27,12 +21,6 @@ beforeEach(async () => {
   execFileSync('git', ['init', '--quiet'], { cwd: project, env: home.env });
   home.write(join(project, 'secrets/k'), 'KEPT-SECRET');
   home.write(join(project, '.tarn/settings.json'), SETTINGS);
-});
-
-afterEach(async () => {
-  await server.close();
-  home.remove();
-  expect(server.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
 });
 
 const RULE = 'Read(./secrets/**)';

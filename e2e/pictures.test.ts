@@ -1,9 +1,9 @@
 import { chmodSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
-import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
-import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { home, openTarn, server, useModelAndHome } from './support/scenario.ts';
+
+useModelAndHome();
 
 /** Stands in for the program that draws diagrams. Only the header of its picture is ever read. */
 const RENDERER = `#!${process.execPath}
@@ -13,22 +13,13 @@ setTimeout(() => require('fs').writeFileSync(output, header), 500);
 `;
 
 test('a diagram becomes a picture, though its text is printed already', async () => {
-  const home = createTestHome();
-  const server = await startModelServer();
-  home.trustProject();
   const renderer = join(home.home, 'mmdc');
   writeFileSync(renderer, RENDERER);
   chmodSync(renderer, 0o755);
   server.addSteps({ text: 'Look:\n\n```mermaid\nflowchart TD\nA[Start]-->B\n```\n\nDone.' });
-  const env = { ...server.env, KITTY_WINDOW_ID: '1', TARN_CODE_MERMAID_MMD_CLI: renderer };
-  const terminal = startTarn([], { home, env, columns: 60, rows: 40 });
-  onTestFinished(async () => {
-    await terminal.close();
-    await server.close();
-    home.remove();
-  });
+  const env = { KITTY_WINDOW_ID: '1', TARN_CODE_MERMAID_MMD_CLI: renderer };
+  const terminal = await openTarn([], { env, columns: 60, rows: 40 });
 
-  await terminal.waitForText('Type a prompt');
   await terminal.type('draw\n');
   await terminal.waitForText('│ Start │');
   const countPictures = () => terminal.output().toString().split('\x1b_Ga=T,U=1').length - 1;

@@ -1,13 +1,11 @@
 import { mkdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
-import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import { createFakePrograms } from '@tarn-code/testkit/programs/createFakePrograms';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
 import { afterEach, expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
-import { home, server, useModelAndHome } from './support/scenario.ts';
+import { home, makeFakePrograms, server, useModelAndHome } from './support/scenario.ts';
+import { DONE } from './support/steps.ts';
 
 const terminals: TerminalDriver[] = [];
 
@@ -16,8 +14,6 @@ useModelAndHome();
 afterEach(async () => {
   await Promise.all(terminals.splice(0).map(terminal => terminal.close()));
 });
-
-const DONE: ModelStep = { text: 'Done.' };
 
 async function start(columns = 100, ...options: string[]): Promise<TerminalDriver> {
   const terminal = startTarn(['--approval-mode', 'yolo', ...options], {
@@ -151,7 +147,7 @@ test('the model knows a command of the user, and Ctrl+C ends one with its childr
     () => !terminal.childProcesses().some(it => it.command.includes('sleep')),
   );
   // Its terminal takes keys a moment longer.
-  await sleep(300);
+  await terminal.waitUntil(({ lines }) => !lines.some(line => line.includes('Working')));
   server.addSteps(DONE);
   await terminal.type('what was it?\n');
   expect(await waitForRequest(1)).toMatch(
@@ -160,7 +156,8 @@ test('the model knows a command of the user, and Ctrl+C ends one with its childr
 });
 
 test('a prompt joins the running turn, one sent with Ctrl+Q opens the next', async () => {
-  const call = { name: 'run_shell_command', arguments: { command: 'sleep 2' } };
+  const command = 'until [ -e both ]; do sleep 0.1; done';
+  const call = { name: 'run_shell_command', arguments: { command } };
   server.addSteps({ toolCalls: [call] }, DONE, DONE);
   const terminal = await start();
   await terminal.type('go\n');
@@ -169,6 +166,7 @@ test('a prompt joins the running turn, one sent with Ctrl+Q opens the next', asy
   terminal.press('ctrl+q');
   await terminal.type('first\n');
   await terminal.waitForText('Waiting.');
+  home.write('both', '');
   const next = await waitForRequest(2);
   expect(next).toContain('first');
   expect(next).not.toContain('second');
@@ -196,7 +194,7 @@ test('a draft survives the end of the program, and Up finds what other sessions 
 });
 
 test('the draft goes to the editor of the user and back', async () => {
-  const programs = createFakePrograms();
+  const programs = makeFakePrograms();
   programs.add('my-editor', { writesFile: 'written with care\n', delayMs: 200 });
   const env = { ...server.env, PATH: programs.path, EDITOR: 'my-editor' };
   const terminal = startTarn([], { home, env });
@@ -209,7 +207,6 @@ test('the draft goes to the editor of the user and back', async () => {
   server.addSteps(DONE);
   terminal.press('enter');
   expect(await waitForRequest(1)).toContain('written with care');
-  programs.remove();
 });
 
 test('a run without a screen sends what is mentioned too', async () => {

@@ -3,35 +3,22 @@ import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { startConnectProxy } from '@tarn-code/testkit/network/startConnectProxy';
 import { startOAuthServer } from '@tarn-code/testkit/oauthServer/startOAuthServer';
-import { createFakePrograms } from '@tarn-code/testkit/programs/createFakePrograms';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { allowedNow } from './support/busyMachine.ts';
 import type { ProviderCommand, ProviderReport } from './support/providers.ts';
 import { buildScript } from './support/runScript.ts';
 import { runTarn, startPipedTarn } from './support/runTarn.ts';
+import {
+  endAfterTest,
+  home,
+  makeFakePrograms,
+  startModel,
+  useModelAndHome,
+} from './support/scenario.ts';
 
-let home: TestHome;
-const endings: Array<() => unknown> = [];
-
-beforeEach(() => {
-  home = createTestHome({ git: false });
-});
-afterEach(async () => {
-  for (const end of endings.splice(0).reverse()) await end();
-  home.remove();
-});
-
-async function startModel(...given: Parameters<typeof startModelServer>): Promise<ModelServer> {
-  const model = await startModelServer(...given);
-  endings.push(model.close);
-  return model;
-}
+useModelAndHome({ git: false, trusted: false });
 
 test('a conversation goes on with a model of another protocol', async () => {
   home.write('a.txt', 'moss');
@@ -49,7 +36,7 @@ test('a conversation goes on with a model of another protocol', async () => {
     },
   ]);
   const proxy = await startConnectProxy(Number(new URL(model.url).port));
-  endings.push(proxy.close);
+  endAfterTest(proxy.close);
   // Anthropic's own endpoint is the strictest.
   const env = {
     ...model.env,
@@ -66,8 +53,8 @@ test('a conversation goes on with a model of another protocol', async () => {
     home,
     env,
   });
-  endings.push(() => first.process.kill('SIGKILL'));
-  await vi.waitFor(() => expect(existsSync(join(home.project, 'started'))).toBe(true), 20_000);
+  endAfterTest(() => first.process.kill('SIGKILL'));
+  await vi.waitFor(() => expect(existsSync(join(home.project, 'started'))).toBe(true));
   first.process.kill('SIGINT');
   expect((await first.ended).code).toBe(130);
 
@@ -88,7 +75,7 @@ test('a conversation goes on with a model of another protocol', async () => {
 
 async function startSignInService(...options: Parameters<typeof startOAuthServer>) {
   const service = await startOAuthServer(...options);
-  endings.push(service.close);
+  endAfterTest(service.close);
   const model = await startModel([{ text: 'Hello.', times: 'always' }]);
   const env = {
     ...service.env,
@@ -122,7 +109,7 @@ test.each(['all live on', 'the refreshing one is killed'])(
     expect(results.map(({ stdout, stderr }) => stdout + stderr)).toEqual(
       survivors.map(() => 'Hello.\n'),
     );
-    expect(Date.now() - startedAt).toBeLessThan(15_000);
+    expect(Date.now() - startedAt).toBeLessThan(allowedNow(15_000));
     const refreshed = service.log.filter(entry => entry.kind === 'refreshed');
     expect(refreshed).toHaveLength(1);
     expect(service.tokensUsedTwice).toEqual([]);
@@ -181,8 +168,7 @@ test('a sign-in that the service has ended says what to do, and nothing else', a
 test('signing in opens the browser; signing out reaches the other sessions', async () => {
   // Two seconds remain when the last minute is not used.
   const { service, env } = await startSignInService({ tokenLife: 62 });
-  const programs = createFakePrograms();
-  endings.push(programs.remove);
+  const programs = makeFakePrograms();
   programs.add('browser');
   const seeing = { ...env, PATH: programs.path, BROWSER: 'browser', DISPLAY: ':0' };
   expect(await runTarn(['-p', 'hi'], { home, env })).toMatchObject({
@@ -200,7 +186,7 @@ test('signing in opens the browser; signing out reaches the other sessions', asy
   expect(await one.report(1)).toEqual({ result: 'Hello.' });
   // The browser is not waited for, and a busy machine may start it late.
   await expect
-    .poll(() => programs.calls('browser')[0]?.arguments[0] ?? '', { timeout: 30_000 })
+    .poll(() => programs.calls('browser')[0]?.arguments[0] ?? '')
     .toContain('user_code=MOSS-FERN');
   expect(statSync(credentialsPath()).mode & 0o777).toBe(0o600);
 
@@ -264,7 +250,7 @@ async function startSession(
     cwd: home.project,
     env: { ...home.env, ...env },
   });
-  endings.push(() => child.kill('SIGKILL'));
+  endAfterTest(() => child.kill('SIGKILL'));
   let output = '';
   for (const stream of [child.stdout, child.stderr]) {
     stream.setEncoding('utf8').on('data', (text: string) => {
@@ -278,7 +264,7 @@ async function startSession(
         if (lines.length <= index) throw new Error(`The session said only: ${output}`);
         return JSON.parse(lines[index] ?? '');
       },
-      { timeout: 20_000 },
+      { timeout: 45_000 },
     );
   return { child, report };
 }

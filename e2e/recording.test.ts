@@ -6,37 +6,22 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { SessionService } from '@tarn-code/core/sessions/store/sessionService';
 import { TestTranscript } from '@tarn-code/core/sessions/testTranscripts';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { tarnProgram } from '@tarn-code/testkit/projectFolder';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { startPipedTarn, type TarnRun } from './support/runTarn.ts';
+import { home, server as model, useModelAndHome } from './support/scenario.ts';
 
 // A few rounds show a coarse fault at once; the rare ones need `RECORDING_ROUNDS=100`.
 const ROUNDS = Number(process.env['RECORDING_ROUNDS'] ?? 5);
-const TIME_LIMIT = 20_000 + ROUNDS * 5_000;
+const TIME_LIMIT = 60_000 + ROUNDS * 20_000;
 
-let home: TestHome;
-let model: ModelServer;
 let id: string;
 
-beforeEach(async () => {
-  id = randomUUID();
-  home = createTestHome();
-  home.trustProject();
-  model = await startModelServer();
-  Object.assign(home.env, model.env);
-});
+useModelAndHome({ signedIn: true });
 
-afterEach(async () => {
-  await model.close();
-  home.remove();
-  // The server refuses, as providers do, a conversation that is not in order.
-  expect(model.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
+beforeEach(() => {
+  id = randomUUID();
 });
 
 const env = {

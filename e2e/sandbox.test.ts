@@ -1,21 +1,20 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { AcpTestClient } from '@tarn-code/testkit/acp/acpClient';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
-import {
-  createFakePrograms,
-  type FakeBehaviour,
-} from '@tarn-code/testkit/programs/createFakePrograms';
+import type { FakeBehaviour } from '@tarn-code/testkit/programs/createFakePrograms';
 import { projectFolder } from '@tarn-code/testkit/projectFolder';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { connect } from './support/acpClients.ts';
 import { runTarn, startPipedTarn } from './support/runTarn.ts';
+import { home, makeFakePrograms, server as model, useModelAndHome } from './support/scenario.ts';
+import { call, DONE } from './support/steps.ts';
+
+useModelAndHome();
 
 const hasNamespaces =
   spawnSync('unshare', ['--user', '--map-root-user', '--mount', 'true']).status === 0;
 
-function addContainerTool(home: TestHome): string {
+function addContainerTool(): string {
   const folder = join(home.home, 'programs');
   mkdirSync(folder);
   const program = join(projectFolder, 'packages/testkit/src/programs/containerTool.mjs');
@@ -25,8 +24,6 @@ function addContainerTool(home: TestHome): string {
 }
 
 test.skipIf(!hasNamespaces)('the container sees the project and little else', async () => {
-  const home = createTestHome();
-  home.trustProject();
   home.write(join(home.home, '.bashrc'), 'mine');
   home.write(join(home.home, 'other', 'secret.txt'), 'secret');
   home.write(join(home.tarnHome, 'projects', 'other-123', 'chats', 'a.jsonl'), 'secret');
@@ -65,16 +62,10 @@ test.skipIf(!hasNamespaces)('the container sees the project and little else', as
     'git status --short',
     'env',
   ];
-  const model = await startModelServer([
-    { toolCalls: [{ name: 'run_shell_command', arguments: { command: attempts.join('; ') } }] },
-    { text: 'Done.' },
-    { text: 'Still here.' },
-  ]);
-  onTestFinished(async () => {
-    await model.close();
-    home.remove();
+  model.addSteps(call('run_shell_command', { command: attempts.join('; ') }), DONE, {
+    text: 'Still here.',
   });
-  const env = { ...model.env, TARN_SANDBOX: addContainerTool(home), PRIVATE_WORD: 'private' };
+  const env = { ...model.env, TARN_SANDBOX: addContainerTool(), PRIVATE_WORD: 'private' };
   const options = ['--sandbox', '--yolo', '--session-id', sessionId, '-p', 'hi'];
   const run = await runTarn(options, { home, env });
   expect(run, run.stderr).toMatchObject({ code: 0, stdout: 'Done.\n' });
@@ -110,14 +101,8 @@ test.skipIf(!hasNamespaces)('the container sees the project and little else', as
 });
 
 test.skipIf(!hasNamespaces)('status and signals go through the container', async () => {
-  const home = createTestHome();
-  home.trustProject();
-  const model = await startModelServer([{ text: 'Never.', delayMs: 60_000 }]);
-  onTestFinished(async () => {
-    await model.close();
-    home.remove();
-  });
-  const env = { ...model.env, TARN_SANDBOX: addContainerTool(home) };
+  model.addSteps({ text: 'Never.', delayMs: 60_000 });
+  const env = { ...model.env, TARN_SANDBOX: addContainerTool() };
   const run = startPipedTarn(['--sandbox', '-p', 'hi'], { home, env });
   await model.waitForRequest(1);
   run.process.kill('SIGINT');
@@ -125,21 +110,9 @@ test.skipIf(!hasNamespaces)('status and signals go through the container', async
 });
 
 test.skipIf(!hasNamespaces)('an editor talks to the agent in the container', async () => {
-  const home = createTestHome();
-  home.trustProject();
-  const model = await startModelServer([
-    {
-      toolCalls: [{ name: 'run_shell_command', arguments: { command: 'echo $SANDBOX > inside' } }],
-    },
-    { text: 'Done.' },
-  ]);
-  home.write(join(home.tarnHome, 'settings.json'), { tools: { sandbox: addContainerTool(home) } });
-  const client = await AcpTestClient.start({ home, env: model.env });
-  onTestFinished(async () => {
-    await client.close();
-    await model.close();
-    home.remove();
-  });
+  model.addSteps(call('run_shell_command', { command: 'echo $SANDBOX > inside' }), DONE);
+  home.write(join(home.tarnHome, 'settings.json'), { tools: { sandbox: addContainerTool() } });
+  const client = await connect({ env: model.env });
   const { sessionId } = await client.newSession(home.project);
   expect(await client.prompt(sessionId, 'Look')).toMatchObject({ stopReason: 'end_turn' });
   expect(home.read('inside')).toMatch(/^node-22-/);
@@ -156,15 +129,7 @@ test.each<[name: string, behaviour: FakeBehaviour | undefined, reason: string]>(
     "image nowhere:1 can't be had",
   ],
 ])('with %s nothing runs', async (_name, behaviour, reason) => {
-  const home = createTestHome();
-  home.trustProject();
-  const programs = createFakePrograms();
-  const model = await startModelServer([]);
-  onTestFinished(async () => {
-    programs.remove();
-    await model.close();
-    home.remove();
-  });
+  const programs = makeFakePrograms();
   if (behaviour) programs.add('podman', behaviour);
   const env = { ...model.env, PATH: programs.path, TARN_SANDBOX: 'podman' };
   const options = ['--sandbox', '--sandbox-image', 'nowhere:1', '-p', 'hi'];

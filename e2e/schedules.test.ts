@@ -1,43 +1,21 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
-import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
+import { home, server as model, openTarn, useModelAndHome } from './support/scenario.ts';
+import { call } from './support/steps.ts';
 
-let model: ModelServer;
-let home: TestHome;
 let env: Record<string, string>;
 
-beforeEach(async () => {
-  model = await startModelServer();
-  home = createTestHome();
-  home.trustProject();
+useModelAndHome();
+
+beforeEach(() => {
   env = { ...model.env, TARN_CODE_TEST_CRON_FAST: '1' };
 });
 
-afterEach(async () => {
-  await model.close();
-  home.remove();
-  expect(model.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
-});
-
-const call = (name: string, args: object): ModelStep => ({
-  toolCalls: [{ name, arguments: args }],
-});
 const everyMinute = { cron: '* * * * *', name: 'Tides' };
-
-async function open(): Promise<TerminalDriver> {
-  const terminal = startTarn(['-y'], { home, env, columns: 100, rows: 30 });
-  await terminal.waitForText('Type a prompt');
-  return terminal;
-}
+const open = () => openTarn(['-y'], { env });
 
 test('a scheduled prompt waits for the conversation and leaves what is being typed', async () => {
   model.addSteps(
@@ -93,7 +71,7 @@ test('of two sessions one runs the task, and the other takes over when it is gon
 
   makeOverdue(file);
   process.kill(first.pid, 'SIGKILL');
-  await second.waitForText('Nine boats.', 30_000);
+  await second.waitForText('Nine boats.');
   expect(countTurns()).toBe(2);
   await second.close();
   await first.close();
@@ -110,7 +88,7 @@ test('what was due while nothing ran is asked about, not done', async () => {
   const terminal = await open();
   await terminal.waitForText('Shall I run it now?');
   expect(model.requests.at(-1)?.lastMessage).toContain('Do NOT execute this prompt yet.');
-  expect(JSON.parse(home.read(file))).toEqual([]);
+  await expect.poll(() => JSON.parse(home.read(file))).toEqual([]);
   await terminal.close();
 });
 

@@ -1,31 +1,17 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
-import { beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
-import { home, server, useModelAndHome } from './support/scenario.ts';
+import { home, openTarn, server, useModelAndHome } from './support/scenario.ts';
+import { call } from './support/steps.ts';
 
-useModelAndHome();
+useModelAndHome({ signedIn: true });
 
-beforeEach(() => {
-  Object.assign(home.env, server.env);
-});
+const write = (name: string, content: string) =>
+  call('write_file', { file_path: join(home.project, name), content });
 
-const write = (name: string, content: string): ModelStep => ({
-  toolCalls: [{ name: 'write_file', arguments: { file_path: join(home.project, name), content } }],
-});
-
-async function start(...programArguments: string[]) {
-  const terminal = startTarn(['--approval-mode', 'auto-edit', ...programArguments], {
-    home,
-    env: server.env,
-    columns: 100,
-    rows: 40,
-  });
-  await terminal.waitForText('Type a prompt');
-  return terminal;
-}
+const start = (...programArguments: string[]) =>
+  openTarn(['--approval-mode', 'auto-edit', ...programArguments], { rows: 40 });
 
 test('a rewind takes files and conversation back, for the next start too', async () => {
   const terminal = await start();

@@ -1,25 +1,17 @@
 import { randomUUID } from 'node:crypto';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { startTerminal, type TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { buildScript } from './support/runScript.ts';
 import { startPipedTarn } from './support/runTarn.ts';
+import { home, server as model, useModelAndHome } from './support/scenario.ts';
 
-let home: TestHome;
-let model: ModelServer;
 let terminal: TerminalDriver;
 const ids = [randomUUID(), randomUUID()] as const;
 
+useModelAndHome({ signedIn: true });
+
 beforeEach(async () => {
-  home = createTestHome();
-  home.trustProject();
-  model = await startModelServer();
-  Object.assign(home.env, model.env);
   for (const [index, prompt] of ['Paint the fence', 'Repair the roof'].entries()) {
     model.addSteps({ text: '**Done** with it.' });
     const options = ['-p', prompt, '--session-id', ids[index] ?? ''];
@@ -32,11 +24,7 @@ beforeEach(async () => {
   await terminal.waitForText('Repair the roof');
 });
 
-afterEach(async () => {
-  await terminal.close();
-  await model.close();
-  home.remove();
-});
+afterEach(() => terminal.close());
 
 test('a part of the title and Return pick a session', async () => {
   await terminal.type('FENCE');

@@ -2,22 +2,20 @@ import { spawnSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { SessionWriterLease } from '@tarn-code/core/sessions/lock/sessionWriterLease';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { tarnProgram } from '@tarn-code/testkit/projectFolder';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
+import { home, useModelAndHome } from './support/scenario.ts';
 
 const SESSION_ID = '3f2b8c1e-9d4a-4b6f-8e21-5a7c9d0b1e23';
 const command = ['sessions', 'unlock', SESSION_ID];
-let home: TestHome;
 let lockPath: string;
 
+useModelAndHome({ trusted: false });
+
 beforeEach(() => {
-  home = createTestHome();
   lockPath = join(home.tarnHome, 'session-locks', `${SESSION_ID}.lock`);
 });
-
-afterEach(() => home.remove());
 
 function runWithoutTerminal(...args: string[]) {
   const options = { cwd: home.project, env: home.env, encoding: 'utf8' } as const;

@@ -4,41 +4,25 @@ import { appendFileSync, existsSync, mkdirSync, readdirSync, utimesSync } from '
 import { createInterface } from 'node:readline';
 import { SessionService } from '@tarn-code/core/sessions/store/sessionService';
 import { TestTranscript } from '@tarn-code/core/sessions/testTranscripts';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
-import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { allowedNow } from './support/busyMachine.ts';
 import { buildScript } from './support/runScript.ts';
 import { runTarn, startPipedTarn } from './support/runTarn.ts';
+import { endAfterTest, home, server as model, useModelAndHome } from './support/scenario.ts';
 
 let script: string;
-let home: TestHome;
-let model: ModelServer;
 let store: SessionService;
-let running: ChildProcessWithoutNullStreams[];
+
+useModelAndHome({ signedIn: true });
 
 beforeAll(async () => {
   script = buildScript('e2e/support/sessions.ts');
 });
 
-beforeEach(async () => {
-  home = createTestHome();
-  home.trustProject();
-  model = await startModelServer();
-  Object.assign(home.env, model.env, { TARN_CODE_NO_RELAUNCH: '1' });
-  Object.assign(home.env, { TARN_CODE_SUPPRESS_YOLO_WARNING: '1' });
+beforeEach(() => {
+  Object.assign(home.env, { TARN_CODE_NO_RELAUNCH: '1', TARN_CODE_SUPPRESS_YOLO_WARNING: '1' });
   store = new SessionService(home.project, { runtimeBaseDir: home.tarnHome });
-  running = [];
-});
-
-afterEach(async () => {
-  for (const child of running) child.kill('SIGKILL');
-  await model.close();
-  home.remove();
-  expect(model.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
 });
 
 const ask = (prompt: string, ...options: string[]) =>
@@ -46,7 +30,7 @@ const ask = (prompt: string, ...options: string[]) =>
 
 function start(...task: string[]): ChildProcessWithoutNullStreams {
   const child = spawn(process.execPath, [script, ...task], { cwd: home.project, env: home.env });
-  running.push(child);
+  endAfterTest(() => child.kill('SIGKILL'));
   return child;
 }
 
@@ -101,7 +85,7 @@ test('thousands of sessions are listed at once, and a very long one is read in p
     expect(items.slice(0, 2).map(({ prompt }) => prompt)).toEqual(['ä 0', 'prompt 2999']);
     expect(items).toHaveLength(50);
   }
-  expect(Math.min(...times)).toBeLessThan(2500);
+  expect(Math.min(...times)).toBeLessThan(allowedNow(2500));
 
   const ids = new Set<string>();
   let count = 0;
@@ -119,7 +103,7 @@ test('thousands of sessions are listed at once, and a very long one is read in p
   expect(result.ids).toEqual(long.records.map(({ uuid }) => uuid));
   expect(result.firstTypes).not.toContain('tool_result');
   expect(result.memory).toBeLessThan(300 * 1024 * 1024);
-}, 120_000);
+});
 
 test.each([
   ['at once', []],
@@ -291,7 +275,7 @@ test('sessions that are archived meanwhile are neither lost nor doubled', async 
     expect(gone.filter(id => missing.has(id))).toEqual([]);
     missing = new Set(gone);
   }
-}, 120_000);
+});
 
 test('processes that log prompts or need a key at once agree', async () => {
   await Promise.all(['a', 'b'].map(id => run('log', id, '200')));
@@ -299,7 +283,7 @@ test('processes that log prompts or need a key at once agree', async () => {
   expect(JSON.parse(home.read(`${folder}/prompt-log.json`))).toHaveLength(400);
   const keys = await Promise.all(Array.from({ length: 20 }, () => run('key')));
   expect(new Set(keys).size).toBe(1);
-}, 120_000);
+});
 
 test('a session gets a title after its second answer', async () => {
   const id = randomUUID();

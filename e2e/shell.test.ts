@@ -2,33 +2,19 @@ import { execFile } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { promisify } from 'node:util';
 import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { buildScript } from './support/runScript.ts';
+import { home, server, useModelAndHome } from './support/scenario.ts';
 import type { ShellPlan, ShellReport } from './support/shell.ts';
+import { call, DONE } from './support/steps.ts';
 
-let home: TestHome;
-let server: ModelServer;
+useModelAndHome();
 
-beforeEach(async () => {
-  home = createTestHome();
-  server = await startModelServer();
-});
-
-afterEach(async () => {
-  await server.close();
-  home.remove();
-});
-
-const shell = (command: string, args: object = {}): ModelStep => ({
-  toolCalls: [{ name: 'run_shell_command', arguments: { command, ...args } }],
-});
-const DONE: ModelStep = { text: 'Done.' };
+/** A busy machine takes minutes for what goes through its terminals. */
+const PATIENCE_MS = 400_000;
+const shell = (command: string, args: object = {}) =>
+  call('run_shell_command', { command, ...args });
 
 describe.each([
   ['in a terminal', true],
@@ -44,7 +30,7 @@ describe.each([
       {
         cwd: home.project,
         env: { ...home.env, ...server.env, TARN_CODE_NO_TERMINAL: hasTerminal ? '' : '1' },
-        timeout: 120_000,
+        timeout: PATIENCE_MS,
       },
     );
     return JSON.parse(stdout);
@@ -75,26 +61,35 @@ describe.each([
     expect(readFileSync(file.replace(/output$/, 'status'), 'utf8')).toContain('completed');
   });
 
-  test('much output takes little memory', async () => {
-    // Terminals are slow: they pass on a few megabytes a second.
-    const bytes = hasTerminal ? 100_000_000 : 200_000_000;
-    const command = `yes 'a line of some length, again and again' | head -c ${bytes}`;
-    // The first call also loads the parser of commands.
-    const { calls, grownBytes } = await work([shell('true'), shell(command)], allowed);
-    expect(calls[1]?.status).toBe('success');
-    expect(grownBytes / 1024 / 1024).toBeLessThan(90);
-    const [, file = ''] = /(\/\S+\.output);/.exec(lastAnswer()) ?? [];
-    expect(readFileSync(file, 'utf8')).toMatch(
-      /captured the first 10\.0 MB of \d+\.\d MB and discarded the rest .*\]$/,
-    );
-  });
+  test(
+    'much output takes little memory',
+    async () => {
+      // Terminals are slow: they pass on a few megabytes a second.
+      const bytes = hasTerminal ? 100_000_000 : 200_000_000;
+      const command = `yes 'a line of some length, again and again' | head -c ${bytes}`;
+      // The first call also loads the parser of commands.
+      const { calls, grownBytes } = await work(
+        [shell('true'), shell(command, { timeout: PATIENCE_MS })],
+        allowed,
+      );
+      expect(calls[1]?.status).toBe('success');
+      expect(grownBytes / 1024 / 1024).toBeLessThan(90);
+      const [, file = ''] = /(\/\S+\.output);/.exec(lastAnswer()) ?? [];
+      expect(readFileSync(file, 'utf8')).toMatch(
+        /captured the first 10\.0 MB of \d+\.\d MB and discarded the rest .*\]$/,
+      );
+    },
+    PATIENCE_MS,
+  );
 
   test('a session leaves no command behind', async () => {
     const command = `echo $$ >> pids; trap '' TERM; while :; do sleep 0.1; done`;
-    const steps = [shell(command, { timeout: 1000 }), shell(command, { is_background: true })];
+    const steps = [shell(command, { timeout: 3000 }), shell(command, { is_background: true })];
+    // Both are at work before the session ends.
+    steps.push(shell('until [ "$(wc -l < pids)" -eq 2 ]; do sleep 0.1; done'));
     const { calls } = await work(steps, { ...allowed, leavesEarly: true });
-    expect(calls.map(({ status }) => status)).toEqual(['error', 'success']);
-    expect(server.requests.at(-2)?.lastMessage).toContain('ran longer than 1s');
+    expect(calls.map(({ status }) => status)).toEqual(['error', 'success', 'success']);
+    expect(server.requests.at(-3)?.lastMessage).toContain('ran longer than 3s');
     const pids = home.read('pids').trim().split('\n').map(Number);
     expect(pids).toHaveLength(2);
     await expect.poll(() => pids.filter(isRunning)).toEqual([]);

@@ -4,15 +4,12 @@ import { join } from 'node:path';
 import { SERVE_STATUS_EXT_METHODS } from '@tarn-code/acp-bridge/protocol/extMethods';
 import { SessionService } from '@tarn-code/core/sessions/store/sessionService';
 import type { AcpTestClient, Frame } from '@tarn-code/testkit/acp/acpClient';
-import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { expect, test } from 'vitest';
 import { useAcpScene } from './support/acpClients.ts';
+import { call } from './support/steps.ts';
 
 const scene = useAcpScene();
-const call = (name: string, args: object): ModelStep => ({
-  toolCalls: [{ name, arguments: args }],
-});
 
 test('pages of a stored session tell what its client has seen', async () => {
   const { server, home } = scene;
@@ -74,7 +71,7 @@ test('pages of a stored session tell what its client has seen', async () => {
   const count = (stage: string) => home.read(log).split(`"stage":"${stage}"`).length - 1;
   await expect.poll(() => count('acp_wire')).toBe(count('acp_projection_output'));
   expect(count('acp_wire')).toBeGreaterThan(live.length);
-}, 60_000);
+});
 
 async function readPages(client: AcpTestClient, sessionId: string, limit: number) {
   const pages: Frame[][] = [];

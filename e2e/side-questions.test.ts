@@ -2,20 +2,14 @@ import { randomUUID } from 'node:crypto';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
-import { afterEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
-import { home, server, useModelAndHome } from './support/scenario.ts';
+import { home, openTarn, server, useModelAndHome } from './support/scenario.ts';
 
 let terminal: TerminalDriver | undefined;
 
 useModelAndHome();
-
-afterEach(async () => {
-  await terminal?.close();
-  terminal = undefined;
-});
 
 /** Answers the request whose last message holds the question. */
 const aside = (question: string, step: ModelStep): ModelStep => ({
@@ -129,8 +123,7 @@ test('without a screen, commands that need a model sign in first', async () => {
 });
 
 async function start(...options: string[]): Promise<TerminalDriver> {
-  terminal = startTarn(options, { home, env: server.env, columns: 100, rows: 40 });
-  await terminal.waitForText('Type a prompt');
+  terminal = await openTarn(options, { rows: 40 });
   return terminal;
 }
 

@@ -1,38 +1,17 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout } from 'node:timers/promises';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { LongSessionPlan } from './support/longSession.ts';
 import { runForReports } from './support/runScript.ts';
 import { runTarn } from './support/runTarn.ts';
+import { home, letKeyboardRest, server, useModelAndHome } from './support/scenario.ts';
+import { call, DONE } from './support/steps.ts';
 
-let server: ModelServer;
-let home: TestHome;
+useModelAndHome({ trusted: false });
 
-beforeEach(async () => {
-  server = await startModelServer();
-  home = createTestHome();
-});
-
-afterEach(async () => {
-  await server.close();
-  home.remove();
-  expect(server.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
-});
-
-const call = (name: string, args: object): ModelStep => ({
-  toolCalls: [{ name, arguments: args }],
-});
 const load = (skill: string) => call('skill', { skill });
-const DONE: ModelStep = { text: 'Done.' };
 
 function writeSkill(name: string, header = '', body = `Text of ${name}.`): void {
   const text = `---\nname: ${name}\ndescription: All about ${name}.\n${header}---\n\n${body}\n`;
@@ -178,7 +157,7 @@ test('after much work the agent writes a skill, which counts once the user has s
   await terminal.waitForText('Run it twice.');
   const file = '.tarn/skills/auto-skill-release/SKILL.md';
   expect(existsSync(join(home.project, file))).toBe(false);
-  await setTimeout(500);
+  await letKeyboardRest();
   await terminal.type('1');
   await expect.poll(() => existsSync(join(home.project, file))).toBe(true);
   await terminal.type('hi\n');

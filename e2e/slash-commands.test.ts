@@ -1,28 +1,13 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { BUILTIN_COMMANDS } from '@tarn-code/cli/slashCommands/registry/builtinCommands';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
 import { projectFolder, tarnProgram } from '@tarn-code/testkit/projectFolder';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
+import { home, server, useModelAndHome } from './support/scenario.ts';
 
-let server: ModelServer;
-let home: TestHome;
-
-beforeEach(async () => {
-  server = await startModelServer();
-  home = createTestHome({ git: false });
-});
-
-afterEach(async () => {
-  await server.close();
-  home.remove();
-});
+useModelAndHome({ git: false, trusted: false });
 
 const ask = (prompt: string, env: Record<string, string> = {}) =>
   runTarn(['-p', prompt], { home, env });

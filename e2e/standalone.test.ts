@@ -14,7 +14,6 @@ import {
 } from 'node:fs';
 import type { ServerResponse } from 'node:http';
 import { basename, join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
@@ -26,6 +25,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { buildStandalone, signChecksums } from '../scripts/build/standalone.mjs';
 import { makeRelease } from './support/releases.ts';
 import { buildScript, runForReports } from './support/runScript.ts';
+import { letKeyboardRest } from './support/scenario.ts';
 
 const own = generateKeyPairSync('ed25519');
 const foreign = generateKeyPairSync('ed25519');
@@ -135,11 +135,10 @@ test('a new version takes the place of the old one, and the user can call it', a
     await terminal.close();
     await proxy.close();
   });
-  await terminal.waitForText('Tarn Code 1.1.0 is available', 40_000);
-  // The question takes no keys that may be meant for the prompt.
-  await wait(500);
+  await terminal.waitForText('Tarn Code 1.1.0 is available');
+  await letKeyboardRest();
   await terminal.type('\n');
-  await terminal.waitForText(/\.bashrc adds .*v1\.1\.0.*Type a prompt/s, 40_000);
+  await terminal.waitForText(/\.bashrc adds .*v1\.1\.0.*Type a prompt/s);
   expect(await askVersion(folder)).toBe('1.1.0');
   expect(readdirSync(join(folder, '..'))).toEqual(['tarn-code']);
 
@@ -217,37 +216,33 @@ for free in 0 4k 1m 3m 3m 3m 3m 200m; do
   [ "$result" != null ] || exit 0
 done`;
 
-test.skipIf(!hasNamespaces)(
-  'on a full disk the old version stays whole',
-  async () => {
-    const folder = install('small');
-    const disk = join(home.home, 'disk');
-    mkdirSync(disk);
-    const given = [join(disk, 'tarn-code'), '1.1.0', '1.0.0', publicKey];
-    const update = [process.execPath, buildScript(script), ...given];
-    const { stdout } = await promisify(execFile)(
-      'unshare',
-      [
-        '--user',
-        '--map-root-user',
-        '--mount',
-        'sh',
-        '-c',
-        ON_FULL_DISK,
-        'sh',
-        disk,
-        folder,
-        ...update,
-      ],
-      { env },
-    );
-    const answers = stdout.trim().split('\n');
-    expect(answers.pop()).toBe('1.1.0 rest tarn-code null');
-    expect(answers.length).toBeGreaterThan(3);
-    for (const answer of answers) expect(answer).toMatch(/^1\.0\.0 rest tarn-code "ENOSPC/);
-  },
-  60_000,
-);
+test.skipIf(!hasNamespaces)('on a full disk the old version stays whole', async () => {
+  const folder = install('small');
+  const disk = join(home.home, 'disk');
+  mkdirSync(disk);
+  const given = [join(disk, 'tarn-code'), '1.1.0', '1.0.0', publicKey];
+  const update = [process.execPath, buildScript(script), ...given];
+  const { stdout } = await promisify(execFile)(
+    'unshare',
+    [
+      '--user',
+      '--map-root-user',
+      '--mount',
+      'sh',
+      '-c',
+      ON_FULL_DISK,
+      'sh',
+      disk,
+      folder,
+      ...update,
+    ],
+    { env },
+  );
+  const answers = stdout.trim().split('\n');
+  expect(answers.pop()).toBe('1.1.0 rest tarn-code null');
+  expect(answers.length).toBeGreaterThan(3);
+  for (const answer of answers) expect(answer).toMatch(/^1\.0\.0 rest tarn-code "ENOSPC/);
+});
 
 test('two updates never run at once, and a killed one is no obstacle', async () => {
   const folder = install('busy');
@@ -308,7 +303,7 @@ test('whenever an update is killed, the user can start the old version or the ne
     wasKilled = !(await Promise.all(changes.map(killAt))).includes(false);
   }
   expect([...versions].sort()).toEqual(['3.0.0', '3.1.0']);
-}, 120_000);
+});
 
 test('of twenty that find the lock of a dead owner, one gets it', async () => {
   const lock = join(home.home, '.tarn-update.lock');

@@ -2,31 +2,17 @@ import { execFile, execFileSync, spawn } from 'node:child_process';
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { tarnProgram } from '@tarn-code/testkit/projectFolder';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { allowedNow } from './support/busyMachine.ts';
 import { buildScript } from './support/runScript.ts';
 import { runTarn, startPipedTarn } from './support/runTarn.ts';
-import { home, server, useModelAndHome } from './support/scenario.ts';
+import { endAfterTest, home, server, useModelAndHome } from './support/scenario.ts';
+import { DONE } from './support/steps.ts';
 import { type Line, StreamDriver } from './support/streamDriver.ts';
 
-let drivers: StreamDriver[] = [];
+useModelAndHome({ signedIn: true });
 
-useModelAndHome();
-
-beforeEach(() => {
-  Object.assign(home.env, server.env);
-});
-
-afterEach(async () => {
-  for (const { child, ended } of drivers) {
-    child.kill('SIGTERM');
-    await ended;
-  }
-  drivers = [];
-});
-
-const DONE: ModelStep = { text: 'Done.' };
 const run = (command: string) => ({
   toolCalls: [{ name: 'run_shell_command', arguments: { command } }],
 });
@@ -34,7 +20,10 @@ const isQuestion = (line: Line) => line['request']?.subtype === 'can_use_tool';
 
 function drive(...programArguments: string[]): StreamDriver {
   const driver = new StreamDriver(home, programArguments);
-  drivers.push(driver);
+  endAfterTest(() => {
+    driver.child.kill('SIGTERM');
+    return driver.ended;
+  });
   return driver;
 }
 
@@ -129,7 +118,7 @@ test('a rule that somebody writes into the settings counts in the running sessio
   };
   expect(await isRefused()).toBe(false);
   home.write(settingsFile, { permissions: { deny: ['Bash(touch *)'] } });
-  await expect.poll(isRefused, { timeout: 20_000, interval: 200 }).toBe(true);
+  await expect.poll(isRefused, { interval: 200 }).toBe(true);
   expect(await tarn.close()).toEqual({ code: 0, signal: null });
 });
 
@@ -278,12 +267,11 @@ test('who is told to end ends the turn and keeps what was said', async () => {
 test('a crash in the middle of a turn still leaves its result', async () => {
   server.addSteps(run('touch a; tail -f /dev/null'));
   home.write('crash.mjs', CRASH_WHEN_A_IS_THERE);
-  const env = {
+  Object.assign(home.env, {
     NODE_OPTIONS: `--import=${join(home.project, 'crash.mjs')}`,
     TARN_CODE_NO_RELAUNCH: '1',
-  };
-  const tarn = new StreamDriver(home, ['-y'], env);
-  drivers.push(tarn);
+  });
+  const tarn = drive('-y');
   tarn.prompt('go');
   expect((await tarn.ended).code).toBe(1);
   expect(tarn.lines.at(-1)).toMatchObject({ error: { message: 'Operation cancelled.' } });
@@ -399,6 +387,6 @@ test('a side stream gets everything, and a reader that has stopped holds nobody 
   const ended = mirror(pipe);
   // Nobody reads yet. Then somebody opens the pipe and does nothing with it.
   const reader = spawn('sh', ['-c', 'exec sleep 60 < pipe'], { cwd: home.project });
-  expect(Number((await ended).stdout)).toBeLessThan(20_000);
+  expect(Number((await ended).stdout)).toBeLessThan(allowedNow(20_000));
   reader.kill();
 });

@@ -2,23 +2,17 @@ import { readdirSync, statSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { ModelRequest, ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
-import { afterEach, expect, test } from 'vitest';
-import { home, server, useModelAndHome } from './support/scenario.ts';
+import { expect, test } from 'vitest';
+import { home, letKeyboardRest, openTarn, server, useModelAndHome } from './support/scenario.ts';
 
 let terminal: TerminalDriver;
 
 useModelAndHome();
 
-afterEach(async () => {
-  await terminal.close();
-});
-
 async function start(ui: object, ...options: string[]): Promise<TerminalDriver> {
   home.write(join(home.tarnHome, 'settings.json'), { ui });
-  terminal = startTarn(options, { home, env: server.env, columns: 100, rows: 30 });
-  await terminal.waitForText('Type a prompt');
+  terminal = await openTarn(options);
   return terminal;
 }
 
@@ -140,7 +134,7 @@ test('work that was done ahead counts only when its prompt is sent', async () =>
   await takeAndSend();
   await waitForText('All three are changed.');
   expect(['a.txt', 'b.txt', 'new/c.txt'].map(home.read)).toEqual(['1st\n', 'second\n', '3rd\n']);
-  expect(overlays()).toEqual([]);
+  await expect.poll(overlays).toEqual([]);
   await type('thank you\n');
   await waitForText('You are welcome.');
   const { bodyText } = server.requests.at(-1)!;
@@ -178,7 +172,7 @@ test('what was not asked for leaves no trace, however the session ends', async (
   await first.type('what day is it?\n');
   await first.waitForText('It is Tuesday.');
   expect(server.requests.at(-1)?.bodyText).not.toContain('change the files now');
-  expect(overlays()).toEqual([]);
+  await expect.poll(overlays).toEqual([]);
 
   server.addSteps(guess('change the files now'), ...WORK, guess(''));
   await first.waitForText('change the files now');
@@ -206,7 +200,7 @@ test('where the user would be asked, the work rests until he is there', async ()
   await takeAndSend();
   await waitForText('a.txt?');
   expect(home.read('a.txt')).toBe('one\n');
-  await wait(400);
+  await letKeyboardRest();
   press('enter');
   await waitForText('It is changed.');
   expect(home.read('a.txt')).toBe('first\n');
@@ -254,7 +248,7 @@ test('what was changed before the work had to stop is known to the model', async
   await waitForText('Run this command?');
   expect(home.read('a.txt')).toBe('first\n');
   expect(server.requests[7]?.lastMessage).toContain('Changed ');
-  await wait(400);
+  await letKeyboardRest();
   press('enter');
   await waitForText('Both lines are there.');
   expect(home.read('a.txt')).toBe('first\ntwo\n');
@@ -278,6 +272,7 @@ test('a prompt that is sent too early waits for the work, or takes it back', asy
   await expect.poll(overlays).toEqual([]);
   expect(home.git('status', '--porcelain')).toBe('');
   // It is in the input again.
+  await terminal.waitUntil(({ lines }) => !lines.some(line => line.includes('Working')));
   await wait(KEY_PAUSE_MS);
   press('enter');
   await server.waitForRequest(6);

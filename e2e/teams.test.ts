@@ -4,6 +4,7 @@ import path from 'node:path';
 import type { ModelRequest, ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { expect, test } from 'vitest';
+import { allowedNow } from './support/busyMachine.ts';
 import { runForReports } from './support/runScript.ts';
 import { runTarn, startPipedTarn } from './support/runTarn.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
@@ -167,7 +168,7 @@ test('the name of a team is free again only when its leader is gone', async () =
   const lead = () => startPipedTarn(['-p', 'go'], { home, env: server.env });
   server.addSteps(...startTeam('shared'), { hold: 'never', text: '' });
   const first = lead();
-  await expect.poll(() => server.requests.length, { timeout: 20_000 }).toBe(3);
+  await expect.poll(() => server.requests.length).toBe(3);
   server.addSteps(...startTeam('shared'), { text: 'Refused.' });
   await lead().ended;
   expect(server.requests.at(-1)!.lastMessage).toContain('its leader is still at work');
@@ -206,9 +207,7 @@ test('a teammate that is asked to end reports and is gone, and one that forgets 
   );
   const run = runTarn(['-p', 'go'], { home, env: server.env });
   await expect
-    .poll(() => server.requests.some(it => it.lastMessage.includes('Created #1')), {
-      timeout: 20_000,
-    })
+    .poll(() => server.requests.some(it => it.lastMessage.includes('Created #1')))
     .toBe(true);
   server.release('anna');
   expect((await run).code).toBe(0);
@@ -228,7 +227,7 @@ test('a team is deleted at once, also while somebody is in the middle of an answ
   );
   expect((await runTarn(['-p', 'go'], { home, env: server.env })).stdout).toContain('Gone.');
   const [start, end] = server.requests.filter(isLeader).slice(-2);
-  expect(end!.time - start!.time).toBeLessThan(10_000);
+  expect(end!.time - start!.time).toBeLessThan(allowedNow(10_000));
   expect(end!.lastMessage).toContain('is gone');
   // Whoever has no team pays nothing for its tools.
   const tools = end!.body.tools?.map(tool => tool.function?.name);
@@ -298,7 +297,7 @@ test('a report that was on its way when the user cancelled is read with his next
   await terminal.type('go\n');
   await terminal.waitForText('The leader waits.');
   server.release('look');
-  await expect.poll(() => server.requests.length, { timeout: 10_000 }).toBe(6);
+  await expect.poll(() => server.requests.length).toBe(6);
   await terminal.type('\u001b');
   await terminal.waitForText('cancelled the request');
   await terminal.type('go on\n');

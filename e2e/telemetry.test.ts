@@ -9,6 +9,7 @@ import { text } from 'node:stream/consumers';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
 import { afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { allowedNow } from './support/busyMachine.ts';
 import { buildScript } from './support/runScript.ts';
 import { runTarn, startPipedTarn } from './support/runTarn.ts';
 
@@ -153,7 +154,7 @@ test('the last answer is recorded although the usage service never answers', asy
   const endpoint = await startServer(() => {});
   const start = Date.now();
   await run('last-answer', endpoint).closed;
-  expect(Date.now() - start).toBeLessThan(15_000);
+  expect(Date.now() - start).toBeLessThan(allowedNow(15_000));
   expect(readMonthFile()).toHaveLength(1);
 });
 

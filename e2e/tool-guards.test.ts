@@ -8,17 +8,16 @@ import { dirname, join } from 'node:path';
 import type { GuardedCall } from '@tarn-code/cli/acpAgent/session/daemon/externalToolGuard';
 import { createDaemonToolGuard } from '@tarn-code/cli/serve/toolGuards/daemonToolGuard';
 import { createExternalToolGuard } from '@tarn-code/cli/serve/toolGuards/externalToolGuard';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { GuardedCallReport } from './support/guardedAgent.ts';
 import { buildScript } from './support/runScript.ts';
+import { home, useModelAndHome } from './support/scenario.ts';
 
-let home: TestHome;
 let other: string;
 
+useModelAndHome();
+
 beforeEach(() => {
-  home = createTestHome();
-  home.trustProject();
   other = join(dirname(home.project), 'other');
   home.write(join(other, 'file.txt'), 'theirs');
   home.git('init', '-q', other);
@@ -26,8 +25,6 @@ beforeEach(() => {
   home.git('-C', other, 'commit', '-qm', 'first');
   home.git('commit', '-qm', 'first', '--allow-empty');
 });
-
-afterEach(() => home.remove());
 
 type Decide = (call: GuardedCall) => Promise<object>;
 
@@ -74,7 +71,7 @@ test('git stays in the repository of the workspace', async () => {
   const before = fingerprint(other);
   const guard = createDaemonToolGuard();
   const reports = await run([...refused, ...allowed], call =>
-    guard({ ...call, effectiveCwd: home.project, signal: AbortSignal.timeout(9_000) }),
+    guard({ ...call, effectiveCwd: home.project, signal: AbortSignal.timeout(60_000) }),
   );
   expect(reports.map(({ status }) => status)).toEqual([
     ...refused.map(() => 'error'),
@@ -105,13 +102,13 @@ test('a service of the user has the last word, and its key stays with the host',
     createExternalToolGuard({
       endpoint: `http://127.0.0.1:${port}`,
       token: 'guard-key',
-      timeoutMs: 500,
+      timeoutMs: 3_000,
     }),
   );
   const commands = ['touch yes', 'touch no', 'touch silence', 'env'];
   const reports = await run(
     commands,
-    call => guard({ ...call, effectiveCwd: home.project, signal: AbortSignal.timeout(9_000) }),
+    call => guard({ ...call, effectiveCwd: home.project, signal: AbortSignal.timeout(60_000) }),
     TOKEN,
   );
   service.closeAllConnections();

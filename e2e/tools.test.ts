@@ -1,31 +1,17 @@
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelRequest, ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
-import {
-  createFakePrograms,
-  type FakePrograms,
-} from '@tarn-code/testkit/programs/createFakePrograms';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { FakePrograms } from '@tarn-code/testkit/programs/createFakePrograms';
+import { beforeEach, expect, test } from 'vitest';
 import { runForReports } from './support/runScript.ts';
+import { home, makeFakePrograms, server, useModelAndHome } from './support/scenario.ts';
 import type { BatchReport } from './support/tools.ts';
 
-let home: TestHome;
 let programs: FakePrograms;
-let server: ModelServer | undefined;
+
+useModelAndHome({ git: false });
 
 beforeEach(() => {
-  home = createTestHome({ git: false });
-  programs = createFakePrograms();
+  programs = makeFakePrograms();
   home.write('note.txt', 'old\r\nlines\r\n');
-});
-
-afterEach(async () => {
-  await server?.close();
-  programs.remove();
-  home.remove();
 });
 
 const WRITE = { name: 'write_note', arguments: { path: 'note.txt', text: 'new\n' } };
@@ -82,11 +68,11 @@ test('an abort during the question ends the batch, and the next prompt is served
 });
 
 async function work(steps: ModelStep[], args: string[]) {
-  server = await startModelServer({ steps });
+  server.addSteps(...steps);
   const reports = await runForReports<BatchReport>('e2e/support/tools.ts', args, {
     cwd: home.project,
     env: { ...home.env, ...server.env, PATH: programs.path },
-    timeout: 30_000,
+    timeout: 120_000,
   });
   return { reports, requests: server.requests };
 }

@@ -1,24 +1,23 @@
 import { join } from 'node:path';
-import { AcpTestClient } from '@tarn-code/testkit/acp/acpClient';
-import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
-import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
 import { startOtlpCollector } from '@tarn-code/testkit/otlpCollector/startOtlpCollector';
 import { expect, test } from 'vitest';
+import { connect } from './support/acpClients.ts';
+import { endAfterTest, home, server, useModelAndHome } from './support/scenario.ts';
+
+useModelAndHome({ signedIn: true });
 
 const TRACE_ID = '0af7651916cd43dd8448eb211c80319c';
 const traceparent = `00-${TRACE_ID}-b7ad6b7169203331-00`;
 
 test('sessions that share a process are told apart, and a request with a trace is part of it', async () => {
   const collector = await startOtlpCollector();
-  const home = createTestHome();
-  home.trustProject();
+  endAfterTest(collector.close);
   home.write(join(home.tarnHome, 'settings.json'), {
     telemetry: { enabled: true, otlpEndpoint: collector.url, otlpProtocol: 'http' },
   });
   const answer = (word: string) => ({ when: { lastMessage: word }, text: `${word} is done.` });
-  const model = await startModelServer([answer('first'), answer('second')]);
-  Object.assign(home.env, model.env);
-  const client = await AcpTestClient.start({ home });
+  server.addSteps(answer('first'), answer('second'));
+  const client = await connect();
   const first = await client.newSession(home.project);
   const second = await client.newSession(home.project);
   await Promise.all([
@@ -31,8 +30,6 @@ test('sessions that share a process are told apart, and a request with a trace i
   ]);
   client.child.kill('SIGTERM');
   await client.ended;
-  await model.close();
-  home.remove();
 
   const spans = collector.spans();
   const sessionsOf = (name: string) =>
@@ -48,5 +45,4 @@ test('sessions that share a process are told apart, and a request with a trace i
   expect(interactions[0]?.attributes['tarn-code.message_type']).toBe('acp_prompt');
   const linked = interactions.filter(({ links }) => links.includes(prompt?.spanId ?? ''));
   expect(linked.map(({ attributes }) => attributes['session.id'])).toEqual([second.sessionId]);
-  await collector.close();
 });

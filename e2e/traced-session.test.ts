@@ -1,22 +1,19 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
-import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
-import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
 import {
   startGrpcCollector,
   startOtlpCollector,
 } from '@tarn-code/testkit/otlpCollector/startOtlpCollector';
-import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { expect, onTestFinished, test } from 'vitest';
+import { home, letKeyboardRest, openTarn, server, useModelAndHome } from './support/scenario.ts';
+
+useModelAndHome();
 
 /** Stands in all that is typed, read, written, run and answered. */
 const MARKER = 'pineapple';
 
 async function work(telemetry: object): Promise<void> {
-  const home = createTestHome();
-  home.trustProject();
   home.write(`${MARKER}.txt`, `the ${MARKER} file`);
   const file = join(home.project, `${MARKER}.txt`);
   const hook = { type: 'command', command: `echo ${MARKER}; echo ${MARKER} >&2` };
@@ -28,24 +25,17 @@ async function work(telemetry: object): Promise<void> {
   const read = call('read_file', { file_path: file });
   const edit = { file_path: file, old_string: 'file', new_string: `${MARKER}s` };
   const prompt = `look for the ${MARKER}`;
-  const model = await startModelServer([
+  server.addSteps(
     { when: { lastMessage: prompt }, text: `No ${MARKER} there.` },
     { toolCalls: [read, call('read_file', { file_path: `${file}.missing` })] },
     { toolCalls: [call('edit', edit)] },
     { toolCalls: [call('agent', { description: prompt, prompt, subagent_type: 'Explore' })] },
     { text: `All ${MARKER}s are done.`, usage: { input: 1_234, output: 56 } },
-  ]);
-  const terminal = startTarn([], { home, env: model.env, columns: 100, rows: 40 });
-  onTestFinished(async () => {
-    await terminal.close();
-    await model.close();
-    home.remove();
-  });
-  await terminal.waitForText('Type a prompt');
+  );
+  const terminal = await openTarn([], { rows: 40 });
   await terminal.type(`Read the ${MARKER}\n`);
   await terminal.waitForText('❯ 1.');
-  // What comes sooner was typed before the question was seen.
-  await wait(400);
+  await letKeyboardRest();
   await terminal.type('1');
   await terminal.waitForText(`All ${MARKER}s are done.`);
   await terminal.type('/quit\n');

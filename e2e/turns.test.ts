@@ -4,16 +4,13 @@ import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServe
 import { expect, test } from 'vitest';
 import { runForReports } from './support/runScript.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
+import { call, DONE } from './support/steps.ts';
 import type { TurnCommand, TurnPlan, TurnReport } from './support/turns.ts';
 
 useModelAndHome();
 
 const prompt = (text: string): TurnCommand => ({ do: 'prompt', text });
-const call = (name: string, args: object = {}): ModelStep => ({
-  toolCalls: [{ name, arguments: args }],
-});
 const read = (file: string) => call('read_file', { file_path: file });
-const DONE: ModelStep = { text: 'Done.' };
 
 test('the instructions hold what the project says, and a rule comes with the files it is for', async () => {
   home.write('../outside.md', 'OUTSIDE');

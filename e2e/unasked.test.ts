@@ -1,13 +1,12 @@
 import { execFile, execFileSync } from 'node:child_process';
 import { chmodSync, existsSync, mkdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { tarnProgram } from '@tarn-code/testkit/projectFolder';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { beforeEach, expect, test } from 'vitest';
-import { home, server, useModelAndHome } from './support/scenario.ts';
+import { home, letKeyboardRest, server, useModelAndHome } from './support/scenario.ts';
+import { call } from './support/steps.ts';
 
 useModelAndHome();
 
@@ -17,9 +16,8 @@ beforeEach(() => {
   home.write('secrets/k', 'KEPT-SECRET');
 });
 
-const bash = (command: string, more: object = {}): ModelStep => ({
-  toolCalls: [{ name: 'run_shell_command', arguments: { command, ...more } }],
-});
+const bash = (command: string, more: object = {}) =>
+  call('run_shell_command', { command, ...more });
 
 async function runHeadless(env: NodeJS.ProcessEnv = {}, ...options: string[]): Promise<void> {
   const running = promisify(execFile)(process.execPath, [tarnProgram, ...options, '-p', 'Go on.'], {
@@ -101,8 +99,7 @@ test('a question hides nothing, and says where a command runs and a file lies', 
     for (const text of expected) {
       await terminal.waitForText(text);
       await terminal.waitForText('No, and say what to do instead');
-      // Keys that come with the question were meant for the prompt.
-      await wait(500);
+      await letKeyboardRest();
       terminal.press('escape');
       await terminal.waitForText('Type a prompt');
       await terminal.type('go on\n');

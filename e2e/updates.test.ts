@@ -1,25 +1,25 @@
 import { execFile } from 'node:child_process';
 import { readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
-import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
 import { startTerminal } from '@tarn-code/testkit/terminal/terminalDriver';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { startPackageRegistry } from './support/releases.ts';
+import {
+  endAfterTest,
+  home,
+  letKeyboardRest,
+  server as model,
+  useModelAndHome,
+} from './support/scenario.ts';
+
+useModelAndHome({ signedIn: true });
 
 test('a conversation goes on in the new version, and a failed update changes nothing', async () => {
-  const home = createTestHome();
-  home.trustProject();
   const registry = await startPackageRegistry(home.home);
-  const model = await startModelServer([{ text: 'First answer.' }, { text: 'Second answer.' }]);
-  onTestFinished(async () => {
-    await registry.close();
-    await model.close();
-    home.remove();
-  });
-  const env = { ...home.env, ...model.env, ...registry.env };
+  endAfterTest(registry.close);
+  model.addSteps({ text: 'First answer.' }, { text: 'Second answer.' });
+  const env = { ...home.env, ...registry.env };
   const prefix = join(home.home, 'global');
   const tarn = join(prefix, 'bin', 'tarn');
   // The registry runs in this process, so nothing may block it.
@@ -33,20 +33,19 @@ test('a conversation goes on in the new version, and a failed update changes not
 
   registry.publish('1.1.0');
   const terminal = startTerminal(tarn, [], { cwd: home.project, env });
-  onTestFinished(() => terminal.close());
+  endAfterTest(terminal.close);
   await terminal.waitForText('Type a prompt');
   await terminal.type('hello\n');
   await terminal.waitForText('First answer.');
   const updateNow = async () => {
-    await terminal.waitForText('Tarn Code 1.1.0 is available', 30_000);
-    // The question takes no keys that may be meant for the prompt.
-    await wait(500);
+    await terminal.waitForText('Tarn Code 1.1.0 is available');
+    await letKeyboardRest();
     await terminal.type('\n');
   };
   registry.setHanging(false);
   await updateNow();
   registry.setHanging(true);
-  await terminal.waitForText('(registry did not respond within 5s)', 30_000);
+  await terminal.waitForText('(registry did not respond within 5s)');
   await terminal.waitForText('Type a prompt');
   expect(await askVersion()).toBe('1.0.0\n');
 
@@ -54,8 +53,8 @@ test('a conversation goes on in the new version, and a failed update changes not
   registry.setHanging(false);
   rmSync(join(home.tarnHome, 'housekeeping', 'update-check'));
   await updateNow();
-  await terminal.waitForText('Installing Tarn Code 1.1.0', 30_000);
-  await terminal.waitForText('v1.1.0', 30_000);
+  await terminal.waitForText('Installing Tarn Code 1.1.0');
+  await terminal.waitForText('v1.1.0');
   await terminal.waitForText('Type a prompt');
   await terminal.type('and again\n');
   await terminal.waitForText('Second answer.');
@@ -74,4 +73,4 @@ test('a conversation goes on in the new version, and a failed update changes not
   // A user who installs the program anew gets that version.
   await install();
   expect(await askVersion()).toBe('1.0.0\n');
-}, 120_000);
+}, 400_000);

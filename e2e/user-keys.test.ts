@@ -1,30 +1,17 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
+import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
+import { home, letKeyboardRest, server as model, useModelAndHome } from './support/scenario.ts';
 
 const KEY = `userkey-${'0123456789abcdef'.repeat(9)}`;
 
-let home: TestHome;
-let model: ModelServer;
+useModelAndHome({ signedIn: true });
 
-beforeEach(async () => {
-  home = createTestHome();
-  home.trustProject();
-  model = await startModelServer();
-  Object.assign(home.env, model.env, { OPENAI_API_KEY: KEY, TARN_CODE_NO_RELAUNCH: '1' });
-});
-
-afterEach(async () => {
-  await model.close();
-  home.remove();
+beforeEach(() => {
+  Object.assign(home.env, { OPENAI_API_KEY: KEY, TARN_CODE_NO_RELAUNCH: '1' });
 });
 
 /** Every file that the program has written for its user. */
@@ -124,8 +111,7 @@ test('the user is asked once, and told host and variable', async () => {
   home.write('.env', `OPENAI_BASE_URL=${model.baseUrl}`);
   const terminal = startTarn([], { home, columns: 100, rows: 30 });
   await terminal.waitForText(`OPENAI_API_KEY → ${model.url}`);
-  // The question takes keys once the keyboard has rested.
-  await wait(500);
+  await letKeyboardRest();
   terminal.press('down');
   terminal.press('enter');
   await terminal.waitForText('Type a prompt');

@@ -7,13 +7,12 @@ import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver'
 import { expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
+import { call } from './support/steps.ts';
 
 useModelAndHome();
 
 const ALLOW = ['--allow-tools', 'Workflow'];
-const workflow = (args: object): ModelStep => ({
-  toolCalls: [{ name: 'Workflow', arguments: args }],
-});
+const workflow = (args: object) => call('Workflow', args);
 const answer = (prompt: string, text: string): ModelStep => ({
   when: { lastMessage: prompt },
   text,

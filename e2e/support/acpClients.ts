@@ -1,45 +1,35 @@
 /** What the scenarios with an agent behind a protocol have in common. */
 import { type AcpClientOptions, AcpTestClient } from '@tarn-code/testkit/acp/acpClient';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import {
-  type ModelServer,
-  startModelServer,
-} from '@tarn-code/testkit/modelServer/startModelServer';
-import { afterEach, beforeEach, expect } from 'vitest';
+import type { TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import type { ModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
+import { endAfterTest, home, server, useModelAndHome } from './scenario.ts';
 
 export interface AcpScene {
-  server: ModelServer;
-  home: TestHome;
-  connect(options?: Partial<AcpClientOptions>): Promise<AcpTestClient>;
+  readonly server: ModelServer;
+  readonly home: TestHome;
+  connect: typeof connect;
 }
 
 /** A home, a model and clients for each test of a file. */
 export function useAcpScene(): AcpScene {
-  let clients: AcpTestClient[] = [];
-  const scene: Partial<AcpScene> = {
-    async connect(options = {}) {
-      const client = await AcpTestClient.start({ home: scene.home as TestHome, ...options });
-      clients.push(client);
-      return client;
+  useModelAndHome({ signedIn: true });
+  return {
+    get server() {
+      return server;
     },
+    get home() {
+      return home;
+    },
+    connect,
   };
-  beforeEach(async () => {
-    const server = await startModelServer();
-    const home = createTestHome();
-    home.trustProject();
-    Object.assign(home.env, server.env);
-    Object.assign(scene, { server, home });
+}
+
+/** Starts an agent in the home and talks to it until the test has ended. */
+export async function connect(options: Partial<AcpClientOptions> = {}): Promise<AcpTestClient> {
+  const client = await AcpTestClient.start({ home, ...options });
+  endAfterTest(() => {
+    client.child.kill('SIGTERM');
+    return client.ended;
   });
-  afterEach(async () => {
-    for (const client of clients) {
-      client.child.kill('SIGTERM');
-      await client.ended;
-    }
-    clients = [];
-    const { server, home } = scene;
-    await server?.close();
-    home?.remove();
-    expect(server?.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
-  });
-  return scene as AcpScene;
+  return client;
 }

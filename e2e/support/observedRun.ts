@@ -1,28 +1,23 @@
 /** One headless answer of a user who has telemetry switched on. */
 import { join } from 'node:path';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
-import { expect, onTestFinished } from 'vitest';
+import type { TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { expect } from 'vitest';
 import { runTarn } from './runTarn.ts';
+import { home, server } from './scenario.ts';
 
 /** Stands in everything that is said and read, and must not leave by itself. */
 export const MARKER = 'pineapple';
 
-export async function startSession(telemetry: object) {
-  const home = createTestHome();
-  home.trustProject();
+/** Call `useModelAndHome` before. */
+export function startSession(telemetry: object) {
   home.write('a.txt', `the ${MARKER} file`);
   home.write(join(home.tarnHome, 'settings.json'), { telemetry: { enabled: true, ...telemetry } });
   const read = (file: string) => ({ name: 'read_file', arguments: { file_path: file } });
-  const model = await startModelServer([
+  server.addSteps(
     { toolCalls: [read(join(home.project, 'a.txt')), read(join(home.project, `${MARKER}.txt`))] },
     { text: `The ${MARKER} is done.` },
-  ]);
-  onTestFinished(async () => {
-    await model.close();
-    home.remove();
-  });
-  const env: Record<string, string> = { ...model.env };
+  );
+  const env: Record<string, string> = { ...server.env };
   return { home, env };
 }
 
