@@ -1,6 +1,10 @@
 import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource';
 import type { Config } from '@tarn-code/core/config/config';
-import type { RetryInfo, TurnEndEvent, TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
+import type {
+  RequestFailure,
+  TurnEndEvent,
+  TurnEvent,
+} from '@tarn-code/core/engine/client/turnEvents';
 import { toParts } from '@tarn-code/core/engine/content/parts';
 import type {
   Conversation,
@@ -29,10 +33,10 @@ import {
   FatalError,
 } from '@tarn-code/core/utils/errors/fatalErrors';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
-import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import type { LoadedSettings } from '../config/settings/settings.ts';
 import { describeSessionRefusal } from '../diagnostics/sessionRefusal.ts';
 import type { BaseJsonOutputAdapter } from '../programOutput/baseJsonOutputAdapter.ts';
+import { describeFallback, describeRetry } from '../programOutput/retryText.ts';
 import { takeInterruptedTurn } from '../slashCommands/registry/lastTurn.ts';
 import type {
   HeadlessCommandResult,
@@ -361,16 +365,10 @@ class RunOutput {
       preserveText,
     });
     log.debug(`The answer begins again (${event.type}), ${discarded.length} calls are dropped.`);
-    if (info) this.tellOfWait(info);
-  }
-
-  /** Somebody who looks at a silent terminal or log for a minute believes that the program hangs. */
-  private tellOfWait({ message, attempt, maxRetries, delayMs }: RetryInfo): void {
     if (this.config.getOutputFormat() !== 'text') return;
-    const seconds = Math.ceil(delayMs / 1_000);
-    writeStderrLine(
-      `${sanitizeLine(message)} Trying again in ${seconds}s (${attempt}/${maxRetries}).`,
-    );
+    // Somebody who looks at a silent terminal or log for a minute believes that the program hangs.
+    if (info) writeStderrLine(describeRetry(info));
+    if (event.type === 'model_fallback') writeStderrLine(describeFallback(event));
   }
 
   /** Once for each call, as soon as its result is there. */
@@ -395,9 +393,11 @@ class RunOutput {
 class ModelRequestError extends Error {
   override name = 'ModelRequestError';
   readonly status: number | undefined;
+  readonly headers: RequestFailure['headers'];
 
-  constructor(message: string, status: number | undefined) {
+  constructor({ message, status, headers }: RequestFailure) {
     super(message);
+    this.headers = headers;
     // A proxy may send its page with 200, which is no code of a failure and would end the process.
     this.status = status !== undefined && status >= 400 ? status : undefined;
   }
@@ -406,7 +406,7 @@ class ModelRequestError extends Error {
 function readFailure(event: TurnEvent): Error | undefined {
   switch (event.type) {
     case 'error':
-      return new ModelRequestError(event.value.error.message, event.value.error.status);
+      return new ModelRequestError(event.value.error);
     case 'loop_stopped':
       return new FatalError(formatLoopDetectedMessage(event.value));
     default:
