@@ -187,9 +187,17 @@ test('commands answer, failures can be read, and the session lives on', async ()
   expect(client.text()).toContain('Unknown command: /nonsense');
 
   server.addSteps({ status: 401, error: { message: 'No such key' } });
-  await expect(client.prompt(sessionId, 'Hello')).rejects.toThrow(/No such key|key/i);
-  server.addSteps(DONE);
+  await expect(client.prompt(sessionId, 'Hello')).rejects.toThrow(
+    /\(HTTP 401\)\. Check your API key or sign in again/,
+  );
+  server.addSteps({ status: 503, error: { message: 'Busy' } }, DONE);
   expect(await client.prompt(sessionId, 'Again')).toMatchObject({ stopReason: 'end_turn' });
+  const thoughts = client
+    .updates()
+    .filter(({ sessionUpdate }) => sessionUpdate === 'agent_thought_chunk');
+  expect(thoughts.map(({ content }) => content.text)).toEqual([
+    expect.stringMatching(/Busy \(HTTP 503\)\] Trying again in \d+s/),
+  ]);
 
   // A mode that the folder must not have leaves the old one.
   await expect(

@@ -1,4 +1,5 @@
 /** Editors and models that don't do what they should. */
+import { execFileSync } from 'node:child_process';
 import { appendFileSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Frame } from '@tarn-code/testkit/acp/acpClient';
@@ -125,3 +126,42 @@ test('when the editor is gone, the agent waits for no hook', async () => {
   expect(Date.now() - goneAt).toBeLessThan(allowedNow(10_000));
   await expect.poll(() => isRunning(Number(home.read('pid')))).toBe(false);
 });
+
+test('an agent that can not start tells its editor why', async () => {
+  const { home } = scene;
+  home.write(join(home.tarnHome, 'settings.json'), '{ "model": ');
+  const client = await scene.connect();
+  await expect(client.newSession(home.project)).rejects.toThrow(/settings\.json.* offset/);
+  expect(await client.ended).toMatchObject({ code: 78 });
+  expect(client.stderr).toContain('settings.json');
+});
+
+test('a prompt that is far too long is refused, and nothing else ends', async () => {
+  const client = await scene.connect();
+  const { sessionId } = await client.newSession(scene.home.project);
+  await expect(client.prompt(sessionId, 'word '.repeat(7_000_000))).rejects.toThrow('too long');
+  scene.server.addSteps(DONE);
+  expect(await client.prompt(sessionId, 'Hi')).toMatchObject({ stopReason: 'end_turn' });
+});
+
+test.skipIf(process.platform !== 'linux')(
+  'a full disk ends no turn, is named, and is forgotten once there is room again',
+  async () => {
+    const { server, home } = scene;
+    const client = await scene.connect();
+    const { sessionId } = await client.newSession(home.project);
+    const limitFiles = (limit: string) =>
+      execFileSync('prlimit', ['--pid', String(client.child.pid), `--fsize=${limit}:`]);
+    const long = Array.from({ length: 4_000 }, (_, at) => at).join(' ');
+    server.addSteps(DONE, { text: long }, DONE);
+    await client.prompt(sessionId, 'One');
+    limitFiles('16384');
+    expect(await client.prompt(sessionId, 'Two')).toEqual({ stopReason: 'end_turn' });
+    expect(client.text()).toContain('The rest of this conversation is not saved: EFBIG');
+    await expect(client.prompt(sessionId, 'Three')).rejects.toThrow('EFBIG');
+    limitFiles('unlimited');
+    await client.request('session/close', { sessionId });
+    await client.request('session/load', { sessionId, cwd: home.project, mcpServers: [] });
+    expect(await client.prompt(sessionId, 'Four')).toMatchObject({ stopReason: 'end_turn' });
+  },
+);

@@ -297,6 +297,16 @@ test('the work for a program that has died ends', async () => {
   expect(server.requests).toHaveLength(2);
 });
 
+test('a run ends when its reader leaves', async () => {
+  server.addSteps(run('echo a'), { ...run('echo b'), hold: 'late' }, DONE);
+  const { process: child, ended } = startPipedTarn(['-yp', 'go', '-o', 'stream-json'], { home });
+  await server.waitForRequest(2);
+  child.stdout.destroy();
+  server.release('late');
+  expect(await ended).toMatchObject({ code: 130 });
+  expect(server.requests).toHaveLength(2);
+});
+
 test('the first line names the commands that /help lists', async () => {
   const run = (prompt: string) => runTarn(['-o', 'stream-json', '-p', prompt], { home });
   const lines = (await run('/help')).stdout

@@ -1,7 +1,9 @@
 /** An editor asks first who is there. It gets its answer before the rest of the program is loaded. */
+import { createInterface } from 'node:readline';
 import type { Stream } from '@agentclientprotocol/sdk';
 import { PARENT_CAPABILITY_ENV } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
+import { parseJson } from '@tarn-code/core/utils/json/parseJson';
 import { describeAgent } from './agentDescription.ts';
 import { takeStandardOutput } from './protocolOutput.ts';
 
@@ -28,6 +30,30 @@ export async function answerEarly(): Promise<void> {
   const writer = takeStandardOutput().getWriter();
   await writer.write(Buffer.from(`${JSON.stringify(answer)}\n`)).catch(() => {});
   writer.releaseLock();
+}
+
+/**
+ * When no agent comes to be, the first request for a session is told why. Editors show that, and next
+ * to nothing of an agent that has just ended.
+ */
+export async function answerFailedStart(reason: string): Promise<void> {
+  const { isTTY, readableEnded, destroyed } = process.stdin;
+  if (process.env[PARENT_CAPABILITY_ENV] || isTTY || readableEnded || destroyed) return;
+  const writer = takeStandardOutput().getWriter();
+  const lines = createInterface({ input: process.stdin });
+  for await (const line of lines) {
+    const request = parseJson(line);
+    if (!isRecord(request) || request['id'] === undefined || !request['method']) continue;
+    const { id, method } = request;
+    const isFirst = method === 'initialize';
+    if (isFirst && id === answeredId) continue;
+    const outcome = isFirst
+      ? { result: describeAgent() }
+      : { error: { code: -32603, message: reason } };
+    const answer = `${JSON.stringify({ jsonrpc: '2.0', id, ...outcome })}\n`;
+    await writer.write(Buffer.from(answer)).catch(() => lines.close());
+    if (!isFirst) lines.close();
+  }
 }
 
 /** For the agent that serves the client in place of this process, out of a sandbox. */

@@ -1,5 +1,6 @@
 import { RequestError } from '@agentclientprotocol/sdk';
 import { SessionWriterError } from '@tarn-code/core/sessions/lock/writerErrors';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 
 /** The message stands alone: the library's own constructors put their words in front of it. */
 export function invalidParams(message: string, data?: object): RequestError {
@@ -19,8 +20,10 @@ export function toRequestError(error: unknown): unknown {
   if (error instanceof RequestError) return error;
   const writerError = getSessionWriterError(error);
   if (writerError) {
-    const { rpcCode, kindText, errorKind } = writerError;
-    return new RequestError(rpcCode, kindText, { errorKind });
+    const { rpcCode, kindText, errorKind, cause } = writerError;
+    // A full disk can be mended, once its owner knows.
+    const message = cause ? `${kindText}\n${getErrorMessage(cause)}` : kindText;
+    return new RequestError(rpcCode, message, { errorKind });
   }
   // Clients show the message alone, and the library would put "Internal error" in its place.
   return error instanceof Error ? internalError(error.message) : error;

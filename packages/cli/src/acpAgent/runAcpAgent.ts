@@ -32,7 +32,9 @@ export async function runAcpAgent(
   });
   TarnAgent.register(app, () => served.promise);
   const input = Readable.toWeb(process.stdin) as ReadableStream<Uint8Array>;
-  const messages = observeMessages(ndJsonStream(output, input));
+  const messages = observeMessages(
+    ndJsonStream(output, input, { maxMessageBytes: MAX_MESSAGE_BYTES }),
+  );
   const connection = app.connect(withoutSecondAnswer(messages));
 
   const stopped = createDeferred<void>();
@@ -54,6 +56,12 @@ export async function runAcpAgent(
     connection.close();
   }
 }
+
+/**
+ * A larger one ends the agent with all its sessions. A few photographs in a prompt must not do that:
+ * whoever takes the prompt apart has limits of his own, and says so.
+ */
+const MAX_MESSAGE_BYTES = 256 * 1024 * 1024;
 
 /** All sessions share it, so none of them has ended it. */
 async function endTelemetry(config: Config): Promise<void> {

@@ -50,7 +50,8 @@ export async function runDefaultRoute(argv: readonly string[]): Promise<void> {
     preResolveHomeEnvOverrides();
     return runSubcommand(subcommand.name, argv);
   }
-  if (hasFlag(argv, '--acp', '--acp')) {
+  const isAgent = hasFlag(argv, '--acp', '--acp');
+  if (isAgent) {
     const { answerEarly } = await import('../acpAgent/earlyAnswer.ts');
     await answerEarly();
   }
@@ -62,7 +63,15 @@ export async function runDefaultRoute(argv: readonly string[]): Promise<void> {
     import('../ui/startInteractiveUI.tsx').catch(() => {});
   }
   const { runSession } = await import('./runSession.ts');
-  await runSession(argv, isDebug);
+  try {
+    await runSession(argv, isDebug);
+  } catch (error) {
+    if (isAgent) {
+      const { answerFailedStart } = await import('../acpAgent/earlyAnswer.ts');
+      await answerFailedStart(error instanceof Error ? error.message : String(error));
+    }
+    throw error;
+  }
 }
 
 /** The child does the work. Between two of its starts this process may put a newer version in place. */

@@ -193,11 +193,13 @@ async function completeArguments(
   isInteractive: boolean,
 ): Promise<CliArgs | undefined> {
   if (args.resume !== '') return args;
-  if (!isInteractive) throw new UsageError('--resume needs the id of a session here.');
+  if (!isInteractive) throw new UsageError(NO_ID);
   const { pickResumedSession } = await import('./resumeChoice.ts');
   const resume = await pickResumedSession(settings);
   return resume === undefined ? undefined : { ...args, resume };
 }
+
+const NO_ID = '--resume needs the id of a session here.\nChoose one from: tarn sessions list';
 
 /** What is wrong stands there alone. Sixty lines of help would hide it. */
 async function parseOrPointToHelp(argv: readonly string[]): Promise<CliArgs> {

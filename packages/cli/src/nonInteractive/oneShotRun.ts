@@ -84,6 +84,9 @@ async function runOneShot(
     config.onChatRecordingFailure(failure => reportChatRecordingFailureToAdapter(adapter, failure));
   }
   const conversation = new Conversation({ config, audience: 'none' });
+  // Who reads along and leaves has died, or has enough. The work must not go on unseen.
+  const cancel = () => abortController.abort();
+  if (config.getOutputFormat() === 'stream-json') process.stdout.once('close', cancel);
   let hasBegun = false;
   try {
     const safetyWarning = getHeadlessYoloSafetyWarning(config);
@@ -121,12 +124,15 @@ async function runOneShot(
     showWarnings(config, writeStderrLine);
     return code;
   } catch (error) {
+    const isEnding = isExitCleanupRunning();
+    const reason = isEnding ? CANCELLED_MESSAGE : describeError(error, config);
+    if (!hasBegun) emitStartFailure(adapter, reason);
     // Whoever ends the process has said why.
-    if (hasBegun && isExitCleanupRunning()) return 1;
-    if (!hasBegun) emitStartFailure(adapter, describeError(error, config));
+    if (isEnding) return 1;
     return await endWith(error, config);
   } finally {
     unregister();
+    process.stdout.off('close', cancel);
   }
 }
 

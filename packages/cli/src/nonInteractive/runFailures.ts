@@ -1,6 +1,6 @@
 /** Why a run has not finished. */
 import type { Config } from '@tarn-code/core/config/config';
-import type { TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
+import type { RequestFailure, TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
 import type { ConversationEnd } from '@tarn-code/core/engine/conversation/conversation';
 import {
   FatalBudgetExceededError,
@@ -46,7 +46,7 @@ export function describeEnd(end: ConversationEnd, config: Config): unknown {
 export function readFailure(event: TurnEvent): Error | undefined {
   switch (event.type) {
     case 'error':
-      return new ModelRequestError(event.value.error.message, event.value.error.status);
+      return new ModelRequestError(event.value.error);
     case 'loop_stopped':
       return new FatalError(formatLoopDetectedMessage(event.value));
     default:
@@ -70,9 +70,11 @@ class TurnInterruptedError extends Error {
 class ModelRequestError extends Error {
   override name = 'ModelRequestError';
   readonly status: number | undefined;
+  readonly headers: RequestFailure['headers'];
 
-  constructor(message: string, status: number | undefined) {
+  constructor({ message, status, headers }: RequestFailure) {
     super(message);
+    this.headers = headers;
     // A proxy may send its page with 200, which is no code of a failure and would end the process.
     this.status = status !== undefined && status >= 400 ? status : undefined;
   }

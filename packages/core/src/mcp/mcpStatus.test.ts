@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { summarizeServerError } from './mcpStatus.ts';
+import { getMCPServerLastError, summarizeServerError, updateMCPServerStatus } from './mcpStatus.ts';
 
 test.each([
   ['Connection closed', 'Connection closed'],
@@ -10,4 +10,9 @@ test.each([
   ],
 ])('%j in one line', (text, expected) => {
   expect(summarizeServerError(text)).toBe(expected);
+});
+
+test('the error of a server holds no password of its address', () => {
+  updateMCPServerStatus('a', 'disconnected', 'No answer from http://ann:pass@host/mcp?key=1');
+  expect(getMCPServerLastError('a')).toBe('No answer from http://host/mcp?key=[redacted]');
 });

@@ -1,4 +1,5 @@
 /** How the tool servers of this process are. All sessions in it see the same entries. */
+import { redactUrlCredentials } from '../utils/network/redactUrl.ts';
 
 export const MCPServerStatus = {
   CONNECTED: 'connected',
@@ -56,7 +57,9 @@ export function updateMCPServerStatus(
   lastError?: string,
 ): void {
   const before = entries.get(server);
-  const kept = status === MCPServerStatus.CONNECTED ? undefined : (lastError ?? before?.lastError);
+  // Addresses can hold keys, and many places show the error.
+  const error = lastError === undefined ? before?.lastError : redactUrlCredentials(lastError);
+  const kept = status === MCPServerStatus.CONNECTED ? undefined : error;
   entries.set(server, { status, ...(kept ? { lastError: kept } : {}) });
   if (before?.status !== status || before.lastError !== kept) tell(server, status);
 }

@@ -17,9 +17,10 @@ import { WebSocketTransport } from './webSocketTransport.ts';
 
 export async function createMcpTransport(
   name: string,
-  config: MCPServerConfig,
+  given: MCPServerConfig,
   sendSdkMcpMessage?: SendSdkMessage,
 ): Promise<Transport> {
+  const config = moveCredentials(moveCredentials(given, 'httpUrl'), 'url');
   switch (mcpTransportOf(config)) {
     case 'sdk':
       if (!sendSdkMcpMessage) throw new Error('No program hosts this server in this session.');
@@ -52,6 +53,19 @@ export async function createMcpTransport(
     case 'unknown':
       throw new Error('The server has neither "command", "httpUrl", "url" nor "tcp".');
   }
+}
+
+/** Requests to an address with a name and password in it are refused, so a header carries them. */
+function moveCredentials(config: MCPServerConfig, key: 'httpUrl' | 'url'): MCPServerConfig {
+  const address = config[key];
+  if (!address || !URL.canParse(address)) return config;
+  const url = new URL(address);
+  if (!url.username && !url.password) return config;
+  const credentials = decodeURIComponent(`${url.username}:${url.password}`);
+  url.username = '';
+  url.password = '';
+  const authorization = `Basic ${Buffer.from(credentials).toString('base64')}`;
+  return { ...config, [key]: url.href, headers: { authorization, ...config.headers } };
 }
 
 function getMessagingKeys(): string[] {

@@ -38,11 +38,18 @@ export async function runPromptTurn(
     // What the model could still say is an answer, too.
     const isAnswered = stopReason === 'end_turn' || stopReason === 'max_tokens';
     if (delivery && isAnswered) scheduleChannelDelivery(session, delivery, finalText);
-    await config.getChatRecordingService()?.flush();
-    const branchPoint = config.getChatRecordingService()?.takeBranchPoint();
+    const recorder = config.getChatRecordingService();
+    // The work is done in any case. When it could not be saved, the user has been told.
+    const isSaved = await recorder?.flush().then(
+      () => true,
+      () => false,
+    );
+    const branchPoint = recorder?.takeBranchPoint();
     return {
       stopReason,
-      ...(isAnswered && branchPoint && { _meta: { [BRANCH_POINT_META_KEY]: branchPoint } }),
+      ...(isAnswered &&
+        isSaved &&
+        branchPoint && { _meta: { [BRANCH_POINT_META_KEY]: branchPoint } }),
     };
   } catch (error) {
     if (signal.aborted) {

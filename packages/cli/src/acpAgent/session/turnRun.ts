@@ -5,6 +5,7 @@ import type {
   PromptRequest,
 } from '@tarn-code/core/engine/conversation/conversation';
 import { showWarnings } from '@tarn-code/core/engine/conversation/startSession';
+import { parseAndFormatApiError } from '@tarn-code/core/utils/errors/apiErrorText';
 import { internalError, toRequestError } from '../requestErrors.ts';
 import { TurnUpdates } from '../updates/turnUpdates.ts';
 import type { Session } from './acpSession.ts';
@@ -61,7 +62,12 @@ export async function runTurn(
   await session.choices.tellOwnChanges();
   if (end.reason === 'unsaved') throw toRequestError(end.error);
   if (end.reason === 'error') {
-    throw internalError(updates.failure ?? end.message ?? 'The request to the model failed.');
+    const { failure } = updates;
+    throw internalError(
+      failure
+        ? parseAndFormatApiError(failure, session.config.getAuthType())
+        : (end.message ?? 'The request to the model failed.'),
+    );
   }
   const note = guard.note ?? describeEnd(end);
   if (note) await messages.emitNotice(note, 'turn_end');

@@ -1,4 +1,4 @@
-import type { TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
+import type { RequestFailure, TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
 import { toolResultBoundaryArtifact } from '@tarn-code/core/engine/content/resultBoundaryDiagnostics';
 import type {
   ConversationEvent,
@@ -17,6 +17,7 @@ import { ToolCallEmitter } from '@tarn-code/core/sessions/updates/toolCallEmitte
 import type { ToolCallRequestInfo, ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
 import { isShellProgressData } from '@tarn-code/core/tools/shell/shellDisplay';
 import { readMember } from '@tarn-code/core/utils/json/members';
+import { describeFallback, describeRetry } from '../../programOutput/retryText.ts';
 import type { CallApprovals } from '../permissions/callApprovals.ts';
 import { MessageEmitter } from './messageEmitter.ts';
 
@@ -30,7 +31,7 @@ export interface TurnUpdateOptions {
 /** Shows the client one turn as it happens, and has it asked about the calls that need a yes. */
 export class TurnUpdates {
   /** Some events say more about the end that follows them than the end itself. */
-  failure: string | undefined;
+  failure: RequestFailure | undefined;
   /** What the model has said since its last call. */
   finalText = '';
 
@@ -121,12 +122,15 @@ export class TurnUpdates {
       }
       case 'retry':
         if (!event.isContinuation) this.dropAnswer();
+        // The user would see nothing for a minute. It is no part of the answer.
+        if (event.retryInfo) this.sendThought(describeRetry(event.retryInfo));
         return;
       case 'model_fallback':
         this.dropAnswer();
+        this.sendThought(describeFallback(event));
         return;
       case 'error':
-        this.failure = event.value.error.message;
+        this.failure = event.value.error;
         return;
       case 'stop_hook_loop':
         this.send(messages.emitStopHookLoop(event.value));
@@ -155,6 +159,10 @@ export class TurnUpdates {
         // What goes with calls is no answer, also when nothing comes after them.
         if (event.reason === 'tool_calls') this.finalText = '';
     }
+  }
+
+  private sendThought(line: string): void {
+    this.send(this.messages.emitMessage(`${line}\n\n`, 'assistant', { thought: true }));
   }
 
   /** What was said so far can't be taken back, but nobody must take it for one text with the rest. */

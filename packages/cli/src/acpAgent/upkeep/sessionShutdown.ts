@@ -3,7 +3,10 @@ import type { Config } from '@tarn-code/core/config/config';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 
-type EndingConfig = Pick<Config, 'shutdown' | 'getSessionId' | 'getSessionRuntimeBaseDir'>;
+type EndingConfig = Pick<
+  Config,
+  'shutdown' | 'getSessionId' | 'getSessionRuntimeBaseDir' | 'getChatRecordingService'
+>;
 
 /** They may still hold the lock of their session, which keeps everybody else out. */
 const unfinished = new Set<EndingConfig>();
@@ -29,7 +32,9 @@ export async function finishShutdowns(
       await tryShutdown(config);
     } catch (error) {
       const id = config.getSessionId();
-      if (id === wanted?.getSessionId()) throw error;
+      // Records that found a full disk are lost. They keep the session from nobody any more.
+      if (config.getChatRecordingService()?.state === 'closed') unfinished.delete(config);
+      else if (id === wanted?.getSessionId()) throw error;
       logger.warn(
         `Deferred Config cleanup retry failed for session ${id}: ${getErrorMessage(error)}`,
       );

@@ -1,6 +1,7 @@
 import type { Config } from '@tarn-code/core/config/config';
 import { mayRunProjectCode } from '@tarn-code/core/config/trustVerdict';
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
+import { getMCPServerLastError, summarizeServerError } from '@tarn-code/core/mcp/mcpStatus';
 import { makeVisibleLine } from '../../text/visibleText.ts';
 import { getPromptableMcpServers, loadGatedServers } from './mcpGating.ts';
 
@@ -41,5 +42,10 @@ export function describeFailedServers(
 ): string | undefined {
   const failed = config.getFailedMcpServerNames();
   if (failed.length === 0) return undefined;
-  return `Warning: MCP server(s) failed to start: ${failed.map(makeVisibleLine).join(', ')}. Continuing with built-in tools and any servers that did connect.`;
+  const warning = `Warning: MCP server(s) failed to start: ${failed.map(makeVisibleLine).join(', ')}. Continuing with built-in tools and any servers that did connect.`;
+  const reasons = failed.flatMap(name => {
+    const error = getMCPServerLastError(name);
+    return error ? makeVisibleLine(`${name}: ${summarizeServerError(error)}`) : [];
+  });
+  return [warning, ...reasons].join('\n');
 }

@@ -43,6 +43,14 @@ export interface RetryInfo {
   skipDelay: () => void;
 }
 
+/** What remains of an error of the provider, for `parseAndFormatApiError`. */
+export interface RequestFailure {
+  message: string;
+  status?: number | undefined;
+  /** How long the provider wants to be left alone. */
+  headers?: { 'retry-after': string } | undefined;
+}
+
 export interface ModelFallbackEvent {
   type: 'model_fallback';
   fromModel: string;
@@ -69,7 +77,7 @@ export type TurnEvent =
   | { type: 'compressed'; value: CompressedNotice }
   | { type: 'goal_state'; value: unknown }
   | { type: 'active_goal'; value: unknown }
-  | { type: 'error'; value: { error: { message: string; status?: number } } }
+  | { type: 'error'; value: { error: RequestFailure } }
   | { type: 'cancelled' }
   | { type: 'loop_stopped'; value: string }
   /** Hooks send the agent back again and again, for these reasons. */

@@ -26,6 +26,7 @@ import type { UsageMetadata } from '../contentGenerator/contentGenerator.ts';
 import { getFailureGuardMode } from '../loopDetection/failureGuardMode.ts';
 import { reportFailureGuard } from '../loopDetection/failureGuardReport.ts';
 import { findRepeatedFailureLoop, LOOP_TYPE_LABELS } from '../loopDetection/repeatedToolCalls.ts';
+import { getHeaderValue } from '../retry/retryDelay.ts';
 import { projectActiveGoal } from './activeGoal.ts';
 import { AnswerReader } from './answerReader.ts';
 import type { LlmClient } from './llmClient.ts';
@@ -53,7 +54,13 @@ export async function* runTurn(
       end = { type: 'turn_end', reason: 'cancelled' };
     } else {
       const text = getErrorMessage(error);
-      yield { type: 'error', value: { error: { message: text, status: getErrorStatus(error) } } };
+      const pause = getHeaderValue(error, 'retry-after');
+      const failure = {
+        message: text,
+        status: getErrorStatus(error),
+        headers: pause === undefined ? undefined : { 'retry-after': pause },
+      };
+      yield { type: 'error', value: { error: failure } };
       end = { type: 'turn_end', reason: 'error', message: text };
     }
   } finally {

@@ -27,6 +27,7 @@ import {
   type ToolResult,
 } from '../base/toolTypes.ts';
 import { describeCommand } from './commandQuestion.ts';
+import { endsWithAnswer } from './lastAnswer.ts';
 
 export interface MonitorParams {
   command: string;
@@ -169,7 +170,11 @@ class MonitorInvocation extends BaseToolInvocation<MonitorParams> {
       return fail(`The command could not be started: ${getErrorMessage(error)}`);
     }
     const text = `Monitor ${monitorId} is running. You get a message for each line; go on meanwhile, or end your answer.`;
-    return { llmContent: text, returnDisplay: `${monitorId} is running.` };
+    // Else a script would wait half an hour for a log in which nothing happens any more.
+    const end = endsWithAnswer(this.config)
+      ? ` This session can't end before the monitor does: stop it with ${ToolNames.TASK_STOP} as soon as you know enough.`
+      : '';
+    return { llmContent: `${text}${end}`, returnDisplay: `${monitorId} is running.` };
   }
 
   private start(

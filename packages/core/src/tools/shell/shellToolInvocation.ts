@@ -39,6 +39,7 @@ import { followFiles } from './commandFiles.ts';
 import { describeCommand } from './commandQuestion.ts';
 import { watchForCommit } from './commitWatch.ts';
 import { ForegroundLimit, getForegroundTimeout, isTimeout } from './foregroundLimit.ts';
+import { endsWithAnswer } from './lastAnswer.ts';
 import { LiveDisplay } from './liveDisplay.ts';
 import { notePullRequest } from './pullRequestWatch.ts';
 import {
@@ -302,11 +303,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
     const kill = process.platform === 'win32' ? `taskkill /t /f /pid ${pid}` : `kill -- -${pid}`;
     const way = canStop ? `${ToolNames.TASK_STOP} with this id` : kill;
     const advice = [`To stop it with all that it started: ${way}`];
-    const outlivesAnswer =
-      config.isInteractive() ||
-      config.getExperimentalZedIntegration() ||
-      config.getInputFormat() === 'stream-json';
-    if (!outlivesAnswer) {
+    if (endsWithAnswer(config)) {
       advice.push(
         'This session ends with your last answer, and the command with it.',
         adviseOnWaiting(outputPath) ?? '',

@@ -51,6 +51,10 @@ test('a text is wrapped once', () => {
     expect(text).toContain('slow down (HTTP 429)] Wait a moment');
     expect(parseAndFormatApiError(new Error(`${text}\n`))).toBe(text);
   }
+  const later = Object.assign(withStatus('no', 429), { headers: { 'retry-after': '7200' } });
+  const text = parseAndFormatApiError(later);
+  expect(text).toMatch(/^\[API Error: no \(HTTP 429\)\] Wait 2h and try again/);
+  expect(parseAndFormatApiError(new Error(text))).toBe(text);
   const quota = `${QUOTA_EXHAUSTED_PREFIX}none left\n\nRetry later.`;
   expect(parseAndFormatApiError(withStatus(quota, 429))).toBe(quota);
 });

@@ -1,5 +1,7 @@
 // What a user reads when a provider refuses a request.
+import { getRetryAfterDelayMs } from '../../engine/retry/retryDelay.ts';
 import { redactLogCredentials } from '../../log/logRedaction.ts';
+import { formatDuration } from '../text/formatters.ts';
 import { sanitizeLine, sanitizeTerminalText } from '../text/sanitizeText.ts';
 import { getErrorMessage, getErrorStatus, truncateStringifiedErrorMessage } from './errors.ts';
 
@@ -16,7 +18,13 @@ export function parseAndFormatApiError(error: unknown, authType?: string): strin
   const status = getErrorStatus(error) ?? getErrorStatus({ status: body?.code });
   const message = toReadableLine(body?.message ?? text, status);
   const shown = status ? `${message.replace(/\.$/, '')} (HTTP ${status})` : message;
-  if (status === 429) return `${API_ERROR_PREFIX}${shown}] ${getRateLimitMessage(authType)}`;
+  if (status === 429) {
+    const pause = getRetryAfterDelayMs(error) ?? 0;
+    const hint = getRateLimitMessage(authType);
+    // Some quotas come back tomorrow only, and a script can plan with that.
+    const wait = pause < 60_000 ? A_MOMENT : formatDuration(pause, { hideTrailingZeros: true });
+    return `${API_ERROR_PREFIX}${shown}] ${hint.replace(A_MOMENT, wait)}`;
+  }
   const advice = status ? ADVICE.get(status) : undefined;
   return `${API_ERROR_PREFIX}${shown}${advice ? `. ${advice}` : ''}]`;
 }
@@ -31,7 +39,10 @@ export function isAlreadyFormatted(text: string): boolean {
   const trimmed = text.trimEnd();
   if (trimmed.startsWith(QUOTA_EXHAUSTED_PREFIX)) return true;
   if (!trimmed.startsWith(API_ERROR_PREFIX)) return false;
-  return trimmed.endsWith(']') || RATE_LIMIT_HINTS.some(hint => trimmed.includes(`] ${hint}`));
+  return (
+    trimmed.endsWith(']') ||
+    RATE_LIMIT_HINTS.some(hint => trimmed.includes(hint.replace(`Wait ${A_MOMENT}`, '')))
+  );
 }
 
 export function getRateLimitMessage(authType?: string): string {
@@ -39,6 +50,7 @@ export function getRateLimitMessage(authType?: string): string {
   return authType === 'vertex-ai' ? VERTEX_HINT : DEFAULT_HINT;
 }
 
+const A_MOMENT = 'a moment';
 const VURURI_HINT = 'Wait a moment and try again, or ask for a higher limit for your Vururi key.';
 const VERTEX_HINT = 'Wait a moment and try again, or raise the quota of your cloud project.';
 const DEFAULT_HINT = 'Wait a moment and try again, or switch to another model.';

@@ -1,0 +1,12 @@
+import type { Config } from '../../config/config.ts';
+
+/** Whether the session is over once the model has nothing left to say, as with `tarn -p`. */
+export function endsWithAnswer(
+  config: Pick<Config, 'isInteractive' | 'getExperimentalZedIntegration' | 'getInputFormat'>,
+): boolean {
+  return !(
+    config.isInteractive() ||
+    config.getExperimentalZedIntegration() ||
+    config.getInputFormat() === 'stream-json'
+  );
+}
