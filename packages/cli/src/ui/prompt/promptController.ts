@@ -39,7 +39,7 @@ const EMPTY_STATE: PromptState = {
 /** The list above or below the input that some keys belong to while it is open. */
 export interface PromptList {
   isOpen: () => boolean;
-  takesReturn: boolean;
+  takesReturn: () => boolean;
   select: (step: 1 | -1) => void;
   /** Writes the active row. True when the prompt shall be sent with it. */
   accept: () => boolean;
@@ -166,7 +166,11 @@ export class PromptController {
   }
 
   /** Puts an earlier text in the place of what stands there. */
-  readonly recall = (sent: string): void => this.options.buffer.setText(this.toDraft(sent));
+  readonly recall = (sent: string): void => {
+    this.options.buffer.setText(this.toDraft(sent));
+    // A list for it would take the next key.
+    this.options.list.close();
+  };
 
   /** Long pastes come back as placeholders: nobody wants to walk through their lines. */
   private toDraft(sent: string): string {
@@ -236,7 +240,7 @@ export class PromptController {
     else if (keyMatchers.searchHistory(key) && this.state.get().isSearchingHistory) list.select(1);
     else if (keyMatchers.escape(key)) list.close();
     else if (keyMatchers.acceptCompletion(key)) list.accept();
-    else if (keyMatchers.submit(key) && list.takesReturn) {
+    else if (keyMatchers.submit(key) && list.takesReturn()) {
       if (!this.acceptWhenFound(() => this.submit()) && list.accept()) this.submit();
     } else return false;
     return true;
@@ -424,8 +428,6 @@ export class PromptController {
   private showEntry(entry: string): void {
     const { buffer } = this.options;
     this.recall(entry);
-    // A list for it would keep the next key from going on.
-    this.options.list.close();
     if (buffer.allVisualLines.length > LONG_ENTRY_ROWS) buffer.moveToOffset(0);
   }
 

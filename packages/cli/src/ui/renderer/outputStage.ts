@@ -48,6 +48,12 @@ interface ShownFrame {
   hiddenLines: number;
 }
 
+interface FrameInPlace {
+  lines: readonly string[];
+  /** Above the cursor. */
+  rowsAbove: number;
+}
+
 interface CursorPlace {
   /** Counted from the first row of the frame on the screen. */
   row: number;
@@ -80,6 +86,9 @@ export class OutputStage extends Writable implements ScreenStage {
   /** Since everything was drawn anew. */
   private resizeCount = 0;
   private isRewrapped = false;
+  private hasWritten = false;
+  /** The terminal has changed its size since the last frame. */
+  private isMoved = false;
   /** Every line printed so far, as long as all of them surely stand on the screen. */
   private ownLines: readonly string[] | undefined = [];
   /** The newest lines that were printed, as many as any screen may show. */
@@ -224,6 +233,7 @@ export class OutputStage extends Writable implements ScreenStage {
     const { terminalRows, height, shown } = this;
     this.height = terminalRows;
     this.resizeCount++;
+    this.isMoved = true;
     this.cover.forgetShown();
     // Rows below the cursor go first, and only then does the top leave the screen.
     const above = this.cursor?.row ?? shown?.lineCount ?? 0;
@@ -314,8 +324,10 @@ export class OutputStage extends Writable implements ScreenStage {
 
   private drawFrame(text: string): string {
     const frame = text.replace(TOOLKIT_ERASE, '');
-    const erase = this.eraseFrame();
-    if (frame === '') return erase;
+    if (frame === '') return this.eraseFrame();
+    const before = this.takeFrameInPlace();
+    const erase = before ? '' : this.eraseFrame();
+    this.isMoved = false;
     const columns = this.layoutColumns;
     const rows = this.terminalRows;
     const lines = frame.replace(/\n$/, '').split('\n');
@@ -326,7 +338,19 @@ export class OutputStage extends Writable implements ScreenStage {
     this.shown = { text: drawn, lineCount: shown.length, columns, hiddenLines };
     this.takeRows(shown.length);
     if (this.ownLines && this.ownLines.length + shown.length >= rows) this.ownLines = undefined;
-    return erase + keepInOneRow(shown, columns);
+    return before ? drawOver(before, shown, columns) : erase + keepInOneRow(shown, columns);
+  }
+
+  /** A frame that surely stands where it was drawn need not be erased to show the next one. */
+  private takeFrameInPlace(): FrameInPlace | undefined {
+    this.target._refreshSize?.();
+    const { shown, cursor, layoutColumns, terminalColumns } = this;
+    if (!shown || this.isMoved || this.lostRows > 0) return undefined;
+    if (shown.columns !== layoutColumns || shown.columns !== terminalColumns) return undefined;
+    const rowsBelowPrinted = this.countRowsBelowPrinted();
+    this.forgetFrame();
+    this.freeRows = rowsBelowPrinted;
+    return { lines: toLines(shown.text), rowsAbove: cursor?.row ?? shown.lineCount };
   }
 
   private eraseFrame(): string {
@@ -383,7 +407,9 @@ export class OutputStage extends Writable implements ScreenStage {
   }
 
   private send(text: string): void {
-    if (text !== '') this.writeRaw(text);
+    if (text === '') return;
+    this.writeRaw(this.hasWritten || this.isPlain ? text : EMPTY_LINE + text);
+    this.hasWritten = true;
   }
 }
 
@@ -407,6 +433,26 @@ function keepInOneRow(lines: readonly string[], columns: number): string {
     .map(line => (getCachedStringWidth(line) > columns ? `\x1b[?7l${line}\x1b[?7h\n` : `${line}\n`))
     .join('');
 }
+
+/** Writes only the rows that have changed: terminals that draw while they read would flicker. */
+function drawOver(
+  { lines: before, rowsAbove }: FrameInPlace,
+  lines: readonly string[],
+  columns: number,
+): string {
+  const changed = lines.map((line, row) => {
+    if (line === before[row]) return '\n';
+    const isFull = getCachedStringWidth(line) >= columns;
+    return isFull ? keepInOneRow([line], columns) : `${line}${ERASE_END_OF_LINE}\n`;
+  });
+  const left = before.length - lines.length;
+  const erase = Array.from({ length: Math.max(0, left) }, () => ERASE_LINE).join(CURSOR_DOWN_ONE);
+  return `${goUp(rowsAbove)}\r${changed.join('')}${erase}${goUp(left - 1)}`;
+}
+
+const ERASE_END_OF_LINE = '\x1b[K';
+/** Until the first frame the terminal itself shows what is typed, which belongs to the prompt. */
+const EMPTY_LINE = `\r${ERASE_END_OF_LINE}`;
 
 /**
  * Terminals wrap lines anew in their own ways, and while an edge is dragged they may be a step ahead of
