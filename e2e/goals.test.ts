@@ -290,6 +290,7 @@ test('a rewind to before the goal takes it away, and nothing works on for it', a
   const terminal = await open();
   await terminal.type('hello\r');
   await terminal.waitForText('Hi.');
+  await terminal.waitForText('% of the context');
   await terminal.type('/goal the wall stands\r');
   await terminal.waitForText('Working on it');
   await terminal.type('\x1b');
@@ -299,7 +300,7 @@ test('a rewind to before the goal takes it away, and nothing works on for it', a
   await terminal.type('\r');
   await terminal.waitForText('Restore conversation');
   await terminal.type('\r');
-  await terminal.waitUntil(({ lines }) => !lines.some(line => /Rewind|paused/.test(line)));
+  await terminal.waitUntil(({ lines }) => !lines.some(line => /Rewind|paused|% of/.test(line)));
   await terminal.type('\x15/goal resume\r');
   await terminal.waitForText('No Goal is set.');
   expect(model.requests).toHaveLength(2);

@@ -43,7 +43,7 @@ test('Escape leaves nothing behind', async () => {
   await terminal.waitForText('Repair the roof');
   // The terminal wraps what stands there, and that has to go too.
   terminal.resize(40, 12);
-  await terminal.waitUntil(({ lines }) => lines.some(line => /^╭─{37}╮$/.test(line.trim())));
+  await terminal.waitUntil(({ lines }) => lines.some(line => /^╭─{38}╮$/.test(line.trim())));
   terminal.press('escape');
   expect(await terminal.exit()).toMatchObject({ code: 0, modesLeft: [], childrenLeft: [] });
   expect(terminal.screen().lines.join('').trim()).toBe('');

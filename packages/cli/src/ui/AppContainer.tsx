@@ -29,6 +29,7 @@ import {
 } from './conversation/stickyTodos.ts';
 import { getResponseCandidateTokens } from './conversation/turnStore.ts';
 import { getAllWaitingApprovals } from './dialogs/approval/waitingApprovals.ts';
+import { describeTextAside } from './dialogs/parts/textAside.ts';
 import { readPreferredEditor } from './editors/preferredEditor.ts';
 import type { HistoryItemContent } from './history/historyItem.ts';
 import { useAppKeys } from './hooks/app/useAppKeys.ts';
@@ -37,6 +38,7 @@ import { useFooterFacts } from './hooks/footer/useFooterFacts.ts';
 import { useStatusLine } from './hooks/footer/useStatusLine.ts';
 import { ScrollControl } from './hooks/scroll/scrollControl.ts';
 import { useStore } from './hooks/useStore.ts';
+import type { KeypressEvent } from './input/keypressEvent.ts';
 import { useLateViews } from './lateViews.ts';
 import type { InterfaceScreen } from './renderer/openScreen.tsx';
 import { ScreenLayout } from './renderer/ScreenLayout.tsx';
@@ -153,7 +155,12 @@ export function AppContainer(props: AppContainerProps): ReactNode {
   });
   const isPromptFocused = !hasDialog && !keys.isShellFocused && !isQuitting;
   /** What is written for the prompt while a question hides it. */
-  const [aside, setAside] = useState<{ callId: string; text: string }>();
+  const [aside, setAside] = useState<{ question: string; text: string }>();
+  const question = approval?.callId ?? dialog?.dialog ?? '';
+  const writeAside = (key: KeypressEvent | undefined) => {
+    if (key) prompt.current?.takeKey(key);
+    setAside(key && { question, text: prompt.current?.getText() ?? '' });
+  };
   const suggestion = useStore(session.suggestion);
   const canPrompt = useRef(false);
   canPrompt.current = isPromptFocused && queuedSubmissions.length === 0;
@@ -273,10 +280,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
               hasEditor={hasEditor}
               isTrusted={config.isTrustedFolder() ?? 'undecided'}
               isFocused={!keys.isShellFocused}
-              onPromptKey={key => {
-                prompt.current?.takeKey(key);
-                setAside({ callId: approval.callId, text: prompt.current?.getText() ?? '' });
-              }}
+              onPromptKey={writeAside}
             />
           ) : (
             views &&
@@ -287,7 +291,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
                 width={width}
                 height={dialogHeight}
                 onClose={closeDialog}
-                onPromptKey={key => prompt.current?.takeKey(key)}
+                onPromptKey={writeAside}
               />
             )
           )}
@@ -340,7 +344,9 @@ export function AppContainer(props: AppContainerProps): ReactNode {
             notice={
               scrolled.notice ??
               keys.notice ??
-              (aside?.text && aside.callId === approval?.callId ? `> ${aside.text}` : undefined)
+              (aside?.text && aside.question === question
+                ? describeTextAside(aside.text, width)
+                : undefined)
             }
             remark={remark}
           />

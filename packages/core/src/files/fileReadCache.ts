@@ -69,6 +69,11 @@ export class FileReadCache {
     return { state: unchanged ? 'fresh' : 'stale', entry };
   }
 
+  /** Also for a file that another one has replaced since, as `sed -i` and many formatters do. */
+  hasSeenPath(absolutePath: string): boolean {
+    return [...this.entries.values()].some(({ realPath }) => realPath === absolutePath);
+  }
+
   upsert(realPath: string, status: FileStatus): FileReadEntry {
     const key = inodeKey(status);
     const known = this.entries.get(key);

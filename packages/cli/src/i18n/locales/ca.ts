@@ -312,6 +312,7 @@ export default {
     'No s’ha pogut obrir l’adreça al navegador: {{error}}',
   'Could not retrieve tool registry.': 'No s’ha pogut llegir el registre d’eines.',
   'Create a new agent': 'Crea un agent nou',
+  'Create {{file}}?': 'Voleu crear {{file}}?',
   'Ctrl+B for all branches': 'Ctrl+B per a totes les branques',
   'Ctrl+B for this branch': 'Ctrl+B per a aquesta branca',
   'Ctrl+B lets a running command go on in the background.':
@@ -389,6 +390,7 @@ export default {
   'Enter an address that begins with http:// or https://.':
     'Introduïu una adreça que comenci per http:// o https://.',
   'Enter at least one model ID.': 'Introduïu com a mínim un ID de model.',
+  'Enter sends it, Esc returns to the question': "Retorn l'envia, Esc torna a la pregunta",
   'Enter the API endpoint for this protocol.':
     "Escriviu el punt d'accés de l'API per a aquest protocol.",
   'Enter the number of tokens in digits, such as 131072.':
@@ -1336,6 +1338,8 @@ export default {
   Tree: 'Arbre',
   'Trust such a program no longer': 'Deixa de confiar en un d’aquests programes',
   'Try again after an error': "Torna-ho a provar després d'un error",
+  'Trying again… (attempt {{attempt}}/{{maxRetries}})':
+    'Es torna a provar… (intent {{attempt}}/{{maxRetries}})',
   'Turn repeated work into skills.': 'Converteix la feina repetida en skills.',
   Turns: 'Torns',
   'Turns speech into text.': 'Converteix la veu en text.',
@@ -1418,6 +1422,8 @@ export default {
   'Welcome back! There is a summary of your last work here.':
     'Hola de nou! Hi ha un resum de la teva última feina aquí.',
   'What happens to a message of another session.': "Què passa amb un missatge d'una altra sessió.",
+  'What shell commands have changed stays as it is.':
+    'El que han canviat les ordres de shell es queda com està.',
   'What the agent may do without asking.': "Què pot fer l'agent sense preguntar.",
   'What the new list lacks stays with you.': 'El que falta a la llista nova es conserva.',
   'What to do instead; Enter alone only refuses, Esc goes back':

@@ -316,6 +316,7 @@ export default {
     'Die Adresse konnte nicht im Browser geöffnet werden: {{error}}',
   'Could not retrieve tool registry.': 'Die Liste der Werkzeuge ist nicht verfügbar.',
   'Create a new agent': 'Einen neuen Agenten anlegen',
+  'Create {{file}}?': '{{file}} anlegen?',
   'Ctrl+B for all branches': 'Strg+B für alle Branches',
   'Ctrl+B for this branch': 'Strg+B für diesen Branch',
   'Ctrl+B lets a running command go on in the background.':
@@ -394,6 +395,7 @@ export default {
   'Enter an address that begins with http:// or https://.':
     'Geben Sie eine Adresse ein, die mit http:// oder https:// beginnt.',
   'Enter at least one model ID.': 'Geben Sie mindestens eine Modell-ID ein.',
+  'Enter sends it, Esc returns to the question': 'Enter sendet es, Esc geht zurück zur Frage',
   'Enter the API endpoint for this protocol.': 'Gib den API-Endpunkt für dieses Protokoll ein.',
   'Enter the number of tokens in digits, such as 131072.':
     'Geben Sie die Anzahl der Tokens in Ziffern ein, etwa 131072.',
@@ -1351,6 +1353,8 @@ export default {
   Tree: 'Baum',
   'Trust such a program no longer': 'Einem solchen Programm nicht mehr vertrauen',
   'Try again after an error': 'Nach einem Fehler noch einmal versuchen',
+  'Trying again… (attempt {{attempt}}/{{maxRetries}})':
+    'Neuer Versuch… (Versuch {{attempt}}/{{maxRetries}})',
   'Turn repeated work into skills.': 'Aus wiederholter Arbeit Skills machen.',
   Turns: 'Runden',
   'Turns speech into text.': 'Macht aus Sprache Text.',
@@ -1432,6 +1436,8 @@ export default {
     'Willkommen zurück! Hier liegt eine Zusammenfassung deiner letzten Arbeit.',
   'What happens to a message of another session.':
     'Was mit der Nachricht einer anderen Sitzung geschieht.',
+  'What shell commands have changed stays as it is.':
+    'Was Shell-Befehle geändert haben, bleibt, wie es ist.',
   'What the agent may do without asking.': 'Was der Agent ohne Nachfrage darf.',
   'What the new list lacks stays with you.': 'Was der neuen Liste fehlt, bleibt dir erhalten.',
   'What to do instead; Enter alone only refuses, Esc goes back':

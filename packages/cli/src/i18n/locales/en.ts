@@ -307,6 +307,7 @@ export default {
   'Could not open URL in browser: {{error}}': 'Could not open URL in browser: {{error}}',
   'Could not retrieve tool registry.': 'Could not retrieve tool registry.',
   'Create a new agent': 'Create a new agent',
+  'Create {{file}}?': 'Create {{file}}?',
   'Ctrl+B for all branches': 'Ctrl+B for all branches',
   'Ctrl+B for this branch': 'Ctrl+B for this branch',
   'Ctrl+B lets a running command go on in the background.':
@@ -385,6 +386,7 @@ export default {
   'Enter an address that begins with http:// or https://.':
     'Enter an address that begins with http:// or https://.',
   'Enter at least one model ID.': 'Enter at least one model ID.',
+  'Enter sends it, Esc returns to the question': 'Enter sends it, Esc returns to the question',
   'Enter the API endpoint for this protocol.': 'Enter the API endpoint for this protocol.',
   'Enter the number of tokens in digits, such as 131072.':
     'Enter the number of tokens in digits, such as 131072.',
@@ -1312,6 +1314,8 @@ export default {
   Tree: 'Tree',
   'Trust such a program no longer': 'Trust such a program no longer',
   'Try again after an error': 'Try again after an error',
+  'Trying again… (attempt {{attempt}}/{{maxRetries}})':
+    'Trying again… (attempt {{attempt}}/{{maxRetries}})',
   'Turn repeated work into skills.': 'Turn repeated work into skills.',
   Turns: 'Turns',
   'Turns speech into text.': 'Turns speech into text.',
@@ -1391,6 +1395,8 @@ export default {
   'Welcome back! There is a summary of your last work here.':
     'Welcome back! There is a summary of your last work here.',
   'What happens to a message of another session.': 'What happens to a message of another session.',
+  'What shell commands have changed stays as it is.':
+    'What shell commands have changed stays as it is.',
   'What the agent may do without asking.': 'What the agent may do without asking.',
   'What the new list lacks stays with you.': 'What the new list lacks stays with you.',
   'What to do instead; Enter alone only refuses, Esc goes back':

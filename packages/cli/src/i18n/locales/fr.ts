@@ -317,6 +317,7 @@ export default {
     'Impossible d’ouvrir l’adresse dans le navigateur : {{error}}',
   'Could not retrieve tool registry.': 'Le registre des outils est indisponible.',
   'Create a new agent': 'Créer un nouvel agent',
+  'Create {{file}}?': 'Créer {{file}} ?',
   'Ctrl+B for all branches': 'Ctrl+B pour toutes les branches',
   'Ctrl+B for this branch': 'Ctrl+B pour cette branche',
   'Ctrl+B lets a running command go on in the background.':
@@ -394,6 +395,7 @@ export default {
   'Enter an address that begins with http:// or https://.':
     'Saisissez une adresse qui commence par http:// ou https://.',
   'Enter at least one model ID.': 'Saisissez au moins un identifiant de modèle.',
+  'Enter sends it, Esc returns to the question': "Entrée l'envoie, Échap revient à la question",
   'Enter the API endpoint for this protocol.':
     "Saisissez le point d'accès de l'API pour ce protocole.",
   'Enter the number of tokens in digits, such as 131072.':
@@ -1361,6 +1363,8 @@ export default {
   Tree: 'Arborescence',
   'Trust such a program no longer': 'Ne plus faire confiance à un tel programme',
   'Try again after an error': 'Réessayer après une erreur',
+  'Trying again… (attempt {{attempt}}/{{maxRetries}})':
+    'Nouvel essai… (tentative {{attempt}}/{{maxRetries}})',
   'Turn repeated work into skills.': 'Transformer le travail répété en skills.',
   Turns: 'Tours',
   'Turns speech into text.': 'Transforme la parole en texte.',
@@ -1444,6 +1448,8 @@ export default {
   'Welcome back! There is a summary of your last work here.':
     'Bon retour ! Un résumé de votre dernier travail se trouve ici.',
   'What happens to a message of another session.': "Ce que devient le message d'une autre session.",
+  'What shell commands have changed stays as it is.':
+    'Ce que les commandes shell ont modifié reste tel quel.',
   'What the agent may do without asking.': "Ce que l'agent peut faire sans demander.",
   'What the new list lacks stays with you.': 'Ce qui manque à la nouvelle liste est conservé.',
   'What to do instead; Enter alone only refuses, Esc goes back':

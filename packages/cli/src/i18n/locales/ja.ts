@@ -305,6 +305,7 @@ export default {
   'Could not open URL in browser: {{error}}': 'ブラウザーでアドレスを開けません: {{error}}',
   'Could not retrieve tool registry.': 'ツールの一覧を取得できません。',
   'Create a new agent': '新しいエージェントを作る',
+  'Create {{file}}?': '{{file}} を作成しますか？',
   'Ctrl+B for all branches': 'Ctrl+B ですべてのブランチ',
   'Ctrl+B for this branch': 'Ctrl+B でこのブランチのみ',
   'Ctrl+B lets a running command go on in the background.':
@@ -381,6 +382,7 @@ export default {
   'Enter an address that begins with http:// or https://.':
     'http:// または https:// で始まるアドレスを入力してください。',
   'Enter at least one model ID.': 'モデル ID を 1 つ以上入力してください。',
+  'Enter sends it, Esc returns to the question': 'Enter で送信、Esc で質問に戻る',
   'Enter the API endpoint for this protocol.':
     'このプロトコルの API エンドポイントを入力してください。',
   'Enter the number of tokens in digits, such as 131072.':
@@ -1306,6 +1308,8 @@ export default {
   Tree: 'ツリー',
   'Trust such a program no longer': 'そのようなプログラムの信頼を取り消す',
   'Try again after an error': 'エラーの後にもう一度試す',
+  'Trying again… (attempt {{attempt}}/{{maxRetries}})':
+    '再試行中…（{{attempt}}/{{maxRetries}} 回目）',
   'Turn repeated work into skills.': '繰り返す作業をスキルにします。',
   Turns: 'ターン',
   'Turns speech into text.': '音声を文字にします。',
@@ -1385,6 +1389,8 @@ export default {
   'Welcome back! There is a summary of your last work here.':
     'おかえりなさい！ここに前回の作業の要約があります。',
   'What happens to a message of another session.': 'ほかのセッションからのメッセージの扱い。',
+  'What shell commands have changed stays as it is.':
+    'シェルコマンドによる変更はそのまま残ります。',
   'What the agent may do without asking.': 'エージェントが確認なしにできること。',
   'What the new list lacks stays with you.': '新しい一覧にないものも残ります。',
   'What to do instead; Enter alone only refuses, Esc goes back':

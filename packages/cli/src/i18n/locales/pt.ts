@@ -312,6 +312,7 @@ export default {
     'Não foi possível abrir o endereço no navegador: {{error}}',
   'Could not retrieve tool registry.': 'Não foi possível obter o registro de ferramentas.',
   'Create a new agent': 'Criar um novo agente',
+  'Create {{file}}?': 'Criar {{file}}?',
   'Ctrl+B for all branches': 'Ctrl+B para todos os branches',
   'Ctrl+B for this branch': 'Ctrl+B para este branch',
   'Ctrl+B lets a running command go on in the background.':
@@ -389,6 +390,7 @@ export default {
   'Enter an address that begins with http:// or https://.':
     'Introduza um endereço que comece por http:// ou https://.',
   'Enter at least one model ID.': 'Introduza pelo menos um ID de modelo.',
+  'Enter sends it, Esc returns to the question': 'Enter envia, Esc volta à pergunta',
   'Enter the API endpoint for this protocol.': 'Digite o endpoint da API para este protocolo.',
   'Enter the number of tokens in digits, such as 131072.':
     'Introduza o número de tokens em algarismos, como 131072.',
@@ -1327,6 +1329,8 @@ export default {
   Tree: 'Árvore',
   'Trust such a program no longer': 'Deixar de confiar num desses programas',
   'Try again after an error': 'Tentar de novo após um erro',
+  'Trying again… (attempt {{attempt}}/{{maxRetries}})':
+    'Tentando novamente… (tentativa {{attempt}}/{{maxRetries}})',
   'Turn repeated work into skills.': 'Transformar trabalho repetido em skills.',
   Turns: 'Turnos',
   'Turns speech into text.': 'Transforma fala em texto.',
@@ -1409,6 +1413,8 @@ export default {
   'Welcome back! There is a summary of your last work here.':
     'Que bom ter você de volta! Há um resumo do seu último trabalho aqui.',
   'What happens to a message of another session.': 'O que acontece com a mensagem de outra sessão.',
+  'What shell commands have changed stays as it is.':
+    'O que comandos do shell alteraram fica como está.',
   'What the agent may do without asking.': 'O que o agente pode fazer sem perguntar.',
   'What the new list lacks stays with you.': 'O que falta na nova lista é mantido.',
   'What to do instead; Enter alone only refuses, Esc goes back':

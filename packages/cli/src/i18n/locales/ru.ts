@@ -306,6 +306,7 @@ export default {
   'Could not open URL in browser: {{error}}': 'Не удалось открыть адрес в браузере: {{error}}',
   'Could not retrieve tool registry.': 'Не удалось получить список инструментов.',
   'Create a new agent': 'Создать нового агента',
+  'Create {{file}}?': 'Создать {{file}}?',
   'Ctrl+B for all branches': 'Ctrl+B — все ветки',
   'Ctrl+B for this branch': 'Ctrl+B — только эта ветка',
   'Ctrl+B lets a running command go on in the background.':
@@ -384,6 +385,7 @@ export default {
   'Enter an address that begins with http:// or https://.':
     'Введите адрес, который начинается с http:// или https://.',
   'Enter at least one model ID.': 'Введите хотя бы один ID модели.',
+  'Enter sends it, Esc returns to the question': 'Enter отправит, Esc вернёт к вопросу',
   'Enter the API endpoint for this protocol.': 'Введите адрес API для этого протокола.',
   'Enter the number of tokens in digits, such as 131072.':
     'Введите число токенов цифрами, например 131072.',
@@ -1316,6 +1318,8 @@ export default {
   Tree: 'Дерево',
   'Trust such a program no longer': 'Больше не доверять такой программе',
   'Try again after an error': 'Повторить после ошибки',
+  'Trying again… (attempt {{attempt}}/{{maxRetries}})':
+    'Повторная попытка… ({{attempt}}/{{maxRetries}})',
   'Turn repeated work into skills.': 'Превращать повторяющуюся работу в навыки.',
   Turns: 'Ходы',
   'Turns speech into text.': 'Превращает речь в текст.',
@@ -1398,6 +1402,8 @@ export default {
   'Welcome back! There is a summary of your last work here.':
     'С возвращением! Здесь есть сводка вашей последней работы.',
   'What happens to a message of another session.': 'Что происходит с сообщением другого сеанса.',
+  'What shell commands have changed stays as it is.':
+    'Изменения, сделанные командами оболочки, останутся.',
   'What the agent may do without asking.': 'Что агент может делать без вопросов.',
   'What the new list lacks stays with you.': 'То, чего нет в новом списке, остаётся у вас.',
   'What to do instead; Enter alone only refuses, Esc goes back':

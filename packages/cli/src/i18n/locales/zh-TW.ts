@@ -283,6 +283,7 @@ export default {
   'Could not open URL in browser: {{error}}': '無法在瀏覽器中開啟網址：{{error}}',
   'Could not retrieve tool registry.': '無法取得工具清單。',
   'Create a new agent': '建立新的代理程式',
+  'Create {{file}}?': '要建立 {{file}} 嗎？',
   'Ctrl+B for all branches': 'Ctrl+B 顯示所有分支',
   'Ctrl+B for this branch': 'Ctrl+B 僅顯示此分支',
   'Ctrl+B lets a running command go on in the background.': 'Ctrl+B 讓執行中的命令在背景繼續。',
@@ -356,6 +357,7 @@ export default {
   'Enter an address that begins with http:// or https://.':
     '請輸入以 http:// 或 https:// 開頭的位址。',
   'Enter at least one model ID.': '請至少輸入一個模型 ID。',
+  'Enter sends it, Esc returns to the question': 'Enter 傳送，Esc 返回問題',
   'Enter the API endpoint for this protocol.': '請輸入此協定的 API 端點。',
   'Enter the number of tokens in digits, such as 131072.': '請用數字輸入 token 數量，例如 131072。',
   'Enter to resume': 'Enter 繼續',
@@ -1223,6 +1225,8 @@ export default {
   Tree: '樹狀',
   'Trust such a program no longer': '不再信任此類程式',
   'Try again after an error': '出錯後重試',
+  'Trying again… (attempt {{attempt}}/{{maxRetries}})':
+    '正在重試…（第 {{attempt}}/{{maxRetries}} 次）',
   'Turn repeated work into skills.': '把重複的工作變成技能。',
   Turns: '回合',
   'Turns speech into text.': '把語音轉成文字。',
@@ -1297,6 +1301,7 @@ export default {
   'Waits for work': '等待任務',
   'Welcome back! There is a summary of your last work here.': '歡迎回來！這裡有你上次工作的摘要。',
   'What happens to a message of another session.': '如何處理來自其他工作階段的訊息。',
+  'What shell commands have changed stays as it is.': 'Shell 指令所做的變更會保留原樣。',
   'What the agent may do without asking.': '代理無需詢問即可執行的操作。',
   'What the new list lacks stays with you.': '新清單中沒有的模型會保留。',
   'What to do instead; Enter alone only refuses, Esc goes back':

@@ -281,6 +281,7 @@ export default {
   'Could not open URL in browser: {{error}}': '无法在浏览器中打开地址：{{error}}',
   'Could not retrieve tool registry.': '无法获取工具列表。',
   'Create a new agent': '创建新代理',
+  'Create {{file}}?': '创建 {{file}}？',
   'Ctrl+B for all branches': 'Ctrl+B 显示所有分支',
   'Ctrl+B for this branch': 'Ctrl+B 仅显示此分支',
   'Ctrl+B lets a running command go on in the background.': 'Ctrl+B 让正在运行的命令在后台继续。',
@@ -354,6 +355,7 @@ export default {
   'Enter an address that begins with http:// or https://.':
     '请输入以 http:// 或 https:// 开头的地址。',
   'Enter at least one model ID.': '请至少输入一个模型 ID。',
+  'Enter sends it, Esc returns to the question': 'Enter 发送，Esc 返回问题',
   'Enter the API endpoint for this protocol.': '请输入此协议的 API 端点。',
   'Enter the number of tokens in digits, such as 131072.': '请用数字输入 token 数量，例如 131072。',
   'Enter to resume': 'Enter 恢复',
@@ -1218,6 +1220,8 @@ export default {
   Tree: '树形',
   'Trust such a program no longer': '不再信任此类程序',
   'Try again after an error': '出错后重试',
+  'Trying again… (attempt {{attempt}}/{{maxRetries}})':
+    '正在重试…（第 {{attempt}}/{{maxRetries}} 次）',
   'Turn repeated work into skills.': '把重复的工作变成技能。',
   Turns: '轮次',
   'Turns speech into text.': '把语音转成文字。',
@@ -1292,6 +1296,7 @@ export default {
   'Waits for work': '等待任务',
   'Welcome back! There is a summary of your last work here.': '欢迎回来！这里有你上次工作的摘要。',
   'What happens to a message of another session.': '如何处理来自其他会话的消息。',
+  'What shell commands have changed stays as it is.': 'Shell 命令所做的更改会保留原样。',
   'What the agent may do without asking.': '代理无需询问即可执行的操作。',
   'What the new list lacks stays with you.': '新列表中没有的模型会保留。',
   'What to do instead; Enter alone only refuses, Esc goes back':

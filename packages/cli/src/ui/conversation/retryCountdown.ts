@@ -57,7 +57,11 @@ function describeRetry({ message, attempt, maxRetries }: RetryInfo, left: number
     },
     countdown: {
       type: 'retry_countdown',
-      text: t('Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})', params),
+      text:
+        left === 0
+          ? // The answer may take its time, and nothing is counted any more.
+            t('Trying again… (attempt {{attempt}}/{{maxRetries}})', params)
+          : t('Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})', params),
     },
   };
 }

@@ -52,6 +52,23 @@ function convert(messages: ChatRecord[]) {
   return convertToHistoryItems({ messages }, CONFIG).map(({ timestamp: _, ...item }) => item);
 }
 
+test('of a prompt that was taken back nothing is left', () => {
+  const read = (file: string) => system('at_command', { filesRead: [file], status: 'success' });
+  const items = convert([
+    read('a.ts'),
+    prompt('go on', {}),
+    read('b.ts'),
+    read('c.ts'),
+    prompt('see @c.ts', {}),
+    read('d.ts'),
+  ]);
+  expect(items).toMatchObject([
+    { type: 'user', text: 'go on' },
+    { type: 'user', text: 'see @c.ts' },
+    { type: 'tool_group', tools: [{ description: 'Read file c.ts' }] },
+  ]);
+});
+
 test('a session looks as it did live', () => {
   const items = convert([
     system('at_command', { filesRead: ['docs/', 'docs/guide.md'], status: 'success' }),

@@ -64,8 +64,11 @@ class Conversion {
   readonly #items: HistoryItemContent[] = [];
   /** The calls that have no result yet, and where each of them is shown. */
   readonly #open: Array<ToolCallReference & { row: ToolRow }> = [];
-  /** What a mention has read is recorded before the prompt that holds it, but was shown below it. */
-  #mentions: HistoryItemContent[] = [];
+  /**
+   * What the mentions of a prompt have read is recorded before it, but was shown below it. It also stays
+   * in the transcript when the prompt was taken back.
+   */
+  #mentions: HistoryItemContent | undefined;
   #mentionCount = 0;
 
   constructor(config: ResumeConfig) {
@@ -94,7 +97,6 @@ class Conversion {
   }
 
   finish(): readonly HistoryItemContent[] {
-    this.#showMentions();
     return this.#items;
   }
 
@@ -117,12 +119,8 @@ class Conversion {
       const { promptId } = record;
       this.add({ type: 'user', text: typed, ...(promptId && { promptId }) }, record);
     }
-    this.#showMentions();
-  }
-
-  #showMentions(): void {
-    this.#items.push(...this.#mentions);
-    this.#mentions = [];
+    if (this.#mentions && text?.includes('@')) this.#items.push(this.#mentions);
+    this.#mentions = undefined;
   }
 
   #convertAssistant(record: ChatRecord): void {
@@ -176,11 +174,14 @@ class Conversion {
       }
     } else if (subtype === 'at_command') {
       const tools = describeAtCommand(systemPayload, () => `at-command-${++this.#mentionCount}`);
-      this.#mentions.push({
+      const mentions = {
         type: 'tool_group',
         tools,
         timestamp: new Date(record.timestamp),
-      });
+      } as const;
+      // No prompt follows where a file could not be read.
+      if (readText(systemPayload, 'status') === 'error') this.#items.push(mentions);
+      else this.#mentions = mentions;
     } else if (subtype === 'chat_compression') {
       const compression = readCompression(readMember(systemPayload, 'info'));
       if (compression) this.add({ type: 'compression', compression }, record);

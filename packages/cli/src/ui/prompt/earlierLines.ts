@@ -91,8 +91,6 @@ export class EarlierLines {
   private showEntry(entry: string): void {
     const { buffer } = this.getOptions();
     this.draft.recall(entry);
-    // A list for it would keep the next key from going on.
-    this.getOptions().list.close();
     if (buffer.allVisualLines.length > LONG_ENTRY_ROWS) buffer.moveToOffset(0);
   }
 

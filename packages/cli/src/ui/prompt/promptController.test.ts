@@ -27,7 +27,7 @@ test('on Windows Tab changes the approval mode while no list is open', async () 
   };
   const list: PromptList = {
     isOpen: () => true,
-    takesReturn: true,
+    takesReturn: () => true,
     select: vi.fn(),
     close: vi.fn(),
     accept: vi.fn(() => false),

@@ -100,7 +100,11 @@ export class PromptController {
   }
 
   /** Puts an earlier text in the place of what stands there. */
-  readonly recall = (sent: string): void => this.options.buffer.setText(this.toDraft(sent));
+  readonly recall = (sent: string): void => {
+    this.options.buffer.setText(this.toDraft(sent));
+    // A list for it would take the next key.
+    this.options.list.close();
+  };
 
   /** Long pastes come back as placeholders: nobody wants to walk through their lines. */
   private toDraft(sent: string): string {
@@ -169,7 +173,7 @@ export class PromptController {
     else if (keyMatchers.searchHistory(key) && this.state.get().isSearchingHistory) list.select(1);
     else if (keyMatchers.escape(key)) list.close();
     else if (keyMatchers.acceptCompletion(key)) list.accept();
-    else if (keyMatchers.submit(key) && list.takesReturn) {
+    else if (keyMatchers.submit(key) && list.takesReturn()) {
       if (!this.acceptWhenFound(() => this.submit()) && list.accept()) this.submit();
     } else return false;
     return true;

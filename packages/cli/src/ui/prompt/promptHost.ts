@@ -23,7 +23,7 @@ export const EMPTY_STATE: PromptState = {
 /** The list above or below the input that some keys belong to while it is open. */
 export interface PromptList {
   isOpen: () => boolean;
-  takesReturn: boolean;
+  takesReturn: () => boolean;
   select: (step: 1 | -1) => void;
   /** Writes the active row. True when the prompt shall be sent with it. */
   accept: () => boolean;

@@ -1,4 +1,5 @@
 export const ERASE_LINE = '\x1b[2K';
+export const ERASE_END_OF_LINE = '\x1b[K';
 export const CURSOR_UP_ONE = '\x1b[1A';
 export const CURSOR_DOWN_ONE = '\x1b[1B';
 export const CURSOR_LEFT = '\x1b[G';

@@ -1,8 +1,16 @@
+import { getCachedStringWidth } from '../../text/textWidth.ts';
 import type { PhysicalCursorPosition } from '../prompt/cursorPosition.ts';
-import { eraseFromTop, eraseLines, goUp } from './eraseOptimizer.ts';
+import {
+  CURSOR_DOWN_ONE,
+  ERASE_END_OF_LINE,
+  ERASE_LINE,
+  eraseFromTop,
+  eraseLines,
+  goUp,
+} from './eraseOptimizer.ts';
 import { countRows } from './resizeReflow.ts';
 import { getColumns, getRows, type StageTarget } from './stageTarget.ts';
-import { keepInOneRow, TOOLKIT_ERASE } from './toolkitFrames.ts';
+import { keepInOneRow, TOOLKIT_ERASE, toLines } from './toolkitFrames.ts';
 
 interface ShownFrame {
   /** Each line ends with a line feed. */
@@ -12,6 +20,12 @@ interface ShownFrame {
   columns: number;
   /** Lines of the toolkit's frame that did not fit and were left out at the top. */
   hiddenLines: number;
+}
+
+interface FrameInPlace {
+  lines: readonly string[];
+  /** Above the cursor. */
+  rowsAbove: number;
 }
 
 interface CursorPlace {
@@ -35,6 +49,8 @@ export class FrameOnScreen {
   private height: number;
   /** What a terminal that became lower has cut off below the cursor, of the frame and the free rows. */
   private lostRows = 0;
+  /** The terminal has changed its size since the last frame. */
+  private isMoved = false;
 
   constructor(target: StageTarget) {
     this.target = target;
@@ -62,6 +78,7 @@ export class FrameOnScreen {
   }
 
   noteResize(): void {
+    this.isMoved = true;
     const before = this.height;
     this.height = getRows(this.target);
     // Rows below the cursor go first, and only then does the top leave the screen.
@@ -81,8 +98,10 @@ export class FrameOnScreen {
   /** In the place of the one before, laid out for this width. */
   draw(text: string, columns: number): string {
     const frame = text.replace(TOOLKIT_ERASE, '');
-    const erase = this.erase();
-    if (frame === '') return erase;
+    if (frame === '') return this.erase();
+    const before = this.takeFrameInPlace(columns);
+    const erase = before ? '' : this.erase();
+    this.isMoved = false;
     const lines = frame.replace(/\n$/, '').split('\n');
     // The prompt is at the bottom.
     const hiddenLines = Math.max(0, lines.length - Math.max(1, getRows(this.target) - 1));
@@ -90,7 +109,17 @@ export class FrameOnScreen {
     const drawn = `${shown.join('\n')}\n`;
     this.shown = { text: drawn, lineCount: shown.length, columns, hiddenLines };
     this.takeRows(shown.length);
-    return erase + keepInOneRow(shown, columns);
+    return before ? drawOver(before, shown, columns) : erase + keepInOneRow(shown, columns);
+  }
+
+  /** A frame that surely stands where it was drawn need not be erased to show the next one. */
+  private takeFrameInPlace(columns: number): FrameInPlace | undefined {
+    this.target._refreshSize?.();
+    const { shown, cursor } = this;
+    if (!shown || this.isMoved || this.lostRows > 0) return undefined;
+    if (shown.columns !== columns || columns !== getColumns(this.target)) return undefined;
+    this.forget(this.countRowsBelowPrinted());
+    return { lines: toLines(shown.text), rowsAbove: cursor?.row ?? shown.lineCount };
   }
 
   erase(): string {
@@ -152,4 +181,20 @@ export class FrameOnScreen {
     this.cursor = undefined;
     return cursor ? `\x1b[${this.lineCount - cursor.row}B\r` : '';
   }
+}
+
+/** Writes only the rows that have changed: terminals that draw while they read would flicker. */
+function drawOver(
+  { lines: before, rowsAbove }: FrameInPlace,
+  lines: readonly string[],
+  columns: number,
+): string {
+  const changed = lines.map((line, row) => {
+    if (line === before[row]) return '\n';
+    const isFull = getCachedStringWidth(line) >= columns;
+    return isFull ? keepInOneRow([line], columns) : `${line}${ERASE_END_OF_LINE}\n`;
+  });
+  const left = before.length - lines.length;
+  const erase = Array.from({ length: Math.max(0, left) }, () => ERASE_LINE).join(CURSOR_DOWN_ONE);
+  return `${goUp(rowsAbove)}\r${changed.join('')}${erase}${goUp(left - 1)}`;
 }

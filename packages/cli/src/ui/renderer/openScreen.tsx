@@ -11,6 +11,7 @@ import type { BufferStage } from './bufferStage.ts';
 import { recordLastRenderError } from './lastRenderError.ts';
 import { OutputStage } from './outputStage.ts';
 import type { ScreenStage } from './screenStage.ts';
+import { TerminalCursorContext } from './terminalCursor.ts';
 
 export interface InterfaceScreen {
   stage: ScreenStage;
@@ -94,13 +95,18 @@ export function openScreen(
   };
   // Before the first frame: one that fails must find the way back.
   session.enter();
-  const instance = render(<KeypressProvider {...input}>{draw(screen)}</KeypressProvider>, {
-    // Its type is that of a terminal's stream, of which the toolkit uses only what the stage has.
-    stdout: stage as unknown as NodeJS.WriteStream,
-    exitOnCtrlC: false,
-    patchConsole: false,
-    isScreenReaderEnabled,
-  });
+  const instance = render(
+    <KeypressProvider {...input}>
+      <TerminalCursorContext value={stage.setCursor}>{draw(screen)}</TerminalCursorContext>
+    </KeypressProvider>,
+    {
+      // Its type is that of a terminal's stream, of which the toolkit uses only what the stage has.
+      stdout: stage as unknown as NodeJS.WriteStream,
+      exitOnCtrlC: false,
+      patchConsole: false,
+      isScreenReaderEnabled,
+    },
+  );
   app = instance;
   const closed = instance.waitUntilExit().then(
     () => ({ hasFailed: false }),

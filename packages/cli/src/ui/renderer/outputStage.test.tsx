@@ -110,6 +110,34 @@ test.each([false, true])(
   },
 );
 
+test.each([false, true])(
+  'only rows that have changed are written (cursor placed: %s)',
+  async hasCursor => {
+    const { stage, show, read, getWritten } = openStage(12, 6);
+    const printed = ['printed'];
+    const frames = [
+      ['one', 'two', 'three', 'prompt'],
+      ['one', 'two and two', 'three', 'prompt'],
+      ['one', 'twelve cells', 'three', 'prompt'],
+      ['one', '日本', 'three', 'prompt'],
+      ['prompt'],
+      ['', 'two', '', '', 'prompt'],
+      ['two', 'three', 'four', 'five', 'six', 'prompt'],
+      ['six', 'prompt'],
+    ];
+    await show({ printed, live: frames[0]! });
+    for (const live of frames.slice(1)) {
+      if (hasCursor) stage.setCursor({ x: 2, y: live.length - 1 });
+      const { length } = getWritten();
+      await show({ printed, live });
+      expect(read().lines).toEqual([...printed, ...live.slice(-5)]);
+      if (live[2] === 'three') expect(getWritten().slice(length)).not.toMatch(/one|three|prompt/);
+    }
+    await show({ printed: ['printed', 'more'], live: ['prompt'] });
+    expect(read().lines).toEqual(['printed', 'more', 'prompt']);
+  },
+);
+
 test('a dialog for which there is room stays where it is', async () => {
   vi.stubEnv('TERM', 'xterm');
   onTestFinished(() => void vi.unstubAllEnvs());
@@ -221,6 +249,12 @@ test('what the user did in the shell meanwhile outlives the redraw after it', as
   const { lines } = read();
   expect(lines.slice(10, 13)).toEqual(['$ ls', 'notes.txt', '$ fg']);
   expect(lines.slice(-2)).toEqual(['row 9', 'prompt']);
+});
+
+test('what was typed before the first frame does not stand in front of it', async () => {
+  const { settle, read } = openStage(20, 6, '$ tarn\nhello');
+  await settle();
+  expect(read().lines).toEqual(['$ tarn', 'prompt']);
 });
 
 test('what stood on the terminal before the session outlives a redraw', async () => {

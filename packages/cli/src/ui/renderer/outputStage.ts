@@ -4,7 +4,7 @@
 import { Writable } from 'node:stream';
 import type { PhysicalCursorPosition } from '../prompt/cursorPosition.ts';
 import { DialogCover } from './dialogCover.ts';
-import { goUp, optimizeMultilineEraseLinesWithCount } from './eraseOptimizer.ts';
+import { ERASE_END_OF_LINE, goUp, optimizeMultilineEraseLinesWithCount } from './eraseOptimizer.ts';
 import { FrameOnScreen } from './frameOnScreen.ts';
 import type { ScreenStage } from './screenStage.ts';
 import { getColumns, getRows, type StageOptions, type StageTarget } from './stageTarget.ts';
@@ -34,6 +34,7 @@ export class OutputStage extends Writable implements ScreenStage {
   private wantedCursor: PhysicalCursorPosition | undefined;
   /** Since everything was drawn anew. */
   private resizeCount = 0;
+  private hasWritten = false;
   /** Every line printed so far, as long as all of them surely stand on the screen. */
   private ownLines: readonly string[] | undefined = [];
   private readonly cover: DialogCover;
@@ -215,7 +216,9 @@ export class OutputStage extends Writable implements ScreenStage {
   }
 
   private send(text: string): void {
-    if (text !== '') this.writeRaw(text);
+    if (text === '') return;
+    this.writeRaw(this.hasWritten || this.isPlain ? text : EMPTY_LINE + text);
+    this.hasWritten = true;
   }
 }
 
@@ -227,6 +230,9 @@ const DOUBTFUL_ROWS = 4;
 
 /** In two steps: some terminals keep a copy of a screen that is erased from its very first cell on. */
 const ERASE_FROM_HERE = '\x1b[2K\x1b[1B\x1b[J\x1b[1A';
+
+/** Until the first frame the terminal itself shows what is typed, which belongs to the prompt. */
+const EMPTY_LINE = `\r${ERASE_END_OF_LINE}`;
 
 function withoutMarks(text: string): string {
   return text.replaceAll(BEGIN_SYNCHRONIZED, '').replaceAll(END_SYNCHRONIZED, '');

@@ -15,7 +15,10 @@ import {
   RouteTokenCounts,
   type TokenCounts,
 } from '../content/routeTokenCounts.ts';
-import { isPostCompactAttachmentEntry } from '../content/startupEntries.ts';
+import {
+  getStartupContextLength,
+  isPostCompactAttachmentEntry,
+} from '../content/startupEntries.ts';
 import { isSystemReminderContent } from '../content/systemReminderTags.ts';
 import { estimateContentTokens, estimateContextTextTokens } from '../content/tokenEstimates.ts';
 import type {
@@ -212,6 +215,13 @@ export class LlmChat {
     this.seedTokenCounts(promptTokenCount, 0, isEstimated);
     this.tokenCounts.forgetOtherRoutes();
     this.telemetryService?.setLastPromptTokenCount(promptTokenCount);
+  }
+
+  /** For a history that no figure of a provider fits any more. A new conversation has none at all. */
+  estimateHistoryAnew(): void {
+    this.setLastPromptTokenCount(0);
+    if (this.history.length <= getStartupContextLength(this.history)) return;
+    this.setLastPromptTokenCount(this.estimatePromptTokens(), { isEstimated: true });
   }
 
   /** What came after these figures is estimated, like anything new. */

@@ -20,6 +20,7 @@ import {
   detectTurnInterruption,
   type ResumeOutcomeKind,
 } from '../../sessions/resume/turnInterruption.ts';
+import { readMember } from '../../utils/json/members.ts';
 import {
   ORPHAN_TOOL_USE_REPAIR_REASON,
   repairOrphanedToolUseTurns,
@@ -75,7 +76,7 @@ export function readResumedConversation(
   if (outcome.notice && outcome.kind !== 'degraded_history') {
     outcome.notice = describeCancel(conversation.messages) ?? outcome.notice;
   }
-  const damage = describeDamage(history, misplacedCount);
+  const damage = describeDamage(history, conversation.messages, misplacedCount);
   if (damage) outcome.notice = [damage, outcome.notice].filter(Boolean).join('\n');
   return { history, tokenCounts, countedLength, outcome };
 }
@@ -91,13 +92,24 @@ function describeCancel(records: readonly ChatRecord[]): string | undefined {
     : 'The last turn of this session was cancelled before it was complete.';
 }
 
-function describeDamage(history: readonly Content[], misplacedCount: number): string | undefined {
+function describeDamage(
+  history: readonly Content[],
+  records: readonly ChatRecord[],
+  misplacedCount: number,
+): string | undefined {
   if (history.length === 0) {
+    if (records.some(isRewind)) {
+      return 'This session was taken back to before its first prompt, and begins anew here.';
+    }
     return 'This session holds no conversation that can be read. A new one begins here.';
   }
   return misplacedCount > 0
     ? `${misplacedCount} record(s) of this session do not say where they belong. The conversation is in the order in which it was written, and may hold what was taken back.`
     : undefined;
+}
+
+function isRewind({ subtype, systemPayload }: ChatRecord): boolean {
+  return subtype === 'slash_command' && readMember(systemPayload, 'rawCommand') === '/rewind';
 }
 
 function describeOutcome(

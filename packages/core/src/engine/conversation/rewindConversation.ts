@@ -73,6 +73,7 @@ export async function rewindConversation(
     client.addReminder(text);
     recorder.recordNotification([{ text }]);
   }
+  client.getChat().estimateHistoryAnew();
   if (config.getGoalRuntime()) {
     const { takeGoalBack } = await import('../../goals/goalTurns.ts');
     await takeGoalBack(config);

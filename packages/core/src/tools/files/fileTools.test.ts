@@ -1,4 +1,12 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -125,6 +133,10 @@ test('what the model has not seen is not changed, nor what somebody else has cha
   see('a.txt');
   // Too long to be shown with a refusal.
   writeFileSync(at('a.txt'), `one more${'.'.repeat(6_000)}`);
+  expect((await attempt(() => edit('1', '2'))).message).toContain('has changed since');
+  // As `sed -i` does it, and many formatters.
+  writeFileSync(at('b.txt'), read('a.txt'));
+  renameSync(at('b.txt'), at('a.txt'));
   expect((await attempt(() => edit('1', '2'))).message).toContain('has changed since');
 
   see('a.txt', false);

@@ -111,7 +111,7 @@ test('cells known by their place have to be read again after an insertion', asyn
   expect(read()).toBe(
     '{"cells":[{"cell_type":"markdown","metadata":{},"source":"b"},{"cell_type":"code","source":"a"}],"nbformat":4,"nbformat_minor":2}',
   );
-  await expect(edit({ cell_id: 'cell-0', new_source: 'c' })).rejects.toThrow('Read the file first');
+  await expect(edit({ cell_id: 'cell-0', new_source: 'c' })).rejects.toThrow('Read it again');
 });
 
 test.each([

@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises';
-import type { FileReadCache } from '../../files/fileReadCache.ts';
+import type { FileCheck, FileReadCache } from '../../files/fileReadCache.ts';
 import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { ToolErrorType } from '../base/toolTypes.ts';
 
@@ -28,10 +28,7 @@ export async function checkPriorRead(
   // What is no file is refused for that, by whoever wants to change it.
   if (!status?.isFile()) return { ok: true };
   const check = cache.check(status);
-  const isKnown = check.state === 'fresh' || check.state === 'stale';
-  const state =
-    isKnown && isAsLastSeen !== undefined ? (isAsLastSeen ? 'fresh' : 'stale') : check.state;
-  switch (state) {
+  switch (judge(check.state, isAsLastSeen, () => cache.hasSeenPath(filePath))) {
     case 'unverifiable':
       return { ok: true };
     case 'unknown':
@@ -52,6 +49,17 @@ export async function checkPriorRead(
         `Read the rest first (also lines that were cut, each with limit 1), or change the file in place with the edit tool.`,
       );
   }
+}
+
+function judge(
+  state: FileCheck['state'],
+  isAsLastSeen: boolean | undefined,
+  hasSeenPath: () => boolean,
+): FileCheck['state'] {
+  if (state === 'unverifiable') return state;
+  if (state === 'unknown') return hasSeenPath() ? 'stale' : state;
+  if (isAsLastSeen === undefined) return state;
+  return isAsLastSeen ? 'fresh' : 'stale';
 }
 
 function refuse(reason: string, advice: string): PriorReadResult {

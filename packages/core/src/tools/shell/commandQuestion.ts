@@ -16,7 +16,7 @@ interface AskedCommand {
   directory: string;
   isBackground: boolean;
   projectRoot: string;
-  /** Files outside of the workspace that it shows, see `PermissionManager.findClosedReads`. */
+  /** Files outside of the workspace that it reaches, see `PermissionManager.findClosedReads`. */
   closedReads: ReadonlyArray<string | undefined>;
 }
 
@@ -93,7 +93,7 @@ function suggestReadRules({ closedReads, projectRoot }: AskedCommand): string[] 
 
 function describeClosedReads(paths: readonly string[]): string {
   const names = paths.map(path => tildeifyPath(path.replace(/\/\*\*$/, '') || '/'));
-  return `This command shows what lies outside of the workspace: ${names.join(', ')}`;
+  return `This command reaches outside of the workspace: ${names.join(', ')}`;
 }
 
 const SUBSTITUTION_WARNING =

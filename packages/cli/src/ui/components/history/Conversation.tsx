@@ -39,6 +39,7 @@ export function Conversation({
       <PendingItems
         {...view}
         items={pendingItems}
+        isFirst={items.length === 0}
         availableTerminalHeight={availableTerminalHeight}
         sourceCopyIndexOffsets={getOffsets()}
       />

@@ -58,7 +58,15 @@ test('calls show what became of them', () => {
   ];
   const tools = [
     call({ resultDisplay: diff }),
-    call({ callId: '2', name: 'Bash', description: 'ls', status: 'Error', resultDisplay: 'No.' }),
+    call({
+      callId: '2',
+      name: 'Bash',
+      description: 'ls',
+      status: 'Error',
+      resultDisplay: 'No `ls`.',
+      // An error may quote code.
+      renderOutputAsMarkdown: true,
+    }),
     call({
       callId: '3',
       name: 'Todo',
@@ -71,7 +79,7 @@ test('calls show what became of them', () => {
     '  1 - one',
     '  1 + two',
     '✗ Bash ls',
-    '  No.',
+    '  No `ls`.',
     '✓ Todo',
     '  ● First',
     '  ◐ Then',

@@ -11,6 +11,8 @@ interface PendingItemsProps
   items: readonly HistoryItemContent[];
   /** All of them together take no more rows than this. */
   availableTerminalHeight: number;
+  /** Nothing else was said yet. */
+  isFirst?: boolean;
 }
 
 /** The part of the conversation that is drawn again and again, and so must never fill the screen. */
@@ -18,6 +20,7 @@ export function PendingItems({
   items,
   availableTerminalHeight,
   width,
+  isFirst = false,
   ...view
 }: PendingItemsProps): ReactNode {
   const { shown, growingHeight } = planPendingItems(items, availableTerminalHeight, width);
@@ -31,6 +34,7 @@ export function PendingItems({
           item={item}
           width={width}
           isPending
+          isFirst={isFirst && index === 0}
           availableTerminalHeight={growingHeight}
         />
       ))}

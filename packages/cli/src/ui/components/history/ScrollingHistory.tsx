@@ -71,7 +71,7 @@ export function ScrollingHistory({
       <HistoryItemDisplay
         {...view}
         item={item}
-        isFirst={item === items[0]}
+        isFirst={item === sequence.at(1)}
         sourceCopyIndexOffsets={item.id > 0 ? getOffsets(item) : getOffsets()}
         isUnfolded={unfolded.has(item.id)}
         {...(item.id < 0 && {

@@ -162,7 +162,8 @@ function ToolRow(props: ToolRowProps): ReactNode {
     <Box flexDirection="column" paddingLeft={STATUS_COLUMNS}>
       <ToolResultView
         display={resultDisplay}
-        renderAsMarkdown={tool.renderOutputAsMarkdown ?? false}
+        // An error may quote code, which would lose its backticks.
+        renderAsMarkdown={(tool.renderOutputAsMarkdown ?? false) && status !== 'Error'}
         availableHeight={resultHeight}
         width={Math.max(1, width - STATUS_COLUMNS)}
         config={config}

@@ -113,6 +113,22 @@ test('Tab may be quicker than the list', async () => {
   await view.see('/help ');
 });
 
+test('Return takes the row to which a key has just moved', async () => {
+  home.write('test/cart.test.js', '');
+  const view = show({ earlierPrompts: ['run it again', 'run it'] });
+  view.type('see @test');
+  await view.see('❯ test/');
+  for (const key of ['\x1b[B', '\r']) view.type(key);
+  await view.see('see @test/cart.test.js');
+  view.type('\x15');
+  view.type('\x12run');
+  await view.see('❯ run it again');
+  for (const key of ['\x1b[B', '\r']) view.type(key);
+  await view.see('> run it ');
+  expect(view.getFrame()).not.toContain('again');
+  expect(submit).not.toHaveBeenCalled();
+});
+
 test('a long paste is one placeholder, and is sent as it came', async () => {
   const pasted = Array.from({ length: 200 }, (_, row) => `${row}\t\x1b[31m`).join('\r\n');
   const view = show();

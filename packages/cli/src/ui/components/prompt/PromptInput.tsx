@@ -208,7 +208,7 @@ function isMentionable(file: string, config: Config): boolean {
 
 const CLOSED_LIST: PromptList = {
   isOpen: () => false,
-  takesReturn: false,
+  takesReturn: () => false,
   select: () => {},
   accept: () => false,
   acceptWhenFound: () => false,

@@ -11,6 +11,7 @@ import {
 import { type HighlightToken, parseInputForHighlighting } from '../../prompt/highlighting.ts';
 import type { TextBuffer } from '../../textBuffer/useTextBuffer.ts';
 import { theme } from '../../themes/semanticColors.ts';
+import { Placeholder } from '../shared/Placeholder.tsx';
 import { PromptRow } from './PromptRow.tsx';
 import { TextInputMouseController } from './TextInputMouseController.tsx';
 
@@ -69,6 +70,8 @@ export function PromptText({
 
   useEffect(() => {
     setHasMeasured(true);
+    // Another field may have it.
+    if (!isFocused) return;
     onCursorPosition?.(
       getPhysicalCursorPosition(node.current, {
         hasMeasured,
@@ -81,7 +84,10 @@ export function PromptText({
       }),
     );
   });
-  useEffect(() => () => onCursorPosition?.(undefined), [onCursorPosition]);
+  useEffect(
+    () => (isFocused ? () => onCursorPosition?.(undefined) : undefined),
+    [isFocused, onCursorPosition],
+  );
 
   const tokensOfLines = new Map<number, readonly HighlightToken[]>();
   const getTokens = (line: number) => {
@@ -121,7 +127,13 @@ export function PromptText({
           )}
         </Box>
         <Box ref={lineElements} flexDirection="column">
-          {rows.map((row, index) => {
+          {buffer.text === '' && (
+            <Placeholder
+              text={getPlaceholder(shellModeActive, isSearchingHistory, suggestion)}
+              hasCursor={isFocused}
+            />
+          )}
+          {(buffer.text === '' ? [] : rows).map((row, index) => {
             const visualRow = visualScrollRow + index;
             const [line, start] = visualToLogicalMap[visualRow] ?? [0, 0];
             return (
@@ -135,11 +147,6 @@ export function PromptText({
             );
           })}
         </Box>
-        {buffer.text === '' && (
-          <Text color={theme.text.secondary} wrap="truncate">
-            {getPlaceholder(shellModeActive, isSearchingHistory, suggestion)}
-          </Text>
-        )}
       </Box>
     </Box>
   );

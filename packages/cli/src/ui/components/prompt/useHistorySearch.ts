@@ -1,5 +1,5 @@
 import { cutText } from '@tarn-code/core/utils/text/formatters';
-import { useMemo, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import type { CommandCompletion } from '../../hooks/completion/useCommandCompletion.ts';
 import type { PromptController } from '../../prompt/promptController.ts';
 
@@ -20,16 +20,21 @@ export function useHistorySearch(controller: PromptController, isActive: boolean
       .slice(0, MAX_FOUND)
       .map(entry => ({ label: cutText(entry, MAX_LABEL_LENGTH), value: entry }));
   }, [controller, isActive, text]);
-  const activeIndex = selection.text === text ? selection.index : 0;
+  // Several keys may arrive before the next drawing, so each goes on from where the last one led.
+  const newest = useRef(selection);
+  newest.current = selection;
+  const getActiveIndex = () => (newest.current.text === text ? newest.current.index : 0);
   return {
     suggestions,
-    activeIndex,
-    takesReturn: true,
+    activeIndex: getActiveIndex(),
+    takesReturn: () => true,
     select: step => {
       const count = suggestions.length;
-      if (count > 0) setSelection({ text, index: (activeIndex + step + count) % count });
+      if (count === 0) return;
+      newest.current = { text, index: (getActiveIndex() + step + count) % count };
+      setSelection(newest.current);
     },
-    accept: (index = activeIndex) => {
+    accept: (index = getActiveIndex()) => {
       const found = suggestions[index];
       controller.earlier.endSearch(found?.value);
       return found;

@@ -22,7 +22,7 @@ function show(details: ToolCallConfirmationDetails, availableHeight = 20) {
       availableHeight={availableHeight}
       workingDir="/proj"
       hasEditor
-      onPromptKey={({ sequence }) => promptKeys.push(sequence)}
+      onPromptKey={key => promptKeys.push(key?.sequence ?? '(back)')}
     />,
     70,
   );
@@ -120,6 +120,25 @@ test('a prompt that is typed while the question stands there goes to the prompt'
   await new Promise(resolve => setTimeout(resolve, 350));
   view.type('1');
   await vi.waitFor(() => expect(onConfirm).toHaveBeenCalledOnce());
+});
+
+test('the Escape that ends a prompt in front of the question refuses nothing', async () => {
+  const view = show(exec('npm test'));
+  await view.see('Always allow in this project: npm');
+  // Begun before the question could be answered, it is still a text after a pause.
+  for (const key of 'is') view.type(key);
+  await new Promise(resolve => setTimeout(resolve, 1_050));
+  view.type('1');
+  view.type('\x1b');
+  await vi.waitFor(() => expect(promptKeys.join('')).toBe('is1(back)'));
+  expect(onConfirm).not.toHaveBeenCalled();
+  // What was typed by mistake is taken back, and the question is there again.
+  await new Promise(resolve => setTimeout(resolve, 350));
+  for (const key of 'no\x7f\x7f') view.type(key);
+  await vi.waitFor(() => expect(promptKeys.join('')).toBe('is1(back)no\x7f\x7f(back)'));
+  await new Promise(resolve => setTimeout(resolve, 350));
+  view.type('\x1b');
+  await vi.waitFor(() => expect(onConfirm).toHaveBeenCalledExactlyOnceWith('cancel', undefined));
 });
 
 test('a pause before Enter does not turn a prompt into an answer', async () => {

@@ -42,7 +42,7 @@ interface ToolApprovalBoxProps {
   isTrusted?: FolderTrust;
   isFocused?: boolean;
   /** Gets what was typed for the prompt while the box was there. */
-  onPromptKey?: (key: KeypressEvent) => void;
+  onPromptKey?: (key: KeypressEvent | undefined) => void;
 }
 
 /** Asks the user about one call. The next one that waits gets a new box. */

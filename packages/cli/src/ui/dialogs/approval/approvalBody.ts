@@ -18,10 +18,12 @@ import type { WaitingApproval } from './waitingApprovals.ts';
 /** In one row, and with everything in it that a terminal would hide. */
 export function describeQuestion(details: ToolCallConfirmationDetails, folder: string): string {
   switch (details.type) {
-    case 'edit':
-      return t('Apply this change to {{file}}?', {
-        file: makeVisibleLine(formatDisplayPath(details.filePath, folder)),
-      });
+    case 'edit': {
+      const place = { file: makeVisibleLine(formatDisplayPath(details.filePath, folder)) };
+      return details.originalContent === null
+        ? t('Create {{file}}?', place)
+        : t('Apply this change to {{file}}?', place);
+    }
     case 'exec':
       return describeRun(details, folder);
     case 'mcp':

@@ -1,11 +1,14 @@
-import { Box, Text } from 'ink';
-import type { ReactNode } from 'react';
+import { Box, type DOMElement, Text } from 'ink';
+import { type ReactNode, useRef } from 'react';
+import { stringWidth } from '../../../text/textWidth.ts';
 import { makeVisible } from '../../../text/visibleText.ts';
 import { toOneLine } from '../../components/shared/lineInput.ts';
+import { Placeholder } from '../../components/shared/Placeholder.tsx';
 import { getSoftwareCursorBackground } from '../../components/shared/softwareCursor.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import { wrapText } from '../../markdown/wrapText.ts';
+import { useTerminalCursor } from '../../renderer/terminalCursor.ts';
 import { useTextBuffer } from '../../textBuffer/useTextBuffer.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { cutAroundCursor, maskSecret } from './fieldView.ts';
@@ -61,15 +64,23 @@ export function LineField({
   const cursor = Math.min(buffer.cursorOffset, shown.length);
   const view = cutAroundCursor(shown, cursor, width - PROMPT.length);
   const errorRows = error ? wrapText(makeVisible(error), width, { hard: true }) : [];
+  const node = useRef<DOMElement>(null);
+  useTerminalCursor(node, isFocused ? PROMPT.length + stringWidth(view.before) : undefined);
   return (
-    <Box flexDirection="column" flexShrink={0}>
+    <Box ref={node} flexDirection="column" flexShrink={0}>
       <Text wrap="truncate">
         <Text color={isFocused ? theme.text.accent : theme.text.secondary}>{PROMPT}</Text>
-        {view.before}
-        <Text {...(isFocused && { backgroundColor: getSoftwareCursorBackground() })}>
-          {view.at}
-        </Text>
-        {text === '' ? <Text color={theme.text.secondary}>{placeholder}</Text> : view.after}
+        {text === '' ? (
+          <Placeholder text={placeholder} hasCursor={isFocused} />
+        ) : (
+          <>
+            {view.before}
+            <Text {...(isFocused && { backgroundColor: getSoftwareCursorBackground() })}>
+              {view.at}
+            </Text>
+            {view.after}
+          </>
+        )}
       </Text>
       {errorRows.map((row, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a row has nothing but its place.

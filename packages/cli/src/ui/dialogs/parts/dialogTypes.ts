@@ -12,7 +12,7 @@ export interface DialogProps<Name extends DialogName> {
   height: number;
   onClose: () => void;
   /** For a dialog that nobody has asked for: what is typed while it opens belongs to the prompt. */
-  onPromptKey?: (key: KeypressEvent) => void;
+  onPromptKey?: (key: KeypressEvent | undefined) => void;
 }
 
 export type DialogLoader<Name extends DialogName> = () => Promise<{

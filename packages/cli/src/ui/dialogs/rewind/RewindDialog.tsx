@@ -64,7 +64,12 @@ export function RewindDialog({
     escape: chosen ? 'back' : 'close',
   });
   return (
-    <DialogFrame title={t('Rewind')} width={width} height={height} hints={hints}>
+    <DialogFrame
+      title={chosen ? `${t('Rewind')}: ${getFirstLine(chosen.item)}` : t('Rewind')}
+      width={width}
+      height={height}
+      hints={hints}
+    >
       {room => (
         <>
           {problem !== undefined && (
@@ -73,16 +78,23 @@ export function RewindDialog({
             </Text>
           )}
           {chosen ? (
-            <DescriptiveRadioButtonSelect
-              items={getRestoreOptions(chosen.stats).map(({ key, label, detail }) => ({
-                key,
-                value: key,
-                title: label,
-                ...(detail && { description: detail }),
-              }))}
-              maxRows={room.rows - (problem === undefined ? 0 : 1)}
-              onSelect={choice => void restore(choice)}
-            />
+            <>
+              <DescriptiveRadioButtonSelect
+                items={getRestoreOptions(chosen.stats).map(({ key, label, detail }) => ({
+                  key,
+                  value: key,
+                  title: label,
+                  ...(detail && { description: detail }),
+                }))}
+                maxRows={room.rows - (problem === undefined ? 0 : 1)}
+                onSelect={choice => void restore(choice)}
+              />
+              {chosen.stats && chosen.stats.filesChanged.length > 0 && room.rows > OPTION_ROWS && (
+                <Text color={theme.text.secondary} wrap="truncate">
+                  {t('What shell commands have changed stays as it is.')}
+                </Text>
+              )}
+            </>
           ) : (
             <SearchList
               width={room.width}
@@ -90,7 +102,7 @@ export function RewindDialog({
               rows={turns.map((item, index) => ({
                 key: String(item.id),
                 value: item,
-                label: `#${index + 1} ${item.text.split('\n', 1)[0]?.trim() || t('(empty prompt)')}`,
+                label: `#${index + 1} ${getFirstLine(item)}`,
               }))}
               initialKey={String(turns.at(-1)?.id)}
               onSelect={item => void choose(item)}
@@ -103,3 +115,10 @@ export function RewindDialog({
     </DialogFrame>
   );
 }
+
+function getFirstLine({ text }: PromptItem): string {
+  return text.split('\n', 1)[0]?.trim() || t('(empty prompt)');
+}
+
+/** The answers, the figures of one of them, and an error. */
+const OPTION_ROWS = 6;

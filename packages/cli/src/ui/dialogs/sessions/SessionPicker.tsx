@@ -1,7 +1,9 @@
 import { Box, Text } from 'ink';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import { stringWidth } from '../../../text/textWidth.ts';
 import { truncateText } from '../../../text/truncate.ts';
+import { Frame } from '../../components/shared/Frame.tsx';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
@@ -62,7 +64,8 @@ export function SessionPicker(props: SessionPickerProps): ReactNode {
       session => !hidesOneOffRuns || query.trim() !== '' || !isOneOffRun(session),
     );
   const found = find(searchQuery, filtersByBranch);
-  const width = Math.max(MIN_WIDTH, terminal.columns - 1);
+  const width = Math.max(MIN_WIDTH, terminal.columns);
+  const innerWidth = width - FRAME_COLUMNS;
   const hasGap = terminal.rows >= ROWS_FOR_GAP;
   const rows = Math.max(MIN_ROWS, terminal.rows - FRAME_ROWS - (hasGap ? 1 : 0));
   const previewHeight = showsPreview ? Math.floor(rows / 2) : 0;
@@ -118,21 +121,16 @@ export function SessionPicker(props: SessionPickerProps): ReactNode {
     props.enablePreview && t('Tab for a preview'),
     currentBranch && (filtersByBranch ? t('Ctrl+B for all branches') : t('Ctrl+B for this branch')),
     t('Esc to cancel'),
-  ];
+  ].filter(Boolean);
+  // A narrow terminal has room for how to choose and how to leave.
+  while (hints.length > 2 && stringWidth(hints.join(' · ')) > innerWidth) hints.splice(1, 1);
   return (
-    <Box
-      flexDirection="column"
-      borderStyle="round"
-      borderColor={theme.border.default}
-      width={width}
-    >
-      <Text bold color={theme.text.primary}>
-        {' '}
+    <Frame borderColor={theme.border.default} width={width}>
+      <Text bold color={theme.text.primary} wrap="truncate">
         {t('Resume a session')}
         {filtersByBranch && ` (${truncateText(currentBranch ?? '', 30)})`}
       </Text>
       <Text color={searchQuery ? theme.text.primary : theme.text.secondary} wrap="truncate-start">
-        {' '}
         {searchQuery
           ? `${t('Search')}: ${searchQuery}${isSearchActive ? '▏' : ''}`
           : hidesOneOffRuns
@@ -148,7 +146,7 @@ export function SessionPicker(props: SessionPickerProps): ReactNode {
           isLast={index === visibleSessions.length - 1}
           showScrollUp={scrollOffset.current > 0}
           showScrollDown={hasMore || scrollOffset.current + windowSize < found.length}
-          maxPromptWidth={width - 6}
+          maxPromptWidth={innerWidth - MARK_COLUMNS}
         />
       ))}
       {found.length === 0 && (
@@ -158,26 +156,29 @@ export function SessionPicker(props: SessionPickerProps): ReactNode {
         </Text>
       )}
       {showsPreview && selectedSession && (
-        <Box paddingX={1} flexDirection="column">
-          <Text color={theme.border.default}>{'─'.repeat(width - 4)}</Text>
+        <Box flexDirection="column">
+          <Text color={theme.border.default}>{'─'.repeat(innerWidth)}</Text>
           <SessionPreview
             sessionId={selectedSession.sessionId}
             source={sessionService}
-            width={width - 4}
+            width={innerWidth}
             height={Math.max(1, previewHeight - 1)}
           />
         </Box>
       )}
       {hasGap && <Text> </Text>}
       <Text color={theme.text.secondary} wrap="truncate">
-        {' '}
-        {hints.filter(Boolean).join(' · ')}
+        {hints.join(' · ')}
       </Text>
-    </Box>
+    </Frame>
   );
 }
 
 const MIN_WIDTH = 20;
+/** Border and padding on both sides. */
+const FRAME_COLUMNS = 4;
+/** Before the title of a session. */
+const MARK_COLUMNS = 2;
 const MIN_ROWS = 4;
 /** Border, title, search and hints, and the row below that the toolkit needs. */
 const FRAME_ROWS = 6;

@@ -48,6 +48,6 @@ export const SESSION_ROW_HEIGHT = 2;
 
 function choosePrefix(props: SessionRowProps): string {
   if (props.isSelected) return '❯ ';
-  if (props.isFirst && props.showScrollUp) return '↑ ';
-  return props.isLast && props.showScrollDown ? '↓ ' : '  ';
+  if (props.isFirst && props.showScrollUp) return '▲ ';
+  return props.isLast && props.showScrollDown ? '▼ ' : '  ';
 }

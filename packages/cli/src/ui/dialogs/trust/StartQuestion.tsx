@@ -1,5 +1,6 @@
 import { Text } from 'ink';
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
+import { applyLineInputKey } from '../../components/shared/lineInput.ts';
 import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
 import { keepForPrompt } from '../../input/earlyInputCapture.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
@@ -8,6 +9,7 @@ import { wrapText } from '../../markdown/wrapText.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { DialogFrame } from '../parts/DialogFrame.tsx';
 import { ScrolledRows } from '../parts/ScrolledRows.tsx';
+import { describeTextAside } from '../parts/textAside.ts';
 import { useTypingGuard } from '../parts/useTypingGuard.ts';
 import type { QuestionProps } from './askBeforeStart.tsx';
 
@@ -23,7 +25,16 @@ interface StartQuestionProps<Answer> extends QuestionProps<Answer> {
 /** Asked before anything of the project counts. */
 export function StartQuestion<Answer>(props: StartQuestionProps<Answer>): ReactNode {
   const { title, texts, options, refusal, width, height, onAnswer, onLeave } = props;
-  const guard = useTypingGuard({ isActive: true, takesText: false, onPromptKey: keepForPrompt });
+  /** The beginning of a prompt that waits for the answer. */
+  const [aside, setAside] = useState('');
+  const guard = useTypingGuard({
+    isActive: true,
+    takesText: false,
+    onPromptKey: key => {
+      if (key) keepForPrompt(key);
+      setAside(text => (key && applyLineInputKey(text, key)) ?? '');
+    },
+  });
   useKeypress(
     key => {
       if (keyMatchers.interrupt(key) || keyMatchers.endOfInput(key)) onLeave();
@@ -38,6 +49,7 @@ export function StartQuestion<Answer>(props: StartQuestionProps<Answer>): ReactN
       height={height}
       borderColor={theme.status.warning}
       minBodyRows={options.length + 3}
+      status={aside ? { text: describeTextAside(aside, width - FRAME_COLUMNS) } : undefined}
     >
       {room => {
         const rows = texts
@@ -61,3 +73,6 @@ export function StartQuestion<Answer>(props: StartQuestionProps<Answer>): ReactN
     </DialogFrame>
   );
 }
+
+/** Border and padding on both sides. */
+const FRAME_COLUMNS = 4;

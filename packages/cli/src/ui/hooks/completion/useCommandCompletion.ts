@@ -42,7 +42,7 @@ export interface CommandCompletion {
   activeIndex: number;
   isLoading: boolean;
   /** Return means the row and not the prompt. */
-  takesReturn: boolean;
+  takesReturn: () => boolean;
   categories: readonly SuggestionCategory[];
   activeCategory: SuggestionCategory | undefined;
   selectCategory: (index: number) => void;
@@ -102,26 +102,35 @@ export function useCommandCompletion(options: CommandCompletionOptions): Command
     : activeCategory
       ? found.filter(row => row.category === activeCategory)
       : found;
-  // Whatever is typed, the best row is active again.
-  const isCurrent = selection.text === text;
-  const activeIndex = isCurrent ? Math.min(selection.index, suggestions.length - 1) : 0;
-  const hasMoved = isCurrent && selection.hasMoved;
+  // Several keys may arrive before the next drawing, so each goes on from where the last one led.
+  const newest = useRef(selection);
+  newest.current = selection;
+  const getActive = (): Omit<Selection, 'text'> => {
+    const { index, hasMoved } = newest.current;
+    // Whatever is typed, the best row is active again.
+    if (newest.current.text !== text) return { index: 0, hasMoved: false };
+    return { index: Math.min(index, suggestions.length - 1), hasMoved };
+  };
 
-  const accept = (index = activeIndex): Suggestion | undefined => {
+  const accept = (index = getActive().index): Suggestion | undefined => {
     const suggestion = suggestions[index];
     if (!suggestion || !target) return undefined;
     const range = target.kind === 'mention' ? target : slashRange;
     acceptSuggestion(buffer, target, range, suggestion);
     // "/init" may find "/insight". Only what he has seen or begun to write does the user want to run.
-    const isWanted = hasMoved || !suggestion.isGuess;
+    const isWanted = getActive().hasMoved || !suggestion.isGuess;
     return isWanted ? suggestion : { ...suggestion, submitOnAccept: false };
   };
   const isSearching =
     target?.kind === 'mention' &&
     (mentions.status === 'searching' || mentions.pattern !== target.pattern);
-  const takesReturn =
-    suggestions.length > 0 &&
-    (hasMoved || !isComplete(target, parsed, isPerfectMatch, suggestions[activeIndex]));
+  const takesReturn = () => {
+    const { index, hasMoved } = getActive();
+    return (
+      suggestions.length > 0 &&
+      (hasMoved || !isComplete(target, parsed, isPerfectMatch, suggestions[index]))
+    );
+  };
   const earlyKey = useRef<EarlyKey>(undefined);
   useEffect(() => {
     const key = earlyKey.current;
@@ -129,7 +138,7 @@ export function useCommandCompletion(options: CommandCompletionOptions): Command
     if (isSearching || !key || buffer.text !== text) return;
     earlyKey.current = undefined;
     if (key.text === text) {
-      if (key.submit && !takesReturn) key.submit();
+      if (key.submit && !takesReturn()) key.submit();
       else accept();
     }
     key.done();
@@ -137,7 +146,7 @@ export function useCommandCompletion(options: CommandCompletionOptions): Command
 
   return {
     suggestions,
-    activeIndex,
+    activeIndex: getActive().index,
     isLoading: !isClosed && target.kind === 'mention' && mentions.isLoading,
     takesReturn,
     categories: isClosed ? [] : categories,
@@ -146,7 +155,9 @@ export function useCommandCompletion(options: CommandCompletionOptions): Command
     select: step => {
       const count = suggestions.length;
       if (count === 0) return;
-      setSelection({ text, index: (activeIndex + step + count) % count, hasMoved: true });
+      const index = (getActive().index + step + count) % count;
+      newest.current = { text, index, hasMoved: true };
+      setSelection(newest.current);
     },
     accept,
     acceptWhenFound: (done, submit) => {
