@@ -1,6 +1,6 @@
 import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource';
 import type { Config } from '@tarn-code/core/config/config';
-import type { RetryInfo, TurnEndEvent, TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
+import type { TurnEndEvent, TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
 import { toParts } from '@tarn-code/core/engine/content/parts';
 import type {
   Conversation,
@@ -29,7 +29,6 @@ import {
   FatalError,
 } from '@tarn-code/core/utils/errors/fatalErrors';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
-import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import type { LoadedSettings } from '../config/settings/settings.ts';
 import { describeSessionRefusal } from '../diagnostics/sessionRefusal.ts';
 import type { BaseJsonOutputAdapter } from '../programOutput/baseJsonOutputAdapter.ts';
@@ -38,6 +37,7 @@ import type {
   HeadlessCommandResult,
   HeadlessPrompt,
 } from '../slashCommands/registry/runHeadlessSlashCommand.ts';
+import { explainRetryWait } from '../text/retryWait.ts';
 import {
   CANCELLED_MESSAGE,
   createMissingValueError,
@@ -361,16 +361,7 @@ class RunOutput {
       preserveText,
     });
     log.debug(`The answer begins again (${event.type}), ${discarded.length} calls are dropped.`);
-    if (info) this.tellOfWait(info);
-  }
-
-  /** Somebody who looks at a silent terminal or log for a minute believes that the program hangs. */
-  private tellOfWait({ message, attempt, maxRetries, delayMs }: RetryInfo): void {
-    if (this.config.getOutputFormat() !== 'text') return;
-    const seconds = Math.ceil(delayMs / 1_000);
-    writeStderrLine(
-      `${sanitizeLine(message)} Trying again in ${seconds}s (${attempt}/${maxRetries}).`,
-    );
+    if (info && this.config.getOutputFormat() === 'text') writeStderrLine(explainRetryWait(info));
   }
 
   /** Once for each call, as soon as its result is there. */

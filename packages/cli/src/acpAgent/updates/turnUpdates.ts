@@ -17,6 +17,7 @@ import { ToolCallEmitter } from '@tarn-code/core/sessions/updates/toolCallEmitte
 import type { ToolCallRequestInfo, ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
 import { isShellProgressData } from '@tarn-code/core/tools/shell/shellDisplay';
 import { readMember } from '@tarn-code/core/utils/json/members';
+import { explainRetryWait } from '../../text/retryWait.ts';
 import type { CallApprovals } from '../permissions/callApprovals.ts';
 import { MessageEmitter } from './messageEmitter.ts';
 
@@ -121,10 +122,16 @@ export class TurnUpdates {
       }
       case 'retry':
         if (!event.isContinuation) this.dropAnswer();
+        if (event.retryInfo && event.retryInfo.delayMs >= LONG_WAIT_MS) {
+          this.send(messages.emitNotice(explainRetryWait(event.retryInfo), 'retry'));
+        }
         return;
-      case 'model_fallback':
+      case 'model_fallback': {
         this.dropAnswer();
+        const text = `${event.fromModel} does not answer. ${event.toModel} takes over.`;
+        this.send(messages.emitNotice(text, 'model_fallback'));
         return;
+      }
       case 'error':
         this.failure = event.value.error.message;
         return;
@@ -249,4 +256,6 @@ export class TurnUpdates {
   }
 }
 
+/** Shorter ones are over before anybody wonders. */
+const LONG_WAIT_MS = 5_000;
 const logger = createDebugLogger('ACP');
