@@ -45,6 +45,19 @@ test('agents of one answer work side by side, and only their results come back',
   expect(tools?.toSorted()).toEqual(['glob', 'grep_search', 'list_directory', 'read_file']);
 });
 
+test('an agent whose provider is busy says so', async () => {
+  const headers = { 'retry-after': '40' };
+  server.addSteps(
+    { when: { lastMessage: 'side task' }, status: 429, headers, error: { message: 'Too many' } },
+    { toolCalls: [agent('side task')] },
+  );
+  const terminal = startTarn([], { home, env: server.env, columns: 100, rows: 30 });
+  await terminal.waitForText('Type a prompt');
+  await terminal.type('hand it on\n');
+  await terminal.waitForText('Trying again in 40s (1/');
+  await terminal.close();
+});
+
 test('a run without a screen waits for its agents, of which no more work at once than may', async () => {
   server.addSteps(
     { when: { lastMessage: 'first task' }, hold: 'first', text: 'first result' },

@@ -30,6 +30,8 @@ test('a client renames, asks, rewinds and deletes a session', async () => {
   });
   const { sessions } = await client.request('session/list', { cwd });
   expect(sessions).toMatchObject([{ title: 'Letters' }]);
+  const titles = client.updates().filter(it => it['sessionUpdate'] === 'session_info_update');
+  expect(titles).toMatchObject([{ title: 'Letters' }]);
 
   const page = await client.request(status('transcript'), { sessionId, cwd, limit: 500 });
   expect(JSON.stringify(page['events'])).toContain('Second');

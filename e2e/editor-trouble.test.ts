@@ -24,6 +24,20 @@ test('an answer that is too long for the model ends as such', async () => {
   expect(await client.prompt(sessionId, 'Again')).toMatchObject({ stopReason: 'end_turn' });
 });
 
+test('the user of an editor learns why nothing happens for a while', async () => {
+  const { server, home } = scene;
+  const client = await scene.connect();
+  const { sessionId } = await client.newSession(home.project);
+  const headers = { 'retry-after': '40' };
+  server.addSteps({ status: 429, headers, error: { message: 'Too many requests' } });
+  const turn = client.prompt(sessionId, 'Hello');
+  await expect
+    .poll(() => client.text())
+    .toMatch(/Too many requests.* Trying again in \d\ds \(1\/\d+\)\./);
+  await client.cancel(sessionId);
+  expect(await turn).toMatchObject({ stopReason: 'cancelled' });
+});
+
 test('an editor that never writes does not keep the user from stopping', async () => {
   const { server, home } = scene;
   const path = join(home.project, 'notes.txt');

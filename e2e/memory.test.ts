@@ -353,5 +353,18 @@ test.each([true, false])('what is remembered is opened by the program for it: %s
   await expect.poll(getOpened).toEqual([isOn ? ['xdg-open', userMemory] : ['own-editor', file]]);
   await terminal.waitForText('Type a prompt');
   expect(existsSync(file) && home.read(file)).toBe(isOn ? false : 'Always use tabs.\n');
+  // For the agent of the memory.
+  server.addSteps({ times: 'always', text: 'Nothing.' });
+  const ask = async (text: string) => {
+    server.addSteps({ when: it => it.lastMessage.includes(text), text: `Answer to ${text}.` });
+    await terminal.type(`${text}\n`);
+    await terminal.waitForText(`Answer to ${text}.`);
+    return server.requests.find(it => it.lastMessage.includes(text))?.system ?? '';
+  };
+  expect((await ask('apples')).includes('Always use tabs.')).toBe(!isOn);
+  home.write(file, 'Always use spaces.');
+  await terminal.type('/clear\n');
+  await terminal.waitUntil(({ lines }) => !lines.some(line => line.includes('apples')));
+  expect(await ask('pears')).toContain('Always use spaces.');
   await terminal.close();
 });

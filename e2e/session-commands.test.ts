@@ -39,6 +39,11 @@ test('a rewind takes files and conversation back, for the next start too', async
   const sent = server.requests.at(-1)!.bodyText;
   expect(sent).toContain('First.');
   expect(sent).not.toContain('Second.');
+  // The provider has cached it.
+  const [before] = server.requests.filter(it => it.lastMessage.includes('write two'));
+  expect(server.requests.at(-1)!.body.messages?.slice(0, -1)).toEqual(
+    before?.body.messages?.slice(0, -1),
+  );
   await terminal.type('/quit\n');
   await terminal.exit();
   const output = terminal.output().toString();

@@ -2,6 +2,7 @@ import type { McpServer, NewSessionRequest } from '@agentclientprotocol/sdk';
 import { SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import type { Config } from '@tarn-code/core/config/config';
 import { startSession } from '@tarn-code/core/engine/conversation/startSession';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import { sessionIdContext } from '@tarn-code/core/runtime/asyncContexts';
 import { resolveAcpChannelFallback } from '@tarn-code/core/runtime/envKeys';
@@ -126,6 +127,7 @@ async function createInEnvironment(
         session.installRewriter();
         await followFiles(session, args);
         followHooks(session);
+        followTitle(session);
         tidyUpBesides(config, settings);
         const activate = async () => {
           session.startAutomaticTurns();
@@ -174,6 +176,15 @@ function followFiles(session: Session, args: CliArgs): Promise<void> {
       }),
     },
   );
+}
+
+/** Lists of sessions show it; else they would have to be loaded anew. */
+function followTitle({ id, config, client }: Session): void {
+  config.getChatRecordingService()?.setTitleRecordedCallback(title => {
+    client
+      .sendUpdate(id, { sessionUpdate: 'session_info_update', title })
+      .catch(error => logger.debug('session_info_update failed', error));
+  });
 }
 
 /** What the sessions of an agent have in common beside their client. */
@@ -233,3 +244,5 @@ function setupFileSystem({ id, config, client }: Session): void {
   const localReadRoots = buildAcpLocalReadRoots(config);
   config.setFileSystemService(new AcpFileSystemService(client, id, fs, local, { localReadRoots }));
 }
+
+const logger = createDebugLogger('ACP');

@@ -12,7 +12,7 @@ import {
   NO_COMPANION,
   validateWorkspacePath,
 } from './connectionFiles.ts';
-import { type IdeContext, ideContextStore } from './ideContextStore.ts';
+import { type IdeContext, ideContextStore, type OpenFile } from './ideContextStore.ts';
 import { detectIde, type IdeInfo } from './ideDetection.ts';
 import { getIdeProcessInfo, type IdeProcessInfo } from './ideProcess.ts';
 
@@ -334,16 +334,35 @@ function readContext(params: unknown): IdeContext {
   const state = readMember(params, 'workspaceState');
   if (!isRecord(state)) return {};
   const { openFiles, isTrusted } = state;
-  const files = (Array.isArray(openFiles) ? openFiles : []).flatMap(file => {
-    const path = readText(file, 'path');
-    return path ? [{ path, isActive: readMember(file, 'isActive') === true }] : [];
-  });
+  const files = (Array.isArray(openFiles) ? openFiles : []).flatMap(readOpenFile);
   return {
     workspaceState: {
       openFiles: files.slice(0, MAX_OPEN_FILES),
       ...(typeof isTrusted === 'boolean' && { isTrusted }),
     },
   };
+}
+
+function readOpenFile(file: unknown): OpenFile[] {
+  const path = readText(file, 'path');
+  if (!path) return [];
+  const isActive = readMember(file, 'isActive') === true;
+  const cursor = readMember(file, 'cursor');
+  const line = readMember(cursor, 'line');
+  const character = readMember(cursor, 'character');
+  const selectedText = readText(file, 'selectedText');
+  return [
+    {
+      path,
+      isActive,
+      ...(isPosition(line) && isPosition(character) && { cursor: { line, character } }),
+      ...(selectedText && { selectedText }),
+    },
+  ];
+}
+
+function isPosition(value: unknown): value is number {
+  return Number.isSafeInteger(value) && Number(value) >= 1;
 }
 
 function readResultText({ content }: { content?: unknown }): string {

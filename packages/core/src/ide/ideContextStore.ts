@@ -1,7 +1,16 @@
+/** A file that the user has open in the editor. */
+export interface OpenFile {
+  path: string;
+  isActive?: boolean;
+  /** Both count from 1. */
+  cursor?: { line: number; character: number };
+  selectedText?: string;
+}
+
 /** What the companion in the user's editor last reported. */
 export interface IdeContext {
   workspaceState?: {
-    openFiles?: Array<{ path: string; isActive?: boolean }>;
+    openFiles?: OpenFile[];
     /** The editor's own verdict on its workspace; absent when it gives none. */
     isTrusted?: boolean;
   };

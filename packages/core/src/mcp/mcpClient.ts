@@ -65,6 +65,7 @@ export class McpClient {
   private transport: Transport | undefined;
   private status: MCPServerStatus | undefined;
   private isEnded = false;
+  private stopFollowingFolders = () => {};
 
   /** Called when the server says that one of its lists has changed. */
   onListChanged: ((kind: McpListKind) => void) | undefined;
@@ -98,6 +99,7 @@ export class McpClient {
       throw await this.giveUp(error);
     }
     if (this.isEnded) throw new Error('The connection was closed.');
+    this.followFolders();
     this.setStatus(MCPServerStatus.CONNECTED);
   }
 
@@ -202,7 +204,7 @@ export class McpClient {
 
   private createClient(): Client {
     const client = createMcpClient(`tarn-cli-mcp-client-${this.serverName}`, this.serverConfig);
-    client.registerCapabilities({ roots: {} });
+    client.registerCapabilities({ roots: { listChanged: true } });
     client.setRequestHandler('roots/list', () => ({
       roots: this.workspaceContext
         .getDirectories()
@@ -222,6 +224,17 @@ export class McpClient {
       if (this.debugMode) log.debug(`MCP server '${this.serverName}':`, getErrorMessage(error));
     };
     return client;
+  }
+
+  /** Else a server that keeps to the folders of its start would refuse work in those added later. */
+  private followFolders(): void {
+    const { client } = this;
+    this.stopFollowingFolders();
+    this.stopFollowingFolders = this.workspaceContext.onDirectoriesChanged(() => {
+      client
+        .sendRootsListChanged()
+        .catch(error => log.debug(`Telling ${this.serverName} of other folders:`, error));
+    });
   }
 
   private async connectOnce(signal: AbortSignal | undefined): Promise<void> {
@@ -265,6 +278,7 @@ export class McpClient {
   }
 
   private async closeQuietly(): Promise<void> {
+    this.stopFollowingFolders();
     const results = await Promise.allSettled([this.client.close(), this.transport?.close()]);
     for (const result of results) {
       if (result.status === 'rejected') log.debug(`Closing ${this.serverName}:`, result.reason);

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
@@ -68,6 +68,14 @@ test('a reading call is repeated once after a crash, a writing one never', async
   await expect(call(config, 'mcp__stranger__read_note')).rejects.toThrow(lost);
   expect(['reader', 'writer', 'stranger'].map(name => countCalls(name))).toEqual([2, 1, 1]);
   expect(await call(config, 'mcp__writer__write_note')).toHaveProperty('llmContent');
+});
+
+test('a server hears of folders that come later', async () => {
+  const config = await startSession({ notes: standIn({ log: logOf('notes') }) });
+  const added = join(home.home, 'added');
+  mkdirSync(added);
+  config.getWorkspaceContext().addDirectory(added);
+  await expect.poll(() => readFileSync(logOf('notes'), 'utf8')).toMatch(/"folders":\[.*"added"\]/);
 });
 
 test('a server that was killed between two calls works again in the next one', async () => {

@@ -23,10 +23,16 @@ export interface Companion {
   waitForNoDiff(filePath: string): Promise<void>;
   /** As if the user had decided in the editor. */
   settle(filePath: string, status: 'accepted' | 'rejected', content?: string): Promise<void>;
-  sendContext(workspaceState: object): Promise<void>;
+  /** Done when it has been taken in. */
+  sendContext(workspaceState: CompanionContext): Promise<void>;
   /** Resolves once somebody has connected. */
   connected(): Promise<void>;
   close(): Promise<void>;
+}
+
+export interface CompanionContext {
+  openFiles?: unknown[];
+  isTrusted?: boolean;
 }
 
 /** Stands in for the companion of an editor: an MCP server over HTTP that keeps what it is to show. */
@@ -127,7 +133,11 @@ export async function startCompanion({ folder, workspace }: CompanionOptions): P
       diffs.delete(filePath);
       await notify('ide/diffSettled', { filePath, status, content });
     },
-    sendContext: workspaceState => notify('ide/contextUpdate', { workspaceState }),
+    async sendContext(workspaceState) {
+      await notify('ide/contextUpdate', { workspaceState });
+      // Messages are read in their order.
+      await mcp?.ping();
+    },
     connected: async () => {
       await changes.until(() => isListened, { describe: () => 'Nobody has connected.' });
     },

@@ -69,6 +69,10 @@ export function createStandInServer(behaviour) {
     })),
   ];
 
+  server.setNotificationHandler('notifications/roots/list_changed', async () => {
+    const { roots } = await server.listRoots();
+    record({ folders: roots.map(({ name }) => name) });
+  });
   server.setRequestHandler('tools/list', () =>
     behaviour.endlessCursor ? { tools: [], nextCursor: String(Math.random()) } : { tools },
   );

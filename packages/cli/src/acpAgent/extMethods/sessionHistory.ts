@@ -33,6 +33,7 @@ export const SESSION_HISTORY_HANDLERS: ExtHandlers = {
       // It looks itself whether the session is free. Nothing can begin in between.
       release();
       session.restoreHistory(history);
+      await session.config.getLlmClient()?.refreshStartupContextReminder();
     });
     return {};
   }),

@@ -22,20 +22,24 @@ test.runIf(process.platform === 'linux').each([
   ['wayland', 'wl-paste', 'text/plain\nimage/png\n', true],
   ['wayland', 'wl-paste', 'text/plain\nimage/png-like\n', false],
   ['x11', 'xclip', 'TARGETS\nimage/bmp\n', true],
+  ['x11', 'xclip', undefined, false],
 ])('%s: %s lists %j', async (session, program, stdout, hasImage) => {
+  const isThere = stdout !== undefined;
   const programs = createFakePrograms();
   onTestFinished(() => {
     vi.unstubAllEnvs();
     programs.remove();
   });
-  programs.add(program, { stdout });
+  if (isThere) programs.add(program, { stdout });
   vi.stubEnv('PATH', programs.path);
   vi.stubEnv('XDG_SESSION_TYPE', session);
   vi.stubEnv('WAYLAND_DISPLAY', '');
   // Which program it is, is found out once.
   vi.resetModules();
   const { clipboardHasImage, saveClipboardImage } = await import('./clipboardImages.ts');
-  expect(await clipboardHasImage()).toBe(hasImage);
+  const tellUser = vi.fn();
+  expect(await clipboardHasImage(tellUser)).toBe(hasImage);
+  expect(tellUser).toHaveBeenCalledTimes(isThere ? 0 : 1);
   const folder = createFolder();
   const file = await saveClipboardImage(async ending => path.join(folder, `a${ending}`));
   expect(file && readFileSync(file, 'utf8')).toBe(hasImage ? stdout : undefined);

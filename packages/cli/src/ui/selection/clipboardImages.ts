@@ -16,7 +16,10 @@ export async function clipboardHasImage(onUnavailable?: () => void): Promise<boo
   try {
     if (process.platform === 'linux') {
       const tool = getLinuxClipboardTool();
-      if (!tool) return false;
+      if (!tool) {
+        onUnavailable?.();
+        return false;
+      }
       return await checkClipboardForImage(
         tool,
         tool === 'wl-paste' ? ['--list-types'] : XCLIP_TARGETS,

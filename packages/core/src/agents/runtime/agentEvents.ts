@@ -1,4 +1,5 @@
 /** What an agent tells of its work, for transcripts, displays and whoever answers its questions. */
+import type { RetryInfo } from '../../engine/client/turnEvents.ts';
 import type { Part } from '../../engine/content/contentTypes.ts';
 import type { BoundaryArtifact } from '../../engine/content/resultBoundaryDiagnostics.ts';
 import type { WaitingToolCall } from '../../engine/scheduler/toolCallRecords.ts';
@@ -71,6 +72,8 @@ export interface AgentEvents {
   tool_responses_finalized: EventFrame & { round: number; responseParts: readonly Part[] };
   /** An answer of the model is complete. */
   round_text: EventFrame & { round: number; text: string; parts: readonly Part[] };
+  /** The provider has refused the request, and is asked again later. */
+  request_delayed: EventFrame & { retryInfo: RetryInfo };
   stream_text: EventFrame & { round: number; text: string; thought: boolean };
   usage: EventFrame & {
     round: number;

@@ -100,6 +100,10 @@ export class AgentReporter implements Partial<ChatRecorder> {
       case 'retry':
       case 'model_fallback':
         if (event.type === 'model_fallback' || !event.isContinuation) this.streamed = '';
+        if (event.type === 'retry' && event.retryInfo) {
+          const { retryInfo } = event;
+          this.emitter.emit('request_delayed', { ...this.frame(), retryInfo });
+        }
         break;
       case 'content':
         // A hook may have sent the agent back, and then the next answer is the last one.

@@ -92,6 +92,7 @@ export class LlmChat {
   private readonly recording: TurnRecording;
   private readonly tokenCounts: RouteTokenCounts;
   private lastCompletionTime: number | undefined;
+  private userContentPushCount = 0;
   /** Those of turns that have left the history too: transcripts and views still show them. */
   private readonly givenToolCallIds = new Set<string>();
 
@@ -159,6 +160,13 @@ export class LlmChat {
     return this.history.at(-1);
   }
 
+  truncateHistory(keepCount: number): void {
+    if (keepCount >= this.history.length) return;
+    this.history = this.history.slice(0, Math.max(0, keepCount));
+    this.tokenCounts.forgetBeyond(this.history.length);
+    this.forgetLoadedSkills('truncateHistory');
+  }
+
   /** What a failed request left behind, oldest first. */
   stripOrphanedUserEntriesFromHistory(): Content[] {
     let length = this.history.length;
@@ -173,6 +181,11 @@ export class LlmChat {
   getLastModelMessageText(): string | undefined {
     const last = this.history.findLast(entry => entry.role === 'model');
     return joinAnswerText(last?.parts ?? []) || undefined;
+  }
+
+  /** Whoever sends something sees by it whether that has reached the history. */
+  getUserContentPushCount(): number {
+    return this.userContentPushCount;
   }
 
   /** When the model has last answered, in milliseconds since 1970. */
@@ -285,6 +298,7 @@ export class LlmChat {
   /** A new turn of the user; calls that earlier turns left open are answered with it. */
   pushUserContent(parts: Part[], request: SendRequest): void {
     this.history.push({ role: 'user', parts });
+    this.userContentPushCount++;
     // Only now: before, the calls whose results just arrive would be answered twice.
     repairOrphanedToolUseTurns(this.history);
     this.recording.recordPrompt(parts, request);

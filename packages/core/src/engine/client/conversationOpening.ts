@@ -68,6 +68,13 @@ export class ConversationOpening {
     chat?.setSessionStartContext(context);
   }
 
+  /** Where there is one. */
+  async refreshFirstEntry(): Promise<void> {
+    const chat = this.getChat();
+    if (!chat || getStartupContextLength(chat.getHistoryShallow()) === 0) return;
+    replaceFirstEntries(chat, await this.buildFirstEntries());
+  }
+
   /** Never fails: a conversation can do without. */
   private async complete(chat: LlmChat, source: SessionStartSource): Promise<void> {
     try {
@@ -76,9 +83,7 @@ export class ConversationOpening {
         this.refreshInstruction(),
         this.runHooks(source),
       ]);
-      // Some may be there already: a summary is recorded with the entry that was before it.
-      const history = chat.getHistoryShallow();
-      chat.setHistory([...entries, ...history.slice(getStartupContextLength(history))]);
+      replaceFirstEntries(chat, entries);
     } catch (error) {
       logger.warn('The conversation starts without its context:', error);
     }
@@ -90,6 +95,7 @@ export class ConversationOpening {
     const [entries, skills] = await getInitialChatHistory(config);
     const registry = config.getToolRegistry();
     // What the entry says need not be said again.
+    reminders.forgetTold();
     const summary = registry?.getDeferredToolSummary() ?? [];
     reminders.rememberAnnouncedDeferredTools(
       summary.filter(tool => !registry?.isDeferredToolRevealed(tool.name)),
@@ -101,6 +107,12 @@ export class ConversationOpening {
     await reminders.seedAgentReminderDedupFromCurrent();
     return entries;
   }
+}
+
+/** Some may be there already: a summary is recorded with the entry that was before it. */
+function replaceFirstEntries(chat: LlmChat, entries: readonly Content[]): void {
+  const history = chat.getHistoryShallow();
+  chat.setHistory([...entries, ...history.slice(getStartupContextLength(history))]);
 }
 
 const logger = createDebugLogger('CLIENT');

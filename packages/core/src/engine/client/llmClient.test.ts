@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { Config } from '../../config/config.ts';
 import { DEFAULT_MEMORY_PRESSURE_CONFIG } from '../../runtime/memoryPressure/memoryPressureConfig.ts';
 import type { ChatRecord } from '../../sessions/records/chatRecord.ts';
@@ -137,5 +137,49 @@ test('the model hears that the user stopped its answer, and which one', async ()
   const texts = JSON.stringify(server.requests.at(-1)?.body.messages);
   expect(texts).toMatch(/First, .*The user stopped this answer.*And now\?/);
   expect(texts.split('The user stopped this answer')).toHaveLength(2);
+  await config.shutdown();
+});
+
+test('results that wait for another request are kept when the turn is stopped', async () => {
+  const config = new Config({ targetDir: home.project });
+  await config.initialize();
+  const client = config.getLlmClient()!;
+  const [call, result] = readFile('a');
+  client.setHistory([{ role: 'user', parts: [{ text: 'Read.' }] }, call!]);
+  const { sendQueue } = client.getChat();
+  const leaveQueue = await sendQueue.enter();
+  const enter = vi.spyOn(sendQueue, 'enter');
+  const controller = new AbortController();
+  const send = async () => {
+    const options = { promptId: 'p', kind: 'tool_results' as const };
+    const events = client.sendMessageStream(result!.parts!, controller.signal, options);
+    for await (const event of events) if (event.type === 'turn_end') return event.reason;
+    return undefined;
+  };
+  const end = send();
+  await expect.poll(() => enter.mock.calls.length).toBe(1);
+  controller.abort();
+  expect(await end).toBe('cancelled');
+  expect(client.getHistoryShallow().at(-1)).toEqual(result);
+  leaveQueue();
+  await config.shutdown();
+});
+
+test('what a cut takes away of the news about tools is told at the beginning', async () => {
+  const config = new Config({ targetDir: home.project });
+  await config.initialize();
+  const client = config.getLlmClient()!;
+  await client.waitForStart();
+  const [first] = client.getHistoryShallow();
+  const lookup = { name: 'lookup', description: 'Finds', serverName: 'library' };
+  client.reminders.queueAddedMcpToolsReminder([lookup]);
+  client.addReminder(client.reminders.takeChangedMcpToolsReminder() ?? '');
+  await client.refreshStartupContextReminder();
+  expect(client.getHistoryShallow()[0]).toBe(first);
+
+  client.truncateHistory(1);
+  await client.refreshStartupContextReminder();
+  expect(client.getHistoryShallow()).toEqual([first]);
+  expect(client.getHistoryShallow()[0]).not.toBe(first);
   await config.shutdown();
 });

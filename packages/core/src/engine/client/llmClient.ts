@@ -13,14 +13,16 @@ import { CompressionStatus } from '../compression/compressionStatus.ts';
 import { forgetEvictedReads } from '../compression/resultEviction.ts';
 import type { Content, Part, PartUnion } from '../content/contentTypes.ts';
 import { getStartupContextLength } from '../content/startupEntries.ts';
-import { wrapSystemReminder } from '../content/systemReminderTags.ts';
+import { isSystemReminderContent, wrapSystemReminder } from '../content/systemReminderTags.ts';
 import { LoopDetectionService } from '../loopDetection/loopDetectionService.ts';
 import { noteFinishedToolCall, type ToolFailure } from '../loopDetection/repeatedToolCalls.ts';
 import { FOLDER_CHANGE_MARK, getDirectoryContextString } from '../prompts/environmentContext.ts';
 import { CompletedTools, getFileArgument } from './completedTools.ts';
 import { ConversationOpening } from './conversationOpening.ts';
+import { IdeContextReminder } from './ideContextReminder.ts';
 import { MemoryPrefetch } from './memoryPrefetch.ts';
 import { offerTools } from './offeredTools.ts';
+import { PromptPlaces } from './promptPlaces.ts';
 import { createPromptWork } from './promptWork.ts';
 import { ReminderQueues } from './reminderQueues.ts';
 import { restoreReads } from './restoreReads.ts';
@@ -46,6 +48,8 @@ export class LlmClient {
   readonly loopDetector: LoopDetectionService;
   readonly memories: MemoryPrefetch;
   readonly completedTools: CompletedTools;
+  readonly ideContext: IdeContextReminder;
+  readonly promptPlaces = new PromptPlaces();
 
   /** Answers of the model since the conversation began. */
   modelTurnCount = 0;
@@ -70,6 +74,7 @@ export class LlmClient {
     this.loopDetector = new LoopDetectionService(config);
     this.memories = new MemoryPrefetch(config);
     this.completedTools = new CompletedTools(config);
+    this.ideContext = new IdeContextReminder(config);
   }
 
   // Life
@@ -238,6 +243,7 @@ export class LlmClient {
 
   setHistory(history: readonly Content[]): void {
     this.getChat().setHistory(history);
+    this.promptPlaces.forget();
     this.forgetWhatHistoryHeld('setHistory');
   }
 
@@ -284,6 +290,17 @@ export class LlmClient {
     return removed;
   }
 
+  truncateHistory(keepCount: number): void {
+    const chat = this.getChat();
+    const before = chat.getHistoryLength();
+    chat.truncateHistory(keepCount);
+    const after = chat.getHistoryLength();
+    if (after < before) {
+      const cause = `truncateHistory(keep=${keepCount}, prev=${before}, new=${after})`;
+      this.forgetWhatHistoryHeld(cause);
+    }
+  }
+
   /** Whatever comes next finds each call of the last answer answered with what has become of it. */
   closeOpenCalls(reason: string): void {
     const last = this.getHistoryShallow().at(-1);
@@ -299,6 +316,7 @@ export class LlmClient {
     if (outcome.compressionStatus !== CompressionStatus.COMPRESSED) return outcome;
     await forgetEvictedReads(this.config, outcome.microcompactMeta?.evictedReadPaths ?? []);
     this.config.getConditionalRules()?.forgetDelivered();
+    this.ideContext.forceFull();
     return outcome;
   }
 
@@ -307,6 +325,7 @@ export class LlmClient {
    * calls this afterwards. Which files the model still sees, the chat has noted already.
    */
   async noteCompression(signal?: AbortSignal): Promise<void> {
+    this.promptPlaces.forget();
     this.forgetWhatWasSaid();
     await this.opening.runHooks('compact', signal);
   }
@@ -323,6 +342,13 @@ export class LlmClient {
 
   // What the model knows of its surroundings
 
+  /** Tells everything of the start as it is now, where a cut has taken away what was told since. */
+  async refreshStartupContextReminder(): Promise<void> {
+    await this.waitForStart();
+    if (!this.reminders.areKnownFrom(this.getHistoryShallow()))
+      await this.opening.refreshFirstEntry();
+  }
+
   async addWorkingDirectoryChangedContext(from: string, to: string): Promise<void> {
     if (!this.chat) return;
     await this.waitForStart();
@@ -337,9 +363,17 @@ export class LlmClient {
   async repeatWorkingDirectory(): Promise<void> {
     const { startDirectory } = this.opening;
     const directory = this.config.getTargetDir();
-    if (startDirectory === undefined || startDirectory === directory) return;
+    const lastMove = this.getHistoryShallow()
+      .filter(isSystemReminderContent)
+      .flatMap(({ parts = [] }) => parts.flatMap(({ text }) => text ?? []))
+      .findLast(text => text.includes(FOLDER_CHANGE_MARK));
+    const isKnown = lastMove
+      ? lastMove.includes(` resolve from ${directory}.`)
+      : startDirectory === undefined || startDirectory === directory;
+    if (isKnown) return;
+    const warning = startDirectory === directory ? '' : ` Use no paths in ${startDirectory}.`;
     await this.addDirectoryContext(
-      `${FOLDER_CHANGE_MARK} since its start, and was not taken back with the conversation. All tool calls and relative paths resolve from ${directory}. Use no paths in ${startDirectory}.`,
+      `${FOLDER_CHANGE_MARK} since then, and was not taken back with the conversation. All tool calls and relative paths resolve from ${directory}.${warning}`,
     );
   }
 
@@ -391,6 +425,7 @@ export class LlmClient {
     this.config.getTrustedUserAnswers()?.clear();
     if (this.policy.hasUser) this.config.getMemoryManager()?.forgetDelivered();
     this.config.getConditionalRules()?.forgetDelivered();
+    this.ideContext.forceFull();
   }
 }
 

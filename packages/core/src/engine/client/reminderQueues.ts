@@ -5,6 +5,7 @@
 import type { Config } from '../../config/config.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import type { DeferredToolSummary } from '../../tools/base/toolRegistry.ts';
+import type { Content } from '../content/contentTypes.ts';
 import {
   buildChangedAgentsReminder,
   buildChangedMcpToolsReminder,
@@ -23,9 +24,23 @@ export class ReminderQueues {
   private readonly pendingMcpServerInstructions = new Map<string, string>();
   private announcedSkillNames = new Set<string>();
   private announcedAgentNames = new Set<string>();
+  /** Word for word, since the first entry. */
+  private readonly told = new Set<string>();
 
   constructor(config: Config) {
     this.config = config;
+  }
+
+  /** The first entry has just said all there is. */
+  forgetTold(): void {
+    this.told.clear();
+  }
+
+  /** False when something that was told since the first entry has gone from the history. */
+  areKnownFrom(history: readonly Content[]): boolean {
+    if (this.told.size === 0) return true;
+    const texts = new Set(history.flatMap(({ parts = [] }) => parts.map(({ text }) => text)));
+    return [...this.told].every(text => texts.has(text));
   }
 
   // Tools of servers
@@ -64,6 +79,7 @@ export class ReminderQueues {
     const removed = [...this.pendingRemovedMcpToolNames];
     const reminder = buildChangedMcpToolsReminder(added, removed);
     if (!reminder) return undefined;
+    this.noteTold(reminder);
     for (const name of removed) this.announcedMcpToolNames.delete(name);
     for (const { name } of added) this.announcedMcpToolNames.add(name);
     this.pendingAddedMcpTools.clear();
@@ -96,7 +112,7 @@ export class ReminderQueues {
       this.pendingMcpServerInstructions,
     );
     if (reminder) this.rememberAnnouncedMcpServerInstructions(this.pendingMcpServerInstructions);
-    return reminder;
+    return this.noteTold(reminder);
   }
 
   // Skills and subagents
@@ -111,7 +127,7 @@ export class ReminderQueues {
     const { entries } = await manager.collectAvailableSkillEntries(this.config);
     const { added, removed } = compare(this.announcedSkillNames, entries);
     this.rememberAnnouncedSkills(entries);
-    return buildChangedSkillsReminder(added, removed);
+    return this.noteTold(buildChangedSkillsReminder(added, removed));
   }
 
   /** The tool that starts subagents has just told the model of the current ones. */
@@ -131,7 +147,12 @@ export class ReminderQueues {
     if (!agents) return undefined;
     const { added, removed } = compare(this.announcedAgentNames, agents);
     this.announcedAgentNames = new Set(agents.map(getName));
-    return buildChangedAgentsReminder(added, removed);
+    return this.noteTold(buildChangedAgentsReminder(added, removed));
+  }
+
+  private noteTold(reminder: string | undefined): string | undefined {
+    if (reminder) this.told.add(reminder);
+    return reminder;
   }
 }
 

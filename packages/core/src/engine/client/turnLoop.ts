@@ -131,6 +131,8 @@ class Turn {
 
     if (options.kind !== 'tool_results') await clearResultsAfterPause(client.getChat());
     if (client.policy.hasUser) yield* this.describeGoal();
+    if (options.kind === 'prompt')
+      client.promptPlaces.note(options.promptId, client.getHistoryShallow());
     await client.policy.addReminders(client, client.work, options);
     signal.throwIfAborted();
     return yield* this.answer(this.message, describePrompt(client, options));
@@ -229,8 +231,8 @@ class Turn {
     const reader = new AnswerReader(options, () => readAnsweredCalls(chat.getHistoryShallow()));
     const display = client.policy.hasUser ? createMessageDisplay(config, signal) : undefined;
     client.loopDetector.startAnswer();
+    const pushCount = chat.getUserContentPushCount();
     let isRepeating = false;
-    this.isInHistory = true;
     try {
       const request = { message, config: { abortSignal: signal }, goalContext, promptRecord };
       for await (const event of chat.sendMessageStream(this.getModel(), request, promptId)) {
@@ -258,6 +260,8 @@ class Turn {
         }
       }
     } finally {
+      // It may have been stopped while it waited for another request.
+      this.isInHistory ||= chat.getUserContentPushCount() > pushCount;
       display?.finish();
       if (signal.aborted) this.reportCancel();
     }

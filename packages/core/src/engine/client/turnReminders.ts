@@ -40,6 +40,7 @@ export async function addTurnReminders(
 ): Promise<void> {
   const { reminders, memories } = client;
   const isFirst = options.kind !== 'tool_results';
+  const isTyped = options.kind === 'prompt' || options.kind === 'retry';
   const awaited = await Promise.all(
     [
       () => reminders.takeChangedSkillsReminder(),
@@ -58,6 +59,7 @@ export async function addTurnReminders(
     ...describeWork(client.config, options),
     client.config.getHookSystem()?.takePendingHookContext(),
     client.config.getConditionalRules()?.takeReminder(),
+    isTyped && !hasOpenCalls(client) ? client.ideContext.take() : undefined,
     getFailureGuardMode(client.config) === 'off'
       ? undefined
       : takeFailureAdvice(work, options.promptId),
@@ -99,6 +101,12 @@ function describeWork(
 function canHandOverPlan(config: Config): boolean {
   const tools = config.getToolRegistry()?.getAllToolNames() ?? [];
   return !config.getSdkMode() && tools.includes(ToolNames.EXIT_PLAN_MODE);
+}
+
+/** Their results come next, also when they go out with a prompt. */
+function hasOpenCalls(client: LlmClient): boolean {
+  const last = client.getHistoryShallow().at(-1);
+  return last?.parts?.some(part => part.functionCall) ?? false;
 }
 
 /** Those of a failed attempt are still there. */

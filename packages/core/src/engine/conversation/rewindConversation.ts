@@ -7,6 +7,7 @@ import {
   listRewindPoints,
   type RewindPoint,
 } from '../../sessions/resume/rewindPoints.ts';
+import type { LlmClient } from '../client/llmClient.ts';
 import { getStartupContextLength } from '../content/startupEntries.ts';
 import { wrapSystemReminder } from '../content/systemReminderTags.ts';
 
@@ -57,17 +58,10 @@ export async function rewindConversation(
   await recorder.rewindToTurn(index);
   const kept = await recorder.readActiveTranscriptChain();
   await stopWorkOfRemoved(config, records, kept);
-  const history = new SessionApiHistoryAccumulator();
-  for (const record of kept) history.add(record);
-  const left = history.finish();
-  const current = client.getHistoryShallow();
-  client.setHistory([
-    ...current.slice(0, getStartupContextLength(current)),
-    // A compressed conversation was written down with the opening that it had then.
-    ...left.slice(getStartupContextLength(left)),
-  ]);
+  cutHistory(client, point, kept);
   // Files and folder of the session stay, while what the model was told of a move may be gone.
   await client.repeatWorkingDirectory();
+  await client.refreshStartupContextReminder();
   for (const end of findLostEnds(records, kept)) {
     const text = wrapSystemReminder(end);
     client.addReminder(text);
@@ -79,6 +73,25 @@ export async function rewindConversation(
     await takeGoalBack(config);
   }
   return { isRewound: true, point, filesChanged, filesFailed };
+}
+
+/** As it was before the prompt: then the provider still knows it, and no reminder is lost. */
+function cutHistory(client: LlmClient, point: RewindPoint, kept: readonly ChatRecord[]): void {
+  const current = client.getHistoryShallow();
+  const place = point.promptId && client.promptPlaces.find(point.promptId, current);
+  if (typeof place === 'number') {
+    client.truncateHistory(place);
+    return;
+  }
+  // It was compressed, or said before the session was resumed: the transcript knows more.
+  const history = new SessionApiHistoryAccumulator();
+  for (const record of kept) history.add(record);
+  const left = history.finish();
+  client.setHistory([
+    ...current.slice(0, getStartupContextLength(current)),
+    // A compressed conversation was written down with the opening that it had then.
+    ...left.slice(getStartupContextLength(left)),
+  ]);
 }
 
 /** Ends of tasks that are still known to the model: else it would wait for them for ever. */

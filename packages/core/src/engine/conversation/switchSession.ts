@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import type { Config } from '../../config/config.ts';
 import { getActiveWorktree } from '../../git/worktrees/activeWorktree.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getSidecarPath } from '../../sessions/store/sessionPaths.ts';
 import { uiTelemetryService } from '../../telemetry/usage/uiTelemetry.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
@@ -66,6 +67,10 @@ async function changeTo(
   const notice = await changeWorktree(config, origin);
   inbox.leaveSession();
   uiTelemetryService.reset();
+  // The user may have changed the context files since the last one began.
+  await config
+    .refreshHierarchicalMemory()
+    .catch(error => logger.warn('The instructions stay as they were:', error));
   await config.getLlmClient()?.resetChat(origin === 'new' ? 'clear' : 'resume');
   if (notice) tellModel(config, notice);
 }
@@ -80,3 +85,5 @@ async function changeWorktree(
   const { handOverWorktree } = await import('../../git/worktrees/userWorktrees.ts');
   return handOverWorktree(config, origin);
 }
+
+const logger = createDebugLogger('CONVERSATION');

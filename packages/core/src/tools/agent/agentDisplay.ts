@@ -1,5 +1,7 @@
 import { formatCompact } from '../../agents/records/agentStatistics.ts';
 import type { AgentHeadless } from '../../agents/runtime/agentHeadless.ts';
+import { describeRetryWait } from '../../engine/retry/retryWait.ts';
+import { sanitizeLine } from '../../utils/text/sanitizeText.ts';
 import { describeBehindName } from '../base/describeBehindName.ts';
 import type { OutputCallback } from '../base/toolBase.ts';
 import type { StructuredDisplay } from '../base/toolTypes.ts';
@@ -23,6 +25,8 @@ export class AgentDisplay {
   private text = '';
   /** The call that waits for the user's answer. */
   private pending: { callId: string; name: string } | undefined;
+  /** Why nothing happens. */
+  private delay = '';
 
   constructor(
     type: string,
@@ -38,7 +42,17 @@ export class AgentDisplay {
   follow(agent: AgentHeadless): void {
     this.agent = agent;
     const { eventEmitter, runtimeContext } = agent.core;
+    eventEmitter.on('request_delayed', ({ retryInfo }) => {
+      this.delay = `${describeRetryWait(retryInfo)}: ${sanitizeLine(retryInfo.message)}`;
+      this.update?.(this.show('running'));
+    });
+    eventEmitter.on('stream_text', () => {
+      if (!this.delay) return;
+      this.delay = '';
+      this.update?.(this.show('running'));
+    });
     eventEmitter.on('tool_call', ({ name, description }) => {
+      this.delay = '';
       const tool = runtimeContext.getToolRegistry()?.getTool(name);
       const step = { name: tool?.displayName ?? name, description };
       this.steps = [...this.steps, step].slice(-MAX_STEPS);
@@ -75,7 +89,9 @@ export class AgentDisplay {
       ...(color && { subagentColor: color }),
       executionMode: status === 'background' ? 'background' : 'foreground',
       subagentSessionReady: agent !== undefined,
-      activity: last ? `${last.name} ${describeBehindName(last.name, last.description)}` : '',
+      activity:
+        this.delay ||
+        (last ? `${last.name} ${describeBehindName(last.name, last.description)}` : ''),
       tokenCount: summary?.totalTokens ?? 0,
       toolUses: summary?.totalToolCalls ?? 0,
       durationMs: Date.now() - startTime,

@@ -1,3 +1,4 @@
+import { refreshMemoryInstruction } from '@tarn-code/core/memory/store/memoryRefresh';
 import { getErrorMessage, hasErrorCode } from '@tarn-code/core/utils/errors/errors';
 import { sanitizeMultilineForDisplay } from '@tarn-code/core/utils/text/sanitizeText';
 import { type ReactNode, useState } from 'react';
@@ -27,6 +28,7 @@ export function MemoryDialog({
   const open = async (item: MemoryItem) => {
     try {
       await openMemory(item, config.getProjectRoot(), launchEditor);
+      if (item.action === 'file') await refreshMemoryInstruction(config);
       onClose();
     } catch (error) {
       setFailure(`${item.path}\n\n${describeProblem(item, error)}`);
