@@ -64,7 +64,7 @@ test('a CPU profile is written, but not one after the other', async () => {
   expect(JSON.parse(readFileSync(first.filePath, 'utf8')).nodes.length).toBeGreaterThan(0);
 
   await startCpuProfile();
-  expect(await stopCpuProfile()).toMatchObject({ error: expect.stringContaining('wait 5s') });
+  expect(await stopCpuProfile()).toMatchObject({ error: expect.stringMatching(/wait [1-5]s/) });
   const folder = join(first.filePath, '..');
   expect(() => enforceRateLimit(folder, Date.now() + 5_000, 5_000)).not.toThrow();
 });

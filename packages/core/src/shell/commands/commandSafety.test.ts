@@ -47,7 +47,8 @@ test.skipIf(process.platform === 'win32')('what is read-only changes nothing', (
     spawnSync('bash', ['-c', command], { cwd: workspace, env, stdio: 'ignore', timeout: 10_000 });
     expect(readdirSync(workspace, { recursive: true }).sort(), command).toEqual(before);
   }
-});
+  // Hundreds of processes, one after the other.
+}, 120_000);
 
 describe('wrapped lines', () => {
   // As the shell tool asks: the line must hold no substitution, neither before nor after.
