@@ -33,7 +33,10 @@ test('the fallback still lets everyday commands through', () => {
   expect(commands.filter(isShellCommandReadOnly)).toEqual(commands);
 });
 
-test.skipIf(process.platform === 'win32')('what is read-only changes nothing', () => {
+// Hundreds of processes, one after the other.
+const PATIENCE = { timeout: 120_000 };
+
+test.skipIf(process.platform === 'win32')('what is read-only changes nothing', PATIENCE, () => {
   const workspace = join(folder, 'workspace');
   mkdirSync(join(workspace, 'src'), { recursive: true });
   // Names that a glob would turn into options.
@@ -47,8 +50,7 @@ test.skipIf(process.platform === 'win32')('what is read-only changes nothing', (
     spawnSync('bash', ['-c', command], { cwd: workspace, env, stdio: 'ignore', timeout: 10_000 });
     expect(readdirSync(workspace, { recursive: true }).sort(), command).toEqual(before);
   }
-  // Hundreds of processes, one after the other.
-}, 120_000);
+});
 
 describe('wrapped lines', () => {
   // As the shell tool asks: the line must hold no substitution, neither before nor after.
