@@ -1,5 +1,5 @@
 /** Agents that work for the conversation, as the model and the user meet them. */
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { expect, test } from 'vitest';
@@ -196,6 +196,78 @@ test('an agent whose program was killed goes on where it was, when it is written
   const last = server.requests.at(-1)!.bodyText;
   expect(last).toContain('finished after all');
   expect(last).toContain('interrupted when the session was left');
+});
+
+test('an agent with a model of its own gets pictures only if that one can see', async () => {
+  const entry = { baseUrl: server.baseUrl, envKey: 'OPENAI_API_KEY' };
+  home.write(path.join(home.tarnHome, 'settings.json'), {
+    security: { auth: { selectedType: 'openai' } },
+    agents: { builtin: { exploreModel: 'blind' } },
+    modelProviders: {
+      openai: [
+        { ...entry, id: 'seeing', generationConfig: { modalities: { image: true } } },
+        { ...entry, id: 'blind', generationConfig: { modalities: {} } },
+      ],
+    },
+  });
+  const dot =
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+  writeFileSync(path.join(home.project, 'dot.png'), Buffer.from(dot, 'base64'));
+  const read = { toolCalls: [{ name: 'read_file', arguments: { file_path: 'dot.png' } }] };
+  const isAgent = { model: 'blind' };
+  server.addSteps(
+    { ...read, when: { ...isAgent, lastMessage: 'look' } },
+    { text: 'A red dot.', when: { model: 'seeing', lastMessage: 'image' } },
+    { text: 'I was told of it.', when: isAgent },
+    { toolCalls: [agent('look', { subagent_type: 'Explore' })] },
+    { text: 'Done.' },
+  );
+  const env = { OPENAI_API_KEY: server.env.OPENAI_API_KEY };
+  const { stdout } = await runTarn(['-m', 'seeing', '-p', 'go'], { home, env });
+  expect(stdout).toContain('Done.');
+  const requests = server.requests.filter(({ body }) => body.model === 'blind');
+  expect(requests.length).toBeGreaterThan(1);
+  expect(requests.at(-1)?.bodyText).toContain('A red dot.');
+  for (const { bodyText } of requests) expect(bodyText).not.toContain('base64');
+});
+
+test('a later run of the session still shows what an agent did and found', async () => {
+  server.addSteps(
+    {
+      when: { lastMessage: 'long task' },
+      toolCalls: [{ name: 'glob', arguments: { pattern: '*.none' } }],
+    },
+    { when: { body: 'long task', lastMessage: 'No files' }, text: 'Found in the cellar.' },
+    { toolCalls: [agent('long task', { run_in_background: true })] },
+    { text: 'Started.' },
+    { text: 'Good.' },
+  );
+  const id = '6f0e3a52-1111-4222-8333-444455556667';
+  await runTarn(['--session-id', id, '-p', 'go'], { home, env: server.env });
+  const terminal = startTarn(['--resume', id], { home, env: server.env, columns: 100, rows: 30 });
+  await terminal.waitForText('Type a prompt');
+  await terminal.type('/tasks\n');
+  await terminal.waitForText('Background work');
+  await terminal.type('\r');
+  await terminal.waitForText('1 call · ');
+  await terminal.waitForText("- Glob '*.none'");
+  await terminal.waitForText('Found in the cellar.');
+  await terminal.close();
+});
+
+test('the user sees an agent in the colour that he has given it', async () => {
+  const file = path.join(home.tarnHome, 'agents', 'poet.md');
+  home.write(file, '---\nname: poet\ndescription: x\ncolor: magenta\n---\nYou only write verse.');
+  server.addSteps(
+    { toolCalls: [agent('about rain', { subagent_type: 'poet' })] },
+    { text: 'Drops.' },
+    { text: 'It is written.' },
+  );
+  const terminal = startTarn([], { home, env: server.env, columns: 100, rows: 30 });
+  await terminal.waitForText('Type a prompt');
+  await terminal.type('have a verse written\n');
+  await terminal.waitForText('It is written.');
+  expect(terminal.output().toString()).toMatch(/\u001b\[35m(?:\u001b\[1m)?Agent/);
 });
 
 test('a new session waits for the agents of the old one, and begins without its words', async () => {

@@ -27,6 +27,26 @@ function drive(...programArguments: string[]): StreamDriver {
   return driver;
 }
 
+test('a program brings an agent of its own', async () => {
+  const poet = {
+    name: 'poet',
+    description: 'Writes verse.',
+    systemPrompt: 'You only write verse.',
+  };
+  const refused = await drive().ask('initialize', { agents: [{ ...poet, systemPrompt: 'x' }] });
+  expect(refused['error']).toContain('System prompt must be at least 10 characters long');
+
+  const tarn = drive();
+  await tarn.ask('initialize', { agents: [poet] });
+  const task = { subagent_type: 'poet', description: 'a verse', prompt: 'about rain' };
+  server.addSteps({ toolCalls: [{ name: 'agent', arguments: task }] }, { text: 'Drops.' }, DONE);
+  tarn.prompt('Have a verse written.');
+  const { agents } = await tarn.next(({ subtype }) => subtype === 'init');
+  expect(agents).toContain('poet');
+  await tarn.result();
+  expect(server.requests[1]!.bodyText).toContain('You only write verse.');
+});
+
 test('a program asks, refuses, approves, interrupts and switches the model', async () => {
   const tarn = drive();
   const { payload } = await tarn.ask('initialize');

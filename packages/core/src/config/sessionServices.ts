@@ -143,7 +143,9 @@ export const SESSION_SERVICES: {
     belongsTo: 'window',
     async make(config) {
       const { SubagentManager } = await import('../agents/definitions/subagentManager.ts');
-      return new SubagentManager(config);
+      const agents = new SubagentManager(config);
+      agents.loadSessionSubagents(config.getSessionSubagents());
+      return agents;
     },
   },
   permissionManager: {

@@ -1,3 +1,4 @@
+import type { SubagentConfig } from '../agents/definitions/subagentConfig.ts';
 import type { SystemInstruction } from '../engine/contentGenerator/contentGenerator.ts';
 import type { OutputStyle } from '../engine/outputStyles/outputStyle.ts';
 import type { FileFilteringOptions } from '../files/fileDiscoveryService.ts';
@@ -189,6 +190,8 @@ export class ConfigValues {
 
   // Agents and memory
   agentsSettings: values.AgentsSettings = {};
+  /** Those that the host has brought. */
+  sessionSubagents: readonly SubagentConfig[] = [];
   managedAutoMemoryEnabled = false;
   /** Somebody wants runs without a screen to learn too, which makes them wait and costs requests. */
   memoryWantedInScripts = false;
@@ -319,6 +322,7 @@ export const VALUE_GETTERS = {
   getAllowedMcpServers: 'allowedMcpServers',
 
   getAgentsSettings: 'agentsSettings',
+  getSessionSubagents: 'sessionSubagents',
   getManagedAutoMemoryEnabled: 'managedAutoMemoryEnabled',
   getManagedAutoDreamEnabled: 'managedAutoDreamEnabled',
   isMemoryWantedInScripts: 'memoryWantedInScripts',

@@ -40,10 +40,6 @@ export class PeerAdmission {
     this.globalRefill = now();
   }
 
-  get trackedSenderCount(): number {
-    return this.senders.size;
-  }
-
   /** A message that is turned away costs its sender nothing. */
   admit(
     senderKey: string,

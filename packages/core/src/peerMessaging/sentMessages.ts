@@ -8,7 +8,6 @@ interface SentPeerMessage {
   /** As the model wrote it. */
   address: string;
   ipcPath: string;
-  sentAt: number;
   /** The receiver was too slow, and the model waits to hear whether it has read it after all. */
   isUncertain?: boolean;
 }
@@ -20,7 +19,7 @@ export function rememberSentPeerMessage(
   messageId: string,
   message: Pick<SentPeerMessage, 'address' | 'ipcPath'>,
 ): void {
-  sent.set(canonicalizeMsgId(messageId), { ...message, state: 'sent', sentAt: Date.now() });
+  sent.set(canonicalizeMsgId(messageId), { ...message, state: 'sent' });
   for (const oldest of sent.keys()) {
     if (sent.size <= MAX_SENT_MESSAGES) break;
     sent.delete(oldest);
@@ -42,7 +41,6 @@ export interface SettledPeerMessage {
   address: string;
   ipcPath: string;
   previous: SentState;
-  ageMs: number;
   wasUncertain: boolean;
 }
 
@@ -53,10 +51,9 @@ export function settleSentPeerMessage(
 ): SettledPeerMessage | undefined {
   const message = sent.get(canonicalizeMsgId(messageId));
   if (!message || !RECEIPT_TRANSITIONS[message.state].includes(status)) return undefined;
-  const { state: previous, address, ipcPath, sentAt, isUncertain: wasUncertain = false } = message;
+  const { state: previous, address, ipcPath, isUncertain: wasUncertain = false } = message;
   Object.assign(message, { state: status, isUncertain: false });
-  const ageMs = Math.max(0, Date.now() - sentAt);
-  return { address, ipcPath, previous, ageMs, wasUncertain };
+  return { address, ipcPath, previous, wasUncertain };
 }
 
 const FINAL = ['delivered', 'denied', 'dropped', 'expired', 'misaddressed'] as const;

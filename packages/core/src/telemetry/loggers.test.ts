@@ -221,7 +221,7 @@ test('requests of a subagent are counted under their run', () => {
     totalErrors: 1,
   });
   expect(apiActivityTracker.drain()).toMatchObject({ errors: 1 });
-  expect(apiActivityTracker.peek()).toEqual({ errors: 0, retries: 0 });
+  expect(apiActivityTracker.drain()).toEqual({ errors: 0, retries: 0 });
 });
 
 test('a call is kept in the transcript, a cancelled request is not', () => {

@@ -208,17 +208,6 @@ export class WorkflowRunRegistry {
     return this.handles.get(runId);
   }
 
-  isStarting(runId: string): boolean {
-    return this.starting.has(runId);
-  }
-
-  /** Also one that is about to start. */
-  hasRunningEntries(): boolean {
-    return (
-      this.starting.size > 0 || this.list().some(({ status }) => isActiveWorkflowStatus(status))
-    );
-  }
-
   /** Told of every change. Gives a function that unsubscribes. */
   subscribe(listener: Listener): () => void {
     this.listeners.add(listener);

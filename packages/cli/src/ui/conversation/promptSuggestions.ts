@@ -26,10 +26,16 @@ export interface PromptSuggestion {
   end(sentText?: string): WorkAhead | undefined;
 }
 
+export interface SuggestionUser {
+  /** Whether the user could type a new prompt, and has not begun to. */
+  isInputFree(): boolean;
+  /** Whether he looks at this terminal, as far as it tells. */
+  hasFocus(): boolean;
+}
+
 export class PromptSuggestions {
   private readonly session: InterfaceSession;
-  /** Whether the user could type a new prompt, and has not begun to. */
-  private readonly isInputFree: () => boolean;
+  private readonly user: SuggestionUser;
   private readonly stopFollowing: Array<() => void>;
   /** A turn has ended by itself, and nothing was asked since. */
   private isDue = false;
@@ -38,9 +44,9 @@ export class PromptSuggestions {
   /** Work on the last proposal, which knows what may come after it. */
   private accepted: Speculation | undefined;
 
-  constructor(session: InterfaceSession, isInputFree: () => boolean) {
+  constructor(session: InterfaceSession, user: SuggestionUser) {
     this.session = session;
-    this.isInputFree = isInputFree;
+    this.user = user;
     const { screen } = session.turns;
     this.stopFollowing = [
       addTurnStep(session.starting.config, {
@@ -121,7 +127,7 @@ export class PromptSuggestions {
 
   private isFree(): boolean {
     const { turns, prompts } = this.session;
-    return turns.isIdle() && !prompts.state.get().isWorking && this.isInputFree();
+    return turns.isIdle() && !prompts.state.get().isWorking && this.user.isInputFree();
   }
 
   private getPrompts(): string[] {
@@ -167,6 +173,7 @@ export class PromptSuggestions {
     let ahead = work;
     const { session } = this;
     const shownAt = Date.now();
+    const wasFocused = this.user.hasFocus();
     let isTaken = false;
     let firstKeyAt: number | undefined;
     return {
@@ -185,7 +192,7 @@ export class PromptSuggestions {
         const isAccepted = sentText === text;
         const fields = {
           suggestion_length: text.length,
-          was_focused_when_shown: true,
+          was_focused_when_shown: wasFocused,
           ...(firstKeyAt !== undefined && { time_to_first_keystroke_ms: firstKeyAt - shownAt }),
           ...(sentText !== undefined && { similarity: measureWordSimilarity(text, sentText) }),
         };

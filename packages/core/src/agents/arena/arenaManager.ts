@@ -23,7 +23,6 @@ import {
   logArenaSessionStarted,
 } from '../../telemetry/loggers.ts';
 import { reportSafely } from '../../telemetry/reportSafely.ts';
-import type { AgentMessage } from '../runtime/agentMessages.ts';
 import { isSettled } from '../runtime/agentStatus.ts';
 import { detectBackend } from '../runtime/inProcessBackend.ts';
 import { summarizeDiff } from './agentDiff.ts';
@@ -65,10 +64,7 @@ export class ArenaManager {
   }
 
   /** Done when all agents are at work. Fails before anything is created, or leaves nothing. */
-  async start(
-    options: ArenaStartOptions,
-    onAgentStart?: (agentId: string, model: ArenaModel) => void,
-  ): Promise<void> {
+  async start(options: ArenaStartOptions): Promise<void> {
     const { models, task, displayMode } = options;
     validateStartOptions(options);
     if (this.session || this.isStarting) {
@@ -92,7 +88,6 @@ export class ArenaManager {
         folder: join(arenaBaseDir, dirName),
         models,
         task,
-        onAgentStart,
       });
       this.session = session;
       this.isCancelled = false;
@@ -147,10 +142,6 @@ export class ArenaManager {
 
   getTask(): string {
     return this.session?.setup.task ?? '';
-  }
-
-  getAgentTranscript(agentId: string): readonly AgentMessage[] | undefined {
-    return this.session?.agents.get(agentId)?.getMessages();
   }
 
   async waitForAllAgentsSettled(timeoutMs?: number): Promise<boolean> {

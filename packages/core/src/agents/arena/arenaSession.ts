@@ -39,7 +39,6 @@ export interface ArenaSetup {
   sourceRepoPath: string;
   models: readonly ArenaModel[];
   task: string;
-  onAgentStart?: ((agentId: string, model: ArenaModel) => void) | undefined;
 }
 
 export class ArenaSession {
@@ -163,12 +162,11 @@ export class ArenaSession {
   }
 
   private async startAgent(agent: ArenaAgent, chatHistory: readonly Content[]): Promise<void> {
-    const { config, backend, emitter, sessionId, task, sourceRepoPath, onAgentStart } = this.setup;
+    const { config, backend, emitter, sessionId, task, sourceRepoPath } = this.setup;
     const { agentId, model, worktreePath } = agent;
     const event = { sessionId, agentId, timestamp: Date.now() };
     agent.startedAt = Date.now();
     emitter.emit('agent_start', { ...event, model, worktreePath });
-    onAgentStart?.(agentId, model);
     try {
       const folder = await realpath(config.getTargetDir());
       const workingDirectory = join(worktreePath, relative(sourceRepoPath, folder));

@@ -152,10 +152,6 @@ export class BackgroundTaskRegistry {
     for (const { agentId, status } of this.getAll()) if (status === 'running') this.cancel(agentId);
   }
 
-  hasRunningTasks(): boolean {
-    return this.getAll().some(({ status }) => status === 'running');
-  }
-
   /** Whether somebody still owes its result. */
   hasUnfinalizedTasks(): boolean {
     return this.getAll().some(

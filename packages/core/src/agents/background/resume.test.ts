@@ -2,7 +2,7 @@ import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test, vi } from 'vitest';
 import type { Config } from '../../config/config.ts';
 import { Storage } from '../../config/storage/storage.ts';
-import { getAgentMetaPath, writeAgentMeta } from '../records/agentMeta.ts';
+import { type AgentMeta, getAgentMetaPath, writeAgentMeta } from '../records/agentMeta.ts';
 import type { AgentLaunch } from '../runtime/launchAgent.ts';
 import { applyPersistedCliFlagOverrides } from '../runtime/persistedCliFlags.ts';
 import { BackgroundTaskRegistry } from './backgroundTaskRegistry.ts';
@@ -21,25 +21,32 @@ vi.mock('../runtime/launchAgent.ts', () => ({
 
 const home = useTestHome();
 
-test('what is written to an agent while it is being started again reaches it, in order', async () => {
+function openSession(): Config {
   const registry = new BackgroundTaskRegistry();
   const storage = new Storage(home.project);
-  const config = {
+  return {
     getSessionId: () => 's',
     getStorage: () => storage,
     getBackgroundTaskRegistry: () => registry,
     getSubagentManager: () => ({ findSubagentByName: async () => ({ name: 'helper' }) }),
   } as unknown as Config;
-  await writeAgentMeta(getAgentMetaPath(config, 'a'), {
-    agentId: 'a',
-    agentType: 'helper',
-    description: 'x',
-    prompt: 'look',
-    status: 'running',
-    approvalMode: 'default',
-    startTime: 1,
-    lastUpdatedAt: '',
-  });
+}
+
+const left: AgentMeta = {
+  agentId: 'a',
+  agentType: 'helper',
+  description: 'x',
+  prompt: 'look',
+  status: 'running',
+  approvalMode: 'default',
+  startTime: 1,
+  lastUpdatedAt: '',
+  toolUseId: 'call_1',
+};
+
+test('what is written to an agent while it is being started again reaches it, in order', async () => {
+  const config = openSession();
+  await writeAgentMeta(getAgentMetaPath(config, 'a'), left);
   const service = new BackgroundAgentResumeService(config);
   expect(await service.loadPausedBackgroundAgents('s')).toHaveLength(1);
   const runs = ['first', ' '].map(message => service.resumeBackgroundAgent('a', message));
@@ -48,6 +55,26 @@ test('what is written to an agent while it is being started again reaches it, in
   launches[0]?.start();
   await Promise.all(runs);
   expect([launches.map(({ prompt }) => prompt), delivered]).toEqual([['first'], ['second']]);
+});
+
+test('of agents that have ended a later run knows what they took, and of all the call they belong to', async () => {
+  const config = openSession();
+  const stats = { totalTokens: 9, outputTokens: 4, toolUses: 2, durationMs: 1_000 };
+  const step = { name: 'Read', description: 'a.txt', at: 5 };
+  const ended = { ...left, status: 'completed' as const, stats };
+  const metas = [
+    { ...ended, agentId: 'b', recentActivities: [{ name: 'Read' } as never, step] },
+    { ...ended, agentId: 'c', startTime: 2, stats: { ...stats, toolUses: null } as never },
+    { ...left, agentId: 'd', startTime: 3 },
+  ];
+  for (const meta of metas) await writeAgentMeta(getAgentMetaPath(config, meta.agentId), meta);
+  await new BackgroundAgentResumeService(config).loadPausedBackgroundAgents('s');
+  const entries = config.getBackgroundTaskRegistry()!.getAll();
+  expect(entries.map(entry => [entry.toolUseId, entry.stats, entry.recentActivities])).toEqual([
+    ['call_1', stats, [step]],
+    ['call_1', undefined, []],
+    ['call_1', undefined, []],
+  ]);
 });
 
 test('an agent that goes on in a later run is trusted no more than then, and no more than now', () => {

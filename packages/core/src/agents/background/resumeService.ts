@@ -5,6 +5,7 @@ import { FORK_AGENT } from '../definitions/builtinAgents.ts';
 import type { SubagentConfig } from '../definitions/subagentConfig.ts';
 import {
   getAgentMetaPath,
+  getAgentMetaTerminalSummary,
   patchAgentMeta,
   readAgentMeta,
   readAgentMetas,
@@ -28,6 +29,7 @@ export class BackgroundAgentResumeService {
     const paused: BackgroundAgentEntry[] = [];
     for (const meta of await readAgentMetas(this.config)) {
       const { agentId, description, agentType, startTime, status, lastError, prompt } = meta;
+      const { toolUseId } = meta;
       if (registry.get(agentId) || status === 'cancelled') continue;
       const isInterrupted = status === 'running';
       const target = isInterrupted ? await this.resolveResumeTarget(agentType) : undefined;
@@ -40,6 +42,7 @@ export class BackgroundAgentResumeService {
         prompt,
         status: isInterrupted ? 'paused' : status,
         ...(!isInterrupted && { endTime: Date.parse(meta.lastUpdatedAt) || startTime }),
+        ...(toolUseId && { toolUseId }),
         ...(lastError && { error: lastError }),
         ...(target && 'unavailableReason' in target && { error: target.unavailableReason }),
         outputFile: getTranscriptPath(this.config, agentId),
@@ -47,6 +50,7 @@ export class BackgroundAgentResumeService {
       });
       entry.notified = !isInterrupted;
       if (isInterrupted) paused.push(entry);
+      else Object.assign(entry, getAgentMetaTerminalSummary(meta.stats, meta.recentActivities));
     }
     return paused;
   }
@@ -120,6 +124,7 @@ export class BackgroundAgentResumeService {
         isolation,
         workingDirectory,
         isBackgrounded: true,
+        toolUseId: entry.toolUseId,
         earlier: { agentId, history, lastUuid, approvalMode, model, persistedCliFlags },
       });
       // What was written to it since then.

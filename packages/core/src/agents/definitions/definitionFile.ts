@@ -14,7 +14,16 @@ export function parseSubagent(
   level: SubagentLevel,
 ): SubagentConfig {
   const { frontMatter, body } = splitFrontMatter(normalize(text));
-  const header = parseFrontMatter(frontMatter ?? '');
+  return readSubagent(parseFrontMatter(frontMatter ?? ''), body, filePath, level);
+}
+
+/** The same for a definition that has no file: the header is whatever somebody has sent. */
+export function readSubagent(
+  header: Readonly<Record<string, unknown>>,
+  systemPrompt: string,
+  filePath: string,
+  level: SubagentLevel,
+): SubagentConfig {
   const name = readText(header['name']) ?? '';
   const description = readText(header['description']) ?? '';
   const tools = readNames(header['tools'], 'tools');
@@ -31,7 +40,7 @@ export function parseSubagent(
   const config: SubagentConfig = {
     name,
     description,
-    systemPrompt: body.trim(),
+    systemPrompt: systemPrompt.trim(),
     level,
     filePath,
     ...(tools && tools.length > 0 && { tools }),
@@ -42,7 +51,6 @@ export function parseSubagent(
     ...(approvalMode && { approvalMode }),
     ...(mcpServers && { mcpServers }),
     ...(hooks && { hooks }),
-    ...(skills && { skills }),
     runConfig: {
       ...(maxTurns !== undefined && { max_turns: maxTurns }),
       ...(typeof minutes === 'number' && minutes > 0 && { max_time_minutes: minutes }),

@@ -73,7 +73,7 @@ export class SubagentManager {
     if (JSON.stringify(await this.cache) !== before) this.tell();
   }
 
-  /** For hosts that bring agents of their own. They last as long as the session. */
+  /** For hosts that bring agents of their own. They last as long as the window. */
   loadSessionSubagents(agents: ReadonlyArray<Omit<SubagentConfig, 'level' | 'filePath'>>): void {
     this.ofSession = agents.map(agent => {
       validateOrThrow(agent);

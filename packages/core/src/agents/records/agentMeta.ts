@@ -5,6 +5,7 @@ import { createDebugLogger } from '../../log/debugLogger.ts';
 import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { atomicWriteJSON } from '../../utils/files/atomicWrite.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
+import type { AgentActivity, AgentStats } from '../background/backgroundTaskRegistry.ts';
 import type { PersistedCliFlags } from '../runtime/persistedCliFlags.ts';
 import { type AgentFolderHost, findAgentFolder } from './agentFolder.ts';
 
@@ -27,6 +28,11 @@ export interface AgentMeta {
   /** The worktree to which it was sent. */
   workingDirectory?: string;
   persistedCliFlags?: PersistedCliFlags;
+  /** The call that started it: whoever takes that back wants nothing of the agent. */
+  toolUseId?: string;
+  /** There when it has ended. */
+  stats?: AgentStats;
+  recentActivities?: readonly AgentActivity[];
 }
 
 export interface AgentFileHost extends AgentFolderHost {
@@ -78,6 +84,40 @@ export async function readAgentMeta(metaPath: string): Promise<AgentMeta | undef
   }
 }
 
+/** What lists show of an agent that has ended. Whatever is no such figure or step is left out. */
+export function getAgentMetaTerminalSummary(
+  stats: unknown,
+  recentActivities: unknown,
+): Pick<AgentMeta, 'stats' | 'recentActivities'> {
+  const { totalTokens, outputTokens, toolUses, durationMs } = isRecord(stats) ? stats : {};
+  const hasStats =
+    isFiniteNumber(totalTokens) &&
+    isFiniteNumber(outputTokens) &&
+    isFiniteNumber(toolUses) &&
+    isFiniteNumber(durationMs);
+  return {
+    ...(hasStats && { stats: { totalTokens, outputTokens, toolUses, durationMs } }),
+    ...(Array.isArray(recentActivities) && {
+      recentActivities: recentActivities
+        .filter(isActivity)
+        .slice(-MAX_PERSISTED_RECENT_ACTIVITIES)
+        .map(({ name, description, at }) => ({ name, description, at })),
+    }),
+  };
+}
+
+const MAX_PERSISTED_RECENT_ACTIVITIES = 10;
+
+function isActivity(value: unknown): value is AgentActivity {
+  if (!isRecord(value)) return false;
+  const { name, description, at } = value;
+  return typeof name === 'string' && typeof description === 'string' && isFiniteNumber(at);
+}
+
+function isFiniteNumber(value: unknown): value is number {
+  return Number.isFinite(value);
+}
+
 /** All of the session, the oldest first. */
 export async function readAgentMetas(config: AgentFileHost): Promise<AgentMeta[]> {
   const folder = findAgentFolder(config);
@@ -98,7 +138,7 @@ const META_ENDING = '.meta.json';
 function isAgentMeta(value: unknown): value is AgentMeta {
   if (!isRecord(value)) return false;
   const { startTime, status, model, isolation, workingDirectory, ...texts } = value;
-  const { persistedCliFlags: flags } = value;
+  const { persistedCliFlags: flags, toolUseId } = value;
   return (
     typeof startTime === 'number' &&
     ['running', 'completed', 'failed', 'cancelled'].includes(String(status)) &&
@@ -106,6 +146,7 @@ function isAgentMeta(value: unknown): value is AgentMeta {
       key => typeof texts[key] === 'string',
     ) &&
     (model === undefined || typeof model === 'string') &&
+    (toolUseId === undefined || typeof toolUseId === 'string') &&
     (flags === undefined || isRecord(flags)) &&
     (isolation === undefined || isolation === 'worktree') &&
     (workingDirectory === undefined || typeof workingDirectory === 'string')

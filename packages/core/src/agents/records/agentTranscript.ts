@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { appendFile, rm } from 'node:fs/promises';
 import path from 'node:path';
+import { joinAnswerText } from '../../engine/chat/answerParts.ts';
 import { repairOrphanedToolUseTurns } from '../../engine/chat/historyRepair.ts';
 import type { Content, Part } from '../../engine/content/contentTypes.ts';
 import { getCachedGitBranch } from '../../git/repository.ts';
@@ -138,6 +139,13 @@ export async function readAgentHistory(
   const history = builder.finish();
   repairOrphanedToolUseTurns(history, 'interrupted');
   return { history, lastUuid: messages.at(-1)?.uuid ?? null };
+}
+
+/** What it has said at the end, or before it was interrupted. */
+export async function readLastWords(jsonlPath: string): Promise<string> {
+  const { history } = await readAgentHistory(jsonlPath);
+  const answers = history.filter(({ role }) => role === 'model');
+  return joinAnswerText(answers.at(-1)?.parts ?? []);
 }
 
 function isWhitespaceOnlyAssistant({ type, message }: ChatRecord): boolean {

@@ -73,7 +73,7 @@ export interface AgentCoreOptions {
   toolConfig?: ToolConfig | undefined;
   eventEmitter?: AgentEventEmitter | undefined;
   hooks?: AgentHooks;
-  /** There when it asks another provider than the session. */
+  /** There when it asks another model than the session. */
   runtimeView?: RuntimeContentGeneratorView | undefined;
   taskName?: string | undefined;
   subagentId?: string | undefined;
@@ -158,10 +158,12 @@ export class AgentCore {
       return new LlmChat(config, settings, known, reporter, undefined, options);
     }
     const systemInstruction = this.buildChatSystemPrompt(context, { interactive });
-    const [history] = await getInitialChatHistory(config, known, {
+    const reminders = {
       includeDeferredToolsReminder: (await this.getToolNames()).includes(ToolNames.TOOL_SEARCH),
       includeAvailableSkillsReminder: this.willHaveSkillTool(),
-    });
+    };
+    // What it is told of the folder depends on the window of its own model.
+    const [history] = await this.runInFrames(() => getInitialChatHistory(config, known, reminders));
     const settings = { ...modelConfig, systemInstruction };
     return new LlmChat(config, settings, history, reporter, undefined, compression);
   }
@@ -251,9 +253,7 @@ export class AgentCore {
     const inOwnName = () =>
       subagentIdentityContext.run(identity, () => (isFork ? runInForkExecution(work) : work()));
     return runWithInvocationContext(undefined, () =>
-      subagentNameContext.run(name, () =>
-        runtimeView ? runWithRuntimeContentGenerator(runtimeView, inOwnName) : inOwnName(),
-      ),
+      subagentNameContext.run(name, () => runWithRuntimeContentGenerator(runtimeView, inOwnName)),
     );
   }
 

@@ -2,7 +2,10 @@
 import type { Config } from '../../config/config.ts';
 import { deriveStayingConfig, deriveWorktreeConfig } from '../../config/derivedConfig.ts';
 import { keepInherited } from '../../config/sessionState.ts';
+import { findModelView } from '../../engine/chat/modelRoute.ts';
+import type { RuntimeContentGeneratorView } from '../../engine/contentGenerator/contentGeneratorConfig.ts';
 import { deriveApprovalModeConfig } from '../../permissions/modes/setApprovalMode.ts';
+import { getRuntimeContentGenerator } from '../../runtime/asyncContexts.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import type { SubagentConfig } from '../definitions/subagentConfig.ts';
 import { reconcileResumedApprovalMode, resolveSubagentApprovalMode } from './approvalMode.ts';
@@ -33,10 +36,14 @@ export interface Equipment {
   workingDirectory?: string | undefined;
 }
 
-export async function equipAgent(
-  config: Config,
-  equipment: Equipment,
-): Promise<{ own: Config; cleanup: () => void }> {
+export interface EquippedAgent {
+  own: Config;
+  /** There when it asks another model than the session, or whoever has started it. */
+  runtimeView: RuntimeContentGeneratorView | undefined;
+  cleanup: () => void;
+}
+
+export async function equipAgent(config: Config, equipment: Equipment): Promise<EquippedAgent> {
   const { definition, agentId, approvalMode, workingDirectory, persistedCliFlags } = equipment;
   const { model = definition.model } = equipment;
   const parentMode = config.getApprovalMode();
@@ -67,13 +74,16 @@ export async function equipAgent(
     own.chatRecordingService = undefined;
     // What it is told, the conversation does not know.
     own.conditionalRules = config.getConditionalRules()?.forAgent();
+    let runtimeView = getRuntimeContentGenerator();
     if (model) {
       const grades = config.getSubagentManager()?.getAvailableModelGrades() ?? {};
       const chosen = Object.hasOwn(grades, model) ? grades[model] : model;
       own.getModel = () => chosen ?? model;
+      // What is wrong with it, its first request will say.
+      runtimeView = await findModelView(own, chosen ?? model).catch(() => undefined);
     }
     await rebuildToolRegistryOnOverride(own, config);
-    return { own, cleanup };
+    return { own, runtimeView, cleanup };
   } catch (error) {
     cleanup();
     throw error;

@@ -101,20 +101,6 @@ export class InProcessBackend {
     logger.info('InProcessBackend cleaned up');
   }
 
-  /** False when the time is over first. */
-  async waitForAll(timeoutMs?: number): Promise<boolean> {
-    if (this.isCleanedUp) return true;
-    const ends = Promise.all(
-      [...this.agents.values()].map(agent => agent.waitForCompletion().catch(() => {})),
-    ).then(() => true);
-    if (timeoutMs === undefined) return ends;
-    const clock = new AbortController();
-    const late = sleep(timeoutMs, false, clock).catch(() => false);
-    const isDone = await Promise.race([ends, late]);
-    clock.abort();
-    return isDone;
-  }
-
   /** There is nothing to attach to: the agents are shown where their session is. */
   getAttachHint(): string | undefined {
     return undefined;
@@ -137,7 +123,7 @@ export class InProcessBackend {
     const releases: Array<() => unknown> = isHeld ? [() => this.releaseAutoApprovalOverride()] : [];
     this.resources.set(agentId, () => releaseAll(agentId, releases));
     try {
-      const { own, cleanup } = await equipAgent(config, spawn);
+      const { own, runtimeView, cleanup } = await equipAgent(config, spawn);
       releases.push(cleanup, () => own.getToolRegistry()?.stop());
       // A mode that it was given later may hold rules of the session.
       if (spawn.team?.isPlanFirst) {
@@ -149,6 +135,7 @@ export class InProcessBackend {
       const core = new AgentCore({
         name: definition.name,
         runtimeContext: own,
+        runtimeView,
         subagentId: agentId,
         taskName: name,
         promptConfig: { systemPrompt },

@@ -19,6 +19,7 @@ import type { SubagentConfig } from '../definitions/subagentConfig.ts';
 import {
   type AgentMeta,
   getAgentMetaPath,
+  getAgentMetaTerminalSummary,
   patchAgentMeta,
   writeAgentMeta,
 } from '../records/agentMeta.ts';
@@ -99,7 +100,7 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
   const name = definition.name.toLowerCase().replaceAll(/[^a-z0-9_-]/g, '');
   const agentId = earlier?.agentId ?? `${name || 'agent'}-${randomUUID().slice(0, 8)}`;
   const place = await findWorkplace(config, launch, agentId);
-  const { own, cleanup } = await equipAgent(config, {
+  const { own, runtimeView, cleanup } = await equipAgent(config, {
     definition,
     agentId,
     approvalMode: earlier?.approvalMode,
@@ -118,6 +119,7 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
     ...describePrompt(launch),
     name: agentType,
     runtimeContext: own,
+    runtimeView,
     subagentId: agentId,
     taskName: description,
     runConfig: definition.runConfig ?? {},
@@ -217,13 +219,15 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
     const worktree = await place.leave();
     if (worktree) outcome = { ...outcome, worktree };
     const end = describeEnd(outcome);
+    const stats = summarize(agent);
     // Those that end with the session go on when it is resumed.
     const isInterrupted = end.status === 'cancelled' && registry.isClosing;
     if (isBackgrounded && !isInterrupted) {
       const lastError = end.status === 'failed' ? end.error : undefined;
-      await patchAgentMeta(metaPath, { status: end.status, lastError });
+      const summary = getAgentMetaTerminalSummary(stats, entry.recentActivities);
+      await patchAgentMeta(metaPath, { status: end.status, lastError, ...summary });
     }
-    registry.finish(entry, end, summarize(agent));
+    registry.finish(entry, end, stats);
     return outcome;
   };
   return { entry, end: run() };
@@ -297,7 +301,7 @@ function followWork(
 
 function describeAgent(
   own: Config,
-  { agentId, subagentType, description, startTime }: BackgroundAgentEntry,
+  { agentId, subagentType, description, startTime, toolUseId }: BackgroundAgentEntry,
   { prompt, isolation, workingDirectory }: AgentLaunch,
 ): AgentMeta {
   return {
@@ -311,6 +315,7 @@ function describeAgent(
     model: own.getModel(),
     lastUpdatedAt: new Date().toISOString(),
     persistedCliFlags: capturePersistedCliFlags(own),
+    ...(toolUseId && { toolUseId }),
     ...(isolation && { isolation }),
     ...(workingDirectory && { workingDirectory }),
   };

@@ -30,11 +30,9 @@ test('dangerous rules come back when the last agent has let go of them', () => {
   expect(new AutoApprovalOverride(auto).acquire()).toBe(false);
 });
 
-test('agents run in this process whatever display is wanted, and a backend without any is done', async () => {
-  const { backend, warning } = detectBackend('panes', new Config());
+test('agents run in this process whatever display is wanted', () => {
+  const { warning } = detectBackend('panes', new Config());
   expect(warning).toBe(
     'Display mode "panes" is not currently supported. Using in-process mode instead.',
   );
-  await backend.cleanup();
-  expect(await backend.waitForAll(0)).toBe(true);
 });

@@ -3,7 +3,10 @@ import { resolveModelId } from '../../models/modelSelector.ts';
 import { tokenLimit } from '../../models/tokenLimits.ts';
 import { getRuntimeContentGenerator } from '../../runtime/asyncContexts.ts';
 import type { ContentGenerator } from '../contentGenerator/contentGenerator.ts';
-import type { ContentGeneratorConfig } from '../contentGenerator/contentGeneratorConfig.ts';
+import type {
+  ContentGeneratorConfig,
+  RuntimeContentGeneratorView,
+} from '../contentGenerator/contentGeneratorConfig.ts';
 import type { GeneratorOwner } from '../contentGenerator/contentGeneratorFactory.ts';
 import {
   createRuntimeContentGeneratorView,
@@ -38,7 +41,45 @@ export async function findModelRoute(config: RouteConfig, selector: string): Pro
   if (!settings || selector === settings.model) {
     return describeRoute(config, selector, contentGenerator, settings);
   }
+  const other = await findOtherView(config, settings, selector);
+  if (!other) {
+    const model = resolveModelId(selector)?.modelId ?? selector;
+    return describeRoute(config, model, contentGenerator, settings);
+  }
+  const { contentGeneratorConfig: own } = other;
+  return describeRoute(config, own.model ?? selector, other.contentGenerator, own);
+}
 
+/**
+ * For an agent with a model of its own: how large its window is and what it can see follow from that
+ * model, and not from the session's. Nothing when it is the session's.
+ */
+export async function findModelView(
+  config: RouteConfig,
+  selector: string,
+): Promise<RuntimeContentGeneratorView | undefined> {
+  const contentGenerator = config.getContentGenerator();
+  const settings = config.getContentGeneratorConfig();
+  if (!contentGenerator || !settings || selector === settings.model) return undefined;
+  const other = await findOtherView(config, settings, selector);
+  if (other) return isSameModel(other.contentGeneratorConfig, settings) ? undefined : other;
+  const model = resolveModelId(selector)?.modelId ?? selector;
+  if (model === settings.model) return undefined;
+  const { contextWindowSize: _size, modalities: _modalities, ...rest } = settings;
+  return { contentGenerator, contentGeneratorConfig: { ...rest, model } };
+}
+
+function isSameModel(one: ContentGeneratorConfig, other: ContentGeneratorConfig): boolean {
+  const { model, authType, baseUrl } = one;
+  return model === other.model && authType === other.authType && baseUrl === other.baseUrl;
+}
+
+/** Nothing for a model that the catalogue does not have. */
+async function findOtherView(
+  config: RouteConfig,
+  settings: ContentGeneratorConfig,
+  selector: string,
+): Promise<RuntimeContentGeneratorView | undefined> {
   const wanted = resolveModelId(selector);
   const entries = config
     .getAllConfiguredModels()
@@ -47,11 +88,8 @@ export async function findModelRoute(config: RouteConfig, selector: string): Pro
     ({ authType }) => authType === (wanted?.authType ?? settings.authType),
   );
   const { id, authType, baseUrl } = entry ?? (wanted?.authType ? undefined : entries[0]) ?? {};
-  if (!id || !authType) {
-    return describeRoute(config, wanted?.modelId ?? selector, contentGenerator, settings);
-  }
-  const other = await createRuntimeContentGeneratorView(config, config, id, { authType, baseUrl });
-  return describeRoute(config, id, other.contentGenerator, other.contentGeneratorConfig);
+  if (!id || !authType) return undefined;
+  return createRuntimeContentGeneratorView(config, config, id, { authType, baseUrl });
 }
 
 function describeRoute(

@@ -4,7 +4,7 @@
  */
 import type { Config } from '../../config/config.ts';
 import { buildContextUsage } from '../../hooks/hookContextUsage.ts';
-import { tokenLimit } from '../../models/tokenLimits.ts';
+import { getCurrentContextWindow } from '../../models/currentContextWindow.ts';
 import { ApiCancelEvent, UserRetryEvent } from '../../telemetry/events/conversationEvents.ts';
 import type { LoopType } from '../../telemetry/events/toolEvents.ts';
 import { logUserRetry } from '../../telemetry/loggers.ts';
@@ -331,7 +331,7 @@ class Turn {
       stop_hook_active: client.work.stopHookReasons.length > 0,
       last_assistant_message: client.getLastModelMessageText() ?? '',
       ...buildContextUsage(
-        config.getContentGeneratorConfig()?.contextWindowSize || tokenLimit(this.getModel()),
+        getCurrentContextWindow(config),
         client.getChat().getTokenCounts().promptTokenCount,
       ),
     };

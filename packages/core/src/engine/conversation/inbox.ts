@@ -267,7 +267,11 @@ function compareKinds(a: InboxKind, b: InboxKind): number {
 /** Of the main conversation, for everybody who has something to tell it. */
 export function getInbox(config: Config): Inbox {
   const session = getSessionConfig(config);
-  const inbox = inboxes.get(session) ?? new Inbox();
+  const known = inboxes.get(session);
+  if (known) return known;
+  const inbox = new Inbox({
+    isMonitorCancelled: id => session.getMonitorRegistry()?.get(id)?.status === 'cancelled',
+  });
   inboxes.set(session, inbox);
   return inbox;
 }

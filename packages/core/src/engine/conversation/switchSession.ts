@@ -44,6 +44,8 @@ export async function goOnWithSession(
   await lease?.release();
 
   const hasLast = (await service?.sessionExists(lastId)) ?? false;
+  // A transcript does not hold all that was counted.
+  const figures = uiTelemetryService.snapshotForReplay(sessionId, lastId);
   await config.getHookSystem()?.fireSessionEndEvent('resume');
   try {
     await changeTo(config, conversation, { sessionId, origin: 'resumed' });
@@ -53,6 +55,7 @@ export async function goOnWithSession(
       origin: hasLast ? 'resumed' : 'new',
     });
     await takeUpSession(config, conversation, host);
+    uiTelemetryService.restoreFromReplaySnapshot(figures);
     throw new Error(`The session could not be opened: ${getErrorMessage(error)}`, { cause: error });
   }
   await takeUpSession(config, conversation, host);

@@ -21,10 +21,6 @@ export class ApiActivityTracker {
     this.activity = { errors: 0, retries: 0 };
     return drained;
   }
-
-  peek(): ApiActivity {
-    return { ...this.activity };
-  }
 }
 
 export const apiActivityTracker = new ApiActivityTracker();

@@ -23,6 +23,7 @@ export interface ReplaySnapshot {
   sessions: SavedSession[];
   lastPromptTokenCount: number;
   lastCachedContentTokenCount: number;
+  sessionStartTime: number;
 }
 
 interface SavedSession {
@@ -108,6 +109,7 @@ export class UiTelemetryService extends EventEmitter<{ update: [UiTelemetryUpdat
       })),
       lastPromptTokenCount: this.lastPromptTokenCount,
       lastCachedContentTokenCount: this.lastCachedContentTokenCount,
+      sessionStartTime: this.sessionStartTime,
     };
   }
 
@@ -120,6 +122,7 @@ export class UiTelemetryService extends EventEmitter<{ update: [UiTelemetryUpdat
     }
     this.lastPromptTokenCount = snapshot.lastPromptTokenCount;
     this.lastCachedContentTokenCount = snapshot.lastCachedContentTokenCount;
+    this.sessionStartTime = snapshot.sessionStartTime;
     this.emitUpdate();
   }
 

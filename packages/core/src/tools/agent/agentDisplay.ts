@@ -1,3 +1,4 @@
+import type { SubagentConfig } from '../../agents/definitions/subagentConfig.ts';
 import { formatCompact } from '../../agents/records/agentStatistics.ts';
 import type { AgentHeadless } from '../../agents/runtime/agentHeadless.ts';
 import { describeRetryWait } from '../../engine/retry/retryWait.ts';
@@ -15,7 +16,8 @@ const MAX_STEPS = 50;
 
 /** What the user sees of an agent that somebody waits for. */
 export class AgentDisplay {
-  color: string | undefined;
+  /** Absent until it is known. */
+  definition: Pick<SubagentConfig, 'color' | 'skills'> | undefined;
   private readonly type: string;
   private readonly task: { description: string; prompt: string };
   private readonly update: OutputCallback | undefined;
@@ -74,7 +76,8 @@ export class AgentDisplay {
   }
 
   show(status: string, terminateReason?: string): StructuredDisplay {
-    const { agent, startTime, steps, text, color } = this;
+    const { agent, startTime, steps, text } = this;
+    const { color, skills } = this.definition ?? {};
     const summary = agent?.core.getStatistics();
     const last = steps.at(-1);
     return {
@@ -87,6 +90,7 @@ export class AgentDisplay {
       taskDescription: this.task.description,
       taskPrompt: this.task.prompt,
       ...(color && { subagentColor: color }),
+      ...(skills && { skills }),
       executionMode: status === 'background' ? 'background' : 'foreground',
       subagentSessionReady: agent !== undefined,
       activity:

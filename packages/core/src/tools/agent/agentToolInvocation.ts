@@ -60,7 +60,7 @@ export class AgentToolInvocation extends BaseToolInvocation<AgentToolParams> {
       const refusal = await this.findRefusal();
       if (refusal) return fail(refusal.guidance, display.show('failed', refusal.terminateReason));
       const definition = await this.findDefinition();
-      display.color = definition.color;
+      display.definition = definition;
       if (this.params.name !== undefined) {
         const text = await this.addTeammate(definition, this.params.name);
         return { llmContent: text, returnDisplay: display.show('background') };

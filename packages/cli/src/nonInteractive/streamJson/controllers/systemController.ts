@@ -1,3 +1,4 @@
+import type { SubagentConfig } from '@tarn-code/core/agents/definitions/subagentConfig';
 import {
   normalizeReasoningEffort,
   REASONING_EFFORTS,
@@ -58,8 +59,8 @@ export class SystemController extends BaseController {
     }
   }
 
-  /** Comes before the session starts, which then takes the servers with it. */
-  private initialize(payload: RequestPayload): object {
+  /** Comes before the session starts, which then takes the servers and agents with it. */
+  private async initialize(payload: RequestPayload): Promise<object> {
     const { config, sdkMcpServers } = this.context;
     const servers = new Map(config.getRuntimeMcpServers());
     const described = isRecord(payload['mcp_servers']) ? payload['mcp_servers'] : {};
@@ -74,6 +75,8 @@ export class SystemController extends BaseController {
       servers.set(name, { type: 'sdk' });
     }
     config.runtimeMcpServers = servers;
+    const agents = payload['agents'];
+    if (agents !== undefined) config.sessionSubagents = await readAgents(agents);
     return { subtype: 'initialize', capabilities: this.buildControlCapabilities() };
   }
 
@@ -143,6 +146,19 @@ export class SystemController extends BaseController {
     const dashboard = await orSay('Failed to get usage info', () => loadUsageDashboard(options));
     return { ...dashboard, subtype: 'get_usage_info' };
   }
+}
+
+/** Described by the same fields as in a file. One that is no good fails the request. */
+async function readAgents(value: unknown): Promise<SubagentConfig[]> {
+  if (!Array.isArray(value) || !value.every(isRecord)) {
+    throw new Error('"agents" must be a list of objects');
+  }
+  const { readSubagent } = await import('@tarn-code/core/agents/definitions/definitionFile');
+  return value.map(fields => {
+    const { name, systemPrompt } = fields;
+    const text = typeof systemPrompt === 'string' ? systemPrompt : '';
+    return readSubagent(fields, text, `<session:${name}>`, 'session');
+  });
 }
 
 /** The failure's own message, if it has one. */

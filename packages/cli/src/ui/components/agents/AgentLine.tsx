@@ -11,6 +11,7 @@ import { formatBinding } from '../../input/keyBindings.ts';
 import { AgentQueuesContext } from '../../prompt/agentQueues.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { AgentQueueFlusher } from '../prompt/AgentQueueFlusher.tsx';
+import { getColorForDisplay } from './agentColor.ts';
 
 /** Who works beside the conversation, in one row. Nothing when nobody does. */
 export function AgentLine({
@@ -55,7 +56,8 @@ interface AgentNameProps {
 }
 
 function AgentName({ agent, isFirst, isAsking }: AgentNameProps): ReactNode {
-  const { name, color, work } = agent;
+  const { name, work } = agent;
+  const color = getColorForDisplay(agent.color);
   const status = agent.agent.getStatus();
   const { icon, color: role } = getArenaStatusLabel(status);
   const isBusy = status === 'running' && work !== undefined;

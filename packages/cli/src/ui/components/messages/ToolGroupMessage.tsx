@@ -1,6 +1,7 @@
 import { REFUSED_CALL } from '@tarn-code/core/engine/content/parts';
 import { describeBehindName } from '@tarn-code/core/tools/base/describeBehindName';
 import { isFileDiffDisplay } from '@tarn-code/core/tools/base/toolTypes';
+import { readMember } from '@tarn-code/core/utils/json/members';
 import { cutText } from '@tarn-code/core/utils/text/formatters';
 import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
@@ -16,6 +17,7 @@ import {
 } from '../../history/historyItem.ts';
 import { wrapText } from '../../markdown/wrapText.ts';
 import { theme } from '../../themes/semanticColors.ts';
+import { getColorForDisplay } from '../agents/agentColor.ts';
 import { StatusSpinner } from '../toolGroups/StatusSpinner.tsx';
 import { ToolElapsedTime } from '../toolGroups/ToolElapsedTime.tsx';
 import {
@@ -187,6 +189,7 @@ function ToolRow(props: ToolRowProps): ReactNode {
             emphasis={status === 'Success' ? 'low' : 'medium'}
             isShort={isPending}
             hideDescription={description === ''}
+            nameColor={getColorForDisplay(readMember(resultDisplay, 'subagentColor'))}
           />
         </Box>
         {isPending && (

@@ -15,6 +15,8 @@ interface ToolNameLineProps {
   hideDescription?: boolean;
   /** One row only, for what is drawn again and again. */
   isShort?: boolean;
+  /** Of the name, in place of the usual one. */
+  nameColor?: string | undefined;
 }
 
 export function ToolNameLine({
@@ -24,12 +26,13 @@ export function ToolNameLine({
   emphasis = 'medium',
   hideDescription = false,
   isShort = false,
+  nameColor,
 }: ToolNameLineProps): ReactNode {
   const said = hideDescription ? '' : describeBehindName(name, makeVisibleLine(description));
-  const color = emphasis === 'low' ? theme.text.secondary : theme.text.primary;
+  const usual = emphasis === 'low' ? theme.text.secondary : theme.text.primary;
   return (
     <Text wrap={isShort ? 'truncate' : 'wrap'} strikethrough={status === 'Canceled'}>
-      <Text bold color={color}>
+      <Text bold color={nameColor ?? usual}>
         {sanitizeLine(t(name))}
       </Text>
       {said && <Text color={theme.text.secondary}> {said}</Text>}

@@ -3,6 +3,7 @@ import type { SubagentConfig } from '@tarn-code/core/agents/definitions/subagent
 import { Text } from 'ink';
 import { type ReactNode, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import { getColorForDisplay } from '../../components/agents/agentColor.ts';
 import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
 import { useLaunchEditor } from '../../editors/useLaunchEditor.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
@@ -14,7 +15,7 @@ import { drawText } from '../parts/drawText.ts';
 import { describeKeys } from '../parts/keyHints.ts';
 import { ScrolledRows } from '../parts/ScrolledRows.tsx';
 import { ColorField, ToolsField } from './AgentFields.tsx';
-import { describeAgent, getColorForDisplay } from './agentSteps.ts';
+import { describeAgent } from './agentSteps.ts';
 
 type Step = 'actions' | 'viewer' | 'options' | 'tools' | 'color' | 'delete';
 

@@ -8,7 +8,6 @@ import { validateConfig } from '@tarn-code/core/agents/definitions/subagentValid
 import { EXCLUDED_TOOLS_FOR_SUBAGENTS } from '@tarn-code/core/agents/runtime/toolSurface';
 import type { Config } from '@tarn-code/core/config/config';
 import { t } from '../../../i18n/translate.ts';
-import { resolveColor } from '../../themes/colorNames.ts';
 
 export const WIZARD_STEPS = [
   ...(['location', 'method', 'describe', 'name', 'prompt', 'description'] as const),
@@ -68,11 +67,6 @@ export function toFields({ name, description, systemPrompt, tools, color }: Agen
 }
 
 export const AGENT_COLORS = ['auto', 'red', 'green', 'yellow', 'blue', 'magenta', 'cyan'];
-
-/** In a form that the terminal draws; nothing for an agent without one. */
-export function getColorForDisplay(color: string | undefined): string | undefined {
-  return color && color !== 'auto' ? resolveColor(color) : undefined;
-}
 
 export interface ToolChoice {
   name: string;

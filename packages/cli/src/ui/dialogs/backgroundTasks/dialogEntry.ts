@@ -5,7 +5,7 @@ import {
   listBackgroundWork,
 } from '@tarn-code/core/agents/background/backgroundWork';
 import { buildBackgroundEntryLabel } from '@tarn-code/core/agents/background/entryLabel';
-import { getStreamPath } from '@tarn-code/core/agents/records/agentTranscript';
+import { getStreamPath, readLastWords } from '@tarn-code/core/agents/records/agentTranscript';
 import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource';
 import type { Config } from '@tarn-code/core/config/config';
 import { t } from '../../../i18n/translate.ts';
@@ -101,8 +101,13 @@ export function endsWithNews({ agent, run, outputFile }: DialogEntry): boolean {
 
 async function readOutput(entry: DialogEntry, outputFile: string): Promise<string> {
   if (endsWithNews(entry)) return readLastLines(outputFile);
-  const file = entry.agent ? getStreamPath(outputFile) : outputFile;
-  const { text, truncated } = await readPreviewChunk(file);
+  if (!entry.agent) return readBeginning(outputFile);
+  // The other file is there only while the agent works. One of an earlier run has just this one.
+  return readBeginning(getStreamPath(outputFile)).catch(() => readLastWords(outputFile));
+}
+
+async function readBeginning(filePath: string): Promise<string> {
+  const { text, truncated } = await readPreviewChunk(filePath);
   return `${text.trim()}${truncated ? '\n…' : ''}`;
 }
 

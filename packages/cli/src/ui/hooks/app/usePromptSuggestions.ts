@@ -3,6 +3,7 @@ import { useIsScreenReaderEnabled } from 'ink';
 import { useEffect, useRef } from 'react';
 import type { InterfaceSession } from '../../conversation/interfaceSession.ts';
 import type { PromptSuggestions } from '../../conversation/promptSuggestions.ts';
+import { useFocusContext } from '../../input/KeypressProvider.tsx';
 import { useKeypress } from '../../input/useKeypress.ts';
 
 /** Loads nothing unless the user wants to have prompts proposed. */
@@ -18,13 +19,21 @@ export function usePromptSuggestions(
   const isActive = isReady && isWanted && !isRead && !config.isSafeMode();
   const suggestions = useRef<PromptSuggestions>(undefined);
   useKeypress(key => suggestions.current?.noteKey(key), { isActive });
+  const { subscribe, unsubscribe } = useFocusContext();
+  const isFocused = useRef(true);
+  useEffect(() => {
+    const noteFocus = (hasIt: boolean) => void (isFocused.current = hasIt);
+    subscribe(noteFocus);
+    return () => unsubscribe(noteFocus);
+  }, [subscribe, unsubscribe]);
   useEffect(() => {
     if (!isActive) return undefined;
     let isOver = false;
     const follow = async () => {
       const { PromptSuggestions } = await import('../../conversation/promptSuggestions.ts');
       if (isOver) return;
-      suggestions.current = new PromptSuggestions(session, isInputFree);
+      const hasFocus = () => isFocused.current;
+      suggestions.current = new PromptSuggestions(session, { isInputFree, hasFocus });
       await suggestions.current.cleanUp();
     };
     follow().catch(error => logger.warn('No prompts are proposed:', error));
