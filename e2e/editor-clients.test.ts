@@ -30,6 +30,10 @@ test('a client renames, asks, rewinds and deletes a session', async () => {
   });
   const { sessions } = await client.request('session/list', { cwd });
   expect(sessions).toMatchObject([{ title: 'Letters' }]);
+  expect(client.updates(sessionId)).toContainEqual({
+    sessionUpdate: 'session_info_update',
+    title: 'Letters',
+  });
 
   const page = await client.request(status('transcript'), { sessionId, cwd, limit: 500 });
   expect(JSON.stringify(page['events'])).toContain('Second');

@@ -23,6 +23,20 @@ test('an answer that is too long for the model ends as such', async () => {
   expect(await client.prompt(sessionId, 'Again')).toMatchObject({ stopReason: 'end_turn' });
 });
 
+test('the user hears why nothing happens, and can stop waiting', async () => {
+  const { server, home } = scene;
+  const client = await scene.connect();
+  const { sessionId } = await client.newSession(home.project);
+  const headers = { 'retry-after': '60' };
+  server.addSteps({ status: 429, headers, error: { message: 'Slow down.' } });
+  const turn = client.prompt(sessionId, 'Hello');
+  await client.waitFor(() => /Slow down.*Trying again in \d+s/.test(client.text()));
+  const startedAt = Date.now();
+  await client.cancel(sessionId);
+  expect(await turn).toMatchObject({ stopReason: 'cancelled' });
+  expect(Date.now() - startedAt).toBeLessThan(allowedNow(2_000));
+});
+
 test('an editor that never writes does not keep the user from stopping', async () => {
   const { server, home } = scene;
   const path = join(home.project, 'notes.txt');

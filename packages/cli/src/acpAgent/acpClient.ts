@@ -17,7 +17,13 @@ import { markMessageBounds } from './updates/messageBounds.ts';
 /** What the client is told besides what happens in the conversation. */
 export type SessionStateUpdate = Extract<
   SessionNotification['update'],
-  { sessionUpdate: 'available_commands_update' | 'current_mode_update' | 'config_option_update' }
+  {
+    sessionUpdate:
+      | 'available_commands_update'
+      | 'current_mode_update'
+      | 'config_option_update'
+      | 'session_info_update';
+  }
 >;
 
 /** The editor, daemon or channel that drives the agent. There is one for each process. */

@@ -167,6 +167,7 @@ function followFiles(session: Session, args: CliArgs): Promise<void> {
     {
       notify,
       reloadCommands,
+      showModels: () => session.choices.tellOwnChanges(),
       refreshExtensionContent: createExtensionRefreshQueue({
         config,
         reloadCommands,

@@ -1,7 +1,8 @@
 import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource';
 import type { Config } from '@tarn-code/core/config/config';
-import type { RetryInfo, TurnEndEvent, TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
+import type { TurnEndEvent, TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
 import type { ConversationEvent } from '@tarn-code/core/engine/conversation/conversation';
+import { describeRetryWait } from '@tarn-code/core/engine/retry/retryNotice';
 import {
   type CompletedToolCall,
   isCompleted,
@@ -16,7 +17,6 @@ import {
   ToolErrorType,
 } from '@tarn-code/core/tools/base/toolTypes';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
-import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import type { BaseJsonOutputAdapter } from '../programOutput/baseJsonOutputAdapter.ts';
 import { handleToolError } from './errorExits.ts';
 import { readFailure } from './runFailures.ts';
@@ -156,16 +156,8 @@ export class RunOutput {
       preserveText,
     });
     log.debug(`The answer begins again (${event.type}), ${discarded.length} calls are dropped.`);
-    if (info) this.tellOfWait(info);
-  }
-
-  /** A user who looks at a silent terminal or log for a minute believes that the program hangs. */
-  private tellOfWait({ message, attempt, maxRetries, delayMs }: RetryInfo): void {
-    if (this.config.getOutputFormat() !== 'text') return;
-    const seconds = Math.ceil(delayMs / 1_000);
-    writeStderrLine(
-      `${sanitizeLine(message)} Trying again in ${seconds}s (${attempt}/${maxRetries}).`,
-    );
+    // A silent terminal or log looks as if the program hangs.
+    if (info && this.config.getOutputFormat() === 'text') writeStderrLine(describeRetryWait(info));
   }
 
   /** Once for each call, as soon as its result is there. */

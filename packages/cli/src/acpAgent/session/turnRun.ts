@@ -5,6 +5,7 @@ import type {
   PromptRequest,
 } from '@tarn-code/core/engine/conversation/conversation';
 import { showWarnings } from '@tarn-code/core/engine/conversation/startSession';
+import { parseAndFormatApiError } from '@tarn-code/core/utils/errors/apiErrorText';
 import { internalError, toRequestError } from '../requestErrors.ts';
 import { TurnUpdates } from '../updates/turnUpdates.ts';
 import type { Session } from './acpSession.ts';
@@ -61,7 +62,12 @@ export async function runTurn(
   await session.choices.tellOwnChanges();
   if (end.reason === 'unsaved') throw toRequestError(end.error);
   if (end.reason === 'error') {
-    throw internalError(updates.failure ?? end.message ?? 'The request to the model failed.');
+    const { failure } = updates;
+    throw internalError(
+      failure
+        ? parseAndFormatApiError(failure, session.config.getAuthType())
+        : (end.message ?? 'The request to the model failed.'),
+    );
   }
   const note = guard.note ?? describeEnd(end);
   if (note) await messages.emitNotice(note, 'turn_end');
@@ -75,15 +81,8 @@ export async function runTurn(
 
 /** What the client could not know otherwise. */
 function describeEnd(end: ConversationEnd): string | undefined {
-  switch (end.reason) {
-    case 'blocked':
-    case 'finished':
-      return end.message || undefined;
-    case 'limit':
-      return 'The turn was stopped, because it has reached its limit. Send another message to go on.';
-    default:
-      return undefined;
-  }
+  const isTold = end.reason === 'blocked' || end.reason === 'finished' || end.reason === 'limit';
+  return (isTold && end.message) || undefined;
 }
 
 const HAS_ANSWERED: readonly string[] = ['answered', 'tool_calls'];

@@ -1,10 +1,12 @@
 import type { TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
+import { describeCompression } from '@tarn-code/core/engine/compression/compressionNotice';
 import { toolResultBoundaryArtifact } from '@tarn-code/core/engine/content/resultBoundaryDiagnostics';
 import type {
   ConversationEvent,
   ConversationListener,
 } from '@tarn-code/core/engine/conversation/conversation';
 import { LOOP_TYPE_LABELS } from '@tarn-code/core/engine/loopDetection/repeatedToolCalls';
+import { describeRetryWait } from '@tarn-code/core/engine/retry/retryNotice';
 import {
   type CompletedToolCall,
   isCompleted,
@@ -30,7 +32,7 @@ export interface TurnUpdateOptions {
 /** Shows the client one turn as it happens, and has it asked about the calls that need a yes. */
 export class TurnUpdates {
   /** Some events say more about the end that follows them than the end itself. */
-  failure: string | undefined;
+  failure: { message: string; status?: number } | undefined;
   /** What the model has said since its last call. */
   finalText = '';
 
@@ -85,7 +87,7 @@ export class TurnUpdates {
       case 'news':
         for (const { kind, displayText } of event.entries) {
           // What the user has said stands there already.
-          if (kind !== 'prompt') this.send(this.messages.emitNotice(displayText, 'news'));
+          if (kind !== 'prompt') this.notify(displayText, 'news');
         }
         return;
       default:
@@ -119,14 +121,25 @@ export class TurnUpdates {
         this.send(calls.emitStart(callId, name, args));
         return;
       }
-      case 'retry':
-        if (!event.isContinuation) this.dropAnswer();
+      case 'retry': {
+        const { isContinuation, retryInfo } = event;
+        if (!isContinuation) this.dropAnswer();
+        if (retryInfo && retryInfo.delayMs >= LONG_WAIT_MS) {
+          this.notify(describeRetryWait(retryInfo), 'retry');
+        }
         return;
+      }
       case 'model_fallback':
         this.dropAnswer();
+        this.notify(`${event.fromModel} does not answer. ${event.toModel} takes over.`, 'retry');
         return;
+      case 'compressed': {
+        const { config } = this.context;
+        this.notify(describeCompression(event.value, config?.getModel?.() ?? ''), 'compression');
+        return;
+      }
       case 'error':
-        this.failure = event.value.error.message;
+        this.failure = event.value.error;
         return;
       case 'stop_hook_loop':
         this.send(messages.emitStopHookLoop(event.value));
@@ -134,11 +147,9 @@ export class TurnUpdates {
       case 'loop_stopped': {
         const labels: Readonly<Record<string, string>> = LOOP_TYPE_LABELS;
         const what = labels[event.value] ?? event.value;
-        this.send(
-          messages.emitNotice(
-            `The turn was stopped, because the model went in circles: ${what}.`,
-            'loop_stopped',
-          ),
+        this.notify(
+          `The turn was stopped, because the model went in circles: ${what}.`,
+          'loop_stopped',
         );
         return;
       }
@@ -167,7 +178,7 @@ export class TurnUpdates {
     if (!this.finalText) return;
     this.finalText = '';
     if (this.options.tellAnswer) return;
-    this.send(this.messages.emitNotice('(The answer was cut off and begins again.)', 'retry'));
+    this.notify('(The answer was cut off and begins again.)', 'retry');
   }
 
   /** They never came as a whole, or were not to be run. */
@@ -243,10 +254,16 @@ export class TurnUpdates {
     );
   }
 
+  private notify(text: string, source: string): void {
+    this.send(this.messages.emitNotice(text, source));
+  }
+
   /** The work never waits for the client. */
   private send(sent: Promise<void>): void {
     sent.catch(error => logger.debug('An update could not be sent:', error));
   }
 }
 
+/** Shorter ones are over before the user wonders, and a message stays. */
+const LONG_WAIT_MS = 5_000;
 const logger = createDebugLogger('ACP');
