@@ -351,10 +351,28 @@ test('the prompts of a tool server are there for the editor and for the model', 
   // The server gets what the model has written, so it is asked about like a call of a tool.
   expect(titles).toEqual(['Skill: letter Ada the rain']);
   expect(server.requests[1]?.lastMessage).toContain('Write to Ada about the rain.');
+  await client.waitFor(() => hasCommand(client, 'letter'));
+});
+
+test('servers and models that the user adds later can be used at once', async () => {
+  const client = await connect();
+  await client.newSession(home.project);
+  await client.waitFor(() => hasCommand(client, 'model'));
+  expect(hasCommand(client, 'letter')).toBe(false);
+  home.write(join(home.tarnHome, 'settings.json'), {
+    mcpServers: { post: { command: process.execPath, args: [toolServer, '{}'] } },
+    modelProviders: { openai: [{ id: 'other-model', baseUrl: server.baseUrl }] },
+  });
+  await client.waitFor(() => hasCommand(client, 'letter'));
   await client.waitFor(() =>
-    client.updates().some(update => JSON.stringify(update).includes('"name":"letter"')),
+    client.updates().some(update => JSON.stringify(update['configOptions'])?.includes('other-')),
   );
 });
+
+function hasCommand(client: AcpTestClient, wanted: string): boolean {
+  const told = client.updates().findLast(({ availableCommands }) => availableCommands);
+  return told?.['availableCommands'].some(({ name }: Frame) => name === wanted) ?? false;
+}
 
 test('a session comes back in the editor as it was, also while it is live', async () => {
   const client = await connect();
@@ -411,8 +429,12 @@ test('a session comes back in the editor as it was, also while it is live', asyn
   await expect(persist({ artifacts: [...artifacts, {}] })).rejects.toMatchObject({
     message: 'Invalid session artifact persist payload',
   });
+  await later.prompt(sessionId, '/rename Letters');
+  const countTitles = () => later.updates().filter(({ title }) => title === 'Letters').length;
+  expect(countTitles()).toBe(1);
   await later.request('session/close', { sessionId });
   expect(await later.request('session/resume', { sessionId, cwd: home.project })).toMatchObject({
     artifactSnapshot: { sessionId, artifacts },
   });
+  await later.waitFor(() => countTitles() === 2);
 });

@@ -105,7 +105,8 @@ test('after a crash the editor shows what was there, asks again, and can take it
     'pending',
     'AskUserQuestion: Which drink?',
   ]);
-  await third.waitFor(() => third.text().includes('Here you are.'));
+  await third.waitFor(() => third.frames.some(({ method }) => method === '_tarncode/end_turn'));
+  expect(third.text()).toContain('Here you are.');
   expect(server.requests.at(-1)?.lastMessage).toContain('Milk');
   expect(readFileSync(file, 'utf8')).toBe('New\n');
   const { snapshots } = await third.request('tarn/status/session/rewind_snapshots', { sessionId });

@@ -34,8 +34,10 @@ test('the user of an editor learns why nothing happens for a while', async () =>
   await expect
     .poll(() => client.text())
     .toMatch(/Too many requests.* Trying again in \d\ds \(1\/\d+\)\./);
+  const startedAt = Date.now();
   await client.cancel(sessionId);
   expect(await turn).toMatchObject({ stopReason: 'cancelled' });
+  expect(Date.now() - startedAt).toBeLessThan(allowedNow(2_000));
 });
 
 test('an editor that never writes does not keep the user from stopping', async () => {

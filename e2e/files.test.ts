@@ -158,7 +158,8 @@ test('a large image reaches a model that sees, and another one describes it for 
   expect(width * height).toBeLessThanOrEqual(1.6e6);
   expect(shown?.bodyText).toContain('6000');
 
-  await run('blind');
+  const { stderr } = await run('blind');
+  expect(stderr).toMatch(/Converted 1 image\(s\) to text via seeing.* were sent to that model/);
   const [, , , asked, told] = server.requests;
   expect(asked?.body.model).toBe('seeing');
   expect(asked?.bodyText).toContain('data:image/jpeg;base64,');

@@ -127,7 +127,6 @@ async function createInEnvironment(
         session.installRewriter();
         await followFiles(session, args);
         followHooks(session);
-        followTitle(session);
         tidyUpBesides(config, settings);
         const activate = async () => {
           session.startAutomaticTurns();
@@ -169,6 +168,7 @@ function followFiles(session: Session, args: CliArgs): Promise<void> {
     {
       notify,
       reloadCommands,
+      showModels: () => session.choices.tellOwnChanges(),
       refreshExtensionContent: createExtensionRefreshQueue({
         config,
         reloadCommands,
@@ -176,15 +176,6 @@ function followFiles(session: Session, args: CliArgs): Promise<void> {
       }),
     },
   );
-}
-
-/** Lists of sessions show it; else they would have to be loaded anew. */
-function followTitle({ id, config, client }: Session): void {
-  config.getChatRecordingService()?.setTitleRecordedCallback(title => {
-    client
-      .sendUpdate(id, { sessionUpdate: 'session_info_update', title })
-      .catch(error => logger.debug('session_info_update failed', error));
-  });
 }
 
 /** What the sessions of an agent have in common beside their client. */

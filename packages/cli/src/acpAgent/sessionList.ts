@@ -2,9 +2,9 @@ import type { ListSessionsRequest, ListSessionsResponse } from '@agentclientprot
 import { SessionService } from '@tarn-code/core/sessions/store/sessionService';
 import { readMember } from '@tarn-code/core/utils/json/members';
 import { runInRuntimeFolder } from '../config/runtimeFolder.ts';
-import { loadSettings } from '../config/settings/settingsLoader.ts';
 import { invalidParams } from './requestErrors.ts';
 import { toSessionInfo } from './sessionPayloads.ts';
+import { loadCachedSettings } from './settingsCache.ts';
 
 /** The saved sessions of a folder, a page at a time. */
 export async function listStoredSessions({
@@ -14,8 +14,7 @@ export async function listStoredSessions({
 }: ListSessionsRequest): Promise<ListSessionsResponse> {
   const folder = cwd || process.cwd();
   const from = parseAcpSessionListCursor(cursor);
-  // Another folder's variables have no say in this process.
-  const { merged } = loadSettings(folder, { skipLoadEnvironment: true });
+  const { merged } = loadCachedSettings(folder);
   const page = await runInRuntimeFolder(merged, folder, () =>
     new SessionService(folder).listSessions({
       size: normalizeAcpSessionListSize(readMember(_meta, 'size')),

@@ -32,7 +32,9 @@ import { PrivateParent } from './privateParent.ts';
 import { invalidParams, sessionNotFound, toRequestError } from './requestErrors.ts';
 import { loadSession, resumeSession } from './restore/restoreSession.ts';
 import type { Session } from './session/acpSession.ts';
+import { followServerPrompts } from './session/availableCommands.ts';
 import { readManagedConversation } from './session/daemon/managedConversation.ts';
+import { followTitle } from './session/sessionTitle.ts';
 import { createSession, readWantedSessionId, type SessionRequest } from './sessionCreation.ts';
 import { listStoredSessions } from './sessionList.ts';
 import { buildAvailableModels, buildModesData } from './sessionPayloads.ts';
@@ -251,6 +253,8 @@ export class TarnAgent {
 
   private greet(session: Session, warnings: readonly string[]): void {
     const tell = async () => {
+      followTitle(session);
+      followServerPrompts(session);
       for (const warning of warnings) await session.messages.emitNotice(warning, 'warning');
       await session.sendAvailableCommandsUpdate();
       await session.goalCards.tellRecovered();

@@ -148,8 +148,11 @@ async function restoreLive(session: Session, show: Show): Promise<void> {
   try {
     const ended = gates.waitForActiveTurnsToSettle();
     await waitForSessionDrain(ended, SESSION_DRAIN_TIMEOUT_MS, 'restore');
-    await config.getChatRecordingService()?.flush();
-    const stored = await config.getSessionService()?.loadSession(config.getSessionId());
+    const recorder = config.getChatRecordingService();
+    const read = async () => config.getSessionService()?.loadSession(config.getSessionId());
+    await recorder?.flush();
+    // Titles and news are written without a turn.
+    const stored = await (recorder?.runWithWriteBarrier(read) ?? read());
     const { conversation, historyGaps: gaps } = stored ?? {};
     await show(session, { records: conversation?.messages ?? [], gaps });
   } finally {

@@ -82,6 +82,8 @@ export class Session {
   private prompts: Promise<unknown> = Promise.resolve();
   private readonly promptCalls = new PromptCalls();
   private toldCommands: CommandsSnapshot | undefined;
+  private commandLooks = 0;
+  private newestLook = 0;
 
   constructor(id: string, config: Config, settings: LoadedSettings, host: SessionHost) {
     const { client, permissions: queue, activeWork } = host;
@@ -269,6 +271,7 @@ export class Session {
     }
     const { modelProviders, providerProtocol } = settings.merged;
     await config.reloadModelProvidersConfig(modelProviders, providerProtocol);
+    await this.choices.tellOwnChanges();
   }
 
   dispose(): void {
@@ -282,7 +285,11 @@ export class Session {
   async sendAvailableCommandsUpdate(): Promise<void> {
     // Those of a folder that may be another one by now are not to be read.
     if (this.managedConversation?.isHeld) return;
+    const look = ++this.commandLooks;
     const commands = await buildAvailableCommandsSnapshot(this.config);
+    // A look that began later knows more.
+    if (look < this.newestLook) return;
+    this.newestLook = look;
     // To look for commands can itself be taken for a change of them.
     if (isDeepStrictEqual(commands, this.toldCommands)) return;
     this.toldCommands = commands;
@@ -296,9 +303,6 @@ export class Session {
 
   async tellFailedToolServers(): Promise<void> {
     await this.config.waitForMcpReady();
-    // Their prompts are commands, and the client has the list of before.
-    const hasPrompts = Boolean(this.config.getPromptRegistry()?.getAllPrompts().length);
-    if (hasPrompts && !this.gates.disposed) await this.sendAvailableCommandsUpdate();
     const failure = describeFailedServers(this.config);
     if (!failure || this.gates.disposed) return;
     // Also for the log of whoever has started the agent.

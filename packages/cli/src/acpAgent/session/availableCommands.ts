@@ -1,10 +1,12 @@
 import type { AvailableCommand } from '@agentclientprotocol/sdk';
 import type { Config } from '@tarn-code/core/config/config';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import type { SkillDetail, SlashCommand } from '../../slashCommands/model/slashCommand.ts';
 import {
   getAvailableCommands,
   getCommandService,
 } from '../../slashCommands/registry/commandService.ts';
+import type { Session } from './acpSession.ts';
 
 export interface CommandsSnapshot {
   availableCommands: AvailableCommand[];
@@ -28,6 +30,31 @@ export async function buildAvailableCommandsSnapshot(config: Config): Promise<Co
   };
 }
 
+/** Prompts of tool servers are commands, and come and go with their servers. */
+export function followServerPrompts(session: Session): void {
+  const { config } = session;
+  let soon: NodeJS.Timeout | undefined;
+  const tell = () => {
+    soon = undefined;
+    session
+      .run(() => session.sendAvailableCommandsUpdate())
+      .catch(error => logger.debug('The commands could not be sent:', error));
+  };
+  const unsubscribe = config.getPromptRegistry()?.subscribe(() => {
+    soon ??= setTimeout(tell, JOIN_MS).unref();
+  });
+  config.addOwnedResource({
+    name: 'prompts of tool servers',
+    release() {
+      unsubscribe?.();
+      clearTimeout(soon);
+    },
+  });
+}
+
+/** A server gives many at once. */
+const JOIN_MS = 100;
+
 function toAvailableCommand({
   name,
   description,
@@ -37,3 +64,5 @@ function toAvailableCommand({
   const hint = argumentHint ?? subCommands.map(command => command.name).join(' | ');
   return { name, description, ...(hint && { input: { hint } }) };
 }
+
+const logger = createDebugLogger('ACP');

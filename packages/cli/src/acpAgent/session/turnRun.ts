@@ -81,15 +81,8 @@ export async function runTurn(
 
 /** What the client could not know otherwise. */
 function describeEnd(end: ConversationEnd): string | undefined {
-  switch (end.reason) {
-    case 'blocked':
-    case 'finished':
-      return end.message || undefined;
-    case 'limit':
-      return 'The turn was stopped, because it has reached its limit. Send another message to go on.';
-    default:
-      return undefined;
-  }
+  const isTold = end.reason === 'blocked' || end.reason === 'finished' || end.reason === 'limit';
+  return (isTold && end.message) || undefined;
 }
 
 const HAS_ANSWERED: readonly string[] = ['answered', 'tool_calls'];

@@ -1,4 +1,5 @@
 import type { RequestFailure, TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
+import { describeCompression } from '@tarn-code/core/engine/compression/compressionNotice';
 import { toolResultBoundaryArtifact } from '@tarn-code/core/engine/content/resultBoundaryDiagnostics';
 import type {
   ConversationEvent,
@@ -86,7 +87,7 @@ export class TurnUpdates {
       case 'news':
         for (const { kind, displayText } of event.entries) {
           // What the user has said stands there already.
-          if (kind !== 'prompt') this.send(this.messages.emitNotice(displayText, 'news'));
+          if (kind !== 'prompt') this.notify(displayText, 'news');
         }
         return;
       default:
@@ -129,6 +130,11 @@ export class TurnUpdates {
         this.dropAnswer();
         this.sendThought(describeFallback(event));
         return;
+      case 'compressed': {
+        const { config } = this.context;
+        this.notify(describeCompression(event.value, config?.getModel?.() ?? ''), 'compression');
+        return;
+      }
       case 'error':
         this.failure = event.value.error;
         return;
@@ -138,11 +144,9 @@ export class TurnUpdates {
       case 'loop_stopped': {
         const labels: Readonly<Record<string, string>> = LOOP_TYPE_LABELS;
         const what = labels[event.value] ?? event.value;
-        this.send(
-          messages.emitNotice(
-            `The turn was stopped, because the model went in circles: ${what}.`,
-            'loop_stopped',
-          ),
+        this.notify(
+          `The turn was stopped, because the model went in circles: ${what}.`,
+          'loop_stopped',
         );
         return;
       }
@@ -175,7 +179,7 @@ export class TurnUpdates {
     if (!this.finalText) return;
     this.finalText = '';
     if (this.options.tellAnswer) return;
-    this.send(this.messages.emitNotice('(The answer was cut off and begins again.)', 'retry'));
+    this.notify('(The answer was cut off and begins again.)', 'retry');
   }
 
   /** They never came as a whole, or were not to be run. */
@@ -249,6 +253,10 @@ export class TurnUpdates {
         boundaryArtifact: toolResultBoundaryArtifact(persistedOutputFiles, artifacts),
       }),
     );
+  }
+
+  private notify(text: string, source: string): void {
+    this.send(this.messages.emitNotice(text, source));
   }
 
   /** The work never waits for the client. */

@@ -50,10 +50,11 @@ const SETTINGS_ACTIONS: readonly SettingsAction[] = [
   },
   {
     keys: ['modelProviders', 'providerProtocol'],
-    run: ({ config, settings }) => {
+    run: async ({ config, settings }, frontEnd) => {
       assertModelEntriesHaveIds(settings);
       const { modelProviders, providerProtocol } = settings.merged;
-      return config.reloadModelProvidersConfig(modelProviders, providerProtocol);
+      await config.reloadModelProvidersConfig(modelProviders, providerProtocol);
+      await frontEnd.showModels?.();
     },
   },
   {

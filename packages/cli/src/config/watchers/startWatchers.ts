@@ -25,6 +25,8 @@ export interface WatcherFrontEnd {
   notify(kind: 'info' | 'warning', text: string): void;
   /** The list of commands has to be made again. */
   reloadCommands?(): Promise<void>;
+  /** Other models can be chosen. */
+  showModels?(): Promise<void>;
   /** Colours, texts or layout have changed. */
   redraw?(): void;
   /** Commands, skills or agents of extensions have changed. */

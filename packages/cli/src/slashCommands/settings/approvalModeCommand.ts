@@ -4,10 +4,19 @@ import { t } from '../../i18n/translate.ts';
 import type { CommandAction } from '../model/slashCommand.ts';
 import { formatApprovalModeName } from './approvalModeTexts.ts';
 
-export const approvalMode: CommandAction = async ({ services: { config }, ui }, args) => {
+export const approvalMode: CommandAction = async (context, args) => {
+  const {
+    services: { config },
+    executionMode,
+    ui,
+  } = context;
   const answer = (content: string, messageType: 'info' | 'error' = 'error') =>
     ({ type: 'message', messageType, content }) as const;
   const arg = args.trim();
+  if (!arg && config && executionMode !== 'interactive') {
+    const name = formatApprovalModeName(config.getApprovalMode());
+    return answer(`${t('Approval mode')}: ${name}`, 'info');
+  }
   if (!arg) return { type: 'dialog', dialog: 'approval-mode' };
   const mode = readApprovalMode(arg);
   if (!mode) {

@@ -6,6 +6,7 @@ import type {
   TurnEndEvent,
   TurnEvent,
 } from '@tarn-code/core/engine/client/turnEvents';
+import { describeCompression } from '@tarn-code/core/engine/compression/compressionNotice';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { parseAndFormatApiError } from '@tarn-code/core/utils/errors/apiErrorText';
 import { t } from '../../i18n/translate.ts';
@@ -152,22 +153,8 @@ export function onChatCompressed(
   timestamp: number,
   { config, screen, modelOverride }: TurnContext,
 ): void {
-  const model = modelOverride ?? config.getModel();
-  const reasons = {
-    image_overflow: `accumulated enough tool screenshots to trigger compaction for ${model}`,
-    payload_overflow: `exceeded the endpoint request-body limit for ${model}`,
-    token_limit: `approached the input token limit for ${model}`,
-  };
-  const before = formatCount(notice.originalTokenCount, notice.originalTokenCountIsEstimated);
-  const after = formatCount(notice.newTokenCount, notice.newTokenCountIsEstimated);
-  const text = `IMPORTANT: This conversation ${reasons[notice.triggerReason ?? 'token_limit']}. A compressed context will be sent for future messages (compressed from: ${before} to ${after} tokens).`;
-  const warning = notice.warning ? `\n⚠️ ${notice.warning}` : '';
-  screen.addItem({ type: 'info', text: text + warning }, timestamp);
-}
-
-function formatCount(count: number | undefined, isEstimated = false): string {
-  if (count === undefined) return 'unknown';
-  return isEstimated ? `~${count}` : String(count);
+  const text = describeCompression(notice, modelOverride ?? config.getModel());
+  screen.addItem({ type: 'info', text }, timestamp);
 }
 
 function onTurnEnd(event: TurnEndEvent, turn: TurnContext): void {

@@ -182,6 +182,8 @@ async function buildResponse(
     onToolResultFullTurnModel,
     notice => notices.push(notice),
   );
+  // The user has to know which pictures went to another model.
+  config.warnings.push(...notices);
   return {
     callId,
     responseParts,

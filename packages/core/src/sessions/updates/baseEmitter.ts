@@ -11,7 +11,7 @@ export interface EmitterContext {
   /** What the session has cost so far. Its plans tell it. */
   usage?: CumulativeUsage;
   /** There in a session with tools of its own. */
-  config?: Pick<Config, 'getToolRegistry'> & Partial<Pick<Config, 'getGoalRuntime'>>;
+  config?: Pick<Config, 'getToolRegistry'> & Partial<Pick<Config, 'getGoalRuntime' | 'getModel'>>;
 }
 
 export class BaseEmitter {
