@@ -32,7 +32,12 @@ test('the user of an editor learns why nothing happens for a while', async () =>
   server.addSteps({ status: 429, headers, error: { message: 'Too many requests' } });
   const turn = client.prompt(sessionId, 'Hello');
   await expect
-    .poll(() => client.text())
+    .poll(() =>
+      client
+        .updates()
+        .map(({ content }) => content?.text ?? '')
+        .join(''),
+    )
     .toMatch(/Too many requests.* Trying again in \d\ds \(1\/\d+\)\./);
   const startedAt = Date.now();
   await client.cancel(sessionId);

@@ -2,7 +2,6 @@ import type { McpServer, NewSessionRequest } from '@agentclientprotocol/sdk';
 import { SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import type { Config } from '@tarn-code/core/config/config';
 import { startSession } from '@tarn-code/core/engine/conversation/startSession';
-import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import { sessionIdContext } from '@tarn-code/core/runtime/asyncContexts';
 import { resolveAcpChannelFallback } from '@tarn-code/core/runtime/envKeys';
@@ -235,5 +234,3 @@ function setupFileSystem({ id, config, client }: Session): void {
   const localReadRoots = buildAcpLocalReadRoots(config);
   config.setFileSystemService(new AcpFileSystemService(client, id, fs, local, { localReadRoots }));
 }
-
-const logger = createDebugLogger('ACP');
