@@ -124,7 +124,6 @@ export interface SubmitPromptResult {
   /** Runs when the submitted turn has ended, also after an error. */
   onComplete?: () => unknown;
   modelOverride?: string;
-  refreshContextFilesOnWrite?: boolean;
 }
 
 export interface ToolResult {

@@ -6,6 +6,7 @@ import { applyReasoningEffort } from '@tarn-code/core/models/reasoning/reasoning
 import { waitForAbortable } from '@tarn-code/core/utils/async/waitForAbortable';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { loadSlashCommandNames } from '../../sessionDescription.ts';
+import { readAgentDescriptions } from './agentDescriptions.ts';
 import { BaseController, type RequestPayload, throwIfAborted } from './baseController.ts';
 import { normalizeMcpServerConfig } from './mcpServerDescription.ts';
 
@@ -58,9 +59,10 @@ export class SystemController extends BaseController {
     }
   }
 
-  /** Comes before the session starts, which then takes the servers with it. */
+  /** Comes before the session starts, which then takes servers and agents with it. */
   private initialize(payload: RequestPayload): object {
     const { config, sdkMcpServers } = this.context;
+    const agents = readAgentDescriptions(payload['agents']);
     const servers = new Map(config.getRuntimeMcpServers());
     const described = isRecord(payload['mcp_servers']) ? payload['mcp_servers'] : {};
     for (const [name, description] of Object.entries(described)) {
@@ -74,6 +76,9 @@ export class SystemController extends BaseController {
       servers.set(name, { type: 'sdk' });
     }
     config.runtimeMcpServers = servers;
+    if (agents.length > 0) {
+      config.afterStart(() => config.getSubagentManager()?.loadSessionSubagents(agents));
+    }
     return { subtype: 'initialize', capabilities: this.buildControlCapabilities() };
   }
 
