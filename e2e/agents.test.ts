@@ -86,6 +86,22 @@ test('a run without a screen waits for its agents, of which no more work at once
   }
 });
 
+test('who starts a run reads which call of an agent needed an approval', async () => {
+  const command = { command: 'touch refused' };
+  server.addSteps(
+    {
+      when: { lastMessage: 'touch it' },
+      toolCalls: [{ name: 'run_shell_command', arguments: command }],
+    },
+    { when: { lastMessage: 'needs the user' }, text: 'I may not.' },
+    { toolCalls: [agent('touch it')] },
+    { text: 'Not done.' },
+  );
+  const { stdout, stderr } = await runTarn(['-p', 'go'], { home, env: server.env });
+  expect(stdout).toBe('Not done.\n');
+  expect(stderr).toContain('Tool "run_shell_command" requires user approval');
+});
+
 test('in plan mode no agent changes anything, whatever its definition says', async () => {
   home.write(
     '.tarn/agents/bold.md',

@@ -127,6 +127,14 @@ test.for(endings)('a run ends when %s', async ([, { steps, output, requests }]) 
   expect(model.requests).toHaveLength(requests);
 });
 
+test('a value that was asked for ends the run, and pauses the goal', async () => {
+  model.addSteps(call('structured_output', { count: 3 }));
+  const schema = { type: 'object', properties: { count: { type: 'integer' } } };
+  const run = await runGoal('count the gulls', ['--json-schema', JSON.stringify(schema)]);
+  expect(run).toMatchObject({ code: 0, stdout: '{"count":3}\n' });
+  expect(readGoalRows().at(-1)?.snapshot.goal?.status).toBe('paused');
+});
+
 test('Escape pauses the goal until the user resumes it', async () => {
   model.addSteps({ pieces: [{ text: 'Working on it' }, { hold: 'first' }] });
   const terminal = await open();

@@ -8,7 +8,7 @@ import { allowedNow } from './support/busyMachine.ts';
 import { buildScript } from './support/runScript.ts';
 import { runTarn, startPipedTarn } from './support/runTarn.ts';
 import { endAfterTest, home, server, useModelAndHome } from './support/scenario.ts';
-import { DONE } from './support/steps.ts';
+import { call, DONE } from './support/steps.ts';
 import { type Line, StreamDriver } from './support/streamDriver.ts';
 
 useModelAndHome({ signedIn: true });
@@ -26,26 +26,6 @@ function drive(...programArguments: string[]): StreamDriver {
   });
   return driver;
 }
-
-test('a program brings an agent of its own', async () => {
-  const poet = {
-    name: 'poet',
-    description: 'Writes verse.',
-    systemPrompt: 'You only write verse.',
-  };
-  const refused = await drive().ask('initialize', { agents: [{ ...poet, systemPrompt: 'x' }] });
-  expect(refused['error']).toContain('System prompt must be at least 10 characters long');
-
-  const tarn = drive();
-  await tarn.ask('initialize', { agents: [poet] });
-  const task = { subagent_type: 'poet', description: 'a verse', prompt: 'about rain' };
-  server.addSteps({ toolCalls: [{ name: 'agent', arguments: task }] }, { text: 'Drops.' }, DONE);
-  tarn.prompt('Have a verse written.');
-  const { agents } = await tarn.next(({ subtype }) => subtype === 'init');
-  expect(agents).toContain('poet');
-  await tarn.result();
-  expect(server.requests[1]!.bodyText).toContain('You only write verse.');
-});
 
 test('a program asks, refuses, approves, interrupts and switches the model', async () => {
   const tarn = drive();
@@ -401,6 +381,119 @@ test.each(['text', 'json', 'stream-json'])('a slow reader gets 3 MB as %s', asyn
   const messages = format === 'json' ? JSON.parse(stdout) : stdout.trimEnd().split('\n');
   const last = format === 'stream-json' ? JSON.parse(messages.at(-1)) : messages.at(-1);
   expect((last.result ?? last) === text).toBe(true);
+});
+
+test('a run for one prompt tells of the command that it watches', async () => {
+  const watch = call('monitor', { command: 'echo ready', description: 'server' });
+  server.addSteps(watch, { times: 'always', text: 'Done.' });
+  const { stdout } = await runTarn(['-y', '-o', 'json', '-p', 'go'], { home });
+  const lines: Line[] = JSON.parse(stdout);
+  const news = lines.filter(({ subtype }) => subtype?.startsWith('task_'));
+  expect(news.map(({ subtype, status }) => status ?? subtype)).toEqual(
+    expect.arrayContaining(['task_started', 'completed']),
+  );
+  const [id] = lines.flatMap(({ message }) => message?.content[0]?.id ?? []);
+  expect(news.every(line => line['tool_use_id'] === id)).toBe(true);
+});
+
+test('a program brings an agent of its own', async () => {
+  const agent = { name: 'rhymer', description: 'Makes rhymes', systemPrompt: 'Answer in rhymes.' };
+  const refused = await drive().ask('initialize', { agents: [{ ...agent, systemPrompt: 'x' }] });
+  expect(refused['error']).toContain('System prompt must be at least 10 characters long');
+
+  const tarn = drive();
+  expect(await tarn.ask('initialize', { agents: [{ ...agent, tools: ['glob'] }] })).toMatchObject({
+    subtype: 'success',
+  });
+  server.addSteps(
+    { when: { lastMessage: 'about moss' }, text: 'Moss is boss.' },
+    call('agent', { description: 'x', prompt: 'about moss', subagent_type: 'rhymer' }),
+    DONE,
+  );
+  tarn.prompt('go');
+  await tarn.result();
+  expect(tarn.lines.find(({ subtype }) => subtype === 'init')?.['agents']).toContain('rhymer');
+  const { tools, messages } = server.requests[1]!.body;
+  expect(tools!.map(tool => tool.function?.name)).toEqual(['glob']);
+  expect(JSON.stringify(messages![0])).toContain('Answer in rhymes.');
+
+  // The end of one in the background is told at once, and not with the next prompt.
+  server.addSteps(
+    { when: { lastMessage: 'about rust' }, hold: 'later', text: 'Trust rust.' },
+    call('agent', { description: 'x', prompt: 'about rust', run_in_background: true }),
+    DONE,
+  );
+  tarn.prompt('another one');
+  await tarn.result();
+  server.release('later');
+  const news = await tarn.next(({ subtype }) => subtype === 'task_notification');
+  expect(news).toMatchObject({ status: 'completed', tool_use_id: expect.any(String) });
+});
+
+test('nothing of an interrupted agent comes behind the result', async () => {
+  const tarn = drive('-y');
+  await tarn.ask('initialize');
+  server.addSteps(
+    { when: { lastMessage: 'sleep well' }, ...run('touch asleep; tail -f /dev/null') },
+    call('agent', { description: 'x', prompt: 'sleep well' }),
+  );
+  tarn.prompt('go');
+  await expect.poll(() => existsSync(join(home.project, 'asleep'))).toBe(true);
+  await tarn.ask('interrupt');
+  expect(await tarn.result()).toMatchObject({ error: { message: 'Operation cancelled.' } });
+  await tarn.close();
+  expect(tarn.lines.some(line => line['parent_tool_use_id'])).toBe(true);
+  expect(tarn.lines.at(-1)).toMatchObject({ type: 'result' });
+});
+
+test('what agents say and do stands under the calls that started them', async () => {
+  const read = (file: string) => ({ name: 'read_file', arguments: { file_path: file } });
+  const agent = (prompt: string, more: object = {}) => ({
+    name: 'agent',
+    arguments: { description: prompt, prompt, ...more },
+  });
+  const there = join(home.project, 'a.txt');
+  home.write('a.txt', 'moss');
+  server.addSteps(
+    { when: { lastMessage: 'look there' }, text: 'I look.', toolCalls: [read(there), read(there)] },
+    { when: { lastMessage: 'moss' }, ...run('touch refused') },
+    { when: { lastMessage: 'needs the user' }, text: 'It says moss.' },
+    { when: { lastMessage: 'fail now' }, status: 400, error: { message: 'Bad thing' } },
+    { when: { lastMessage: 'work unseen' }, text: 'Seen nothing.' },
+    { toolCalls: [agent('look there'), agent('fail now')] },
+    { toolCalls: [agent('work unseen', { run_in_background: true })] },
+    { text: 'It works.' },
+    DONE,
+  );
+  const { stdout } = await runTarn(['-o', 'json', '-p', 'go'], { home });
+  const lines: Line[] = JSON.parse(stdout);
+  const [first, second, third] = lines.flatMap(({ parent_tool_use_id: parent, message }) =>
+    parent === null ? message.content.flatMap(({ id }: Line) => id ?? []) : [],
+  );
+  const told = (parent: string | null) =>
+    lines
+      .filter(line => line['parent_tool_use_id'] === parent)
+      .flatMap(({ message }) => message.content)
+      .map(({ text, name, content }) => text ?? name ?? content);
+  const refusal = expect.stringContaining("needs the user's approval");
+  expect(told(first)).toEqual(
+    ['I look.', 'read_file', 'read_file', 'moss', 'moss']
+      .concat('run_shell_command', refusal)
+      .concat('It says moss.'),
+  );
+  expect(told(third)).toEqual([]);
+  expect(told(null)).toContain('Agent "work unseen" completed.');
+  expect(lines.find(({ subtype }) => subtype === 'task_notification')).toMatchObject({
+    tool_use_id: third,
+    status: 'completed',
+  });
+  const failure = lines.findIndex(({ type }) => type === 'result');
+  expect(lines[failure]).toMatchObject({ is_error: true, error: { message: '400 Bad thing' } });
+  expect(lines[failure + 1]!['message'].content).toMatchObject([{ tool_use_id: second }]);
+  expect(lines.at(-1)).toMatchObject({
+    result: 'Done.',
+    permission_denials: [{ tool_input: { command: 'touch refused' } }],
+  });
 });
 
 test('a side stream gets everything, and a reader that has stopped holds nobody up', async () => {

@@ -26,6 +26,7 @@ import {
 } from '../programOutput/createOutputAdapter.ts';
 import { finalizeStartupProfile, profileCheckpoint } from '../runtime/startupProfiler.ts';
 import { isSlashCommand } from '../slashCommands/model/matchSlashCommand.ts';
+import { BackgroundNews } from './backgroundNews.ts';
 import {
   CANCELLED_MESSAGE,
   describeError,
@@ -96,6 +97,8 @@ async function runOneShot(
       rejectOnAbort(abortController.signal),
     ]);
     tidyUpBesides(config, settings);
+    const news = new BackgroundNews(conversation.inbox, () => news.tellProgram(adapter));
+    news.follow(config);
     const beginModelWork = async () => {
       await signIn(config);
       markOneOffRun(config, typedText);

@@ -73,7 +73,7 @@ export async function runNonInteractive(
   const stopClock = limitTime(config.getMaxWallTimeSeconds(), abortController);
   const askProgram = options.controlService?.getToolCallUpdateCallback();
   const output = new RunOutput(config, adapter, signal, askProgram);
-  const stopAsking = output.passOnAgentQuestions();
+  const leaveAgents = output.followAgents();
   let onComplete: (() => unknown) | undefined;
   try {
     await config.assertCanStartTurn().catch(error => {
@@ -114,12 +114,14 @@ export async function runNonInteractive(
       throw createMissingValueError();
     }
     // The value that was asked for is there, and whatever still runs beside it has lost its purpose.
-    if (output.structuredResult !== undefined) await stopBackgroundTasks(config);
+    const hasValue = output.structuredResult !== undefined;
+    if (hasValue) await stopBackgroundTasks(config);
     const goal = await goalRun?.end();
     // Whoever has read the result can rely on the transcript, whatever happens to this process.
     await settleChatRecording(config);
     const answer = [output.answerText, goal?.text].filter(Boolean).join('\n\n');
-    const isError = goal?.isMet === false;
+    // Whatever has become of the goal: who asked for a value has got it.
+    const isError = !hasValue && goal?.isMet === false;
     adapter.emitResult({
       isError,
       ...(isError && { errorMessage: answer }),
@@ -127,9 +129,7 @@ export async function runNonInteractive(
       apiDurationMs: output.apiDurationMs,
       numTurns: output.turnCount,
       ...readSessionFigures(config),
-      ...(output.structuredResult === undefined
-        ? { summary: answer }
-        : { structuredResult: output.structuredResult }),
+      ...(hasValue ? { structuredResult: output.structuredResult } : { summary: answer }),
     });
     return isError ? 1 : 0;
   } catch (error) {
@@ -147,7 +147,7 @@ export async function runNonInteractive(
     throw failure;
   } finally {
     stopClock();
-    stopAsking();
+    leaveAgents();
     await onComplete?.();
     await adapter.waitForOutput();
   }
@@ -189,9 +189,10 @@ function describePrompt(
   };
 }
 
-/** For a run that ends with its work; other sessions keep their goal. */
+/** For a run that ends with its work or with a value; other sessions keep their goal. */
 async function followGoal(config: Config, { endsWithWork }: Conversation) {
-  const goal = endsWithWork ? config.getGoalRuntime()?.getSnapshot().goal : undefined;
+  const endsGoal = endsWithWork || config.getJsonSchema() !== undefined;
+  const goal = endsGoal ? config.getGoalRuntime()?.getSnapshot().goal : undefined;
   if (goal?.status !== 'active') return undefined;
   const { endGoalRun } = await import('@tarn-code/core/goals/goalTurns');
   return { end: () => endGoalRun(config) };

@@ -6,18 +6,16 @@ import {
   type CompletedToolCall,
   isCompleted,
   type ToolCall,
+  wasDenied,
 } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { createErrorResponse } from '@tarn-code/core/engine/scheduler/toolResponses';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
-import {
-  type ToolCallRequestInfo,
-  ToolConfirmationOutcome,
-  ToolErrorType,
-} from '@tarn-code/core/tools/base/toolTypes';
+import { type ToolCallRequestInfo, ToolErrorType } from '@tarn-code/core/tools/base/toolTypes';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { BaseJsonOutputAdapter } from '../programOutput/baseJsonOutputAdapter.ts';
 import { describeFallback, describeRetry } from '../programOutput/retryText.ts';
+import { showCallAgents } from '../programOutput/subagentOutput.ts';
 import { handleToolError } from './errorExits.ts';
 import { readFailure } from './runFailures.ts';
 
@@ -56,14 +54,21 @@ export class RunOutput {
     this.askProgram = askProgram;
   }
 
-  /** Agents ask the same program as the conversation does. */
-  passOnAgentQuestions(): () => void {
-    const { askProgram } = this;
-    const questions = getApprovalSource(this.config);
-    if (!askProgram) return () => {};
-    return questions.subscribe(() =>
+  /** Agents speak to the same program as the conversation does, and ask it. Gives the end of this. */
+  followAgents(): () => void {
+    const { askProgram, config } = this;
+    const stopShowing = showCallAgents(config, this.adapter, (name, reason) =>
+      this.reportError(name, new Error(reason), ToolErrorType.EXECUTION_DENIED),
+    );
+    if (!askProgram) return stopShowing;
+    const questions = getApprovalSource(config);
+    const stopAsking = questions.subscribe(() =>
       askProgram([...questions.get().values()].flatMap(({ calls }) => calls)),
     );
+    return () => {
+      stopShowing();
+      stopAsking();
+    };
   }
 
   take(event: ConversationEvent): void {
@@ -89,6 +94,10 @@ export class RunOutput {
         for (const call of event.calls) this.reportResult(call);
         return;
       case 'news':
+        // The reader would not know what the next answer is about.
+        for (const { displayText } of event.entries) {
+          adapter.emitUserMessage([{ text: displayText }]);
+        }
         return;
       default:
         this.takeAnswer(event);
@@ -163,20 +172,21 @@ export class RunOutput {
   }
 
   /** Once for each call, as soon as its result is there. */
-  private reportResult({ request, response, outcome }: CompletedToolCall): void {
+  private reportResult(call: CompletedToolCall): void {
+    const { request, response } = call;
     if (!this.openCalls.delete(request.callId)) return;
     const { error, errorType, resultDisplay } = response;
-    const isDenied = errorType === ToolErrorType.EXECUTION_DENIED;
-    if (isDenied || outcome === ToolConfirmationOutcome.Cancel) {
-      this.adapter.recordPermissionDenial(request);
-    }
+    if (wasDenied(call)) this.adapter.recordPermissionDenial(request);
     this.adapter.emitToolResult(request, response);
-    if (!error) return;
-    // The model may try again and again; the user reads it once.
-    const isKnown = this.warnedTools.has(request.name);
-    if (isDenied) this.warnedTools.add(request.name);
     const display = typeof resultDisplay === 'string' ? resultDisplay : undefined;
-    handleToolError(request.name, error, this.config, isKnown ? undefined : errorType, display);
+    if (error) this.reportError(request.name, error, errorType, display);
+  }
+
+  private reportError(name: string, error: Error, type?: ToolErrorType, display?: string): void {
+    // The model may try again and again; the user reads it once.
+    const isKnown = this.warnedTools.has(name);
+    if (type === ToolErrorType.EXECUTION_DENIED) this.warnedTools.add(name);
+    handleToolError(name, error, this.config, isKnown ? undefined : type, display);
   }
 }
 

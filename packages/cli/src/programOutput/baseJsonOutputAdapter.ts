@@ -47,6 +47,12 @@ export interface ResultOptions {
   structuredResult?: unknown;
 }
 
+/** What of a response counts for a program. */
+type ReportedResponse = Pick<
+  ToolCallResponseInfo,
+  'resultDisplay' | 'persistedOutputFiles' | 'artifacts'
+> & { responseParts: readonly Part[]; error?: { message: string } };
+
 /**
  * Turns what a run observes into messages for programs. Formats differ in when a message is written
  * and in what they tell of an unfinished one.
@@ -108,13 +114,21 @@ export abstract class BaseJsonOutputAdapter {
 
   /** Each call of a subagent is a message of its own, behind what it has said before. */
   processSubagentToolCall(call: ToolUse, parentToolUseId: string): void {
+    this.getSubagent(parentToolUseId).appendToolUse(call);
+    this.finalizeSubagentAssistantMessage(parentToolUseId);
+  }
+
+  /** Without a message, the tokens count for the next one. */
+  finalizeSubagentAssistantMessage(parentToolUseId: string, usage?: Usage): void {
     const subagent = this.getSubagent(parentToolUseId);
-    subagent.appendToolUse(call);
+    if (usage) subagent.setUsage(usage);
+    if (!subagent.isOpen) return;
     subagent.finalize();
+    subagent.start();
   }
 
   emitSubagentErrorResult(message: string, numTurns: number, parentToolUseId: string): void {
-    this.getSubagent(parentToolUseId).finalize();
+    this.finalizeSubagentAssistantMessage(parentToolUseId);
     // What the subagent was denied stands in the result of the main agent.
     this.emitMessage({
       type: 'result',
@@ -138,8 +152,8 @@ export abstract class BaseJsonOutputAdapter {
   }
 
   emitToolResult(
-    request: ToolCallRequestInfo,
-    response: ToolCallResponseInfo,
+    request: Pick<ToolCallRequestInfo, 'callId'>,
+    response: ReportedResponse,
     parentToolUseId: string | null = null,
   ): void {
     const { responseParts, resultDisplay, error, persistedOutputFiles, artifacts } = response;
@@ -155,7 +169,7 @@ export abstract class BaseJsonOutputAdapter {
   /** Only formats that tell of unfinished work have a place for it. */
   emitToolProgress(_request: ToolCallRequestInfo, _progress: ToolResultDisplay): void {}
 
-  recordPermissionDenial({ callId, name, args }: ToolCallRequestInfo): void {
+  recordPermissionDenial({ callId, name, args = {} }: ToolUse): void {
     this.permissionDenials.push({ tool_name: name, tool_use_id: callId, tool_input: args });
   }
 

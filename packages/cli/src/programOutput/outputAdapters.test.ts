@@ -126,12 +126,14 @@ test('a subagent speaks under the call that started it', () => {
   const { adapter, read } = stream(false);
   adapter.startAssistantMessage();
   adapter.appendSubagentText('I read', 'parent');
-  adapter.processSubagentToolCall({ callId: 'x', name: 'read_file' }, 'parent');
+  for (const callId of ['x', 'y']) {
+    adapter.processSubagentToolCall({ callId, name: 'read_file' }, 'parent');
+  }
   adapter.emitSubagentErrorResult('lost', 2, 'parent');
   const messages = read();
-  expect(outline(messages)).toEqual(['assistant I read', 'assistant x', 'result']);
+  expect(outline(messages)).toEqual(['assistant I read', 'assistant x', 'assistant y', 'result']);
   expect(messages[1]).toMatchObject({ parent_tool_use_id: 'parent' });
-  expect(messages[2]).not.toHaveProperty('parent_tool_use_id');
+  expect(messages[3]).not.toHaveProperty('parent_tool_use_id');
 });
 
 test('a goal is told again only when it has changed, also without partial messages', () => {

@@ -15,6 +15,7 @@ import {
   getMCPDiscoveryState,
   getMCPServerLastError,
 } from './mcpStatus.ts';
+import { DiscoveredMCPTool } from './tools/discoveredMcpTool.ts';
 import { formatMcpResourceContents } from './tools/mcpResources.ts';
 
 const home = useTestHome();
@@ -31,6 +32,16 @@ test('tools, resources and prompts are there, and an answer comes back', async (
   expect(await call(config, 'mcp__notes__read_note')).toMatchObject({
     llmContent: [{ text: 'read_note says: buy milk' }],
   });
+});
+
+test('a server with a time of its own may be silent for as long', async () => {
+  const timeout = 20 * 60_000;
+  const config = await startSession({ notes: standIn({}, { timeout }) });
+  const tool = await config.getToolRegistry()?.ensureTool('mcp__notes__read_note');
+  if (!(tool instanceof DiscoveredMCPTool)) throw new Error('The tool is missing.');
+  const send = vi.spyOn(tool.options.mcpClient, 'callTool');
+  await call(config, 'mcp__notes__read_note');
+  expect(send.mock.lastCall?.[1]).toMatchObject({ timeout, maxTotalTimeout: timeout });
 });
 
 test('what a server has listed is read unasked, and data only as far as there is room', async () => {

@@ -286,6 +286,7 @@ export class McpClientManager implements ToolRegistryMcpManager {
     await Promise.all([...names].map(name => this.disconnectServer(name)));
     // What they had just begun to start ends with them.
     await Promise.allSettled(running);
+    this.options.pool?.releaseSession(this.config.getSessionId());
   }
 
   // Health

@@ -8,11 +8,11 @@ import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
 import type { StreamJsonOutputAdapter } from '../../programOutput/streamJsonOutputAdapter.ts';
 import { classifyLastTurn } from '../../slashCommands/registry/lastTurn.ts';
+import { BackgroundNews } from '../backgroundNews.ts';
 import { describeError } from '../errorExits.ts';
 import { type ApprovalService, type RunOptions, runNonInteractive } from '../runNonInteractive.ts';
 import type { ContinuationAnswer } from './controlContext.ts';
 import { extractUserMessageText, type InputMessage } from './inputReader.ts';
-import { MonitorNews } from './monitorNews.ts';
 
 export interface TurnQueueOptions {
   config: Config;
@@ -28,7 +28,7 @@ export interface TurnQueueOptions {
 /** The turns of a session, one after the other: what the program says, and what follows by itself. */
 export class TurnQueue {
   private readonly options: TurnQueueOptions;
-  private readonly monitorNews: MonitorNews;
+  private readonly backgroundNews: BackgroundNews;
   private readonly userMessages: InputMessage[] = [];
   private pendingContinueTurn = false;
   private processingPromise: Promise<void> | undefined;
@@ -37,7 +37,7 @@ export class TurnQueue {
 
   constructor(options: TurnQueueOptions) {
     this.options = options;
-    this.monitorNews = new MonitorNews(options.conversation.inbox, () =>
+    this.backgroundNews = new BackgroundNews(options.conversation.inbox, () =>
       this.ensureProcessingStarted(),
     );
   }
@@ -45,7 +45,7 @@ export class TurnQueue {
   /** From now on turns also begin by themselves. Gives a function that ends this. */
   followNews(): () => void {
     const { config, conversation } = this.options;
-    this.monitorNews.follow(config.getMonitorRegistry());
+    this.backgroundNews.follow(config);
     return conversation.inbox.subscribe(() => this.ensureProcessingStarted());
   }
 
@@ -78,7 +78,7 @@ export class TurnQueue {
   /** Nothing begins any more. */
   close(): void {
     this.isClosed = true;
-    this.monitorNews.stop();
+    this.backgroundNews.stop();
   }
 
   async drainAll(): Promise<void> {
@@ -118,14 +118,14 @@ export class TurnQueue {
     return (
       this.pendingContinueTurn ||
       this.userMessages.length > 0 ||
-      !this.monitorNews.isEmpty() ||
+      !this.backgroundNews.isEmpty() ||
       this.options.conversation.inbox.hasGoalTurn()
     );
   }
 
   private async drain(): Promise<void> {
     while (this.hasQueuedWork() && !this.isClosed) {
-      this.monitorNews.tellProgram(this.options.adapter);
+      this.backgroundNews.tellProgram(this.options.adapter);
       if (this.pendingContinueTurn) {
         this.pendingContinueTurn = false;
         await this.runTurn('', { continueLastTurn: true });

@@ -12,7 +12,6 @@ export interface HistoryManager {
   history: readonly HistoryItem[];
   /** Gives the id of the new entry. The time is that in milliseconds, now if not given. */
   addItem: (item: HistoryItemContent, timestamp?: number) => number;
-  updateItem: (id: number, change: (item: HistoryItemContent) => HistoryItemContent) => void;
   clearItems: () => void;
   /** Takes the place of everything shown so far. */
   loadHistory: (items: readonly HistoryItem[]) => void;
@@ -48,14 +47,6 @@ export class HistoryStore implements Omit<HistoryManager, 'history'> {
     // Only calls have findings, and looking for older ones goes through the whole list.
     this.items.set(item.type === 'tool_group' ? coalesceFindingsHistoryItems(longer) : longer);
     return id;
-  };
-
-  readonly updateItem = (
-    id: number,
-    change: (item: HistoryItemContent) => HistoryItemContent,
-  ): void => {
-    const items = this.items.get().map(item => (item.id === id ? { ...change(item), id } : item));
-    this.items.set(coalesceFindingsHistoryItems(items));
   };
 
   readonly clearItems = (): void => this.items.set([]);

@@ -39,6 +39,8 @@ export interface AgentEvents {
     terminateMode: AgentTerminateMode;
     finalText: string;
     loopType?: LoopType;
+    /** Why the agent did not finish. */
+    message?: string;
   };
   error: EventFrame & { error: string };
   /** A call starts, or is refused before it runs. */
@@ -57,6 +59,7 @@ export interface AgentEvents {
     name: string;
     success: boolean;
     error?: string;
+    isDenied?: true;
     /** They go back to the model. */
     responseParts: readonly Part[];
     resultDisplay: ToolResultDisplay | undefined;

@@ -53,13 +53,14 @@ export class AgentHeadless {
     } finally {
       this.isExecuting = false;
     }
-    const { text: finalText, terminateMode, loopType } = end;
+    const { text: finalText, terminateMode, loopType, message: reason } = end;
     eventEmitter.emit('finish', {
       subagentId,
       timestamp: Date.now(),
       terminateMode,
       finalText,
       ...(loopType && { loopType }),
+      ...(reason && { message: reason }),
     });
     this.report(terminateMode === 'GOAL' ? 'completed' : 'failed', end);
     return end;

@@ -11,6 +11,7 @@ import {
   type CompletedToolCall,
   isCompleted,
   type ToolCall,
+  wasDenied,
 } from '../../engine/scheduler/toolCallRecords.ts';
 import type { ToolCallRequestInfo } from '../../tools/base/toolTypes.ts';
 import type { AgentCore } from './agentCore.ts';
@@ -185,7 +186,8 @@ export class AgentReporter implements Partial<ChatRecorder> {
       .catch(error => core.runtimeContext.getDebugLogger().warn('preToolUse failed:', error));
   }
 
-  private tellOfResult({ request, response, status, durationMs }: CompletedToolCall): void {
+  private tellOfResult(call: CompletedToolCall): void {
+    const { request, response, status, durationMs } = call;
     const { stats } = this.core;
     const success = status === 'success';
     const error = success ? undefined : (response.error?.message ?? 'Unknown error');
@@ -198,6 +200,7 @@ export class AgentReporter implements Partial<ChatRecorder> {
       success,
       durationMs,
       ...(error !== undefined && { error }),
+      ...(wasDenied(call) && { isDenied: true }),
       responseParts: response.responseParts,
       resultDisplay: response.resultDisplay,
       ...(isToolResultBoundaryDiagnosticsEnabled() && {

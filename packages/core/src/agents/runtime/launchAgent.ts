@@ -160,7 +160,7 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
     entry.abortController.signal,
     ...(launch.signal ? [launch.signal] : []),
   ]);
-  if (launch.toolUseId && !isBackgrounded) {
+  if (launch.toolUseId && !isUnseen) {
     const { eventEmitter: emitter } = core;
     announceCallAgent(config, { toolCallId: launch.toolUseId, agentType, emitter, signal });
   }

@@ -1,10 +1,11 @@
 /** One call of a batch as its owner sees it. Each change makes a new record. */
 import type { DeclarativeTool, ToolInvocation } from '../../tools/base/toolBase.ts';
-import type {
-  ToolCallConfirmationDetails,
-  ToolCallRequestInfo,
-  ToolCallResponseInfo,
+import {
+  type ToolCallConfirmationDetails,
+  type ToolCallRequestInfo,
+  type ToolCallResponseInfo,
   ToolConfirmationOutcome,
+  ToolErrorType,
 } from '../../tools/base/toolTypes.ts';
 
 export interface ValidatingToolCall {
@@ -52,4 +53,12 @@ export type ToolCall =
 
 export function isCompleted(call: ToolCall): call is CompletedToolCall {
   return call.status === 'success' || call.status === 'error' || call.status === 'cancelled';
+}
+
+/** By a rule, by the approval mode, or by the user. */
+export function wasDenied({ response, outcome }: CompletedToolCall): boolean {
+  return (
+    response.errorType === ToolErrorType.EXECUTION_DENIED ||
+    outcome === ToolConfirmationOutcome.Cancel
+  );
 }

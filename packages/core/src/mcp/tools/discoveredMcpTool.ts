@@ -293,7 +293,9 @@ export class DiscoveredMCPToolInvocation extends BaseToolInvocation<McpToolParam
     updateOutput: OutputCallback | undefined,
   ): Promise<Part[]> {
     const { name, serverToolName, options } = this.tool;
-    const { mcpTimeout = CALL_TIMEOUT_MS, mcpToolIdleTimeoutMs = IDLE_TIMEOUT_MS } = options;
+    const { mcpTimeout = CALL_TIMEOUT_MS } = options;
+    // Who has set a time for the server knows its tools: many of them work long and say nothing.
+    const { mcpToolIdleTimeoutMs = options.mcpTimeout ?? IDLE_TIMEOUT_MS } = options;
     const request = new AbortController();
     const parentAbort = createParentAbortRace(signal, reason => request.abort(reason));
     try {

@@ -40,7 +40,6 @@ export interface ProviderSetupState {
   modalityPdf: boolean;
   contextWindowSize: string;
   contextWindowSizeError?: string;
-  focusedAdvancedRow: number;
   /** The settings were not saved. */
   submitError?: string;
 }
@@ -60,7 +59,6 @@ export const IDLE_SETUP: ProviderSetupState = {
   modalityAudio: false,
   modalityPdf: false,
   contextWindowSize: '',
-  focusedAdvancedRow: 0,
 };
 
 export interface SetupStart {

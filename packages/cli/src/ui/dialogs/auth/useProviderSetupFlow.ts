@@ -120,7 +120,6 @@ export function createActions(
       else change({ modelIdsError: t('Enter at least one model ID.') });
     },
 
-    focusAdvancedRow: (focusedAdvancedRow: number) => change({ focusedAdvancedRow }),
     toggleAdvanced: (field: AdvancedSwitch) => change({ [field]: !read()[field] }),
     changeContextWindowSize: (contextWindowSize: string) =>
       change({ contextWindowSize, contextWindowSizeError: undefined }),
