@@ -99,6 +99,7 @@ export class ConversationOpening {
     }
     reminders.rememberAnnouncedSkills(skills);
     await reminders.seedAgentReminderDedupFromCurrent();
+    reminders.keepOpening();
     return entries;
   }
 }

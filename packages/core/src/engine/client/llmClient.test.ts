@@ -1,4 +1,5 @@
 import { statSync } from 'node:fs';
+import { join } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
 import { expect, onTestFinished, test } from 'vitest';
@@ -137,5 +138,20 @@ test('the model hears that the user stopped its answer, and which one', async ()
   const texts = JSON.stringify(server.requests.at(-1)?.body.messages);
   expect(texts).toMatch(/First, .*The user stopped this answer.*And now\?/);
   expect(texts.split('The user stopped this answer')).toHaveLength(2);
+  await config.shutdown();
+});
+
+test('a skill that was taken back with the conversation can be loaded again', async () => {
+  const text = '---\nname: tides\ndescription: Tells the tides.\n---\nLook at the moon.\n';
+  home.write(join(home.home, '.tarn/skills/tides/SKILL.md'), text);
+  const config = new Config({ targetDir: home.project });
+  await config.initialize();
+  const tool = await config.getToolRegistry()?.ensureTool('skill');
+  const load = () => tool?.build({ skill: 'tides' }).execute(new AbortController().signal);
+  const loaded = { llmContent: expect.stringContaining('Look at the moon.') };
+  expect(await load()).toMatchObject(loaded);
+  expect(await load()).not.toMatchObject(loaded);
+  config.getLlmClient()?.setHistory([]);
+  expect(await load()).toMatchObject(loaded);
   await config.shutdown();
 });

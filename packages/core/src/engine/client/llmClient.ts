@@ -237,7 +237,10 @@ export class LlmClient {
   }
 
   setHistory(history: readonly Content[]): void {
-    this.getChat().setHistory(history);
+    const chat = this.getChat();
+    chat.setHistory(history);
+    chat.forgetLoadedSkills('setHistory');
+    this.reminders.returnToOpening();
     this.forgetWhatHistoryHeld('setHistory');
   }
 

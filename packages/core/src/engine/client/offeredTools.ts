@@ -20,14 +20,12 @@ export async function offerTools(
   const chat = getChat();
   const summary = registry.getDeferredToolSummary();
   revealUsedTools(registry, summary, chat?.getHistoryShallow() ?? []);
-  const deferred = summary.filter(tool => !registry.isDeferredToolRevealed(tool.name));
   const functionDeclarations = registry.getFunctionDeclarations();
   chat?.setTools([{ functionDeclarations }]);
-  reminders.queueAddedMcpToolsReminder(deferred);
-  reminders.queueMcpServerInstructionsReminder(registry.getMcpServerInstructions());
+  reminders.queueNewsOfServers(registry);
   recordStartupEvent('vururi_tools_updated', {
     toolCount: functionDeclarations.length,
-    deferredCount: deferred.length,
+    deferredCount: summary.filter(({ name }) => !registry.isDeferredToolRevealed(name)).length,
   });
 }
 

@@ -39,6 +39,24 @@ test('tools of servers are announced when they come and when they are really gon
   expect(others.takeChangedMcpToolsReminder()).toMatch(/no longer available[\s\S]*lookup/);
 });
 
+test('what came later is told again when the conversation is cut', () => {
+  const { queues, registry } = createQueues();
+  registry.getDeferredToolSummary = () => [lookup];
+  registry.getMcpServerInstructions = () => new Map([['library', 'Be quiet.']]);
+  const takeNews = () => [
+    queues.takeChangedMcpToolsReminder(),
+    queues.takeMcpServerInstructionsReminder(),
+  ];
+  queues.keepOpening();
+  queues.queueNewsOfServers(registry);
+  const news = takeNews();
+  expect(news).toEqual([expect.stringContaining('lookup'), expect.stringContaining('Be quiet.')]);
+  queues.queueNewsOfServers(registry);
+  expect(takeNews()).toEqual([undefined, undefined]);
+  queues.returnToOpening();
+  expect(takeNews()).toEqual(news);
+});
+
 test('instructions of a server are told once, and again when it comes back', () => {
   const { queues } = createQueues();
   const announce = (entries: Array<[string, string]>) => {

@@ -3,6 +3,7 @@
  * be told. The start-up entry speaks of those that are there at the start; this is for the changes.
  */
 import type { Config } from '../../config/config.ts';
+import type { SessionToolRegistry } from '../../config/sessionServices.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import type { DeferredToolSummary } from '../../tools/base/toolRegistry.ts';
 import {
@@ -23,9 +24,40 @@ export class ReminderQueues {
   private readonly pendingMcpServerInstructions = new Map<string, string>();
   private announcedSkillNames = new Set<string>();
   private announcedAgentNames = new Set<string>();
+  /** Brings back what was announced when the conversation began. */
+  private forgetNews: (() => void) | undefined;
 
   constructor(config: Config) {
     this.config = config;
+  }
+
+  /** The first entry is there. Whatever is cut off the conversation, that stays. */
+  keepOpening(): void {
+    const tools = new Set(this.announcedMcpToolNames);
+    const instructions = new Map(this.announcedMcpServerInstructions);
+    const { announcedSkillNames: skills, announcedAgentNames: agents } = this;
+    this.forgetNews = () => {
+      this.announcedMcpToolNames = new Set(tools);
+      this.announcedMcpServerInstructions.clear();
+      this.rememberAnnouncedMcpServerInstructions(instructions);
+      this.announcedSkillNames = skills;
+      this.announcedAgentNames = agents;
+    };
+  }
+
+  /** What was told since the beginning may have left the conversation, so it is told again. */
+  returnToOpening(): void {
+    this.forgetNews?.();
+    const registry = this.config.getToolRegistry();
+    if (registry) this.queueNewsOfServers(registry);
+  }
+
+  queueNewsOfServers(registry: SessionToolRegistry): void {
+    const deferred = registry.getDeferredToolSummary();
+    this.queueAddedMcpToolsReminder(
+      deferred.filter(({ name }) => !registry.isDeferredToolRevealed(name)),
+    );
+    this.queueMcpServerInstructionsReminder(registry.getMcpServerInstructions());
   }
 
   // Tools of servers

@@ -13,6 +13,8 @@ export interface InboxEntry {
   /** What the user reads. */
   displayText: string;
   taskId?: string;
+  /** The prompt for which the work was begun: its open todo items are still to be done. */
+  continuedPromptId?: string | undefined;
   /** A sign of life, which the next one replaces. */
   interim?: boolean;
   /** It stands in the transcript already. */
@@ -267,7 +269,9 @@ function compareKinds(a: InboxKind, b: InboxKind): number {
 /** Of the main conversation, for everybody who has something to tell it. */
 export function getInbox(config: Config): Inbox {
   const session = getSessionConfig(config);
-  const inbox = inboxes.get(session) ?? new Inbox();
+  const isMonitorCancelled = (id: string) =>
+    session.getMonitorRegistry()?.get(id)?.status === 'cancelled';
+  const inbox = inboxes.get(session) ?? new Inbox({ isMonitorCancelled });
   inboxes.set(session, inbox);
   return inbox;
 }

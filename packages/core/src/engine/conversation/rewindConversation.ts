@@ -7,8 +7,10 @@ import {
   listRewindPoints,
   type RewindPoint,
 } from '../../sessions/resume/rewindPoints.ts';
+import { findAttributionSnapshot } from '../client/resumeClient.ts';
 import { getStartupContextLength } from '../content/startupEntries.ts';
 import { wrapSystemReminder } from '../content/systemReminderTags.ts';
+import { keepTypedPrompts } from './typedPrompts.ts';
 
 export interface RewoundConversation extends RewindResult {
   /** False when files could not be brought back: then the conversation stays as it is as well. */
@@ -56,6 +58,8 @@ export async function rewindConversation(
 
   await recorder.rewindToTurn(index);
   const kept = await recorder.readActiveTranscriptChain();
+  keepTypedPrompts(config, kept);
+  config.getCommitAttributionService().takeBack(filesChanged, findAttributionSnapshot(kept));
   await stopWorkOfRemoved(config, records, kept);
   const history = new SessionApiHistoryAccumulator();
   for (const record of kept) history.add(record);
