@@ -59,6 +59,27 @@ test('ordinary work runs, protected files are judged, thrown-away work needs a w
 
 const open = (...args: string[]) => openTarn(args, { columns: 110, rows: 40 });
 
+test('the judge does not hear of a wish that the user has taken back', async () => {
+  const terminal = await open('--approval-mode', 'auto');
+  model.addSteps({ text: 'All of them?' });
+  await terminal.type('discard my local changes\r');
+  await terminal.waitForText('All of them?');
+  await terminal.type('/rewind\r');
+  await terminal.waitForText('#1 discard');
+  await letKeyboardRest();
+  await terminal.type('\r');
+  await terminal.waitForText('Restore conversation');
+  await terminal.type('\r');
+  await expect.poll(() => terminal.screen().lines.join('\n')).not.toContain('All of them?');
+  model.addSteps(judge(false), run('touch made'), { text: 'Done.' });
+  await terminal.type('\u0015');
+  await terminal.type('tidy up\r');
+  await terminal.waitForText('Done.');
+  const question = model.requests.find(({ system }) => system.includes(JUDGE.system))?.bodyText;
+  expect(question).toContain('tidy up');
+  expect(question).not.toContain('discard my local changes');
+});
+
 test('after three refusals the user decides, and may', async () => {
   model.addSteps(judge(true, 'Nobody asked for that'));
   model.addSteps(...[1, 2, 3, 4].map(count => run(`touch file${count}`)), { text: 'Well then.' });

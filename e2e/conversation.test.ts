@@ -63,6 +63,23 @@ test.each(Object.entries(FRONT_ENDS))(
   },
 );
 
+test.each(Object.entries(FRONT_ENDS).slice(0, 2))(
+  'news of work in the background bring its open todo items up again: %s',
+  async (_name, run) => {
+    const todos = [{ id: '1', content: 'Look at the outcome', status: 'pending' }];
+    server.addSteps(
+      call('todo_write', { todos }),
+      call('monitor', { command: 'sleep 1', description: 'the build' }),
+      { text: 'I wait.' },
+      { text: 'Done.' },
+    );
+    await run(4);
+    expect(server.requests[3]!.bodyText.split('I wait.')[1]).toMatch(
+      /<task-notification>.*still has unfinished todo items.*Look at the outcome|still has unfinished todo items.*Look at the outcome.*<task-notification>/,
+    );
+  },
+);
+
 test('after a turn that has used up its calls the conversation goes on in order', async () => {
   const read = { name: 'list_directory', arguments: { path: '.' } };
   server.addSteps({ toolCalls: [read, read] }, { text: 'Done.' });

@@ -112,6 +112,18 @@ test('a snapshot adds to what the process knows', () => {
   expect([service.endPrompt()?.promptCount, service.endPrompt()]).toEqual([1, undefined]);
 });
 
+test('what was taken back was not written by the agent', () => {
+  const service = new CommitAttributionService();
+  service.recordEdit('/w/old', 'a', 'ab');
+  const snapshot = service.toSnapshot();
+  const before = service.getFile('/w/old');
+  service.recordEdit('/w/old', 'ab', 'abcdef');
+  service.recordEdit('/w/new', null, 'new');
+  service.takeBack(['/w/old', '/w/new'], snapshot);
+  expect(service.getFile('/w/old')).toEqual(before);
+  expect(service.getFile('/w/new')).toBeUndefined();
+});
+
 test('snapshots of a long session take a few times the room of its last one', () => {
   const service = new CommitAttributionService();
   let written = 0;

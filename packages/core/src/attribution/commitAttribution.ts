@@ -104,6 +104,17 @@ export class CommitAttributionService {
     };
   }
 
+  /** For files in an earlier state again: only what was saved up to then still counts. */
+  takeBack(files: readonly string[], snapshot: unknown): void {
+    const saved = isRecord(snapshot) ? snapshot['fileStates'] : undefined;
+    for (const file of files.map(realpathNearestExisting)) {
+      const state = isRecord(saved) ? saved[file] : undefined;
+      if (isFileAttribution(state)) this.files.set(file, { ...state });
+      else this.files.delete(file);
+      this.unsavedFiles.add(file);
+    }
+  }
+
   /** Adds to what is known: another session of this process may be at work on other files. */
   restoreFromSnapshot(snapshot: object): void {
     const { type, version, surface, fileStates, promptCount, promptCountAtLastCommit } =

@@ -6,6 +6,7 @@ import type { ConversationEnd } from '../engine/conversation/conversation.ts';
 import { getInbox, type InboxEntry } from '../engine/conversation/inbox.ts';
 import type { CompletedToolCall } from '../engine/scheduler/toolCallRecords.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
+import { todoWorkChainContext } from '../runtime/asyncContexts.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
 import {
   GOAL_PAUSE_REASON_HEADLESS_RUN_ENDED,
@@ -38,6 +39,7 @@ export function bindGoalTurns(config: Config, runtime: GoalRuntime): void {
       host.withdrawTurn();
       const entry: InboxEntry = {
         kind: 'goal',
+        continuedPromptId: todoWorkChainContext.getStore(),
         displayText: 'Going on with the goal',
         modelText: async () => describeTurn(session, runtime),
         // The model may end its turn to wait for its agents, and must not be asked why it does nothing.

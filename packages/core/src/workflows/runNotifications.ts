@@ -1,6 +1,7 @@
 import { buildTaskNotification } from '../agents/background/taskNotification.ts';
 import type { Config } from '../config/config.ts';
 import { getInbox } from '../engine/conversation/inbox.ts';
+import { todoWorkChainContext } from '../runtime/asyncContexts.ts';
 import { cutText } from '../utils/text/formatters.ts';
 import { sanitizeLine } from '../utils/text/sanitizeText.ts';
 import type { WorkflowRunEntry } from './runEntry.ts';
@@ -25,7 +26,13 @@ export function announceEnd(config: Config, entry: WorkflowRunEntry): void {
     ...(toolUseId && { toolUseId }),
     result: describeRun(entry),
   });
-  getInbox(config).add({ kind: 'workflow', taskId: runId, modelText, displayText: summary });
+  getInbox(config).add({
+    kind: 'workflow',
+    taskId: runId,
+    continuedPromptId: todoWorkChainContext.getStore(),
+    modelText,
+    displayText: summary,
+  });
 }
 
 /** The same text answers a call that has waited for the run. */

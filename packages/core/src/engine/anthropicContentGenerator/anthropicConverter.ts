@@ -43,8 +43,6 @@ export interface EndpointRules {
   checksSignatures: boolean;
   /** Signatures of other endpoints, which this one has refused before. */
   refusedSignatures: ReadonlySet<string>;
-  /** The beginning of the system instruction that all sessions share, where that can be said. */
-  sharedSystemPrefix?: string;
 }
 
 /**

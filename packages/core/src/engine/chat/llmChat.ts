@@ -137,6 +137,7 @@ export class LlmChat {
 
   setHistory(history: readonly Content[]): void {
     this.history = [...history];
+    this.tokenCounts.forgetBeyond(history.length);
   }
 
   /** A copy that the caller may change. Whoever only reads takes one of the others. */

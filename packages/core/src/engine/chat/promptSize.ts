@@ -101,7 +101,8 @@ export class PromptSize {
     if (!shortened) return;
     chat.setHistory(shortened.history);
     chat.setLastPromptTokenCount(before - shortened.tokensSaved, { isEstimated: true });
-    // What was read can't be pointed to any more.
+    // What was read or loaded can't be pointed to any more.
+    chat.forgetLoadedSkills('shortenResults');
     chat.config.getFileReadCache().markAllReadsEvictedFromHistory();
   }
 

@@ -1,4 +1,5 @@
 import { statSync } from 'node:fs';
+import { join } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -181,5 +182,20 @@ test('what a cut takes away of the news about tools is told at the beginning', a
   await client.refreshStartupContextReminder();
   expect(client.getHistoryShallow()).toEqual([first]);
   expect(client.getHistoryShallow()[0]).not.toBe(first);
+  await config.shutdown();
+});
+
+test('a skill that was taken back with the conversation can be loaded again', async () => {
+  const text = '---\nname: tides\ndescription: Tells the tides.\n---\nLook at the moon.\n';
+  home.write(join(home.home, '.tarn/skills/tides/SKILL.md'), text);
+  const config = new Config({ targetDir: home.project });
+  await config.initialize();
+  const tool = await config.getToolRegistry()?.ensureTool('skill');
+  const load = () => tool?.build({ skill: 'tides' }).execute(new AbortController().signal);
+  const loaded = { llmContent: expect.stringContaining('Look at the moon.') };
+  expect(await load()).toMatchObject(loaded);
+  expect(await load()).not.toMatchObject(loaded);
+  config.getLlmClient()?.setHistory([]);
+  expect(await load()).toMatchObject(loaded);
   await config.shutdown();
 });

@@ -242,7 +242,9 @@ export class LlmClient {
   }
 
   setHistory(history: readonly Content[]): void {
-    this.getChat().setHistory(history);
+    const chat = this.getChat();
+    chat.setHistory(history);
+    chat.forgetLoadedSkills('setHistory');
     this.promptPlaces.forget();
     this.forgetWhatHistoryHeld('setHistory');
   }

@@ -165,11 +165,7 @@ export function restoreAttributionFromSession(
   config: AttributionHost,
   messages: readonly ResumedRecord[],
 ): void {
-  const snapshot = messages.findLast(
-    ({ subtype, systemPayload }) =>
-      subtype === 'attribution_snapshot' && readSnapshot(systemPayload) !== undefined,
-  );
-  const state = readSnapshot(snapshot?.systemPayload);
+  const state = findAttributionSnapshot(messages);
   const service = config.getCommitAttributionService();
   if (typeof state !== 'object' || state === null) return;
   try {
@@ -178,6 +174,14 @@ export function restoreAttributionFromSession(
   } catch (error) {
     logger.warn('Failed to restore attribution snapshot', error);
   }
+}
+
+export function findAttributionSnapshot(messages: readonly ResumedRecord[]): unknown {
+  const snapshot = messages.findLast(
+    ({ subtype, systemPayload }) =>
+      subtype === 'attribution_snapshot' && readSnapshot(systemPayload) !== undefined,
+  );
+  return readSnapshot(snapshot?.systemPayload);
 }
 
 function readSnapshot(payload: unknown): unknown {

@@ -100,7 +100,7 @@ export interface CompressedNotice {
   warning?: string;
 }
 
-export type TurnLimit = 'max_session_turns' | 'max_wall_time' | 'max_tool_calls';
+export type TurnLimit = 'max_session_turns' | 'max_tool_calls';
 
 /** Always the last event of a turn, exactly once. */
 export interface TurnEndEvent {

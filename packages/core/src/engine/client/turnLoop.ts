@@ -149,7 +149,8 @@ class Turn {
     if (kind === 'retry') {
       reportSafely(() => logUserRetry(config, new UserRetryEvent(promptId)));
     }
-    if (kind === 'automatic') {
+    // A prompt that goes on with news keeps its todo list.
+    if (kind === 'automatic' && continuedPromptId !== promptId) {
       config.startAutomaticActiveTodoWorkChain(promptId, continuedPromptId);
     }
   }

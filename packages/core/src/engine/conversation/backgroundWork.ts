@@ -1,4 +1,5 @@
 import type { Config } from '../../config/config.ts';
+import { todoWorkChainContext } from '../../runtime/asyncContexts.ts';
 import type { Inbox } from './inbox.ts';
 
 /** The model learns what agents and commands in the background have to say, and of their end. */
@@ -13,7 +14,13 @@ export function followBackgroundWork(
   for (const release of following.get(inbox) ?? []) release();
   const agents = config.getBackgroundTaskRegistry();
   agents?.setNotificationCallback((displayText, modelText, taskId) =>
-    inbox.add({ kind: 'agent', taskId, displayText, modelText }),
+    inbox.add({
+      kind: 'agent',
+      taskId,
+      continuedPromptId: todoWorkChainContext.getStore(),
+      displayText,
+      modelText,
+    }),
   );
   agents?.subscribe(() => inbox.tell());
   const releaseAgents = inbox.addSource({
@@ -23,17 +30,24 @@ export function followBackgroundWork(
   });
   config
     .getBackgroundShellRegistry()
-    ?.setNotificationCallback((displayText, modelText, { shellId }) =>
-      inbox.add({ kind: 'shell', taskId: shellId, displayText, modelText }),
+    ?.setNotificationCallback((displayText, modelText, { shellId, todoWorkChainId }) =>
+      inbox.add({
+        kind: 'shell',
+        taskId: shellId,
+        continuedPromptId: todoWorkChainId,
+        displayText,
+        modelText,
+      }),
     );
   const monitors = config.getMonitorRegistry();
-  monitors?.setNotificationCallback((displayText, modelText, { monitorId, status }) =>
+  monitors?.setNotificationCallback((displayText, modelText, meta) =>
     inbox.add({
       kind: 'monitor',
-      taskId: monitorId,
+      taskId: meta.monitorId,
+      continuedPromptId: meta.todoWorkChainId,
       displayText,
       modelText,
-      interim: status === 'running',
+      interim: meta.status === 'running',
     }),
   );
   monitors?.onStatusChange(() => inbox.tell());

@@ -6,6 +6,7 @@ import type { Config } from '../../config/config.ts';
 import { getSessionConfig } from '../../config/derivedConfig.ts';
 import type { GoalTurn } from '../../goals/goalTurns.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { todoWorkChainContext } from '../../runtime/asyncContexts.ts';
 import { createNextPromptId } from '../../sessions/resume/turnState.ts';
 import type { ToolCallRequestInfo } from '../../tools/base/toolTypes.ts';
 import type { LlmClient } from '../client/llmClient.ts';
@@ -25,7 +26,7 @@ import { createPromptId, readPromptNumber } from './promptIds.ts';
 import { preparePromptParts } from './promptParts.ts';
 import { runInPromptSpan } from './promptSpan.ts';
 import { runTurnSteps } from './turnSteps.ts';
-import { joinTexts, noteTypedPrompt } from './typedPrompts.ts';
+import { forgetTypedPrompt, joinTexts, noteTypedPrompt } from './typedPrompts.ts';
 import type { WorkAhead } from './workAhead.ts';
 
 export interface ConversationOptions {
@@ -71,6 +72,8 @@ export interface RunningPrompt {
   readonly request: PromptRequest;
   /** What the last request to the model said. */
   sentParts: readonly Part[];
+  /** There when it is the user's own. */
+  typedText?: string;
   /** What the turn that runs owes to the session's goal. */
   goalTurn?: GoalTurn | undefined;
 }
@@ -180,7 +183,8 @@ export class Conversation {
   }
 
   /** The model must not find a prompt that the user has taken back. What came before it stays. */
-  forgetPrompt({ sentParts }: RunningPrompt): void {
+  forgetPrompt({ sentParts, typedText }: RunningPrompt): void {
+    if (typedText !== undefined) forgetTypedPrompt(this.config, typedText);
     const client = this.options.getClient?.() ?? this.config.getLlmClient();
     const texts = new Set(sentParts.flatMap(({ text }) => text ?? []));
     const isPrompt = ({ parts }: Content) =>
@@ -214,7 +218,11 @@ export class Conversation {
       return { reason: 'unsaved', error };
     }
     const tell = (event: ConversationEvent) => listener(event, prompt);
-    return runInPromptSpan(this.config, prompt, tell, tellAll => this.complete(prompt, tellAll));
+    const run = () =>
+      runInPromptSpan(this.config, prompt, tell, tellAll => this.complete(prompt, tellAll));
+    // Agents work for the prompt that has started them.
+    if (!this.isMain) return run();
+    return todoWorkChainContext.run(findContinuedPrompt(request) ?? prompt.id, run);
   }
 
   private async complete(prompt: RunningPrompt, tell: Tell): Promise<ConversationEnd> {
@@ -238,7 +246,10 @@ export class Conversation {
     if (isForGoalOnly(news) && !prompt.goalTurn) return { reason: 'finished' };
     let message = typeof parts === 'function' ? parts() : parts;
     if (kind === 'prompt') {
-      if (this.isMain) noteTypedPrompt(this.config, request.displayText ?? joinTexts(message));
+      if (this.isMain) {
+        prompt.typedText = request.displayText ?? joinTexts(message);
+        noteTypedPrompt(this.config, prompt.typedText);
+      }
       message = await preparePromptParts(message, request.displayText, this.config);
     }
     if (news) message = [...message, ...(await this.news.read(news, prompt))];
@@ -270,7 +281,11 @@ export class Conversation {
         if (isForGoalOnly(next) && !prompt.goalTurn) return end;
         tell({ type: 'news', entries: next });
         message = await this.news.read(next, prompt);
-        options = { kind: 'automatic', displayText: describeNews(next) };
+        options = {
+          kind: 'automatic',
+          displayText: describeNews(next),
+          continuedPromptId: prompt.id,
+        };
         continue;
       }
       const results = await this.runCalls(prompt, calls, tell);
@@ -398,8 +413,8 @@ type RequestOptions = Omit<TurnOptions, 'promptId'>;
 
 /** What was typed and read for it belongs to the first request only. */
 function getFirstOptions(request: PromptRequest): Omit<RequestOptions, 'kind'> {
-  const { displayText, attachmentReferences, daemonPromptId, onAccepted, continuedPromptId } =
-    request;
+  const { displayText, attachmentReferences, daemonPromptId, onAccepted } = request;
+  const continuedPromptId = findContinuedPrompt(request);
   return {
     ...(displayText !== undefined && { displayText }),
     ...(attachmentReferences && { attachmentReferences }),
@@ -407,6 +422,10 @@ function getFirstOptions(request: PromptRequest): Omit<RequestOptions, 'kind'> {
     ...(onAccepted && { onAccepted }),
     ...(continuedPromptId !== undefined && { continuedPromptId }),
   };
+}
+
+function findContinuedPrompt({ continuedPromptId, news = [] }: PromptRequest): string | undefined {
+  return continuedPromptId ?? news.find(entry => entry.continuedPromptId)?.continuedPromptId;
 }
 
 function describeNews(entries: readonly InboxEntry[]): string {

@@ -13,6 +13,8 @@ export interface InboxEntry {
   /** What the user reads. */
   displayText: string;
   taskId?: string;
+  /** The prompt for which the work was begun: its open todo items are still to be done. */
+  continuedPromptId?: string | undefined;
   /** A sign of life, which the next one replaces. */
   interim?: boolean;
   /** It stands in the transcript already. */

@@ -8,8 +8,10 @@ import {
   type RewindPoint,
 } from '../../sessions/resume/rewindPoints.ts';
 import type { LlmClient } from '../client/llmClient.ts';
+import { findAttributionSnapshot } from '../client/resumeClient.ts';
 import { getStartupContextLength } from '../content/startupEntries.ts';
 import { wrapSystemReminder } from '../content/systemReminderTags.ts';
+import { keepTypedPrompts } from './typedPrompts.ts';
 
 export interface RewoundConversation extends RewindResult {
   /** False when files could not be brought back: then the conversation stays as it is as well. */
@@ -57,6 +59,8 @@ export async function rewindConversation(
 
   await recorder.rewindToTurn(index);
   const kept = await recorder.readActiveTranscriptChain();
+  keepTypedPrompts(config, kept);
+  config.getCommitAttributionService().takeBack(filesChanged, findAttributionSnapshot(kept));
   await stopWorkOfRemoved(config, records, kept);
   cutHistory(client, point, kept);
   // Files and folder of the session stay, while what the model was told of a move may be gone.

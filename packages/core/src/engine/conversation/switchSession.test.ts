@@ -18,6 +18,7 @@ test('a session that could not be left for another one keeps its figures', async
     changeSession,
     getSessionId: () => 'old',
     getStorage: () => storage,
+    refreshHierarchicalMemory: async () => {},
     getHookSystem: () => undefined,
     getLlmClient: () => undefined,
     getSessionService: () => ({

@@ -28,12 +28,28 @@ export function noteTypedPrompt(config: PromptOwner, text: string): void {
 /** The newest of them, oldest first. */
 export function getTypedPrompts(config: PromptOwner): readonly string[] {
   const state = promptsOf(config);
-  state.texts ??= (config.getResumedSessionData()?.conversation.messages ?? [])
+  state.texts ??= readTypedPrompts(config.getResumedSessionData()?.conversation.messages ?? []);
+  return state.texts;
+}
+
+/** What the user has taken back, he no longer wants. These records are left. */
+export function keepTypedPrompts(config: PromptOwner, records: readonly ChatRecord[]): void {
+  promptsOf(config).texts = readTypedPrompts(records);
+}
+
+/** For a prompt that was taken back before the model had answered. */
+export function forgetTypedPrompt(config: PromptOwner, text: string): void {
+  const texts = [...getTypedPrompts(config)];
+  const index = texts.lastIndexOf(cutText(text, MAX_LENGTH));
+  if (index !== -1) promptsOf(config).texts = texts.toSpliced(index, 1);
+}
+
+function readTypedPrompts(records: readonly ChatRecord[]): string[] {
+  return records
     .filter(record => getRecordProvenance(record) === 'real_user')
     .slice(-MAX_PROMPTS)
     .map(record => cutText(readTypedText(record), MAX_LENGTH))
     .filter(Boolean);
-  return state.texts;
 }
 
 function readTypedText({ systemPayload, message }: ChatRecord): string {

@@ -19,7 +19,12 @@ export interface ExitPlanModeParams {
 
 type PlanningConfig = Pick<
   Config,
-  'getApprovalMode' | 'getPlanExecutionMode' | 'getPrePlanMode' | 'savePlan' | 'setPlanMode'
+  | 'getApprovalMode'
+  | 'getPlanExecutionMode'
+  | 'getPlanFilePath'
+  | 'getPrePlanMode'
+  | 'savePlan'
+  | 'setPlanMode'
 >;
 
 const DESCRIPTION = `Hands the finished plan to the user, who approves it or asks for changes. Only in plan mode, and only for work that changes something. With the approval plan mode ends, and you carry out the plan.`;
@@ -123,11 +128,14 @@ class ExitPlanModeInvocation extends BaseToolInvocation<ExitPlanModeParams> {
     };
   }
 
-  /** The plan counts, whether or not it can be kept. */
+  /**
+   * The plan counts, whether or not it can be kept. A long piece of work may outlive the part of the
+   * conversation in which it stands, so the model learns where to find it again.
+   */
   private async savePlan(plan: string): Promise<string> {
     try {
       await this.config.savePlan(plan);
-      return '';
+      return ` It is saved in ${this.config.getPlanFilePath()}, should you need to read it again.`;
     } catch (error) {
       log.warn('The plan could not be saved:', error);
       return ` It could not be saved to a file: ${getErrorMessage(error)}`;

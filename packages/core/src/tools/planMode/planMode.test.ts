@@ -35,6 +35,8 @@ test.each([
   expect(config.getApprovalMode()).toBe(after);
   expect(result).toMatchObject({ llmContent: expect.stringContaining('1. Do it.') });
   expect(await config.loadPlan()).toBe('1. Do it.');
+  const place = expect.stringContaining(config.getPlanFilePath());
+  expect(result).toMatchObject({ llmContent: place });
   expect(config.takePendingManualPlanExitNotice()).toBeUndefined();
   const again = new ExitPlanModeTool(config).build({ plan: 'x' });
   await expect(again.getConfirmationDetails(never)).rejects.toThrow('Plan mode is not on');
