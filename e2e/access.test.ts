@@ -76,7 +76,7 @@ test('a rule that is added and deleted on the screen counts at once and after a 
   await terminal.waitForText('1.');
 });
 
-test('after a "No" to trust, neither hooks nor servers of the project run', async () => {
+test('hooks and servers of the project stop after a "No" to trust, and run after a "Yes"', async () => {
   const log = join(home.project, 'hook-ran');
   const program = join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
   home.write('.tarn/settings.json', {
@@ -107,8 +107,12 @@ test('after a "No" to trust, neither hooks nor servers of the project run', asyn
   await terminal.waitForText('Yes, trust this folder');
   terminal.press('home');
   await terminal.type('\n');
-  await terminal.waitForText('Its servers may start now');
+  await terminal.waitForText('You trust this folder.');
   await vi.waitFor(() => expect(findServer('languageServer')).toBeDefined());
+  await vi.waitFor(() => expect(findServer()).toBeDefined());
+  await ask({ text: 'Watched again.' });
+  await terminal.waitForText('Watched again.');
+  expect(existsSync(log)).toBe(true);
 });
 
 const findServer = (name = 'stdioServer') =>

@@ -323,7 +323,7 @@ function askAboutServers(session: InterfaceSession): void {
     const servers = findWaitingServers(config);
     if (Object.keys(servers).length === 0) return;
     const request = { dialog: 'projectServers', parameters: { servers } } as const;
-    session.requests.send({ type: 'open_dialog', request });
+    session.requests.send({ type: 'open_dialog', request, isUnasked: true });
   };
   ask().catch(error => logger.warn('Nobody was asked about the project servers:', error));
 }

@@ -97,6 +97,15 @@ export class SessionHooksManager {
     return events.some(eventName => this.removeFunctionHook(sessionId, eventName, hookId));
   }
 
+  /** The session goes on in another project. Agents keep theirs, since they stay. */
+  forgetProjectHooks(sessionId: string): void {
+    const events = this.sessions.get(sessionId);
+    for (const [eventName, hooks] of events ?? []) {
+      const isLeft = ({ trustGated, agentScope }: SessionHookEntry) => !trustGated || agentScope;
+      events?.set(eventName, hooks.filter(isLeft));
+    }
+  }
+
   private add(sessionId: string, entry: SessionHookEntry): void {
     const events = this.sessions.get(sessionId) ?? new Map<HookEventName, SessionHookEntry[]>();
     events.set(entry.eventName, [...(events.get(entry.eventName) ?? []), entry]);

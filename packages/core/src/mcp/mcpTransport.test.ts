@@ -12,11 +12,11 @@ test('a name and password in the address of a server reach it', async () => {
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
   const { port } = server.address() as AddressInfo;
-  const httpUrl = `http://ann:p%40ss@127.0.0.1:${port}/mcp`;
+  const httpUrl = `http://ann:p%40ss%@127.0.0.1:${port}/mcp`;
   const transport = await createMcpTransport('notes', { httpUrl });
   await transport.start();
   await transport.send({ jsonrpc: '2.0', method: 'notifications/initialized' });
   await transport.close();
   server.close();
-  expect(seen.slice(0, 2)).toEqual([`Basic ${btoa('ann:p@ss')}`, '/mcp']);
+  expect(seen.slice(0, 2)).toEqual([`Basic ${btoa('ann:p@ss%')}`, '/mcp']);
 });

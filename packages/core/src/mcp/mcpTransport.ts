@@ -61,7 +61,9 @@ function moveCredentials(config: MCPServerConfig, key: 'httpUrl' | 'url'): MCPSe
   if (!address || !URL.canParse(address)) return config;
   const url = new URL(address);
   if (!url.username && !url.password) return config;
-  const credentials = decodeURIComponent(`${url.username}:${url.password}`);
+  const written = `${url.username}:${url.password}`;
+  // A percent sign may stand for itself.
+  const credentials = decodeURIComponent(written.replace(/%(?![0-9a-f]{2})/gi, '%25'));
   url.username = '';
   url.password = '';
   const authorization = `Basic ${Buffer.from(credentials).toString('base64')}`;

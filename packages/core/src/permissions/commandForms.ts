@@ -3,6 +3,7 @@ import {
   groupIntoCommands,
   hasGlob,
   isEnvAssignmentToken,
+  leaveOutPatterns,
   readSimpleCommands,
   splitCommands,
 } from '../shell/commands/commandSplitting.ts';
@@ -16,9 +17,9 @@ import { readFedLines, readFindClauses, unwrapCommand } from './shellOperations/
 export function getCommandPieces(line: string, depth = 0): string[] {
   if (depth > MAX_DEPTH) return [];
   const { tokens, substitutions, isComplete } = readShellText(line);
-  const commands = groupIntoCommands(tokens).map(({ start, end }) => line.slice(start, end));
+  const commands = groupIntoCommands(leaveOutPatterns(tokens));
   return [
-    ...commands,
+    ...commands.map(({ start, end }) => line.slice(start, end)),
     // With an open quote nobody can tell where a command ends.
     ...(isComplete ? [] : splitCommands(line)),
     ...substitutions.flatMap(({ line: inner }) => getCommandPieces(inner, depth + 1)),
@@ -44,13 +45,13 @@ export function getLineForms(
   furtherCommands: readonly string[] = [],
 ): ReadonlySet<string> {
   const commands = new Set([...getCommandPieces(line), ...furtherCommands]);
-  const variables = readLineVariables(commands);
-  return new Set(
-    [...commands].flatMap(command => [
-      ...getCommandForms(command),
-      ...getExpandedForms(command, variables),
-    ]),
-  );
+  // `$(which node)` is `node`, wherever that lies.
+  const named = [...commands].map(it => it.replace(/\$\((?:which|command -v) ([\w.+-]+)\)/g, '$1'));
+  const variables = readLineVariables(named);
+  return new Set([
+    ...[...new Set([...commands, ...named])].flatMap(it => [...getCommandForms(it)]),
+    ...named.flatMap(it => [...getExpandedForms(it, variables)]),
+  ]);
 }
 
 /**
@@ -108,6 +109,9 @@ const MAX_LAUNCHER_WORDS = 50;
 const LAUNCHERS =
   /^(?:npx|pnpx|bunx|uvx|hyperfine|watchexec|nodemon|concurrently|cross-env|tmux|screen|(?:npm|pnpm|yarn) (?:exec|dlx)|(?:uv|poetry|pipenv|pdm|hatch|conda) run|bundle exec|(?:docker|podman)(?: compose)? (?:exec|run)) /;
 
+/** Their first word names a container or what to do. */
+const NAMING_LAUNCHERS = /^(?:docker|podman|tmux|screen) /;
+
 type WordReader = (word: string) => string[];
 
 function addForms(forms: Set<string>, command: string, depth: number, read: WordReader): void {
@@ -141,10 +145,15 @@ function addWordForms(
   if (normalizeExecutableName(program) === 'find') {
     for (const clause of readFindClauses(args)) addWordForms(forms, clause.words, depth + 1, read);
   }
-  if (LAUNCHERS.test([normalizeExecutableName(program), ...args].join(' '))) {
+  const launcher = LAUNCHERS.exec([normalizeExecutableName(program), ...args].join(' '))?.[0];
+  if (launcher) {
+    const operands = args.slice(launcher.split(' ').length - 2).filter(it => !it.startsWith('-'));
+    const expected = operands[NAMING_LAUNCHERS.test(launcher) ? 1 : 0];
     // Which of their words begin a command depends on options that nobody can know all.
     for (const [index, word] of args.slice(0, MAX_LAUNCHER_WORDS).entries()) {
       if (/\s/.test(word)) addForms(forms, word, depth + 1, read);
+      // An unknown word may be anything, but is mostly an argument.
+      else if (word.includes(UNKNOWN_TEXT) && word !== expected) continue;
       else if (!word.startsWith('-')) forms.add(args.slice(index).join(' '));
     }
   }

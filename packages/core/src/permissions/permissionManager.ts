@@ -239,6 +239,11 @@ export class PermissionManager {
     this.rules.forgetSession();
   }
 
+  /** What the skills of a project allow counts only there. */
+  forgetProjectRules(): void {
+    this.rules.forgetProject();
+  }
+
   listRules(): ListedRule[] {
     return this.rules.list();
   }

@@ -103,6 +103,14 @@ export class SessionRules {
     ]);
   }
 
+  /** The session goes on in another project. */
+  forgetProject(): void {
+    const isGranted = ({ raw }: PermissionRule) => this.trustGated.has(raw);
+    takeOut(this.sessionRules.allow, isGranted);
+    takeOut(this.strippedAllowRules?.session ?? [], isGranted);
+    this.trustGated.clear();
+  }
+
   /** While a classifier decides, no rule may let any code run past it. */
   stripDangerous(): void {
     const { persistent, session } = this.strippedAllowRules ?? { persistent: [], session: [] };

@@ -1,7 +1,7 @@
 import type { Node } from 'web-tree-sitter';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { hasShellSubstitution, isReadByBash } from '../shell/commands/commandSafetyFallback.ts';
-import { groupIntoCommands } from '../shell/commands/commandSplitting.ts';
+import { groupIntoCommands, leaveOutPatterns } from '../shell/commands/commandSplitting.ts';
 import { collectDescendants, parseShellCommand } from '../shell/commands/shellAstParser.ts';
 import { readShellText } from '../shell/commands/shellTokens.ts';
 import { isPlainExpansion } from '../shell/commands/shellWord.ts';
@@ -163,7 +163,7 @@ function missesCommand(root: Node, line: string): boolean {
   const nodes = collectDescendants(root, STATEMENTS);
   const starts = new Set(nodes.map(node => node.startIndex));
   const tests = nodes.filter(node => node.type === 'test_command');
-  return groupIntoCommands(tokens).some(
+  return groupIntoCommands(leaveOutPatterns(tokens)).some(
     ({ start, words }) =>
       !starts.has(start) &&
       // Sums are no commands.

@@ -7,7 +7,7 @@ import { HookSystem } from '../hooks/hookSystem.ts';
 import { PermissionManager } from '../permissions/permissionManager.ts';
 import { SkillManager } from './skillManager.ts';
 import { assertRealProjectSkillPath } from './skillPaths.ts';
-import { applySkillSideEffects } from './skillSideEffects.ts';
+import { applySkillSideEffects, withdrawProjectSkills } from './skillSideEffects.ts';
 
 let home: TestHome;
 let bundled: string;
@@ -90,8 +90,11 @@ test.each([
   // Twice, as when the model loads it again after a summary.
   for (const each of [skill, skill]) if (each) applySkillSideEffects(config, each);
   expect(config.permissionManager.listRules()).toHaveLength(count);
-  const known = config.hookSystem.getSessionHooksManager().getHooksForEvent('s', 'Stop');
-  expect(known).toHaveLength(count);
+  const getHooks = () => config.hookSystem?.getSessionHooksManager().getHooksForEvent('s', 'Stop');
+  expect(getHooks()).toHaveLength(count);
+  withdrawProjectSkills(config);
+  expect(config.permissionManager.listRules()).toEqual([]);
+  expect(getHooks()).toEqual([]);
 });
 
 test('nothing is written through a link that leads out of the folder of the skills', async () => {

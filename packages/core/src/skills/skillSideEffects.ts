@@ -30,6 +30,16 @@ export function applySkillSideEffects(config: SideEffectsHost, skill: SkillConfi
   applySkillHooks(config, skill);
 }
 
+/** Undoes it for the skills of a project that the session has left. */
+export function withdrawProjectSkills(
+  config: Pick<SideEffectsHost, 'getSessionId' | 'getHookSystem'> & {
+    getPermissionManager(): Pick<PermissionManager, 'forgetProjectRules'> | undefined;
+  },
+): void {
+  config.getPermissionManager()?.forgetProjectRules();
+  config.getHookSystem()?.getSessionHooksManager().forgetProjectHooks(config.getSessionId());
+}
+
 /** Gives how many hooks are new in the session. */
 export function applySkillHooks(config: SideEffectsHost, skill: SkillConfig): number {
   if (!skill.hooks || !mayHaveSideEffects(config, skill)) return 0;

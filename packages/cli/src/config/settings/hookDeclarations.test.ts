@@ -24,4 +24,6 @@ test('variables are filled in where they can neither add commands nor leave for 
   });
   expect(userHooks).toEqual({ Stop: [filled('echo "$TITLE"', `echo "${value}"`)] });
   expect(projectHooks).toEqual({ SessionEnd: [filled('$TITLE', value)] });
+  files.write(files.workspaceFile, { hooks: 'lint' });
+  expect(readHookDeclarations(loadSettings(files.project)).projectHooks).toBeUndefined();
 });

@@ -21,7 +21,9 @@ export function readHookDeclarations(settings: LoadedSettings): HookDeclarations
 }
 
 function readScope({ originalSettings }: SettingsFile): Settings {
-  return { hooks: resolveReferences(originalSettings.hooks) };
+  const { hooks } = originalSettings;
+  // Anything else was told as a mistake in the settings.
+  return isRecord(hooks) ? { hooks: resolveReferences(hooks) } : {};
 }
 
 /**

@@ -197,13 +197,10 @@ export class LoadedSettings {
     this.recomputeMerged();
   }
 
-  /** The user has taken his trust back: what the workspace says counts no more in this session. */
-  withdrawTrust(): void {
-    this.isTrusted = false;
-    this.recomputeMerged();
-  }
-
-  /** The session goes on in another project. False when its file can't be read: then it says nothing. */
+  /**
+   * The session goes on in another project, or the user has another opinion of this one. False when
+   * its file can't be read: then it says nothing.
+   */
   enterWorkspace(folder: string, isTrusted: boolean): boolean {
     const { workspace } = this;
     workspace.path = getWorkspaceSettingsPath(folder);

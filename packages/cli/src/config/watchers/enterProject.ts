@@ -1,8 +1,10 @@
 import { isActive, listBackgroundWork } from '@tarn-code/core/agents/background/backgroundWork';
 import type { Config } from '@tarn-code/core/config/config';
+import { Storage } from '@tarn-code/core/config/storage/storage';
 import { mayRunProjectCode } from '@tarn-code/core/config/trustVerdict';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { bindServersToFolder } from '@tarn-code/core/mcp/mcpRefresh';
+import { withdrawProjectSkills } from '@tarn-code/core/skills/skillSideEffects';
 import { t } from '../../i18n/translate.ts';
 import { describeWaitingServers } from '../mcpServers/waitingServers.ts';
 import type { Settings } from '../settingsSchema/settingsSchema.ts';
@@ -24,6 +26,7 @@ export async function enterProject(
   const before = settings.merged;
   const { settings: last } = settings.workspace;
   keepRestrictionsForAgents(config, settings.isTrusted ? last : {});
+  withdrawProjectSkills(config);
   bindServersToFolder(config, from);
 
   const isTrusted = mayRunProjectCode(config.isTrustedFolder());
@@ -45,11 +48,15 @@ export async function enterProject(
     return applySettingsChange({ ...session, folder }, frontEnd, [event]);
   };
   const { settings: own } = settings.workspace;
-  const changed = collectChangedKeys(before, settings.merged).filter(key => !isLater(key));
-  // Folders of the last project stay, like all that the user has added.
-  const included = isTrusted ? [INCLUDED] : [];
+  const changed = collectChangedKeys(before, settings.merged).filter(
+    key => !/^mcp|^context\.includeDirectories/.test(key),
+  );
   // What is wrong in a file that does not count is not worth a word.
-  await apply([...changed, ...PROJECT_KEYS, ...included], isTrusted ? {} : own);
+  await apply([...changed, ...PROJECT_KEYS], isTrusted ? {} : own);
+  // What the user has added in another way stays.
+  const workspace = config.getWorkspaceContext();
+  for (const each of getIncludedFolders(before, from)) workspace.removeDirectory(each);
+  for (const each of getIncludedFolders(settings.merged, folder)) workspace.addDirectory(each);
   // Servers may take long to start, and the user can go on without them.
   apply(['mcpServers'], own)
     .then(() => {
@@ -62,15 +69,16 @@ export async function enterProject(
 
 /** Projects bring these in other files too. */
 const PROJECT_KEYS = ['env', 'permissions', 'hooks'];
-const INCLUDED = 'context.includeDirectories';
 
-function isLater(key: string): boolean {
-  return key === INCLUDED || /^mcp(?:Servers)?\b/.test(key);
+function getIncludedFolders({ context }: Settings, base: string): string[] {
+  return (context?.includeDirectories ?? []).map(it => Storage.resolvePath(it, base));
 }
 
 /** Agents stay where they began, and what the project forbids them holds until the session ends. */
 function keepRestrictionsForAgents(config: Config, { permissions }: Settings): void {
-  if (!listBackgroundWork(config).some(isActive)) return;
+  // A command asks no more once it runs.
+  const work = listBackgroundWork(config).filter(({ kind }) => !/^(?:shell|monitor)$/.test(kind));
+  if (!work.some(isActive)) return;
   const manager = config.getPermissionManager();
   for (const type of ['deny', 'ask'] as const) {
     for (const rule of permissions?.[type] ?? []) manager?.addSessionRule(rule, type);

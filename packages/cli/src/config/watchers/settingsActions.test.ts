@@ -2,6 +2,8 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Config } from '@tarn-code/core/config/config';
 import { PermissionManager } from '@tarn-code/core/permissions/permissionManager';
+import { changeWorkingDirectory } from '@tarn-code/core/sessions/lifecycle/changeFolder';
+import { BackgroundShellRegistry } from '@tarn-code/core/shell/background/backgroundShellRegistry';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { afterEach, expect, test, vi } from 'vitest';
 import { loadCliConfig } from '../cliConfig.ts';
@@ -108,6 +110,38 @@ test('folders come and go, but never the first one, nor one that was added by ha
     () => expect(config.getWorkspaceContext().getDirectories()).toEqual([files.project, own, two]),
     5_000,
   );
+});
+
+test('folders and rules of a project are left with it, although a server of it runs on', async () => {
+  const other = join(files.home, 'other');
+  const [own, old, fresh] = ['own', 'old', 'fresh'].map(name => join(files.home, name));
+  for (const folder of [other, own, old, fresh]) mkdirSync(folder ?? '');
+  files.write('.tarn/settings.json', {
+    context: { includeDirectories: ['../home/old'] },
+    permissions: { deny: ['Bash(npm *)'] },
+  });
+  files.write(join(other, '.tarn/settings.json'), {
+    context: { includeDirectories: ['../fresh'] },
+  });
+  await start({ security: { folderTrust: { enabled: false } } });
+  config.getWorkspaceContext().addDirectory(own ?? '');
+  expect(config.getWorkspaceContext().getDirectories()).toEqual([files.project, old, own]);
+  config.backgroundShellRegistry = new BackgroundShellRegistry();
+  config.backgroundShellRegistry.register({
+    shellId: 'server',
+    command: 'npm start',
+    cwd: files.project,
+    status: 'running',
+    startTime: 0,
+    outputPath: join(files.home, 'output'),
+    stop: () => undefined,
+  });
+  // As a skill of the project does.
+  config.permissionManager?.addSessionRule('Bash(deploy)', 'allow', { trustGated: true });
+  expect(listRules()).toEqual(['deny Bash(npm *)', 'allow Bash(deploy)', 'allow Bash(make)']);
+  await changeWorkingDirectory(config, other, { skipProcessChdir: true });
+  expect(config.getWorkspaceContext().getDirectories()).toEqual([other, own, fresh]);
+  expect(listRules()).toEqual(['allow Bash(make)']);
 });
 
 test('the model hears of another language for its answers', async () => {

@@ -1283,8 +1283,8 @@ export default {
   'This directory is already in the workspace.': "Aquesta carpeta ja és a l'espai de treball.",
   'This endpoint serves:': "Aquest punt d'accés ofereix:",
   'This folder': 'Aquesta carpeta',
-  'This folder is not trusted, so you are asked before each change.':
-    'Aquesta carpeta no és de confiança, i per això es demana confirmació abans de cada canvi.',
+  'This folder is not trusted, so you are asked before each change. /trust changes that.':
+    'Aquesta carpeta no és de confiança, i per això es demana confirmació abans de cada canvi. Ho podeu canviar amb /trust.',
   'This is a copy of the session: {{title}}': 'Això és una còpia de la sessió: {{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     "És massa llarg per al porta-retalls del terminal, així que no s'ha copiat res.",
@@ -1513,8 +1513,6 @@ export default {
     "No confieu en aquesta carpeta. Ja no se n'executa res.",
   'You have not said that you trust this folder.': 'No heu dit que confieu en aquesta carpeta.',
   'You trust this folder.': 'Confieu en aquesta carpeta.',
-  'You trust this folder. Its servers may start now, its settings and hooks count from the next start on. To go on with this session then: tarn --resume {{id}}':
-    'Confies en aquesta carpeta. Els seus servidors ja es poden iniciar; la configuració i els hooks compten a partir de la pròxima arrencada. Per continuar llavors aquesta sessió: tarn --resume {{id}}',
   'Your account': 'El vostre compte',
   'Your editor trusts this folder.': 'El vostre editor confia en aquesta carpeta.',
   'Your keys go to the running command. Ctrl+F takes them back.':

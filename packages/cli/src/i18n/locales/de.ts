@@ -1296,8 +1296,8 @@ export default {
   'This directory is already in the workspace.': 'Dieser Ordner gehört schon zum Arbeitsbereich.',
   'This endpoint serves:': 'Dieser Endpunkt bietet:',
   'This folder': 'Dieser Ordner',
-  'This folder is not trusted, so you are asked before each change.':
-    'Diesem Ordner wird nicht vertraut, daher wird vor jeder Änderung gefragt.',
+  'This folder is not trusted, so you are asked before each change. /trust changes that.':
+    'Diesem Ordner wird nicht vertraut, daher wird vor jeder Änderung gefragt. Mit /trust änderst du das.',
   'This is a copy of the session: {{title}}': 'Dies ist eine Kopie der Sitzung: {{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     'Das ist zu lang für die Zwischenablage des Terminals, deshalb wurde nichts kopiert.',
@@ -1531,8 +1531,6 @@ export default {
   'You have not said that you trust this folder.':
     'Du hast nicht gesagt, dass du diesem Ordner vertraust.',
   'You trust this folder.': 'Du vertraust diesem Ordner.',
-  'You trust this folder. Its servers may start now, its settings and hooks count from the next start on. To go on with this session then: tarn --resume {{id}}':
-    'Du vertraust diesem Ordner. Seine Server dürfen jetzt starten, seine Einstellungen und Hooks gelten ab dem nächsten Start. Um diese Sitzung dann fortzusetzen: tarn --resume {{id}}',
   'Your account': 'Dein Konto',
   'Your editor trusts this folder.': 'Dein Editor vertraut diesem Ordner.',
   'Your keys go to the running command. Ctrl+F takes them back.':

@@ -1260,8 +1260,8 @@ export default {
   'This directory is already in the workspace.': 'This directory is already in the workspace.',
   'This endpoint serves:': 'This endpoint serves:',
   'This folder': 'This folder',
-  'This folder is not trusted, so you are asked before each change.':
-    'This folder is not trusted, so you are asked before each change.',
+  'This folder is not trusted, so you are asked before each change. /trust changes that.':
+    'This folder is not trusted, so you are asked before each change. /trust changes that.',
   'This is a copy of the session: {{title}}': 'This is a copy of the session: {{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     'This is too long for the clipboard of the terminal, so nothing was copied.',
@@ -1483,8 +1483,6 @@ export default {
     'You do not trust this folder. Nothing of it runs any more.',
   'You have not said that you trust this folder.': 'You have not said that you trust this folder.',
   'You trust this folder.': 'You trust this folder.',
-  'You trust this folder. Its servers may start now, its settings and hooks count from the next start on. To go on with this session then: tarn --resume {{id}}':
-    'You trust this folder. Its servers may start now, its settings and hooks count from the next start on. To go on with this session then: tarn --resume {{id}}',
   'Your account': 'Your account',
   'Your editor trusts this folder.': 'Your editor trusts this folder.',
   'Your keys go to the running command. Ctrl+F takes them back.':

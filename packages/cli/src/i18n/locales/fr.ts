@@ -1306,8 +1306,8 @@ export default {
   'This directory is already in the workspace.': "Ce dossier est déjà dans l'espace de travail.",
   'This endpoint serves:': "Ce point d'accès propose :",
   'This folder': 'Ce dossier',
-  'This folder is not trusted, so you are asked before each change.':
-    'Ce dossier n’est pas approuvé : une confirmation est demandée avant chaque modification.',
+  'This folder is not trusted, so you are asked before each change. /trust changes that.':
+    'Ce dossier n’est pas approuvé : une confirmation est demandée avant chaque modification. Cela se change avec /trust.',
   'This is a copy of the session: {{title}}': 'Ceci est une copie de la session : {{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     "C'est trop long pour le presse-papiers du terminal, rien n'a donc été copié.",
@@ -1541,8 +1541,6 @@ export default {
   'You have not said that you trust this folder.':
     "Vous n'avez pas dit que vous faites confiance à ce dossier.",
   'You trust this folder.': 'Vous faites confiance à ce dossier.',
-  'You trust this folder. Its servers may start now, its settings and hooks count from the next start on. To go on with this session then: tarn --resume {{id}}':
-    'Vous faites confiance à ce dossier. Ses serveurs peuvent démarrer maintenant, ses réglages et hooks comptent à partir du prochain démarrage. Pour poursuivre alors cette session : tarn --resume {{id}}',
   'Your account': 'Votre compte',
   'Your editor trusts this folder.': 'Votre éditeur fait confiance à ce dossier.',
   'Your keys go to the running command. Ctrl+F takes them back.':

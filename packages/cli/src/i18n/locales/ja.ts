@@ -1253,8 +1253,8 @@ export default {
   'This directory is already in the workspace.': 'このディレクトリは既にワークスペースにあります。',
   'This endpoint serves:': 'このエンドポイントのモデル:',
   'This folder': 'このフォルダー',
-  'This folder is not trusted, so you are asked before each change.':
-    'このフォルダーは信頼されていないため、変更のたびに確認します。',
+  'This folder is not trusted, so you are asked before each change. /trust changes that.':
+    'このフォルダーは信頼されていないため、変更のたびに確認します。/trust で変更できます。',
   'This is a copy of the session: {{title}}': 'これはセッションのコピーです: {{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     '端末のクリップボードには長すぎるため、何もコピーしていません。',
@@ -1479,8 +1479,6 @@ export default {
     'このフォルダーは信頼されていません。もう何も実行されません。',
   'You have not said that you trust this folder.': 'このフォルダーを信頼すると回答していません。',
   'You trust this folder.': 'このフォルダーを信頼しています。',
-  'You trust this folder. Its servers may start now, its settings and hooks count from the next start on. To go on with this session then: tarn --resume {{id}}':
-    'このフォルダーを信頼しました。サーバーは今から起動でき、設定とフックは次の起動から有効です。その後このセッションを続けるには: tarn --resume {{id}}',
   'Your account': 'あなたのアカウント',
   'Your editor trusts this folder.': 'エディターがこのフォルダーを信頼しています。',
   'Your keys go to the running command. Ctrl+F takes them back.':

@@ -1274,8 +1274,8 @@ export default {
   'This directory is already in the workspace.': 'Esta pasta já está no espaço de trabalho.',
   'This endpoint serves:': 'Este endpoint oferece:',
   'This folder': 'Esta pasta',
-  'This folder is not trusted, so you are asked before each change.':
-    'Esta pasta não é confiável, por isso há uma pergunta antes de cada alteração.',
+  'This folder is not trusted, so you are asked before each change. /trust changes that.':
+    'Esta pasta não é confiável, por isso há uma pergunta antes de cada alteração. Isso se muda com /trust.',
   'This is a copy of the session: {{title}}': 'Esta é uma cópia da sessão: {{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     'É longo demais para a área de transferência do terminal, por isso nada foi copiado.',
@@ -1503,8 +1503,6 @@ export default {
     'Você não confia nesta pasta. Nada dela roda mais.',
   'You have not said that you trust this folder.': 'Você não disse que confia nesta pasta.',
   'You trust this folder.': 'Você confia nesta pasta.',
-  'You trust this folder. Its servers may start now, its settings and hooks count from the next start on. To go on with this session then: tarn --resume {{id}}':
-    'Você confia nesta pasta. Os servidores dela já podem iniciar; as configurações e os hooks valem a partir da próxima inicialização. Para continuar esta sessão depois: tarn --resume {{id}}',
   'Your account': 'Sua conta',
   'Your editor trusts this folder.': 'Seu editor confia nesta pasta.',
   'Your keys go to the running command. Ctrl+F takes them back.':

@@ -1261,8 +1261,8 @@ export default {
   'This directory is already in the workspace.': 'Эта папка уже в рабочей области.',
   'This endpoint serves:': 'Этот сервер предлагает:',
   'This folder': 'Эта папка',
-  'This folder is not trusted, so you are asked before each change.':
-    'Эта папка не доверенная, поэтому перед каждым изменением будет вопрос.',
+  'This folder is not trusted, so you are asked before each change. /trust changes that.':
+    'Эта папка не доверенная, поэтому перед каждым изменением будет вопрос. Это можно изменить командой /trust.',
   'This is a copy of the session: {{title}}': 'Это копия сессии: {{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     'Это слишком длинно для буфера обмена терминала, поэтому ничего не скопировано.',
@@ -1492,8 +1492,6 @@ export default {
     'Вы не доверяете этой папке. Ничего из неё больше не запускается.',
   'You have not said that you trust this folder.': 'Вы не говорили, что доверяете этой папке.',
   'You trust this folder.': 'Вы доверяете этой папке.',
-  'You trust this folder. Its servers may start now, its settings and hooks count from the next start on. To go on with this session then: tarn --resume {{id}}':
-    'Вы доверяете этой папке. Её серверы могут запускаться уже сейчас, настройки и хуки подействуют со следующего запуска. Чтобы затем продолжить этот сеанс: tarn --resume {{id}}',
   'Your account': 'Ваша учётная запись',
   'Your editor trusts this folder.': 'Ваш редактор доверяет этой папке.',
   'Your keys go to the running command. Ctrl+F takes them back.':

@@ -1173,8 +1173,8 @@ export default {
   'This directory is already in the workspace.': '此目錄已在工作區中。',
   'This endpoint serves:': '此端點提供：',
   'This folder': '此資料夾',
-  'This folder is not trusted, so you are asked before each change.':
-    '此資料夾不受信任，因此每次變更前都會詢問。',
+  'This folder is not trusted, so you are asked before each change. /trust changes that.':
+    '此資料夾不受信任，因此每次變更前都會詢問。可用 /trust 變更。',
   'This is a copy of the session: {{title}}': '這是工作階段的副本：{{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     '內容超出終端機剪貼簿的長度，未複製任何內容。',
@@ -1387,8 +1387,6 @@ export default {
     '您不信任此資料夾，其中任何內容都不再執行。',
   'You have not said that you trust this folder.': '您尚未表示信任此資料夾。',
   'You trust this folder.': '您信任此資料夾。',
-  'You trust this folder. Its servers may start now, its settings and hooks count from the next start on. To go on with this session then: tarn --resume {{id}}':
-    '你信任此資料夾。其伺服器現在可以啟動，其設定和鉤子從下次啟動起生效。屆時繼續此工作階段：tarn --resume {{id}}',
   'Your account': '您的帳戶',
   'Your editor trusts this folder.': '您的編輯器信任此資料夾。',
   'Your keys go to the running command. Ctrl+F takes them back.':

@@ -1168,8 +1168,8 @@ export default {
   'This directory is already in the workspace.': '此目录已在工作区中。',
   'This endpoint serves:': '此端点提供：',
   'This folder': '此文件夹',
-  'This folder is not trusted, so you are asked before each change.':
-    '此文件夹不受信任，因此每次更改前都会询问。',
+  'This folder is not trusted, so you are asked before each change. /trust changes that.':
+    '此文件夹不受信任，因此每次更改前都会询问。可用 /trust 更改。',
   'This is a copy of the session: {{title}}': '这是会话的副本：{{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     '内容超出终端剪贴板的长度，未复制任何内容。',
@@ -1382,8 +1382,6 @@ export default {
     '您不信任此文件夹，其中任何内容都不再运行。',
   'You have not said that you trust this folder.': '您尚未表示信任此文件夹。',
   'You trust this folder.': '您信任此文件夹。',
-  'You trust this folder. Its servers may start now, its settings and hooks count from the next start on. To go on with this session then: tarn --resume {{id}}':
-    '你信任此文件夹。其服务器现在可以启动，其设置和钩子从下次启动起生效。届时继续此会话：tarn --resume {{id}}',
   'Your account': '您的账户',
   'Your editor trusts this folder.': '您的编辑器信任此文件夹。',
   'Your keys go to the running command. Ctrl+F takes them back.':

@@ -24,7 +24,9 @@ export const cd: CommandAction = async ({ services: { config }, ui }, args) => {
     const directory = await changeWorkingDirectory(config, folder);
     const lines = [t('Now working in {{folder}}', { folder: directory })];
     if (config.isTrustedFolder() === false) {
-      lines.push(t('This folder is not trusted, so you are asked before each change.'));
+      lines.push(
+        t('This folder is not trusted, so you are asked before each change. /trust changes that.'),
+      );
     }
     return { type: 'message', messageType: 'info', content: lines.join('\n') };
   } catch (error) {

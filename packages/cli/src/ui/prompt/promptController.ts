@@ -115,14 +115,13 @@ export class PromptController {
     return draft;
   }
 
-  /** When the work in a folder begins. */
-  restoreStash(targetDir: string): void {
-    this.restoredStash = loadPromptStash(targetDir);
+  restoreStash(): void {
+    this.restoredStash = loadPromptStash(this.options.targetDir);
     if (this.restoredStash && this.getDraft() === '') this.restore(this.restoredStash);
   }
 
-  /** When it ends. */
-  saveStash(targetDir: string): void {
+  saveStash(): void {
+    const { targetDir } = this.options;
     const draft = this.getMarkedDraft();
     if (draft.trim()) savePromptStash(targetDir, draft);
     else this.forgetStash(targetDir);

@@ -355,6 +355,8 @@ export class LlmClient {
     if (!this.chat) return;
     await this.waitForStart();
     this.opening.forgetGitStatus();
+    // One of the same name may be another there, or have left its files behind.
+    this.chat.forgetLoadedSkills('another folder');
     await this.refreshSystemInstruction();
     await this.addDirectoryContext(
       `${FOLDER_CHANGE_MARK} from ${from} to ${to} via /cd. The startup directory context above is stale. All tool calls and relative paths now resolve from ${to}.`,

@@ -145,24 +145,40 @@ async function settleIn(
   oldDirectory: string,
   keepsProject: boolean,
 ): Promise<void> {
-  const ofProject = [
-    () => config.startService('sessionService'),
-    () => tellProjectChange(config, oldDirectory),
-    () => config.getSubagentManager()?.refreshCache(),
-    () => config.getExtensionManager()?.followFolder(),
-    () => config.refreshHierarchicalMemory(),
-    // Servers may take long to start. A failure is recorded with their status.
-    () => void config.reinitializeLsp().catch(() => {}),
-    () =>
-      config.getLlmClient()?.addWorkingDirectoryChangedContext(oldDirectory, config.getTargetDir()),
-  ];
-  const steps: Array<() => unknown> = keepsProject ? [] : ofProject;
   try {
     getPlansDir(config);
   } catch (error) {
     debugLogger.warn('The plans folder of the old project is not used here:', error);
     config.plansDirectory = undefined;
   }
+  if (keepsProject) return;
+  await attemptAll([() => config.startService('sessionService')]);
+  await takeInProject(config, oldDirectory);
+  await attemptAll([
+    () =>
+      config.getLlmClient()?.addWorkingDirectoryChangedContext(oldDirectory, config.getTargetDir()),
+  ]);
+}
+
+/** For a session that has come to a project, or to another verdict about the one it works in. */
+export async function takeInProject(
+  config: Pick<
+    MovableSession,
+    'getSubagentManager' | 'getExtensionManager' | 'refreshHierarchicalMemory' | 'reinitializeLsp'
+  >,
+  from: string,
+): Promise<void> {
+  await attemptAll([
+    () => tellProjectChange(config, from),
+    () => config.getSubagentManager()?.refreshCache(),
+    () => config.getExtensionManager()?.followFolder(),
+    () => config.refreshHierarchicalMemory(),
+    // Servers may take long to start. A failure is recorded with their status.
+    () => void config.reinitializeLsp().catch(() => {}),
+  ]);
+}
+
+async function attemptAll(steps: ReadonlyArray<() => unknown>): Promise<void> {
   for (const step of steps) {
     try {
       await step();

@@ -45,6 +45,18 @@ export function groupIntoCommands(tokens: readonly ShellToken[]): SimpleCommand[
   return commands;
 }
 
+/** `a | *.b)` of a `case` looks like two commands. */
+export function leaveOutPatterns(tokens: readonly ShellToken[]): ShellToken[] {
+  const rest: ShellToken[] = [];
+  for (const token of tokens) {
+    if (token.endsPattern) {
+      while (rest.at(-1)?.kind === 'word' || rest.at(-1)?.text === '|') rest.pop();
+    }
+    rest.push(token);
+  }
+  return rest;
+}
+
 export const STRUCTURE_WORDS: ReadonlySet<string> = new Set(
   '! { } if then elif else fi while until do done'.split(' '),
 );

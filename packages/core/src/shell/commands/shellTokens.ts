@@ -13,6 +13,8 @@ export interface ShellToken {
   end: number;
   /** In a here-document: variables and substitutions in it are replaced. */
   expands?: boolean;
+  /** The parenthesis behind a pattern of `case`. */
+  endsPattern?: boolean;
 }
 
 export interface ShellText {
@@ -158,9 +160,16 @@ function readTokens(scan: Scan, start: number, isInner: boolean) {
       if (control === ')' && isInner && open.length === 0) return { tokens, end: position + 1 };
       if (control === '(') open.push('(');
       // Behind a pattern of `case` it closes nothing.
+      const endsPattern = control === ')' && open.at(-1) === 'case';
       if (control === ')' && open.at(-1) === '(') open.pop();
       position += control.length;
-      tokens.push({ kind: 'control', text: control, start: tokenStart, end: position });
+      tokens.push({
+        kind: 'control',
+        text: control,
+        start: tokenStart,
+        end: position,
+        ...(endsPattern && { endsPattern }),
+      });
       if (control === '\n') {
         const bodies = readBodies(scan, position, awaited, isInner);
         tokens.push(...bodies);

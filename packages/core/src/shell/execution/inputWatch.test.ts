@@ -11,6 +11,9 @@ test.each([
   ["Password for 'https://git.example.org':", idle, 'answer'],
   ['Are you sure you want to continue connecting (yes/no/[fingerprint])?', idle, 'answer'],
   ['Enter a name:', idle, 'answer'],
+  ['? Select a framework', idle, 'answer'],
+  ['Press any key to continue . . .', idle, 'answer'],
+  ['3 files found. Please choose one >', idle, 'answer'],
   ['package name: (odds) ', raw, 'answer'],
   ['Your age', reading, 'answer'],
   ['>>> ', raw, 'lines'],
@@ -28,6 +31,11 @@ test.each([
   ['Building the image (this takes a while)', idle, undefined],
   ['Uploading:', idle, undefined],
   ['42%', idle, undefined],
+  ['Type checking...', idle, undefined],
+  ['Checking type definitions', idle, undefined],
+  ['Running select queries', idle, undefined],
+  ['Building the press release', idle, undefined],
+  ['Compiling <stdin>', raw, undefined],
 ])('%j, %j: %s', (line, use, kind) => {
   expect(judgeLook({ ...use, line, isFullScreen: false })?.kind).toBe(kind);
 });

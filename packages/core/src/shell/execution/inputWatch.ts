@@ -86,10 +86,12 @@ const QUESTIONS = [
   /[[(]\s*(y|yes|no?)\s*[/|]\s*(y|yes|no?)\b[^\])]*[\])]\s*[:?]?$/i,
   /\?\s*[[(][^\])]*[\])]\s*[:?]?$/,
   /\b(password|passphrase|username|login|otp)\b.*:$/i,
-  /\b(enter|type|press|choose|select)\b[^:]*[:>]?$/i,
+  /\bpress (any|a|the|enter|return|ctrl|\w\b|\W)[^:]*[:>]?$/i,
+  // As an order. `Type checking...` and `Running select queries` tell what a program does.
+  /(^|[^\w\s]\s+|\b(please|to)\s)(enter|type(?![ -]?check)|choose|select)\b[^:]*(?<![.…])[:>]?$/i,
 ];
 /** `>>>`, `mysql>`, `me@host:~$`, `(gdb)` and `In [1]:`, but no arrow that shows progress. */
-const PROMPT = /(?:^|[^=-])>$|(?:^|[^#])[$#]$|^\(\w+\)$|^In \[\d+\]:$/;
+const PROMPT = /^(?:[^<]*[^<=-])?>$|(?:^|[^#])[$#]$|^\(\w+\)$|^In \[\d+\]:$/;
 /** `package name: (odds)` */
 const PROPOSAL = /: \([^()%]*\)$/;
 const MAX_LENGTH = 200;

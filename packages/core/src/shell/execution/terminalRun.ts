@@ -103,8 +103,8 @@ class TerminalRun {
   /** Bytes that the emulator has not taken in yet. */
   private pendingBytes = 0;
   private hasSkipped = false;
-  /** How often the cursor went back to the top. */
-  private redrawings = 0;
+  /** Whether the cursor went back to the top since the last look, and before it. */
+  private redrawn = { now: false, before: false };
   private isPromoted = false;
   private hasExited = false;
   /** What is left in the terminal has to be read at once. */
@@ -129,10 +129,13 @@ class TerminalRun {
     });
     this.input = new InputWatch(
       {
-        readScreen: () => ({
-          line: readUnfinishedLine(terminal),
-          isFullScreen: terminal.buffer.active.type === 'alternate' || this.redrawings > 1,
-        }),
+        readScreen: () => {
+          const { now, before } = this.redrawn;
+          this.redrawn = { now: false, before: now };
+          // To clear the screen and then work is no sign of waiting. `top` does it again and again.
+          const isFullScreen = terminal.buffer.active.type === 'alternate' || (now && before);
+          return { line: readUnfinishedLine(terminal), isFullScreen };
+        },
         readUse: ({ line, isFullScreen }) =>
           readTerminalUse(pty.pid, pty.ptsName, isFullScreen || line !== ''),
       },
@@ -148,7 +151,7 @@ class TerminalRun {
       // Programs ask the terminal, for example where the cursor is, and wait for the answer.
       terminal.onData(answer => pty.write(answer)),
       terminal.parser.registerCsiHandler({ final: 'H' }, ([row]) => {
-        if (!row || row === 1) this.redrawings++;
+        if (!row || row === 1) this.redrawn.now = true;
         return false;
       }),
     ];

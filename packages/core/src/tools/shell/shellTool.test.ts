@@ -159,7 +159,7 @@ test.skipIf(process.platform === 'win32')(
     const commands: Array<[string, string | undefined]> = [
       ["stty -icanon; printf '\\e[?1049hfile'; sleep 30", 'took over the screen'],
       ["stty -icanon; printf 'ready\\n>>> '; sleep 30", 'somebody to type at ">>>"'],
-      ['sleep 8; echo silent work', undefined],
+      ["stty -icanon; printf '\\e[H\\e[Hbuild\\n'; sleep 8; echo silent work", undefined],
     ];
     if (process.platform === 'linux') commands.push(['cat', 'somebody to type, and']);
     await Promise.all(

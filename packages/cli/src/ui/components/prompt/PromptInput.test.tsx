@@ -250,6 +250,18 @@ test('a draft of another session stays until somebody takes it up', async () => 
   await vi.waitFor(() => expect(loadPromptStash(home.project)).toBeUndefined());
 });
 
+test('what is typed while the session moves to another folder is left in none', async () => {
+  const config = new Config({ sessionId: 's', targetDir: home.project });
+  config.factories = {};
+  const view = show({ config });
+  view.type('half');
+  await view.see('> half');
+  config.targetDir = home.home;
+  view.type(' of it');
+  await view.see('> half of it');
+  expect(loadPromptStash(home.project)).toBeUndefined();
+});
+
 test('a click puts the cursor where it falls', async () => {
   const view = show({ takesMouse: true });
   view.type('one 你好 two');

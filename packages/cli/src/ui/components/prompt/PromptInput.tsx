@@ -146,7 +146,7 @@ export function PromptInput(props: PromptInputProps): ReactNode {
     },
     { isActive: isFocused },
   );
-  useDraft(controller, targetDir);
+  useDraft(controller);
   useEffect(() => {
     if (props.earlierPrompts) controller.earlier.prompts.addOlder(props.earlierPrompts);
   }, [controller, props.earlierPrompts]);
@@ -215,16 +215,16 @@ const CLOSED_LIST: PromptList = {
   close: () => {},
 };
 
-/** An unsent text is there again at the next start. */
-function useDraft(controller: PromptController, targetDir: string): void {
+/** An unsent text is there again at the next start, in the folder where the session has ended. */
+function useDraft(controller: PromptController): void {
   useEffect(() => {
-    controller.restoreStash(targetDir);
-    const save = () => controller.saveStash(targetDir);
+    controller.restoreStash();
+    const save = () => controller.saveStash();
     const forget = registerSyncCleanup(save);
     // The interface may be gone before the process ends.
     return () => {
       forget();
       save();
     };
-  }, [controller, targetDir]);
+  }, [controller]);
 }
