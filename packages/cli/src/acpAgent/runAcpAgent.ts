@@ -59,7 +59,7 @@ export async function runAcpAgent(
 
 /**
  * A larger one ends the agent with all its sessions. A few photographs in a prompt must not do that:
- * whoever takes the prompt apart has limits of his own, and says so.
+ * they are measured one by one later, where the user can be told.
  */
 const MAX_MESSAGE_BYTES = 256 * 1024 * 1024;
 

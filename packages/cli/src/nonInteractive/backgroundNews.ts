@@ -3,26 +3,19 @@ import type {
   BackgroundTaskRegistry,
 } from '@tarn-code/core/agents/background/backgroundTaskRegistry';
 import type { Config } from '@tarn-code/core/config/config';
-import type { Inbox } from '@tarn-code/core/engine/conversation/inbox';
-import type {
-  MonitorNotificationMeta,
-  MonitorRegistry,
-} from '@tarn-code/core/shell/background/monitorRegistry';
+import type { MonitorRegistry } from '@tarn-code/core/shell/background/monitorRegistry';
 import type { BaseJsonOutputAdapter } from '../programOutput/baseJsonOutputAdapter.ts';
 
-/** What monitors have to say, to the model and to the program, and the end of agents. */
+/** What a program hears of monitors, and of the end of agents. The model has its inbox for that. */
 export class BackgroundNews {
-  private readonly inbox: Inbox;
   private readonly onNews: () => void;
   private readonly started: MonitorStart[] = [];
   private readonly notifications: TaskNotification[] = [];
   private readonly toldAgents = new WeakSet<BackgroundAgentEntry>();
-  private monitors: MonitorRegistry | undefined;
-  private leaveAgents: (() => void) | undefined;
+  private releases: Array<() => void> = [];
   private isOver = false;
 
-  constructor(inbox: Inbox, onNews: () => void) {
-    this.inbox = inbox;
+  constructor(onNews: () => void) {
     this.onNews = onNews;
   }
 
@@ -31,14 +24,12 @@ export class BackgroundNews {
     const monitors = config.getMonitorRegistry();
     const agents = config.getBackgroundTaskRegistry();
     if (monitors) this.followMonitors(monitors);
-    this.leaveAgents = agents?.subscribe(() => this.noteEndedAgents(agents));
+    if (agents) this.releases.push(agents.subscribe(() => this.noteEndedAgents(agents)));
   }
 
   stop(): void {
     this.isOver = true;
-    this.monitors?.setRegisterCallback();
-    this.monitors?.setNotificationCallback();
-    this.leaveAgents?.();
+    for (const release of this.releases.splice(0)) release();
   }
 
   isEmpty(): boolean {
@@ -55,22 +46,17 @@ export class BackgroundNews {
   }
 
   private followMonitors(monitors: MonitorRegistry): void {
-    this.monitors = monitors;
     monitors.setRegisterCallback(({ monitorId, toolUseId, description }) => {
       this.started.push({ task_id: monitorId, tool_use_id: toolUseId, description });
       this.onNews();
     });
-    monitors.setNotificationCallback((displayText, modelText, meta) => {
-      if (isLate(monitors, meta)) return;
-      const { monitorId, toolUseId, status } = meta;
+    const leave = monitors.onNotification((_text, _modelText, { monitorId, toolUseId, status }) => {
       this.notifications.push({ task_id: monitorId, tool_use_id: toolUseId, status });
-      const interim = status === 'running';
-      this.inbox.add({ kind: 'monitor', taskId: monitorId, displayText, modelText, interim });
       this.onNews();
     });
+    this.releases.push(leave, () => monitors.setRegisterCallback());
   }
 
-  /** The model hears of them from the registry itself. */
   private noteEndedAgents(agents: BackgroundTaskRegistry): void {
     const ended = agents
       .getAll()
@@ -88,11 +74,3 @@ export class BackgroundNews {
 type MonitorStart = { task_id: string; tool_use_id?: string; description: string };
 
 type TaskNotification = { task_id: string; tool_use_id?: string; status: string };
-
-/** Events of a monitor that has been stopped meanwhile are no news. */
-function isLate(
-  monitors: MonitorRegistry,
-  { monitorId, status }: MonitorNotificationMeta,
-): boolean {
-  return status === 'running' && monitors.get(monitorId)?.status !== 'running';
-}

@@ -85,7 +85,7 @@ async function runOneShot(
     config.onChatRecordingFailure(failure => reportChatRecordingFailureToAdapter(adapter, failure));
   }
   const conversation = new Conversation({ config, audience: 'none' });
-  // Who reads along and leaves has died, or has enough. The work must not go on unseen.
+  // A program that reads along no longer has ended, or has enough. The work must not go on unseen.
   const cancel = () => abortController.abort();
   if (config.getOutputFormat() === 'stream-json') process.stdout.once('close', cancel);
   let hasBegun = false;
@@ -97,7 +97,7 @@ async function runOneShot(
       rejectOnAbort(abortController.signal),
     ]);
     tidyUpBesides(config, settings);
-    const news = new BackgroundNews(conversation.inbox, () => news.tellProgram(adapter));
+    const news = new BackgroundNews(() => news.tellProgram(adapter));
     news.follow(config);
     const beginModelWork = async () => {
       await signIn(config);

@@ -120,7 +120,7 @@ export async function runNonInteractive(
     // Whoever has read the result can rely on the transcript, whatever happens to this process.
     await settleChatRecording(config);
     const answer = [output.answerText, goal?.text].filter(Boolean).join('\n\n');
-    // Whatever has become of the goal: who asked for a value has got it.
+    // A program that asked for a value has got it, whatever has become of the goal.
     const isError = !hasValue && goal?.isMet === false;
     adapter.emitResult({
       isError,

@@ -2,6 +2,7 @@ import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource
 import type { Config } from '@tarn-code/core/config/config';
 import type { TurnEndEvent, TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
 import type { ConversationEvent } from '@tarn-code/core/engine/conversation/conversation';
+import { describeFallback, describeRetry } from '@tarn-code/core/engine/retry/retryText';
 import {
   type CompletedToolCall,
   isCompleted,
@@ -14,7 +15,6 @@ import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
 import { type ToolCallRequestInfo, ToolErrorType } from '@tarn-code/core/tools/base/toolTypes';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { BaseJsonOutputAdapter } from '../programOutput/baseJsonOutputAdapter.ts';
-import { describeFallback, describeRetry } from '../programOutput/retryText.ts';
 import { showCallAgents } from '../programOutput/subagentOutput.ts';
 import { handleToolError } from './errorExits.ts';
 import { readFailure } from './runFailures.ts';
@@ -166,7 +166,6 @@ export class RunOutput {
     });
     log.debug(`The answer begins again (${event.type}), ${discarded.length} calls are dropped.`);
     if (this.config.getOutputFormat() !== 'text') return;
-    // A user who looks at a silent terminal or log for a minute believes that the program hangs.
     if (info) writeStderrLine(describeRetry(info));
     if (event.type === 'model_fallback') writeStderrLine(describeFallback(event));
   }

@@ -16,6 +16,10 @@ export type ApprovalMode = (typeof ApprovalMode)[keyof typeof ApprovalMode];
 /** From the strictest mode to the loosest, the order in which pickers list them. */
 export const APPROVAL_MODES: readonly ApprovalMode[] = Object.values(ApprovalMode);
 
+export function isStricterMode(mode: ApprovalMode, other: ApprovalMode): boolean {
+  return APPROVAL_MODES.indexOf(mode) < APPROVAL_MODES.indexOf(other);
+}
+
 /** Reads what people write into a settings file, such as "AUTO_EDIT". */
 export function readApprovalMode(value: unknown): ApprovalMode | undefined {
   if (typeof value !== 'string') return undefined;

@@ -8,6 +8,7 @@ import { Storage } from '../config/storage/storage.ts';
 import { hasErrorCode } from '../utils/errors/errors.ts';
 import { type AtomicWriteJSONOptions, atomicWriteJSON } from '../utils/files/atomicWrite.ts';
 import { FileLockError, withFileLock } from '../utils/files/fileLock.ts';
+import { isFiniteNumber } from '../utils/json/isFiniteNumber.ts';
 import { isRecord } from '../utils/json/isRecord.ts';
 
 export interface DurableCronTask {
@@ -224,8 +225,4 @@ function hasOnly(value: object, names: readonly string[]): boolean {
 
 function isOptional(value: unknown, type: 'string' | 'boolean'): boolean {
   return value === undefined || typeof value === type;
-}
-
-function isFiniteNumber(value: unknown): value is number {
-  return typeof value === 'number' && Number.isFinite(value);
 }

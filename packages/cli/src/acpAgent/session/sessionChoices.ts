@@ -1,8 +1,8 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { SessionConfigOption } from '@agentclientprotocol/sdk';
 import {
-  APPROVAL_MODES,
   ApprovalMode,
+  isStricterMode,
   readApprovalMode,
 } from '@tarn-code/core/config/approvalMode';
 import type { Config } from '@tarn-code/core/config/config';
@@ -55,9 +55,7 @@ export class SessionChoices {
       const left = readApprovalMode(readText(record?.systemPayload, member));
       if (!left) continue;
       this.recordedMode = left;
-      const isStricter =
-        APPROVAL_MODES.indexOf(left) < APPROVAL_MODES.indexOf(config.getApprovalMode());
-      if (isStricter) config.setApprovalMode(left);
+      if (isStricterMode(left, config.getApprovalMode())) config.setApprovalMode(left);
     }
     this.lastMode = config.getApprovalMode();
   }

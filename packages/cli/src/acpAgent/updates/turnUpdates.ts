@@ -6,6 +6,7 @@ import type {
   ConversationListener,
 } from '@tarn-code/core/engine/conversation/conversation';
 import { LOOP_TYPE_LABELS } from '@tarn-code/core/engine/loopDetection/repeatedToolCalls';
+import { describeFallback, describeRetry } from '@tarn-code/core/engine/retry/retryText';
 import {
   type CompletedToolCall,
   isCompleted,
@@ -18,7 +19,6 @@ import { ToolCallEmitter } from '@tarn-code/core/sessions/updates/toolCallEmitte
 import type { ToolCallRequestInfo, ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
 import { isShellProgressData } from '@tarn-code/core/tools/shell/shellDisplay';
 import { readMember } from '@tarn-code/core/utils/json/members';
-import { describeFallback, describeRetry } from '../../programOutput/retryText.ts';
 import type { CallApprovals } from '../permissions/callApprovals.ts';
 import { MessageEmitter } from './messageEmitter.ts';
 
@@ -123,7 +123,7 @@ export class TurnUpdates {
       }
       case 'retry':
         if (!event.isContinuation) this.dropAnswer();
-        // The user would see nothing for a minute. It is no part of the answer.
+        // It is no part of the answer.
         if (event.retryInfo) this.sendThought(describeRetry(event.retryInfo));
         return;
       case 'model_fallback':

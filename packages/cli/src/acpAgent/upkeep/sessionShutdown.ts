@@ -32,7 +32,7 @@ export async function finishShutdowns(
       await tryShutdown(config);
     } catch (error) {
       const id = config.getSessionId();
-      // Records that found a full disk are lost. They keep the session from nobody any more.
+      // Records that found a full disk are lost, and the session is free for other processes.
       if (config.getChatRecordingService()?.state === 'closed') unfinished.delete(config);
       else if (id === wanted?.getSessionId()) throw error;
       logger.warn(

@@ -37,9 +37,7 @@ export class TurnQueue {
 
   constructor(options: TurnQueueOptions) {
     this.options = options;
-    this.backgroundNews = new BackgroundNews(options.conversation.inbox, () =>
-      this.ensureProcessingStarted(),
-    );
+    this.backgroundNews = new BackgroundNews(() => this.ensureProcessingStarted());
   }
 
   /** From now on turns also begin by themselves. Gives a function that ends this. */

@@ -47,13 +47,15 @@ export interface RetryItems {
 }
 
 function describeRetry({ message, attempt, maxRetries }: RetryInfo, left: number): RetryItems {
-  const seconds = String(left);
-  const params = { seconds, attempt: String(attempt), maxRetries: String(maxRetries) };
+  const params = {
+    seconds: String(left),
+    attempt: String(attempt),
+    maxRetries: String(maxRetries),
+  };
   return {
     error: {
       type: 'error',
       text: message || t('Rate limit exceeded. Please wait and try again.'),
-      hint: `Retrying in ${seconds}s… (attempt ${attempt}/${maxRetries})`,
     },
     countdown: {
       type: 'retry_countdown',

@@ -17,7 +17,7 @@ export function parseSubagent(
   return readSubagent(parseFrontMatter(frontMatter ?? ''), body, filePath, level);
 }
 
-/** The same for a definition that has no file: the header is whatever somebody has sent. */
+/** The same for a definition that has no file: a program has sent the header. */
 export function readSubagent(
   header: Readonly<Record<string, unknown>>,
   systemPrompt: string,

@@ -47,7 +47,13 @@ test('of several agents with one name the nearest counts, but no project takes t
   expect(await describe(createManager({ isTrusted: false }), 'a')).toBe('user');
   const safe = createManager({ isSafe: true });
   safe.loadSessionSubagents([
-    { name: 'mine', description: 'x', systemPrompt: 'Do what you are told.' },
+    {
+      name: 'mine',
+      description: 'x',
+      systemPrompt: 'Do what you are told.',
+      level: 'session',
+      filePath: '<session:mine>',
+    },
   ]);
   await safe.refreshCache();
   const levels = (await safe.listSubagents()).map(({ level }) => level);

@@ -33,7 +33,7 @@ export class SubagentManager {
   private readonly listeners = new Set<() => unknown>();
   private readonly warnedFiles = new Set<string>();
   private cache: Promise<SubagentConfig[]> | undefined;
-  private ofSession: SubagentConfig[] = [];
+  private ofSession: readonly SubagentConfig[] = [];
 
   constructor(config: ManagerHost) {
     this.config = config;
@@ -74,11 +74,9 @@ export class SubagentManager {
   }
 
   /** For hosts that bring agents of their own. They last as long as the window. */
-  loadSessionSubagents(agents: ReadonlyArray<Omit<SubagentConfig, 'level' | 'filePath'>>): void {
-    this.ofSession = agents.map(agent => {
-      validateOrThrow(agent);
-      return { ...agent, level: 'session', filePath: `<session:${agent.name}>` };
-    });
+  loadSessionSubagents(agents: readonly SubagentConfig[]): void {
+    for (const agent of agents) validateOrThrow(agent);
+    this.ofSession = agents;
     this.tell();
   }
 

@@ -4,6 +4,7 @@ import path from 'node:path';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { atomicWriteJSON } from '../../utils/files/atomicWrite.ts';
+import { isFiniteNumber } from '../../utils/json/isFiniteNumber.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
 import type { AgentActivity, AgentStats } from '../background/backgroundTaskRegistry.ts';
 import type { PersistedCliFlags } from '../runtime/persistedCliFlags.ts';
@@ -28,7 +29,7 @@ export interface AgentMeta {
   /** The worktree to which it was sent. */
   workingDirectory?: string;
   persistedCliFlags?: PersistedCliFlags;
-  /** The call that started it: whoever takes that back wants nothing of the agent. */
+  /** The call that started it: a rewind that takes the call back ends the agent, too. */
   toolUseId?: string;
   /** There when it has ended. */
   stats?: AgentStats;
@@ -112,10 +113,6 @@ function isActivity(value: unknown): value is AgentActivity {
   if (!isRecord(value)) return false;
   const { name, description, at } = value;
   return typeof name === 'string' && typeof description === 'string' && isFiniteNumber(at);
-}
-
-function isFiniteNumber(value: unknown): value is number {
-  return Number.isFinite(value);
 }
 
 /** All of the session, the oldest first. */

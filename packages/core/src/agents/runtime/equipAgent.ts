@@ -38,7 +38,7 @@ export interface Equipment {
 
 export interface EquippedAgent {
   own: Config;
-  /** There when it asks another model than the session, or whoever has started it. */
+  /** That of its own model, else that of the agent which has started it. Absent for the session's model. */
   runtimeView: RuntimeContentGeneratorView | undefined;
   cleanup: () => void;
 }

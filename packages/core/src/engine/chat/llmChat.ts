@@ -184,7 +184,7 @@ export class LlmChat {
     return joinAnswerText(last?.parts ?? []) || undefined;
   }
 
-  /** Whoever sends something sees by it whether that has reached the history. */
+  /** A turn sees by it whether its message has reached the history. */
   getUserContentPushCount(): number {
     return this.userContentPushCount;
   }

@@ -11,7 +11,7 @@ export function followBackgroundWork(
   inbox: Inbox,
 ): void {
   // A window that goes on with another session has followed the work of the last one.
-  for (const release of following.get(inbox) ?? []) release();
+  for (const release of following.get(inbox) ?? []) release?.();
   const agents = config.getBackgroundTaskRegistry();
   agents?.setNotificationCallback((displayText, modelText, taskId) =>
     inbox.add({
@@ -22,7 +22,7 @@ export function followBackgroundWork(
       modelText,
     }),
   );
-  agents?.subscribe(() => inbox.tell());
+  const leaveAgents = agents?.subscribe(() => inbox.tell());
   const releaseAgents = inbox.addSource({
     kind: 'agent',
     take: () => undefined,
@@ -50,13 +50,13 @@ export function followBackgroundWork(
       interim: meta.status === 'running',
     }),
   );
-  monitors?.onStatusChange(() => inbox.tell());
+  const leaveMonitors = monitors?.onStatusChange(() => inbox.tell());
   const releaseMonitors = inbox.addSource({
     kind: 'monitor',
     take: () => undefined,
     hasPending: () => (monitors?.getRunning().length ?? 0) > 0,
   });
-  following.set(inbox, [releaseAgents, releaseMonitors]);
+  following.set(inbox, [releaseAgents, releaseMonitors, leaveAgents, leaveMonitors]);
 }
 
-const following = new WeakMap<Inbox, Array<() => void>>();
+const following = new WeakMap<Inbox, Array<(() => void) | undefined>>();

@@ -294,7 +294,7 @@ export class DiscoveredMCPToolInvocation extends BaseToolInvocation<McpToolParam
   ): Promise<Part[]> {
     const { name, serverToolName, options } = this.tool;
     const { mcpTimeout = CALL_TIMEOUT_MS } = options;
-    // Who has set a time for the server knows its tools: many of them work long and say nothing.
+    // A user who has set a time for the server knows its tools: many of them work long and say nothing.
     const { mcpToolIdleTimeoutMs = options.mcpTimeout ?? IDLE_TIMEOUT_MS } = options;
     const request = new AbortController();
     const parentAbort = createParentAbortRace(signal, reason => request.abort(reason));

@@ -1,4 +1,4 @@
-import { APPROVAL_MODES, ApprovalMode } from '../../config/approvalMode.ts';
+import { ApprovalMode, isStricterMode } from '../../config/approvalMode.ts';
 import { deriveConfig, getSessionConfig } from '../../config/derivedConfig.ts';
 import { keepForConfig, keepInherited } from '../../config/sessionState.ts';
 import { TrustGateError } from '../../config/trustVerdict.ts';
@@ -58,8 +58,8 @@ export function defaultApprovalMode(): ApprovalMode {
 }
 
 /**
- * A view with a mode of its own, which follows when the user makes the session stricter. Whoever makes it
- * calls `cleanup` when the work has ended.
+ * A view with a mode of its own, which follows when the user makes the session stricter. Call `cleanup`
+ * when the work has ended.
  */
 export function deriveApprovalModeConfig<Base extends ModeHost>(
   base: Base,
@@ -81,12 +81,8 @@ export function deriveApprovalModeConfig<Base extends ModeHost>(
 function limitToSession(config: ModeHost): ApprovalMode {
   const own = config.approvalMode;
   const now = getSessionConfig(config).getApprovalMode();
-  const isStricterNow = isStricter(now, sessionModes.get(config).mode);
-  return isStricterNow && isStricter(now, own) ? now : own;
-}
-
-function isStricter(mode: ApprovalMode, other: ApprovalMode): boolean {
-  return APPROVAL_MODES.indexOf(mode) < APPROVAL_MODES.indexOf(other);
+  const isStricterNow = isStricterMode(now, sessionModes.get(config).mode);
+  return isStricterNow && isStricterMode(now, own) ? now : own;
 }
 
 function rememberSessionMode(config: ModeHost): void {

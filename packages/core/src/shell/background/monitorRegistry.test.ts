@@ -42,10 +42,12 @@ test('a monitor ends with its last event or when nothing comes, and its command 
   vi.useFakeTimers();
   const registry = new MonitorRegistry();
   const told: string[] = [];
-  registry.setNotificationCallback(text => {
+  registry.onNotification(text => {
     told.push(text);
     throw new Error('a listener');
   });
+  const toldOthers: string[] = [];
+  const leave = registry.onNotification(text => toldOthers.push(text));
   const talkative = watch(registry, 'log', { maxEvents: 2 });
   const silent = watch(registry, 'build', { idleTimeoutMs: 5_000 });
   // Longer than timers can count.
@@ -64,9 +66,12 @@ test('a monitor ends with its last event or when nothing comes, and its command 
     'Monitor "log" has ended: Max events reached.',
     'Monitor "build" has ended: Idle timeout.',
   ]);
+  expect(toldOthers).toEqual(told);
+  leave();
   patient.droppedLines = 7;
   registry.complete('month', 0);
   expect(told.at(-1)).toBe('Monitor "month" has ended: Exited with code 0. 7 lines were left out.');
+  expect(toldOthers).toHaveLength(4);
   registry.reset();
 });
 

@@ -68,6 +68,7 @@ export class MonitorRegistry {
   private readonly agentLifecycles = new Map<string, EntryCallback>();
   private readonly statusListeners = new Set<() => void>();
   private notificationCallback: MonitorNotificationCallback | undefined;
+  private readonly notificationListeners = new Set<MonitorNotificationCallback>();
   private registerCallback: EntryCallback | undefined;
 
   register(registration: MonitorRegistration): MonitorEntry {
@@ -163,8 +164,15 @@ export class MonitorRegistry {
 
   // Who listens
 
+  /** Who tells the model of monitors that no agent has started. */
   setNotificationCallback(callback?: MonitorNotificationCallback): void {
     this.notificationCallback = callback;
+  }
+
+  /** For others who want to hear the same. Gives a function that unsubscribes. */
+  onNotification(listener: MonitorNotificationCallback): () => void {
+    this.notificationListeners.add(listener);
+    return () => void this.notificationListeners.delete(listener);
   }
 
   setRegisterCallback(callback?: EntryCallback): void {
@@ -266,19 +274,20 @@ export class MonitorRegistry {
 
   private dispatch(entry: MonitorEntry, displayText: string, modelText: string): void {
     const { monitorId, status, eventCount, toolUseId, ownerAgentId, todoWorkChainId } = entry;
-    const callback = ownerAgentId
-      ? this.agentNotifications.get(ownerAgentId)
-      : this.notificationCallback;
-    if (!callback) {
-      if (ownerAgentId) {
-        logger.warn(
-          `Dropping monitor notification for ${monitorId}: owner agent ${ownerAgentId} has no notification callback`,
-        );
+    const meta = { monitorId, status, eventCount, toolUseId, ownerAgentId, todoWorkChainId };
+    if (!ownerAgentId) {
+      for (const listener of [this.notificationCallback, ...this.notificationListeners]) {
+        this.call(() => listener?.(displayText, modelText, meta));
       }
       return;
     }
-    const meta = { monitorId, status, eventCount, toolUseId, ownerAgentId, todoWorkChainId };
-    this.call(() => callback(displayText, modelText, meta));
+    const callback = this.agentNotifications.get(ownerAgentId);
+    if (callback) this.call(() => callback(displayText, modelText, meta));
+    else {
+      logger.warn(
+        `Dropping monitor notification for ${monitorId}: owner agent ${ownerAgentId} has no notification callback`,
+      );
+    }
   }
 
   private tellOwner(entry: MonitorEntry): void {

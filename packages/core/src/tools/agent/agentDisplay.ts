@@ -1,7 +1,7 @@
 import type { SubagentConfig } from '../../agents/definitions/subagentConfig.ts';
 import { formatCompact } from '../../agents/records/agentStatistics.ts';
 import type { AgentHeadless } from '../../agents/runtime/agentHeadless.ts';
-import { describeRetryWait } from '../../engine/retry/retryWait.ts';
+import { describeRetryWait } from '../../engine/retry/retryText.ts';
 import { sanitizeLine } from '../../utils/text/sanitizeText.ts';
 import { describeBehindName } from '../base/describeBehindName.ts';
 import type { OutputCallback } from '../base/toolBase.ts';
@@ -27,7 +27,7 @@ export class AgentDisplay {
   private text = '';
   /** The call that waits for the user's answer. */
   private pending: { callId: string; name: string } | undefined;
-  /** Why nothing happens. */
+  /** Why the agent waits for its provider. */
   private delay = '';
 
   constructor(

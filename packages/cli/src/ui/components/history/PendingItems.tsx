@@ -51,8 +51,6 @@ export function planPendingItems(
   const newestReply = items.findLast(({ type, ...item }) => type === 'btw' && 'answer' in item);
   const textCount = items.filter(item => hasPlainText(item) || item === newestReply).length;
   const share = Math.max(1, Math.floor(height / 2 / Math.max(1, textCount)));
-  // It says the same as the hint of the failure above it.
-  const hasCountdown = items.some(({ type }) => type === 'retry_countdown');
   let rows = 0;
   const shown = items.map((item): HistoryItemContent => {
     if (item.type === 'btw') {
@@ -72,7 +70,7 @@ export function planPendingItems(
       }
       return item;
     }
-    const hint = item.type === 'error' && share > 1 && !hasCountdown ? item.hint : undefined;
+    const hint = item.type === 'error' && share > 1 ? item.hint : undefined;
     const room = hint ? share - 1 : share;
     const { text, rowCount } = cutRows(item.text, room, width - SIGN_COLUMNS);
     // An empty row stands above a prompt.

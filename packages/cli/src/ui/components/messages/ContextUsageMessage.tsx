@@ -8,7 +8,7 @@ import {
 } from '../../../slashCommands/shared/resultTexts.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
 import { theme } from '../../themes/semanticColors.ts';
-import { Frame } from '../shared/Frame.tsx';
+import { FRAME_COLUMNS, Frame } from '../shared/Frame.tsx';
 import { ContextUsageBar } from './ContextUsageBar.tsx';
 
 interface ContextUsageMessageProps {
@@ -39,5 +39,3 @@ export function ContextUsageMessage({ usage, width }: ContextUsageMessageProps):
     </Frame>
   );
 }
-
-const FRAME_COLUMNS = 4;

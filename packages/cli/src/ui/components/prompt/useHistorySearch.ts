@@ -1,5 +1,6 @@
 import { cutText } from '@tarn-code/core/utils/text/formatters';
-import { useMemo, useRef, useState } from 'react';
+import { useMemo } from 'react';
+import { useActiveRow } from '../../hooks/completion/useActiveRow.ts';
 import type { CommandCompletion } from '../../hooks/completion/useCommandCompletion.ts';
 import type { PromptController } from '../../prompt/promptController.ts';
 
@@ -12,7 +13,6 @@ type HistorySearch = Pick<
 export function useHistorySearch(controller: PromptController, isActive: boolean): HistorySearch {
   const { buffer } = controller.options;
   const { text } = buffer;
-  const [selection, setSelection] = useState({ text: '', index: 0 });
   const suggestions = useMemo(() => {
     if (!isActive) return [];
     return controller.earlier
@@ -20,21 +20,13 @@ export function useHistorySearch(controller: PromptController, isActive: boolean
       .slice(0, MAX_FOUND)
       .map(entry => ({ label: cutText(entry, MAX_LABEL_LENGTH), value: entry }));
   }, [controller, isActive, text]);
-  // Several keys may arrive before the next drawing, so each goes on from where the last one led.
-  const newest = useRef(selection);
-  newest.current = selection;
-  const getActiveIndex = () => (newest.current.text === text ? newest.current.index : 0);
+  const active = useActiveRow(text, suggestions.length);
   return {
     suggestions,
-    activeIndex: getActiveIndex(),
+    activeIndex: active.get().index,
     takesReturn: () => true,
-    select: step => {
-      const count = suggestions.length;
-      if (count === 0) return;
-      newest.current = { text, index: (getActiveIndex() + step + count) % count };
-      setSelection(newest.current);
-    },
-    accept: (index = getActiveIndex()) => {
+    select: active.move,
+    accept: (index = active.get().index) => {
       const found = suggestions[index];
       controller.earlier.endSearch(found?.value);
       return found;

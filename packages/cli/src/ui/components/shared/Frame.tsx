@@ -5,3 +5,6 @@ import type { ReactNode } from 'react';
 export function Frame(props: BoxProps & { children: ReactNode }): ReactNode {
   return <Box flexDirection="column" borderStyle="round" paddingX={1} {...props} />;
 }
+
+/** Border and padding on both sides. */
+export const FRAME_COLUMNS = 4;

@@ -11,6 +11,7 @@ import { type ReactNode, useMemo, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
 import type { DrawnRow } from '../../components/messages/drawDiff.ts';
+import { FRAME_COLUMNS } from '../../components/shared/Frame.tsx';
 import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
@@ -171,8 +172,6 @@ const MIN_OPTION_ROWS = 2;
 const ROWS_FOR_GAP = 10;
 /** Three of what is asked about, and one that tells how to see the rest. */
 const MIN_CONTENT_ROWS = 4;
-/** Border and padding on both sides. */
-const FRAME_COLUMNS = 4;
 /** The arrow and the number before an option. */
 const LIST_MARK_COLUMNS = 5;
 const logger = createDebugLogger('APPROVAL');

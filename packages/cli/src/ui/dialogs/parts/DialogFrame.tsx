@@ -1,7 +1,7 @@
 import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
-import { Frame } from '../../components/shared/Frame.tsx';
+import { FRAME_COLUMNS, Frame } from '../../components/shared/Frame.tsx';
 import { theme } from '../../themes/semanticColors.ts';
 import { type DialogHint, joinHints, planDialog } from './dialogLayout.ts';
 
@@ -70,6 +70,3 @@ export function DialogFrame(props: DialogFrameProps): ReactNode {
     </Box>
   );
 }
-
-/** Border and padding on both sides. */
-const FRAME_COLUMNS = 4;

@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { stringWidth } from '../../../text/textWidth.ts';
 import { truncateText } from '../../../text/truncate.ts';
-import { Frame } from '../../components/shared/Frame.tsx';
+import { FRAME_COLUMNS, Frame } from '../../components/shared/Frame.tsx';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
@@ -175,8 +175,6 @@ export function SessionPicker(props: SessionPickerProps): ReactNode {
 }
 
 const MIN_WIDTH = 20;
-/** Border and padding on both sides. */
-const FRAME_COLUMNS = 4;
 /** Before the title of a session. */
 const MARK_COLUMNS = 2;
 const MIN_ROWS = 4;

@@ -1,5 +1,6 @@
 import { Text } from 'ink';
 import { type ReactNode, useState } from 'react';
+import { FRAME_COLUMNS } from '../../components/shared/Frame.tsx';
 import { applyLineInputKey } from '../../components/shared/lineInput.ts';
 import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
 import { keepForPrompt } from '../../input/earlyInputCapture.ts';
@@ -73,6 +74,3 @@ export function StartQuestion<Answer>(props: StartQuestionProps<Answer>): ReactN
     </DialogFrame>
   );
 }
-
-/** Border and padding on both sides. */
-const FRAME_COLUMNS = 4;

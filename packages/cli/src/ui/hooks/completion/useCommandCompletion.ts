@@ -24,6 +24,7 @@ import {
   type SlashQuery,
   slashCompletionPositions,
 } from './slashQuery.ts';
+import { useActiveRow } from './useActiveRow.ts';
 import { useMentionSearch } from './useMentionSearch.ts';
 
 export interface CommandCompletionOptions {
@@ -92,7 +93,6 @@ export function useCommandCompletion(options: CommandCompletionOptions): Command
     target?.kind === 'mention' ? mentions.suggestions : [...commandRows, ...argumentRows];
 
   const [closedText, setClosedText] = useState<string>();
-  const [selection, setSelection] = useState<Selection>({ text: '', index: 0, hasMoved: false });
   const [category, setCategory] = useState<SuggestionCategory>();
   const categories = useMemo(() => [...new Set(found.flatMap(row => row.category ?? []))], [found]);
   const activeCategory = category && categories.includes(category) ? category : undefined;
@@ -102,30 +102,22 @@ export function useCommandCompletion(options: CommandCompletionOptions): Command
     : activeCategory
       ? found.filter(row => row.category === activeCategory)
       : found;
-  // Several keys may arrive before the next drawing, so each goes on from where the last one led.
-  const newest = useRef(selection);
-  newest.current = selection;
-  const getActive = (): Omit<Selection, 'text'> => {
-    const { index, hasMoved } = newest.current;
-    // Whatever is typed, the best row is active again.
-    if (newest.current.text !== text) return { index: 0, hasMoved: false };
-    return { index: Math.min(index, suggestions.length - 1), hasMoved };
-  };
+  const active = useActiveRow(text, suggestions.length);
 
-  const accept = (index = getActive().index): Suggestion | undefined => {
+  const accept = (index = active.get().index): Suggestion | undefined => {
     const suggestion = suggestions[index];
     if (!suggestion || !target) return undefined;
     const range = target.kind === 'mention' ? target : slashRange;
     acceptSuggestion(buffer, target, range, suggestion);
     // "/init" may find "/insight". Only what he has seen or begun to write does the user want to run.
-    const isWanted = getActive().hasMoved || !suggestion.isGuess;
+    const isWanted = active.get().hasMoved || !suggestion.isGuess;
     return isWanted ? suggestion : { ...suggestion, submitOnAccept: false };
   };
   const isSearching =
     target?.kind === 'mention' &&
     (mentions.status === 'searching' || mentions.pattern !== target.pattern);
   const takesReturn = () => {
-    const { index, hasMoved } = getActive();
+    const { index, hasMoved } = active.get();
     return (
       suggestions.length > 0 &&
       (hasMoved || !isComplete(target, parsed, isPerfectMatch, suggestions[index]))
@@ -146,19 +138,13 @@ export function useCommandCompletion(options: CommandCompletionOptions): Command
 
   return {
     suggestions,
-    activeIndex: getActive().index,
+    activeIndex: active.get().index,
     isLoading: !isClosed && target.kind === 'mention' && mentions.isLoading,
     takesReturn,
     categories: isClosed ? [] : categories,
     activeCategory,
     selectCategory: index => setCategory(categories[index]),
-    select: step => {
-      const count = suggestions.length;
-      if (count === 0) return;
-      const index = (getActive().index + step + count) % count;
-      newest.current = { text, index, hasMoved: true };
-      setSelection(newest.current);
-    },
+    select: active.move,
     accept,
     acceptWhenFound: (done, submit) => {
       if (buffer.text === text && !isSearching) return false;
@@ -174,13 +160,6 @@ interface EarlyKey {
   text: string;
   submit: (() => void) | undefined;
   done: () => void;
-}
-
-interface Selection {
-  /** The text for which it was made. */
-  text: string;
-  index: number;
-  hasMoved: boolean;
 }
 
 export function useCompletionPositions(
