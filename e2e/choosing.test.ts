@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import {
   type ModelServer,
@@ -55,6 +56,32 @@ test('a model is chosen by its endpoint, and for one project only', async () => 
   expect(about.stdout).toContain('Model: fern');
   expect(JSON.parse(home.read(settings)).model.name).toBe('moss');
   await other.close();
+});
+
+test('what the settings say of an unknown model decides what it is sent', async () => {
+  server.addSteps({ text: 'Answered.', times: 'always' });
+  const model = {
+    id: 'moss',
+    baseUrl: server.baseUrl,
+    envKey: 'OPENAI_API_KEY',
+    capabilities: {
+      vision: true,
+      reasoning: { thinking: true, disableField: 'thinking', toggleOnly: true },
+    },
+    generationConfig: { extra_body: { enable_thinking: true } },
+  };
+  home.write(settings, { modelProviders: { openai: [model] }, model: { name: 'moss' } });
+  const pixel =
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+  writeFileSync(join(home.project, 'dot.png'), Buffer.from(pixel, 'base64'));
+  await start({ env: { OPENAI_API_KEY: 'test-key' } });
+  await terminal.type('/effort none\n');
+  await terminal.waitForText('does not think');
+  await terminal.type('What is in @dot.png ?\n');
+  await terminal.waitForText('Answered.');
+  const asked = server.requests.find(({ bodyText }) => bodyText.includes('What is in'));
+  expect(asked?.body).toMatchObject({ thinking: { type: 'disabled' }, enable_thinking: false });
+  expect(asked?.bodyText).toContain('data:image/png;base64');
 });
 
 test('settings say what the administrator has fixed, and two sessions both save theirs', async () => {

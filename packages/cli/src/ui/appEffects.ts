@@ -6,7 +6,6 @@ import { useEffect, useRef, useState } from 'react';
 import type { WatcherFrontEnd } from '../config/watchers/startWatchers.ts';
 import { getCurrentLanguage } from '../i18n/translate.ts';
 import { buildPermissionSuggestions } from '../programOutput/permissionSuggestions.ts';
-import { appEvents } from '../runtime/appEvents.ts';
 import type { DualOutputBridge } from '../sideChannel/dualOutputBridge.ts';
 import type { SideChannel } from '../sideChannel/openSideChannel.ts';
 import { createExtensionRefreshQueue } from '../slashCommands/shared/extensionRefreshQueue.ts';
@@ -15,6 +14,7 @@ import { followEditor } from './conversation/editorCompanion.ts';
 import { FrameThrottle } from './conversation/frameThrottle.ts';
 import type { InterfaceSession } from './conversation/interfaceSession.ts';
 import { offerLastSummary } from './conversation/lastSummary.ts';
+import { showProgramTroubles } from './conversation/programTroubles.ts';
 import { showSavedMemories } from './conversation/savedMemories.ts';
 import { watchSkillReviews } from './conversation/skillReviewWatch.ts';
 import type { StreamingState } from './conversation/toolDisplay.ts';
@@ -186,12 +186,7 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
       };
     }, [isReady, session]),
 
-  unhandledErrors: ({ session }) =>
-    useEffect(() => {
-      const show = (text: string) => void session.history.addItem({ type: 'error', text });
-      appEvents.on('log-error', show);
-      return () => void appEvents.off('log-error', show);
-    }, [session]),
+  programTroubles: ({ session }) => useEffect(() => showProgramTroubles(session), [session]),
 
   projectServers: ({ isReady, session }) =>
     useEffect(() => {

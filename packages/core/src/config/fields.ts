@@ -40,8 +40,6 @@ export class ConfigFields extends ConfigValues {
   staticSystemPrefix: string | undefined = undefined;
   /** Rules for some files only; there once the context files are loaded. */
   conditionalRules: ConditionalRules | undefined = undefined;
-  /** All styles to choose from; there once the session's style is known. */
-  outputStyleNames: readonly string[] = [];
 
   // Made, or made anew, when they are asked for
   contentGenerator: ContentGenerator | undefined = undefined;

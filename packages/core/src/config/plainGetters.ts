@@ -11,7 +11,6 @@ const FIELD_GETTERS = {
   getContentGeneratorConfig: 'contentGeneratorConfig',
   getContentGeneratorConfigSources: 'contentGeneratorConfigSources',
   getConditionalRules: 'conditionalRules',
-  getOutputStyleNames: 'outputStyleNames',
   getStaticSystemPrefix: 'staticSystemPrefix',
 } as const satisfies Record<string, keyof ConfigFields>;
 

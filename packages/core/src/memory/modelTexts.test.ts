@@ -30,7 +30,6 @@ test('a session reads its own context files, rules and style', async () => {
   config.getConditionalRules()?.noteFile('x.ts');
   expect(config.getConditionalRules()?.takeReminder()).toContain('rule text');
   expect(await loadOutputStyle(config)).toMatchObject({ name: 'calm', source: 'project' });
-  expect(config.getOutputStyleNames()).toEqual(['default', 'Terse', 'calm']);
 
   config.outputStyleName = 'gone';
   expect(await loadOutputStyle(config)).toBeUndefined();

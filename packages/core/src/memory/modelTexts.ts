@@ -16,8 +16,6 @@ import { loadServerHierarchicalMemory } from './contextFiles/contextLoader.ts';
 export interface InstructedSession {
   /** There once the context files are loaded. */
   conditionalRules: ConditionalRules | undefined;
-  /** All styles to choose from; there once the session's style is known. */
-  outputStyleNames: readonly string[];
   /** Texts for the user. */
   warnings: string[];
   getTargetDir(): string;
@@ -69,11 +67,9 @@ export async function loadUserMemory(config: InstructedSession): Promise<string>
   return memory.content;
 }
 
-/** Finds the chosen style, and notes the names of all. */
 export async function loadOutputStyle(config: InstructedSession): Promise<OutputStyle | undefined> {
   const projectRoot = config.isTrustedFolder() === false ? undefined : config.getProjectRoot();
   const catalog = await loadOutputStyleCatalog({ projectRoot });
-  config.outputStyleNames = catalog.map(style => style.name);
   const name = config.getOutputStyleName();
   const chosen = catalog.find(style => isSameStyleName(style.name, name));
   if (!chosen) config.warnings.push(`There is no output style "${name}". The default one is used.`);

@@ -53,6 +53,18 @@ test('providers of one protocol share a list, and a reload replaces it whole or 
   expect(registry.getDefaultModelForAuthType('tarn-oauth')?.id).toBe('coder-model');
 });
 
+test('a model that is declared to see is given images, also under an unknown name', () => {
+  const vision = { vision: true };
+  const models = [
+    { id: 'my-eye', capabilities: vision },
+    { id: 'blind', capabilities: vision, generationConfig: { modalities: {} } },
+    { id: 'plain' },
+  ];
+  const registry = new ModelRegistry({ openai: models });
+  const taken = registry.getModelsForAuthType('openai').map(({ modalities }) => modalities);
+  expect(taken).toEqual([{ image: true }, {}, {}]);
+});
+
 test('listing 500 models takes no noticeable time', () => {
   const openai = Array.from({ length: 500 }, (_, index) => ({ id: `model-${index}` }));
   const registry = new ModelRegistry({ openai });

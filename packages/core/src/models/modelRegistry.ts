@@ -176,8 +176,14 @@ export class ModelRegistry {
     this.validateModelConfig(model, authType);
     const generationConfig = { ...model.generationConfig };
     // The maker's service decides what its own models take, whatever an old entry says.
-    if (!generationConfig.modalities || BUILTIN_SIGN_IN_MODELS.some(({ id }) => id === model.id)) {
+    if (BUILTIN_SIGN_IN_MODELS.some(({ id }) => id === model.id)) {
       generationConfig.modalities = defaultModalities(model.id);
+    } else if (!generationConfig.modalities) {
+      const sees = model.capabilities?.vision === true;
+      generationConfig.modalities = {
+        ...defaultModalities(model.id),
+        ...(sees && { image: true }),
+      };
     }
     const { baseUrl, ...entry } = model;
     return {

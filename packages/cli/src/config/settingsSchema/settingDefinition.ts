@@ -6,6 +6,7 @@ export interface SettingDefinition {
   /** In effect when no scope sets the key. The merged settings don't hold it: see `getDefaultValue`. */
   default?: unknown;
   showInDialog?: boolean;
+  /** A running session neither follows it nor reads it anew. */
   requiresRestart?: boolean;
   /** How the scopes combine here. Absent: objects merge by key, other values are replaced. */
   mergeStrategy?: MergeStrategy;
@@ -62,6 +63,9 @@ export interface SettingOption<V extends string = string> {
   value: V;
   label: string;
 }
+
+/** The marks of a setting that has no others. */
+export const atNextStart = { requiresRestart: true } as const;
 
 /** For `accepts`, where the reader has a message of its own for each wrong value. */
 export const checkedByReader = () => true;

@@ -150,6 +150,13 @@ test('the model hears of another language for its answers', async () => {
   await vi.waitFor(() => expect(config.getUserMemory()).toContain('French'), 5_000);
 });
 
+test('context files of other names take the place of the old ones', async () => {
+  files.write(join(files.project, 'NOTES.md'), 'Mind the moss.');
+  await start({});
+  files.write(files.userFile, { context: { fileNames: 'NOTES.md' } });
+  await vi.waitFor(() => expect(config.getUserMemory()).toContain('Mind the moss.'), 5_000);
+});
+
 test('an action that fails is shown and stops no other', async () => {
   const notices = await start({});
   files.write(files.userFile, {

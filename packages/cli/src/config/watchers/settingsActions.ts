@@ -1,3 +1,4 @@
+import type { Config } from '@tarn-code/core/config/config';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import type { PermissionRuleType } from '@tarn-code/core/config/valueTypes';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
@@ -103,12 +104,15 @@ const SETTINGS_ACTIONS: readonly SettingsAction[] = [
   },
   {
     keys: ['general.outputLanguage'],
-    run: async ({ config, settings }) => {
+    run: ({ config, settings }) => {
       initializeLlmOutputLanguage(settings.merged.general?.outputLanguage, { force: true });
       // The model gets the language with the context files.
-      await config.refreshHierarchicalMemory();
-      await config.getLlmClient()?.refreshSystemInstruction();
+      return reloadContextFiles(config);
     },
+  },
+  {
+    keys: ['context.fileNames', 'context.importFormat', 'context.ruleExcludes'],
+    run: ({ config }) => reloadContextFiles(config),
   },
   {
     keys: ['general.language'],
@@ -160,6 +164,11 @@ function findNewMistakes(
     const found = getWrongKindWarnings(settings.forScope(scope).settings, path);
     return found.filter(warning => !known.includes(warning)).map(sanitizeTerminalText);
   });
+}
+
+async function reloadContextFiles(config: Config): Promise<void> {
+  await config.refreshHierarchicalMemory();
+  await config.getLlmClient()?.refreshSystemInstruction();
 }
 
 function updatePermissions({ config, settings, args }: WatchedSession): void {

@@ -1179,6 +1179,8 @@ export default {
   'The language that is spoken.': 'La llengua que es parla.',
   'The least severe finding that is reported.': "La troballa menys greu que s'informa.",
   "The line below the banner's title.": 'La línia sota el títol de la capçalera.',
+  'The memory is almost used up, and clearing up does not help. The conversation is saved: leave, and go on with "tarn --resume".':
+    'La memòria és gairebé plena i alliberar-ne no ajuda. La conversa està desada: surt i continua amb "tarn --resume".',
   'The model answers in: {{language}}': 'El model respon en: {{language}}',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     "El model no accepta imatges d'aquest tipus i s'ometen: {{types}}",

@@ -1188,6 +1188,8 @@ export default {
   'The language that is spoken.': 'Die gesprochene Sprache.',
   'The least severe finding that is reported.': 'Der leichteste Befund, der gemeldet wird.',
   "The line below the banner's title.": 'Die Zeile unter dem Titel im Kopf.',
+  'The memory is almost used up, and clearing up does not help. The conversation is saved: leave, and go on with "tarn --resume".':
+    'Der Speicher ist fast voll, und Aufräumen hilft nicht. Das Gespräch ist gespeichert: Beenden Sie das Programm und machen Sie mit "tarn --resume" weiter.',
   'The model answers in: {{language}}': 'Sprache der Antworten: {{language}}',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     'Das Modell nimmt Bilder dieser Art nicht an, sie werden weggelassen: {{types}}',

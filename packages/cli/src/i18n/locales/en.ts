@@ -1157,6 +1157,8 @@ export default {
   'The language that is spoken.': 'The language that is spoken.',
   'The least severe finding that is reported.': 'The least severe finding that is reported.',
   "The line below the banner's title.": "The line below the banner's title.",
+  'The memory is almost used up, and clearing up does not help. The conversation is saved: leave, and go on with "tarn --resume".':
+    'The memory is almost used up, and clearing up does not help. The conversation is saved: leave, and go on with "tarn --resume".',
   'The model answers in: {{language}}': 'The model answers in: {{language}}',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     'The model does not take pictures of this type, so they are left out: {{types}}',

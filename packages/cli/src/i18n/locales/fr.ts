@@ -1197,6 +1197,8 @@ export default {
   'The language that is spoken.': 'La langue parlée.',
   'The least severe finding that is reported.': 'Le constat le moins grave qui est signalé.',
   "The line below the banner's title.": "La ligne sous le titre de l'en-tête.",
+  'The memory is almost used up, and clearing up does not help. The conversation is saved: leave, and go on with "tarn --resume".':
+    'La mémoire est presque pleine et la libérer n’aide pas. La conversation est enregistrée : quittez, puis continuez avec "tarn --resume".',
   'The model answers in: {{language}}': 'Langue des réponses : {{language}}',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     "Le modèle n'accepte pas les images de ce type, elles sont ignorées : {{types}}",

@@ -1152,6 +1152,8 @@ export default {
   'The language that is spoken.': '話す言語。',
   'The least severe finding that is reported.': '報告する指摘の最低の重要度。',
   "The line below the banner's title.": 'バナーのタイトルの下の行。',
+  'The memory is almost used up, and clearing up does not help. The conversation is saved: leave, and go on with "tarn --resume".':
+    'メモリがほぼ使い切られており、解放しても改善しません。会話は保存されています。終了して "tarn --resume" で続けてください。',
   'The model answers in: {{language}}': '回答の言語: {{language}}',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     'モデルはこの形式の画像を受け付けないため、省略しました: {{types}}',

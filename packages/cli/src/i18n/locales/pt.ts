@@ -1170,6 +1170,8 @@ export default {
   'The language that is spoken.': 'O idioma falado.',
   'The least severe finding that is reported.': 'O achado menos grave que é relatado.',
   "The line below the banner's title.": 'A linha abaixo do título do cabeçalho.',
+  'The memory is almost used up, and clearing up does not help. The conversation is saved: leave, and go on with "tarn --resume".':
+    'A memória está quase cheia e liberá-la não ajuda. A conversa está salva: saia e continue com "tarn --resume".',
   'The model answers in: {{language}}': 'Idioma das respostas: {{language}}',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     'O modelo não aceita imagens deste tipo, por isso foram omitidas: {{types}}',

@@ -1159,6 +1159,8 @@ export default {
   'The language that is spoken.': 'Язык, на котором говорят.',
   'The least severe finding that is reported.': 'Наименее серьёзная находка, о которой сообщается.',
   "The line below the banner's title.": 'Строка под заголовком в шапке.',
+  'The memory is almost used up, and clearing up does not help. The conversation is saved: leave, and go on with "tarn --resume".':
+    'Память почти исчерпана, и очистка не помогает. Разговор сохранён: выйдите и продолжите с "tarn --resume".',
   'The model answers in: {{language}}': 'Язык ответов: {{language}}',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     'Модель не принимает изображения этого типа, они пропущены: {{types}}',

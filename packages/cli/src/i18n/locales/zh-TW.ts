@@ -1077,6 +1077,8 @@ export default {
   'The language that is spoken.': '所說的語言。',
   'The least severe finding that is reported.': '回報的最低嚴重程度。',
   "The line below the banner's title.": '橫幅標題下面的一行。',
+  'The memory is almost used up, and clearing up does not help. The conversation is saved: leave, and go on with "tarn --resume".':
+    '記憶體幾乎用盡，清理也無濟於事。對話已儲存：請離開，然後用 "tarn --resume" 繼續。',
   'The model answers in: {{language}}': '回答語言：{{language}}',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     '模型不支援此類型的圖片，已略去：{{types}}',

@@ -1072,6 +1072,8 @@ export default {
   'The language that is spoken.': '所说的语言。',
   'The least severe finding that is reported.': '报告的最低严重程度。',
   "The line below the banner's title.": '横幅标题下面的一行。',
+  'The memory is almost used up, and clearing up does not help. The conversation is saved: leave, and go on with "tarn --resume".':
+    '内存几乎用尽，清理也无济于事。对话已保存：请退出，然后用 "tarn --resume" 继续。',
   'The model answers in: {{language}}': '回答语言：{{language}}',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     '模型不支持此类型的图片，已略去：{{types}}',

@@ -15,8 +15,13 @@ export const branch: CommandAction = async (context, args) => {
   const name = args.trim();
   let copy: { sessionId: string; title?: string };
   try {
-    await config.getChatRecordingService()?.flush();
-    copy = await service.forkSession(config.getSessionId(), name ? { name } : {});
+    const recorder = config.getChatRecordingService();
+    await recorder?.flush();
+    copy = await service.forkSession(config.getSessionId(), {
+      ...(name && { name }),
+      // News of work in the background is written at any time.
+      ...(recorder && { readExclusively: read => recorder.runWithWriteBarrier(read) }),
+    });
   } catch (error) {
     return failWith(getErrorMessage(error));
   }

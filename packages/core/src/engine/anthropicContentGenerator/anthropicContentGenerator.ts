@@ -2,6 +2,10 @@ import { Anthropic } from '@anthropic-ai/sdk';
 import type { SessionValues } from '../../config/values.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import {
+  findDeclaredReasoning,
+  type ModelCatalogue,
+} from '../../models/reasoning/declaredReasoning.ts';
+import {
   type GenAiAttempt,
   reportAnthropicRequest,
   reportAnthropicResponse,
@@ -38,6 +42,7 @@ import type { AnthropicAnswer, AnthropicRequest } from './anthropicTypes.ts';
 import { declareUsedTools } from './historyRepairs.ts';
 
 export type AnthropicHost = OutboundHeaderConfig &
+  ModelCatalogue &
   Pick<SessionValues, 'getCliVersion' | 'getProxy'> & {
     getStaticSystemPrefix(): string | undefined;
   };
@@ -187,8 +192,9 @@ export class AnthropicContentGenerator implements ContentGenerator {
     const system = converter.convertSystem(config.systemInstruction, sharedPrefix);
     const offered = await converter.convertTools(config.tools ?? []);
     const tools = offered.length > 0 ? offered : declareUsedTools(messages);
+    const declared = findDeclaredReasoning(this.cliConfig, this.config, model);
     return {
-      ...buildAnthropicSettings(model, config, this.config, messages, checksSignatures),
+      ...buildAnthropicSettings(model, config, this.config, messages, checksSignatures, declared),
       ...(system.length > 0 && { system }),
       ...(tools.length > 0 && { tools }),
       messages,

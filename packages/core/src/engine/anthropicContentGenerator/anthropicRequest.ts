@@ -8,6 +8,7 @@ import {
   thinksByDefault,
 } from '../../models/claudeVersion.ts';
 import { knownOutputTokenLimit } from '../../models/outputLimits.ts';
+import type { ModelReasoningCapabilities } from '../../models/reasoning/reasoningCapabilities.ts';
 import {
   clampReasoningEffort,
   normalizeReasoningEffort,
@@ -35,6 +36,7 @@ export function buildAnthropicSettings(
   config: ContentGeneratorConfig,
   messages: readonly AnthropicMessage[],
   checksSignatures: boolean,
+  declared?: ModelReasoningCapabilities,
 ): AnthropicSettings {
   const { maxOutputTokens, temperature, topP, stopSequences } = request;
   const configured = clampProviderOutputBudgetKeys({ ...config.samplingParams }, maxOutputTokens);
@@ -42,7 +44,9 @@ export function buildAnthropicSettings(
   const maxTokens = typeof limit === 'number' ? limit : getDefaultOutputLimit(model);
   const isOff =
     isThinkingOff(request, config) || (checksSignatures && !mayGoOnThinking(model, messages));
-  const thinking = isOff ? buildNoThinking(model) : buildThinking(model, config, maxTokens);
+  const thinking = isOff
+    ? buildNoThinking(model, declared)
+    : buildThinking(model, config, maxTokens);
   const values: Record<string, unknown> = {
     ...thinking,
     // Newer models take only one of the two.
@@ -63,8 +67,14 @@ function getDefaultOutputLimit(model: string): number {
   return Math.min(knownOutputTokenLimit(model) ?? 8_192, 32_000);
 }
 
-function buildNoThinking(model: string): Record<string, unknown> {
-  return thinksByDefault(model) && !alwaysThinks(model) ? { thinking: { type: 'disabled' } } : {};
+/** Other makers' models are told only what their entry declares that they know. */
+function buildNoThinking(
+  model: string,
+  declared: ModelReasoningCapabilities | undefined,
+): Record<string, unknown> {
+  const hasSwitch = declared?.disableField === 'thinking' && declared.canDisable !== false;
+  const isTold = !alwaysThinks(model) && (hasSwitch || thinksByDefault(model));
+  return isTold ? { thinking: { type: 'disabled' } } : {};
 }
 
 function buildThinking(

@@ -20,6 +20,8 @@ afterEach(async () => {
 
 const MODEL = 'claude-sonnet-4-5';
 
+const SWITCHED = { thinking: true, disableField: 'thinking', toggleOnly: true } as const;
+
 /** Anthropic's own endpoint, or a gateway that speaks as it does. */
 async function connect(
   steps: ModelStep[],
@@ -35,6 +37,14 @@ async function connect(
     getSessionId: () => 'session',
     getOutboundAllowDynamicHeaderValues: () => false,
     getStaticSystemPrefix: () => 'You are an agent.',
+    getResolvedModelConfig: (authType, id) => ({
+      authType,
+      id,
+      name: id,
+      baseUrl: server.url,
+      generationConfig: {},
+      capabilities: id === 'glm-5' ? { reasoning: SWITCHED } : {},
+    }),
   };
   const baseUrl = isNative ? 'http://api.anthropic.com' : server.url;
   const generator = new AnthropicContentGenerator(
@@ -144,6 +154,8 @@ test.each([
   ['claude-opus-5-6', false, { type: 'disabled' }],
   ['claude-fable-5-2', false, undefined],
   ['claude-opus-4-8', false, undefined],
+  ['glm-5', false, { type: 'disabled' }],
+  ['glm-4', false, undefined],
   ['claude-sonnet-4-6', {}, { type: 'adaptive' }],
 ] as const)('%s takes reasoning %j in the middle of a turn', async (id, reasoning, thinking) => {
   const { server, generator } = await connect([{ text: 'Fine.' }], { reasoning, model: id });

@@ -185,6 +185,19 @@ test('what a cut takes away of the news about tools is told at the beginning', a
   await config.shutdown();
 });
 
+test('a rewind takes back that plan mode was left, so the model hears it again', async () => {
+  const config = new Config({ targetDir: home.project, approvalMode: 'plan' });
+  await config.initialize();
+  const client = config.getLlmClient()!;
+  await client.waitForStart();
+  config.setApprovalMode('default');
+  client.addReminder(`Left: ${config.takePendingManualPlanExitNotice()?.currentMode}`);
+  expect(config.takePendingManualPlanExitNotice()).toBeUndefined();
+  client.truncateHistory(1);
+  expect(config.takePendingManualPlanExitNotice()?.currentMode).toBe('default');
+  await config.shutdown();
+});
+
 test('a skill that was taken back with the conversation can be loaded again', async () => {
   const text = '---\nname: tides\ndescription: Tells the tides.\n---\nLook at the moon.\n';
   home.write(join(home.home, '.tarn/skills/tides/SKILL.md'), text);

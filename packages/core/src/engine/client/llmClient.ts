@@ -300,6 +300,9 @@ export class LlmClient {
     if (after < before) {
       const cause = `truncateHistory(keep=${keepCount}, prev=${before}, new=${after})`;
       this.forgetWhatHistoryHeld(cause);
+      // Else the model may still read that it must plan, and not that the user has ended that.
+      const { version } = this.config.getManualPlanExitNoticeEventState();
+      this.config.restorePendingManualPlanExitNotice(version);
     }
   }
 

@@ -36,7 +36,7 @@ import { convertLlmToolsToOpenAI } from './toolConversion.ts';
 import {
   applyConfiguredReasoningEffort,
   buildSamplingValues,
-  buildThinkingFields,
+  buildThinkingOffFields,
   isMediaRefusal,
   isRequiredThinkingError,
   isThinkingOff,
@@ -184,17 +184,19 @@ export class ContentGenerationPipeline {
     const isOff = isThinkingOff(config, this.config) && !this.refused.has('thinkingOff');
     const tools = await convertLlmToolsToOpenAI(config.tools ?? [], schemaCompliance);
     const messages = convertLlmRequestToOpenAI(request, context);
+    const capabilities = this.provider.getDeclaredReasoning(model);
     const wireRequest: WireRequest = {
-      ...(!isOff && buildThinkingFields(false, reasoning || undefined, model)),
+      ...(!isOff &&
+        reasoning &&
+        Object.keys(reasoning).length > 0 && { reasoning: { ...reasoning } }),
       ...buildSamplingValues(config, samplingParams, model),
-      ...(isOff && buildThinkingFields(true, undefined, model)),
+      ...(isOff && buildThinkingOffFields(model, capabilities)),
       model,
       messages: this.refused.has('thoughts') ? messages.map(stripReasoningContent) : messages,
       ...(tools.length > 0 && { tools }),
       ...this.buildResponseFormat(request),
       ...(streaming && { stream: true, stream_options: { include_usage: true } }),
     };
-    const capabilities = this.provider.getDeclaredReasoning(model);
     const body = this.provider.buildRequest(
       applyConfiguredReasoningEffort(wireRequest, capabilities),
       userPromptId,
@@ -202,6 +204,8 @@ export class ContentGenerationPipeline {
     if (this.refused.has('thinkingOff') && body['enable_thinking'] === false) {
       delete body['enable_thinking'];
     }
+    // Who sets a model up with thinking gets this switch among its extra fields, for good.
+    if (isOff && body['enable_thinking'] === true) body['enable_thinking'] = false;
     return body;
   }
 

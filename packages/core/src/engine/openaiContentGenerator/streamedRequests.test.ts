@@ -241,6 +241,16 @@ describe('what an endpoint refuses once is left out from then on', () => {
   });
 });
 
+test('a model that was set up to think can be asked not to', async () => {
+  const { generator, server } = await createGenerator([{ text: 'a', times: 2 }], {
+    extra_body: { enable_thinking: true },
+  });
+  await ask(generator);
+  await ask(generator, { config: { thinkingConfig: { includeThoughts: false } } });
+  const sent = server.requests.map(request => request.body['enable_thinking']);
+  expect(sent).toEqual([true, false]);
+});
+
 test('whole answers and embeddings', async () => {
   const { generator } = await createGenerator([
     { thoughts: 'Hm', text: 'Yes', toolCalls: [{ name: 'list', arguments: '', id: null }] },

@@ -4,6 +4,7 @@ import { buildResponseFormat } from './responseFormat.ts';
 import {
   applyConfiguredReasoningEffort,
   buildSamplingValues,
+  buildThinkingOffFields,
   isRequiredThinkingError,
 } from './wireRequest.ts';
 
@@ -37,6 +38,17 @@ test.each<[string, string, object, object]>([
     messages: [],
     ...expected,
   });
+});
+
+test.each<[string, Partial<ModelReasoningCapabilities> | undefined, object]>([
+  ['tarn-max', undefined, { enable_thinking: false }],
+  ['glm-5', undefined, {}],
+  ['glm-5', { disableField: 'thinking' }, { thinking: { type: 'disabled' } }],
+  ['gpt-5.2', { disableField: 'reasoning_effort' }, { reasoning_effort: 'none' }],
+  ['gpt-5', { disableField: 'reasoning_effort' }, {}],
+  ['glm-5', { canDisable: false }, {}],
+])('%s with %j is told not to think by %j', (model, declared, fields) => {
+  expect(buildThinkingOffFields(model, declared && { ...TIERS, ...declared })).toEqual(fields);
 });
 
 test.each([

@@ -1,6 +1,8 @@
 /** The steps that give a request its form on the wire, up to what single providers want different. */
-import type { ReasoningConfig } from '../../models/generationConfig.ts';
-import type { ModelReasoningCapabilities } from '../../models/reasoning/reasoningCapabilities.ts';
+import {
+  getModelConfiguration,
+  type ModelReasoningCapabilities,
+} from '../../models/reasoning/reasoningCapabilities.ts';
 import {
   isGptReasoningModel,
   isTarnFamilyWireModel,
@@ -66,15 +68,24 @@ export function isThinkingOff(
   );
 }
 
-/** Only the maker's own models know the off switch; others refuse a field they don't know. */
-export function buildThinkingFields(
-  isOff: boolean,
-  reasoning: ReasoningConfig | undefined,
+/**
+ * What turns thinking off for a model: what its entry declares, else the switch of the maker's own
+ * models. Others refuse a field they don't know.
+ */
+export function buildThinkingOffFields(
   model: string,
+  declared: ModelReasoningCapabilities | undefined,
 ): Record<string, unknown> {
-  if (isOff) return isTarnFamilyWireModel(model) ? { enable_thinking: false } : {};
-  return reasoning && Object.keys(reasoning).length > 0 ? { reasoning: { ...reasoning } } : {};
+  if (!declared) return isTarnFamilyWireModel(model) ? OFF_SWITCHES.enable_thinking : {};
+  const canDisable = getModelConfiguration(model, declared)?.reasoning?.canDisable !== false;
+  return canDisable ? OFF_SWITCHES[declared.disableField] : {};
 }
+
+const OFF_SWITCHES: Record<ModelReasoningCapabilities['disableField'], Record<string, unknown>> = {
+  enable_thinking: { enable_thinking: false },
+  reasoning_effort: { reasoning_effort: 'none' },
+  thinking: { thinking: { type: 'disabled' } },
+};
 
 /** A model whose tiers are declared takes them as `reasoning_effort`, and no others. */
 export function applyConfiguredReasoningEffort(

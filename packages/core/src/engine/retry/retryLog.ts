@@ -1,5 +1,6 @@
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { redactLogCredentials } from '../../log/logRedaction.ts';
+import type { RetryHeartbeat } from '../../utils/async/retryWait.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import type { RateLimitErrorDetails } from './errorClassification.ts';
 
@@ -16,6 +17,11 @@ export function logRetryAttempt(
       : `Retrying with backoff in ${Math.ceil(delayMs / 1000)}s...`;
   const failure = status === undefined ? 'failed' : `failed with status ${status}`;
   logRetryAtStatusLevel(status, `Attempt ${attempt} ${failure}. ${backoff}`, diagnostics, error);
+}
+
+/** A provider may ask for minutes. The log shows that the program is not stuck. */
+export function logRetryWait({ attempt, remainingMs }: RetryHeartbeat): void {
+  logger.debug(`Attempt ${attempt + 1} follows in ${Math.ceil(remainingMs / 1000)}s.`);
 }
 
 /** Being throttled is daily life; a server that fails is worth a warning. */

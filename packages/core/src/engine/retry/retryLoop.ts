@@ -4,7 +4,7 @@ import { ApiRetryEvent } from '../../telemetry/events/conversationEvents.ts';
 import { logApiRetry } from '../../telemetry/modelRequestLoggers.ts';
 import { reportSafely } from '../../telemetry/reportSafely.ts';
 import type { TelemetryConfig } from '../../telemetry/telemetryConfig.ts';
-import { type RetryHeartbeat, sleepWithHeartbeat } from '../../utils/async/retryWait.ts';
+import { sleepWithHeartbeat } from '../../utils/async/retryWait.ts';
 import { parseAndFormatApiError } from '../../utils/errors/apiErrorText.ts';
 import { getErrorType } from '../../utils/errors/errors.ts';
 import { classifyStreamError } from '../chat/streamFailures.ts';
@@ -18,7 +18,7 @@ import {
 } from './errorClassification.ts';
 import { isQuotaExhausted, QuotaExhaustedError } from './quotaMessage.ts';
 import { getRetryAfterDelayMs, getRetryDelayMs } from './retryDelay.ts';
-import { logRetryAttempt } from './retryLog.ts';
+import { logRetryAttempt, logRetryWait } from './retryLog.ts';
 
 export interface RetryOptions {
   /** The session's `Config`, for telemetry. */
@@ -35,8 +35,6 @@ export interface RetryOptions {
    * in mid-answer. The loop begins with judging it and waiting, as after a failure of its own.
    */
   previousFailure?: unknown;
-  /** Called every ten seconds while a wait goes on. */
-  onHeartbeat?: (heartbeat: RetryHeartbeat) => void;
 }
 
 export interface RetryBudget {
@@ -114,7 +112,7 @@ async function* waitBeforeRetry(
     signal,
     skipSignal: skip.signal,
     heartbeatInterval: HEARTBEAT_MS,
-    heartbeatFn: options.onHeartbeat,
+    heartbeatFn: logRetryWait,
     attempt,
     error,
   });

@@ -113,6 +113,18 @@ test('a call that could not be run does not spoil the requests after it', async 
   expect(candidates?.[0]?.content?.parts).toEqual([{ text: 'Fine.' }]);
 });
 
+test('configured sampling values count, up to the limit of a small request', async () => {
+  const samplingParams = { temperature: 0.2, top_p: 0.9, max_tokens: 900 };
+  const generator = await connect([{ text: 'a', times: 2 }], { samplingParams });
+  await generator.generateContent({ model: 'm', contents: 'hi', config: { temperature: 1 } });
+  await generator.generateContent({ model: 'm', contents: 'hi', config: { maxOutputTokens: 50 } });
+  const sent = server.requests.map(({ body }) => body['config']);
+  expect(sent).toEqual([
+    { temperature: 0.2, topP: 0.9, maxOutputTokens: 900 },
+    { temperature: 0.2, topP: 0.9, maxOutputTokens: 50 },
+  ]);
+});
+
 test('a refusal keeps its status and its headers, and texts are embedded one by one', async () => {
   const generator = await connect([
     { status: 429, headers: { 'retry-after': '7' }, error: { message: 'Too fast' } },

@@ -17,6 +17,7 @@ import type {
 import type { ContentGeneratorConfig } from '../contentGenerator/contentGeneratorConfig.ts';
 import { summarizeContents, summarizeToolSchemas } from '../loggingContentGenerator/wireSummary.ts';
 import { toContents } from '../openaiContentGenerator/requestConversion.ts';
+import { clampProviderOutputBudgetKeys } from '../openaiContentGenerator/wireRequest.ts';
 import {
   buildSessionIdHeaders,
   expandDynamicHeaders,
@@ -105,6 +106,15 @@ export class LlmContentGenerator implements ContentGenerator {
     return { includeThoughts: true, thinkingLevel };
   }
 
+  /** What the user has configured for the model; he may know the names from other protocols. */
+  private buildSamplingValues(maxOutputTokens: number | undefined): Record<string, unknown> {
+    const { samplingParams } = this.contentGeneratorConfig;
+    const values = clampProviderOutputBudgetKeys({ ...samplingParams }, maxOutputTokens);
+    return Object.fromEntries(
+      Object.entries(values).map(([name, value]) => [SAMPLING_NAMES.get(name) ?? name, value]),
+    );
+  }
+
   private buildRequest({
     model,
     contents,
@@ -118,6 +128,7 @@ export class LlmContentGenerator implements ContentGenerator {
       contents: toContents(contents).map(stripContentFields),
       config: {
         ...config,
+        ...this.buildSamplingValues(config?.maxOutputTokens),
         ...(Object.keys(thinkingConfig).length > 0 && { thinkingConfig }),
         ...(httpOptions && { httpOptions }),
       },
@@ -142,6 +153,12 @@ async function describeFailure<Answer>(
 }
 
 const debugLogger = createDebugLogger('VURURI');
+
+const SAMPLING_NAMES = new Map([
+  ['max_tokens', 'maxOutputTokens'],
+  ['top_p', 'topP'],
+  ['top_k', 'topK'],
+]);
 
 const THINKING_LEVELS = {
   low: 'LOW',

@@ -6,17 +6,16 @@ import { isUserPromptSubmitContextPart } from '../replay/userDisplay.ts';
 export interface DialogOptions {
   /** Entries at the beginning that are the engine's own. */
   startupContextLength?: number;
-  keepHookContext?: boolean;
 }
 
 /** What people and the model have said to each other, without tools, thoughts and reminders. */
 export function filterToDialog(
   history: readonly Content[],
-  { startupContextLength = 0, keepHookContext = false }: DialogOptions = {},
+  { startupContextLength = 0 }: DialogOptions = {},
 ): Array<Required<Content>> {
   return history.slice(startupContextLength).flatMap(({ role, parts = [] }) => {
     const last = parts.at(-1);
-    const hasHookPart = !keepHookContext && last && isUserPromptSubmitContextPart(last);
+    const hasHookPart = last && isUserPromptSubmitContextPart(last);
     const said = (hasHookPart ? parts.slice(0, -1) : parts).flatMap(cleanPart);
     return said.length > 0 ? { role, parts: said } : [];
   });

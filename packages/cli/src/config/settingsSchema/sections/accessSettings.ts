@@ -1,5 +1,5 @@
 import type { AuthType } from '@tarn-code/core/models/authType';
-import { choice, flag, list, number, section, text } from '../settingDefinition.ts';
+import { atNextStart, choice, flag, list, number, section, text } from '../settingDefinition.ts';
 
 export const permissionSettings = section('Permissions', 'Rules for single tools and commands.', {
   allow: list('Allowed', 'Tool calls that run without asking, such as "Bash(npm test)".', {
@@ -49,14 +49,22 @@ export const securitySettings = section(
       'How you sign in to the models.',
       {
         // A workspace may set it: choosing a model for one project stores its sign-in there.
-        selectedType: choice<AuthType>('Sign-in', 'The kind of sign-in.', [
-          { value: 'tarn-oauth', label: 'Account' },
-          { value: 'openai', label: 'OpenAI-compatible' },
-          { value: 'anthropic', label: 'Anthropic' },
-          { value: 'vururi', label: 'Vururi' },
-          { value: 'vertex-ai', label: 'Vertex AI' },
-        ]),
-        apiKey: text('API key', 'The key for the chosen provider.', { workspaceRestricted: true }),
+        selectedType: choice<AuthType>(
+          'Sign-in',
+          'The kind of sign-in.',
+          [
+            { value: 'tarn-oauth', label: 'Account' },
+            { value: 'openai', label: 'OpenAI-compatible' },
+            { value: 'anthropic', label: 'Anthropic' },
+            { value: 'vururi', label: 'Vururi' },
+            { value: 'vertex-ai', label: 'Vertex AI' },
+          ],
+          atNextStart,
+        ),
+        apiKey: text('API key', 'The key for the chosen provider.', {
+          requiresRestart: true,
+          workspaceRestricted: true,
+        }),
       },
       { secret: true },
     ),

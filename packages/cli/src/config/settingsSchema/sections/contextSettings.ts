@@ -104,6 +104,7 @@ export const memorySettings = section('Memory', 'What the agent remembers by its
     range: [0.1],
   }),
   enableTeamMemorySync: flag('Team memory sync', 'Push and pull the team memory by itself.', {
+    requiresRestart: true,
     default: false,
     workspaceRestricted: true,
   }),

@@ -7,6 +7,7 @@ import {
 } from '@tarn-code/core/models/reasoning/reasoningSelection';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import {
+  atNextStart,
   checkedByReader,
   choice,
   flag,
@@ -32,12 +33,16 @@ export interface ProviderMetadataSetting {
 }
 
 export const modelSettings = section('Model', 'The main model and its limits.', {
-  name: text('Model', 'The model that answers.'),
-  baseUrl: text('Model endpoint', 'Address of that model, in case several have its name.'),
+  name: text('Model', 'The model that answers.', atNextStart),
+  baseUrl: text(
+    'Model endpoint',
+    'Address of that model, in case several have its name.',
+    atNextStart,
+  ),
   generationConfig: mixed<ModelGenerationConfig>(
     'Generation settings',
     'Time-outs, sampling, headers and the like, for models that have none of their own.',
-    { secret: holdsHeaders, accepts: isRecord, accepted: 'an object' },
+    { requiresRestart: true, secret: holdsHeaders, accepts: isRecord, accepted: 'an object' },
   ),
   reasoningEffort: choice<ReasoningSelection, 'default'>(
     'Reasoning effort',
@@ -51,7 +56,11 @@ export const modelSettings = section('Model', 'The main model and its limits.', 
       { value: 'xhigh', label: 'Extra high' },
       { value: 'max', label: 'Maximum' },
     ],
-    { default: 'default', accepts: value => parseReasoningSelection(value) !== undefined },
+    {
+      requiresRestart: true,
+      default: 'default',
+      accepts: value => parseReasoningSelection(value) !== undefined,
+    },
   ),
   fallbacks: list(
     'Fallback models',
@@ -73,6 +82,7 @@ export const modelSettings = section('Model', 'The main model and its limits.', 
     'Tool calls in one turn; 0 for no limit. If not set, 1000, or 200 once they repeat themselves.',
   ),
   maxSubagentDepth: number('Subagent depth', 'How deep subagents may start further ones, 1 to 5.', {
+    requiresRestart: true,
     default: 3,
     range: [1, 5],
   }),
@@ -84,9 +94,10 @@ export const modelSettings = section('Model', 'The main model and its limits.', 
   goalCheckpointTimeoutSeconds: number(
     'Goal checkpoint time-out',
     'Seconds that checking a goal may take.',
-    { default: 120, accepts: checkedByReader },
+    { requiresRestart: true, default: 120, accepts: checkedByReader },
   ),
   goalTokenBudget: number('Goal token budget', 'Tokens a goal may use; -1 for no limit.', {
+    requiresRestart: true,
     // Enough for a long night, and an end to what runs unattended.
     default: 10_000_000,
     accepts: checkedByReader,
@@ -95,6 +106,7 @@ export const modelSettings = section('Model', 'The main model and its limits.', 
   openAILoggingDir: text(
     'Request log folder',
     'Where requests and answers are captured, once "enableOpenAILogging" is on in "model.generationConfig".',
+    atNextStart,
   ),
   openAILogRetentionDays: number('Request log days', 'Days that captured requests are kept.', {
     default: 7,

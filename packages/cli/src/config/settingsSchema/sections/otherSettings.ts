@@ -1,4 +1,5 @@
 import {
+  atNextStart,
   checkedByReader,
   choice,
   flag,
@@ -20,6 +21,7 @@ export const DEFAULT_EXCLUDED_ENV_VARS = ['DEBUG', 'DEBUG_MODE'];
 
 export const advancedSettings = section('Advanced', 'Rarely needed.', {
   runtimeOutputDir: text('Output folder', 'Where sessions and logs are kept.', {
+    requiresRestart: true,
     default: '~/.tarn',
   }),
   dnsResolutionOrder: choice<'ipv4first' | 'verbatim', 'ipv4first'>(
@@ -29,7 +31,7 @@ export const advancedSettings = section('Advanced', 'Rarely needed.', {
       { value: 'ipv4first', label: 'IPv4 first' },
       { value: 'verbatim', label: 'As answered' },
     ],
-    { default: 'ipv4first', accepts: checkedByReader },
+    { requiresRestart: true, default: 'ipv4first', accepts: checkedByReader },
   ),
   excludedEnvVars: list('Excluded variables', "Variables that a project's .env file may not set.", {
     default: DEFAULT_EXCLUDED_ENV_VARS,
@@ -95,6 +97,7 @@ export const experimentalSettings = section(
   'May change or go away.',
   {
     sessionWorkflow: flag('Session workflow', 'Plan a session as a workflow.', {
+      requiresRestart: true,
       default: false,
       webShell: 'always',
     }),
@@ -116,8 +119,12 @@ export const otherSettings = {
     workspaceRestricted: true,
     secret: true,
   }),
-  proxy: text('Proxy', 'Address of the proxy.', { workspaceRestricted: true, secret: true }),
-  plansDirectory: text('Plans folder', 'Where plans are saved, inside the project.'),
+  proxy: text('Proxy', 'Address of the proxy.', {
+    requiresRestart: true,
+    workspaceRestricted: true,
+    secret: true,
+  }),
+  plansDirectory: text('Plans folder', 'Where plans are saved, inside the project.', atNextStart),
   cronRecurringMaxAgeDays: number(
     'Repeated tasks',
     'Days after which a repeated task ends; 0 for never.',

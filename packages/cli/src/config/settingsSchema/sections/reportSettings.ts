@@ -1,12 +1,21 @@
-import { checkedByReader, choice, flag, map, number, section, text } from '../settingDefinition.ts';
+import {
+  atNextStart,
+  checkedByReader,
+  choice,
+  flag,
+  map,
+  number,
+  section,
+  text,
+} from '../settingDefinition.ts';
 
 /** All of it decides what leaves the machine, so no project may have a say. */
 export const telemetrySettings = section(
   'Telemetry',
   'Figures and traces for your own collector.',
   {
-    enabled: flag('Telemetry', 'Send telemetry.', { default: false }),
-    otlpEndpoint: text('Endpoint', 'Address of the collector.'),
+    enabled: flag('Telemetry', 'Send telemetry.', { requiresRestart: true, default: false }),
+    otlpEndpoint: text('Endpoint', 'Address of the collector.', atNextStart),
     otlpProtocol: choice<'grpc' | 'http', 'grpc'>(
       'Protocol',
       'How the collector is spoken to.',
@@ -14,29 +23,36 @@ export const telemetrySettings = section(
         { value: 'grpc', label: 'gRPC' },
         { value: 'http', label: 'HTTP' },
       ],
-      { default: 'grpc' },
+      { requiresRestart: true, default: 'grpc' },
     ),
-    otlpTracesEndpoint: text('Traces endpoint', 'Address for traces.'),
-    otlpLogsEndpoint: text('Logs endpoint', 'Address for log records.'),
-    otlpMetricsEndpoint: text('Metrics endpoint', 'Address for metrics.'),
-    outfile: text('Output file', 'Write telemetry to this file instead.'),
-    logPrompts: flag('Log prompts', 'Include the text of prompts.'),
-    includeSensitiveSpanAttributes: flag('Contents in traces', 'Include contents in traces.'),
+    otlpTracesEndpoint: text('Traces endpoint', 'Address for traces.', atNextStart),
+    otlpLogsEndpoint: text('Logs endpoint', 'Address for log records.', atNextStart),
+    otlpMetricsEndpoint: text('Metrics endpoint', 'Address for metrics.', atNextStart),
+    outfile: text('Output file', 'Write telemetry to this file instead.', atNextStart),
+    logPrompts: flag('Log prompts', 'Include the text of prompts.', atNextStart),
+    includeSensitiveSpanAttributes: flag(
+      'Contents in traces',
+      'Include contents in traces.',
+      atNextStart,
+    ),
     sensitiveSpanAttributeMaxLength: number(
       'Content length',
       'Characters up to which a content is included.',
-      {
-        default: 65_536,
-        accepts: checkedByReader,
-      },
+      { requiresRestart: true, default: 65_536, accepts: checkedByReader },
     ),
-    userId: text('User id', 'The user that telemetry names.'),
-    resourceAttributes: map<string>('Attributes', 'Attributes of everything that is sent.'),
+    userId: text('User id', 'The user that telemetry names.', atNextStart),
+    resourceAttributes: map<string>(
+      'Attributes',
+      'Attributes of everything that is sent.',
+      atNextStart,
+    ),
     usageEndpoint: text(
       'Usage endpoint',
       'Address of the usage service. Without it nothing is sent.',
+      atNextStart,
     ),
     usageStatistics: flag('Usage statistics', 'Send usage figures to the usage service.', {
+      requiresRestart: true,
       default: true,
     }),
   },
@@ -51,6 +67,7 @@ export const outboundCorrelationSettings = section(
       default: false,
     }),
     propagateTraceContext: flag('Trace context', 'Hand the trace on to shell commands.', {
+      requiresRestart: true,
       default: false,
     }),
   },

@@ -2,6 +2,7 @@ import type { ApprovalMode } from '@tarn-code/core/config/approvalMode';
 import { APPROVAL_MODES, readApprovalMode } from '@tarn-code/core/config/approvalMode';
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import {
+  atNextStart,
   checkedByReader,
   choice,
   flag,
@@ -36,27 +37,32 @@ export const toolSettings = section('Tools', 'Which tools exist and what they ma
     },
   ),
   sandbox: mixed<boolean | string>('Sandbox', 'Run in a container, or the command to start it.', {
+    requiresRestart: true,
     workspaceRestricted: true,
     accepts: value => ['boolean', 'string'].includes(typeof value),
     accepted: 'true, false or a command',
   }),
   sandboxImage: text('Sandbox image', 'The image of the container.', {
+    requiresRestart: true,
     workspaceRestricted: true,
   }),
   disabled: list('Disabled tools', 'Tools that the model does not get.', {
+    requiresRestart: true,
     mergeStrategy: 'union',
   }),
   eager: list(
     'Eager tools',
     'The only tools that the model sees from the start; it searches for the others.',
+    atNextStart,
   ),
   webSearch: section('Web search', 'How the model searches the web.', {
     enabled: flag('Web search', 'Let the model search the web.', {
+      requiresRestart: true,
       default: true,
       strictness: onlyTo(false, true),
     }),
-    model: text('Search model', 'The model that searches.'),
-    webExtractor: flag('Read pages', 'Let the search read the pages that it finds.'),
+    model: text('Search model', 'The model that searches.', atNextStart),
+    webExtractor: flag('Read pages', 'Let the search read the pages that it finds.', atNextStart),
   }),
   shell: section('Shell', 'How commands run.', {
     defaultTimeoutMs: number('Time-out', 'Milliseconds that a command may take; 0 for no limit.', {
@@ -65,17 +71,24 @@ export const toolSettings = section('Tools', 'Which tools exist and what they ma
     }),
   }),
   useBuiltinRipgrep: flag('Built-in search', 'Search with the program that comes along.', {
+    requiresRestart: true,
     default: true,
   }),
   workflows: flag('Workflows', 'Let the model run many agents by a script that it writes.', {
+    requiresRestart: true,
     default: true,
   }),
-  recordArtifact: flag('Record artifacts', 'Let the model list the files that it made for you.'),
+  recordArtifact: flag(
+    'Record artifacts',
+    'Let the model list the files that it made for you.',
+    atNextStart,
+  ),
 });
 
 /** These stand beside the sections. */
 export const toolAccessSettings = {
   coreTools: list('Core tools', 'The only tools that the model gets.', {
+    requiresRestart: true,
     mergeStrategy: 'commonTools',
   }),
   excludeTools: list('Excluded tools', 'Tools or calls that are forbidden, such as "Bash(rm *)".', {

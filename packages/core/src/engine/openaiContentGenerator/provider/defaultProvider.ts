@@ -1,11 +1,10 @@
 import type { OpenAI } from 'openai/client';
 import type { SessionValues } from '../../../config/values.ts';
-import type { AuthType } from '../../../models/authType.ts';
-import type { RegistryBaseUrl, ResolvedModelConfig } from '../../../models/modelRegistry.ts';
 import {
-  type ModelReasoningCapabilities,
-  parseModelReasoningCapabilities,
-} from '../../../models/reasoning/reasoningCapabilities.ts';
+  findDeclaredReasoning,
+  type ModelCatalogue,
+} from '../../../models/reasoning/declaredReasoning.ts';
+import type { ModelReasoningCapabilities } from '../../../models/reasoning/reasoningCapabilities.ts';
 import {
   clampReasoningEffort,
   normalizeReasoningEffort,
@@ -31,17 +30,11 @@ import {
 } from './messageAdaptations.ts';
 import { isOfficialOpenAIEndpoint, isOpenRouterHostname } from './providerHosts.ts';
 
-export interface ProviderHost
-  extends Pick<
+export type ProviderHost = ModelCatalogue &
+  Pick<
     SessionValues,
     'getCliVersion' | 'getProxy' | 'getSessionId' | 'getOutboundAllowDynamicHeaderValues'
-  > {
-  getResolvedModelConfig(
-    authType: AuthType,
-    modelId: string,
-    baseUrl?: RegistryBaseUrl,
-  ): ResolvedModelConfig | undefined;
-}
+  >;
 
 /** Serves any endpoint of the protocol. Whoever differs is a subclass that overrides a hook or two. */
 export class DefaultOpenAICompatibleProvider {
@@ -115,11 +108,8 @@ export class DefaultOpenAICompatibleProvider {
     return {};
   }
 
-  /** What the user's configuration says of the model, which may be served under any id. */
   getDeclaredReasoning(model: string): ModelReasoningCapabilities | undefined {
-    const { authType, baseUrl } = this.contentGeneratorConfig;
-    const entry = this.cliConfig.getResolvedModelConfig(authType, model, baseUrl);
-    return parseModelReasoningCapabilities(entry?.capabilities.reasoning);
+    return findDeclaredReasoning(this.cliConfig, this.contentGeneratorConfig, model);
   }
 
   /** A function is asked before each request. */
