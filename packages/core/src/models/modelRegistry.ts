@@ -177,7 +177,10 @@ export class ModelRegistry {
     const generationConfig = { ...model.generationConfig };
     // The maker's service decides what its own models take, whatever an old entry says.
     if (!generationConfig.modalities || BUILTIN_SIGN_IN_MODELS.some(({ id }) => id === model.id)) {
-      generationConfig.modalities = defaultModalities(model.id);
+      generationConfig.modalities = {
+        ...defaultModalities(model.id),
+        ...(model.capabilities?.vision && { image: true }),
+      };
     }
     const { baseUrl, ...entry } = model;
     return {
