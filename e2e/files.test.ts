@@ -139,7 +139,7 @@ test('a large image reaches a model that sees, and another one describes it for 
   const entry = { baseUrl: server.baseUrl, envKey: 'OPENAI_API_KEY' };
   const models = [
     { ...entry, id: 'blind', generationConfig: { modalities: {} } },
-    { ...entry, id: 'seeing', generationConfig: { modalities: { image: true } } },
+    { ...entry, id: 'seeing', visionOnly: true, generationConfig: { modalities: { image: true } } },
   ];
   home.write(`${home.tarnHome}/settings.json`, {
     modelProviders: { openai: models },

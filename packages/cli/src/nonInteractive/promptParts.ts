@@ -32,7 +32,7 @@ async function addMentions(
 ): Promise<HeadlessCommandResult> {
   const { handleAtCommand } = await import('../mentions/handleAtCommand.ts');
   let problem = '';
-  const { processedQuery, shouldProceed, record } = await handleAtCommand({
+  const { processedQuery, shouldProceed, notices, record } = await handleAtCommand({
     query,
     config,
     signal,
@@ -41,6 +41,7 @@ async function addMentions(
       problem = message;
     },
   });
+  config.warnings.push(...notices);
   // The caller looks at the signal next.
   if (signal.aborted) return { kind: 'prompt', content: query };
   if (!shouldProceed || !processedQuery) throw new Error(problem);

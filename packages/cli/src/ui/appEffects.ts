@@ -1,6 +1,5 @@
 /** Everything that lives as long as the interface stands. A new such thing is a row here. */
 import path from 'node:path';
-import { showWarnings } from '@tarn-code/core/engine/conversation/startSession';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { useEffect, useRef, useState } from 'react';
 import type { WatcherFrontEnd } from '../config/watchers/startWatchers.ts';
@@ -131,15 +130,6 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
 
   skillReviews: ({ isReady, session }) =>
     useEffect(() => (isReady ? watchSkillReviews(session) : undefined), [isReady, session]),
-
-  laterWarnings: ({ isReady, session }) =>
-    useEffect(() => {
-      if (!isReady) return undefined;
-      const { config } = session.starting;
-      return session.tools.state.subscribe(() =>
-        showWarnings(config, text => void session.history.addItem({ type: 'warning', text })),
-      );
-    }, [isReady, session]),
 
   settingsChanges: ({ isReady, session, redraw }) => {
     useEffect(() => {

@@ -1,6 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { RuntimeContentGeneratorView } from '../engine/contentGenerator/contentGeneratorConfig.ts';
 import type { DebugSession } from '../log/debugLogger.ts';
+import type { InputModalities } from '../models/modelModalities.ts';
 
 /** Where the runtime files of the current flow go; without `dir`, the per-user folder. */
 export interface RuntimeBase {
@@ -44,6 +45,7 @@ function createStores() {
     promptId: new AsyncLocalStorage<string>(),
     todoWorkChain: new AsyncLocalStorage<string>(),
     runtimeContentGenerator: new AsyncLocalStorage<RuntimeContentGeneratorView | undefined>(),
+    turnModalities: new AsyncLocalStorage<InputModalities | undefined>(),
     invocation: new AsyncLocalStorage<InvocationContext | undefined>(),
     subagentName: new AsyncLocalStorage<string>(),
     subagentIdentity: new AsyncLocalStorage<SubagentIdentity>(),
@@ -99,12 +101,15 @@ export function runWithRuntimeContentGenerator<T>(
   view: RuntimeContentGeneratorView | undefined,
   fn: () => T,
 ): T {
-  return stores.runtimeContentGenerator.run(view, fn);
+  return stores.turnModalities.run(undefined, () => stores.runtimeContentGenerator.run(view, fn));
 }
 
 export function getRuntimeContentGenerator(): RuntimeContentGeneratorView | undefined {
   return stores.runtimeContentGenerator.getStore();
 }
+
+/** What the model takes that answers this turn, when it is not the one of the session or agent. */
+export const turnModalitiesContext = stores.turnModalities;
 
 /** With `undefined`, a turn that no daemon request asked for sees none, not its starter's. */
 export function runWithInvocationContext<T>(

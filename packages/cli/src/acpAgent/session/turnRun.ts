@@ -41,6 +41,8 @@ export async function runTurn(
   });
   const guard = new ToolLoopGuard(session.config);
   session.choices.recordMode({ hasPrompt: true });
+  const tellWarnings = () =>
+    showWarnings(session.config, text => void messages.emitNotice(text, 'warning').catch(() => {}));
   const end = await conversation.run({ ...request, isDone: guard.isStuck }, (event, prompt) => {
     onEvent?.(event);
     if (event.type === 'request') session.liveConversation.noteRequest();
@@ -53,10 +55,11 @@ export async function runTurn(
       session.choices.tellOwnChanges().catch(() => {});
     }
     updates.listener(event, prompt);
+    if (event.type === 'calls_finished') tellWarnings();
   });
   updates.closeOpenCalls();
   await session.midTurnMessages.settle(end.reason === 'cancelled');
-  showWarnings(session.config, text => void messages.emitNotice(text, 'warning').catch(() => {}));
+  tellWarnings();
   await messageRewriter?.waitForPendingRewrites();
   await session.waitForUpdates();
   await session.choices.tellOwnChanges();

@@ -9,6 +9,8 @@ import type {
   RunningPrompt,
 } from '@tarn-code/core/engine/conversation/conversation';
 import { checkImageFormatsSupport } from '@tarn-code/core/engine/conversation/promptParts';
+import { showWarnings } from '@tarn-code/core/engine/conversation/startSession';
+import type { ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import type { ToolCallResponseInfo } from '@tarn-code/core/tools/base/toolTypes';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
@@ -263,6 +265,7 @@ export class TurnRunner {
       logger.error('What follows a turn failed:', error);
     }
     this.lastTurn = turn;
+    this.showNewWarnings();
     // After a cancel the next turn may stand here already.
     if (this.turn !== turn) return;
     this.turn = undefined;
@@ -306,11 +309,23 @@ export class TurnRunner {
           if (!turn.isCancelled) this.screen.commitTools(mapToDisplay(event.calls, { batchId }));
         }
         tools.take(event, batchId);
+        if (event.type === 'calls_finished') this.showNewWarnings();
+        // The user may have to know it for his answer. What he is asked about stays on the screen.
+        if (event.type === 'calls_changed' && event.calls.some(isWaiting)) {
+          this.showNewWarnings(this.options.addItem);
+        }
         return;
       }
       default:
         handleTurnEvent(event, turn);
     }
+  }
+
+  /** Such as where the pictures of a tool went: below the calls, and before the answer to them. */
+  private showNewWarnings(
+    addItem: (item: HistoryItemContent) => unknown = item => this.screen.addItem(item),
+  ): void {
+    showWarnings(this.options.config, text => void addItem({ type: 'warning', text }));
   }
 
   private showEnd(turn: RunningTurn, end: ConversationEnd): void {
@@ -368,5 +383,7 @@ function warnAboutImages(types: readonly string[]): HistoryItemContent[] {
   });
   return [{ type: 'warning', text }];
 }
+
+const isWaiting = ({ status }: ToolCall) => status === 'awaiting_approval';
 
 const logger = createDebugLogger('TURN_STREAM');

@@ -23,6 +23,7 @@ import {
   ToolCallIdNormalizer,
   withParts,
 } from './toolCallResponses.ts';
+import { describeUnseenPictures } from './unseenPictures.ts';
 
 export interface AnswerAttempt {
   route: ModelRoute;
@@ -180,10 +181,11 @@ export class IncomingAnswer {
     }
   }
 
-  private buildRequest({ model }: ModelRoute): GenerateContentRequest {
+  private buildRequest(route: ModelRoute): GenerateContentRequest {
+    const contents = buildRequestContents(this.chat.history);
     return {
-      model,
-      contents: buildRequestContents(this.chat.history),
+      model: route.model,
+      contents: describeUnseenPictures(contents, this.chat.config, route),
       config: { ...this.chat.generationConfig, ...this.request.config },
     };
   }

@@ -27,6 +27,7 @@ import type {
   UsageMetadata,
 } from '../contentGenerator/contentGenerator.ts';
 import type { StartupHost } from '../prompts/startupHistory.ts';
+import type { VisionConfig } from '../scheduler/toolResultImages.ts';
 import { joinAnswerText } from './answerParts.ts';
 import { redactApprovedPlans } from './approvedPlans.ts';
 import type { ChatCompressor } from './chatCompressor.ts';
@@ -71,7 +72,8 @@ export type ChatConfig = CompactionConfig &
     | 'getFileReadCacheDisabled'
     | 'getToolResultsKeepRecent'
     | 'getToolResultsThresholdMinutes'
-  > & {
+  > &
+  Pick<VisionConfig, 'getVisionBridge' | 'getDefaultVisionBridgeModel'> & {
     getHookSystem(): HookSystem | undefined;
   };
 

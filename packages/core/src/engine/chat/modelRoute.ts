@@ -1,3 +1,4 @@
+import { defaultModalities } from '../../models/modelModalities.ts';
 import type { AvailableModel } from '../../models/modelRegistry.ts';
 import { resolveModelId } from '../../models/modelSelector.ts';
 import { tokenLimit } from '../../models/tokenLimits.ts';
@@ -22,6 +23,7 @@ export interface ModelRoute {
   key: string;
   /** Tokens. */
   contextWindow: number;
+  takesPictures: boolean;
 }
 
 /** What the way to a model asks of a session. */
@@ -99,11 +101,13 @@ function describeRoute(
   settings: ContentGeneratorConfig | undefined,
 ): ModelRoute {
   const isOwnModel = settings?.model === model;
+  const modalities = (isOwnModel && settings.modalities) || defaultModalities(model);
   return {
     model,
     contentGenerator,
     authType: settings?.authType,
     key: config.getModelRouteIdentity(model, settings),
     contextWindow: (isOwnModel && settings.contextWindowSize) || tokenLimit(model),
+    takesPictures: modalities.image === true,
   };
 }

@@ -4,7 +4,7 @@ import type { Part, PartUnion } from './contentTypes.ts';
 type Prompt = ReadonlyArray<string | Part>;
 
 /** The `output` of a tool that succeeded without output of its own; readers take it as no output. */
-export const TOOL_SUCCEEDED_OUTPUT = 'Done. The tool gave no output.';
+export const TOOL_SUCCEEDED_OUTPUT = 'Done. The tool gave no text.';
 
 /** How the result of a call begins that the user did not allow. */
 export const REFUSED_CALL = 'The user refused this call. Nothing was run or changed.';

@@ -9,6 +9,7 @@ import type {
   CoreToolSchedulerOptions,
 } from '../scheduler/coreToolScheduler.ts';
 import type { CompletedToolCall, ToolCall } from '../scheduler/toolCallRecords.ts';
+import type { FullTurnQuestion } from '../scheduler/toolResultImages.ts';
 
 /** What a front end gives when its user may change a proposed text in an editor of his own. */
 export type EditorHost = Pick<
@@ -49,6 +50,8 @@ export class CallRunner {
     requests: ToolCallRequestInfo[],
     signal: AbortSignal,
     tell: (event: CallEvent) => void,
+    /** Whether the answer to the results may come from a model that sees their pictures. */
+    askFullTurn: FullTurnQuestion = () => false,
   ): Promise<CompletedToolCall[]> {
     const refused = await this.refuseCalls(requests);
     const allowed = requests.filter(request => !refused.some(call => call.request === request));
@@ -58,7 +61,7 @@ export class CallRunner {
     }
     const scheduler = await this.getScheduler();
     return new Promise((resolve, reject) => {
-      this.batch = { tell, resolve, requests, refused };
+      this.batch = { tell, askFullTurn, resolve, requests, refused };
       scheduler.schedule(allowed, signal).catch(reject);
     });
   }
@@ -97,6 +100,7 @@ export class CallRunner {
       },
       outputUpdateHandler: (callId, output) =>
         this.batch?.tell({ type: 'call_output', callId, output }),
+      onToolResultFullTurnModel: selector => this.batch?.askFullTurn(selector) ?? false,
       onAllToolCallsComplete: calls => this.finish(calls),
     });
     return this.scheduler;
@@ -125,5 +129,6 @@ interface Batch {
   requests: readonly ToolCallRequestInfo[];
   refused: readonly CompletedToolCall[];
   tell: (event: CallEvent) => void;
+  askFullTurn: FullTurnQuestion;
   resolve: (calls: CompletedToolCall[]) => void;
 }

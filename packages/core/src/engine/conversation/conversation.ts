@@ -25,6 +25,7 @@ import { NewsDelivery } from './newsDelivery.ts';
 import { createPromptId, readPromptNumber } from './promptIds.ts';
 import { preparePromptParts } from './promptParts.ts';
 import { runInPromptSpan } from './promptSpan.ts';
+import { TurnModel } from './turnModel.ts';
 import { runTurnSteps } from './turnSteps.ts';
 import { forgetTypedPrompt, joinTexts, noteTypedPrompt } from './typedPrompts.ts';
 import type { WorkAhead } from './workAhead.ts';
@@ -110,6 +111,7 @@ export class Conversation {
   private readonly news: NewsDelivery;
   private readonly hasUser: boolean;
   private lastPromptId = '';
+  private turnModel: TurnModel;
   private goalTurnCount = 0;
   private end: Promise<unknown> = Promise.resolve();
   private failureHooks: Promise<void> = Promise.resolve();
@@ -120,6 +122,7 @@ export class Conversation {
     this.inbox = options.inbox ?? getInbox(options.config);
     this.calls = new CallRunner(options.config, options.editor, options.refuseCall);
     this.hasUser = options.audience === 'user';
+    this.turnModel = new TurnModel(options.config);
     this.news = new NewsDelivery({
       config: options.config,
       inbox: this.inbox,
@@ -210,6 +213,8 @@ export class Conversation {
       request,
       sentParts: [],
     };
+    const isSameTurn = request.kind === 'retry' && this.turnModel.promptId === prompt.id;
+    if (!isSameTurn) this.beginTurnModel(prompt);
     if (this.isMain) beginCallBudget(this.config, request.maxToolCalls);
     // Without its transcript the session could not be resumed, so it does not go on.
     try {
@@ -277,6 +282,7 @@ export class Conversation {
         const next = end.reason === 'finished' ? await this.news.waitForOwed(request.signal) : [];
         if (request.signal.aborted && end.reason === 'finished') return { reason: 'cancelled' };
         if (next.length === 0) return end;
+        this.beginTurnModel(prompt);
         await this.beginGoalTurn(prompt, false);
         if (isForGoalOnly(next) && !prompt.goalTurn) return end;
         tell({ type: 'news', entries: next });
@@ -301,7 +307,8 @@ export class Conversation {
     options: RequestOptions,
     tell: Tell,
   ): Promise<ModelAnswer> {
-    const { signal, model } = prompt.request;
+    const { signal } = prompt.request;
+    const model = this.turnModel.selector;
     const goalContext = prompt.goalTurn?.permit ?? prompt.request.goalContext;
     prompt.sentParts = message;
     tell({ type: 'request' });
@@ -342,7 +349,13 @@ export class Conversation {
       tell({ type: 'limit_reached', value: 'max_tool_calls' });
       return { reason: 'limit', limit: 'max_tool_calls', message };
     }
-    const calls = await this.calls.run(requests, signal, tell);
+    const { turnModel } = this;
+    // Agents keep the model that was chosen for their work.
+    const askFullTurn = (selector: string) =>
+      this.isMain && turnModel.mayMoveTo(selector, client.getChat());
+    const calls = await turnModel.runCalls(() =>
+      this.calls.run(requests, signal, tell, askFullTurn),
+    );
     prompt.goalTurn?.noteCalls(calls);
     const open = findUnansweredCalls(calls, client.getHistoryFunctionResponseIds());
     const parts = open.flatMap(({ response }) => response.responseParts);
@@ -364,6 +377,10 @@ export class Conversation {
       // What was done before the end of this prompt counts for the next one.
       if (!isSent && parts.length > 0) client.addHistory({ role: 'user', parts });
     }
+  }
+
+  private beginTurnModel({ id, request }: RunningPrompt): void {
+    this.turnModel = new TurnModel(this.config, id, request.model);
   }
 
   // The session's goal

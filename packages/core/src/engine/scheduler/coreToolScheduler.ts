@@ -39,8 +39,6 @@ export interface CoreToolSchedulerOptions {
   chatRecordingService?: ToolResultRecorder;
   /** Whether the rest of the turn may move to a model that takes images. */
   onToolResultFullTurnModel?: FullTurnQuestion;
-  /** Which calls the diagnostics of results follow; all of them if not given. */
-  shouldObserveProducer?: (request: ToolCallRequestInfo) => boolean;
 }
 
 interface RunningBatch {
@@ -178,7 +176,7 @@ export class CoreToolScheduler {
     const { signal } = calls;
     if (call.status !== 'scheduled') return;
     const { request, tool, outcome } = call;
-    const { shouldObserveProducer, onToolResultFullTurnModel } = this.options;
+    const { onToolResultFullTurnModel } = this.options;
     if (!entry.question && calls.isBehindRefusedChange(entry)) return calls.skip(entry);
     try {
       // The hooks around the call belong to its span, too.
@@ -195,7 +193,6 @@ export class CoreToolScheduler {
             onOutput: output =>
               this.callOwner(() => this.options.outputUpdateHandler?.(request.callId, output)),
             onToolResultFullTurnModel,
-            shouldObserveProducer: shouldObserveProducer?.(request) ?? true,
           }),
         ),
       );

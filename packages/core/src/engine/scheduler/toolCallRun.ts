@@ -57,7 +57,6 @@ export interface RunContext {
   onStart: (invocation: ToolInvocation) => void;
   onOutput: (output: ToolResultDisplay) => void;
   onToolResultFullTurnModel?: FullTurnQuestion;
-  shouldObserveProducer: boolean;
 }
 
 export type RunResult =
@@ -141,7 +140,7 @@ async function finishSuccess(
   const contexts = [...entry.hookContexts, ...readHookTexts(output)];
   const artifacts = [...(result.artifacts ?? []), ...(output?.getArtifacts?.() ?? [])];
   const amended = appendContextToToolResponse(response, contexts.join('\n\n'));
-  if (isToolResultBoundaryDiagnosticsEnabled() && context.shouldObserveProducer) {
+  if (isToolResultBoundaryDiagnosticsEnabled()) {
     associateWithFinalizer(amended.responseParts);
   }
   return {
@@ -155,14 +154,13 @@ async function finishSuccess(
 async function buildResponse(
   { request, tool }: ScheduledToolCall,
   result: ToolResult,
-  { config, signal, onToolResultFullTurnModel, shouldObserveProducer }: RunContext,
+  { config, signal, onToolResultFullTurnModel }: RunContext,
 ): Promise<ToolCallResponseInfo> {
   const { callId, name, prompt_id: promptId } = request;
   const { llmContent } = result;
   const saved = await maybePersistLargeToolResult(config, callId, tool, llmContent, promptId);
   const files = [...(result.persistedOutputFiles ?? []), ...(saved.persistedOutputFiles ?? [])];
-  const isObserved = shouldObserveProducer && isToolResultBoundaryDiagnosticsEnabled();
-  if (isObserved) {
+  if (isToolResultBoundaryDiagnosticsEnabled()) {
     observeToolResultBoundary({
       stage: 'producer',
       sessionId: config.getSessionId(),

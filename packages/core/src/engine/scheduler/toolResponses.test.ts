@@ -16,7 +16,7 @@ const own = (response: Record<string, unknown>, parts?: Part[]): Part => ({
 
 test.each<[string, PartUnion, object]>([
   ['text', 'a', { response: { output: 'a' } }],
-  ['nothing', '', { response: { output: 'Done. The tool gave no output.' } }],
+  ['nothing', '', { response: { output: 'Done. The tool gave no text.' } }],
   [
     'texts and an image',
     [{ text: 'a' }, image, 'b'],

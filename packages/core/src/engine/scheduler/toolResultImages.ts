@@ -6,7 +6,7 @@ import { getErrorMessage } from '../../utils/errors/errors.ts';
 import type { RouteConfig } from '../chat/modelRoute.ts';
 import type { Part } from '../content/contentTypes.ts';
 import { clampInlineMediaPart } from '../content/inlineMedia.ts';
-import { getFunctionResponseParts } from '../content/parts.ts';
+import { getFunctionResponseParts, TOOL_SUCCEEDED_OUTPUT } from '../content/parts.ts';
 import type { PdfSourceContext, VisionBridgeResult } from '../visionBridge/bridgeTexts.ts';
 
 /** What a look at images asks of a session. */
@@ -31,7 +31,10 @@ export interface VisionBridge {
 }
 
 /** Asked whether the rest of the turn may move to the model with this selector. */
-export type FullTurnQuestion = (selector: string) => boolean | Promise<boolean>;
+export type FullTurnQuestion = (selector: string) => FullTurnAnswer | Promise<FullTurnAnswer>;
+
+/** Of calls that run side by side, the first one moves the turn. The user is told once. */
+export type FullTurnAnswer = boolean | 'moved-already';
 
 export async function bridgeToolResultImages(
   config: VisionConfig,
@@ -47,8 +50,9 @@ export async function bridgeToolResultImages(
   if (model?.agentCapable && askFullTurn) {
     const clamped = parts.map(clampNestedImages);
     if (!clamped.some(hasNestedImage)) return clamped;
-    if (await askFullTurn(bridge.getFullTurnVisionModelSelector(model))) {
-      onNotice?.(bridge.formatFullTurnVisionNotice(model));
+    const answer = await askFullTurn(bridge.getFullTurnVisionModelSelector(model));
+    if (answer) {
+      if (answer === true) onNotice?.(bridge.formatFullTurnVisionNotice(model));
       return clamped;
     }
   }
@@ -137,11 +141,11 @@ function clampNestedImages(part: Part): Part {
   return { ...part, functionResponse: { ...part.functionResponse, parts } };
 }
 
-/** Behind the text that is there already; an error stays an error. */
+/** Behind the text that the tool has given; an error stays an error. */
 function addText(response: Record<string, unknown>, text: string): Record<string, unknown> {
   const field = typeof response['error'] === 'string' ? 'error' : 'output';
   const current = response[field];
-  const isText = typeof current === 'string' && current !== '';
+  const isText = typeof current === 'string' && !['', TOOL_SUCCEEDED_OUTPUT].includes(current);
   return { ...response, [field]: isText ? `${current}\n\n${text}` : text };
 }
 

@@ -100,12 +100,10 @@ async function askModel(
   progress: { egressOccurred: boolean },
 ): Promise<string> {
   const overrides = { authType, baseUrl };
-  const { contentGenerator } = await createRuntimeContentGeneratorView(
-    config,
-    config,
-    id,
-    overrides,
-  );
+  const view = await createRuntimeContentGeneratorView(config, config, id, overrides);
+  const { contentGenerator, contentGeneratorConfig } = view;
+  // The user may have chosen one of which nothing is known. Without the pictures it would invent them.
+  contentGeneratorConfig.modalities = { ...contentGeneratorConfig.modalities, image: true };
   const limited = AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)]);
   const request = {
     model: id,

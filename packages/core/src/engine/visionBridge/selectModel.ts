@@ -12,13 +12,11 @@ export function selectVisionBridgeModel(
   authType?: AuthType,
   baseUrl?: string,
 ): VisionModelSelection | undefined {
-  const isNear = (model: AvailableModel) =>
-    baseUrl ? model.baseUrl === baseUrl : authType !== undefined && model.authType === authType;
   const model = models.find(
     candidate =>
       candidate.id !== primaryId &&
       isImageCapable(candidate) &&
-      isNear(candidate) &&
+      isAtEndpoint(candidate, authType, baseUrl) &&
       !hasAmbiguousRoute(candidate, models),
   );
   return (
@@ -29,6 +27,16 @@ export function selectVisionBridgeModel(
       agentCapable: !model.visionOnly,
     }
   );
+}
+
+/** Whether what goes to the model stays with the provider of the conversation. */
+export function isAtEndpoint(
+  model: { authType?: AuthType; baseUrl?: string },
+  authType: AuthType | undefined,
+  baseUrl: string | undefined,
+): boolean {
+  if (baseUrl) return model.baseUrl === baseUrl;
+  return authType !== undefined && model.authType === authType;
 }
 
 function isImageCapable(model: AvailableModel): boolean {
