@@ -513,6 +513,7 @@ test('a rewind stops the agents of what it takes back, and the model still knows
   await terminal.waitForText('Restore conversation');
   await terminal.type('\n');
   await terminal.waitUntil(({ lines }) => !lines.some(line => /Rewind|1 agent/.test(line)));
+  await terminal.waitForText('Now working in');
   server.release('rewound');
   const { length } = server.requests;
   await terminal.type('\x15where are you?\n');

@@ -80,7 +80,11 @@ test('a session that has moved says where it can be continued', async () => {
   await terminal.waitForText('Type a');
   await terminal.type('hi\n');
   await terminal.waitForText('One.');
-  await terminal.type('/cd sub folder\n');
+  await terminal.type('/cd su');
+  await terminal.waitForText('❯ sub folder/');
+  await terminal.type('\t');
+  await terminal.waitForText('> /cd sub folder/');
+  await terminal.type('\n');
   await terminal.waitForText('Now working in');
   await terminal.type('/quit\n');
   await terminal.exit();
@@ -210,5 +214,22 @@ test('a recap waits for the answer, and for a conversation that needs one', asyn
   await terminal.waitForText('Two done.');
   await terminal.type('/recap\n');
   await terminal.waitForText('※ You said hello twice.');
+  await terminal.close();
+});
+
+test('a prompt that is sent while a question stands there says that it waits', async () => {
+  home.trustProject();
+  server.addSteps({
+    toolCalls: [{ name: 'run_shell_command', arguments: { command: 'mkdir new' } }],
+  });
+  const terminal = startTarn([], { home, env: server.env });
+  await terminal.waitForText('Type a');
+  await terminal.type('make a folder\n');
+  await terminal.waitForText('Run this command?');
+  await terminal.type('and a file');
+  await terminal.waitForText('> and a file');
+  await terminal.type('\n');
+  await terminal.waitForText('Waits for your answer: and a file');
+  expect(existsSync(path.join(home.project, 'new'))).toBe(false);
   await terminal.close();
 });

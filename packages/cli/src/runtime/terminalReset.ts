@@ -45,9 +45,14 @@ export function resetTerminalModes(): void {
   } catch {
     // The terminal may be gone.
   }
+  leaveRawMode(process.stdin);
+}
+
+/** Never fails: the terminal may be gone, or belong to the shell again after the parent was killed. */
+export function leaveRawMode(stdin: NodeJS.ReadStream): void {
   try {
-    if (process.stdin.isTTY && process.stdin.isRaw) process.stdin.setRawMode(false);
+    if (stdin.isTTY && stdin.isRaw) stdin.setRawMode(false);
   } catch {
-    // The terminal may be gone.
+    // Who has the terminal now sets it as he needs it.
   }
 }

@@ -29,7 +29,7 @@ import {
 } from './conversation/stickyTodos.ts';
 import { getResponseCandidateTokens } from './conversation/turnStore.ts';
 import { getAllWaitingApprovals } from './dialogs/approval/waitingApprovals.ts';
-import { describeTextAside } from './dialogs/parts/textAside.ts';
+import { describeTextAside, describeWaitingPrompt } from './dialogs/parts/textAside.ts';
 import { readPreferredEditor } from './editors/preferredEditor.ts';
 import type { HistoryItemContent } from './history/historyItem.ts';
 import { useAppKeys } from './hooks/app/useAppKeys.ts';
@@ -346,7 +346,9 @@ export function AppContainer(props: AppContainerProps): ReactNode {
               keys.notice ??
               (aside?.text && aside.question === question
                 ? describeTextAside(aside.text, width)
-                : undefined)
+                : approval
+                  ? describeWaitingPrompt(queuedSubmissions)
+                  : undefined)
             }
             remark={remark}
           />

@@ -1421,6 +1421,7 @@ export default {
     'En espera. Amunt en una entrada buida ho recupera.',
   'Waits for the end of the turn: {{text}}': 'Espera el final del torn: {{text}}',
   'Waits for work': 'Espera feina',
+  'Waits for your answer: {{text}}': 'Espera la vostra resposta: {{text}}',
   'Welcome back! There is a summary of your last work here.':
     'Hola de nou! Hi ha un resum de la teva última feina aquí.',
   'What happens to a message of another session.': "Què passa amb un missatge d'una altra sessió.",

@@ -1434,6 +1434,7 @@ export default {
     'Wartet. Pfeil nach oben bei leerer Eingabe holt es zurück.',
   'Waits for the end of the turn: {{text}}': 'Wartet auf das Ende des Zuges: {{text}}',
   'Waits for work': 'Wartet auf Arbeit',
+  'Waits for your answer: {{text}}': 'Wartet auf deine Antwort: {{text}}',
   'Welcome back! There is a summary of your last work here.':
     'Willkommen zurück! Hier liegt eine Zusammenfassung deiner letzten Arbeit.',
   'What happens to a message of another session.':

@@ -1394,6 +1394,7 @@ export default {
   'Waiting. Up on an empty input takes it back.': 'Waiting. Up on an empty input takes it back.',
   'Waits for the end of the turn: {{text}}': 'Waits for the end of the turn: {{text}}',
   'Waits for work': 'Waits for work',
+  'Waits for your answer: {{text}}': 'Waits for your answer: {{text}}',
   'Welcome back! There is a summary of your last work here.':
     'Welcome back! There is a summary of your last work here.',
   'What happens to a message of another session.': 'What happens to a message of another session.',

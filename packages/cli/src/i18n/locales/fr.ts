@@ -1447,6 +1447,7 @@ export default {
     'En attente. Haut sur une saisie vide le reprend.',
   'Waits for the end of the turn: {{text}}': 'Attend la fin du tour : {{text}}',
   'Waits for work': 'Attend du travail',
+  'Waits for your answer: {{text}}': 'En attente de votre réponse : {{text}}',
   'Welcome back! There is a summary of your last work here.':
     'Bon retour ! Un résumé de votre dernier travail se trouve ici.',
   'What happens to a message of another session.': "Ce que devient le message d'une autre session.",

@@ -1388,6 +1388,7 @@ export default {
   'Waiting. Up on an empty input takes it back.': '待機中。入力が空のときに上キーで取り戻せます。',
   'Waits for the end of the turn: {{text}}': 'ターンの終了待ち: {{text}}',
   'Waits for work': '作業待ち',
+  'Waits for your answer: {{text}}': '回答待ち: {{text}}',
   'Welcome back! There is a summary of your last work here.':
     'おかえりなさい！ここに前回の作業の要約があります。',
   'What happens to a message of another session.': 'ほかのセッションからのメッセージの扱い。',

@@ -1412,6 +1412,7 @@ export default {
     'Em espera. Seta para cima com a entrada vazia traz de volta.',
   'Waits for the end of the turn: {{text}}': 'Aguarda o fim da vez: {{text}}',
   'Waits for work': 'Aguarda trabalho',
+  'Waits for your answer: {{text}}': 'Aguarda a sua resposta: {{text}}',
   'Welcome back! There is a summary of your last work here.':
     'Que bom ter você de volta! Há um resumo do seu último trabalho aqui.',
   'What happens to a message of another session.': 'O que acontece com a mensagem de outra sessão.',

@@ -1401,6 +1401,7 @@ export default {
     'В очереди. Стрелка вверх при пустом вводе возвращает.',
   'Waits for the end of the turn: {{text}}': 'Ждёт конца хода: {{text}}',
   'Waits for work': 'Ждёт работы',
+  'Waits for your answer: {{text}}': 'Ждёт вашего ответа: {{text}}',
   'Welcome back! There is a summary of your last work here.':
     'С возвращением! Здесь есть сводка вашей последней работы.',
   'What happens to a message of another session.': 'Что происходит с сообщением другого сеанса.',

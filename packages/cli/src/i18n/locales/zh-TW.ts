@@ -1301,6 +1301,7 @@ export default {
   'Waiting. Up on an empty input takes it back.': '等待中。輸入為空時按向上鍵可取回。',
   'Waits for the end of the turn: {{text}}': '等待本輪結束：{{text}}',
   'Waits for work': '等待任務',
+  'Waits for your answer: {{text}}': '等待您的回答：{{text}}',
   'Welcome back! There is a summary of your last work here.': '歡迎回來！這裡有你上次工作的摘要。',
   'What happens to a message of another session.': '如何處理來自其他工作階段的訊息。',
   'What shell commands have changed stays as it is.': 'Shell 指令所做的變更會保留原樣。',

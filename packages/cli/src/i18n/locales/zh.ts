@@ -1296,6 +1296,7 @@ export default {
   'Waiting. Up on an empty input takes it back.': '等待中。输入为空时按向上键可取回。',
   'Waits for the end of the turn: {{text}}': '等待本轮结束：{{text}}',
   'Waits for work': '等待任务',
+  'Waits for your answer: {{text}}': '等待您的回答：{{text}}',
   'Welcome back! There is a summary of your last work here.': '欢迎回来！这里有你上次工作的摘要。',
   'What happens to a message of another session.': '如何处理来自其他会话的消息。',
   'What shell commands have changed stays as it is.': 'Shell 命令所做的更改会保留原样。',

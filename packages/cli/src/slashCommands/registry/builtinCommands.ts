@@ -135,6 +135,7 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     argumentHint: '<folder>',
     supportedModes: ['interactive'],
     load: async () => (await import('../workspace/cdCommand.ts')).cd,
+    loadCompletion: async () => (await import('../workspace/cdCommand.ts')).completeFolder,
   },
   {
     name: 'clear',

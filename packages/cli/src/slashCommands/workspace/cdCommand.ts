@@ -3,7 +3,8 @@ import { Storage } from '@tarn-code/core/config/storage/storage';
 import { changeWorkingDirectory } from '@tarn-code/core/sessions/lifecycle/changeFolder';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { t } from '../../i18n/translate.ts';
-import type { CommandAction } from '../model/slashCommand.ts';
+import type { CommandAction, CommandCompletion } from '../model/slashCommand.ts';
+import { getPathCompletions } from '../shared/pathCompletions.ts';
 
 export const cd: CommandAction = async ({ services: { config }, ui }, args) => {
   const folder = args.trim().replace(/^(['"])(.*)\1$/, '$2');
@@ -33,3 +34,6 @@ export const cd: CommandAction = async ({ services: { config }, ui }, args) => {
     return { type: 'message', messageType: 'error', content: getErrorMessage(error) };
   }
 };
+
+export const completeFolder: CommandCompletion = async ({ services: { config } }, partial) =>
+  config ? getPathCompletions('', partial, config.getTargetDir()) : [];

@@ -1,4 +1,7 @@
-import { rewindConversation } from '@tarn-code/core/engine/conversation/rewindConversation';
+import {
+  type RewoundConversation,
+  rewindConversation,
+} from '@tarn-code/core/engine/conversation/rewindConversation';
 import { t } from '../../i18n/translate.ts';
 import type { HistoryItem } from '../history/historyItem.ts';
 import type { InterfaceSession } from './interfaceSession.ts';
@@ -23,14 +26,15 @@ export async function rewind(
   if (choice === 'cancel') return;
   const { config } = session.starting;
   const { history, requests } = session;
-  const result =
+  const result: Partial<RewoundConversation> | undefined =
     choice === 'code'
       ? await config.getFileHistoryService()?.rewind(item.promptId, false)
       : await rewindConversation(config, item.promptId, { rewindFiles: choice === 'both' });
-  if (result && result.filesFailed.length > 0) {
+  const { filesChanged = [], filesFailed = [], folder } = result ?? {};
+  if (filesFailed.length > 0) {
     throw new Error(
       t('These files could not be restored, so the conversation stays as it is: {{files}}', {
-        files: result.filesFailed.join(', '),
+        files: filesFailed.join(', '),
       }),
     );
   }
@@ -42,11 +46,15 @@ export async function rewind(
         items.findIndex(({ id }) => id === item.id),
       ),
     );
+    // The last thing left on the screen may be that it works elsewhere.
+    if (folder) {
+      history.addItem({ type: 'info', text: t('Now working in {{folder}}', { folder }) });
+    }
     requests.send({ type: 'restore_prompt', text: session.prompts.findSentText(item.text) });
   }
   if (choice === 'conversation') return;
   history.addItem({
     type: 'info',
-    text: t('Restored files: {{count}}', { count: String(result?.filesChanged.length ?? 0) }),
+    text: t('Restored files: {{count}}', { count: String(filesChanged.length) }),
   });
 }

@@ -10,7 +10,7 @@ import {
   useState,
 } from 'react';
 import { noteInteraction } from '../../housekeeping/noteInteraction.ts';
-import { resetTerminalModes } from '../../runtime/terminalReset.ts';
+import { leaveRawMode, resetTerminalModes } from '../../runtime/terminalReset.ts';
 import {
   stopAndGetCapturedInput,
   stopEarlyInputCapture,
@@ -89,7 +89,7 @@ export function KeypressProvider({
     return () => {
       stdin.off('data', read);
       stdin.pause();
-      if (stdin.isTTY) stdin.setRawMode(false);
+      leaveRawMode(stdin);
       stdout.write(DONT_MARK_PASTES);
       forgetReset();
       decoder.close();

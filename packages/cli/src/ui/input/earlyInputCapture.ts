@@ -1,6 +1,7 @@
 // Keeps what the user types between the start of the program and the first frame of its interface.
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { exitAfterCleanup, registerSyncCleanup } from '@tarn-code/core/runtime/exitCleanup';
+import { leaveRawMode } from '../../runtime/terminalReset.ts';
 import {
   ESC,
   findControlSequenceEnd,
@@ -39,9 +40,7 @@ export function startEarlyInputCapture(stdin: NodeJS.ReadStream = process.stdin)
   if (isCapturing || !stdin.isTTY) return;
   isCapturing = true;
   // Stays registered: the next reader goes on in raw mode.
-  registerSyncCleanup(() => {
-    if (stdin.isRaw) stdin.setRawMode(false);
-  });
+  registerSyncCleanup(() => leaveRawMode(stdin));
   stdin.setRawMode(true);
   captureStdin = stdin;
   captureHandler = data => capture(Buffer.from(data));

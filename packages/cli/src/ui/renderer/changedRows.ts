@@ -1,4 +1,5 @@
 import { getCachedStringWidth } from '../../text/textWidth.ts';
+import { keepRowsWhole } from './toolkitFrames.ts';
 
 /** Draws whole screens: only the rows that differ from what stands there. Without `before` all of them. */
 export function drawChangedRows(
@@ -12,9 +13,7 @@ export function drawChangedRows(
     const line = rows[row] ?? '';
     if (line !== (before?.[row] ?? '')) output += goTo(row, 0) + fitRow(line, columns);
   }
-  // A terminal may need more cells for a character than we think, and the end of such a row must not
-  // go on in the next one.
-  return output && NO_WRAPPING + output + WRAPPING;
+  return output && keepRowsWhole(output);
 }
 
 export function goTo(row: number, column: number): string {
@@ -26,6 +25,4 @@ function fitRow(line: string, columns: number): string {
   return getCachedStringWidth(line) < columns ? `${line}\x1b[K` : line;
 }
 
-const NO_WRAPPING = '\x1b[?7l';
-const WRAPPING = '\x1b[?7h';
 const CLEAR = '\x1b[H\x1b[2J';

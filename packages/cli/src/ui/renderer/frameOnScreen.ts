@@ -10,7 +10,7 @@ import {
 } from './eraseOptimizer.ts';
 import { countRows } from './resizeReflow.ts';
 import { getColumns, getRows, type StageTarget } from './stageTarget.ts';
-import { keepInOneRow, TOOLKIT_ERASE, toLines } from './toolkitFrames.ts';
+import { keepRowsWhole, TOOLKIT_ERASE, toLines } from './toolkitFrames.ts';
 
 interface ShownFrame {
   /** Each line ends with a line feed. */
@@ -109,7 +109,7 @@ export class FrameOnScreen {
     const drawn = `${shown.join('\n')}\n`;
     this.shown = { text: drawn, lineCount: shown.length, columns, hiddenLines };
     this.takeRows(shown.length);
-    return before ? drawOver(before, shown, columns) : erase + keepInOneRow(shown, columns);
+    return erase + keepRowsWhole(before ? drawOver(before, shown, columns) : drawn);
   }
 
   /** A frame that surely stands where it was drawn need not be erased to show the next one. */
@@ -192,7 +192,7 @@ function drawOver(
   const changed = lines.map((line, row) => {
     if (line === before[row]) return '\n';
     const isFull = getCachedStringWidth(line) >= columns;
-    return isFull ? keepInOneRow([line], columns) : `${line}${ERASE_END_OF_LINE}\n`;
+    return isFull ? `${line}\n` : `${line}${ERASE_END_OF_LINE}\n`;
   });
   const left = before.length - lines.length;
   const erase = Array.from({ length: Math.max(0, left) }, () => ERASE_LINE).join(CURSOR_DOWN_ONE);

@@ -158,6 +158,15 @@ test('a row that is a cell too wide leaves nothing behind', async () => {
   expect(read().lines).toEqual([expect.stringMatching(/^cb中{8}/)]);
 });
 
+test('a row for which the terminal needs more cells than we think leaves nothing behind', async () => {
+  const { show, read } = openStage(20, 8);
+  const family = '\u{1f469}\u200d\u{1f469}\u200d\u{1f467}';
+  for (const sign of ['a', 'b', 'c']) {
+    await show({ printed: [], live: [sign, family.repeat(8), 'prompt'] });
+  }
+  expect(read().lines).toEqual(['c', expect.stringContaining(family), 'prompt']);
+});
+
 test('the cursor stands where the input wants it, and below everything at the end', async () => {
   const { stage, app, show, settle, read } = openStage(20, 10);
   await show({ printed: ['before'], live: ['one', 'two', 'three'] });

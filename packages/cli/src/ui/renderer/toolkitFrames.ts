@@ -1,5 +1,4 @@
 /** What the toolkit writes for the terminal, read as lines again. */
-import { getCachedStringWidth } from '../../text/textWidth.ts';
 
 /** However many rows the toolkit counts, the frame on the screen is meant. */
 export const TOOLKIT_ERASE = /^(?:\x1b\[2K\x1b\[1A)*\x1b\[2K\x1b\[G/;
@@ -14,11 +13,10 @@ export function toLines(text: string): string[] {
 }
 
 /**
- * The toolkit cuts rows of wide characters a cell too late. The terminal must not wrap them: the
- * second row would not be counted, and would stay for good.
+ * The terminal must not wrap a row: the second one would not be counted, and would stay for good. The
+ * toolkit cuts rows of wide characters a cell too late, and a terminal may need more cells for a
+ * character than we think.
  */
-export function keepInOneRow(lines: readonly string[], columns: number): string {
-  return lines
-    .map(line => (getCachedStringWidth(line) > columns ? `\x1b[?7l${line}\x1b[?7h\n` : `${line}\n`))
-    .join('');
+export function keepRowsWhole(output: string): string {
+  return `\x1b[?7l${output}\x1b[?7h`;
 }

@@ -1,5 +1,6 @@
 /** The one place that knows everything the interface has switched on in the terminal. */
 import { registerSyncCleanup } from '@tarn-code/core/runtime/exitCleanup';
+import { leaveRawMode } from '../../runtime/terminalReset.ts';
 import { disableAllMouseModes, restoreMouseModes } from '../input/mouseMode.ts';
 import { writeToTerminal } from './consolePatch.ts';
 import { disableKittyProtocol, pushKittyProtocolFlags } from './kittyProtocol.ts';
@@ -26,9 +27,6 @@ export function createTerminalSession({
 }: TerminalSessionOptions): TerminalSession {
   let isEntered = false;
   let forgetLeaving: (() => void) | undefined;
-  const setRawMode = (isRaw: boolean) => {
-    if (stdin.isTTY && stdin.isRaw !== isRaw) stdin.setRawMode(isRaw);
-  };
 
   const leave = () => {
     if (!isEntered) return;
@@ -37,7 +35,7 @@ export function createTerminalSession({
     disableKittyProtocol();
     disableAllMouseModes();
     writeToTerminal(hasOwnScreen ? LEAVE + LEAVE_OWN_SCREEN : LEAVE);
-    setRawMode(false);
+    leaveRawMode(stdin);
     // Whoever has the terminal now must get all that is typed.
     stdin.pause();
   };
@@ -48,7 +46,7 @@ export function createTerminalSession({
       if (isEntered) return;
       isEntered = true;
       forgetLeaving = registerSyncCleanup(leave);
-      setRawMode(true);
+      if (stdin.isTTY && !stdin.isRaw) stdin.setRawMode(true);
       stdin.resume();
       if (hasOwnScreen) {
         // Each screen has its own flags, and those of the other one could not be reached any more.

@@ -366,8 +366,8 @@ export class LlmClient {
     );
   }
 
-  /** For a history that may end before the session came to where it is. */
-  async repeatWorkingDirectory(): Promise<void> {
+  /** For a history that may end before the session came to where it is. True if it did. */
+  async repeatWorkingDirectory(): Promise<boolean> {
     const { startDirectory } = this.opening;
     const directory = this.config.getTargetDir();
     const lastMove = this.getHistoryShallow()
@@ -377,11 +377,12 @@ export class LlmClient {
     const isKnown = lastMove
       ? lastMove.includes(` resolve from ${directory}.`)
       : startDirectory === undefined || startDirectory === directory;
-    if (isKnown) return;
+    if (isKnown) return false;
     const warning = startDirectory === directory ? '' : ` Use no paths in ${startDirectory}.`;
     await this.addDirectoryContext(
       `${FOLDER_CHANGE_MARK} since then, and was not taken back with the conversation. All tool calls and relative paths resolve from ${directory}.${warning}`,
     );
+    return true;
   }
 
   /**

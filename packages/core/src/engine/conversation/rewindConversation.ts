@@ -18,6 +18,8 @@ export interface RewoundConversation extends RewindResult {
   isRewound: boolean;
   /** The prompt that is taken back, to be sent again in another way. */
   point: RewindPoint;
+  /** Where the session goes on, if what is left of the conversation names another folder. */
+  folder?: string;
 }
 
 /** Nothing has changed. */
@@ -64,7 +66,7 @@ export async function rewindConversation(
   await stopWorkOfRemoved(config, records, kept);
   cutHistory(client, point, kept);
   // Files and folder of the session stay, while what the model was told of a move may be gone.
-  await client.repeatWorkingDirectory();
+  const isElsewhere = await client.repeatWorkingDirectory();
   await client.refreshStartupContextReminder();
   for (const end of findLostEnds(records, kept)) {
     const text = wrapSystemReminder(end);
@@ -76,7 +78,13 @@ export async function rewindConversation(
     const { takeGoalBack } = await import('../../goals/goalTurns.ts');
     await takeGoalBack(config);
   }
-  return { isRewound: true, point, filesChanged, filesFailed };
+  return {
+    isRewound: true,
+    point,
+    filesChanged,
+    filesFailed,
+    ...(isElsewhere && { folder: config.getTargetDir() }),
+  };
 }
 
 /** As it was before the prompt: then the provider still knows it, and no reminder is lost. */

@@ -187,7 +187,9 @@ function isComplete(
   }
   // Without an argument a command may be whole, while "/" alone is none.
   const needsNoMore = parsed.partial === '' && parsed.leafCommand !== undefined;
-  return isPerfectMatch || needsNoMore || active?.value === parsed.partial;
+  // As in a shell: "docs" is meant as it stands, whether or not there is a "docs-old" as well.
+  const isPath = active?.isDirectory === true;
+  return isPerfectMatch || needsNoMore || isPath || active?.value === parsed.partial;
 }
 
 function suggestCommands(
