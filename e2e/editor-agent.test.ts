@@ -145,6 +145,30 @@ test('a cancelled turn ends at once with its command, and the next prompt runs',
   await expect.poll(() => isRunning(readPid())).toBe(false);
 });
 
+test('a prompt that is cancelled while it waits is answered at once and never asked', async () => {
+  const client = await connect();
+  const { sessionId } = await client.newSession(home.project);
+  server.addSteps({ text: 'First.', hold: 'first' }, { text: 'Third.' });
+  const first = client.prompt(sessionId, 'one');
+  await server.waitForRequest(1);
+  const controller = new AbortController();
+  const second = client.connection.agent.request(
+    'session/prompt',
+    { sessionId, prompt: [{ type: 'text', text: 'two' }] },
+    { cancellationSignal: controller.signal },
+  );
+  const third = client.prompt(sessionId, 'three');
+  controller.abort();
+  await second.catch(() => {});
+  // The agent itself has answered, and not only the client given up.
+  await client.waitFor(() => client.frames.some(({ result }) => result?.stopReason));
+  expect(server.requests).toHaveLength(1);
+  server.release('first');
+  expect([await first, await third]).toMatchObject(Array(2).fill({ stopReason: 'end_turn' }));
+  expect(server.requests).toHaveLength(2);
+  expect(server.requests[1]?.bodyText).not.toContain('"two"');
+});
+
 test('two sessions ask one after the other, and a cancelled question makes room', async () => {
   const asked: string[] = [];
   const client = await connect({

@@ -109,6 +109,18 @@ test.skipIf(!hasNamespaces)('status and signals go through the container', async
   expect((await run.ended).code).toBe(130);
 });
 
+test.skipIf(!hasNamespaces)('a program that is killed takes its container along', async () => {
+  model.addSteps(call('run_shell_command', { command: 'echo > begun; sleep 3; echo > ended' }));
+  const env = { ...model.env, TARN_SANDBOX: addContainerTool() };
+  const run = startPipedTarn(['--sandbox', '--yolo', '-p', 'hi'], { home, env });
+  await expect.poll(() => existsSync(join(home.project, 'begun'))).toBe(true);
+  run.process.kill('SIGKILL');
+  // Its output stays open as long as anything inside still runs.
+  await run.ended;
+  expect(existsSync(join(home.project, 'ended'))).toBe(false);
+  expect(model.requests).toHaveLength(1);
+});
+
 test.skipIf(!hasNamespaces)('an editor talks to the agent in the container', async () => {
   model.addSteps(call('run_shell_command', { command: 'echo $SANDBOX > inside' }), DONE);
   home.write(join(home.tarnHome, 'settings.json'), { tools: { sandbox: addContainerTool() } });

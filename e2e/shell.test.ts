@@ -1,11 +1,14 @@
-import { execFile } from 'node:child_process';
+import { type ChildProcess, execFile } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { describe, expect, test } from 'vitest';
+import { connect } from './support/acpClients.ts';
 import { buildScript } from './support/runScript.ts';
-import { home, server, useModelAndHome } from './support/scenario.ts';
+import { startPipedTarn } from './support/runTarn.ts';
+import { endAfterTest, home, server, useModelAndHome } from './support/scenario.ts';
 import type { ShellPlan, ShellReport } from './support/shell.ts';
 import { call, DONE } from './support/steps.ts';
 
@@ -94,4 +97,41 @@ describe.each([
     expect(pids).toHaveLength(2);
     await expect.poll(() => pids.filter(isRunning)).toEqual([]);
   });
+});
+
+test.each<[name: string, begin: () => Promise<ChildProcess>]>([
+  [
+    'a run for one prompt',
+    async () => {
+      const env = { ...server.env, TARN_CODE_NO_RELAUNCH: '1' };
+      return startPipedTarn(['-p', 'Work', '--yolo'], { home, env }).process;
+    },
+  ],
+  [
+    'the editor agent',
+    async () => {
+      const client = await connect({ env: server.env, programArguments: ['--yolo'] });
+      const { sessionId } = await client.newSession(home.project);
+      client.prompt(sessionId, 'Work').catch(() => {});
+      return client.child;
+    },
+  ],
+])('when %s is killed, only what runs in the background goes on', async (_name, begin) => {
+  // On a busy machine a command can be at work before its owner knows of its start.
+  const work = (file: string) => `trap '' HUP; sleep 1; echo $$ > ${file}; sleep 300; true`;
+  server.addSteps(shell(work('served'), { is_background: true }), shell(work('awaited')));
+  const readPid = (file: string) => {
+    const path = join(home.project, file);
+    return existsSync(path) ? Number(readFileSync(path, 'utf8')) : 0;
+  };
+  endAfterTest(() => {
+    for (const pid of [readPid('served'), readPid('awaited')]) {
+      if (pid > 0 && isRunning(pid)) process.kill(-pid, 'SIGKILL');
+    }
+  });
+  const program = await begin();
+  await expect.poll(() => readPid('awaited')).toBeGreaterThan(0);
+  program.kill('SIGKILL');
+  await expect.poll(() => isRunning(readPid('awaited'))).toBe(false);
+  expect(isRunning(readPid('served'))).toBe(true);
 });

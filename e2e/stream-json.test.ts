@@ -191,6 +191,38 @@ test.each([
   },
 );
 
+test.each(['json', 'stream-json'])(
+  '%s has one result, however early the end comes',
+  async format => {
+    const options = ['-p', 'hi', '-o', format];
+    const end = `process.kill(process.pid, 'SIGTERM')`;
+    const moments = [
+      // In the process that does the work, before any of the program is loaded.
+      end,
+      // As soon as it has something to do at its end.
+      `const timer = setInterval(() => process.listenerCount('SIGTERM') && ${end}, 1)`,
+    ];
+    for (const moment of moments) {
+      home.write('end.mjs', `if (process.connected) { ${moment}; }`);
+      const env = { NODE_OPTIONS: `--import=${join(home.project, 'end.mjs')}` };
+      expect(await readEnd(options, env)).toEqual([143, 'Operation cancelled.']);
+    }
+    const hooks = [{ type: 'command', command: 'kill $PPID; sleep 9' }];
+    home.write(join(home.tarnHome, 'settings.json'), { hooks: { SessionStart: [{ hooks }] } });
+    expect(await readEnd(options)).toEqual([143, 'Operation cancelled.']);
+    expect(server.requests).toEqual([]);
+  },
+);
+
+/** Fails unless there is exactly one result. */
+async function readEnd(options: string[], env?: Record<string, string>) {
+  const { code, stdout, stderr } = await runTarn(options, { home, env });
+  const lines = stdout.split('\n').filter(Boolean);
+  const results = lines.flatMap(line => JSON.parse(line)).filter(({ type }) => type === 'result');
+  expect(results, stderr).toHaveLength(1);
+  return [code, results[0].error?.message];
+}
+
 test('the model learns which commands have ended in the background', async () => {
   const command = { command: 'echo built; sleep 2', is_background: true };
   server.addSteps({ toolCalls: [{ name: 'run_shell_command', arguments: command }] }, DONE, DONE);

@@ -272,7 +272,8 @@ export class TarnAgent {
     const session = this.getSession(request.sessionId);
     const controller = new AbortController();
     const cancel = () => controller.abort();
-    signal.addEventListener('abort', cancel, { once: true });
+    if (signal.aborted) cancel();
+    else signal.addEventListener('abort', cancel, { once: true });
     const run = () => session.prompt(request, controller, this.parent.readInvocation(request));
     const parent = readTraceContext(request);
     const operation = { name: 'tarn-code.daemon.prompt', sessionId: session.id, parent };

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { normalizeServeFastPathArgv } from '../runtime/launcherArguments.ts';
 import { resolveBootstrapRoute } from './bootstrapRoute.ts';
+import { findProgramFormat } from './programFormat.ts';
 
 test.each([
   ['--help', 'help'],
@@ -30,4 +31,16 @@ test('the given arguments stay as they are', () => {
   const argv = ['/opt/dist/cli.js', 'serve'];
   expect(normalizeServeFastPathArgv(argv)).toEqual(['serve']);
   expect(argv).toHaveLength(2);
+});
+
+test.each([
+  ['-p hi -o json', 'json'],
+  ['hi --output-format=stream-json', 'stream-json'],
+  ['-ojson -p hi', 'json'],
+  ['-p hi -o text', undefined],
+  ['-p -o json', undefined],
+  ['-p hi -- -o json', undefined],
+  ['--input-format stream-json -o stream-json', undefined],
+])('%s asks for %s', (line, format) => {
+  expect(findProgramFormat(line.split(' '))).toBe(format);
 });

@@ -7,6 +7,7 @@ import {
 } from '../runtime/waitingParent.ts';
 import { isDebugEnv } from '../utils/debugMode.ts';
 import { argvSafeForFastPath, firstPositionalArg, hasFlag } from './bootstrapRoute.ts';
+import { findProgramFormat, type ProgramFormat } from './programFormat.ts';
 import {
   getHeapRelaunchArgs,
   type RelaunchOptions,
@@ -22,9 +23,16 @@ export async function runDefaultRoute(argv: readonly string[]): Promise<void> {
   const wantsHelp = hasFlag(argv, '--help', '-h');
   const isDebug = isDebugEnv() || hasFlag(argv, '--debug', '-d');
 
+  const format = subcommand || wantsHelp ? undefined : findProgramFormat(argv);
+  const writeCancelled = format && (() => writeCancelledResult(format));
+
   if (!subcommand && !wantsHelp && !getsMemoryOtherwise(argv)) {
     const heapArguments = getHeapRelaunchArgs(isDebug);
-    if (heapArguments.length > 0) await runInChild(heapArguments);
+    if (heapArguments.length > 0) await runInChild(heapArguments, writeCancelled);
+  }
+  if (writeCancelled) {
+    const { oweResult } = await import('../runtime/owedResult.ts');
+    oweResult(writeCancelled);
   }
   followWaitingParent();
 
@@ -74,15 +82,23 @@ export async function runDefaultRoute(argv: readonly string[]): Promise<void> {
   }
 }
 
+async function writeCancelledResult(format: ProgramFormat): Promise<void> {
+  const { writeCancelledStart } = await import('../nonInteractive/startFailure.ts');
+  await writeCancelledStart(format);
+}
+
 /** The child does the work. Between two of its starts this process may put a newer version in place. */
-function runInChild(heapArguments: readonly string[]): Promise<never> {
+function runInChild(
+  heapArguments: readonly string[],
+  onLostStart?: () => Promise<void>,
+): Promise<never> {
   let wish: RelaunchWish | undefined;
   const run = (programArguments?: readonly string[]) => {
     wish = undefined;
     const onWish = (told: RelaunchWish) => {
       wish = told;
     };
-    return runProgramAgain(heapArguments, { programArguments, onWish });
+    return runProgramAgain(heapArguments, { programArguments, onWish, onLostStart });
   };
   const options: RelaunchOptions = {
     onUpdateRelaunch: async () => {

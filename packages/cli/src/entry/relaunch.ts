@@ -2,6 +2,7 @@
 // The child can ask to be started again. The user waits for the parent first, so it loads nothing
 // before the child is on its way.
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import { constants } from 'node:os';
 import { getHeapStatistics } from 'node:v8';
 import { getHeapTargetMb } from '@tarn-code/core/runtime/heapLimit';
@@ -75,15 +76,18 @@ export interface ProgramStart {
   programArguments?: readonly string[];
   /** Gets what the child tells about its next start. */
   onWish?: (wish: RelaunchWish) => void;
+  /** Called when a signal has ended the child before it could act on one. */
+  onLostStart?: () => Promise<void>;
 }
 
 /** Runs this very program again with more options for its runtime and gives its exit code. */
 export async function runProgramAgain(
   runtimeArguments: readonly string[],
-  { programArguments = process.argv.slice(2), onWish }: ProgramStart = {},
+  { programArguments = process.argv.slice(2), onWish, onLostStart }: ProgramStart = {},
 ): Promise<number> {
   const entryScript = process.argv[1] ?? '';
   await releaseDebuggerPort();
+  const takeSignals = holdSignals();
   const child = spawn(
     process.execPath,
     [...process.execArgv, ...runtimeArguments, entryScript, ...programArguments],
@@ -93,17 +97,36 @@ export async function runProgramAgain(
       env: { ...process.env, [NO_RELAUNCH_VARIABLE]: String(process.pid) },
     },
   );
+  let isAtWork = false;
   child.on('message', message => {
-    const { relaunch } = Object(message);
+    const { relaunch, isAtWork: isTold } = Object(message);
     if (relaunch) onWish?.(relaunch);
+    if (isTold) isAtWork = true;
   });
   const ended = waitForEnd(child);
   const stopListening = await passSignalsOn(child);
+  for (const signal of takeSignals()) child.kill(signal);
   try {
-    return await ended;
+    const status = await ended;
+    // What it has said may come after its end.
+    if (child.signalCode && child.connected) await once(child, 'disconnect');
+    if (child.signalCode && !isAtWork) await onLostStart?.();
+    return status;
   } finally {
     stopListening();
   }
+}
+
+/** Those that come while this process can't pass them on yet. */
+function holdSignals(): () => NodeJS.Signals[] {
+  const signals = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const;
+  const held: NodeJS.Signals[] = [];
+  const hold = (signal: NodeJS.Signals) => void held.push(signal);
+  for (const signal of signals) process.on(signal, hold);
+  return () => {
+    for (const signal of signals) process.off(signal, hold);
+    return held;
+  };
 }
 
 /** The debugger is meant for the child, which gets the same port. */

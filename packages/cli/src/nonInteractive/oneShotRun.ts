@@ -18,12 +18,12 @@ import type { CliArgs } from '../config/options/parseArguments.ts';
 import { getHeadlessYoloSafetyWarning } from '../diagnostics/startupNotices.ts';
 import type { SessionStart } from '../entry/frontEnds.ts';
 import { tidyUpBesides } from '../housekeeping/tidyUpBesides.ts';
-import type { BaseJsonOutputAdapter } from '../programOutput/baseJsonOutputAdapter.ts';
 import {
   createOutputAdapter,
   keepStdoutForProtocol,
   reportChatRecordingFailureToAdapter,
 } from '../programOutput/createOutputAdapter.ts';
+import { oweResult, takeOverResult } from '../runtime/owedResult.ts';
 import { finalizeStartupProfile, profileCheckpoint } from '../runtime/startupProfiler.ts';
 import { isSlashCommand } from '../slashCommands/model/matchSlashCommand.ts';
 import { BackgroundNews } from './backgroundNews.ts';
@@ -38,6 +38,7 @@ import {
 import { readPipedInput } from './pipedInput.ts';
 import { runNonInteractive } from './runNonInteractive.ts';
 import { signIn, startHeadlessSession } from './sessionStart.ts';
+import { emitStartFailure } from './startFailure.ts';
 
 /** Answers the one prompt of the command line. Its input is read while the session is still made. */
 export function prepareOneShotRun(args: CliArgs): (session: SessionStart) => Promise<number> {
@@ -80,6 +81,9 @@ async function runOneShot(
     return true;
   });
   const adapter = await createOutputAdapter(config);
+  // A signal has come before, and its result is being written.
+  if (isExitCleanupRunning()) return 1;
+  oweResult(() => emitStartFailure(adapter, CANCELLED_MESSAGE));
   if (config.getOutputFormat() !== 'text') {
     keepStdoutForProtocol();
     config.onChatRecordingFailure(failure => reportChatRecordingFailureToAdapter(adapter, failure));
@@ -88,7 +92,6 @@ async function runOneShot(
   // A program that reads along no longer has ended, or has enough. The work must not go on unseen.
   const cancel = () => abortController.abort();
   if (config.getOutputFormat() === 'stream-json') process.stdout.once('close', cancel);
-  let hasBegun = false;
   try {
     const safetyWarning = getHeadlessYoloSafetyWarning(config);
     if (safetyWarning) writeStderrLine(safetyWarning);
@@ -105,7 +108,7 @@ async function runOneShot(
     };
     if (!isCommand) markOneOffRun(config, typedText);
     const promptId = conversation.nextPromptId();
-    hasBegun = true;
+    if (!takeOverResult()) return 1;
     const run = runNonInteractive(config, settings, text, promptId, {
       adapter,
       conversation,
@@ -129,7 +132,7 @@ async function runOneShot(
   } catch (error) {
     const isEnding = isExitCleanupRunning();
     const reason = isEnding ? CANCELLED_MESSAGE : describeError(error, config);
-    if (!hasBegun) emitStartFailure(adapter, reason);
+    if (takeOverResult()) await emitStartFailure(adapter, reason);
     // Whoever ends the process has said why.
     if (isEnding) return 1;
     return await endWith(error, config);
@@ -172,17 +175,6 @@ function rejectOnAbort(signal: AbortSignal): Promise<never> {
     const cancel = () => reject(new FatalCancellationError(CANCELLED_MESSAGE));
     if (signal.aborted) cancel();
     else signal.addEventListener('abort', cancel, { once: true });
-  });
-}
-
-/** Whoever reads the output gets a result in any case. */
-function emitStartFailure(adapter: BaseJsonOutputAdapter, errorMessage: string): void {
-  adapter.emitResult({
-    isError: true,
-    errorMessage,
-    durationMs: 0,
-    apiDurationMs: 0,
-    numTurns: 0,
   });
 }
 

@@ -129,7 +129,8 @@ export abstract class BaseJsonOutputAdapter {
 
   emitSubagentErrorResult(message: string, numTurns: number, parentToolUseId: string): void {
     this.finalizeSubagentAssistantMessage(parentToolUseId);
-    // What the subagent was denied stands in the result of the main agent.
+    // What the subagent was denied stands in the result of the main agent. Only that one has a text in
+    // `result`, by which programs recognise the end of a prompt.
     this.emitMessage({
       type: 'result',
       subtype: 'error_during_execution',
@@ -204,6 +205,7 @@ export abstract class BaseJsonOutputAdapter {
           ...common,
           is_error: true,
           ...figures,
+          result: summary ?? errorMessage ?? '',
           ...(stats && { stats }),
           ...(errorMessage !== undefined && { error: { message: errorMessage } }),
         }

@@ -1,9 +1,12 @@
 import type { Config } from '@tarn-code/core/config/config';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import type { OutputConfig } from './assistantMessage.ts';
 import type { BaseJsonOutputAdapter } from './baseJsonOutputAdapter.ts';
 
 /** The writer for the format of the session. Only the one that is needed is loaded. */
-export async function createOutputAdapter(config: Config): Promise<BaseJsonOutputAdapter> {
+export async function createOutputAdapter(
+  config: OutputConfig & Pick<Config, 'getOutputFormat' | 'getIncludePartialMessages'>,
+): Promise<BaseJsonOutputAdapter> {
   switch (config.getOutputFormat()) {
     case 'json': {
       const { JsonOutputAdapter } = await import('./jsonOutputAdapter.ts');

@@ -134,6 +134,13 @@ test('a subagent speaks under the call that started it', () => {
   expect(outline(messages)).toEqual(['assistant I read', 'assistant x', 'assistant y', 'result']);
   expect(messages[1]).toMatchObject({ parent_tool_use_id: 'parent' });
   expect(messages[3]).not.toHaveProperty('parent_tool_use_id');
+
+  // Programs tell by the text which of them ends the prompt, also when that has failed.
+  const figures = { durationMs: 1, apiDurationMs: 1, numTurns: 1 };
+  adapter.emitResult({ ...figures, isError: true, errorMessage: 'cancelled' });
+  adapter.emitResult({ ...figures, isError: false, summary: '' });
+  expect(messages[3]).not.toHaveProperty('result');
+  expect(read()).toMatchObject([{ result: 'cancelled' }, { result: '' }]);
 });
 
 test('a goal is told again only when it has changed, also without partial messages', () => {

@@ -125,6 +125,8 @@ export interface CLIResultMessageSuccess extends ResultBase {
 export interface CLIResultMessageError extends ResultBase {
   subtype: 'error_during_execution';
   is_error: true;
+  /** Missing when only a subagent has failed, and the prompt goes on. */
+  result?: string;
   error?: { message: string };
 }
 

@@ -35,6 +35,8 @@ export function followWaitingParent(): void {
     void loadExitCleanup().then(it => it.receiveSignalFromParent(message));
   });
   process.channel?.unref();
+  // Signals are dealt with here from now on. A parent that has just died needs no word.
+  process.send?.({ isAtWork: true }, () => {});
 }
 
 export function isUpdatedByHost(): boolean {

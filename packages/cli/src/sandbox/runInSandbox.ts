@@ -8,6 +8,11 @@ import { getHomeDir } from '@tarn-code/core/config/storage/homeFolder';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import type { SandboxConfig } from '@tarn-code/core/config/valueTypes';
 import { resolveCliGenerationConfig } from '@tarn-code/core/models/generationConfig';
+import {
+  endWithOwner,
+  mayOutliveOwner,
+  prepareEndWithOwner,
+} from '@tarn-code/core/runtime/endWithOwner';
 import { registerSignalHandler } from '@tarn-code/core/runtime/exitCleanup';
 import { getHeapTargetMb } from '@tarn-code/core/runtime/heapLimit';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
@@ -18,6 +23,7 @@ import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { CliArgs } from '../config/options/parseArguments.ts';
 import { applyRuntimeFolder } from '../config/runtimeFolder.ts';
 import type { LoadedSettings } from '../config/settings/settings.ts';
+import { takeOverResult } from '../runtime/owedResult.ts';
 import { getPackageJson } from '../utils/version.ts';
 import { buildMacosProfile } from './macosProfile.ts';
 import { followNewPrograms } from './newPrograms.ts';
@@ -215,13 +221,20 @@ function run(
 ): Promise<number> {
   // What a terminal sends reaches the whole group. Without one, every signal is passed on here.
   const hasTerminal = Boolean(process.stdin.isTTY);
+  prepareEndWithOwner();
   const child = spawn(command, args, {
     stdio: [isInputTaken ? 'pipe' : 'inherit', 'inherit', 'inherit'],
     env,
     detached: !hasTerminal,
   });
   if (child.stdin) process.stdin.pipe(child.stdin).on('error', () => {});
-  if (child.pid !== undefined) onStart?.(child.pid);
+  // The program inside writes its own.
+  takeOverResult();
+  const { pid } = child;
+  if (pid !== undefined) {
+    onStart?.(pid);
+    endWithOwner(pid);
+  }
   const unregister = registerSignalHandler(signal => {
     if (signal !== 'SIGINT' || !hasTerminal) child.kill(signal);
     return true;
@@ -231,7 +244,10 @@ function run(
     child.once('exit', (code, signal) =>
       resolve(signal === null ? (code ?? 1) : 128 + constants.signals[signal]),
     );
-  }).finally(unregister);
+  }).finally(() => {
+    unregister();
+    if (pid !== undefined) mayOutliveOwner(pid);
+  });
 }
 
 /** Container tools have numbers of their own for what went wrong before the program began. */

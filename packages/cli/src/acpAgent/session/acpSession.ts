@@ -17,6 +17,7 @@ import {
 import { createUsage } from '@tarn-code/core/sessions/replay/replayState';
 import type { EmitterContext } from '@tarn-code/core/sessions/updates/baseEmitter';
 import type { SessionUpdate } from '@tarn-code/core/sessions/updates/sessionUpdate';
+import { createDeferred } from '@tarn-code/core/utils/async/deferred';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import { runInEnvironment } from '../../config/environment/ownEnvironment.ts';
 import { describeFailedServers } from '../../config/mcpServers/waitingServers.ts';
@@ -42,7 +43,7 @@ import type { ManagedConversation } from './daemon/managedConversation.ts';
 import { MidTurnMessages } from './daemon/midTurnMessages.ts';
 import { loadRewriteConfig, MessageRewriteMiddleware } from './messageRewriter.ts';
 import { PromptCalls } from './promptCalls.ts';
-import { runPromptTurn } from './promptTurn.ts';
+import { dropPrompt, runPromptTurn } from './promptTurn.ts';
 import { SessionChoices } from './sessionChoices.ts';
 import { SessionGates } from './sessionGates.ts';
 
@@ -158,7 +159,7 @@ export class Session {
     this.gates.assertOpen();
   }
 
-  /** A prompt that comes while another one is still ending waits for it. */
+  /** A prompt that comes while another one is still ending waits for it, unless it is cancelled. */
   prompt(
     request: PromptRequest,
     controller: AbortController,
@@ -167,21 +168,29 @@ export class Session {
     if (invocation && invocation.sessionId !== this.config.getSessionId()) {
       throw invalidParams('Invocation context session does not match the active session');
     }
+    const { signal } = controller;
     this.promptCalls.add(controller, invocation?.promptId);
+    const dropped = createDeferred<PromptResponse>();
+    const drop = () => dropped.resolve({ stopReason: 'cancelled' });
+    if (signal.aborted) drop();
+    else signal.addEventListener('abort', drop, { once: true });
     const turn = this.prompts.then(async () => {
+      if (signal.aborted) return dropPrompt(this.config, request, invocation);
       await this.assertCanStartTurn();
       return this.gates.runTurn('prompt', controller, () =>
         runWithInvocationContext(invocation, async () => {
-          await this.gates.waitForNews(controller.signal);
+          await this.gates.waitForNews(signal);
+          // From now on the turn itself answers: what it has done so far is to be kept.
+          signal.removeEventListener('abort', drop);
           this.promptCalls.noteStart(controller);
           this.updates.beginMessage();
           this.continuation.begin();
-          return runPromptTurn(this, request, controller.signal, invocation);
+          return runPromptTurn(this, request, signal, invocation);
         }),
       );
     });
     this.prompts = turn.catch(() => {});
-    return turn.finally(() => {
+    return Promise.race([turn, dropped.promise]).finally(() => {
       this.promptCalls.delete(controller);
       this.startNextAutomaticTurn();
     });

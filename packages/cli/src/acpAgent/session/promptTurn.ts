@@ -1,6 +1,7 @@
 import type { ContentBlock, PromptRequest, PromptResponse } from '@agentclientprotocol/sdk';
 import { RequestError } from '@agentclientprotocol/sdk';
 import { BRANCH_POINT_META_KEY, SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
+import type { Config } from '@tarn-code/core/config/config';
 import { toParts } from '@tarn-code/core/engine/content/parts';
 import type { InvocationContext } from '@tarn-code/core/runtime/asyncContexts';
 import { waitForAbortable } from '@tarn-code/core/utils/async/waitForAbortable';
@@ -59,6 +60,16 @@ export async function runPromptTurn(
     settle?.({ state: 'error', error });
     throw error;
   }
+}
+
+/** For one that was cancelled before its turn came: only a daemon may still ask what became of it. */
+export function dropPrompt(
+  config: Config,
+  request: PromptRequest,
+  invocation: InvocationContext | undefined,
+): PromptResponse {
+  beginTurnRecording(config, request, invocation)?.({ state: 'cancelled' });
+  return { stopReason: 'cancelled' };
 }
 
 const CANCELLED: FinishedTurn = { stopReason: 'cancelled', finalText: '' };

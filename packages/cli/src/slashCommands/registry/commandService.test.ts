@@ -52,4 +52,11 @@ test('a reload gives a new list, and an older one that ends later changes nothin
   await reloads[0];
   expect(service.getCommands().map(({ name }) => name)).toEqual(['new']);
   expect(before.map(({ name }) => name)).toEqual(['a']);
+
+  // Who has asked for the older one gets the newer list, too.
+  const overtaken = service.reload().then(() => service.getCommands().map(({ name }) => name));
+  void service.reload();
+  waiting[2]?.([command('old')]);
+  setImmediate(() => waiting[3]?.([command('newest')]));
+  expect(await overtaken).toEqual(['newest']);
 });

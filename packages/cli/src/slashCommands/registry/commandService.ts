@@ -36,7 +36,7 @@ function loadLater(load: () => Promise<CommandLoader>): CommandLoader {
 export class CommandService {
   private readonly loaders: readonly CommandLoader[];
   private commands: readonly SlashCommand[] = [];
-  private latestReload: symbol | undefined;
+  private latestReload: Promise<void> | undefined;
 
   private constructor(loaders: readonly CommandLoader[]) {
     this.loaders = loaders;
@@ -56,12 +56,16 @@ export class CommandService {
   }
 
   /** For changes of extensions, skills, servers and the language. Gives a new list each time. */
-  async reload(signal: AbortSignal = new AbortController().signal): Promise<void> {
-    const reload = Symbol('reload');
+  reload(signal: AbortSignal = new AbortController().signal): Promise<void> {
+    const reload: Promise<void> = Promise.all(
+      this.loaders.map(loader => loadSafely(loader, signal)),
+    ).then(loaded => {
+      // One that was started later knows more, even if it was faster. Its list is worth the wait.
+      if (this.latestReload !== reload) return this.latestReload;
+      this.commands = mergeCommands(loaded.flat());
+    });
     this.latestReload = reload;
-    const loaded = await Promise.all(this.loaders.map(loader => loadSafely(loader, signal)));
-    // One that was started later knows more, even if it was faster.
-    if (this.latestReload === reload) this.commands = mergeCommands(loaded.flat());
+    return reload;
   }
 }
 

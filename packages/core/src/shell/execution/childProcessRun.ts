@@ -1,6 +1,7 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import { Socket } from 'node:net';
 import type { Readable } from 'node:stream';
+import { endWithOwner, mayOutliveOwner } from '../../runtime/endWithOwner.ts';
 import { getShellAbortReasonKind } from './abortReason.ts';
 import type {
   ShellExecutionHandle,
@@ -60,7 +61,10 @@ class ChildProcessRun {
     });
     const { child } = this;
     this.pid = child.pid;
-    if (child.pid !== undefined) activeChildProcesses.add(child.pid);
+    if (child.pid !== undefined) {
+      activeChildProcesses.add(child.pid);
+      endWithOwner(-child.pid);
+    }
     this.promoted = new PromotedOutput({
       pause: () => this.eachStream(stream => stream.pause()),
       resume: () => this.eachStream(stream => stream.resume()),
@@ -118,6 +122,7 @@ class ChildProcessRun {
   };
 
   private promote(pid: number): void {
+    mayOutliveOwner(-pid);
     this.live.stop();
     const { text, decoders } = this.capture.getTextSoFar();
     this.decoders = decoders;

@@ -2,6 +2,7 @@ import { spawn, spawnSync } from 'node:child_process';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Terminal } from '@xterm/headless';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { mayOutliveOwner } from '../../runtime/endWithOwner.ts';
 import { registerCleanup, registerSyncCleanup } from '../../runtime/exitCleanup.ts';
 import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
 
@@ -35,14 +36,21 @@ let leftGroupsTimer: NodeJS.Timeout | undefined;
 export function releaseCommand(pid: number): void {
   activePtys.delete(pid);
   activeChildProcesses.delete(pid);
-  if (process.platform === 'win32' || !isGroupAlive(pid)) return;
+  if (process.platform === 'win32' || !isGroupAlive(pid)) {
+    mayOutliveOwner(-pid);
+    return;
+  }
   leftGroups.add(pid);
   // Once a group is empty, its number may become that of a stranger.
   leftGroupsTimer ??= setInterval(forgetEmptyGroups, LOOK_AFTER_LEFT_MS).unref();
 }
 
 function forgetEmptyGroups(): void {
-  for (const pid of leftGroups) if (!isGroupAlive(pid)) leftGroups.delete(pid);
+  for (const pid of leftGroups) {
+    if (isGroupAlive(pid)) continue;
+    leftGroups.delete(pid);
+    mayOutliveOwner(-pid);
+  }
   if (leftGroups.size > 0) return;
   clearInterval(leftGroupsTimer);
   leftGroupsTimer = undefined;

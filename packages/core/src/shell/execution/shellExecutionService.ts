@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { prepareEndWithOwner } from '../../runtime/endWithOwner.ts';
 import { getErrorMessage, normalizeError } from '../../utils/errors/errors.ts';
 import { getShellAbortReasonKind } from './abortReason.ts';
 import { runInChildProcess } from './childProcessRun.ts';
@@ -18,6 +19,7 @@ export const ShellExecutionService = {
       }
       const terminalModule = request.mayUseTerminal ? await loadTerminalModule() : undefined;
       if (isCancelled(request.signal)) return createFailedHandle(request);
+      prepareEndWithOwner();
       if (terminalModule) {
         try {
           return await runInTerminal(request, terminalModule);

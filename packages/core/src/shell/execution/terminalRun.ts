@@ -3,6 +3,7 @@ import type { TextDecoder } from 'node:util';
 import type { IDisposable, IPty } from '@lydell/node-pty';
 import type { Terminal } from '@xterm/headless';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { endWithOwner, mayOutliveOwner } from '../../runtime/endWithOwner.ts';
 import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
 import { getShellAbortReasonKind } from './abortReason.ts';
 import type {
@@ -161,6 +162,7 @@ class TerminalRun {
       refresh: () => this.live.changed(),
       keysCame: () => this.input.stop(),
     });
+    endWithOwner(-pty.pid);
     if (signal.aborted) this.onAbort();
     else signal.addEventListener('abort', this.onAbort, { once: true });
   }
@@ -245,6 +247,7 @@ class TerminalRun {
     this.pty.resume();
     activePtys.delete(pid);
     activeChildProcesses.add(pid);
+    mayOutliveOwner(-pid);
     this.resolve({ ...this.describe(text), isPromoted: true });
   }
 
