@@ -7,6 +7,7 @@ import { createDeferred } from '@tarn-code/core/utils/async/deferred';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { CliArgs } from '../config/options/parseArguments.ts';
 import type { LoadedSettings } from '../config/settings/settings.ts';
+import { expectRejections } from '../runtime/expectedRejections.ts';
 import { AcpClient } from './acpClient.ts';
 import { withoutSecondAnswer } from './earlyAnswer.ts';
 import { SessionEndHooks } from './sessionEndHooks.ts';
@@ -36,6 +37,7 @@ export async function runAcpAgent(
     ndJsonStream(output, input, { maxMessageBytes: MAX_MESSAGE_BYTES }),
   );
   const connection = app.connect(withoutSecondAnswer(messages));
+  connection.signal.addEventListener('abort', () => expectRejections(connection.signal.reason));
 
   const stopped = createDeferred<void>();
   const unregister = registerSignalHandler(() => {

@@ -6,6 +6,7 @@ import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
 import { sanitizeTerminalText } from '@tarn-code/core/utils/text/sanitizeText';
 import { appEvents } from '../runtime/appEvents.ts';
+import { isExpectedRejection } from '../runtime/expectedRejections.ts';
 import { reportCrash } from './crashReport.ts';
 import { handleUncaughtException } from './earlyCrashHandler.ts';
 
@@ -39,6 +40,7 @@ function logCrash(sessionId: string, error: Error): boolean {
 /** The process goes on; a run without an interface still has to end as a failure. */
 export function setupUnhandledRejectionHandler(): void {
   process.on('unhandledRejection', reason => {
+    if (isExpectedRejection(reason)) return;
     const text = describeRejection(reason);
     logger.error(text);
     const isShown = appEvents.emit('log-error', text);
