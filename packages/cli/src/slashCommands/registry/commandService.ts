@@ -36,7 +36,8 @@ function loadLater(load: () => Promise<CommandLoader>): CommandLoader {
 export class CommandService {
   private readonly loaders: readonly CommandLoader[];
   private commands: readonly SlashCommand[] = [];
-  private latestReload: symbol | undefined;
+  private startedReloads = 0;
+  private newestReload = 0;
 
   private constructor(loaders: readonly CommandLoader[]) {
     this.loaders = loaders;
@@ -57,11 +58,12 @@ export class CommandService {
 
   /** For changes of extensions, skills, servers and the language. Gives a new list each time. */
   async reload(signal: AbortSignal = new AbortController().signal): Promise<void> {
-    const reload = Symbol('reload');
-    this.latestReload = reload;
+    const reload = ++this.startedReloads;
     const loaded = await Promise.all(this.loaders.map(loader => loadSafely(loader, signal)));
     // One that was started later knows more, even if it was faster.
-    if (this.latestReload === reload) this.commands = mergeCommands(loaded.flat());
+    if (reload < this.newestReload) return;
+    this.newestReload = reload;
+    this.commands = mergeCommands(loaded.flat());
   }
 }
 
