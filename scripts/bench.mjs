@@ -23,6 +23,7 @@ import {
   createWork,
   measureWork,
   median,
+  PROMPT,
   workFiles,
   workSettings,
 } from './benchWork.mjs';
@@ -51,7 +52,7 @@ const runs = [
   // With 200 commands and 200 skills in them. At most 1.15 times as long as without.
   { name: 'tarn -p, 40 ext.', command: [tarn, '-p', 'hi'], goal: 5.75, hasExtensions: true },
   // In a terminal, until the prompt can be seen.
-  { name: 'tarn', command: [tarn], goal: 4, until: 'Type a prompt' },
+  { name: 'tarn', command: [tarn], goal: 4, until: PROMPT },
   // For an editor: until it knows what the agent can do, and until it has a session.
   { name: 'tarn --acp', command: [tarn, '--acp'], goal: 2.5, requestCount: 1 },
   { name: 'session/new', command: [tarn, '--acp'], goal: 5, requestCount: 2 },
@@ -67,7 +68,7 @@ const runs = [
     name: 'tarn, 5 servers',
     command: [tarn, ...withServers({}, {}, {}, {}, never)],
     goal: 4.4,
-    until: 'Type a prompt',
+    until: PROMPT,
   },
   // Both wait for the server, whose tools cost a request nothing.
   { name: 'tarn -p, 5 tools', command: [tarn, '-p', 'hi', ...withServers({})], goal: 9 },
@@ -110,15 +111,16 @@ for (const [name, text] of Object.entries(createExtensions())) {
   writeFileSync(file, text);
 }
 runs.push({ name: 'tarn -p, updated', command: [await installUpdated(), '-p', 'hi'], goal: 5 });
+/** @type {NodeJS.ProcessEnv} */
 const env = {
   ...process.env,
   HOME: home,
   TARN_HOME: join(home, '.tarn'),
   ...modelServer.env,
-  // With either, an empty run of Node.js itself takes half as long again, and all else looks better.
-  NODE_EXTRA_CA_CERTS: undefined,
-  NODE_OPTIONS: undefined,
 };
+// With either, an empty run of Node.js itself takes half as long again, and all else looks better.
+delete env['NODE_EXTRA_CA_CERTS'];
+delete env['NODE_OPTIONS'];
 
 try {
   for (const cwd of [project, ownScreen]) {
@@ -128,7 +130,7 @@ try {
       command: [tarn, '--resume', id],
       cwd,
       goal: 6,
-      until: 'Type a prompt',
+      until: PROMPT,
     });
   }
   // A new build is compiled by its first start, which keeps the result after a second.

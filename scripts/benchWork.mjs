@@ -4,6 +4,8 @@ import { readdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 
+/** Seen when the prompt can be used. The cursor colours the first letter of the line, so that is left out. */
+export const PROMPT = '/ for commands';
 const END = 'All of it is done.';
 const ROUNDS = 5;
 const SETTLING_MS = 1500;
@@ -175,7 +177,7 @@ async function measureCalls({ nextRequest }, run) {
  */
 async function submit({ command, startInTerminal }, prompt) {
   const terminal = startInTerminal([...command, '-y']);
-  await terminal.see('Type a prompt');
+  await terminal.see(PROMPT);
   // What the session still prepares behind the prompt is no part of the work.
   await new Promise(resolve => setTimeout(resolve, SETTLING_MS));
   terminal.type(prompt);

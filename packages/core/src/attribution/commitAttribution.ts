@@ -2,6 +2,7 @@
 import { relative, sep } from 'node:path';
 import { isRecord } from '../utils/json/isRecord.ts';
 import { realpathNearestExisting } from '../utils/paths/symlinks.ts';
+import { countEqualEnd, countEqualStart } from '../utils/text/largeText.ts';
 
 export interface FileAttribution {
   charactersAdded: number;
@@ -152,16 +153,8 @@ const MAX_NOTE_BYTES = 30 * 1_024;
 
 /** Most edits change one place, so equal text at both ends does not count. */
 function countChangedCharacters(before: string, after: string): { added: number; removed: number } {
-  const shorter = Math.min(before.length, after.length);
-  let start = 0;
-  while (start < shorter && before.charCodeAt(start) === after.charCodeAt(start)) start++;
-  let end = 0;
-  while (
-    end < shorter - start &&
-    before.charCodeAt(before.length - 1 - end) === after.charCodeAt(after.length - 1 - end)
-  ) {
-    end++;
-  }
+  const start = countEqualStart(before, after);
+  const end = countEqualEnd(before, after, Math.min(before.length, after.length) - start);
   return { added: after.length - start - end, removed: before.length - start - end };
 }
 

@@ -3,11 +3,11 @@ import path from 'node:path';
 import type { ShellExecutionResult } from '../../shell/execution/executionTypes.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import { formatMemoryUsage } from '../../utils/text/formatters.ts';
+import { countLineFeeds } from '../../utils/text/largeText.ts';
 import { allocateTextBudget } from '../scheduler/responseBudget.ts';
 import { quoteFailures } from './failures.ts';
 import { createOutputFileName } from './outputFileName.ts';
 import {
-  countLineFeeds,
   reportTruncation,
   saveShortened,
   shortenOutput,

@@ -9,6 +9,7 @@ import { logToolOutputTruncated } from '../../telemetry/loggers.ts';
 import type { TelemetryConfig } from '../../telemetry/telemetryConfig.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import { cutText, cutTextStart } from '../../utils/text/formatters.ts';
+import { countLineFeeds } from '../../utils/text/largeText.ts';
 import type { Part, PartUnion } from '../content/contentTypes.ts';
 import { toParts } from '../content/parts.ts';
 import { createOutputFileName } from './outputFileName.ts';
@@ -188,12 +189,6 @@ export function shortenOutput(
   return [cutLongLines(head.replace(/\n$/, '')), gap, cutLongLines(output.slice(tailStart))]
     .filter(Boolean)
     .join('\n');
-}
-
-export function countLineFeeds(text: string): number {
-  let count = 0;
-  for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) count++;
-  return count;
 }
 
 /** Ends at a line end, unless that would cost more than half of what may be kept. */

@@ -1,7 +1,15 @@
 import { isUtf8 } from 'node:buffer';
 import { readFile } from 'node:fs/promises';
-import { decodeBufferWithEncodingInfoAsync } from './encodingDetection.ts';
+import {
+  decodeBufferWithEncodingInfoAsync,
+  isUtf8CompatibleEncoding,
+} from './encodingDetection.ts';
 import { prepareTextFileContentAsync } from './textEncoding.ts';
+
+/** Whether the text alone shows that no byte of its file was lost: UTF-8 marks each that would be. */
+export function isExactText(content: string, encoding: string): boolean {
+  return isUtf8CompatibleEncoding(encoding) && !content.includes('\ufffd');
+}
 
 /**
  * Whether a file's bytes survive being read as text and written again. Where they don't, changing

@@ -1,5 +1,6 @@
 /** Reads a window of lines, and never more of a huge file than that takes. */
 import { type FileHandle, readFile, stat } from 'node:fs/promises';
+import { countLineFeeds } from '../../utils/text/largeText.ts';
 import {
   decodeBufferWithEncodingInfoAsync,
   detectLineEndingFromContent,
@@ -85,7 +86,7 @@ export async function readFileWithLineAndLimit({
   signal?.throwIfAborted();
   return {
     content,
-    originalLineCount: content.split('\n').length,
+    originalLineCount: countLineFeeds(content) + 1,
     originalLineCountExact: true,
     truncatedByBytes: false,
     encoding,

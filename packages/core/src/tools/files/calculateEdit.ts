@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import { locateFile } from '../../files/fileSystemService.ts';
 import { hintAtNeighbours } from '../../files/missingFile.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { countLineFeeds } from '../../utils/text/largeText.ts';
 import { StructuredToolError } from '../base/toolBase.ts';
 import { ToolErrorType } from '../base/toolTypes.ts';
 import { findLinesLike, showCurrentPlace } from './currentPlace.ts';
@@ -26,6 +27,8 @@ export interface CalculatedEdit {
   currentContent: string | null;
   newContent: string;
   meta?: CurrentText['meta'];
+  /** The model's own strings fitted the file as they were. */
+  isAsGiven?: boolean;
   error?: { raw: string; type: ToolErrorType };
 }
 
@@ -78,7 +81,9 @@ export async function calculateEdit(
   const applied = normalizeEditStrings(text, oldString, newString);
   const newContent = applyReplacement(text, applied.oldString, applied.newString, false);
   if (newContent === text) return fail(text, SAME_TEXT, ToolErrorType.INVALID_TOOL_PARAMS);
-  return { currentContent: text, newContent, meta };
+  const isAsGiven =
+    applied.oldString === params.old_string && applied.newString === params.new_string;
+  return { currentContent: text, newContent, meta, isAsGiven };
 }
 
 function findFault(
@@ -116,7 +121,7 @@ function listLines(text: string, slice: string): string {
   const numbers: number[] = [];
   let place = text.indexOf(slice);
   while (place >= 0 && numbers.length < MAX_LISTED_PLACES) {
-    numbers.push(text.slice(0, place).split('\n').length);
+    numbers.push(countLineFeeds(text, place) + 1);
     place = text.indexOf(slice, place + slice.length);
   }
   return numbers.length > 1 ? `, first on the lines ${numbers.join(', ')}` : '';

@@ -51,6 +51,8 @@ export function findLinesLike(
   text: string,
   quoted: string,
 ): string | undefined {
+  // Each line is looked at, and everything else would have to wait for seconds.
+  if (text.length > MAX_COMPARED_CHARS) return undefined;
   const { lines } = buildLineIndex(text);
   const count = toLines(quoted).length;
   const same = findButForBlanks(lines, quoted);
@@ -117,3 +119,4 @@ const MIN_WORDS = 2;
 const MIN_LIKENESS = 0.6;
 const MAX_LINE_CHARS = 1_000;
 const MAX_CHARS = 5_000;
+const MAX_COMPARED_CHARS = 10_000_000;

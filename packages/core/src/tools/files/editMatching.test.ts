@@ -78,6 +78,13 @@ test.each([
     new: 'x\na\nb',
     result: 'x\r\na\r\nb\r\nz\n',
   },
+  {
+    name: 'the one of several places around the longest line where the others are as quoted too',
+    text: 'a \nlong line\nb\n\nx\nlong line\t\nc \n\nx\nlong line\nb',
+    old: 'x\nlong line\nc\n',
+    new: 'new\n',
+    result: 'a \nlong line\nb\n\nnew\n\nx\nlong line\nb',
+  },
 ])('finds the text: $name', ({ text, old, new: replacement, result }) => {
   const edit = normalizeEditStrings(text, old, replacement);
   expect(text).toContain(edit.oldString);

@@ -2,6 +2,7 @@
  * Finds the text that the model quotes. Models get typographic characters and trailing blanks
  * wrong, but what is found is always the file's own text.
  */
+import { skipLines, skipLinesBack } from '../../utils/text/largeText.ts';
 import { safeLiteralReplace } from '../../utils/text/literalReplace.ts';
 
 export interface MatchedSlice {
@@ -25,9 +26,13 @@ export function findMatchedSlices(haystack: string, needle: string): MatchedSlic
   if (!needle) return [];
   let positions = findPositions(haystack, needle);
   if (positions.length === 0) {
-    positions = findPositions(normalizeBasicCharacters(haystack), normalizeBasicCharacters(needle));
+    const normalHaystack = normalizeBasicCharacters(haystack);
+    const normalNeedle = normalizeBasicCharacters(needle);
+    positions = findPositions(normalHaystack, normalNeedle);
+    if (positions.length === 0) {
+      return findLineMatches(cutToCandidates(haystack, normalHaystack, normalNeedle), needle);
+    }
   }
-  if (positions.length === 0) return findLineMatches(haystack, needle);
   return positions.map(position => ({
     slice: haystack.slice(position, position + needle.length),
     removedTrailingFinalEmptyLine: false,
@@ -89,7 +94,8 @@ export function buildLineIndex(text: string): LineIndex {
     offsets.push(offset);
     offset += line.length + 1;
   }
-  return { lines, offsets: [...offsets, text.length] };
+  offsets.push(text.length);
+  return { lines, offsets };
 }
 
 export function sliceFromLines(
@@ -145,6 +151,22 @@ function keepUnchangedLines(slice: string, oldString: string, newString: string)
       return hasOwnBreak || !needsCr ? own : `${own}\r`;
     })
     .join('\n');
+}
+
+/**
+ * A file may have a million lines, but only few of them the longest one of the quote. The others are
+ * not compared, except for as many around these as the quote has.
+ */
+function cutToCandidates(haystack: string, normalHaystack: string, normalNeedle: string): string {
+  const pattern = normalNeedle.split('\n').map(dropTrailingBlanks);
+  const longest = pattern.reduce((best, line) => (line.length > best.length ? line : best), '');
+  const first = normalHaystack.indexOf(longest);
+  if (first < 0) return '';
+  const last = normalHaystack.lastIndexOf(longest);
+  return haystack.slice(
+    skipLinesBack(haystack, first, pattern.length),
+    skipLines(haystack, last, pattern.length),
+  );
 }
 
 /** Indentation always counts: the new text goes in as given, and has to fit. */

@@ -93,13 +93,12 @@ export class EditToolInvocation extends FileChangeInvocation<EditParams> {
     reportFileOperation(this.config, ToolNames.EDIT, operation, this.filePath, newContent);
 
     const change = describeChange(this.filePath, currentContent, newContent);
-    const llmContent = this.describeForModel(currentContent, newContent, change);
+    const llmContent = this.describeForModel(edit, change);
     return { llmContent, returnDisplay: change.display };
   }
 
   private describeForModel(
-    currentContent: string | null,
-    newContent: string,
+    { currentContent, newContent, isAsGiven }: CalculatedEdit,
     { changedLines, excerpt }: DescribedChange,
   ): string {
     const file = makeRelative(this.filePath, this.config.getTargetDir());
@@ -108,9 +107,6 @@ export class EditToolInvocation extends FileChangeInvocation<EditParams> {
     const summary = `Changed ${[file, ...changedLines.slice(0, 1)].join(':')}${listFurther(changedLines)}.`;
     if (ownWords) return summary + ownWords;
     // The model knows what it has written, unless that had to be fitted to the file.
-    const { old_string: oldString, new_string: newString } = this.params;
-    const isAsGiven =
-      oldString && currentContent.replaceAll(oldString, () => newString) === newContent;
     return isAsGiven ? summary : `${summary} The text there is now:\n${excerpt}`;
   }
 

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { formatPatch } from 'diff';
 import { ApprovalMode } from '../../config/approvalMode.ts';
 import type { Config } from '../../config/config.ts';
-import { canBeRewritten } from '../../files/content/roundTrip.ts';
+import { canBeRewritten, isExactText } from '../../files/content/roundTrip.ts';
 import type { TextFileMeta } from '../../files/content/textEncoding.ts';
 import {
   type FileSystemService,
@@ -71,8 +71,11 @@ export async function readCurrentText(
       ToolErrorType.INVALID_TOOL_PARAMS,
     );
   }
-  const { content, _meta: meta } = await getFiles(config).readTextFile({ path: filePath, signal });
-  if (!(await canBeRewritten(place))) {
+  const files = getFiles(config);
+  const { content, _meta: meta } = await files.readTextFile({ path: filePath, signal });
+  // An editor may have decoded the file in its own way.
+  const isExact = !files.holdsUnsavedText && isExactText(content, meta.encoding);
+  if (!isExact && !(await canBeRewritten(place))) {
     throw new StructuredToolError(
       `${filePath} has bytes that are no text in its encoding, ${meta.encoding}, and writing it would destroy them. The file was not changed. Repair it first, or change it with a shell command that keeps bytes as they are.`,
       ToolErrorType.EXECUTION_FAILED,

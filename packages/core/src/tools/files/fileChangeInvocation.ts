@@ -87,6 +87,7 @@ export abstract class FileChangeInvocation<
     const isOwn =
       scope === 'part' &&
       shownText !== undefined &&
+      shownText !== currentContent &&
       isOwnChange(cache, filePath, shownText, currentContent);
     if (!isOwn) assertStillShown(filePath, shownText, currentContent);
     signal.throwIfAborted();

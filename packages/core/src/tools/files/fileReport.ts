@@ -5,6 +5,7 @@ import { FileOperationEvent } from '../../telemetry/events/toolEvents.ts';
 import { logFileOperation } from '../../telemetry/loggers.ts';
 import { reportSafely } from '../../telemetry/reportSafely.ts';
 import type { TelemetryConfig } from '../../telemetry/telemetryConfig.ts';
+import { countLineFeeds } from '../../utils/text/largeText.ts';
 import type { BuiltinToolName } from '../base/toolNames.ts';
 
 /** Tells what kinds of files the agent works on. Neither their names nor their texts go along. */
@@ -24,6 +25,6 @@ export function reportFileOperation(
 }
 
 export function countLines(text: string): number {
-  const lines = text.split('\n').length;
-  return text === '' || text.endsWith('\n') ? lines - 1 : lines;
+  const lines = countLineFeeds(text);
+  return text === '' || text.endsWith('\n') ? lines : lines + 1;
 }

@@ -3,8 +3,8 @@
  * each but the first then meets another text than was shown: that which the agent itself has made of
  * it by then, and nobody else.
  */
-import { createHash } from 'node:crypto';
 import type { FileReadCache } from '../../files/fileReadCache.ts';
+import { digestText } from '../../utils/text/largeText.ts';
 
 interface OwnText {
   digest: string;
@@ -41,7 +41,5 @@ export function isOwnChange(
 const textsOf = new WeakMap<FileReadCache, Map<string, OwnText>>();
 
 function digestOf(text: string | null): string {
-  return createHash('sha256')
-    .update(text ?? '')
-    .digest('base64');
+  return digestText(text ?? '');
 }

@@ -67,6 +67,12 @@ describe.each([
     expect(statSync(file).uid).toBe(0);
   });
 
+  test('a long text arrives whole, also characters where it is written in pieces', async () => {
+    const text = `x${'😀'.repeat(600_000)}é`;
+    await write(file, text, {});
+    expect(readFileSync(file, 'utf8') === text).toBe(true);
+  });
+
   test('replaces the target of a link, or refuses', async () => {
     const link = join(folder, 'link');
     symlinkSync('state.json', link);

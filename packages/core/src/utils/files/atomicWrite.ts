@@ -20,6 +20,7 @@ import { sleepSync } from '../async/sleepSync.ts';
 import { hasErrorCode } from '../errors/errors.ts';
 import { resolveSymlinkChain, resolveSymlinkChainSync } from '../paths/symlinks.ts';
 import { cutText } from '../text/formatters.ts';
+import { splitIntoPieces } from '../text/largeText.ts';
 
 export interface AtomicWriteOptions {
   encoding?: BufferEncoding;
@@ -152,7 +153,7 @@ async function replaceFile(
   const file = await open(temporary, 'wx', mode);
   try {
     try {
-      await file.writeFile(content, options.encoding);
+      await writeAll(file, content, options.encoding);
       if (existing && !isForced) await keepOwner(file, existing);
       if (mode !== undefined && (existing || isForced)) await setMode(file, mode, isForced);
       if (options.flush) await file.sync();
@@ -166,6 +167,19 @@ async function replaceFile(
     throw error;
   }
 }
+
+/** Node.js would first make bytes of a whole text, which takes longer than writing them. */
+async function writeAll(
+  file: FileHandle,
+  content: string | Uint8Array,
+  encoding: BufferEncoding = 'utf8',
+): Promise<void> {
+  const isLong = typeof content === 'string' && content.length > PIECE_LENGTH;
+  const canBeSplit = isLong && /^utf-?8$/.test(encoding);
+  await writeFile(file, canBeSplit ? splitIntoPieces(content, PIECE_LENGTH) : content, encoding);
+}
+
+const PIECE_LENGTH = 512 * 1024;
 
 /**
  * A user at work as root, as in many containers, must not take the files of others away from them.

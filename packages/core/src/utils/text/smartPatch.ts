@@ -1,4 +1,11 @@
 import { formatPatch, type StructuredPatch, type StructuredPatchHunk } from 'diff';
+import {
+  countEqualEnd,
+  countEqualStart,
+  countLineFeeds,
+  skipLines,
+  skipLinesBack,
+} from './largeText.ts';
 import { findLineChanges, type LineChange } from './lineChanges.ts';
 
 /**
@@ -25,7 +32,7 @@ export function structuredPatchSmart(
   const { start, oldEnd, newEnd } = findChangedPart(oldText, newText);
   const before = splitLines(oldText.slice(start, oldEnd));
   const after = splitLines(newText.slice(start, newEnd));
-  const linesBefore = countLineBreaks(oldText, start);
+  const linesBefore = countLineFeeds(oldText, start);
   const hunks = groupChanges(findLineChanges(before, after, TIME_LIMIT_MS)).map(changes =>
     createHunk(before, after, changes, linesBefore),
   );
@@ -48,49 +55,15 @@ export function countChangedLines({ hunks }: Pick<StructuredPatch, 'hunks'>): {
  * compared, but for those that are shown around a change.
  */
 function findChangedPart(oldText: string, newText: string) {
-  const shorter = Math.min(oldText.length, newText.length);
-  let start = 0;
-  while (start < shorter && oldText.charCodeAt(start) === newText.charCodeAt(start)) start++;
-  let oldEnd = oldText.length;
-  let newEnd = newText.length;
-  while (
-    Math.min(oldEnd, newEnd) > start &&
-    oldText.charCodeAt(oldEnd - 1) === newText.charCodeAt(newEnd - 1)
-  ) {
-    oldEnd--;
-    newEnd--;
-  }
-  const equalEnd = oldText.length - skipLines(oldText, oldEnd);
+  const start = countEqualStart(oldText, newText);
+  const most = Math.min(oldText.length, newText.length) - start;
+  const oldEnd = oldText.length - countEqualEnd(oldText, newText, most);
+  const equalEnd = oldText.length - skipLines(oldText, oldEnd, CONTEXT_LINES);
   return {
-    start: skipLinesBack(oldText, start),
+    start: skipLinesBack(oldText, start, CONTEXT_LINES),
     oldEnd: oldText.length - equalEnd,
     newEnd: newText.length - equalEnd,
   };
-}
-
-/** To the end of the line, and behind those that are shown. */
-function skipLines(text: string, position: number): number {
-  let end = position;
-  for (let line = 0; line <= CONTEXT_LINES; line++) {
-    end = text.indexOf('\n', end) + 1;
-    if (end === 0) return text.length;
-  }
-  return end;
-}
-
-function skipLinesBack(text: string, position: number): number {
-  // The line feed right before a line's start ends another line.
-  let start = position + 1;
-  for (let line = 0; line <= CONTEXT_LINES && start > 0; line++) {
-    start = start < 2 ? 0 : text.lastIndexOf('\n', start - 2) + 1;
-  }
-  return start;
-}
-
-function countLineBreaks(text: string, end: number): number {
-  let count = 0;
-  for (let at = text.indexOf('\n'); at >= 0 && at < end; at = text.indexOf('\n', at + 1)) count++;
-  return count;
 }
 
 function splitLines(text: string): string[] {
