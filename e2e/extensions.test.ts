@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { cpSync, existsSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { PUBLIC_REGISTRY } from '@tarn-code/core/extensions/sources/npmRegistry';
 import { packTar } from '@tarn-code/testkit/archives/packArchives';
 import { startConnectProxy } from '@tarn-code/testkit/network/startConnectProxy';
 import { startGitServer } from '@tarn-code/testkit/network/startGitServer';
@@ -388,9 +389,10 @@ test('packages of npm, of a release on GitHub and of an address, each checked an
       { path: 'package/tarn-extension.json', content: JSON.stringify({ name, version }) },
       { path: 'package/TARN.md', content: `This is ${name}.` },
     ]);
+  const publicRegistry = new URL(PUBLIC_REGISTRY).host;
   const asked: Array<[host: string, authorization: string | undefined]> = [];
   const answers: Record<string, () => object | Buffer> = {
-    'registry.npmjs.org/@demo%2ftool': () => ({
+    [`${publicRegistry}/@demo%2ftool`]: () => ({
       'dist-tags': { latest: version },
       versions: {
         [version]: {
@@ -425,12 +427,12 @@ test('packages of npm, of a release on GitHub and of an address, each checked an
     GITHUB_TOKEN: 'hub-token',
   };
   const run = (...words: string[]) => runTarn(['extensions', ...words], { home, env });
-  home.write(join(home.home, '.npmrc'), '//registry.npmjs.org/:_authToken=${MY_TOKEN}\n');
+  home.write(join(home.home, '.npmrc'), `//${publicRegistry}/:_authToken=\${MY_TOKEN}\n`);
   for (const source of ['@demo/tool', 'demo/kit', 'https://files.example/box.tar.gz']) {
     expect(await run('install', source, '--consent')).toMatchObject({ code: 0, stderr: '' });
   }
   expect(asked).toEqual([
-    ['registry.npmjs.org', 'Bearer npm-token'],
+    [publicRegistry, 'Bearer npm-token'],
     ['files.example', undefined],
     ['api.github.com', 'token hub-token'],
     ['api.github.com', 'token hub-token'],

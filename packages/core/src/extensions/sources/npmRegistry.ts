@@ -69,7 +69,7 @@ export async function downloadNpmPackage(
 }
 
 const NPM_TIMEOUT_MS = 120_000;
-const PUBLIC_REGISTRY = 'https://registry.npmjs.org';
+export const PUBLIC_REGISTRY = 'https://registry.npmjs.org';
 
 type NpmrcLines = ReadonlyArray<readonly [key: string, value: string]>;
 
