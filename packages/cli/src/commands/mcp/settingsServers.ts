@@ -4,6 +4,7 @@ import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import { sanitizeMultilineForDisplay } from '@tarn-code/core/utils/text/sanitizeText';
+import { hideCredentials } from '../../config/mcpServers/hiddenCredentials.ts';
 import { type LoadedSettings, SettingScope } from '../../config/settings/settings.ts';
 
 export function readScope(scope: string): 'User' | 'Workspace' {
@@ -24,7 +25,7 @@ export function writeServers(
 export function describeServer(server: MCPServerConfig): string {
   const { httpUrl, url, tcp, command = '', args = [] } = server;
   const address = httpUrl ?? url ?? tcp ?? [command, ...args].join(' ');
-  return `${address} (${mcpTransportOf(server)})`;
+  return `${hideCredentials(address)} (${mcpTransportOf(server)})`;
 }
 
 export function failCommand(error: unknown): void {
