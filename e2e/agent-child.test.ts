@@ -96,8 +96,8 @@ test('a parent that is ended at once leaves nothing of its agent', async () => {
   await expect.poll(() => pids.filter(isRunning)).toEqual([]);
 });
 
-test('a parent that has slept finds its agent alive', async () => {
-  const { parent, agent, getLog } = await startParent({
+test('a parent that has slept finds its agent alive, and takes it along when it ends', async () => {
+  const { parent, ended, agent, getLog } = await startParent({
     ...createFakeAgent(),
     livenessIntervalMs: 300,
   });
@@ -107,6 +107,9 @@ test('a parent that has slept finds its agent alive', async () => {
   await delay(1_000);
   expect(isRunning(agent)).toBe(true);
   expect(getLog()).toBe('');
+  parent.kill('SIGHUP');
+  expect(await ended).toEqual([null, 'SIGHUP']);
+  expect(isRunning(agent)).toBe(false);
 });
 
 test('commands of the agent get the variables of the user, and no secret of its parent', async () => {

@@ -47,7 +47,11 @@ test.each([
     /"errorKind":"ndjson_parse_error","bytes":15,"sha256":"\w{64}"/,
   ],
   ['an answer without a request', 'unknown answer', /"errorKind":"ndjson_invalid_message"/],
-  ['two requests with one id', 'one id twice', /inbound_request queue limit exceeded/],
+  [
+    'two requests with one id',
+    'one id twice',
+    /is ended: inbound_request:required=\d+:available=0:cap=268435456/,
+  ],
 ] as const)('%s costs its agent, and no other one', async (_name, says, problem) => {
   const options = { limits: { maxFrameBytes: 1_000_000 } };
   const [bad, good] = await Promise.all([start({ onPrompt: { says } }, options), start({})]);

@@ -2,7 +2,6 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { setTimeout as delay } from 'node:timers/promises';
 import type { InitializeRequest, InitializeResponse } from '@agentclientprotocol/sdk';
 import { createDeferred } from '@tarn-code/core/utils/async/deferred';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
@@ -135,12 +134,8 @@ class RunningAgent implements AgentChild {
     this.child = child;
     this.transportFailed = this.failure.promise;
     this.closed = new Promise(resolve => child.once('close', resolve));
-    let stopWatching = () => {};
-    this.tracked = new TrackedChild(child, {
-      ownsProcessTree: true,
-      onRelease: () => stopWatching(),
-    });
-    stopWatching = watchProcesses(this.tracked);
+    this.tracked = new TrackedChild(child, { ownsProcessTree: true });
+    watchProcesses(this.tracked, () => this.kill());
     this.forwardStderr();
     this.exited = this.tracked.exited.then(exit => this.closeAfterEnd(exit));
   }
@@ -156,7 +151,8 @@ class RunningAgent implements AgentChild {
       limits,
       handlers,
       onNotification,
-      onTransportError: error => void this.fail(error),
+      onTransportError: (error, description) => void this.fail(error, description),
+      log: line => writeStderrLineSafe(`${this.prefix}${line}`),
     });
   }
 
@@ -219,16 +215,20 @@ class RunningAgent implements AgentChild {
     // that a process could act on.
     this.child.stdin.end();
     if (!(await this.endsWithin(TERM_GRACE_MS))) await this.tracked.terminate();
+    // This process may be about to end, too.
+    await settlesWithin(this.tracked.released, LEFTOVERS_MS);
   }
 
   /** Nothing that comes from the agent can be trusted any more, or nothing comes. */
-  private async fail(error: Error): Promise<void> {
+  private async fail(error: Error, description = error.message): Promise<void> {
     this.liveness?.stop();
     // Pipes break before the end of a process is known, which says all.
     if (isEndOfPipe(error) && (this.end || (await this.endsWithin(EXIT_NEWS_MS)))) return;
     this.failure.resolve(error);
-    writeStderrLineSafe(`The agent with pid ${this.pid} is ended: ${getErrorMessage(error)}`);
-    await this.tracked.terminate().catch(problem => writeStderrLineSafe(getErrorMessage(problem)));
+    writeStderrLineSafe(`${this.prefix}is ended: ${description}`);
+    const problem = await this.tracked.terminate().then(() => undefined, getErrorMessage);
+    // That it didn't end well is no news here.
+    if (problem && !(await this.endsWithin(0))) writeStderrLineSafe(problem);
   }
 
   private async closeAfterEnd(exit: ChildExit | undefined): Promise<ChildExit | undefined> {
@@ -240,12 +240,8 @@ class RunningAgent implements AgentChild {
     return exit;
   }
 
-  private async endsWithin(limitMs: number): Promise<boolean> {
-    const limit = new AbortController();
-    const late = delay(limitMs, false, { ref: false, signal: limit.signal }).catch(() => false);
-    const hasEnded = await Promise.race([this.tracked.exited.then(() => true), late]);
-    limit.abort();
-    return hasEnded;
+  private endsWithin(limitMs: number): Promise<boolean> {
+    return settlesWithin(this.tracked.exited, limitMs);
   }
 
   /** Leaves no process, and says why there is no agent. */
@@ -254,13 +250,18 @@ class RunningAgent implements AgentChild {
       error instanceof BridgeChannelClosedError && (await this.endsWithin(EXIT_NEWS_MS));
     this.tracked.killSync();
     const exit = await this.tracked.exited;
-    await Promise.race([this.closed, delay(EXIT_NEWS_MS, undefined, { ref: false })]);
+    await settlesWithin(this.closed, EXIT_NEWS_MS);
     const reason = isGone ? describeExit(exit) : getErrorMessage(error);
     return new AgentStartError([reason, ...this.lastLines].join('\n'), error);
   }
 
+  /** Stands before all that is said of this agent. */
+  private get prefix(): string {
+    return `[agent ${this.pid}] `;
+  }
+
   private forwardStderr(): void {
-    const prefix = `[agent ${this.pid}] `;
+    const { prefix } = this;
     const { onData, onEnd } = createStderrForwarder({
       prefix,
       onDiagnosticLine: (line, level) => {
@@ -272,6 +273,14 @@ class RunningAgent implements AgentChild {
     });
     this.child.stderr.setEncoding('utf8').on('data', onData).on('end', onEnd);
   }
+}
+
+async function settlesWithin(event: Promise<unknown>, limitMs: number): Promise<boolean> {
+  const limit = createDeferred<boolean>();
+  const timer = setTimeout(() => limit.resolve(false), limitMs);
+  const hasSettled = await Promise.race([event.then(() => true), limit.promise]);
+  clearTimeout(timer);
+  return hasSettled;
 }
 
 function describeExit(exit: ChildExit | undefined): string {
@@ -286,8 +295,9 @@ function isEndOfPipe(error: Error): boolean {
 }
 
 const PROTOCOL_VERSION = 1;
-
 /** Between the end of a process and the news of it. */
 const EXIT_NEWS_MS = 1_000;
+/** For what the agent has started and left. */
+const LEFTOVERS_MS = 5_000;
 const KEPT_LINES = 10;
 const MAX_KEPT_LINE_CHARS = 1_000;

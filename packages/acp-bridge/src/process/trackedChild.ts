@@ -29,13 +29,16 @@ export class TrackedChild {
   readonly child: ChildProcess;
   /** Gives nothing for a child that could not be started. */
   readonly exited: Promise<ChildExit | undefined>;
+  /** Settles when nothing is left of it and of all that it has started. */
+  readonly released: Promise<void>;
   private readonly options: TrackedChildOptions;
   private groups: KnownGroups | undefined;
   private exitInfo: ChildExit | undefined;
   private hasExited = false;
   private hasFirstSnapshot = false;
   private isForced = false;
-  private released = false;
+  private isReleased = false;
+  private readonly whenReleased = createDeferred();
   private termination: Promise<void> | undefined;
   private readonly proofErrors = new Set<string>();
 
@@ -44,6 +47,7 @@ export class TrackedChild {
     this.options = options;
     const exited = createDeferred<ChildExit | undefined>();
     this.exited = exited.promise;
+    this.released = this.whenReleased.promise;
     let hasStarted = false;
     const settle = (exit?: ChildExit) => {
       if (this.hasExited) return;
@@ -64,10 +68,6 @@ export class TrackedChild {
     this.rememberRoot();
   }
 
-  get isReleased(): boolean {
-    return this.released;
-  }
-
   /** Asks the child to end, and ends it by force when it takes too long. Fails unless it ends well. */
   terminate(): Promise<void> {
     this.termination ??= this.runTermination();
@@ -80,7 +80,7 @@ export class TrackedChild {
    */
   killSync(table?: ProcessTable | null): void {
     const { pid } = this.child;
-    if (this.released) return;
+    if (this.isReleased) return;
     const isFirst = !this.isForced;
     this.isForced = true;
     if (!this.options.ownsProcessTree || pid === undefined) this.signalChild('SIGKILL');
@@ -95,7 +95,7 @@ export class TrackedChild {
 
   /** Learns what the child has started since the last look. */
   readTable(table: ProcessTable): void {
-    if (!this.groups || this.released) return;
+    if (!this.groups || this.isReleased) return;
     const isFirst = !this.hasFirstSnapshot;
     this.hasFirstSnapshot = true;
     const { rootSeen, rootIsGroupLeader, truncated } = this.groups.update(table);
@@ -135,9 +135,10 @@ export class TrackedChild {
   }
 
   private release(): void {
-    if (this.released) return;
-    this.released = true;
+    if (this.isReleased) return;
+    this.isReleased = true;
     this.options.onRelease?.();
+    this.whenReleased.resolve();
   }
 
   // The orderly end
@@ -206,21 +207,22 @@ export class TrackedChild {
   // Whatever the child has left
 
   /**
-   * With the child goes all that it has started. An agent leaves a watcher behind that ends its commands,
-   * also those that no look at the processes has seen yet, so the watcher gets its time first.
+   * With the child goes all that it has started. An agent that was killed leaves a watcher behind, which
+   * ends its commands, also those that no look at the processes has seen yet. It gets its time first.
    */
   private async endLeftovers(): Promise<void> {
     this.isForced = true;
     await this.lookLater();
     const { leftoverGraceMs = LEFTOVER_GRACE_MS } = this.options;
-    const graceEnd = Date.now() + leftoverGraceMs;
+    const graceEnd = this.exitInfo?.exitCode === 0 ? 0 : Date.now() + leftoverGraceMs;
+    if (graceEnd === 0) this.signalGroups('SIGKILL');
     for (
       let pause = FIRST_PAUSE_MS;
       this.hasSurvivors();
       pause = Math.min(pause * 2, MAX_PAUSE_MS)
     ) {
       await new Promise(resolve => setTimeout(resolve, pause).unref());
-      if (this.released) return;
+      if (this.isReleased) return;
       await this.lookLater();
       if (Date.now() >= graceEnd) this.signalGroups('SIGKILL');
     }

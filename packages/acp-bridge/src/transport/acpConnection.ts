@@ -1,7 +1,7 @@
 /** The protocol between this process and one agent, over the agent's standard streams. */
 import type { Readable, Writable } from 'node:stream';
-import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { createDeferred } from '@tarn-code/core/utils/async/deferred';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readMember } from '@tarn-code/core/utils/json/members';
 import {
   CancellationReceiverStrategy,
@@ -24,7 +24,7 @@ import {
 } from './connectionGuards.ts';
 import { isRequest, isResponse, type JsonRpcMessage } from './jsonRpcShape.ts';
 import { classifyLargePipeFrame } from './largePipeFrames.ts';
-import { withLogSafeAcpError } from './logSafeErrors.ts';
+import { safeTransportFailureDetail, withLogSafeAcpError } from './logSafeErrors.ts';
 import { BoundedInboundRequestLedger, BoundedOutstandingRequestLedger } from './ndJsonLedgers.ts';
 import type { NdJsonStreamLimits } from './ndJsonLimits.ts';
 import { NdJsonReader, type ObservedFrame } from './ndJsonStream.ts';
@@ -34,8 +34,10 @@ export interface AcpConnectionOptions {
   limits?: Partial<NdJsonStreamLimits> | undefined;
   handlers: Readonly<Record<string, AgentRequestHandler>>;
   onNotification: (method: string, params: unknown) => void | Promise<void>;
-  /** Called once at most. The connection then ends by itself. */
-  onTransportError: (error: Error) => void;
+  /** Called once at most, with what a log may say. The connection then ends by itself. */
+  onTransportError: (error: Error, description: string) => void;
+  /** Gets what was wrong, and nothing of what was said. */
+  log: (line: string) => void;
 }
 
 export class AcpConnection {
@@ -72,10 +74,12 @@ export class AcpConnection {
       limits,
       outstanding,
       inbound,
+      // The protocol names its parameters. Handlers need not reckon with a list.
+      isAcceptable: ({ params }) => !Array.isArray(params),
       fatalCleanEof: true,
       minimumQueueCharge: MINIMUM_QUEUE_CHARGE,
       onTransportError: error => this.fail(error),
-      onFrame: reportLargeFrame,
+      onFrame: this.reportLargeFrame,
     });
     const { maxFrameBytes } = limits;
     this.writer = new NdJsonWriter(output, {
@@ -83,7 +87,7 @@ export class AcpConnection {
       outstanding,
       inbound,
       budget: this.budget,
-      onFrame: reportLargeFrame,
+      onFrame: this.reportLargeFrame,
     });
     const reserveOutboundOperation = (args: unknown) => this.budget.reserve(args);
     this.admission = new AcpInboundHandlerAdmission({
@@ -91,8 +95,8 @@ export class AcpConnection {
       fail: error => this.fail(error),
       reserveOutboundOperation,
     });
-    // A child that doesn't read any more is about to end, or has to be ended.
-    output.on('error', error => this.fail(error));
+    // A child that doesn't read any more is mostly about to end, and its last words are still to come.
+    output.on('error', error => setTimeout(() => this.fail(error), LAST_WORDS_MS).unref());
     this.link = createOutboundGuardedConnection(this.connect(), { reserveOutboundOperation });
   }
 
@@ -138,9 +142,9 @@ export class AcpConnection {
 
   notify(method: string, params: object): void {
     if (this.hasEnded) return;
-    this.link.sendNotification(method, params).catch(error => {
-      log.warn(`${method} was not sent: ${error instanceof Error ? error.name : 'unknown error'}`);
-    });
+    this.link
+      .sendNotification(method, params)
+      .catch(error => this.options.log(`${method} was not sent: ${getErrorMessage(error)}`));
   }
 
   /** Whatever still waits for the agent fails. */
@@ -155,11 +159,16 @@ export class AcpConnection {
     this.end.resolve();
   }
 
+  private readonly reportLargeFrame = (frame: ObservedFrame): void => {
+    const record = classifyLargePipeFrame(frame);
+    if (record) this.options.log(`large message ${JSON.stringify(record)}`);
+  };
+
   private fail(error: Error): void {
     if (this.failure || this.hasEnded) return;
     this.failure = error;
     this.reader.cancel();
-    this.options.onTransportError(error);
+    this.options.onTransportError(error, safeTransportFailureDetail(error) ?? error.message);
     this.closeWhenDispatched();
   }
 
@@ -264,7 +273,8 @@ export class AcpConnection {
       return next();
     }
     const taken = () => this.reader.take(message);
-    const failed = (error: unknown) => log.error(`${method} was not taken:`, error);
+    const failed = (error: unknown) =>
+      this.options.log(`${method} was not taken: ${getErrorMessage(error)}`);
     try {
       const pending = this.options.onNotification(method ?? '', message.params);
       if (!pending) taken();
@@ -276,17 +286,13 @@ export class AcpConnection {
   }
 }
 
-function reportLargeFrame(frame: ObservedFrame): void {
-  const record = classifyLargePipeFrame(frame);
-  if (record) log.warn('Large frame:', record);
-}
-
 function isCancellation({ method }: JsonRpcMessage): boolean {
   return method === CANCEL_METHOD_OF_LIBRARY;
 }
 
 const CANCEL_METHOD = '$/cancel_request';
 const CANCEL_METHOD_OF_LIBRARY = '$/cancelRequest';
+const LAST_WORDS_MS = 1_000;
 const MIB = 1024 * 1024;
 
 const STREAM_LIMITS: NdJsonStreamLimits = {
@@ -297,5 +303,3 @@ const STREAM_LIMITS: NdJsonStreamLimits = {
 const MINIMUM_QUEUE_CHARGE = 1_024;
 const OPERATION_LIMITS = { maxQueuedMessages: 4_096, maxQueuedBytes: 256 * MIB };
 const HANDLER_LIMITS = { maxActiveHandlers: 1_024, maxActiveHandlerBytes: 512 * MIB };
-
-const log = createDebugLogger('ACP_BRIDGE');

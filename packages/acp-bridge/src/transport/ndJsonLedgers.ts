@@ -47,11 +47,6 @@ export class BoundedOutstandingRequestLedger {
     return this.entries.remove(id);
   }
 
-  /** For a request that could not be sent. */
-  discard(id: JsonRpcId): boolean {
-    return this.entries.remove(id);
-  }
-
   clear(): void {
     this.entries.clear();
   }

@@ -81,7 +81,7 @@ test.each<[string, string, string | undefined]>([
   [
     'a request with the id of an open one',
     toLine({ id: 7, method: 'm' }).repeat(2),
-    'inbound_request queue limit exceeded (required 39 bytes, available 0 bytes)',
+    'inbound_request queue limit exceeded (required 38 bytes, available 0 bytes)',
   ],
 ])('%s', async (_name, text, problem) => {
   const { error } = await read([text]);
@@ -113,8 +113,8 @@ test('the pipe is not read while the queue is full', async () => {
   expect(errors[0]?.message).toContain('inbound_message queue limit exceeded');
 });
 
-test.each([0, -1, 1.5, 2 ** 53])('a frame limit of %d is refused', maxFrameBytes => {
-  expect(() => read([], { limits: { ...LIMITS, maxFrameBytes } })).rejects.toThrow(
+test.each([0, -1, 1.5, 2 ** 53])('a frame limit of %d is refused', async maxFrameBytes => {
+  await expect(read([], { limits: { ...LIMITS, maxFrameBytes } })).rejects.toThrow(
     'maxFrameBytes must be a positive safe integer',
   );
 });

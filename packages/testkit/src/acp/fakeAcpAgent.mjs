@@ -24,6 +24,7 @@ if (behaviour.helper) {
   writeFileSync(behaviour.helper, String(pid));
 }
 
+const CHUNK_BYTES = 100_000;
 let sessions = 0;
 let questions = 0;
 /** @type {Map<unknown, () => void>} */
@@ -89,7 +90,11 @@ const methods = {
     if (onPrompt.says) await misbehave(onPrompt.says);
     const { count, bytes = 10 } = onPrompt.updates ?? { count: 1 };
     const update = toUpdate(sessionId, 'x'.repeat(bytes));
-    for (let sent = 0; sent < count; sent++) await write(update);
+    // Else writing them would take longer than reading them.
+    const batch = Math.ceil(CHUNK_BYTES / update.length);
+    for (let left = count; left > 0; left -= batch) {
+      await write(update.repeat(Math.min(left, batch)));
+    }
     const asked = Array.from({ length: onPrompt.questions ?? 0 }, () => ask(sessionId));
     await Promise.all(asked);
     const filler = 'x'.repeat(onPrompt.answerBytes ?? 0);
