@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { request } from 'node:http';
 import { join } from 'node:path';
+import type { Frame } from '@tarn-code/testkit/acp/acpClient';
 import { expect, test } from 'vitest';
 import { readEvents, startDaemon, type TestDaemon } from './support/daemon.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
@@ -56,6 +57,38 @@ test('a session over HTTP: prompt, question, vote, answer; a lost connection lea
   expect((await daemon.call('GET', `${path}/status`)).body).toMatchObject({
     code: 'session_not_found',
   });
+});
+
+test('a stored session comes back after the daemon was killed, and joining it live shows the same', async () => {
+  const killed = await startDaemon();
+  const { body: session } = await killed.call('POST', '/session', {});
+  const path = `/session/${session.sessionId}`;
+  server.addSteps({ text: 'Blue.' });
+  const { body: prompt } = await killed.call('POST', `${path}/prompt`, text('Which colour?'));
+  const hasEnded = ({ type }: { type: string }) => type === 'turn_complete';
+  await readEvents(
+    killed,
+    session.sessionId,
+    { 'Last-Event-ID': `${prompt.lastEventId}` },
+    hasEnded,
+  );
+  const live = await killed.call('POST', `${path}/load`, {});
+  expect(live.body).toMatchObject({ attached: true, liveJournal: [] });
+  killed.child.kill('SIGKILL');
+  await killed.exited;
+
+  const daemon = await startDaemon();
+  const load = () => daemon.call('POST', `${path}/load`, {});
+  const [loaded, again] = await Promise.all([load(), load()]);
+  expect(loaded).toMatchObject({ status: 200, body: { attached: false, historyHasMore: false } });
+  expect(again.body.compactedReplay).toEqual(loaded.body.compactedReplay);
+  const words = (answer: typeof live) =>
+    answer.body.compactedReplay.flatMap((event: Frame) => event.data.update?.content?.text || []);
+  expect(words(loaded)).toEqual(['Which colour?', 'Blue.']);
+  expect(words(live)).toEqual(words(loaded));
+  expect(
+    (await daemon.call('POST', '/session/00000000-0000-4000-8000-000000000000/load', {})).status,
+  ).toBe(404);
 });
 
 test('who gets an answer: by name, page, proxy and token', async () => {

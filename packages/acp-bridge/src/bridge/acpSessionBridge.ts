@@ -8,6 +8,7 @@ import * as clients from './clients.ts';
 import { getWorkspaceRuntimeLifecycleSnapshot } from './runtimeState.ts';
 import { closeSession, killSession } from './sessions/endSession.ts';
 import { spawnOrAttach } from './sessions/newSession.ts';
+import { restoreSession } from './sessions/restore.ts';
 import { summarizeSession } from './sessions/sessionSummary.ts';
 import { killAllSync, shutdownBridge } from './shutdown.ts';
 import { subscribeEvents } from './subscriptions.ts';
@@ -25,6 +26,7 @@ export function createAcpSessionBridge(options: AcpSessionBridgeOptions) {
     ...bindAll(state, {
       // Sessions
       spawnOrAttach,
+      restoreSession,
       closeSession,
       killSession,
       getSessionSummary: (bridge, sessionId: string) =>

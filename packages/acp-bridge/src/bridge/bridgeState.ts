@@ -2,6 +2,8 @@ import type { BridgeClient } from '../client/bridgeClient.ts';
 import { InvalidClientIdError, SessionNotFoundError } from '../errors/serveErrors.ts';
 import { MultiClientPermissionMediator } from '../permissions/permissionMediator.ts';
 import type { AgentChild, AgentChildOptions, AgentRequestOptions } from '../process/agentChild.ts';
+import { DEFAULT_INIT_TIMEOUT_MS } from '../timeouts/agentTimeouts.ts';
+import { DEFAULT_SESSION_RESTORE_TIMEOUT_MS } from '../timeouts/restoreTimeout.ts';
 import type { SessionEntry } from './sessions/sessionEntries.ts';
 import type { PromptLedger } from './turns/promptLedger.ts';
 
@@ -35,6 +37,7 @@ export interface BridgeServices {
 export interface BridgeLimits {
   /** For a request to the agent that has no limit of its own. */
   initTimeoutMs: number;
+  sessionRestoreTimeoutMs: number;
   sessionControlTimeoutMs: number;
   maxSessions: number;
   maxPendingPromptsPerSession: number;
@@ -46,7 +49,8 @@ export interface BridgeLimits {
 }
 
 const DEFAULT_LIMITS: BridgeLimits = {
-  initTimeoutMs: 60_000,
+  initTimeoutMs: DEFAULT_INIT_TIMEOUT_MS,
+  sessionRestoreTimeoutMs: DEFAULT_SESSION_RESTORE_TIMEOUT_MS,
   sessionControlTimeoutMs: 30_000,
   maxSessions: 20,
   maxPendingPromptsPerSession: 10,
@@ -79,6 +83,12 @@ export interface ChannelInfo {
   workspaceControlInFlight: number;
 }
 
+/** A stored session on its way back; another request for the same joins it. */
+export interface RestoreInFlight {
+  action: 'load' | 'resume';
+  entry: Promise<SessionEntry>;
+}
+
 /** All that the operations of one bridge share. Nothing of it is shared between bridges. */
 export interface BridgeState {
   readonly boundWorkspace: string;
@@ -99,7 +109,7 @@ export interface BridgeState {
   idleTimer: NodeJS.Timeout | undefined;
   /** The sessions that are being made, by the ids that their callers want. */
   readonly inFlightSpawns: Set<string | symbol>;
-  readonly inFlightRestores: Map<string, unknown>;
+  readonly inFlightRestores: Map<string, RestoreInFlight>;
 
   runtimeOperationReservations: number;
   readonly pendingKeepAliveDeadlines: Map<symbol, number>;

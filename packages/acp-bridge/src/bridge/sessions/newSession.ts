@@ -1,14 +1,15 @@
-import { readMember, readText } from '@tarn-code/core/utils/json/members';
+import { readText } from '@tarn-code/core/utils/json/members';
 import {
   InvalidSessionScopeError,
   RestoreInProgressError,
-  ServeError,
   WorkspaceMismatchError,
 } from '../../errors/serveErrors.ts';
 import { SESSION_META_KEYS } from '../../protocol/metaKeys.ts';
 import { ensureChannel, settleChannelWork } from '../agentChannels.ts';
 import { askAgent, type BridgeState, type ChannelInfo } from '../bridgeState.ts';
+import { admitSession } from './admission.ts';
 import { closeInAgent } from './endSession.ts';
+import { noteAgentChoices } from './restore.ts';
 import { createSessionEntry, registerClient, type SessionEntry } from './sessionEntries.ts';
 import { removeSession } from './sessionRemoval.ts';
 import { type SessionSummary, summarizeSession } from './sessionSummary.ts';
@@ -107,12 +108,6 @@ async function createSession(state: BridgeState, request: SpawnRequest): Promise
   }
 }
 
-function admitSession(state: BridgeState): (() => void) | undefined {
-  const limit = state.limits.maxSessions;
-  if (state.byId.size + state.inFlightSpawns.size >= limit) throw new SessionLimitError(limit);
-  return state.options.admission?.();
-}
-
 async function openSession(
   state: BridgeState,
   channel: ChannelInfo,
@@ -161,13 +156,6 @@ async function openSession(
   return entry;
 }
 
-function noteAgentChoices(entry: SessionEntry, answer: unknown): void {
-  const modelId = readText(readMember(answer, 'models'), 'currentModelId');
-  const modeId = readText(readMember(answer, 'modes'), 'currentModeId');
-  if (modelId !== undefined) entry.currentModelId = modelId;
-  if (modeId !== undefined) entry.currentApprovalMode = modeId;
-}
-
 async function applyChoices(
   state: BridgeState,
   entry: SessionEntry,
@@ -181,17 +169,5 @@ async function applyChoices(
   if (approvalMode !== undefined) {
     await askAgent(state, channel, 'session/set_mode', { sessionId, modeId: approvalMode });
     entry.currentApprovalMode = approvalMode;
-  }
-}
-
-export class SessionLimitError extends ServeError {
-  override readonly name = 'SessionLimitError';
-
-  constructor(limit: number) {
-    super(`This workspace already has ${limit} open sessions. Close one of them first.`, {
-      status: 429,
-      code: 'session_limit',
-      fields: { limit },
-    });
   }
 }

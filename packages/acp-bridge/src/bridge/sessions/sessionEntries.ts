@@ -1,5 +1,6 @@
 import type { SessionPr } from '@tarn-code/core/git/platforms/pullRequestKeys';
 import { EventBus, type SessionEvent } from '../../events/eventBus.ts';
+import { TurnBoundaryCompactionEngine } from '../../events/turnCompaction.ts';
 import type { BridgeState, ChannelInfo } from '../bridgeState.ts';
 import type { MidTurnMessage, PendingPrompt } from '../turns/pendingPrompt.ts';
 import type { EndedTurn } from '../turns/turnStatus.ts';
@@ -16,6 +17,10 @@ export interface SessionEntry extends SessionSource {
   readonly createdAt: string;
   readonly channel: ChannelInfo;
   readonly events: EventBus;
+  /** For clients that join late. */
+  readonly history: TurnBoundaryCompactionEngine;
+  /** The transcript has older records than those that the agent has told. */
+  historyHasMore: boolean;
   parentSessionId?: string;
 
   // Clients
@@ -67,7 +72,7 @@ export function createSessionEntry(
   state: BridgeState,
   channel: ChannelInfo,
   sessionId: string,
-  events = createEventBus(state),
+  { events, history } = createEventBus(state),
 ): SessionEntry {
   return {
     sessionId,
@@ -75,6 +80,8 @@ export function createSessionEntry(
     createdAt: new Date().toISOString(),
     channel,
     events,
+    history,
+    historyHasMore: false,
     clientIds: new Map(),
     clientLastSeenAt: new Map(),
     attachCount: 0,
@@ -94,11 +101,18 @@ export function createSessionEntry(
   };
 }
 
-export function createEventBus({ limits, log }: BridgeState): EventBus {
-  return new EventBus(limits.ringSize, limits.maxSubscribers, undefined, {
+export interface RecordedBus {
+  events: EventBus;
+  history: TurnBoundaryCompactionEngine;
+}
+
+export function createEventBus({ limits, log }: BridgeState): RecordedBus {
+  const history = new TurnBoundaryCompactionEngine();
+  const events = new EventBus(limits.ringSize, limits.maxSubscribers, history, {
     onCompactionError: error =>
       log(`the history of a session is incomplete for clients that join: ${String(error)}`),
   });
+  return { events, history };
 }
 
 export function registerClient(entry: SessionEntry, clientId: string): void {

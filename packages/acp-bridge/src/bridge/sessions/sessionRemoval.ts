@@ -12,6 +12,7 @@ export function removeSession(state: BridgeState, entry: SessionEntry, reason: s
   entry.promptActive = false;
   entry.closing = true;
   entry.events.close();
+  entry.history.close();
   entry.releaseAdmission?.();
   state.options.onSessionLifecycle?.({ type: 'removed', sessionId, workspaceCwd, reason });
 }

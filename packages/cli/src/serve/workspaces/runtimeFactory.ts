@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { createAcpSessionBridge } from '@tarn-code/acp-bridge/bridge/acpSessionBridge';
 import { startAgentChild } from '@tarn-code/acp-bridge/process/agentChild';
+import { resolveSessionRestoreTimeoutMs } from '@tarn-code/acp-bridge/timeouts/restoreTimeout';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { SessionService } from '@tarn-code/core/sessions/store/sessionService';
 import { evaluateDaemonWorkspaceTrust } from '../../config/trust/daemonTrust.ts';
@@ -39,6 +40,7 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
       ...(options.initializeTimeoutMs !== undefined && {
         initTimeoutMs: options.initializeTimeoutMs,
       }),
+      sessionRestoreTimeoutMs: resolveSessionRestoreTimeoutMs(options),
       promptDeadlineMs: options.promptDeadlineMs,
     },
     services: { promptLedger: createPromptLedgerSink(store, logLine) },

@@ -1,6 +1,8 @@
 import { parseSessionSource } from '@tarn-code/acp-bridge/bridge/sessions/sessionSource';
 import { MAX_WORKSPACE_PATH_LENGTH } from '@tarn-code/acp-bridge/errors/serveErrors';
+import type { LiveReplayMode } from '@tarn-code/acp-bridge/events/turnCompaction';
 import { APPROVAL_MODES } from '@tarn-code/core/config/approvalMode';
+import { SESSION_TRANSCRIPT_MAX_LIMIT } from '@tarn-code/core/sessions/reader/pageSelection';
 import type { ServeRoutes } from '../../app/serveRoutes.ts';
 import { sendBridgeError } from '../../http/bridgeErrorReply.ts';
 import {
@@ -10,7 +12,9 @@ import {
   safeBody,
 } from '../../http/requestParsing.ts';
 import { isReservedSessionSource } from '../../sessions/reservedSources.ts';
+import type { WorkspaceRegistry } from '../../workspaces/workspaceRegistry.ts';
 import { requireRuntime, resolveWorkspaceRuntime } from '../../workspaces/workspaceResolvers.ts';
+import type { WorkspaceRuntime } from '../../workspaces/workspaceRuntime.ts';
 
 /** Sessions begin, are joined, and end. */
 export function registerSessionLifecycle({ app, daemon, guards }: ServeRoutes): void {
@@ -19,11 +23,7 @@ export function registerSessionLifecycle({ app, daemon, guards }: ServeRoutes): 
   app.post('/session', async (request, response) => {
     try {
       const body = safeBody(request);
-      const cwd = readOptionalCwd(body);
-      const runtime =
-        cwd === undefined
-          ? requireRuntime(registry.primaryEntry)
-          : resolveWorkspaceRuntime(registry, cwd);
+      const runtime = findRuntime(registry, readOptionalCwd(body));
       const session = await runtime.bridge.spawnOrAttach({
         workspaceCwd: runtime.workspaceCwd,
         clientId: parseClientIdHeader(request),
@@ -38,6 +38,29 @@ export function registerSessionLifecycle({ app, daemon, guards }: ServeRoutes): 
       sendBridgeError(response, error, { route: 'POST /session' }, log);
     }
   });
+
+  for (const action of ['load', 'resume'] as const) {
+    const route = `POST /session/:id/${action}`;
+    app.post(`/session/:id/${action}`, async (request, response) => {
+      const sessionId = request.params.id;
+      try {
+        const body = safeBody(request);
+        const runtime =
+          registry.resolveLiveSessionOwner(sessionId) ??
+          findRuntime(registry, readOptionalCwd(body));
+        response.json(
+          await runtime.bridge.restoreSession(action, {
+            sessionId,
+            clientId: parseClientIdHeader(request),
+            historyPageSize: readHistoryPageSize(body),
+            liveReplayMode: readLiveReplayMode(body),
+          }),
+        );
+      } catch (error) {
+        sendBridgeError(response, error, { route, sessionId }, log);
+      }
+    });
+  }
 
   app.get(
     '/session/:id/status',
@@ -73,6 +96,33 @@ export function registerSessionLifecycle({ app, daemon, guards }: ServeRoutes): 
     guards.withOwnerSession('POST /session/:id/heartbeat', ({ runtime, sessionId, context }) =>
       runtime.bridge.recordHeartbeat(sessionId, context),
     ),
+  );
+}
+
+function findRuntime(registry: WorkspaceRegistry, cwd: string | undefined): WorkspaceRuntime {
+  return cwd === undefined
+    ? requireRuntime(registry.primaryEntry)
+    : resolveWorkspaceRuntime(registry, cwd);
+}
+
+function readHistoryPageSize(body: ParsedBody): number | undefined {
+  const size = body['historyPageSize'];
+  if (size === undefined) return undefined;
+  const isValid = typeof size === 'number' && Number.isSafeInteger(size) && size >= 1;
+  if (isValid && size <= SESSION_TRANSCRIPT_MAX_LIMIT) return size;
+  throw new RequestError(
+    `\`historyPageSize\` must be between 1 and ${SESSION_TRANSCRIPT_MAX_LIMIT}`,
+    'invalid_transcript_limit',
+    { maxLimit: SESSION_TRANSCRIPT_MAX_LIMIT },
+  );
+}
+
+function readLiveReplayMode(body: ParsedBody): LiveReplayMode | undefined {
+  const mode = body['liveReplayMode'];
+  if (mode === undefined || mode === 'full' || mode === 'summary') return mode;
+  throw new RequestError(
+    '`liveReplayMode` must be `full` or `summary`',
+    'invalid_live_replay_mode',
   );
 }
 
