@@ -2,9 +2,11 @@
 import { mcpTransportOf } from '@tarn-code/core/mcp/mcpConfigKeys';
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { redactUrlCredentials } from '@tarn-code/core/utils/network/redactUrl';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import { sanitizeMultilineForDisplay } from '@tarn-code/core/utils/text/sanitizeText';
 import { type LoadedSettings, SettingScope } from '../../config/settings/settings.ts';
+import { redactArguments } from '../../text/redactedArguments.ts';
 
 export function readScope(scope: string): 'User' | 'Workspace' {
   return scope === 'user' ? SettingScope.User : SettingScope.Workspace;
@@ -21,9 +23,11 @@ export function writeServers(
   settings.setValue(scope, 'mcpServers', servers, undefined, { throwOnWriteFailure: true });
 }
 
+/** For lists that people copy into chats and bug reports. */
 export function describeServer(server: MCPServerConfig): string {
   const { httpUrl, url, tcp, command = '', args = [] } = server;
-  const address = httpUrl ?? url ?? tcp ?? [command, ...args].join(' ');
+  const host = httpUrl ?? url ?? tcp;
+  const address = host ? redactUrlCredentials(host) : [command, ...redactArguments(args)].join(' ');
   return `${address} (${mcpTransportOf(server)})`;
 }
 
