@@ -2,6 +2,7 @@ import { renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import path from 'node:path';
 import { Config } from '@tarn-code/core/config/config';
+import { PermissionManager } from '@tarn-code/core/permissions/permissionManager';
 import type { AtCommandPayload } from '@tarn-code/core/sessions/records/recordKinds';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -46,6 +47,16 @@ test('what a prompt mentions stands behind its text', async () => {
     'Success',
   ]);
   expect(textOf(result)).not.toContain('nobody:');
+});
+
+test('a rule that forbids to read counts for mentions, too, and is named', async () => {
+  home.write('secret.txt', 'SECRET');
+  symlinkSync('secret.txt', path.join(home.project, 'link.txt'));
+  config.permissionsDeny = ['Read(secret.txt)'];
+  config.permissionManager = new PermissionManager(config);
+  const text = textOf(await resolve('@secret.txt @link.txt'));
+  expect(text).not.toContain('SECRET');
+  expect(text).toContain('The rule "Read(secret.txt)" forbids to read it.');
 });
 
 test('nothing from outside of the workspace is read, whichever way leads there', async () => {

@@ -4,6 +4,7 @@ import { lstat, realpath } from 'node:fs/promises';
 import path from 'node:path';
 import type { Config } from '@tarn-code/core/config/config';
 import { FileDiscoveryService } from '@tarn-code/core/files/fileDiscoveryService';
+import { describeReadDenial, findReadDenial } from '@tarn-code/core/permissions/deniedReads';
 import { getRealPath, isResolvedPathWithinDirectory } from '@tarn-code/core/utils/paths/paths';
 import { getClipboardFolder } from './clipboardFolder.ts';
 import { getMentionTargets } from './mentionSyntax.ts';
@@ -14,7 +15,11 @@ export type FileMention =
 
 export type MentionFilesConfig = Pick<
   Config,
-  'getTargetDir' | 'getWorkspaceContext' | 'getFileService' | 'getFileFilteringOptions'
+  | 'getTargetDir'
+  | 'getWorkspaceContext'
+  | 'getFileService'
+  | 'getFileFilteringOptions'
+  | 'getPermissionManager'
 >;
 
 /** Nothing when there is no such file: then the mention is text. */
@@ -28,8 +33,12 @@ export async function resolveFileMention(
   ]);
   for (const target of getMentionTargets(raw)) {
     for (const folder of folders) {
-      const found = await findTarget(path.resolve(folder, target));
-      if (found) return judge(target, found, config);
+      const file = path.resolve(folder, target);
+      const found = await findTarget(file);
+      if (!found) continue;
+      const rule = findReadDenial(config, file);
+      if (rule === undefined) return judge(target, found, config);
+      return { kind: 'refused', displayPath: target, reason: describeReadDenial(rule) };
     }
   }
   return undefined;

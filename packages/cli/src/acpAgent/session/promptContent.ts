@@ -3,6 +3,7 @@ import { fileURLToPath } from 'node:url';
 import type { ContentBlock } from '@agentclientprotocol/sdk';
 import type { Config } from '@tarn-code/core/config/config';
 import type { Part } from '@tarn-code/core/engine/content/contentTypes';
+import { describeReadDenial, findReadDenial } from '@tarn-code/core/permissions/deniedReads';
 import { extractTurnPromptText } from '@tarn-code/core/sessions/recording/turnResult';
 import { fenceText } from '@tarn-code/core/utils/text/fencedText';
 import { describeImages } from '../../mentions/describeImages.ts';
@@ -28,7 +29,7 @@ export async function buildPromptContent(
 ): Promise<PromptContent> {
   const displayText = extractTurnPromptText(blocks);
   const query = joinTexts(blocks, config);
-  const resources = blocks.flatMap(readResource);
+  const resources = blocks.flatMap(block => readResource(block, config));
   const media = await readMedia(blocks, config, signal);
   const mentioned = await resolveMentions(query, config, signal);
   for (const notice of [...mentioned.notices, ...media.notices]) {
@@ -87,10 +88,13 @@ function hideMentions(text: string): string {
 }
 
 /** Behind the prompt: a file may hold anything, and what looks like a mention there names nothing. */
-function readResource(block: ContentBlock): Part[] {
+function readResource(block: ContentBlock, config: Config): Part[] {
   if (block.type !== 'resource') return [];
   const { resource } = block;
   if (!('text' in resource)) return [{ text: `\n[${resource.uri} is no text and was left out]\n` }];
+  const path = toPath(resource.uri);
+  const rule = path && findReadDenial(config, path);
+  if (rule) return [{ text: `\n[${resource.uri} was left out. ${describeReadDenial(rule)}]\n` }];
   return [{ text: `\n${resource.uri}\n${fenceText(resource.text)}\n` }];
 }
 
