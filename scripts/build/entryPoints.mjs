@@ -21,6 +21,9 @@ export const pages = {
   'dist/insightPage': 'packages/cli/src/insights/page/reportScript.ts',
 };
 
+/** What other programs import, in Node.js or in a browser: each is one file without dependencies. */
+export const libraries = { 'dist/client': 'packages/cli/src/daemonClient/client.ts' };
+
 /** Parts of ours that take the place of a library's, by the name that its users import. */
 export const replacedLibraries = {
   'is-in-ci': './packages/cli/src/patches/isInCi.ts',
