@@ -30,6 +30,7 @@ import {
 import { buildWhenNeeded } from './build/build.mjs';
 import { bundleScript } from './build/bundle.mjs';
 import { projectRoot } from './build/freshness.mjs';
+import { buildHostAppWhenNeeded } from './build/hostApp.mjs';
 
 const tarn = join(projectRoot, 'build', 'package', 'index.js');
 /** @param {object[]} servers What each tool server does. */
@@ -83,6 +84,7 @@ const RESUMED_ENTRIES = 5000;
 const ROUNDS = 25;
 
 await buildWhenNeeded();
+await buildHostAppWhenNeeded();
 const home = mkdtempSync(join(tmpdir(), 'tarn-bench-'));
 const project = join(home, 'project');
 const ownScreen = join(home, 'ownScreen');
@@ -165,6 +167,7 @@ try {
     'scripts/benchWorkflows.ts',
     'scripts/benchExport.ts',
     'scripts/benchAgentChild.ts',
+    'scripts/benchHostApp.ts',
   ]) {
     spawnSync(process.execPath, [await bundleScript(script)], { stdio: 'inherit' });
   }
