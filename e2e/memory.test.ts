@@ -149,6 +149,19 @@ test.each(['default', 'yolo', 'plan'])(
   },
 );
 
+test('what is noted in a folder of strangers stays with it', async () => {
+  home.write(join(home.tarnHome, 'trusted-folders.json'), { [home.project]: 'DO_NOT_TRUST' });
+  const file = join(userMemory, 'feedback', 'tabs.md');
+  server.addSteps(
+    { when: whenLearning, toolCalls: [call('write_file', { file_path: file, content: tabs })] },
+    { text: 'Noted.' },
+    { text: 'Done.' },
+  );
+  expect(await ask('I always use tabs')).toMatchObject({ code: 0, stdout: 'Noted.\n' });
+  expect(server.requests.map(it => it.lastMessage).join()).toContain('USER memory: closed here');
+  expect(existsSync(file)).toBe(false);
+});
+
 test('a note for the team travels, one with a key does not, and other work stays where it is', async () => {
   const colleague = createTestHome();
   const shared = join(home.home, 'shared.git');

@@ -56,6 +56,40 @@ test('a rewind takes files and conversation back, for the next start too', async
   expect(resumed).not.toContain('Second.');
 });
 
+test('a rewind names files outside of the project, and what it replaces comes back', async () => {
+  const outside = join(home.home, 'notes.txt');
+  home.write(outside, 'of the user');
+  home.write('one.txt', 'zero');
+  server.addSteps(
+    call('read_file', { file_path: join(home.project, 'one.txt') }),
+    call('read_file', { file_path: outside }),
+    write('one.txt', 'one'),
+    call('write_file', { file_path: outside, content: 'changed' }),
+    { text: 'Written.' },
+  );
+  const terminal = await openTarn(['--approval-mode', 'yolo'], { rows: 40 });
+  await terminal.type('write both\n');
+  await terminal.waitForText('Written.');
+  home.write('one.txt', 'one, and a line of the user');
+  await terminal.type('/rewind\n');
+  await terminal.waitForText('#1 write both');
+  await terminal.type('\r');
+  await terminal.waitForText('Restore code and conversation');
+  await terminal.type('\r');
+  await terminal.waitForText('These files lie outside of the project:');
+  await terminal.waitForText('~/notes.txt');
+  await terminal.waitForText('❯ 1. Leave them as they are');
+  await terminal.type('\r');
+  await terminal.waitForText('Restored files: 1');
+  expect([home.read('one.txt'), home.read(outside)]).toEqual(['zero', 'changed']);
+
+  terminal.press('ctrl+c');
+  await terminal.type('/rewind\n');
+  await terminal.waitForText('Undo the last restore of files (1)');
+  await terminal.type('\r');
+  await expect.poll(() => home.read('one.txt')).toBe('one, and a line of the user');
+});
+
 test('one window changes between sessions, copies one, and names it', async () => {
   server.addSteps({ text: 'I know the owl.' });
   await runTarn(['-p', 'remember the owl'], { home });

@@ -65,7 +65,26 @@ export async function reinitializeMcpServers(
   const connections = connectionsOf(config);
   const removed = [...connections.recentlyRemoved, ...before].filter(name => !after.has(name));
   connections.recentlyRemoved = new Set(removed);
+  void endUnwantedServers(config);
   await refreshMcpServers(config);
+}
+
+/**
+ * The pass that brings everything in line waits for the one before it, and that for a server which may take
+ * minutes to start. What the user no longer wants ends at once.
+ */
+async function endUnwantedServers(config: ConnectedSession): Promise<void> {
+  const registry = config.getToolRegistry();
+  const connections = connectionsOf(config);
+  if (!connections.servers || !registry?.getMcpClientManager()) return;
+  const wanted = getWantedMcpServers(config);
+  const entries = Object.entries(connections.servers);
+  const kept = entries.filter(([name, server]) => isSameServer(server, wanted[name]));
+  if (kept.length === entries.length) return;
+  connections.servers = Object.fromEntries(kept);
+  const ended = entries.filter(entry => !kept.includes(entry));
+  await Promise.all(ended.map(([name]) => attempt(name, () => disconnect(registry, name))));
+  await attempt('all', async () => config.getLlmClient()?.setTools());
 }
 
 /**

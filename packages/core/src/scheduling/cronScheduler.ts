@@ -32,7 +32,7 @@ const CHECK_MS = 1_000;
 export class CronScheduler {
   /** Told of each fire, also of wakeups. */
   onFire: (job: CronJob | LoopWakeup) => void = () => {};
-  /** Told of the project's single tasks that were due while nothing ran. They are gone from the file. */
+  /** Told of the project's single tasks that were due while nothing ran. `noteStarted` ends each. */
   onMissed: (tasks: readonly DurableCronTask[]) => void = () => {};
 
   readonly wakeups = new Wakeups();

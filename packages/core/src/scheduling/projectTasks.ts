@@ -211,9 +211,10 @@ export class ProjectTasks {
     // Else its last fire would come again with each start.
     if (expired.length > 0) await this.removeLater(expired);
     if (missed.length === 0) return;
-    const ids = missed.map(({ id }) => id);
-    for (const id of ids) jobs.delete(id);
-    await removeCronTasks(projectRoot, ids);
+    for (const { id } of missed) {
+      jobs.delete(id);
+      this.keepUntilStarted(id);
+    }
     onMissed(missed);
   }
 

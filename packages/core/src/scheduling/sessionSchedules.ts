@@ -26,6 +26,7 @@ export class SessionSchedules {
   /** Those whose prompt waits. */
   private readonly waiting = new Set<string>();
   private readonly inbox: Inbox;
+  private startsNoted: Promise<unknown> = Promise.resolve();
 
   constructor(config: Config) {
     this.config = config;
@@ -70,10 +71,15 @@ export class SessionSchedules {
     };
     this.scheduler.onMissed = tasks => {
       const modelText = buildMissedCronNotification(tasks);
-      const what =
-        tasks.length === 1 ? '1 scheduled task was' : `${tasks.length} scheduled tasks were`;
-      const displayText = `${what} missed while tarn was not running.`;
-      this.inbox.add({ kind: 'schedule', modelText, displayText });
+      const names = tasks.map(({ name, prompt }) => name || shortenPrompt(prompt)).join(' · ');
+      this.inbox.add({
+        kind: 'schedule',
+        modelText,
+        displayText: `Missed while tarn was not running: ${names}`,
+        onDelivered: () => {
+          for (const { id } of tasks) this.noteStarted(id);
+        },
+      });
     };
   }
 
@@ -81,9 +87,10 @@ export class SessionSchedules {
     return this.scheduler.list();
   }
 
-  stop(): Promise<void> {
+  async stop(): Promise<void> {
     this.removeSource();
-    return this.scheduler.stop();
+    await this.startsNoted;
+    await this.scheduler.stop();
   }
 
   scheduleWakeup(seconds: number, prompt: string): LoopWakeup {
@@ -125,14 +132,24 @@ export class SessionSchedules {
     this.inbox.add({
       kind: 'schedule',
       taskId: id,
-      displayText: `Scheduled: ${name || cutText(prompt.replace(/\s+/g, ' '), 80)}`,
+      displayText: `Scheduled: ${name || shortenPrompt(prompt)}`,
       modelText: () => this.describe(prompt),
       onDelivered: () => {
         this.waiting.delete(id);
-        this.scheduler.noteStarted(id);
+        this.noteStarted(id);
         if (readLoopMarker(prompt)) this.loops.markDelivered();
       },
     });
+  }
+
+  /** The project's file gives up a task only when the transcript has it. */
+  private noteStarted(id: string): void {
+    const recorder = this.config.getChatRecordingService();
+    const note = Promise.resolve(recorder?.flush()).then(
+      () => this.scheduler.noteStarted(id),
+      error => logger.warn(`Task ${id} stays, because its news could not be recorded:`, error),
+    );
+    this.startsNoted = Promise.all([this.startsNoted, note]);
   }
 
   /** Asked when the turn begins: by then a file may say something else. */
@@ -145,6 +162,10 @@ export class SessionSchedules {
     logger.debug(`A loop tick (${marker.mode}, ${tick.full ? 'full' : 'short'}) begins.`);
     return tick.modelText;
   }
+}
+
+function shortenPrompt(prompt: string): string {
+  return cutText(prompt.replace(/\s+/g, ' '), 80);
 }
 
 /** Each further prompt would fail like this one. */

@@ -722,6 +722,8 @@ export default {
     'Cap controlador de confiança té l’identificador {{id}}.',
   'No usage data.': 'No hi ha dades d’ús.',
   'No waiting message has the id {{id}}.': 'Cap missatge en espera té l’identificador {{id}}.',
+  'Esc refuses. A larger window shows what is asked.':
+    'Esc ho rebutja. Una finestra més gran mostra què es demana.',
   'No, and say what to do instead (esc)': 'No, i digues què cal fer (esc)',
   'Node.js version': 'Versió de Node.js',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -740,6 +742,7 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     'Nota: els temps de generació (TTFT/TPS) són a les dades de la sessió.',
   'Nothing fits the search.': 'Res no coincideix amb la cerca.',
+  'Files that git ignores: {{files}}.': 'Fitxers que git ignora: {{files}}.',
   'Nothing in it would be lost.': 'No es perdria res.',
   'Nothing is saved as "{{name}}".': 'No hi ha res desat com a "{{name}}".',
   'Nothing runs in the background.': 'No hi ha res en segon pla.',
@@ -878,6 +881,17 @@ export default {
   'Restore code and conversation': 'Restaura el codi i la conversa',
   'Restore code only': 'Restaura només el codi',
   'Restore conversation only': 'Restaura només la conversa',
+  '/rewind can undo it.': '/rewind ho pot desfer.',
+  'Of these files there is no copy: {{files}}': 'D’aquests fitxers no hi ha cap còpia: {{files}}',
+  'Undo the last restore of files ({{count}})':
+    'Desfés l’última restauració de fitxers ({{count}})',
+  'These files lie outside of the project:': 'Aquests fitxers són fora del projecte:',
+  'Leave them as they are': 'Deixa’ls com estan',
+  'Restore them, too': 'Restaura’ls també',
+  'Start the arena?': 'Vols començar l’arena?',
+  'Yes, let them work': 'Sí, que treballin',
+  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
+    'Cada model treballa en una còpia del projecte, en mode Auto: canvia fitxers i executa ordres sense preguntar-te. Les ordres també poden arribar a allò que hi ha fora de la còpia.',
   'Restored files: {{count}}': 'Fitxers restaurats: {{count}}',
   Result: 'Resultat',
   'Resume a session': 'Reprèn una sessió',

@@ -727,6 +727,8 @@ export default {
     'Kein vertrauenswürdiger Controller hat die ID {{id}}.',
   'No usage data.': 'Keine Daten.',
   'No waiting message has the id {{id}}.': 'Keine wartende Nachricht hat die ID {{id}}.',
+  'Esc refuses. A larger window shows what is asked.':
+    'Esc lehnt ab. Ein größeres Fenster zeigt, worum es geht.',
   'No, and say what to do instead (esc)': 'Nein, und sagen, was stattdessen zu tun ist (Esc)',
   'Node.js version': 'Version von Node.js',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -745,6 +747,7 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     'Hinweis: Zeiten der Erzeugung (TTFT/TPS) stehen bei den Zahlen der Sitzung.',
   'Nothing fits the search.': 'Nichts passt zur Suche.',
+  'Files that git ignores: {{files}}.': 'Dateien, die git ignoriert: {{files}}.',
   'Nothing in it would be lost.': 'Es ginge nichts verloren.',
   'Nothing is saved as "{{name}}".': 'Unter "{{name}}" ist nichts gespeichert.',
   'Nothing runs in the background.': 'Im Hintergrund läuft nichts.',
@@ -885,6 +888,17 @@ export default {
   'Restore code and conversation': 'Code und Gespräch wiederherstellen',
   'Restore code only': 'Nur den Code wiederherstellen',
   'Restore conversation only': 'Nur das Gespräch wiederherstellen',
+  '/rewind can undo it.': '/rewind kann es rückgängig machen.',
+  'Of these files there is no copy: {{files}}': 'Von diesen Dateien gibt es keine Kopie: {{files}}',
+  'Undo the last restore of files ({{count}})':
+    'Letztes Wiederherstellen von Dateien rückgängig machen ({{count}})',
+  'These files lie outside of the project:': 'Diese Dateien liegen außerhalb des Projekts:',
+  'Leave them as they are': 'So lassen, wie sie sind',
+  'Restore them, too': 'Auch sie wiederherstellen',
+  'Start the arena?': 'Arena starten?',
+  'Yes, let them work': 'Ja, sie sollen arbeiten',
+  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
+    'Jedes Modell arbeitet an einer Kopie des Projekts, im Modus Auto: Es ändert Dateien und startet Befehle, ohne dich zu fragen. Befehle erreichen auch, was außerhalb der Kopie liegt.',
   'Restored files: {{count}}': 'Wiederhergestellte Dateien: {{count}}',
   Result: 'Ergebnis',
   'Resume a session': 'Eine Sitzung fortsetzen',

@@ -731,6 +731,8 @@ export default {
     'Aucun contrôleur de confiance n’a l’identifiant {{id}}.',
   'No usage data.': 'Aucune donnée.',
   'No waiting message has the id {{id}}.': 'Aucun message en attente n’a l’identifiant {{id}}.',
+  'Esc refuses. A larger window shows what is asked.':
+    'Échap refuse. Une fenêtre plus grande montre ce qui est demandé.',
   'No, and say what to do instead (esc)': 'Non, et dire quoi faire à la place (échap)',
   'Node.js version': 'Version de Node.js',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -749,6 +751,7 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     'Remarque : les temps de génération (TTFT/TPS) figurent dans les chiffres de la session.',
   'Nothing fits the search.': 'Rien ne correspond à la recherche.',
+  'Files that git ignores: {{files}}.': 'Fichiers ignorés par git : {{files}}.',
   'Nothing in it would be lost.': 'Rien ne serait perdu.',
   'Nothing is saved as "{{name}}".': 'Rien n\'est enregistré sous "{{name}}".',
   'Nothing runs in the background.': 'Rien ne tourne en arrière-plan.',
@@ -889,6 +892,17 @@ export default {
   'Restore code and conversation': 'Restaurer le code et la conversation',
   'Restore code only': 'Restaurer seulement le code',
   'Restore conversation only': 'Restaurer seulement la conversation',
+  '/rewind can undo it.': '/rewind peut l’annuler.',
+  'Of these files there is no copy: {{files}}': 'Ces fichiers n’ont pas de copie : {{files}}',
+  'Undo the last restore of files ({{count}})':
+    'Annuler la dernière restauration de fichiers ({{count}})',
+  'These files lie outside of the project:': 'Ces fichiers se trouvent hors du projet :',
+  'Leave them as they are': 'Les laisser tels quels',
+  'Restore them, too': 'Les restaurer aussi',
+  'Start the arena?': 'Démarrer l’arène ?',
+  'Yes, let them work': 'Oui, qu’ils travaillent',
+  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
+    'Chaque modèle travaille sur une copie du projet, en mode Auto : il modifie des fichiers et lance des commandes sans vous demander. Les commandes peuvent aussi atteindre ce qui se trouve hors de la copie.',
   'Restored files: {{count}}': 'Fichiers restaurés : {{count}}',
   Result: 'Résultat',
   'Resume a session': 'Reprendre une session',

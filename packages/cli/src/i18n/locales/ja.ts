@@ -705,6 +705,8 @@ export default {
   'No trusted controller has the id {{id}}.': 'ID {{id}} の信頼済みコントローラーはありません。',
   'No usage data.': '使用データはありません。',
   'No waiting message has the id {{id}}.': 'ID {{id}} の待機中のメッセージはありません。',
+  'Esc refuses. A larger window shows what is asked.':
+    'Esc で拒否します。ウィンドウを広げると質問の内容が見えます。',
   'No, and say what to do instead (esc)': 'いいえ、代わりにすることを伝える (esc)',
   'Node.js version': 'Node.js のバージョン',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -722,6 +724,7 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     '注: 生成の時間（TTFT/TPS）はセッションの指標にあります。',
   'Nothing fits the search.': '検索に一致するものがありません。',
+  'Files that git ignores: {{files}}.': 'git が無視するファイル: {{files}}。',
   'Nothing in it would be lost.': '失われるものはありません。',
   'Nothing is saved as "{{name}}".': '"{{name}}" として保存されたものはありません。',
   'Nothing runs in the background.': 'バックグラウンドでは何も動いていません。',
@@ -859,6 +862,16 @@ export default {
   'Restore code and conversation': 'コードと会話を元に戻す',
   'Restore code only': 'コードだけを元に戻す',
   'Restore conversation only': '会話だけを元に戻す',
+  '/rewind can undo it.': '/rewind で元に戻せます。',
+  'Of these files there is no copy: {{files}}': '次のファイルにはコピーがありません: {{files}}',
+  'Undo the last restore of files ({{count}})': '直前のファイル復元を取り消す ({{count}})',
+  'These files lie outside of the project:': '次のファイルはプロジェクトの外にあります:',
+  'Leave them as they are': 'そのままにする',
+  'Restore them, too': 'これらも復元する',
+  'Start the arena?': 'アリーナを始めますか?',
+  'Yes, let them work': 'はい、作業させます',
+  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
+    '各モデルはプロジェクトのコピー上で自動モードで作業し、確認なしにファイルを変更しコマンドを実行します。コマンドはコピーの外にも届きます。',
   'Restored files: {{count}}': '元に戻したファイル: {{count}}',
   Result: '結果',
   'Resume a session': 'セッションを再開',

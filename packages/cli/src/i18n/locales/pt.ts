@@ -718,6 +718,8 @@ export default {
   'No trusted controller has the id {{id}}.': 'Nenhum controlador de confiança tem o id {{id}}.',
   'No usage data.': 'Sem dados de uso.',
   'No waiting message has the id {{id}}.': 'Nenhuma mensagem em espera tem o id {{id}}.',
+  'Esc refuses. A larger window shows what is asked.':
+    'Esc recusa. Uma janela maior mostra o que é pedido.',
   'No, and say what to do instead (esc)': 'Não, e dizer o que fazer em vez disso (esc)',
   'Node.js version': 'Versão do Node.js',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -736,6 +738,7 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     'Nota: os tempos de geração (TTFT/TPS) ficam nos números da sessão.',
   'Nothing fits the search.': 'Nada corresponde à busca.',
+  'Files that git ignores: {{files}}.': 'Arquivos que o git ignora: {{files}}.',
   'Nothing in it would be lost.': 'Nada se perderia.',
   'Nothing is saved as "{{name}}".': 'Nada está guardado como "{{name}}".',
   'Nothing runs in the background.': 'Nada está rodando em segundo plano.',
@@ -874,6 +877,17 @@ export default {
   'Restore code and conversation': 'Restaurar o código e a conversa',
   'Restore code only': 'Restaurar só o código',
   'Restore conversation only': 'Restaurar só a conversa',
+  '/rewind can undo it.': '/rewind pode desfazer isso.',
+  'Of these files there is no copy: {{files}}': 'Destes arquivos não há cópia: {{files}}',
+  'Undo the last restore of files ({{count}})':
+    'Desfazer a última restauração de arquivos ({{count}})',
+  'These files lie outside of the project:': 'Estes arquivos ficam fora do projeto:',
+  'Leave them as they are': 'Deixá-los como estão',
+  'Restore them, too': 'Restaurá-los também',
+  'Start the arena?': 'Iniciar a arena?',
+  'Yes, let them work': 'Sim, deixá-los trabalhar',
+  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
+    'Cada modelo trabalha em uma cópia do projeto, no modo Auto: altera arquivos e executa comandos sem perguntar. Os comandos também alcançam o que está fora da cópia.',
   'Restored files: {{count}}': 'Arquivos restaurados: {{count}}',
   Result: 'Resultado',
   'Resume a session': 'Retomar uma sessão',

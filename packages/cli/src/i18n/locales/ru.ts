@@ -708,6 +708,8 @@ export default {
     'Нет доверенного контроллера с идентификатором {{id}}.',
   'No usage data.': 'Нет данных.',
   'No waiting message has the id {{id}}.': 'Нет ожидающего сообщения с идентификатором {{id}}.',
+  'Esc refuses. A larger window shows what is asked.':
+    'Esc — отказ. В окне побольше видно, о чём вопрос.',
   'No, and say what to do instead (esc)': 'Нет, и сказать, что сделать вместо этого (esc)',
   'Node.js version': 'Версия Node.js',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -725,6 +727,7 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     'Примечание: время генерации (TTFT/TPS) показано в данных сеанса.',
   'Nothing fits the search.': 'Ничего не найдено.',
+  'Files that git ignores: {{files}}.': 'Файлы, которые git игнорирует: {{files}}.',
   'Nothing in it would be lost.': 'Ничего не будет потеряно.',
   'Nothing is saved as "{{name}}".': 'Под именем "{{name}}" ничего не сохранено.',
   'Nothing runs in the background.': 'В фоне ничего не выполняется.',
@@ -862,6 +865,17 @@ export default {
   'Restore code and conversation': 'Вернуть код и разговор',
   'Restore code only': 'Вернуть только код',
   'Restore conversation only': 'Вернуть только разговор',
+  '/rewind can undo it.': '/rewind может это отменить.',
+  'Of these files there is no copy: {{files}}': 'У этих файлов нет копии: {{files}}',
+  'Undo the last restore of files ({{count}})':
+    'Отменить последнее восстановление файлов ({{count}})',
+  'These files lie outside of the project:': 'Эти файлы лежат вне проекта:',
+  'Leave them as they are': 'Оставить как есть',
+  'Restore them, too': 'Восстановить и их',
+  'Start the arena?': 'Запустить арену?',
+  'Yes, let them work': 'Да, пусть работают',
+  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
+    'Каждая модель работает с копией проекта в режиме Auto: меняет файлы и запускает команды, не спрашивая вас. Команды могут затронуть и то, что лежит вне копии.',
   'Restored files: {{count}}': 'Восстановлено файлов: {{count}}',
   Result: 'Результат',
   'Resume a session': 'Продолжить сеанс',

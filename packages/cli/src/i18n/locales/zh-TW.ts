@@ -654,6 +654,7 @@ export default {
   'No trusted controller has the id {{id}}.': '沒有 ID 為 {{id}} 的受信任控制器。',
   'No usage data.': '沒有用量資料。',
   'No waiting message has the id {{id}}.': '沒有 ID 為 {{id}} 的等待訊息。',
+  'Esc refuses. A larger window shows what is asked.': 'Esc 拒絕。放大視窗可檢視所問內容。',
   'No, and say what to do instead (esc)': '否,並說明該怎麼做 (esc)',
   'Node.js version': 'Node.js 版本',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -670,6 +671,7 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     '注意：產生耗時（TTFT/TPS）見工作階段的產生指標。',
   'Nothing fits the search.': '沒有符合的結果。',
+  'Files that git ignores: {{files}}.': 'git 忽略的檔案:{{files}}。',
   'Nothing in it would be lost.': '不會遺失任何內容。',
   'Nothing is saved as "{{name}}".': '沒有儲存為 "{{name}}" 的內容。',
   'Nothing runs in the background.': '背景沒有任何工作。',
@@ -800,6 +802,16 @@ export default {
   'Restore code and conversation': '還原程式碼和對話',
   'Restore code only': '僅還原程式碼',
   'Restore conversation only': '僅還原對話',
+  '/rewind can undo it.': '/rewind 可以復原。',
+  'Of these files there is no copy: {{files}}': '這些檔案沒有副本:{{files}}',
+  'Undo the last restore of files ({{count}})': '復原上次的檔案還原({{count}})',
+  'These files lie outside of the project:': '這些檔案位於專案之外:',
+  'Leave them as they are': '保持不變',
+  'Restore them, too': '也還原它們',
+  'Start the arena?': '啟動競技場?',
+  'Yes, let them work': '是,讓它們工作',
+  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
+    '每個模型在專案的副本上以自動模式工作:它會變更檔案並執行命令而不詢問你。命令也能觸及副本之外的內容。',
   'Restored files: {{count}}': '已還原的檔案：{{count}}',
   Result: '結果',
   'Resume a session': '繼續工作階段',

@@ -651,6 +651,7 @@ export default {
   'No trusted controller has the id {{id}}.': '没有 ID 为 {{id}} 的受信任控制器。',
   'No usage data.': '没有用量数据。',
   'No waiting message has the id {{id}}.': '没有 ID 为 {{id}} 的等待消息。',
+  'Esc refuses. A larger window shows what is asked.': 'Esc 拒绝。放大窗口可查看所问内容。',
   'No, and say what to do instead (esc)': '否,并说明该怎么做 (esc)',
   'Node.js version': 'Node.js 版本',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -667,6 +668,7 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     '注意：生成耗时（TTFT/TPS）见会话的生成指标。',
   'Nothing fits the search.': '没有匹配的结果。',
+  'Files that git ignores: {{files}}.': 'git 忽略的文件:{{files}}。',
   'Nothing in it would be lost.': '不会丢失任何内容。',
   'Nothing is saved as "{{name}}".': '没有保存为 "{{name}}" 的内容。',
   'Nothing runs in the background.': '后台没有任何工作。',
@@ -796,6 +798,16 @@ export default {
   'Restore code and conversation': '恢复代码和对话',
   'Restore code only': '仅恢复代码',
   'Restore conversation only': '仅恢复对话',
+  '/rewind can undo it.': '/rewind 可以撤销。',
+  'Of these files there is no copy: {{files}}': '这些文件没有副本:{{files}}',
+  'Undo the last restore of files ({{count}})': '撤销上次文件恢复({{count}})',
+  'These files lie outside of the project:': '这些文件位于项目之外:',
+  'Leave them as they are': '保持不变',
+  'Restore them, too': '也恢复它们',
+  'Start the arena?': '启动竞技场?',
+  'Yes, let them work': '是,让它们工作',
+  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
+    '每个模型在项目的副本上以自动模式工作:它会更改文件并运行命令而不询问你。命令也能触及副本之外的内容。',
   'Restored files: {{count}}': '已恢复的文件：{{count}}',
   Result: '结果',
   'Resume a session': '恢复会话',

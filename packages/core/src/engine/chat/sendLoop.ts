@@ -79,13 +79,18 @@ class Exchange {
     const { chat, request, answer, signal } = this;
     if (request.promptRecord) await this.promptSize.assertFits(this.message, model);
     chat.pushUserContent(this.message, request);
+    // A process that is killed must not have done what its session does not know of.
+    const isRecorded = chat.waitForRecording();
     try {
       const route = await findModelRoute(chat.config, model);
       yield* this.promptSize.reduceNearLimit(route);
+      await isRecorded;
       const answerOn = (way: ModelRoute) => this.answerOn(way);
       const takeBack = () => answer.takeBack();
       if (request.allowFallback === false) yield* answerOn(route);
       else yield* answerWithFallbacks(chat.config, route, { answerOn, takeBack, signal });
+      // Its calls run next.
+      await chat.waitForRecording();
     } catch (error) {
       if (error instanceof AnswerTooLongError) answer.takeBack();
       if (!signal?.aborted) await this.report(error);

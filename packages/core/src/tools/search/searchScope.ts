@@ -29,6 +29,7 @@ export type SearchConfig = FolderOwner &
     | 'getTargetDir'
     | 'getProjectRoot'
     | 'isManagedMemoryAvailable'
+    | 'isTrustedFolder'
     | 'getWorkspaceContext'
     | 'getFileFilteringOptions'
     | 'getPermissionManager'
