@@ -284,6 +284,7 @@ test('the user sees an agent in the colour that he has given it', async () => {
   await terminal.type('have a verse written\n');
   await terminal.waitForText('It is written.');
   expect(terminal.output().toString()).toMatch(/\u001b\[35m(?:\u001b\[1m)?Agent/);
+  await terminal.close();
 });
 
 test('a new session waits for the agents of the old one, and begins without its words', async () => {

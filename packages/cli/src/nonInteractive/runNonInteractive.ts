@@ -119,7 +119,7 @@ export async function runNonInteractive(
     const goal = await goalRun?.end();
     // Whoever has read the result can rely on the transcript, whatever happens to this process.
     await settleChatRecording(config);
-    const answer = [output.answerText, goal?.text].filter(Boolean).join('\n\n');
+    const answer = [output.answer, goal?.text].filter(Boolean).join('\n\n');
     // A program that asked for a value has got it, whatever has become of the goal.
     const isError = !hasValue && goal?.isMet === false;
     adapter.emitResult({

@@ -26,8 +26,6 @@ type AskProgram = (calls: readonly ToolCall[]) => void;
 export class RunOutput {
   turnCount = 0;
   apiDurationMs = 0;
-  /** What the model has said since its last call. */
-  answerText = '';
   structuredResult: unknown;
   /** Some events say more about the end that follows them than the end itself. */
   failure: Error | undefined;
@@ -39,7 +37,13 @@ export class RunOutput {
   /** Announced to the reader, but without a result. */
   private readonly openCalls = new Map<string, ToolCallRequestInfo>();
   private readonly warnedTools = new Set<string>();
+  /** Of the turns that others have followed, such as those for the results of agents. */
+  private readonly earlierAnswers: string[] = [];
+  /** What the model has said since its last call. */
+  private answerText = '';
   private isAnswerOpen = false;
+  /** The last request has ended its turn. */
+  private isAnswered = false;
   private askedAt = 0;
 
   constructor(
@@ -71,6 +75,11 @@ export class RunOutput {
     };
   }
 
+  /** The answers of all turns, in their order. */
+  get answer(): string {
+    return [...this.earlierAnswers, this.answerText].filter(Boolean).join('\n\n');
+  }
+
   take(event: ConversationEvent): void {
     const { adapter } = this;
     switch (event.type) {
@@ -94,6 +103,8 @@ export class RunOutput {
         for (const call of event.calls) this.reportResult(call);
         return;
       case 'news':
+        if (this.isAnswered) this.earlierAnswers.push(this.answerText.trimEnd());
+        this.answerText = '';
         // The reader would not know what the next answer is about.
         for (const { displayText } of event.entries) {
           adapter.emitUserMessage([{ text: displayText }]);
@@ -141,6 +152,7 @@ export class RunOutput {
   private endAnswer({ reason }: TurnEndEvent): void {
     this.apiDurationMs += Date.now() - this.askedAt;
     this.turnCount++;
+    this.isAnswered = reason === 'answered';
     const isGood = reason === 'answered' || reason === 'tool_calls';
     if (this.signal.aborted || !isGood) return;
     this.adapter.finalizeAssistantMessage();

@@ -21,7 +21,7 @@ export class SessionSchedules {
   /** The session goes on after its answer, so that its own jobs can come. */
   readonly mayWait: boolean;
   private readonly config: Config;
-  private readonly removeSource: () => void;
+  private readonly releases: Array<() => void>;
   private readonly loops: LoopTickResolver;
   /** Those whose prompt waits. */
   private readonly waiting = new Set<string>();
@@ -50,7 +50,7 @@ export class SessionSchedules {
       homeTarnDir: Storage.getGlobalTarnDir(),
       allowProjectFile: () => config.isTrustedFolder() === true,
     });
-    this.removeSource = this.inbox.addSource({
+    const removeSource = this.inbox.addSource({
       kind: 'schedule',
       take: () => undefined,
       hasPending: () => this.scheduler.wakeups.list().length > 0,
@@ -64,6 +64,9 @@ export class SessionSchedules {
         config.warnings.push(end.reason === 'error' ? TOKEN_LIMIT_NOTICE : FULL_NOTICE);
       },
     });
+    this.releases = [removeSource, removeStep];
+    // The interface counts them.
+    this.scheduler.onProjectRead = () => this.inbox.tell();
     this.scheduler.onFire = job => {
       if (!hasUser && skipHeadlessLoopSentinel(this.scheduler, job)) return;
       this.queue(job);
@@ -82,7 +85,7 @@ export class SessionSchedules {
   }
 
   stop(): Promise<void> {
-    this.removeSource();
+    for (const release of this.releases) release();
     return this.scheduler.stop();
   }
 

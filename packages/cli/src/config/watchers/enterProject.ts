@@ -77,7 +77,9 @@ function getIncludedFolders({ context }: Settings, base: string): string[] {
 /** Agents stay where they began, and what the project forbids them holds until the session ends. */
 function keepRestrictionsForAgents(config: Config, { permissions }: Settings): void {
   // A command asks no more once it runs.
-  const work = listBackgroundWork(config).filter(({ kind }) => !/^(?:shell|monitor)$/.test(kind));
+  const work = listBackgroundWork(config).filter(
+    ({ kind }) => !/^(?:shell|monitor|schedule)$/.test(kind),
+  );
   if (!work.some(isActive)) return;
   const manager = config.getPermissionManager();
   for (const type of ['deny', 'ask'] as const) {

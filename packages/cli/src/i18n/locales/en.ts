@@ -360,7 +360,6 @@ export default {
   'Do you want to go ahead?': 'Do you want to go ahead?',
   'Doctor Report': 'Doctor Report',
   Documentation: 'Documentation',
-  'Does not ask again for this summary': 'Does not ask again for this summary',
   'Draws images.': 'Draws images.',
   'Drop a message that waits': 'Drop a message that waits',
   'Dropped: {{count}}. The sender is told.': 'Dropped: {{count}}. The sender is told.',
@@ -582,6 +581,7 @@ export default {
   'Latest Request': 'Latest Request',
   'Leave and take nothing over': 'Leave and take nothing over',
   "Leave the terminal window's title alone.": "Leave the terminal window's title alone.",
+  'Leave this session?': 'Leave this session?',
   'Leave, when the prompt is empty': 'Leave, when the prompt is empty',
   'Left out: {{losses}}.': 'Left out: {{losses}}.',
   'Less {{levels}} more': 'Less {{levels}} more',
@@ -669,6 +669,7 @@ export default {
   'Never mind': 'Never mind',
   'Never start it': 'Never start it',
   'Newest request log': 'Newest request log',
+  'Next at {{time}}': 'Next at {{time}}',
   'Next question': 'Next question',
   No: 'No',
   'No (esc)': 'No (esc)',
@@ -1142,6 +1143,7 @@ export default {
   'The folder of this session': 'The folder of this session',
   'The following JSON will be saved to settings.json:':
     'The following JSON will be saved to settings.json:',
+  'The goal: {{objective}}': 'The goal: {{objective}}',
   'The heap is too large for a snapshot: writing it needs as much memory again.':
     'The heap is too large for a snapshot: writing it needs as much memory again.',
   'The image of the container.': 'The image of the container.',
@@ -1261,6 +1263,7 @@ export default {
   'This command needs the name of a file.': 'This command needs the name of a file.',
   'This directory is already in the workspace.': 'This directory is already in the workspace.',
   'This endpoint serves:': 'This endpoint serves:',
+  'This ends with it:': 'This ends with it:',
   'This folder': 'This folder',
   'This folder is not trusted, so you are asked before each change. /trust changes that.':
     'This folder is not trusted, so you are asked before each change. /trust changes that.',
@@ -1472,6 +1475,7 @@ export default {
   'Yes, and accept edits': 'Yes, and accept edits',
   'Yes, and everything else in "{{folder}}"': 'Yes, and everything else in "{{folder}}"',
   'Yes, delete it': 'Yes, delete it',
+  'Yes, leave it': 'Yes, leave it',
   'Yes, send it there': 'Yes, send it there',
   'Yes, trust this folder': 'Yes, trust this folder',
   You: 'You',
@@ -1486,6 +1490,7 @@ export default {
     'You do not trust this folder. Nothing of it runs any more.',
   'You have not said that you trust this folder.': 'You have not said that you trust this folder.',
   'You trust this folder.': 'You trust this folder.',
+  'You want to leave the session.': 'You want to leave the session.',
   'Your account': 'Your account',
   'Your editor trusts this folder.': 'Your editor trusts this folder.',
   'Your keys go to the running command. Ctrl+F takes them back.':

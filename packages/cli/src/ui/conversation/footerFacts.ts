@@ -93,8 +93,8 @@ export function readFacts(config: Config): FooterFacts {
 export function getPillLabel(
   items: ReadonlyArray<Pick<BackgroundWorkItem, 'kind' | 'status'>>,
 ): string {
-  // Those have a line of their own.
-  const entries = items.filter(({ kind }) => kind !== 'teammate' && kind !== 'contestant');
+  // Those have a place of their own.
+  const entries = items.filter(({ kind }) => !/^(?:teammate|contestant|schedule)$/.test(kind));
   if (entries.length === 0) return '';
   const live = entries.filter(
     ({ kind, status }) =>

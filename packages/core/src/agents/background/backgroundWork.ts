@@ -1,5 +1,7 @@
 /** Everything that goes on beside the conversation, told in one way. */
 import type { Config } from '../../config/config.ts';
+import { describeSchedule, nextFireTime } from '../../scheduling/cronExpression.ts';
+import type { ListedJob } from '../../scheduling/cronScheduler.ts';
 import type { WorkflowRunEntry } from '../../workflows/runEntry.ts';
 import type { BackgroundAgentEntry } from './backgroundTaskRegistry.ts';
 import { buildBackgroundEntryLabel } from './entryLabel.ts';
@@ -14,6 +16,8 @@ export interface BackgroundWorkItem {
   endTime?: number | undefined;
   outputFile?: string;
   error?: string | undefined;
+  /** What else the user may want to know: a command line, the id of a process, the next time. */
+  details?: readonly string[];
   /** There for agents, which may have others below them. */
   agent?: BackgroundAgentEntry;
   /** There for workflows, with all that they have done. */
@@ -32,6 +36,7 @@ type WorkHost = Pick<
   | 'getArenaManager'
   | 'getWorkflowRunRegistry'
   | 'getMemoryManager'
+  | 'getCronScheduler'
   | 'getProjectRoot'
 >;
 
@@ -86,9 +91,10 @@ const ROWS = {
   shell: {
     list: config =>
       (config.getBackgroundShellRegistry()?.getAll() ?? []).map(
-        ({ shellId, command, status, startTime, endTime, outputFile }) => ({
+        ({ shellId, command, status, startTime, endTime, outputFile, pid }) => ({
           id: shellId,
           label: command,
+          details: describeProcess(status, pid),
           status,
           startTime,
           endTime,
@@ -101,9 +107,10 @@ const ROWS = {
   monitor: {
     list: config =>
       (config.getMonitorRegistry()?.getAll() ?? []).map(
-        ({ monitorId, description, status, startTime, endTime, error }) => ({
+        ({ monitorId, description, command, status, startTime, endTime, error, pid }) => ({
           id: monitorId,
           label: description,
+          details: [...(command ? [command] : []), ...describeProcess(status, pid)],
           status,
           startTime,
           endTime,
@@ -139,7 +146,36 @@ const ROWS = {
         })),
     stop: (config, id) => void config.getMemoryManager()?.cancelTask(id),
   },
+  schedule: {
+    list: config =>
+      (config.getCronScheduler()?.list() ?? []).map(job => ({
+        id: job.id,
+        label: job.name ?? job.prompt,
+        status: 'scheduled',
+        isQuiet: true,
+        startTime: findNextTime(job),
+        details: [
+          `${describeJobTime(job)}${job.durable ? ', also after this session' : ''}`,
+          job.prompt,
+        ],
+      })),
+    stop: (config, id) => void config.getCronScheduler()?.deleteJob(id),
+  },
 } as const satisfies Record<string, WorkRow>;
+
+function describeProcess(status: string, pid: number | undefined): string[] {
+  return status === 'running' && pid !== undefined ? [`pid ${pid}`] : [];
+}
+
+function findNextTime({ cronExpr, fireAtMs }: ListedJob): number {
+  return fireAtMs ?? nextFireTime(cronExpr, new Date()).getTime();
+}
+
+function describeJobTime({ cronExpr, fireAtMs, recurring }: ListedJob): string {
+  return fireAtMs === undefined
+    ? describeSchedule(cronExpr, recurring)
+    : new Date(fireAtMs).toLocaleString();
+}
 
 export type BackgroundWorkKind = keyof typeof ROWS;
 
@@ -169,6 +205,7 @@ const ACTIVE_STATUSES: ReadonlySet<string> = new Set([
   'idle',
   'pausing',
   'paused',
+  'scheduled',
 ]);
 
 /** For calls that were taken back: nobody waits for their agents and workflows, nor wants their changes. */

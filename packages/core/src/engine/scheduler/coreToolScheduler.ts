@@ -35,8 +35,8 @@ export interface CoreToolSchedulerOptions {
   onEditorClose: () => void;
   /** Told right before an editor takes the terminal. */
   onEditorOpen?: () => void;
-  /** Without it no result is recorded. */
-  chatRecordingService?: ToolResultRecorder;
+  /** Asked for each batch: the next session of a window has its own. Without one nothing is recorded. */
+  getRecorder?: () => ToolResultRecorder | undefined;
   /** Whether the rest of the turn may move to a model that takes images. */
   onToolResultFullTurnModel?: FullTurnQuestion;
 }
@@ -272,7 +272,7 @@ export class CoreToolScheduler {
     const mode = toPermissionMode(config.getApprovalMode());
     const complete = await applyBatchHooks(hooks, finished, mode, signal);
     const calls = await boundBatchResults(config, complete);
-    recordToolResults(this.options.chatRecordingService, calls);
+    recordToolResults(this.options.getRecorder?.(), calls);
     entries.forEach(({ span }, index) => {
       const call = calls[index];
       // The record of a call belongs to its span.

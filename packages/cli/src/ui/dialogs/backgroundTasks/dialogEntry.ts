@@ -55,6 +55,9 @@ function describeRow({ kind, label }: BackgroundWorkItem): string {
 }
 
 export function describeStatus({ status, startTime, endTime }: BackgroundWorkItem): string {
+  if (status === 'scheduled') {
+    return t('Next at {{time}}', { time: new Date(startTime).toLocaleString() });
+  }
   const { glyph } = statusGlyph(status);
   const verb = VERBS()[status] ?? status;
   const isRunning = status === 'running';
@@ -75,7 +78,7 @@ const VERBS = (): Readonly<Record<string, string>> => ({
 
 /** All that can be said of one, with what it has written so far. */
 export async function describeEntry(entry: DialogEntry): Promise<string> {
-  const { agent, error, breadcrumb, outputFile, run } = entry;
+  const { agent, error, breadcrumb, details = [], outputFile, run } = entry;
   if (run) return describeRunTree(run, Date.now());
   const written = outputFile && (await readOutput(entry, outputFile).catch(() => undefined));
   const { stats, recentActivities = [], result, prompt } = agent ?? {};
@@ -85,6 +88,7 @@ export async function describeEntry(entry: DialogEntry): Promise<string> {
   ];
   return [
     [breadcrumb, describeStatus(entry), figures?.join(' · '), error],
+    details,
     [prompt],
     recentActivities.map(({ name, description }) => `- ${name} ${description}`),
     [result ?? written],
