@@ -1,9 +1,11 @@
 import type { Config } from '@tarn-code/core/config/config';
 import { toParts } from '@tarn-code/core/engine/content/parts';
+import { wrapSystemReminder } from '@tarn-code/core/engine/content/systemReminderTags';
 import type { Conversation, PromptRequest } from '@tarn-code/core/engine/conversation/conversation';
 import type { InboxEntry } from '@tarn-code/core/engine/conversation/inbox';
 import type { ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { settleChatRecording } from '@tarn-code/core/sessions/recording/settleChatRecording';
+import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { LoadedSettings } from '../config/settings/settings.ts';
 import { describeSessionRefusal } from '../diagnostics/sessionRefusal.ts';
@@ -95,24 +97,31 @@ export async function runNonInteractive(
     await signIn?.();
     const goalRun = await followGoal(config, conversation);
     const maxToolCalls = config.getMaxToolCalls();
-    const end = await conversation.run(
-      {
-        signal,
-        promptId,
-        ...(prompt.kind === 'prompt' && news.length === 0
-          ? describePrompt(prompt, input, options, config)
-          : { kind: 'automatic' as const, parts: [], news }),
-        ...(maxToolCalls >= 0 && { maxToolCalls }),
-        isDone: calls => output.takeStructuredResult(calls),
-      },
-      event => output.take(event),
-    );
+    const ask = (request: Omit<PromptRequest, 'signal'>) =>
+      conversation.run(
+        {
+          signal,
+          ...request,
+          ...(maxToolCalls >= 0 && { maxToolCalls }),
+          isDone: calls => output.takeStructuredResult(calls),
+        },
+        event => output.take(event),
+      );
+    const lacksValue = () => config.getJsonSchema() && output.structuredResult === undefined;
+    let end = await ask({
+      promptId,
+      ...(prompt.kind === 'prompt' && news.length === 0
+        ? describePrompt(prompt, input, options, config)
+        : { kind: 'automatic' as const, parts: [], news }),
+    });
+    if (end.reason === 'finished' && lacksValue() && !signal.aborted) {
+      // Models like to answer in words, and have the value already.
+      end = await ask({ kind: 'automatic', parts: [{ text: HAND_IN }] });
+    }
     throwIfStopped(signal);
     if (end.reason !== 'finished') throw output.failure ?? describeEnd(end, config);
     if (end.message) writeStderrLine(end.message);
-    if (config.getJsonSchema() && output.structuredResult === undefined) {
-      throw createMissingValueError();
-    }
+    if (lacksValue()) throw createMissingValueError();
     // The value that was asked for is there, and whatever still runs beside it has lost its purpose.
     const hasValue = output.structuredResult !== undefined;
     if (hasValue) await stopBackgroundTasks(config);
@@ -153,6 +162,9 @@ export async function runNonInteractive(
   }
 }
 
+const VALUE_WANTED = `A program reads your answer. When the task is done, hand it in with the tool ${ToolNames.STRUCTURED_OUTPUT}; a text is not read.`;
+const HAND_IN = `Your answer was not read. Hand it in with the tool ${ToolNames.STRUCTURED_OUTPUT}.`;
+
 async function readPrompt(
   config: Config,
   settings: LoadedSettings,
@@ -178,7 +190,10 @@ function describePrompt(
   { continueLastTurn, typedText = input }: RunOptions,
   config: Config,
 ): Omit<PromptRequest, 'signal'> {
-  const reminders = buildInitialSystemReminders(config);
+  const reminders = [
+    ...buildInitialSystemReminders(config),
+    ...(config.getJsonSchema() ? [{ text: wrapSystemReminder(VALUE_WANTED) }] : []),
+  ];
   const isTyped = content === typedText && reminders.length === 0;
   return {
     kind: turnKind ?? 'prompt',

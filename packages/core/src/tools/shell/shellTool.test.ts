@@ -123,11 +123,25 @@ describe.each([['terminal'], ['child process']])('%s', path => {
 
   test('nothing is left of a command that took too long', async () => {
     const command = "sh -c 'sleep 300 & echo $! ; sleep 300'";
-    const { error, llmContent } = await run(command, { timeout: 500 });
+    const { error, llmContent } = await run(command, { timeout: 1 });
     expect(error).toMatchObject({ type: 'execution_timeout' });
-    expect(llmContent).toMatch(/ran longer than 500ms\.\n.*is_background: true/);
+    expect(llmContent).toMatch(/ran longer than 1s\.\n.*is_background: true/);
     const pid = Number.parseInt(String(llmContent), 10);
     await vi.waitFor(() => expect(isRunning(pid)).toBe(false), 5_000);
+  });
+
+  test.each([
+    ['```bash\necho fine\n```', 'fine'],
+    ['`echo fine`', 'fine'],
+    ['echo `echo fine`', 'fine'],
+  ])('%j gives %j', async (command, text) => {
+    const needless = { explanation: 'To see it.', directory: '' };
+    expect((await run(command, needless)).llmContent).toBe(text);
+  });
+
+  // As an editor reads its keys that has no terminal.
+  test.runIf(path === 'child process')('keys that nobody types are not waited for', async () => {
+    expect((await run('read -u 2 key || echo "no keys"')).llmContent).toBe('no keys');
   });
 
   test('a command that was moved to the background can be followed and stopped', async () => {

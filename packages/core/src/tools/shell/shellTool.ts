@@ -1,13 +1,14 @@
 import { statSync } from 'node:fs';
 import { win32 } from 'node:path';
 import type { Config } from '../../config/config.ts';
+import { takeOffFence } from '../../shell/commands/commandFence.ts';
 import { detectSelfKillCommand } from '../../shell/commands/selfKill.ts';
 import {
   getShellConfiguration,
   type ShellConfiguration,
 } from '../../shell/execution/shellConfiguration.ts';
 import { resolvePath } from '../../utils/paths/paths.ts';
-import { BaseDeclarativeTool } from '../base/toolBase.ts';
+import { BaseDeclarativeTool, type ToolInvocation } from '../base/toolBase.ts';
 import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
 import { Kind } from '../base/toolTypes.ts';
 import { addCoAuthor } from './coAuthor.ts';
@@ -30,6 +31,17 @@ export class ShellTool extends BaseDeclarativeTool<ShellToolParams> {
       true,
     );
     this.config = config;
+  }
+
+  override build(args: Record<string, unknown>): ToolInvocation<ShellToolParams> {
+    const { command, timeout } = args;
+    // Nobody limits a command to less than a second: these are seconds.
+    const isInSeconds = typeof timeout === 'number' && timeout < 1_000;
+    return super.build({
+      ...args,
+      ...(typeof command === 'string' && { command: takeOffFence(command) }),
+      ...(isInSeconds && { timeout: timeout * 1_000 }),
+    });
   }
 
   protected override validateToolParamValues(params: ShellToolParams): string | null {

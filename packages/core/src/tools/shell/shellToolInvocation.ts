@@ -224,11 +224,11 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
         return describePromoted(result, place.shellId, place.outputPath, advice);
       }
       await noteCommit();
-      await noteFiles(result.output !== '');
       await notePullRequest(this.config, command, result);
       const { content: shownOutput, outputFile } = live.isBinary
         ? { content: '' }
         : await truncateCommandOutput(this.config, result, this.textRoom, this.promptId);
+      await noteFiles(live.isBinary ? result.output : shownOutput);
       const finished = describeFinishedCommand({
         command,
         result,
@@ -308,7 +308,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
         'This session ends with your last answer, and the command with it.',
         adviseOnWaiting(outputPath) ?? '',
       );
-    }
+    } else advice.unshift("You get a message when it ends; don't look for it.");
     return advice.join('\n');
   }
 
