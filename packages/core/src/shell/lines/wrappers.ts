@@ -2,26 +2,33 @@ import {
   groupIntoCommands,
   isEnvAssignmentToken,
   type SimpleCommand,
-} from '../../shell/commands/commandSplitting.ts';
+  STRUCTURE_WORDS,
+} from '../commands/commandSplitting.ts';
 import {
   consumeOptionsWithValues,
+  isMonitorCommandMarker,
   normalizeExecutableName,
-} from '../../shell/commands/commandWrappers.ts';
-import { type ShellToken, stripQuoting } from '../../shell/commands/shellTokens.ts';
-import { UNKNOWN_TEXT } from './tokenize.ts';
+} from '../commands/commandWrappers.ts';
+import { type ShellToken, stripQuoting } from '../commands/shellTokens.ts';
+import { UNKNOWN_TEXT } from './lineWords.ts';
+import { type ReadOption, readOptions } from './options.ts';
 
-export type InnerCommand =
-  | {
-      words: string[];
-      /** An option of the wrapper names another folder to run in. */
-      changesFolder: boolean;
-    }
-  /** A text that a shell reads anew. */
-  | {
-      line: string;
-      /** That shell runs on another computer. */
-      isRemote?: boolean;
-    };
+export type InnerCommand = InnerWords | InnerLine;
+
+export interface InnerWords {
+  words: string[];
+  /** Those of the wrapper. */
+  options: readonly ReadOption[];
+  /** Options of the wrapper name these to run in, one below the other. */
+  folders: readonly string[];
+}
+
+/** A text that a shell reads anew. */
+export interface InnerLine {
+  line: string;
+  /** That shell runs on another computer. */
+  isRemote?: boolean;
+}
 
 /** What a command such as `sudo`, `timeout 5` or `bash -c` starts in turn. The words have no quotes. */
 export function unwrapCommand(words: readonly string[]): InnerCommand | undefined {
@@ -34,33 +41,41 @@ export function unwrapCommand(words: readonly string[]): InnerCommand | undefine
     const line = marker > 0 ? words.slice(marker + 1).find(word => !/^[-+]/.test(word)) : undefined;
     return line === undefined ? undefined : { line };
   }
+  if (WINDOWS_SHELLS.has(name)) {
+    const marker = words.findIndex(
+      (word, index) => index > 0 && isMonitorCommandMarker(words[0]!, word),
+    );
+    return marker > 0 ? { line: words.slice(marker + 1).join(' ') } : undefined;
+  }
   // It only says where the program is.
   if (name === 'command' && /^-p?[vV]/.test(words[1] ?? '')) return undefined;
   const handedOver = readHandedLine(name, words);
   if (handedOver) return handedOver;
   const wrapper = WRAPPERS.get(name);
   if (!wrapper) return undefined;
-  let start = findInnerStart(name, words);
-  const options = words.slice(1, start);
+  const { options, end } = readWrapperOptions(name, words);
+  let start = end;
   while (name !== 'xargs' && isEnvAssignmentToken(words[start] ?? '')) start++;
   start += wrapper.operands ?? 0;
+  // `coproc NAME { make; }`, `time { make; }`: the group is not the program.
+  if (name === 'coproc' && words[start + 1] === '{') start++;
+  while (STRUCTURE_WORDS.has(words[start] ?? '')) start++;
   const inner = words.slice(start);
   if (inner.length === 0) return undefined;
   if (name === 'flock' && /^(?:-c|--command)$/.test(inner[0]!)) return { line: inner[1] ?? '' };
   return {
     // What `xargs` reads becomes the last words.
     words: name === 'xargs' ? [...inner, UNKNOWN_TEXT] : inner,
-    changesFolder: wrapper.folder !== undefined && options.some(word => wrapper.folder?.test(word)),
+    options,
+    folders: options
+      .filter(option => wrapper.folder?.test(option.name))
+      // With another root, every path means another file.
+      .map(option => (/root$|^-R$/.test(option.name) ? UNKNOWN_TEXT : (option.value ?? ''))),
   };
 }
 
-/** Where the options of a wrapper end. */
-function findInnerStart(name: string, words: readonly string[]): number {
-  return consumeOptionsWithValues(
-    words,
-    1,
-    new Set(WRAPPERS.get(name)?.withValue.split(' ') ?? []),
-  );
+function readWrapperOptions(name: string, words: readonly string[]) {
+  return readOptions(words, 1, new Set(WRAPPERS.get(name)?.withValue.split(' ') ?? []));
 }
 
 /** The text that a program such as `su -c` or `watch` gives to a shell of its own. */
@@ -68,7 +83,7 @@ function readHandedLine(name: string, words: readonly string[]): InnerCommand | 
   const option = LINE_OPTIONS.get(name);
   const startsWords = name === 'env' || (name === 'runuser' && words.includes('-u'));
   // Further on, the letter belongs to the command that is started.
-  const end = startsWords ? findInnerStart(name, words) : words.length;
+  const end = startsWords ? readWrapperOptions(name, words).end : words.length;
   const index = option ? words.findIndex((it, at) => at > 0 && at < end && option.test(it)) : -1;
   if (option && index > 0) {
     const attached = option.exec(words[index]!)?.[1];
@@ -164,6 +179,8 @@ function endsClause(args: readonly string[], index: number): boolean {
 
 const SHELLS: ReadonlySet<string> = new Set(['sh', 'ash', 'bash', 'zsh', 'dash', 'ksh', 'fish']);
 
+const WINDOWS_SHELLS: ReadonlySet<string> = new Set(['cmd', 'powershell', 'pwsh']);
+
 interface Wrapper {
   withValue: string;
   /** Words in front of the inner command that are no options. */
@@ -176,11 +193,11 @@ const WRAPPERS: ReadonlyMap<string, Wrapper> = new Map(
     sudo: {
       withValue:
         '-u -g -p -C -h -R -r -t -T -U -D --user --group --prompt --close-from --host --chroot --role --type --command-timeout --other-user --chdir',
-      folder: /^(?:-[DR]|--chdir|--chroot)/,
+      folder: /^(?:-[DR]|--chdir|--chroot)$/,
     },
     env: {
       withValue: '-u -C --unset --chdir',
-      folder: /^(?:-C|--chdir)/,
+      folder: /^(?:-C|--chdir)$/,
     },
     doas: { withValue: '-u -C' },
     command: { withValue: '' },
@@ -213,7 +230,7 @@ const WRAPPERS: ReadonlyMap<string, Wrapper> = new Map(
     'systemd-run': {
       withValue:
         '-E -H -M -p -t -u --description --gid --host --machine --nice --property --setenv --slice --uid --unit --working-directory',
-      folder: /^--working-directory/,
+      folder: /^--working-directory$/,
     },
     caffeinate: { withValue: '-t -w' },
     rlwrap: { withValue: '-b -C -D -f -g -H -l -P -q -s -S -t -w' },

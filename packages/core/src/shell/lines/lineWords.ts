@@ -1,8 +1,9 @@
 import { posix } from 'node:path';
-import { expandBraces } from '../../shell/commands/braceExpansion.ts';
-import { takesNextWord } from '../../shell/commands/commandWrappers.ts';
-import { readWordPieces } from '../../shell/commands/shellTokens.ts';
 import { expandTilde } from '../../utils/paths/paths.ts';
+import { expandBraces } from '../commands/braceExpansion.ts';
+import { hasGlob } from '../commands/commandSplitting.ts';
+import { takesNextWord } from '../commands/commandWrappers.ts';
+import { readWordPieces } from '../commands/shellTokens.ts';
 
 /** Stands in a word for a piece that only the shell can work out. */
 export const UNKNOWN_TEXT = '\0';
@@ -31,6 +32,16 @@ export function readWords(word: string, variables: LineVariables): string[] {
 
 const MAX_BINDINGS = 100;
 
+/** The same as the shell hands them to a program: split where a variable was not quoted. */
+export function expandWord(word: string, variables: LineVariables): string[] {
+  const pieces = readWordPieces(word);
+  const words = readWords(word, variables);
+  // Without quotes, the shell looks for blanks and wildcards in what it has put there.
+  const isSplit = pieces.some(({ kind, quoted }) => kind !== 'literal' && !quoted);
+  const split = isSplit ? words.flatMap(it => it.split(/\s+/).filter(Boolean)) : words;
+  return hasGlob(pieces) ? split.map(it => it.replace(/[*?]|\[.*\]/gs, UNKNOWN_TEXT)) : split;
+}
+
 /** Of a plain `$name` or `${name}`. */
 export function getName(expansion: string): string | undefined {
   return /^\$(?:(\w+)|\{(\w+)\})$/.exec(expansion)?.slice(1).join('');
@@ -52,6 +63,8 @@ export function readWord(word: string, variables?: ReadonlyMap<string, string>):
       const value = kind === 'expansion' ? variables?.get(variable) : undefined;
       if (value !== undefined) return value;
       if (variable === 'HOME') return expandTilde('~');
+      // The program reads what the commands in there print.
+      if (/^<\((?!\()/.test(text)) return '/dev/fd/63';
       return variable === 'PWD' && pieces.slice(0, index).every(it => !it.text)
         ? '.'
         : UNKNOWN_TEXT;
@@ -103,8 +116,9 @@ export function getFlagValue(
   for (let index = 0; index < args.length; index++) {
     const word = args[index]!;
     if (word === '--') return undefined;
-    if (word.startsWith(`${longName}=`)) return word.slice(longName.length + 1);
-    if (word === longName) return args[index + 1];
+    // Most programs take the beginning of a long option for the whole: `tar --dir=/`.
+    const [, name = '', value] = /^(--[\w-]{3,})(?:=(.*))?$/s.exec(word) ?? [];
+    if (name && longName.startsWith(name)) return value ?? args[index + 1];
     if (!word.startsWith('-') || word.startsWith('--')) continue;
     const letters = word.slice(1);
     const position = [...letters].findIndex(it => flagsWithValue.has(`-${it}`));

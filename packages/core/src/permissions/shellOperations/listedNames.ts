@@ -1,33 +1,7 @@
-import { isEnvAssignmentToken } from '../../shell/commands/commandSplitting.ts';
 import { readWordPieces } from '../../shell/commands/shellTokens.ts';
+import { getName, type LineVariables, readWords } from '../../shell/lines/lineWords.ts';
 import { readFileFilter } from './fileFilters.ts';
 import type { Listing, ShellVirtualOp } from './operations.ts';
-import { getName, type LineVariables, readWords, UNKNOWN_TEXT } from './tokenize.ts';
-
-/** Notes what a loop or `read` puts into variables. `input` is what is known of the lines read. */
-export function setVariables(
-  variables: Map<string, string[]>,
-  words: readonly string[],
-  input: string,
-): void {
-  const [first = '', ...rest] = words.filter(word => !/^IFS=/.test(word));
-  const add = (name: string, values: readonly string[]) =>
-    variables.set(name, [...new Set([...(variables.get(name) ?? []), ...values])]);
-  if (first === 'for') {
-    const [name = '', , ...values] = rest;
-    add(name, values.length > 0 ? values : [UNKNOWN_TEXT]);
-  }
-  if (first === 'read') for (const name of rest) add(name, [input]);
-}
-
-/** Notes the values that the line gives to variables with `name=value`. */
-export function noteAssignments(assigned: Map<string, string[]>, words: readonly string[]): void {
-  for (const word of words.filter(isEnvAssignmentToken)) {
-    const [, name = '', sign, value = ''] = /^(\w+)(.*?=)(.*)$/s.exec(word) ?? [];
-    const values = sign === '=' ? readWords(value, assigned) : [UNKNOWN_TEXT];
-    assigned.set(name, [...new Set([...(assigned.get(name) ?? []), ...values])]);
-  }
-}
 
 /**
  * The files that a word may name by the choice of the line itself. The variables that it does not set

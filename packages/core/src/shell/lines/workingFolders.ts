@@ -1,42 +1,27 @@
 import { posix } from 'node:path';
-import { groupIntoCommands, isEnvAssignmentToken } from '../../shell/commands/commandSplitting.ts';
-import { readShellText, type ShellToken, stripQuoting } from '../../shell/commands/shellTokens.ts';
-import type { Place } from './operations.ts';
-import { isAbsoluteWord, readWords, resolvePath, UNKNOWN_TEXT } from './tokenize.ts';
+import { isEnvAssignmentToken } from '../commands/commandSplitting.ts';
+import { type ShellToken, stripQuoting } from '../commands/shellTokens.ts';
+import { isAbsoluteWord, resolvePath, UNKNOWN_TEXT } from './lineWords.ts';
 import { unwrapCommand } from './wrappers.ts';
 
-/**
- * The folders in which the commands of a line may run, but for those that only change the folder.
- * Nothing stands for one that can't be known.
- */
-export function findWorkingFolders(line: string, cwd: string): Array<string | undefined> {
-  return [...new Set(findFolders(line, { folders: [cwd], isUnknown: false }, 0))];
+/** Where a part of a line runs: a `cd` before it may have worked or failed. */
+export interface WorkingPlace {
+  /** Never empty. */
+  folders: readonly string[];
+  /** It may also be any other folder. */
+  isUnknown: boolean;
 }
 
-function findFolders(line: string, start: Place, depth: number): Array<string | undefined> {
-  if (depth > MAX_DEPTH) return [undefined];
-  const { tokens, substitutions } = readShellText(line);
-  const followed = followLine(tokens, start);
-  const commands = groupIntoCommands(tokens);
-  return commands.flatMap(({ words, endsWith, start: position }, index) => {
-    const place = followed.current;
-    const nextPosition = commands[index + 1]?.start ?? Number.POSITIVE_INFINITY;
-    const inner = substitutions.filter(it => it.start >= position && it.start < nextPosition);
-    const own = getOwnCommand(words.flatMap(word => readWords(word, new Map())));
-    followed.pass(own, endsWith);
-    const isChange = resolveCdTargetCwd(own, place).kind !== 'not-cd';
-    return [
-      ...(isChange ? [] : place.folders),
-      ...(isChange || !place.isUnknown ? [] : [undefined]),
-      ...inner.flatMap(it => findFolders(it.line, place, depth + 1)),
-    ];
-  });
+/** One folder behind the other, as programs do that are told to. */
+export function enterFolders<P extends WorkingPlace>(place: P, folders: readonly string[]): P {
+  const known = folders.filter(folder => !folder.includes(UNKNOWN_TEXT));
+  const enter = (from: string) => known.reduce((it, folder) => resolvePath(folder, it), from);
+  const isUnknown = place.isUnknown || known.length < folders.length;
+  return { ...place, folders: place.folders.map(enter), isUnknown };
 }
-
-const MAX_DEPTH = 8;
 
 /** Begins at the start of a line. */
-export function followLine(tokens: readonly ShellToken[], start: Place): FollowedPlace {
+export function followLine(tokens: readonly ShellToken[], start: WorkingPlace): FollowedPlace {
   const words = tokens.filter(({ kind }) => kind !== 'heredoc').map(it => stripQuoting(it.text));
   const loop = words.findIndex(
     (word, index) =>
@@ -66,15 +51,13 @@ export type DirectoryChange =
   | { kind: 'dynamic' }
   | { kind: 'not-cd' };
 
-export function resolveCdTargetCwd(words: readonly string[], place: Place): DirectoryChange {
+export function resolveCdTargetCwd(words: readonly string[], place: WorkingPlace): DirectoryChange {
   const [name, ...args] = words;
   if (name === 'popd') return { kind: 'dynamic' };
   if (name !== 'cd' && name !== 'pushd') return { kind: 'not-cd' };
   if (name === 'pushd' && /^(?:[-+]\d+|-n)?$/.test(args[0] ?? '')) return { kind: 'dynamic' };
 
-  const firstOperand = args.findIndex(word => !/^-./.test(word) || word === '--');
-  const operands = firstOperand < 0 ? [] : args.slice(firstOperand);
-  const target = (operands[0] === '--' ? operands[1] : operands[0]) ?? '~';
+  const target = args[findFolderOperand(args)] ?? '~';
   if (target === '-' || target === '' || /[*?[{]/.test(target) || target.includes(UNKNOWN_TEXT)) {
     return { kind: 'dynamic' };
   }
@@ -85,15 +68,21 @@ export function resolveCdTargetCwd(words: readonly string[], place: Place): Dire
   return { kind: 'static', folders };
 }
 
+/** Which of the words behind `cd` or `pushd` names the folder. */
+export function findFolderOperand(args: readonly string[]): number {
+  const first = args.findIndex(word => !/^-./.test(word) || word === '--');
+  return args[first] === '--' ? first + 1 : first;
+}
+
 /**
  * Follows the changes of folder through a line. A `cd` may fail, or happen in a subshell: only what
  * `&&` ties to it certainly runs in the new folder, all else may run in either.
  */
 export class FollowedPlace {
-  current: Place;
+  current: WorkingPlace;
   private alternatives: readonly string[] = [];
 
-  constructor(start: Place) {
+  constructor(start: WorkingPlace) {
     this.current = start;
   }
 
