@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { Storage } from '@tarn-code/core/config/storage/storage';
+import { Storage } from '../../config/storage/storage.ts';
 
 /** Where pasted pictures lie until nobody needs them any more. */
 export function getClipboardFolder(): string {

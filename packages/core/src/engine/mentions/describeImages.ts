@@ -1,9 +1,6 @@
-import type { Config } from '@tarn-code/core/config/config';
-import type { Part } from '@tarn-code/core/engine/content/contentTypes';
-import {
-  isImagePart,
-  type VisionBridgeResult,
-} from '@tarn-code/core/engine/visionBridge/bridgeTexts';
+import type { Config } from '../../config/config.ts';
+import type { Part } from '../content/contentTypes.ts';
+import { isImagePart, type VisionBridgeResult } from '../visionBridge/bridgeTexts.ts';
 
 export interface DescribedImages {
   parts: Part[];

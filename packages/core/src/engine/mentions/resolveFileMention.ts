@@ -2,9 +2,9 @@
 import type { BigIntStats } from 'node:fs';
 import { lstat, realpath } from 'node:fs/promises';
 import path from 'node:path';
-import type { Config } from '@tarn-code/core/config/config';
-import { FileDiscoveryService } from '@tarn-code/core/files/fileDiscoveryService';
-import { getRealPath, isResolvedPathWithinDirectory } from '@tarn-code/core/utils/paths/paths';
+import type { Config } from '../../config/config.ts';
+import { FileDiscoveryService } from '../../files/fileDiscoveryService.ts';
+import { getRealPath, isResolvedPathWithinDirectory } from '../../utils/paths/paths.ts';
 import { getClipboardFolder } from './clipboardFolder.ts';
 import { getMentionTargets } from './mentionSyntax.ts';
 

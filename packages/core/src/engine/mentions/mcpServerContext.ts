@@ -1,4 +1,4 @@
-import type { Config } from '@tarn-code/core/config/config';
+import type { Config } from '../../config/config.ts';
 
 /** Tells the model that the user has named a tool server. */
 export function buildMcpServerContextText(

@@ -1,31 +1,26 @@
-/**
- * Puts behind a prompt what it mentions. Free of React: runs without a screen and the other interface
- * come here too.
- */
-
-import type { Config } from '@tarn-code/core/config/config';
-import type { Part } from '@tarn-code/core/engine/content/contentTypes';
-import { toParts } from '@tarn-code/core/engine/content/parts';
-import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import { getAnswerBudget } from '@tarn-code/core/models/answerBudget';
-import { hideUsedKeysIn } from '@tarn-code/core/secrets/usedKeys';
-import type { AtCommandPayload } from '@tarn-code/core/sessions/records/recordKinds';
-import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
-import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
-import { readText } from '@tarn-code/core/utils/json/members';
-import { formatMemoryUsage } from '@tarn-code/core/utils/text/formatters';
-import type { HistoryItemContent, ToolCallDisplay } from '../ui/history/historyItem.ts';
-import { describeAtCommand } from './atCommandDisplay.ts';
+/** Puts behind a prompt what it mentions, for every front end. */
+import type { Config } from '../../config/config.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import { getAnswerBudget } from '../../models/answerBudget.ts';
+import { hideUsedKeysIn } from '../../secrets/usedKeys.ts';
+import type { AtCommandPayload } from '../../sessions/records/recordKinds.ts';
+import { ToolNames } from '../../tools/base/toolNames.ts';
+import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { readText } from '../../utils/json/members.ts';
+import { formatMemoryUsage } from '../../utils/text/formatters.ts';
+import type { Part } from '../content/contentTypes.ts';
+import { toParts } from '../content/parts.ts';
+import { describeAtCommand, type MentionDisplay } from './atCommandDisplay.ts';
 import { getPastedName } from './clipboardFolder.ts';
 import { describeImages } from './describeImages.ts';
 import { buildMcpServerContextText } from './mcpServerContext.ts';
-import { matchMcpServerPrefix } from './mentionSources.ts';
 import {
   EXTENSION_MENTION_PREFIX,
   escapeMentionTarget,
   findMentions,
   getMentionTargets,
   MCP_SERVER_MENTION_PREFIX,
+  matchMcpServerPrefix,
 } from './mentionSyntax.ts';
 import { type FileMention, resolveFileMention } from './resolveFileMention.ts';
 import { readSessionDialog } from './sessionDialog.ts';
@@ -44,19 +39,14 @@ export interface AtCommandParams {
   /** As typed. */
   query: string;
   config: Config;
-  onDebugMessage: (message: string) => void;
-  /** The time under which entries are added. */
-  messageId: number;
   signal: AbortSignal;
-  addItem?: ((item: HistoryItemContent, timestamp: number) => void) | undefined;
 }
 
 export interface AtCommandResult {
-  /** What to send in place of the text; null when nothing must be sent. */
-  processedQuery: Part[] | null;
-  shouldProceed: boolean;
+  /** What to send in place of the text. */
+  processedQuery: Part[];
   /** The reads, shown as if a tool had made them. */
-  toolDisplays: ToolCallDisplay[];
+  toolDisplays: MentionDisplay[];
   /** A folder ends in a slash. */
   filesRead: string[];
   /** What the user has to know beside that, such as where his pictures went. */
@@ -65,32 +55,57 @@ export interface AtCommandResult {
   record: () => void;
 }
 
+/** Fails only when it is cancelled: what can't be read is named, and why. */
 export async function handleAtCommand(params: AtCommandParams): Promise<AtCommandResult> {
-  const { query, config, messageId, addItem } = params;
-  const { result, recording } = await resolveMentions(params);
-  const record = () => {
-    if (!recording) return;
-    config.getChatRecordingService()?.recordAtCommand({ ...recording, userText: query });
-  };
-  if (!result.shouldProceed) record();
-  if (addItem && result.toolDisplays.length > 0) {
-    addItem({ type: 'tool_group', tools: result.toolDisplays }, messageId);
+  const { query, config, signal } = params;
+  const raw = [...new Set(findMentions(query).map(mention => mention.raw))].slice(0, MAX_MENTIONS);
+  const reads: MentionReadResult[] = [];
+  const contexts: Part[] = [];
+  const budget = { left: getAnswerBudget(config) };
+  for (const mention of raw) {
+    signal.throwIfAborted();
+    try {
+      const file = await resolveFileMention(mention, config);
+      if (file) reads.push(await readFileMention(file, config, signal, budget));
+      else contexts.push(...(await resolveOther(mention, config)));
+    } catch (error) {
+      signal.throwIfAborted();
+      logger.error('A mention could not be resolved:', error);
+      reads.push(createFileReadErrorResult(mention, getErrorMessage(error)));
+    }
   }
-  for (const text of addItem ? result.notices : []) addItem?.({ type: 'info', text }, messageId);
-  return { ...result, record };
+  const contents = reads.flatMap(read => read.contentParts);
+  const described = await describeImages([...contents, ...contexts], config, query, signal);
+  signal.throwIfAborted();
+  const recording = createRecording(reads);
+  return {
+    processedQuery: [{ text: query }, ...described.parts],
+    toolDisplays: recording ? createDisplays(recording, reads) : [],
+    filesRead: recording ? [...recording.filesRead] : [],
+    notices: [
+      ...reads.flatMap(({ notice }) => notice ?? []),
+      ...(described.notice ? [described.notice] : []),
+    ],
+    record() {
+      if (!recording) return;
+      config.getChatRecordingService()?.recordAtCommand({ ...recording, userText: query });
+    },
+  };
 }
+
+const MAX_MENTIONS = 50;
 
 export interface NamedFiles {
   /** What goes into the prompt for each path. */
   contents: Part[][];
-  toolDisplays: ToolCallDisplay[];
+  toolDisplays: MentionDisplay[];
   notices: string[];
 }
 
 /** For texts that name files in a way of their own. The same rules hold as for mentions. */
 export async function readNamedFiles(
   paths: readonly string[],
-  params: Pick<AtCommandParams, 'config' | 'query' | 'signal'>,
+  params: AtCommandParams,
 ): Promise<NamedFiles> {
   const { config, query, signal } = params;
   const budget = { left: getAnswerBudget(config) };
@@ -114,61 +129,6 @@ export async function readNamedFiles(
     notices,
     toolDisplays: recording ? createDisplays(recording, reads) : [],
   };
-}
-
-const MAX_MENTIONS = 50;
-
-interface Resolution {
-  result: Omit<AtCommandResult, 'record'>;
-  recording?: AtCommandPayload;
-}
-
-async function resolveMentions(params: AtCommandParams): Promise<Resolution> {
-  const { query, config, signal, onDebugMessage } = params;
-  const raw = [...new Set(findMentions(query).map(mention => mention.raw))].slice(0, MAX_MENTIONS);
-  try {
-    const reads: MentionReadResult[] = [];
-    const contexts: Part[] = [];
-    const budget = { left: getAnswerBudget(config) };
-    for (const mention of raw) {
-      signal.throwIfAborted();
-      const file = await resolveFileMention(mention, config);
-      if (file) reads.push(await readFileMention(file, config, signal, budget));
-      else contexts.push(...(await resolveOther(mention, config)));
-    }
-    const contents = reads.flatMap(read => read.contentParts);
-    const described = await describeImages([...contents, ...contexts], config, query, signal);
-    signal.throwIfAborted();
-    const recording = createRecording(reads);
-    return {
-      result: {
-        processedQuery: [{ text: query }, ...described.parts],
-        shouldProceed: true,
-        toolDisplays: recording ? createDisplays(recording, reads) : [],
-        filesRead: recording ? [...recording.filesRead] : [],
-        notices: [
-          ...reads.flatMap(({ notice }) => notice ?? []),
-          ...(described.notice ? [described.notice] : []),
-        ],
-      },
-      ...(recording && { recording }),
-    };
-  } catch (error) {
-    const message = signal.aborted ? 'Cancelled.' : getErrorMessage(error);
-    onDebugMessage(`The mentions of a prompt could not be resolved: ${message}`);
-    if (!signal.aborted) logger.error('The mentions of a prompt could not be resolved:', error);
-    const recording: AtCommandPayload = { filesRead: [], status: 'error', message };
-    return {
-      result: {
-        processedQuery: null,
-        shouldProceed: false,
-        filesRead: [],
-        notices: [],
-        toolDisplays: signal.aborted ? [] : createDisplays(recording, []),
-      },
-      ...(!signal.aborted && { recording }),
-    };
-  }
 }
 
 // Files and folders
@@ -333,7 +293,7 @@ let displayCount = 0;
 function createDisplays(
   recording: AtCommandPayload,
   reads: readonly MentionReadResult[],
-): ToolCallDisplay[] {
+): MentionDisplay[] {
   const nextCallId = () => `at-command-${Date.now()}-${++displayCount}`;
   if (recording.status === 'error') return describeAtCommand(recording, nextCallId);
   // What the model can't take was not read, and the notice about it says why.
@@ -346,7 +306,7 @@ function createDisplays(
   return [
     ...displays,
     ...refused.map(
-      ({ info }): ToolCallDisplay => ({
+      ({ info }): MentionDisplay => ({
         callId: nextCallId(),
         name: 'Read File',
         description: info.filePath,

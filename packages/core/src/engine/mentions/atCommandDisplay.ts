@@ -1,9 +1,17 @@
 import { basename } from 'node:path';
-import { readMember, readText } from '@tarn-code/core/utils/json/members';
-import type { ToolCallDisplay } from '../ui/history/historyItem.ts';
+import { readMember, readText } from '../../utils/json/members.ts';
+
+/** Front ends show it as they show the call of a tool. */
+export interface MentionDisplay {
+  callId: string;
+  name: string;
+  description: string;
+  status: 'Success' | 'Error';
+  resultDisplay?: string;
+}
 
 /** How the files that were mentioned in a prompt are shown: as if a tool had read them. */
-export function describeAtCommand(payload: unknown, nextCallId: () => string): ToolCallDisplay[] {
+export function describeAtCommand(payload: unknown, nextCallId: () => string): MentionDisplay[] {
   const filesRead = readMember(payload, 'filesRead');
   const paths = Array.isArray(filesRead) ? filesRead.filter(path => typeof path === 'string') : [];
   if (readText(payload, 'status') === 'error') {

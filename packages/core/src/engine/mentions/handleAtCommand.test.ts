@@ -1,10 +1,10 @@
 import { renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import path from 'node:path';
-import { Config } from '@tarn-code/core/config/config';
-import type { AtCommandPayload } from '@tarn-code/core/sessions/records/recordKinds';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Config } from '../../config/config.ts';
+import type { AtCommandPayload } from '../../sessions/records/recordKinds.ts';
 import { type AtCommandResult, handleAtCommand } from './handleAtCommand.ts';
 import { buildMcpServerContextText } from './mcpServerContext.ts';
 import { parseSessionRef } from './sessionRef.ts';
@@ -26,18 +26,18 @@ afterEach(() => {
 });
 
 function resolve(query: string, signal = new AbortController().signal): Promise<AtCommandResult> {
-  return handleAtCommand({ query, config, signal, messageId: 1, onDebugMessage: () => {} });
+  return handleAtCommand({ query, config, signal });
 }
 
 const textOf = ({ processedQuery }: AtCommandResult) =>
-  (processedQuery ?? []).map(part => part.text ?? `<${part.inlineData?.mimeType}>`).join('');
+  processedQuery.map(part => part.text ?? `<${part.inlineData?.mimeType}>`).join('');
 
 test('what a prompt mentions stands behind its text', async () => {
   home.write('src/my file.ts', 'const my = 1;');
   home.write('src/other.ts', 'const other = 2;');
   const query = 'Compare @src/my\\ file.ts, (@src/other.ts) with @src/ for me@example.com @nobody';
   const result = await resolve(query);
-  expect(result.processedQuery?.[0]).toEqual({ text: query });
+  expect(result.processedQuery[0]).toEqual({ text: query });
   expect(textOf(result)).toMatch(/my = 1;[\s\S]*other = 2;[\s\S]*Showing up to/);
   expect(result.filesRead).toEqual(['src/my file.ts', 'src/other.ts', 'src/']);
   expect(result.toolDisplays.map(({ status }) => status)).toEqual([
@@ -59,7 +59,7 @@ test('nothing from outside of the workspace is read, whichever way leads there',
   const result = await resolve(mentions.map(mention => `@${mention}`).join(' '));
   expect(textOf(result)).not.toContain('SECRET');
   expect(textOf(result).match(/Error reading/g)).toHaveLength(mentions.length);
-  expect(result).toMatchObject({ shouldProceed: true, filesRead: [] });
+  expect(result.filesRead).toEqual([]);
 });
 
 test('a file that was replaced after the check is not read', async () => {
@@ -97,10 +97,7 @@ test('the read is recorded for the transcript and for later edits', async () => 
 
 test('an abort keeps the prompt from being sent', async () => {
   writeFileSync(path.join(home.project, 'a.txt'), 'text');
-  expect(await resolve('@a.txt', AbortSignal.abort())).toMatchObject({
-    shouldProceed: false,
-    processedQuery: null,
-  });
+  await expect(resolve('@a.txt', AbortSignal.abort())).rejects.toThrow('aborted');
 });
 
 test('a tool server is described by what it offers', () => {

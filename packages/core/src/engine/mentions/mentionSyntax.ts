@@ -3,7 +3,7 @@
  * bracket, then everything up to white space that no backslash escapes. Highlighting, completion,
  * pasting and resolving all ask here, so that they agree.
  */
-import { escapePath, unescapePath } from '@tarn-code/core/utils/paths/paths';
+import { escapePath, unescapePath } from '../../utils/paths/paths.ts';
 
 export const SESSION_MENTION_PREFIX = 'session:';
 export const MCP_SERVER_MENTION_PREFIX = 'mcp:';
@@ -66,4 +66,17 @@ export function escapeMentionTarget(target: string, platform = process.platform)
   const escaped = escapePath(platform === 'win32' ? target.replaceAll('\\', '/') : target);
   // Two of them are no mention: diffs are full of that.
   return escaped.startsWith('@') ? `./${escaped}` : escaped;
+}
+
+/** One server's name can begin with that of another one: the longest counts. */
+export function matchMcpServerPrefix(
+  input: string,
+  serverNames: readonly string[],
+): { serverName: string; rest: string } | undefined {
+  const [serverName] = serverNames
+    .filter(name => input.startsWith(`${name}:`))
+    .sort((one, other) => other.length - one.length);
+  return serverName === undefined
+    ? undefined
+    : { serverName, rest: input.slice(serverName.length + 1) };
 }

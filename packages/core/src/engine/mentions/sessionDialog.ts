@@ -1,9 +1,9 @@
-import type { Content } from '@tarn-code/core/engine/content/contentTypes';
-import { filterToDialog, flattenToTail } from '@tarn-code/core/sessions/recording/dialogDigest';
-import type { ChatRecord } from '@tarn-code/core/sessions/records/chatRecord';
-import { projectUserTranscriptForDisplay } from '@tarn-code/core/sessions/replay/userDisplay';
-import { SessionService } from '@tarn-code/core/sessions/store/sessionService';
-import { readText } from '@tarn-code/core/utils/json/members';
+import { filterToDialog, flattenToTail } from '../../sessions/recording/dialogDigest.ts';
+import type { ChatRecord } from '../../sessions/records/chatRecord.ts';
+import { projectUserTranscriptForDisplay } from '../../sessions/replay/userDisplay.ts';
+import { SessionService } from '../../sessions/store/sessionService.ts';
+import { readText } from '../../utils/json/members.ts';
+import type { Content } from '../content/contentTypes.ts';
 import type { SessionRef } from './sessionRef.ts';
 
 const MAX_DIALOG_LENGTH = 32 * 1_024;

@@ -1,5 +1,5 @@
-import { isValidSessionId } from '@tarn-code/core/sessions/sessionId';
-import { unescapePath } from '@tarn-code/core/utils/paths/paths';
+import { isValidSessionId } from '../../sessions/sessionId.ts';
+import { unescapePath } from '../../utils/paths/paths.ts';
 import { SESSION_MENTION_PREFIX } from './mentionSyntax.ts';
 
 export type SessionRef = { id: string } | { title: string };

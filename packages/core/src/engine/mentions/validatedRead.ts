@@ -4,20 +4,20 @@
  */
 import type { BigIntStats } from 'node:fs';
 import { lstat, realpath } from 'node:fs/promises';
-import type { Config } from '@tarn-code/core/config/config';
-import type { Part } from '@tarn-code/core/engine/content/contentTypes';
+import type { Config } from '../../config/config.ts';
 import {
   type FileContentResult,
   isCacheableReadResult,
   readFileContent,
-} from '@tarn-code/core/files/content/readFileContent';
-import { getFolderStructure } from '@tarn-code/core/files/folderStructure';
+} from '../../files/content/readFileContent.ts';
+import { getFolderStructure } from '../../files/folderStructure.ts';
 import {
   fileStatsMatchValidatedIdentity,
   openNoFollow,
   statsMatchValidatedIdentity,
   type ValidatedFileIdentity,
-} from '@tarn-code/core/utils/files/fileIdentity';
+} from '../../utils/files/fileIdentity.ts';
+import type { Part } from '../content/contentTypes.ts';
 
 export interface FileReadInfo {
   /** As it is shown. */

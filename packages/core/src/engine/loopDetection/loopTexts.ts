@@ -1,9 +1,16 @@
-import { LOOP_TYPE_LABELS } from '@tarn-code/core/engine/loopDetection/repeatedToolCalls';
+import type { LoopType } from '../../telemetry/events/toolEvents.ts';
+import { LOOP_TYPE_LABELS } from './repeatedToolCalls.ts';
 
+/** For the user, who may want to change the guard. */
 export function formatLoopDetectedMessage(loopType?: string): string {
   const label = Object.entries(LOOP_TYPE_LABELS).find(([type]) => type === loopType)?.[1];
   const detail = label ? ` (${loopType}: ${label})` : '';
   return `Loop detection halted the run${detail}.${adviseOnLoop(loopType)}`;
+}
+
+/** For models, which shall not change it. */
+export function describeLoop(type: LoopType): string {
+  return `The turn was stopped because the model goes in circles: ${LOOP_TYPE_LABELS[type]}.`;
 }
 
 function adviseOnLoop(loopType: string | undefined): string {
