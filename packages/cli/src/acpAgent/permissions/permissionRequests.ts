@@ -86,15 +86,17 @@ const TITLE_ROOM = 80;
 const MARKDOWN_SIGN = /[<&*_~`[\\]/;
 
 /**
- * Puts one question after the other to the user of a client, whichever session asks. A question that
- * was given up makes room at once, although the client may still show it.
+ * Puts one question after the other to the user of a client. A question that was given up makes room
+ * at once, although an editor may still show it; a daemon takes it back from its clients.
  */
 export class PermissionQueue {
   private readonly client: AcpClient;
+  private readonly withdraws: boolean;
   private tail: Promise<unknown> = Promise.resolve();
 
-  constructor(client: AcpClient) {
+  constructor(client: AcpClient, { withdraws = false } = {}) {
     this.client = client;
+    this.withdraws = withdraws;
   }
 
   /** Fails with the reason of `signal` when that is aborted before the answer. */
@@ -107,7 +109,7 @@ export class PermissionQueue {
 
     const answer = this.tail.then(() => {
       signal.throwIfAborted();
-      return this.client.request<Answer>(method, params);
+      return this.client.request<Answer>(method, params, this.withdraws ? signal : undefined);
     });
     const first = Promise.race([answer, abandoned]);
     this.tail = first.catch(() => {}).finally(() => signal.removeEventListener('abort', abandon));

@@ -76,7 +76,15 @@ function toAttachment(block: ContentBlock): Attachment[] {
     case 'resource': {
       const { resource } = block;
       const text = 'text' in resource ? resource.text : undefined;
-      return [{ kind: 'text', name: resource.uri, ...(text !== undefined && { text }) }];
+      const path = toPath(resource.uri);
+      return [
+        {
+          kind: 'text',
+          name: resource.uri,
+          ...(text !== undefined && { text }),
+          ...(path !== undefined && { path }),
+        },
+      ];
     }
     default:
       return [];

@@ -3,6 +3,7 @@
  * here, so that the same rules hold wherever it was typed.
  */
 import type { Config } from '../../config/config.ts';
+import { describeReadDenial, findReadDenial } from '../../permissions/deniedReads.ts';
 import { fenceText } from '../../utils/text/fencedText.ts';
 import type { Part } from '../content/contentTypes.ts';
 import { partToString } from '../content/parts.ts';
@@ -25,7 +26,7 @@ export interface UserMessage {
 export type Attachment =
   | AttachedMedia
   /** A file or a page that the front end has read. Without `text` it is none that can be read. */
-  | { kind: 'text'; name: string; text?: string };
+  | { kind: 'text'; name: string; text?: string; path?: string };
 
 /** What the user has to know about his message. */
 export interface MessageNotice {
@@ -57,7 +58,7 @@ export async function readMessage(
   const plain = text ? [{ text }] : [];
   const parts: Part[] = mentioned?.processedQuery ?? plain;
   for (const attachment of attachments) {
-    if (attachment.kind === 'text') parts.push(describeText(attachment));
+    if (attachment.kind === 'text') parts.push(describeText(attachment, config));
   }
   const media = attachments.filter(attachment => attachment.kind !== 'text');
   if (media.length > 0) {
@@ -88,7 +89,12 @@ async function readMentions(query: string, config: Config, signal: AbortSignal) 
 }
 
 /** Behind the message: a file may hold anything, and what looks like a mention there names nothing. */
-function describeText({ name, text }: Extract<Attachment, { kind: 'text' }>): Part {
+function describeText(
+  { name, text, path }: Extract<Attachment, { kind: 'text' }>,
+  config: Config,
+): Part {
   if (text === undefined) return { text: `\n[${name} is no text and was left out]\n` };
+  const rule = path && findReadDenial(config, path);
+  if (rule) return { text: `\n[${name} was left out. ${describeReadDenial(rule)}]\n` };
   return { text: `\n${name}\n${fenceText(text)}\n` };
 }

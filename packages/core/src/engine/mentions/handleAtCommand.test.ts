@@ -4,6 +4,7 @@ import path from 'node:path';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Config } from '../../config/config.ts';
+import { PermissionManager } from '../../permissions/permissionManager.ts';
 import type { AtCommandPayload } from '../../sessions/records/recordKinds.ts';
 import { type AtCommandResult, handleAtCommand } from './handleAtCommand.ts';
 import { buildMcpServerContextText } from './mcpServerContext.ts';
@@ -46,6 +47,16 @@ test('what a prompt mentions stands behind its text', async () => {
     'Success',
   ]);
   expect(textOf(result)).not.toContain('nobody:');
+});
+
+test('a rule that forbids to read counts for mentions, too, and is named', async () => {
+  home.write('secret.txt', 'SECRET');
+  symlinkSync('secret.txt', path.join(home.project, 'link.txt'));
+  config.permissionsDeny = ['Read(secret.txt)'];
+  config.permissionManager = new PermissionManager(config);
+  const text = textOf(await resolve('@secret.txt @link.txt'));
+  expect(text).not.toContain('SECRET');
+  expect(text).toContain('The rule "Read(secret.txt)" forbids to read it.');
 });
 
 test('nothing from outside of the workspace is read, whichever way leads there', async () => {

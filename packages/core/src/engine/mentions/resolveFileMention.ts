@@ -4,6 +4,7 @@ import { lstat, realpath } from 'node:fs/promises';
 import path from 'node:path';
 import type { Config } from '../../config/config.ts';
 import { FileDiscoveryService } from '../../files/fileDiscoveryService.ts';
+import { describeReadDenial, findReadDenial } from '../../permissions/deniedReads.ts';
 import { getRealPath, isResolvedPathWithinDirectory } from '../../utils/paths/paths.ts';
 import { getClipboardFolder } from './clipboardFolder.ts';
 import { getMentionTargets } from './mentionSyntax.ts';
@@ -14,7 +15,11 @@ export type FileMention =
 
 export type MentionFilesConfig = Pick<
   Config,
-  'getTargetDir' | 'getWorkspaceContext' | 'getFileService' | 'getFileFilteringOptions'
+  | 'getTargetDir'
+  | 'getWorkspaceContext'
+  | 'getFileService'
+  | 'getFileFilteringOptions'
+  | 'getPermissionManager'
 >;
 
 /** Nothing when there is no such file: then the mention is text. */
@@ -28,8 +33,12 @@ export async function resolveFileMention(
   ]);
   for (const target of getMentionTargets(raw)) {
     for (const folder of folders) {
-      const found = await findTarget(path.resolve(folder, target));
-      if (found) return judge(target, found, config);
+      const file = path.resolve(folder, target);
+      const found = await findTarget(file);
+      if (!found) continue;
+      const rule = findReadDenial(config, file);
+      if (rule === undefined) return judge(target, found, config);
+      return { kind: 'refused', displayPath: target, reason: describeReadDenial(rule) };
     }
   }
   return undefined;

@@ -26,6 +26,8 @@ export interface ShellVirtualOp {
   onlyFiles?: FileFilter;
   /** The file gets what a command prints or fetches, whatever the command is for. */
   isOutput?: boolean;
+  /** The written file gets its name from the files that this pattern finds. */
+  namedLike?: string;
 }
 
 /** Where a part of a line runs: a `cd` before it may have worked or failed. */

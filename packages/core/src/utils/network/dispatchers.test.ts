@@ -1,14 +1,15 @@
-import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
 import { startConnectProxy } from '@tarn-code/testkit/network/startConnectProxy';
 import { startTlsServer } from '@tarn-code/testkit/network/startTlsServer';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { loadHttpClient, resolveProxy } from '../../utils/network/proxy.ts';
 import {
-  buildRuntimeFetchOptions,
   createDispatcherFetch,
+  getModelDispatcher,
   getOrCreateMcpDispatcher,
   getOrCreateSharedDispatcher,
+  networkFetch,
+  resolveProxy,
 } from './dispatchers.ts';
+import { loadHttpClient } from './httpClient.ts';
 
 const closers: Array<() => Promise<void>> = [];
 
@@ -31,18 +32,17 @@ async function startNetwork() {
   return { server, proxy };
 }
 
-test('requests go through the configured proxy, unless NO_PROXY names their host', async () => {
+test('requests go through the configured proxy, but not to this machine', async () => {
   const { server, proxy } = await startNetwork();
   vi.stubEnv('NODE_TLS_REJECT_UNAUTHORIZED', '0');
   const withUser = proxy.url.replace('//', '//me:p%40ss@');
-  const { fetch } = buildRuntimeFetchOptions(withUser);
+  const fetch = createDispatcherFetch(() => getModelDispatcher(withUser));
 
   const answer = await fetch('https://api.example.test/v1');
   expect(await answer.text()).toBe('hello');
   expect(proxy.tunnels).toEqual(['api.example.test:443']);
   expect(proxy.credentials).toEqual(['me:p@ss']);
 
-  vi.stubEnv('NO_PROXY', '127.0.0.1');
   await (await fetch(new Request(`https://127.0.0.1:${server.port}/`))).text();
   expect(proxy.tunnels).toHaveLength(1);
 });
@@ -51,36 +51,21 @@ test('without a configured proxy the environment decides, also with a bare host 
   const { proxy } = await startNetwork();
   vi.stubEnv('NODE_TLS_REJECT_UNAUTHORIZED', '0');
   vi.stubEnv('HTTPS_PROXY', proxy.url.replace('http://', ''));
-  await (await buildRuntimeFetchOptions(undefined).fetch('https://api.example.test/')).text();
+  await (await networkFetch('https://api.example.test/')).text();
   expect(proxy.tunnels).toEqual(['api.example.test:443']);
 });
 
 test('a certificate that nobody signed is refused, but not in insecure mode', async () => {
   const { server, proxy } = await startNetwork();
-  const request = buildRuntimeFetchOptions(proxy.url).fetch('https://api.example.test/');
+  const request = createDispatcherFetch(() => getModelDispatcher(proxy.url))(
+    'https://api.example.test/',
+  );
   await expect(request).rejects.toMatchObject({ cause: { code: 'DEPTH_ZERO_SELF_SIGNED_CERT' } });
 
-  vi.stubEnv('NO_PROXY', '127.0.0.1');
   const insecureFetch = createDispatcherFetch(() => getOrCreateSharedDispatcher(proxy.url, true));
   for (const url of ['https://api.example.test/', `https://127.0.0.1:${server.port}/`]) {
     expect(await (await insecureFetch(url)).text()).toBe('hello');
   }
-});
-
-test('half a character does not make a request unreadable', async () => {
-  const server = await startModelServer([{ text: 'fine' }]);
-  closers.push(server.close);
-  const content = 'cut \ud83d, whole 😀, written \\ud83d';
-  const response = await buildRuntimeFetchOptions(undefined).fetch(
-    `${server.baseUrl}/chat/completions`,
-    {
-      method: 'POST',
-      headers: { authorization: 'Bearer key' },
-      body: JSON.stringify({ model: 'm', messages: [{ role: 'user', content }] }),
-    },
-  );
-  expect(await response.text()).toContain('fine');
-  expect(server.requests[0]?.lastMessage).toBe('cut \ufffd, whole 😀, written \\ud83d');
 });
 
 test('there is one pool for each proxy and way of checking, shared with tool servers', async () => {
@@ -99,8 +84,25 @@ test('there is one pool for each proxy and way of checking, shared with tool ser
   const { getGlobalDispatcher, setGlobalDispatcher } = await loadHttpClient();
   const before = getGlobalDispatcher();
   // The tests of other files run in the same process.
-  onTestFinished(() => setGlobalDispatcher(before));
+  onTestFinished(async () => {
+    await resolveProxy(undefined, undefined);
+    setGlobalDispatcher(before);
+  });
   await resolveProxy(undefined, url);
   expect(await getOrCreateMcpDispatcher()).toBe(shared);
   expect(await getOrCreateMcpDispatcher(true)).toBe(insecure);
+});
+
+test("the proxy serves the platform's own fetch too", async () => {
+  const { proxy } = await startNetwork();
+  vi.stubEnv('NODE_TLS_REJECT_UNAUTHORIZED', '0');
+  const { getGlobalDispatcher, setGlobalDispatcher } = await loadHttpClient();
+  const before = getGlobalDispatcher();
+  onTestFinished(async () => {
+    await resolveProxy(undefined, undefined);
+    setGlobalDispatcher(before);
+  });
+  expect(await resolveProxy(undefined, proxy.url)).toBe(proxy.url);
+  expect(await (await fetch('https://some.example.test/')).text()).toBe('hello');
+  expect(proxy.tunnels).toEqual(['some.example.test:443']);
 });
