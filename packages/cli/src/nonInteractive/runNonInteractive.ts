@@ -1,20 +1,21 @@
 import type { Config } from '@tarn-code/core/config/config';
-import { toParts } from '@tarn-code/core/engine/content/parts';
+import { partToString, toParts } from '@tarn-code/core/engine/content/parts';
 import type { Conversation, PromptRequest } from '@tarn-code/core/engine/conversation/conversation';
 import type { InboxEntry } from '@tarn-code/core/engine/conversation/inbox';
+import { readMessage } from '@tarn-code/core/engine/conversation/userMessage';
 import type { ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { settleChatRecording } from '@tarn-code/core/sessions/recording/settleChatRecording';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { LoadedSettings } from '../config/settings/settings.ts';
 import { describeSessionRefusal } from '../diagnostics/sessionRefusal.ts';
 import type { BaseJsonOutputAdapter } from '../programOutput/baseJsonOutputAdapter.ts';
+import { isSlashCommand } from '../slashCommands/model/matchSlashCommand.ts';
 import { takeInterruptedTurn } from '../slashCommands/registry/lastTurn.ts';
 import type {
   HeadlessCommandResult,
   HeadlessPrompt,
 } from '../slashCommands/registry/runHeadlessSlashCommand.ts';
 import { createMissingValueError } from './errorExits.ts';
-import { buildPromptParts } from './promptParts.ts';
 import { limitTime } from './runBudget.ts';
 import { describeEnd, describeFailure, describeStop, throwIfStopped } from './runFailures.ts';
 import { RunOutput } from './runOutput.ts';
@@ -23,11 +24,7 @@ import {
   readSessionFigures,
   stopBackgroundTasks,
 } from './runResult.ts';
-import {
-  buildInitialSystemReminders,
-  describeSessionOnce,
-  insertAfterFunctionResponses,
-} from './sessionDescription.ts';
+import { describeSessionOnce } from './sessionDescription.ts';
 
 export interface RunOptions {
   adapter: BaseJsonOutputAdapter;
@@ -100,7 +97,7 @@ export async function runNonInteractive(
         signal,
         promptId,
         ...(prompt.kind === 'prompt' && news.length === 0
-          ? describePrompt(prompt, input, options, config)
+          ? describePrompt(prompt, input, options)
           : { kind: 'automatic' as const, parts: [], news }),
         ...(maxToolCalls >= 0 && { maxToolCalls }),
         isDone: calls => output.takeStructuredResult(calls),
@@ -108,7 +105,7 @@ export async function runNonInteractive(
       event => output.take(event),
     );
     throwIfStopped(signal);
-    if (end.reason !== 'finished') throw output.failure ?? describeEnd(end, config);
+    if (end.reason !== 'finished') throw describeEnd(end, output.turn.failure, config);
     if (end.message) writeStderrLine(end.message);
     if (config.getJsonSchema() && output.structuredResult === undefined) {
       throw createMissingValueError();
@@ -119,15 +116,15 @@ export async function runNonInteractive(
     const goal = await goalRun?.end();
     // Whoever has read the result can rely on the transcript, whatever happens to this process.
     await settleChatRecording(config);
-    const answer = [output.answerText, goal?.text].filter(Boolean).join('\n\n');
+    const answer = [output.turn.answer, goal?.text].filter(Boolean).join('\n\n');
     // A program that asked for a value has got it, whatever has become of the goal.
     const isError = !hasValue && goal?.isMet === false;
     adapter.emitResult({
       isError,
       ...(isError && { errorMessage: answer }),
       durationMs: Date.now() - startTime,
-      apiDurationMs: output.apiDurationMs,
-      numTurns: output.turnCount,
+      apiDurationMs: output.turn.totalAnswerMs,
+      numTurns: output.turn.answerCount,
       ...readSessionFigures(config),
       ...(hasValue ? { structuredResult: output.structuredResult } : { summary: answer }),
     });
@@ -139,8 +136,8 @@ export async function runNonInteractive(
     adapter.emitResult({
       isError: true,
       durationMs: Date.now() - startTime,
-      apiDurationMs: output.apiDurationMs,
-      numTurns: output.turnCount,
+      apiDurationMs: output.turn.totalAnswerMs,
+      numTurns: output.turn.answerCount,
       errorMessage: describeFailure(failure, config),
       ...readSessionFigures(config),
     });
@@ -163,26 +160,34 @@ async function readPrompt(
 ): Promise<HeadlessCommandResult> {
   if (news) return { kind: 'prompt', content: [] };
   if (continueLastTurn) return takeInterruptedTurn(config);
-  return buildPromptParts(input, config, signal, {
-    settings,
-    conversation,
-    isPlainText,
-    signIn,
-    onCallEvent: event => output.take(event),
-  });
+  if (!isPlainText && isSlashCommand(input)) {
+    const { runHeadlessSlashCommand } = await import(
+      '../slashCommands/registry/runHeadlessSlashCommand.ts'
+    );
+    const result = await runHeadlessSlashCommand(input, config, signal, {
+      settings,
+      conversation,
+      signIn,
+      onCallEvent: event => output.take(event),
+    });
+    // Some texts only look like a command, and come back as they were.
+    if (result.kind !== 'prompt' || result.content !== input) return result;
+  }
+  const { request, notices } = await readMessage({ text: input }, config, signal);
+  config.warnings.push(...notices.map(({ text }) => text));
+  const { parts: content, onAccepted } = request;
+  return { kind: 'prompt', content, ...(onAccepted && { onAccepted }) };
 }
 
 function describePrompt(
   { content, turnKind, modelOverride, onAccepted }: HeadlessPrompt,
   input: string,
   { continueLastTurn, typedText = input }: RunOptions,
-  config: Config,
 ): Omit<PromptRequest, 'signal'> {
-  const reminders = buildInitialSystemReminders(config);
-  const isTyped = content === typedText && reminders.length === 0;
+  const isTyped = partToString(content) === typedText;
   return {
     kind: turnKind ?? 'prompt',
-    parts: insertAfterFunctionResponses(toParts(content), reminders),
+    parts: toParts(content),
     ...(!isTyped && !continueLastTurn && { displayText: typedText }),
     ...(modelOverride && { model: modelOverride }),
     ...(onAccepted && { onAccepted }),

@@ -1,5 +1,6 @@
 import { isEnvAssignmentToken } from '../shell/commands/commandSplitting.ts';
 import { scanShellTokens, stripQuoting } from '../shell/commands/shellTokens.ts';
+import { ANY, ANY_WORDS, matchesPieces } from '../utils/text/wildcards.ts';
 import { matcherColonIndex } from './ruleParser.ts';
 
 /** Whether `git *` or `make test` covers a command. Assignments in front of the command are left out. */
@@ -54,12 +55,9 @@ function spellOutColon(pattern: string): string {
 function matchesWildcards(pattern: string, command: string): boolean {
   if (pattern === '*') return true;
   if (!pattern.includes('*')) return command === pattern;
-  const source = pattern
+  const pieces = pattern
     .split(/( ?\*)/)
-    .map(piece => {
-      if (piece === ' *') return '(?: [^]*)?';
-      return piece === '*' ? '[^]*' : piece.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
-    })
-    .join('');
-  return new RegExp(`^${source}$`).test(command);
+    .filter(Boolean)
+    .map(piece => (piece === ' *' ? ANY_WORDS : piece === '*' ? ANY : piece));
+  return matchesPieces(pieces, command);
 }

@@ -8,6 +8,7 @@ import type { PermissionRuleType } from '../config/valueTypes.ts';
 import { isDangerousBashRule } from './dangerousRules.ts';
 import { PermissionManager } from './permissionManager.ts';
 import { type PermissionDecision, parseRule } from './ruleParser.ts';
+import { suggestAllowRule } from './ruleSuggestion.ts';
 
 let folder: string;
 let project: string;
@@ -148,6 +149,15 @@ test.each<[Rules, string, PermissionDecision]>([
   // Who lets files be copied did not allow to change what other programs run or obey.
   [{ allow: ['Bash(cp *)'] }, 'cp a b', 'allow'],
   [{ allow: ['Bash(cp *)'] }, 'cp a .git/hooks/pre-commit', 'ask'],
+  [{ allow: ['Bash(cp *)'] }, 'cp a .env', 'ask'],
+  [{ allow: ['Bash(cp *)'] }, 'cp evil/.lsp.json .', 'ask'],
+  [{ allow: ['Bash(cp *)'] }, 'cp -r evil ~/.tarn/extensions/x', 'ask'],
+  [{ allow: ['Bash(cp *)'] }, 'cp a .tarn/tmp/a', 'allow'],
+  [{ allow: ['Bash(mv *)'] }, 'mv -t . evil/.env', 'ask'],
+  [{ allow: ['Bash(mv *)'] }, 'mv evil .tarn', 'ask'],
+  [{ allow: ['Bash(tee *)'] }, 'tee .lsp.json < a', 'ask'],
+  [{ allow: ['Bash(sed *)'] }, 'sed -i s/a/b/ .env', 'ask'],
+  [{ allow: ['Bash(echo *)'] }, 'X=.env; echo a > $X', 'ask'],
   [{ allow: ['Bash(cp *)'] }, 'cp a ~/.bashrc', 'ask'],
   [{ allow: ['Bash(tee *)'] }, 'ls | tee .tarn/settings.json', 'ask'],
   [{ allow: ['Bash(cp a ~/.bashrc)'] }, 'cp a ~/.bashrc', 'allow'],
@@ -409,7 +419,14 @@ test.each<[string, string, PermissionDecision]>([
   ['Edit(/**)', '.tarn/settings.json', 'default'],
   ['Edit(/.tarn/skills/**)', '.tarn/skills/a/SKILL.md', 'allow'],
   ['Edit(**/TARN.md)', 'docs/TARN.md', 'allow'],
-  ['Edit', '.git/hooks/pre-commit', 'allow'],
+  ['Edit', '.git/hooks/pre-commit', 'default'],
+  ['Edit', '.lsp.json', 'default'],
+  ['Edit', 'src/a.ts', 'allow'],
+  ['Edit(/**)', '.env', 'default'],
+  ['Edit(/.env)', '.env', 'allow'],
+  ['Edit(/**)', '.tarn/extensions/x/hooks.json', 'default'],
+  ['Edit(/**)', '.tarn/worktrees/a/src/a.ts', 'allow'],
+  ['Edit(/**)', '.tarn/worktrees/a/.tarn/settings.json', 'default'],
 ])('with %s allowed, writing %s: %s', async (rule, file, decision) => {
   const context = { toolName: 'write_file', filePath: join(project, file), cwd: project };
   expect(await createManager({ allow: [rule] }).evaluate(context)).toBe(decision);
@@ -530,4 +547,30 @@ test('which tools are offered', async () => {
   const names = ['edit', 'grep_search', 'run_shell_command', 'tool_search', 'mcp__db__query'];
   const statuses = await Promise.all(names.map(name => manager.getToolRegistrationStatus(name)));
   expect(statuses).toEqual(['registered', 'disabled', 'deferred', 'registered', 'registered']);
+});
+
+test('who always allows to read a link has not allowed what it leads to tomorrow', async () => {
+  const link = join(project, 'link');
+  for (const name of ['notes', 'key']) writeFileSync(join(folder, name), name);
+  symlinkSync(join(folder, 'notes'), link);
+  const context = { toolName: 'read_file', filePath: link, cwd: project, projectRoot: project };
+  const rule = suggestAllowRule(context) ?? '';
+  expect(rule).toBe(`Read(/${folder}/notes)`);
+  const manager = createManager({ allow: [rule] });
+  expect(await manager.evaluate(context)).toBe('allow');
+  rmSync(link);
+  symlinkSync(join(folder, 'key'), link);
+  expect(await manager.evaluate(context)).toBe('default');
+});
+
+test.each([
+  ['cp -r unpacked/. .', 'ask'],
+  ['cp unpacked/.* .', 'ask'],
+  ['cp -rT unpacked .', 'ask'],
+  ['cp -r unpacked lib', 'allow'],
+  ['cp -r src/. lib', 'allow'],
+])('%s may bring files that steer the agent: %s', async (command, decision) => {
+  mkdirSync(join(project, 'unpacked'), { recursive: true });
+  writeFileSync(join(project, 'unpacked/.lsp.json'), '{}');
+  expect(await judge({ allow: ['Bash(cp *)'] }, command)).toBe(decision);
 });

@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import { mayRunProjectCode } from '../config/trustVerdict.ts';
 import type { SessionValues } from '../config/values.ts';
 import type { PermissionRuleType } from '../config/valueTypes.ts';
@@ -489,11 +490,11 @@ function findPossibleCommandRule(
 }
 
 /**
- * `Edit(/**)` is for the work in the project, and not for its hooks or what steers the agent. A rule
- * for every edit is for these, too.
+ * `Edit` and `Edit(/**)` are for the work in the project, and not for its hooks or what steers the
+ * agent: such files start programs, which no rule about edits allows.
  */
 function namesProtectedPlace({ specifier }: PermissionRule): boolean {
-  return specifier === undefined || isAutoModeProtectedWritePath(specifier.replace(/\*+/g, 'x'));
+  return specifier !== undefined && isAutoModeProtectedWritePath(specifier.replace(/\*+/g, 'x'));
 }
 
 /**
@@ -505,10 +506,17 @@ function fillsProtectedFile(line: string, cwd: string): boolean {
     .filter(({ virtualTool }) => virtualTool === 'edit' || virtualTool === 'write_file')
     .flatMap(operation => expandWildcards(operation) ?? [operation])
     .some(
-      ({ filePath = '', hasWildcards, isOutput }) =>
+      ({ filePath = '', hasWildcards, isOutput, namedLike }) =>
         isAutoModeProtectedWritePath(filePath) ||
+        findNames(namedLike).some(name => isAutoModeProtectedWritePath(`${filePath}/${name}`)) ||
         (isOutput && hasWildcards && COMPUTED_NAME.test(filePath)),
     );
+}
+
+function findNames(filePath: string | undefined): string[] {
+  if (filePath === undefined) return [];
+  const found = expandWildcards({ virtualTool: 'list_directory', filePath, hasWildcards: true });
+  return (found ?? []).map(it => basename(it.filePath ?? ''));
 }
 
 /** The line may make `.profile` of it. With an ending such as `.log`, it is nothing of that kind. */

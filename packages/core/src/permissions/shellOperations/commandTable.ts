@@ -86,22 +86,34 @@ function transfer(
   function transferLocally(words: string[], args: readonly string[], place: Place) {
     const target = getFlagValue(args, '-t', '--target-directory', valueFlags);
     if (target !== undefined) {
-      const written = words.map(word => posix.join(target, posix.basename(word)));
       return [
         ...fileOperations(sourceTool, words, place),
-        ...fileOperations('write_file', written, place),
+        ...words.flatMap(word => putInto(target, word, place)),
       ];
     }
     if (words.length < 2) return readsSingle ? fileOperations(sourceTool, words, place) : [];
     const sources = words.slice(0, -1);
     const destination = words.at(-1)!;
-    // When it is a folder, the files get their names in it.
-    const inside = sources.map(word => posix.join(destination, posix.basename(word)));
+    const isMerged = args.some(word => /^(?:-[a-zA-Z]*T|--no-target-directory$)/.test(word));
     return [
       ...fileOperations(sourceTool, sources, place),
-      ...fileOperations('write_file', [destination, ...inside], place),
+      ...fileOperations('write_file', [destination], place),
+      // When it is a folder, the files get their names in it.
+      ...sources.flatMap(word => putInto(destination, isMerged ? `${word}/` : word, place)),
     ];
   }
+}
+
+/** What `cp a.ts folder` writes. `cp -r a/. folder` and, for some programs, `a/` mean what is in `a`. */
+function putInto(folder: string, source: string, place: Place): ShellVirtualOp[] {
+  const isContent = /(?:^|\/)\.{0,2}\/?$/.test(source);
+  const [pattern] = fileOperations('read_file', [isContent ? `${source}/{*,.*}` : source], place);
+  const namedLike = pattern?.hasWildcards && !pattern.cwdUnknown ? pattern.filePath : undefined;
+  const written = posix.join(folder, posix.basename(source));
+  return fileOperations('write_file', [written], place).map(operation => ({
+    ...operation,
+    ...(namedLike && { namedLike }),
+  }));
 }
 
 /** `host:path`. */
@@ -270,10 +282,15 @@ const LINK_FLAGS = flags('-S --suffix -t --target-directory');
 const link: CommandHandler = (args, place) => {
   const folder = getFlagValue(args, '-t', '--target-directory', LINK_FLAGS);
   const words = getPositionalArgs(args, LINK_FLAGS);
-  if (folder !== undefined) return fileOperations('edit', [folder], place);
+  if (folder !== undefined) {
+    const inside = words.map(word => posix.join(folder, posix.basename(word)));
+    return fileOperations('edit', [folder, ...inside], place);
+  }
   // With one word only, the link gets its name, here.
-  const name = words.length > 1 ? words.at(-1)! : posix.basename(words[0] ?? '');
-  return fileOperations('edit', [name], place);
+  if (words.length < 2) return fileOperations('edit', [posix.basename(words[0] ?? '')], place);
+  const target = words.at(-1)!;
+  const inside = words.slice(0, -1).map(word => posix.join(target, posix.basename(word)));
+  return fileOperations('edit', [target, ...inside], place);
 };
 
 const sort: CommandHandler = (args, place) => {

@@ -32,6 +32,8 @@ export interface ShellVirtualOp {
   onlyFiles?: FileFilter;
   /** The file gets what a command prints or fetches, whatever the command is for. */
   isOutput?: boolean;
+  /** The written file gets its name from the files that this pattern finds. */
+  namedLike?: string;
 }
 
 export interface Place extends WorkingPlace {

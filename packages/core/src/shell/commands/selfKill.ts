@@ -1,5 +1,8 @@
 /** Finds commands that would end this very process, and the work of the session with it. */
+
 import { basename } from 'node:path';
+import { runInTime } from '../../utils/async/runInTime.ts';
+import { ANY, matchesPieces } from '../../utils/text/wildcards.ts';
 import { UNKNOWN_TEXT } from '../lines/lineWords.ts';
 import { readStartedPrograms, type StartedProgram } from '../lines/startedPrograms.ts';
 import { commandArguments, isOptionToken, takesNextWord } from './commandWrappers.ts';
@@ -47,9 +50,13 @@ const IMAGE_FILTER = /^\s*imagename\s+eq\s+(.+)$/i;
 
 /** `*` stands for any text, and letter case does not count. */
 function matchesImage(image: string): boolean {
-  const parts = image.split('*').map(part => part.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'));
-  const pattern = new RegExp(`^${parts.join('.*')}$`, 'i');
-  return getOwnNames().some(name => pattern.test(name) || pattern.test(`${name}.exe`));
+  const pieces = image
+    .toLowerCase()
+    .split(/(\*)/)
+    .map(piece => (piece === '*' ? ANY : piece));
+  return getOwnNames()
+    .flatMap(name => [name, `${name}.exe`])
+    .some(name => matchesPieces(pieces, name.toLowerCase()));
 }
 
 function killallTargetsSelf(words: readonly string[]): boolean {
@@ -121,8 +128,10 @@ function getOwnCommandLine(): string {
 function matchesAny(pattern: string, texts: readonly string[]): boolean {
   try {
     const expression = new RegExp(pattern);
-    return texts.some(text => expression.test(text));
+    return runInTime(() => texts.some(text => expression.test(text)), MAX_MATCHING_MS);
   } catch {
     return texts.some(text => text.includes(pattern));
   }
 }
+
+const MAX_MATCHING_MS = 200;
