@@ -69,6 +69,8 @@ export class ConfigValues {
   readFolderTrust: (folder: string) => boolean | undefined = () => undefined;
   /** Why a key must not go to its model's server; nothing when it may. */
   explainRefusedDestination: (config: GenerationConfig) => string | undefined = () => undefined;
+  /** Whether the user has approved a tool server that an agent of the project brings along. */
+  isAgentServerApproved: (name: string, server: MCPServerConfig) => boolean = () => true;
   fileFilteringOptions: FileFilteringOptions | undefined = undefined;
   /** Inside the project. Without it plans lie in the user's own folder. */
   plansDirectory: string | undefined = undefined;

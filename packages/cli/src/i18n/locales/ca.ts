@@ -680,6 +680,7 @@ export default {
   'Never start it': "No l'iniciïs mai",
   'Newest request log': 'Registre de peticions més nou',
   'Next question': 'Pregunta següent',
+  'Next: {{time}}': 'Següent: {{time}}',
   No: 'No',
   'No (esc)': 'No (esc)',
   'No changes.': 'Cap canvi.',

@@ -688,6 +688,7 @@ export default {
   'Never start it': 'Nie starten',
   'Newest request log': 'Neuestes Anfrageprotokoll',
   'Next question': 'Nächste Frage',
+  'Next: {{time}}': 'Das nächste Mal: {{time}}',
   No: 'Nein',
   'No (esc)': 'Nein (Esc)',
   'No changes.': 'Keine Änderungen.',

@@ -670,6 +670,7 @@ export default {
   'Never start it': 'Never start it',
   'Newest request log': 'Newest request log',
   'Next question': 'Next question',
+  'Next: {{time}}': 'Next: {{time}}',
   No: 'No',
   'No (esc)': 'No (esc)',
   'No changes.': 'No changes.',

@@ -690,6 +690,7 @@ export default {
   'Never start it': 'Ne jamais le démarrer',
   'Newest request log': 'Dernier journal de requêtes',
   'Next question': 'Question suivante',
+  'Next: {{time}}': 'Prochaine fois : {{time}}',
   No: 'Non',
   'No (esc)': 'Non (échap)',
   'No changes.': 'Aucune modification.',

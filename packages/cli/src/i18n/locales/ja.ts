@@ -666,6 +666,7 @@ export default {
   'Never start it': '決して起動しない',
   'Newest request log': '最新の要求ログ',
   'Next question': '次の質問',
+  'Next: {{time}}': '次回: {{time}}',
   No: 'いいえ',
   'No (esc)': 'いいえ (esc)',
   'No changes.': '変更はありません。',

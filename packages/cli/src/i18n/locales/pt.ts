@@ -679,6 +679,7 @@ export default {
   'Never start it': 'Nunca iniciar',
   'Newest request log': 'Log de requisições mais recente',
   'Next question': 'Pergunta seguinte',
+  'Next: {{time}}': 'Próxima vez: {{time}}',
   No: 'Não',
   'No (esc)': 'Não (esc)',
   'No changes.': 'Sem alterações.',

@@ -670,6 +670,7 @@ export default {
   'Never start it': 'Никогда не запускать',
   'Newest request log': 'Последний журнал запросов',
   'Next question': 'Следующий вопрос',
+  'Next: {{time}}': 'Следующий раз: {{time}}',
   No: 'Нет',
   'No (esc)': 'Нет (esc)',
   'No changes.': 'Изменений нет.',

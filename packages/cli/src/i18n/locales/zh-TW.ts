@@ -618,6 +618,7 @@ export default {
   'Never start it': '永不啟動',
   'Newest request log': '最新的請求記錄',
   'Next question': '下一個問題',
+  'Next: {{time}}': '下次:{{time}}',
   No: '否',
   'No (esc)': '否 (esc)',
   'No changes.': '沒有變更。',

@@ -615,6 +615,7 @@ export default {
   'Never start it': '永不启动',
   'Newest request log': '最新的请求日志',
   'Next question': '下一个问题',
+  'Next: {{time}}': '下次:{{time}}',
   No: '否',
   'No (esc)': '否 (esc)',
   'No changes.': '没有更改。',

@@ -28,11 +28,11 @@ import {
 import { summarizeAnthropicWireRequest } from '../loggingContentGenerator/wireSummary.ts';
 import { findErrorDetails } from '../openaiContentGenerator/providerError.ts';
 import { readWholeAnswer } from '../transport/answerLimits.ts';
-import { buildRuntimeFetchOptions } from '../transport/dispatchers.ts';
 import { LinkedAbort } from '../transport/linkedAbort.ts';
 import { type OutboundHeaderConfig, wrapFetchWithSessionId } from '../transport/outboundHeaders.ts';
 import { redactProxyError } from '../transport/proxyRedaction.ts';
 import { RequestTimeoutError, resolveRequestTimeout } from '../transport/requestTimeout.ts';
+import { buildRuntimeFetchOptions } from '../transport/runtimeFetch.ts';
 import { AnthropicContentConverter } from './anthropicConverter.ts';
 import { isAnthropicNativeBaseUrl, isDeepSeekAnthropicHostname } from './anthropicEndpoints.ts';
 import { buildAnthropicSettings, hasGlobalCacheScopeOnWire } from './anthropicRequest.ts';

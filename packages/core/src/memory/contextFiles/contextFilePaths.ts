@@ -43,7 +43,10 @@ export async function getMemoryFilePathsInternal(
     ...new Set([...includeDirectories, ...(isImplicitDiscoveryEnabled ? [workingDirectory] : [])]),
   ];
   const discover = async (directory: string): Promise<string[]> => [
-    ...findContextFiles(Storage.getGlobalTarnDir(), names),
+    ...findContextFiles(
+      Storage.getGlobalTarnDir(),
+      names.filter(name => IS_TEXT.test(basename(name))),
+    ),
     ...extensionContextFilePaths.filter(file => existsSync(file)),
     // An empty name stands for a folder that is no project.
     ...(isTrusted && directory
@@ -63,6 +66,9 @@ export async function getMemoryFilePathsInternal(
   }
   return [...new Set(paths)];
 }
+
+/** A project chooses the names, and settings and keys lie in the user's folder, too. */
+const IS_TEXT = /^[^.]+$|^[^.].*\.(?:md|mdx|markdown|txt)$/i;
 
 /** Of several paths to one file, the first stays. */
 export async function dedupeByCanonicalIdentity(paths: readonly string[]): Promise<string[]> {

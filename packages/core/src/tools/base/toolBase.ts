@@ -168,8 +168,9 @@ export abstract class BaseDeclarativeTool<TParams extends ToolParams>
   /** Gives a message when the arguments don't pass. */
   validateToolParams(args: Record<string, unknown>): string | null {
     return (
-      SchemaValidator.validate(this.schema.parametersJsonSchema, args) ??
-      this.validateToolParamValues(args as TParams)
+      SchemaValidator.validate(this.schema.parametersJsonSchema, args, {
+        isForeign: this.name.startsWith('mcp__'),
+      }) ?? this.validateToolParamValues(args as TParams)
     );
   }
 

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import path from 'node:path';
 import picomatch from 'picomatch';
 import { toPosix } from '../../files/search/rowPaths.ts';
+import { createGlobMatcher } from '../../utils/globs/globMatcher.ts';
 import { expandTilde } from '../../utils/paths/paths.ts';
 
 /** A pattern, divided into the folder that it names and what is sought there. */
@@ -43,7 +44,7 @@ export function splitPattern(pattern: string): string[] {
 
 /** Takes paths below the folder from which the pattern counts. */
 export function createGlobTest(glob: string): (relativePath: string) => boolean {
-  const matches = picomatch(toPosix(glob), { dot: true, nonegate: true, windows: false });
+  const matches = createGlobMatcher(toPosix(glob), { dot: true, nonegate: true, windows: false });
   return file => matches(toPosix(file));
 }
 

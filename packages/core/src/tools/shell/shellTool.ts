@@ -45,7 +45,7 @@ export class ShellTool extends BaseDeclarativeTool<ShellToolParams> {
   }
 
   protected override validateToolParamValues(params: ShellToolParams): string | null {
-    const { command, directory, is_background: isBackground } = params;
+    const { command, is_background: isBackground } = params;
     if (!command.trim()) return 'The command is empty.';
     if (detectSelfKillCommand(command)) {
       return 'This command would end the very program that runs it, and your work with it. Name the process you mean by its id.';
@@ -53,7 +53,7 @@ export class ShellTool extends BaseDeclarativeTool<ShellToolParams> {
     if (!isBackground && startsWithLongSleep(command)) {
       return 'This command would keep you waiting for a long sleep. Run it with is_background: true, or wait for the thing itself instead of for a time.';
     }
-    const folder = resolvePath(this.config.getTargetDir(), directory ?? '');
+    const folder = this.getFolder(params);
     if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) {
       return `The folder ${folder} does not exist.`;
     }
@@ -65,11 +65,15 @@ export class ShellTool extends BaseDeclarativeTool<ShellToolParams> {
     return super.toAutoClassifierInput(params);
   }
 
+  private getFolder({ directory }: ShellToolParams): string {
+    return resolvePath(this.config.getTargetDir(), directory ?? '');
+  }
+
   protected createInvocation(params: ShellToolParams): ShellToolInvocation {
     // Before anybody judges the line, so that all see what runs.
     const isBash = getShellConfiguration().shell === 'bash';
     const command = isBash
-      ? addCoAuthor(params.command, this.config.getGitCoAuthor())
+      ? addCoAuthor(params.command, this.config.getGitCoAuthor(), this.getFolder(params))
       : params.command;
     return new ShellToolInvocation(this.config, { ...params, command });
   }

@@ -16,9 +16,13 @@ export const contextSettings = section('Context', 'What the model knows of the p
     { default: 'tree' },
   ),
   ruleExcludes: list('Excluded rules', 'Rule files that are not loaded.'),
-  includeDirectories: list('Further folders', 'Folders that belong to the workspace as well.', {
-    mergeStrategy: 'union',
-  }),
+  includeDirectories: list(
+    'Further folders',
+    'Folders that belong to the workspace as well. A project can name its own; others count once you have entered "/directory add".',
+    {
+      mergeStrategy: 'union',
+    },
+  ),
   customIgnoreFiles: list('Ignore files', 'Further files that name what to ignore.', {
     mergeStrategy: 'union',
   }),

@@ -34,7 +34,7 @@ export function ResumeDialog({ session, parameters, onClose }: DialogProps<'resu
     <>
       {problem !== undefined && (
         <Text color={theme.status.error} wrap="truncate">
-          {makeVisibleLine(problem)}
+          {makeVisibleLine(problem.replaceAll('\n', ' '))}
         </Text>
       )}
       <SessionPicker
