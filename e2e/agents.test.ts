@@ -54,7 +54,7 @@ test('an agent whose provider is busy says so', async () => {
   const terminal = startTarn([], { home, env: server.env, columns: 100, rows: 30 });
   await terminal.waitForText('Type a prompt');
   await terminal.type('hand it on\n');
-  await terminal.waitForText('Trying again in 40s (1/');
+  await terminal.waitForText('Retrying in 40 seconds… (attempt 1/');
   await terminal.close();
 });
 

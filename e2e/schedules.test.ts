@@ -26,6 +26,14 @@ test('a scheduled prompt waits for the conversation and leaves what is being typ
   const terminal = await open();
   await terminal.type('remind me every minute\n');
   await terminal.waitForText('I will.');
+  await terminal.type('/tasks\n');
+  await terminal.waitForText(/\[schedule\] Tides.*Next: /s);
+  terminal.press('enter');
+  await terminal.waitForText('Look at the tides');
+  terminal.press('escape');
+  await terminal.waitForText('[schedule]');
+  terminal.press('escape');
+  await terminal.waitForText('Type a prompt');
   await terminal.type('half a prom');
   await terminal.waitForText('Scheduled: Tides');
   await terminal.waitForText('High water.');

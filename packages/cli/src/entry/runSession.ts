@@ -7,7 +7,7 @@ import { resolveCliGenerationConfig } from '@tarn-code/core/models/generationCon
 import { exitAfterCleanup } from '@tarn-code/core/runtime/exitCleanup';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { FatalConfigError, FatalError } from '@tarn-code/core/utils/errors/fatalErrors';
-import { resolveProxy } from '@tarn-code/core/utils/network/proxy';
+import { resolveProxy } from '@tarn-code/core/utils/network/dispatchers';
 import { getOwnCommand } from '@tarn-code/core/utils/process/ownCommand';
 import { loadCliConfig } from '../config/cliConfig.ts';
 import { preResolveHomeEnvOverrides } from '../config/environment/environment.ts';

@@ -59,7 +59,9 @@ export class MemoryManager {
   // After a turn
 
   async scheduleExtract(request: ExtractionParams): Promise<void> {
-    if (!this.tasks.endSignal.aborted) this.extractions.add(request);
+    if (this.tasks.endSignal.aborted) return;
+    const { mayHoldFacts } = await import('./background/spokenWords.ts');
+    if (mayHoldFacts(request.history)) this.extractions.add(request);
   }
 
   /** Tidies the project's memory when that is due. */

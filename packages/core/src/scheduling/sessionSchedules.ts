@@ -110,8 +110,12 @@ export class SessionSchedules {
 
   /** Also one of the project that this session does not know. */
   async deleteJob(id: string): Promise<boolean> {
-    if (await this.scheduler.delete(id)) return true;
-    return (await removeCronTasks(this.config.getProjectRoot(), [id])) > 0;
+    const isGone =
+      (await this.scheduler.delete(id)) ||
+      (await removeCronTasks(this.config.getProjectRoot(), [id])) > 0;
+    // Front ends count what is scheduled.
+    this.inbox.tell();
+    return isGone;
   }
 
   /** A summary has taken the place of what loops were told. */

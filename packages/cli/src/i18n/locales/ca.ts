@@ -681,6 +681,7 @@ export default {
   'Newest request log': 'Registre de peticions més nou',
   'Next at {{time}}': 'Proper: {{time}}',
   'Next question': 'Pregunta següent',
+  'Next: {{time}}': 'Següent: {{time}}',
   No: 'No',
   'No (esc)': 'No (esc)',
   'No changes.': 'Cap canvi.',

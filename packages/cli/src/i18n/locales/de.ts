@@ -689,6 +689,7 @@ export default {
   'Newest request log': 'Neuestes Anfrageprotokoll',
   'Next at {{time}}': 'Nächstes Mal: {{time}}',
   'Next question': 'Nächste Frage',
+  'Next: {{time}}': 'Das nächste Mal: {{time}}',
   No: 'Nein',
   'No (esc)': 'Nein (Esc)',
   'No changes.': 'Keine Änderungen.',

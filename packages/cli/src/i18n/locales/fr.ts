@@ -691,6 +691,7 @@ export default {
   'Newest request log': 'Dernier journal de requêtes',
   'Next at {{time}}': 'Prochaine fois : {{time}}',
   'Next question': 'Question suivante',
+  'Next: {{time}}': 'Prochaine fois : {{time}}',
   No: 'Non',
   'No (esc)': 'Non (échap)',
   'No changes.': 'Aucune modification.',

@@ -667,6 +667,7 @@ export default {
   'Newest request log': '最新の要求ログ',
   'Next at {{time}}': '次回: {{time}}',
   'Next question': '次の質問',
+  'Next: {{time}}': '次回: {{time}}',
   No: 'いいえ',
   'No (esc)': 'いいえ (esc)',
   'No changes.': '変更はありません。',

@@ -680,6 +680,7 @@ export default {
   'Newest request log': 'Log de requisições mais recente',
   'Next at {{time}}': 'Próxima vez: {{time}}',
   'Next question': 'Pergunta seguinte',
+  'Next: {{time}}': 'Próxima vez: {{time}}',
   No: 'Não',
   'No (esc)': 'Não (esc)',
   'No changes.': 'Sem alterações.',

@@ -671,6 +671,7 @@ export default {
   'Newest request log': 'Последний журнал запросов',
   'Next at {{time}}': 'Следующий раз: {{time}}',
   'Next question': 'Следующий вопрос',
+  'Next: {{time}}': 'Следующий раз: {{time}}',
   No: 'Нет',
   'No (esc)': 'Нет (esc)',
   'No changes.': 'Изменений нет.',

@@ -619,6 +619,7 @@ export default {
   'Newest request log': '最新的請求記錄',
   'Next at {{time}}': '下次：{{time}}',
   'Next question': '下一個問題',
+  'Next: {{time}}': '下次:{{time}}',
   No: '否',
   'No (esc)': '否 (esc)',
   'No changes.': '沒有變更。',

@@ -616,6 +616,7 @@ export default {
   'Newest request log': '最新的请求日志',
   'Next at {{time}}': '下次：{{time}}',
   'Next question': '下一个问题',
+  'Next: {{time}}': '下次:{{time}}',
   No: '否',
   'No (esc)': '否 (esc)',
   'No changes.': '没有更改。',

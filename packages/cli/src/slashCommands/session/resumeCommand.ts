@@ -3,11 +3,16 @@ import { t } from '../../i18n/translate.ts';
 import { failWith } from '../model/answers.ts';
 import type { CommandAction } from '../model/slashCommand.ts';
 import { changeSession } from '../shared/changeSession.ts';
+import { describeBlockingWork } from '../work/blockingWork.ts';
 
 export const resume: CommandAction = async (context, args) => {
   const wanted = args.trim();
-  if (!wanted) return { type: 'dialog', dialog: 'resume', parameters: {} };
   const { config } = context.services;
+  // Said before the user looks for a session.
+  const blocked =
+    config && describeBlockingWork(config, t('Work in the background is still running:'));
+  if (blocked) return failWith(blocked);
+  if (!wanted) return { type: 'dialog', dialog: 'resume', parameters: {} };
   if (!config) return failWith(t('Config is not available.'));
   const service = config.getSessionService();
   if (isValidSessionId(wanted)) {

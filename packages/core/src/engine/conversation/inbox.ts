@@ -10,6 +10,8 @@ export interface InboxEntry {
   kind: InboxKind;
   /** What the model reads; a function is asked when its turn has come. */
   modelText: string | (() => Promise<string>);
+  /** Pictures that belong to it. */
+  media?: readonly Part[];
   /** What the user reads. */
   displayText: string;
   taskId?: string;
@@ -75,8 +77,6 @@ export interface InboxSource {
 
 export interface InboxDelivery {
   parts: Part[];
-  /** There when it is the user's own. */
-  typedText?: string;
   /** The model gets it: show it and record it. */
   accept(): void;
   /** The turn has ended before: it waits again, where it was. */

@@ -177,7 +177,7 @@ export class CoreToolScheduler {
     if (call.status !== 'scheduled') return;
     const { request, tool, outcome } = call;
     const { onToolResultFullTurnModel } = this.options;
-    if (!entry.question && calls.isBehindRefusedChange(entry)) return calls.skip(entry);
+    if (calls.mustSkip(entry)) return calls.skip(entry);
     try {
       // The hooks around the call belong to its span, too.
       const runInSpan = <Result>(run: () => Result) =>

@@ -46,6 +46,23 @@ export function describeSpokenWords(history: readonly Content[]): string {
   return newest.toReversed().join('\n\n');
 }
 
+/**
+ * Whether the last turn can hold anything to remember: a greeting and a short question don't. What was said
+ * before is looked at again with the next turn that does.
+ */
+export function mayHoldFacts(history: readonly Content[]): boolean {
+  for (const { role, parts = [] } of history.toReversed()) {
+    if (role === 'model') continue;
+    if (parts.some(part => findAnswer(part).length > 0)) return true;
+    const words = findUserWords(parts.flatMap(({ text }) => text ?? [])).trim();
+    if (words) return !BRINGS_NOTHING.test(words);
+  }
+  return false;
+}
+
+// "Hi there!" and "Which port does the server use?"
+const BRINGS_NOTHING = /^(?:\S+(?:\s+\S+)?|[^.!?。\n]{1,100}[?？])$/u;
+
 const MAX_PROMPT_CHARS = 2_000;
 const MAX_ANSWER_CHARS = 800;
 const MAX_CHARS = 12_000;

@@ -1,3 +1,4 @@
+import { TURN_TEXTS } from '@tarn-code/core/engine/conversation/turnTexts';
 import type { GoalStateCause } from '@tarn-code/core/goals/goalState';
 import { sanitizeLine, sanitizeMultilineForDisplay } from '@tarn-code/core/utils/text/sanitizeText';
 import { Box, Text } from 'ink';
@@ -183,7 +184,7 @@ const DISPLAYS: DisplayTable = {
   user_prompt_submit_blocked: ({ reason }) => (
     <NoticeMessage
       sign={ICON.CROSS}
-      text={t('A hook did not let the prompt pass: {{reason}}', { reason })}
+      text={t(TURN_TEXTS.refusedPrompt, { reason })}
       color={theme.status.error}
     />
   ),

@@ -13,7 +13,7 @@ export function ResumeDialog({ session, parameters, onClose }: DialogProps<'resu
       sessionService={service}
       onSelect={sessionId => {
         onClose();
-        void session.prompts.submit(`/resume ${sessionId}`);
+        void session.submit(`/resume ${sessionId}`);
       }}
       onCancel={onClose}
       currentBranch={getCachedGitBranch(config.getTargetDir())}

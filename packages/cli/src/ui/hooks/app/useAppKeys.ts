@@ -1,4 +1,4 @@
-import { listBackgroundWork } from '@tarn-code/core/agents/background/backgroundWork';
+import { listBlockingWork } from '@tarn-code/core/agents/background/backgroundWork';
 import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource';
 import { getOpenAgents } from '@tarn-code/core/agents/runtime/openAgents';
 import type { Config } from '@tarn-code/core/config/config';
@@ -229,8 +229,8 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
   };
 }
 
-/** Whoever leaves ends it, or interrupts it at least. */
+/** Leaving ends this work, or interrupts it at least. */
 function describeWorkToEnd(config: Config): string {
-  const count = listBackgroundWork(config).filter(({ status }) => status === 'running').length;
+  const count = listBlockingWork(config).length;
   return count > 0 ? t('Still running in the background: {{count}}', { count: String(count) }) : '';
 }
