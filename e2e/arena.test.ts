@@ -164,6 +164,11 @@ test('whoever leaves without a choice leaves no worktree behind', async () => {
   expect(home.git('worktree', 'list').trim().split('\n')).toHaveLength(3);
   await terminal.type('/clear\n');
   await terminal.waitForText('An arena is open.');
+  await terminal.waitForText('- model-b');
+  await terminal.type('/tasks\n');
+  await terminal.waitForText('[contestant] model-a');
+  terminal.press('escape');
+  await terminal.waitForText('Type a prompt');
   await terminal.type('/quit\n');
   await terminal.waitForText('Show how far it is');
   terminal.press('down');

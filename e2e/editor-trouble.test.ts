@@ -38,7 +38,7 @@ test('the user of an editor learns why nothing happens for a while', async () =>
         .map(({ content }) => content?.text ?? '')
         .join(''),
     )
-    .toMatch(/Too many requests.* Trying again in \d\ds \(1\/\d+\)\./);
+    .toMatch(/Too many requests.* Retrying in \d\d seconds… \(attempt 1\/\d+\)/);
   const startedAt = Date.now();
   await client.cancel(sessionId);
   expect(await turn).toMatchObject({ stopReason: 'cancelled' });

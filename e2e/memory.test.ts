@@ -128,7 +128,13 @@ test.each(['default', 'yolo', 'plan'])(
       { text: 'Hello.' },
       { text: 'Done.' },
     );
-    const { stdout } = await ask('hello', '--approval-mode', mode, '--output-format', 'json');
+    const { stdout } = await ask(
+      'I always use tabs',
+      '--approval-mode',
+      mode,
+      '--output-format',
+      'json',
+    );
 
     expect(stdout).not.toContain('Done.');
     const results = server.requests.at(-1)?.body.messages as Array<{ role: string }>;
@@ -290,7 +296,7 @@ test('a memory is tidied after some sessions, by an agent that reads but runs no
 test('a folder that can not be written to costs one warning, and nothing else', async () => {
   home.write(join(home.tarnHome, 'memories'), 'no folder');
   server.addSteps({ text: 'Hello.' });
-  const { code, stdout, stderr } = await ask('hello');
+  const { code, stdout, stderr } = await ask('I always use tabs');
   expect({ code, stdout }).toEqual({ code: 0, stdout: 'Hello.\n' });
   expect(stderr).toMatch(/^Nothing new can be remembered: .*\n$/);
 });

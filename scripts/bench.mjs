@@ -164,6 +164,7 @@ try {
     'scripts/benchStatus.ts',
     'scripts/benchWorkflows.ts',
     'scripts/benchExport.ts',
+    'scripts/benchAgentChild.ts',
   ]) {
     spawnSync(process.execPath, [await bundleScript(script)], { stdio: 'inherit' });
   }

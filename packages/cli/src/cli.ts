@@ -44,8 +44,8 @@ export async function runCliEntry(): Promise<void> {
       return writeStdoutLine(await getTopLevelHelp());
     }
     case 'serve': {
-      const { runSubcommand } = await import('./entry/runSubcommand.ts');
-      return runSubcommand('serve', argv);
+      const { runServeCommand } = await import('./serve/runner/serveCommand.ts');
+      return runServeCommand(argv.slice(1));
     }
     case 'mcp': {
       const { runMcpFastPath } = await import('./entry/mcpFastPath.ts');

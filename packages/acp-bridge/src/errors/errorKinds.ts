@@ -1,3 +1,11 @@
+import {
+  AgentStartError,
+  BridgeChannelClosedError,
+  BridgeTimeoutError,
+  MissingCliEntryError,
+  SessionRestoreTimeoutError,
+} from './serveErrors.ts';
+
 export type ServeErrorKind =
   | 'restore_timeout'
   | 'init_timeout'
@@ -9,6 +17,11 @@ export type ServeErrorKind =
 
 /** What a client can tell its user about a failure without reading its message. Never throws. */
 export function mapDomainErrorToErrorKind(error: unknown): ServeErrorKind | undefined {
+  if (error instanceof AgentStartError) return mapDomainErrorToErrorKind(error.cause);
+  if (error instanceof SessionRestoreTimeoutError) return 'restore_timeout';
+  if (error instanceof BridgeTimeoutError) return 'init_timeout';
+  if (error instanceof BridgeChannelClosedError) return 'protocol_error';
+  if (error instanceof MissingCliEntryError) return 'missing_binary';
   if (error instanceof SyntaxError) return 'parse_error';
   if (!(error instanceof Error)) return undefined;
   const code = 'code' in error && typeof error.code === 'string' ? error.code : '';

@@ -53,6 +53,8 @@ export const SERVE_CONTROL_EXT_METHODS = {
 } as const;
 
 export const SERVE_STATUS_EXT_METHODS = {
+  /** Asked when nothing was heard for a while. */
+  agentPing: 'tarn/status/ping',
   sessionAgentTrace: 'tarn/status/session/agent_trace',
   sessionContext: 'tarn/status/session/context',
   sessionLsp: 'tarn/status/session/lsp',
@@ -113,6 +115,10 @@ export const NOTIFY_METHODS = {
   endTurn: '_tarncode/end_turn',
   mcpBudget: 'tarn/notify/session/mcp-budget-event',
   mode: 'tarn/notify/session/mode-update',
+  /** From now on the conversation isn't saved. */
+  recordingDegraded: 'tarn/notify/session/recording-degraded',
+  /** What the user may want to say next. */
+  suggestion: 'tarn/notify/session/suggestion',
   terminalSequence: 'tarn/notify/session/terminal-sequence',
 } as const;
 

@@ -37,6 +37,9 @@ export const SESSION_META_KEYS = {
   source: 'tarn.session.source',
 } as const;
 
+/** In the record about the source of a session: the daemon looks after its folder. */
+export const DAEMON_OWNED_STANDALONE_CREATION_KEY = 'daemonOwnedStandaloneCreation';
+
 /** On the answer to a prompt: from where the session can be forked. */
 export const BRANCH_POINT_META_KEY = 'tarn.branchPoint';
 

@@ -1,4 +1,7 @@
-import { SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
+import {
+  DAEMON_OWNED_STANDALONE_CREATION_KEY,
+  SESSION_META_KEYS,
+} from '@tarn-code/acp-bridge/protocol/metaKeys';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 
 /** For whom a session was begun: a chat, a schedule, another session. */
@@ -26,5 +29,3 @@ export function readSessionSource(given: unknown): SessionSource | undefined {
     }),
   };
 }
-
-const DAEMON_OWNED_STANDALONE_CREATION_KEY = 'daemonOwnedStandaloneCreation';

@@ -55,7 +55,7 @@ export class TarnAgent {
   readonly parent = new PrivateParent();
   readonly sessions = new Map<string, Session>();
   readonly historyMutations = new HistoryMutations();
-  readonly permissions: PermissionQueue;
+  private readonly permissions: PermissionQueue;
   readonly mcpPools: McpPools;
   readonly workspaceMcp: WorkspaceMcp;
   readonly activeWork = new ActiveWorkReporter(this);
@@ -142,6 +142,16 @@ export class TarnAgent {
       origin: wanted ? 'chosen' : 'new',
     });
     return this.describeSession(session);
+  }
+
+  /**
+   * An editor shows its user one question at a time. Below a daemon each session has its own clients,
+   * and one that is left unanswered must not keep the others from asking.
+   */
+  createPermissionQueue(): PermissionQueue {
+    return this.parent.isTrusted
+      ? new PermissionQueue(this.client, { withdraws: true })
+      : this.permissions;
   }
 
   /** For new sessions and for stored ones: only one of an id at a time, and all of it or nothing. */

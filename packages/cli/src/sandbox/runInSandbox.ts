@@ -17,7 +17,7 @@ import { registerSignalHandler } from '@tarn-code/core/runtime/exitCleanup';
 import { getHeapTargetMb } from '@tarn-code/core/runtime/heapLimit';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { FatalConfigError, FatalError } from '@tarn-code/core/utils/errors/fatalErrors';
-import { isLoopbackAddress, toPlainHost } from '@tarn-code/core/utils/network/addressRanges';
+import { isThisMachine } from '@tarn-code/core/utils/network/addressRanges';
 import { getHostname } from '@tarn-code/core/utils/network/hostname';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { CliArgs } from '../config/options/parseArguments.ts';
@@ -210,8 +210,7 @@ function getUserArguments(command: string): string[] {
 function getNetworkArguments({ merged }: LoadedSettings, argv: CliArgs): string[] {
   const { generationConfig } = resolveCliGenerationConfig({ argv, settings: merged });
   const host = getHostname(generationConfig.baseUrl);
-  if (host === undefined) return [];
-  if (host !== 'localhost' && !isLoopbackAddress(toPlainHost(host))) return [];
+  if (host === undefined || !isThisMachine(host)) return [];
   if (process.platform !== 'linux') return [];
   writeStderrLine(`The sandbox uses the network of this machine, to reach the model at ${host}.`);
   return ['--network', 'host'];

@@ -153,7 +153,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
     closeDialog,
     suspend: screen.suspend,
     scroll,
-    hasBackgroundWork: facts.background !== '',
+    hasBackgroundWork: facts.background !== '' || facts.scheduledTaskCount > 0,
   });
   const isPromptFocused = !hasDialog && !keys.isShellFocused && !isQuitting;
   /** What is written for the prompt while a question hides it. */
@@ -330,7 +330,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
                 if (!isWorking) scroll.list?.scrollToEnd();
                 void session.submit(text, options);
               }}
-              cancel={session.cancelWork}
+              cancel={session.cancel}
               takeQueueForEditing={session.prompts.takeQueueForEditing}
               releaseQueue={session.prompts.release}
               changeApprovalMode={keys.changeApprovalMode}

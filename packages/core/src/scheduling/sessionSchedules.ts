@@ -21,7 +21,7 @@ export class SessionSchedules {
   /** The session goes on after its answer, so that its own jobs can come. */
   readonly mayWait: boolean;
   private readonly config: Config;
-  private readonly removeSource: () => void;
+  private readonly releases: Array<() => void>;
   private readonly loops: LoopTickResolver;
   /** Those whose prompt waits. */
   private readonly waiting = new Set<string>();
@@ -51,7 +51,7 @@ export class SessionSchedules {
       homeTarnDir: Storage.getGlobalTarnDir(),
       allowProjectFile: () => config.isTrustedFolder() === true,
     });
-    this.removeSource = this.inbox.addSource({
+    const removeSource = this.inbox.addSource({
       kind: 'schedule',
       take: () => undefined,
       hasPending: () => this.scheduler.wakeups.list().length > 0,
@@ -65,6 +65,9 @@ export class SessionSchedules {
         config.warnings.push(end.reason === 'error' ? TOKEN_LIMIT_NOTICE : FULL_NOTICE);
       },
     });
+    this.releases = [removeSource, removeStep];
+    // The interface counts them.
+    this.scheduler.onProjectRead = () => this.inbox.tell();
     this.scheduler.onFire = job => {
       if (!hasUser && skipHeadlessLoopSentinel(this.scheduler, job)) return;
       this.queue(job);
@@ -88,7 +91,7 @@ export class SessionSchedules {
   }
 
   async stop(): Promise<void> {
-    this.removeSource();
+    for (const release of this.releases) release();
     await this.startsNoted;
     await this.scheduler.stop();
   }
@@ -114,8 +117,12 @@ export class SessionSchedules {
 
   /** Also one of the project that this session does not know. */
   async deleteJob(id: string): Promise<boolean> {
-    if (await this.scheduler.delete(id)) return true;
-    return (await removeCronTasks(this.config.getProjectRoot(), [id])) > 0;
+    const isGone =
+      (await this.scheduler.delete(id)) ||
+      (await removeCronTasks(this.config.getProjectRoot(), [id])) > 0;
+    // Front ends count what is scheduled.
+    this.inbox.tell();
+    return isGone;
   }
 
   /** A summary has taken the place of what loops were told. */

@@ -1,4 +1,8 @@
-import { SERVE_CONTROL_EXT_METHODS } from '@tarn-code/acp-bridge/protocol/extMethods';
+import {
+  SERVE_CONTROL_EXT_METHODS,
+  SERVE_STATUS_EXT_METHODS,
+} from '@tarn-code/acp-bridge/protocol/extMethods';
+import { STATUS_SCHEMA_VERSION } from '@tarn-code/acp-bridge/protocol/protocolVersions';
 import { closeSession } from '../sessionRemoval.ts';
 import { SESSION_DOCUMENT_HANDLERS } from '../status/sessionDocuments.ts';
 import type { ExtHandlers } from './extHandler.ts';
@@ -21,6 +25,7 @@ import { WORKSPACE_MEMORY_HANDLERS } from './workspaceMemory.ts';
 /** One file for each group of methods. */
 export const EXT_HANDLERS: ExtHandlers = {
   [SERVE_CONTROL_EXT_METHODS.sessionClose]: closeSession,
+  [SERVE_STATUS_EXT_METHODS.agentPing]: async () => ({ v: STATUS_SCHEMA_VERSION }),
   ...SESSION_HISTORY_HANDLERS,
   ...SESSION_SIDE_HANDLERS,
   ...SESSION_AUTOMATIC_HANDLERS,

@@ -1,4 +1,3 @@
-import { resolve } from 'node:path';
 import type { RequestPermissionRequest, RequestPermissionResponse } from '@agentclientprotocol/sdk';
 import type { ToolCallContent } from '@tarn-code/core/sessions/updates/sessionUpdate';
 import { toDiffEntry, toTextEntry } from '@tarn-code/core/sessions/updates/toolResultContent';
@@ -10,6 +9,7 @@ import { createDeferred } from '@tarn-code/core/utils/async/deferred';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember } from '@tarn-code/core/utils/json/members';
 import { fenceText } from '@tarn-code/core/utils/text/fencedText';
+import { describeQuestion, runsElsewhere } from '../../text/approvalQuestion.ts';
 import { makeCommandVisible, makeVisible, makeVisibleLine } from '../../text/visibleText.ts';
 import type { AcpClient } from '../acpClient.ts';
 
@@ -68,18 +68,11 @@ function describeCall(
 }
 
 /** Where it runs stands behind it in the title, and is the first that gets lost there. */
-function describeCommand(
-  { command, directory, isBackground }: ExecConfirmationDetails,
-  folder: string,
-): ToolCallContent[] {
-  const isElsewhere = directory !== undefined && resolve(directory) !== resolve(folder);
-  const place = [
-    ...(isElsewhere ? [`in ${makeVisibleLine(directory)}`] : []),
-    ...(isBackground ? ['in the background'] : []),
-  ].join(', ');
+function describeCommand(details: ExecConfirmationDetails, folder: string): ToolCallContent[] {
+  const isPlain = !runsElsewhere(details, folder) && !details.isBackground;
   return [
-    toLiteralEntry(makeCommandVisible(command)),
-    ...(place ? [toTextEntry(`This runs ${place}.`)] : []),
+    ...(isPlain ? [] : [toTextEntry(describeQuestion(details, folder))]),
+    toLiteralEntry(makeCommandVisible(details.command)),
   ];
 }
 
@@ -93,15 +86,17 @@ const TITLE_ROOM = 80;
 const MARKDOWN_SIGN = /[<&*_~`[\\]/;
 
 /**
- * Puts one question after the other to the user of a client, whichever session asks. A question that
- * was given up makes room at once, although the client may still show it.
+ * Puts one question after the other to the user of a client. A question that was given up makes room
+ * at once, although an editor may still show it; a daemon takes it back from its clients.
  */
 export class PermissionQueue {
   private readonly client: AcpClient;
+  private readonly withdraws: boolean;
   private tail: Promise<unknown> = Promise.resolve();
 
-  constructor(client: AcpClient) {
+  constructor(client: AcpClient, { withdraws = false } = {}) {
     this.client = client;
+    this.withdraws = withdraws;
   }
 
   /** Fails with the reason of `signal` when that is aborted before the answer. */
@@ -114,7 +109,7 @@ export class PermissionQueue {
 
     const answer = this.tail.then(() => {
       signal.throwIfAborted();
-      return this.client.request<Answer>(method, params);
+      return this.client.request<Answer>(method, params, this.withdraws ? signal : undefined);
     });
     const first = Promise.race([answer, abandoned]);
     this.tail = first.catch(() => {}).finally(() => signal.removeEventListener('abort', abandon));

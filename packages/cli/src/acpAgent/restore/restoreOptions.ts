@@ -38,6 +38,8 @@ function readLoadReplayPageSize(meta: unknown): number | undefined {
 
 export interface RecordsToShow {
   records: readonly ChatRecord[];
+  /** There are older ones. */
+  hasMore: boolean;
   /** What the replay has to know of the records before these. */
   initialState: object;
 }
@@ -50,6 +52,7 @@ export function selectRecordsToShow(
   const start = limit === undefined ? 0 : findStartOfNewest(visible, limit);
   return {
     records: visible.slice(start),
+    hasMore: visible.slice(0, start).some(({ message }) => message !== undefined),
     initialState: { v: 1, ...replayInitialGoalState(visible.slice(0, start)) },
   };
 }
@@ -90,6 +93,7 @@ export function selectVisibleHistoryRecords(
  */
 export class LoadReplayEnvelope {
   readonly updates: SessionUpdate[] = [];
+  hasMore = false;
   private readonly sessionId: string;
   private bytes = Buffer.byteLength(JSON.stringify({ updates: [] }));
 

@@ -44,6 +44,7 @@ export async function loadSession(
   const envelope = options.isBulk ? new LoadReplayEnvelope(request.sessionId) : undefined;
   const show = async (session: Session, { records, gaps }: ReplayedHistory) => {
     const shown = { ...selectRecordsToShow(records, options), gaps };
+    if (envelope) envelope.hasMore = shown.hasMore;
     for (const update of replayUpdates(session, shown)) {
       if (envelope) envelope.add(update);
       else await session.client.sendUpdate(session.id, update);
@@ -51,8 +52,9 @@ export async function loadSession(
   };
   const answer = await restoreTraced('load', agent, request, show);
   if (!envelope) return answer;
-  const { updates } = envelope;
-  return { ...answer, _meta: { ...answer._meta, [LOAD_REPLAY_META_KEY]: { updates } } };
+  const { updates, hasMore } = envelope;
+  const replay = { updates, ...(hasMore && { hasMore }) };
+  return { ...answer, _meta: { ...answer._meta, [LOAD_REPLAY_META_KEY]: replay } };
 }
 
 /** The same for a client that knows already what was said. */

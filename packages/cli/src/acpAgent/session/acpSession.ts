@@ -50,7 +50,7 @@ import { SessionGates } from './sessionGates.ts';
 export interface SessionHost {
   client: AcpClient;
   /** Shared by all sessions of the client. */
-  permissions: PermissionQueue;
+  createPermissionQueue: () => PermissionQueue;
   /** Told when the session may have begun or ended something. */
   activeWork: { note(): void };
 }
@@ -87,7 +87,8 @@ export class Session {
   private newestLook = 0;
 
   constructor(id: string, config: Config, settings: LoadedSettings, host: SessionHost) {
-    const { client, permissions: queue, activeWork } = host;
+    const { client, activeWork } = host;
+    const queue = host.createPermissionQueue();
     this.id = id;
     this.config = config;
     this.settings = settings;

@@ -31,6 +31,11 @@ export const SUBCOMMANDS: readonly Subcommand[] = [
     load: async () => (await import('../../commands/sessionsCommand.ts')).sessionsCommand,
   },
   {
+    name: 'serve',
+    description: 'Serve the sessions of a project to programs of yours, over HTTP',
+    load: async () => (await import('../../commands/serveCommand.ts')).serveCommand,
+  },
+  {
     name: 'ps',
     description: 'List the sessions that are running on this machine',
     load: async () => (await import('../../commands/psCommand.ts')).psCommand,

@@ -369,7 +369,6 @@ export default {
   'Do you want to go ahead?': 'Soll das geschehen?',
   'Doctor Report': 'Prüfbericht',
   Documentation: 'Dokumentation',
-  'Does not ask again for this summary': 'Fragt für diese Zusammenfassung nicht noch einmal',
   'Draws images.': 'Zeichnet Bilder.',
   'Drop a message that waits': 'Eine wartende Nachricht verwerfen',
   'Dropped: {{count}}. The sender is told.': 'Verworfen: {{count}}. Der Absender erfährt es.',
@@ -599,6 +598,7 @@ export default {
   'Latest Request': 'Letzte Anfrage',
   'Leave and take nothing over': 'Verlassen und nichts übernehmen',
   "Leave the terminal window's title alone.": 'Den Titel des Terminalfensters lassen, wie er ist.',
+  'Leave this session?': 'Diese Sitzung verlassen?',
   'Leave, when the prompt is empty': 'Beenden, wenn die Eingabe leer ist',
   'Left out: {{losses}}.': 'Weggelassen: {{losses}}.',
   'Less {{levels}} more': 'Weniger {{levels}} mehr',
@@ -687,7 +687,9 @@ export default {
   'Never mind': 'Doch nicht',
   'Never start it': 'Nie starten',
   'Newest request log': 'Neuestes Anfrageprotokoll',
+  'Next at {{time}}': 'Nächstes Mal: {{time}}',
   'Next question': 'Nächste Frage',
+  'Next: {{time}}': 'Das nächste Mal: {{time}}',
   No: 'Nein',
   'No (esc)': 'Nein (Esc)',
   'No changes.': 'Keine Änderungen.',
@@ -1136,6 +1138,7 @@ export default {
   'The API client has not been initialized yet.': 'Der API-Client ist noch nicht bereit.',
   'The GitHub workflows could not be set up: {{error}}':
     'Die GitHub-Workflows konnten nicht eingerichtet werden: {{error}}',
+  'The goal: {{objective}}': 'Das Ziel: {{objective}}',
   'The ID of a model': 'Die ID eines Modells',
   'The address could not be copied.': 'Die Adresse konnte nicht kopiert werden.',
   'The address is copied.': 'Die Adresse ist kopiert.',
@@ -1311,6 +1314,7 @@ export default {
   'This command needs the name of a file.': 'Dieser Befehl braucht den Namen einer Datei.',
   'This directory is already in the workspace.': 'Dieser Ordner gehört schon zum Arbeitsbereich.',
   'This endpoint serves:': 'Dieser Endpunkt bietet:',
+  'This ends with it:': 'Damit endet auch:',
   'This folder': 'Dieser Ordner',
   'This folder is not trusted, so you are asked before each change. /trust changes that.':
     'Diesem Ordner wird nicht vertraut, daher wird vor jeder Änderung gefragt. Mit /trust änderst du das.',
@@ -1527,6 +1531,7 @@ export default {
   'Writing a heap snapshot. The program stands still until it is done.':
     'Das Speicherabbild wird geschrieben. Bis dahin steht das Programm still.',
   YOLO: 'YOLO',
+  'Yes, leave it': 'Ja, verlassen',
   'YOLO mode': 'YOLO-Modus',
   'Yes, allow once': 'Ja, einmal erlauben',
   'Yes, and accept all edits': 'Ja, und alle Änderungen annehmen',
@@ -1548,6 +1553,7 @@ export default {
   'You have not said that you trust this folder.':
     'Du hast nicht gesagt, dass du diesem Ordner vertraust.',
   'You trust this folder.': 'Du vertraust diesem Ordner.',
+  'You want to leave the session.': 'Du willst die Sitzung verlassen.',
   'Your account': 'Dein Konto',
   'Your editor trusts this folder.': 'Dein Editor vertraut diesem Ordner.',
   'Your keys go to the running command. Ctrl+F takes them back.':

@@ -361,7 +361,6 @@ export default {
   'Do you want to go ahead?': 'Do you want to go ahead?',
   'Doctor Report': 'Doctor Report',
   Documentation: 'Documentation',
-  'Does not ask again for this summary': 'Does not ask again for this summary',
   'Draws images.': 'Draws images.',
   'Drop a message that waits': 'Drop a message that waits',
   'Dropped: {{count}}. The sender is told.': 'Dropped: {{count}}. The sender is told.',
@@ -589,6 +588,7 @@ export default {
   'Leave and take nothing over': 'Leave and take nothing over',
   "Leave the terminal window's title alone.": "Leave the terminal window's title alone.",
   'Leave them as they are': 'Leave them as they are',
+  'Leave this session?': 'Leave this session?',
   'Leave, when the prompt is empty': 'Leave, when the prompt is empty',
   'Left out: {{losses}}.': 'Left out: {{losses}}.',
   'Less {{levels}} more': 'Less {{levels}} more',
@@ -677,6 +677,7 @@ export default {
   'Never start it': 'Never start it',
   'Newest request log': 'Newest request log',
   'Next question': 'Next question',
+  'Next: {{time}}': 'Next: {{time}}',
   No: 'No',
   'No (esc)': 'No (esc)',
   'No changes.': 'No changes.',
@@ -1152,6 +1153,7 @@ export default {
   'The folder of this session': 'The folder of this session',
   'The following JSON will be saved to settings.json:':
     'The following JSON will be saved to settings.json:',
+  'The goal: {{objective}}': 'The goal: {{objective}}',
   'The heap is too large for a snapshot: writing it needs as much memory again.':
     'The heap is too large for a snapshot: writing it needs as much memory again.',
   'The image of the container.': 'The image of the container.',
@@ -1272,6 +1274,7 @@ export default {
   'This command needs the name of a file.': 'This command needs the name of a file.',
   'This directory is already in the workspace.': 'This directory is already in the workspace.',
   'This endpoint serves:': 'This endpoint serves:',
+  'This ends with it:': 'This ends with it:',
   'This folder': 'This folder',
   'This folder is not trusted, so you are asked before each change. /trust changes that.':
     'This folder is not trusted, so you are asked before each change. /trust changes that.',
@@ -1484,6 +1487,7 @@ export default {
   'Yes, and accept edits': 'Yes, and accept edits',
   'Yes, and everything else in "{{folder}}"': 'Yes, and everything else in "{{folder}}"',
   'Yes, delete it': 'Yes, delete it',
+  'Yes, leave it': 'Yes, leave it',
   'Yes, let them work': 'Yes, let them work',
   'Yes, send it there': 'Yes, send it there',
   'Yes, trust this folder': 'Yes, trust this folder',
@@ -1499,6 +1503,7 @@ export default {
     'You do not trust this folder. Nothing of it runs any more.',
   'You have not said that you trust this folder.': 'You have not said that you trust this folder.',
   'You trust this folder.': 'You trust this folder.',
+  'You want to leave the session.': 'You want to leave the session.',
   'Your account': 'Your account',
   'Your editor trusts this folder.': 'Your editor trusts this folder.',
   'Your keys go to the running command. Ctrl+F takes them back.':

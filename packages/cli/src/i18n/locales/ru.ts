@@ -360,7 +360,6 @@ export default {
   'Do you want to go ahead?': 'Продолжить?',
   'Doctor Report': 'Отчёт о проверке',
   Documentation: 'Документация',
-  'Does not ask again for this summary': 'Больше не спрашивать об этой сводке',
   'Draws images.': 'Рисует изображения.',
   'Drop a message that waits': 'Отбросить ожидающее сообщение',
   'Dropped: {{count}}. The sender is told.': 'Отброшено: {{count}}. Отправитель узнает об этом.',
@@ -583,6 +582,7 @@ export default {
   'Latest Request': 'Последний запрос',
   'Leave and take nothing over': 'Выйти и ничего не принимать',
   "Leave the terminal window's title alone.": 'Не трогать заголовок окна терминала.',
+  'Leave this session?': 'Покинуть эту сессию?',
   'Leave, when the prompt is empty': 'Выйти, если ввод пуст',
   'Left out: {{losses}}.': 'Не вошло: {{losses}}.',
   'Less {{levels}} more': 'Меньше {{levels}} больше',
@@ -669,7 +669,9 @@ export default {
   'Never mind': 'Не надо',
   'Never start it': 'Никогда не запускать',
   'Newest request log': 'Последний журнал запросов',
+  'Next at {{time}}': 'Следующий раз: {{time}}',
   'Next question': 'Следующий вопрос',
+  'Next: {{time}}': 'Следующий раз: {{time}}',
   No: 'Нет',
   'No (esc)': 'Нет (esc)',
   'No changes.': 'Изменений нет.',
@@ -1110,6 +1112,7 @@ export default {
   'The API client has not been initialized yet.': 'Клиент API ещё не запущен.',
   'The GitHub workflows could not be set up: {{error}}':
     'Не удалось настроить рабочие процессы GitHub: {{error}}',
+  'The goal: {{objective}}': 'Цель: {{objective}}',
   'The ID of a model': 'ID модели',
   'The address could not be copied.': 'Не удалось скопировать адрес.',
   'The address is copied.': 'Адрес скопирован.',
@@ -1276,6 +1279,7 @@ export default {
   'This command needs the name of a file.': 'Этой команде нужно имя файла.',
   'This directory is already in the workspace.': 'Эта папка уже в рабочей области.',
   'This endpoint serves:': 'Этот сервер предлагает:',
+  'This ends with it:': 'Вместе с ней закончится:',
   'This folder': 'Эта папка',
   'This folder is not trusted, so you are asked before each change. /trust changes that.':
     'Эта папка не доверенная, поэтому перед каждым изменением будет вопрос. Это можно изменить командой /trust.',
@@ -1489,6 +1493,7 @@ export default {
   'Writing a heap snapshot. The program stands still until it is done.':
     'Записывается снимок кучи. До конца записи программа стоит.',
   YOLO: 'YOLO',
+  'Yes, leave it': 'Да, покинуть',
   'YOLO mode': 'Режим YOLO',
   'Yes, allow once': 'Да, разрешить один раз',
   'Yes, and accept all edits': 'Да, и принимать все правки',
@@ -1509,6 +1514,7 @@ export default {
     'Вы не доверяете этой папке. Ничего из неё больше не запускается.',
   'You have not said that you trust this folder.': 'Вы не говорили, что доверяете этой папке.',
   'You trust this folder.': 'Вы доверяете этой папке.',
+  'You want to leave the session.': 'Вы хотите покинуть сессию.',
   'Your account': 'Ваша учётная запись',
   'Your editor trusts this folder.': 'Ваш редактор доверяет этой папке.',
   'Your keys go to the running command. Ctrl+F takes them back.':

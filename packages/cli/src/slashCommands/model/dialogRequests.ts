@@ -39,6 +39,13 @@ export interface DialogParameters {
   arena: { view: ArenaView; asked?: ArenaArguments };
   /** The conversations of those who work beside this one. */
   'open-agents': undefined;
+  /** With what would not come any more, and what follows in the other session or in this one. */
+  'leave-session': {
+    ending: readonly string[];
+    sessionId?: string;
+    finish?: () => string;
+    stay?: () => void;
+  };
   resume: { matchedSessions?: readonly SessionListItem[] };
   rewind: undefined;
   'delete-sessions': undefined;

@@ -1,6 +1,7 @@
 import type { ArenaManager } from '@tarn-code/core/agents/arena/arenaManager';
 import { ApprovalMode } from '@tarn-code/core/config/approvalMode';
 import type { Config } from '@tarn-code/core/config/config';
+import { admitText } from '@tarn-code/core/engine/conversation/admitText';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { t } from '../../i18n/translate.ts';
@@ -101,6 +102,7 @@ export async function runArena(
     addItem(item);
     recordArenaItem(config, item);
   };
+  if (options.task) await admitText(options.task, config);
   if (!config.getArenaManager()) await config.startService('arenaManager');
   const manager = config.getArenaManager();
   if (!manager) throw new Error('This session can have no arena.');

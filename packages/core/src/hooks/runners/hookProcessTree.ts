@@ -1,10 +1,10 @@
 /** Ends hooks together with everything they have started, at the latest with this process. */
 import type { ChildProcess } from 'node:child_process';
-import { win32 } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { registerSyncCleanup } from '../../runtime/exitCleanup.ts';
-import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
+import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { getTaskkillCommand, signalGroup } from '../../utils/process/processGroups.ts';
 import { execCommand } from '../../utils/process/processRunner.ts';
 
 export const HOOK_TERMINATE_GRACE_MS = 2_000;
@@ -40,10 +40,8 @@ export async function terminatePosixProcessGroup(
 
 function signalProcessGroup(pid: number, signal: NodeJS.Signals | 0): 'sent' | 'gone' | 'failed' {
   try {
-    process.kill(-pid, signal);
-    return 'sent';
+    return signalGroup(pid, signal) ? 'sent' : 'gone';
   } catch (error) {
-    if (hasErrorCode(error, 'ESRCH')) return 'gone';
     log.warn(`Failed to send ${signal} to hook process group ${pid}: ${getErrorMessage(error)}`);
     return 'failed';
   }
@@ -75,18 +73,12 @@ async function terminateWindowsHookProcessTree(child: ChildProcess): Promise<voi
     return;
   }
   try {
-    await execCommand(getTaskkillPath(process.env), ['/f', '/t', '/pid', String(pid)], {
-      timeout: WINDOWS_TASKKILL_TIMEOUT_MS,
-    });
+    const { program, args } = getTaskkillCommand(pid);
+    await execCommand(program, args, { timeout: WINDOWS_TASKKILL_TIMEOUT_MS });
   } catch (error) {
     log.warn(`taskkill failed for hook process tree ${pid}: ${getErrorMessage(error)}`);
     child.kill('SIGKILL');
   }
-}
-
-/** By its full path: the search path may lead to a program of the project. */
-export function getTaskkillPath(env: NodeJS.ProcessEnv): string {
-  return win32.join(env['SystemRoot'] || 'C:\\Windows', 'System32', 'taskkill.exe');
 }
 
 const WINDOWS_TASKKILL_TIMEOUT_MS = 2_000;

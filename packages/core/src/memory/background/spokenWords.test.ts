@@ -4,7 +4,7 @@ import { REFUSED_WITH_REASON } from '../../engine/content/parts.ts';
 import { COMPRESSED_ACKNOWLEDGEMENT } from '../../engine/content/startupEntries.ts';
 import { wrapSystemReminder } from '../../engine/content/systemReminderTags.ts';
 import { FOLDER_CHANGE_MARK } from '../../engine/prompts/environmentContext.ts';
-import { describeSpokenWords } from './spokenWords.ts';
+import { describeSpokenWords, mayHoldFacts } from './spokenWords.ts';
 
 const user = (...texts: string[]): Content => ({
   role: 'user',
@@ -81,4 +81,15 @@ test('what was said in another folder does not become a memory of this one', () 
   expect(describeSpokenWords(history, ['the server is birch', 'what is here?'])).toBe(
     'User: what is here?\n\nAgent: A parser.',
   );
+});
+
+test.each([
+  ['hi', false],
+  ['Hi there!', false],
+  ['Which port does the server use?', false],
+  ['Use tabs. Why are there none?', true],
+  ['always run the linter first', true],
+])('%j may hold something to remember: %s', (text, expected) => {
+  const answer: Content = { role: 'model', parts: [{ text: 'Hello.' }] };
+  expect(mayHoldFacts([{ role: 'user', parts: [{ text }] }, answer], [text])).toBe(expected);
 });

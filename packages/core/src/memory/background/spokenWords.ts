@@ -59,6 +59,23 @@ export function describeSpokenWords(history: readonly Content[], typed: readonly
   return newest.toReversed().join('\n\n');
 }
 
+/**
+ * Whether the last turn can hold anything to remember: a greeting and a short question don't. What was said
+ * before is looked at again with the next turn that does.
+ */
+export function mayHoldFacts(history: readonly Content[], typed: readonly string[]): boolean {
+  const last = typed.at(-1)?.trim() ?? '';
+  for (const { role, parts = [] } of history.toReversed()) {
+    if (role === 'model') continue;
+    if (parts.some(part => findChoice(part).length > 0)) return true;
+    if (parts.some(part => readTurnText(part).includes(last.slice(0, COMPARED_CHARS)))) break;
+  }
+  return last !== '' && !BRINGS_NOTHING.test(last);
+}
+
+// "Hi there!" and "Which port does the server use?"
+const BRINGS_NOTHING = /^(?:\S+(?:\s+\S+)?|[^.!?。\n]{1,100}[?？])$/u;
+
 const MAX_PROMPT_CHARS = 2_000;
 const MAX_ANSWER_CHARS = 800;
 const MAX_CHARS = 12_000;

@@ -1,3 +1,5 @@
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -5,6 +7,7 @@ import { createFakePrograms } from '@tarn-code/testkit/programs/createFakeProgra
 import { expect, onTestFinished, test, vi } from 'vitest';
 import {
   buildBrowserCommand,
+  launchDetached,
   openBrowserSecurely,
   shouldAttemptBrowserLaunch,
   validateUrl,
@@ -77,4 +80,19 @@ test('starts the browser as it is configured, and fails when it cannot', async (
   expect(call?.env).not.toMatchObject({ SHELL: 'x' });
   expect(call?.env).not.toHaveProperty('TARN_SERVER_TOKEN');
   await expect(openBrowserSecurely(PAGE, {}, { BROWSER: '/missing/b' })).rejects.toThrow('ENOENT');
+});
+
+test('what was opened is no child of this process, and is not ended with it', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'tarn-opened-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const pidFile = join(folder, 'pid');
+  await launchDetached('sh', ['-c', 'echo $$ > "$0"; exec sleep 60', pidFile]);
+  const pid = await vi.waitFor(() => {
+    const text = readFileSync(pidFile, 'utf8');
+    expect(text).toMatch(/\n$/);
+    return text.trim();
+  });
+  onTestFinished(() => void process.kill(Number(pid)));
+  const parent = execFileSync('ps', ['-o', 'ppid=', '-p', pid], { encoding: 'utf8' });
+  expect(Number(parent)).not.toBe(process.pid);
 });

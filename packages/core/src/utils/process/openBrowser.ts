@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { basename, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { scrubChildEnvironment } from '../../runtime/envKeys.ts';
@@ -124,22 +125,29 @@ function defaultOpener(url: string, platform: NodeJS.Platform): BrowserCommand {
   }
 }
 
-/** Done as soon as the program has started; it outlives this process. */
-export function launchDetached(
+/**
+ * Done as soon as the program has started. It outlives this process, also when somebody ends this one
+ * with all that it has started: a shell in between, which leaves at once, makes it nobody's child.
+ */
+export async function launchDetached(
   command: string,
   args: readonly string[],
   env: Environment = process.env,
 ): Promise<void> {
-  return new Promise((started, failed) => {
-    const child = spawn(command, args, {
-      detached: true,
-      stdio: 'ignore',
-      env: scrubChildEnvironment(env, { SHELL: undefined }),
-    });
-    child.once('error', failed);
-    child.once('spawn', () => {
-      child.unref();
-      started();
-    });
-  });
+  const options = {
+    detached: true,
+    stdio: 'ignore',
+    env: scrubChildEnvironment(env, { SHELL: undefined }),
+  } as const;
+  if (process.platform === 'win32') {
+    const child = spawn(command, args, options);
+    await once(child, 'spawn');
+    child.unref();
+    return;
+  }
+  const shell = spawn('sh', ['-c', LAUNCH_SCRIPT, command, ...args], options);
+  const [status] = await once(shell, 'exit');
+  if (status !== 0) throw new Error(`${command} can't be started (ENOENT)`);
 }
+
+const LAUNCH_SCRIPT = 'command -v "$0" >/dev/null || exit 127; "$0" "$@" &';

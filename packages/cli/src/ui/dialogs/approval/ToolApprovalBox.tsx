@@ -9,6 +9,7 @@ import {
 import { Text } from 'ink';
 import { type ReactNode, useMemo, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import { describeQuestion } from '../../../text/approvalQuestion.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
 import type { DrawnRow } from '../../components/messages/drawDiff.ts';
 import { FRAME_COLUMNS } from '../../components/shared/Frame.tsx';
@@ -27,7 +28,7 @@ import { ScrolledRows } from '../parts/ScrolledRows.tsx';
 import { TooLow } from '../parts/TooLow.tsx';
 import { useTypingGuard } from '../parts/useTypingGuard.ts';
 import { AskUserQuestionDialog } from './AskUserQuestionDialog.tsx';
-import { describeQuestion, drawApprovalBody } from './approvalBody.ts';
+import { drawApprovalBody } from './approvalBody.ts';
 import { buildApprovalChoice } from './approvalOptions.ts';
 import type { WaitingApproval } from './waitingApprovals.ts';
 

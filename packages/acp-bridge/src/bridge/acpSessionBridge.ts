@@ -1,0 +1,94 @@
+import {
+  type AcpSessionBridgeOptions,
+  type BridgeState,
+  createBridgeState,
+  requireSession,
+} from './bridgeState.ts';
+import * as clients from './clients.ts';
+import { getWorkspaceRuntimeLifecycleSnapshot } from './runtimeState.ts';
+import { closeSession, killSession } from './sessions/endSession.ts';
+import { spawnOrAttach } from './sessions/newSession.ts';
+import { restoreSession } from './sessions/restore.ts';
+import { summarizeSession } from './sessions/sessionSummary.ts';
+import { killAllSync, shutdownBridge } from './shutdown.ts';
+import { subscribeEvents } from './subscriptions.ts';
+import { enqueueBackgroundNotification } from './turns/backgroundNotifications.ts';
+import * as midTurn from './turns/midTurnMessages.ts';
+import * as prompts from './turns/prompts.ts';
+import { getSessionTurnStatus } from './turns/turnStatusQuery.ts';
+
+export type AcpSessionBridge = ReturnType<typeof createAcpSessionBridge>;
+
+/** The sessions of one workspace, shared among any number of clients. */
+export function createAcpSessionBridge(options: AcpSessionBridgeOptions) {
+  const state = createBridgeState(options);
+  return {
+    ...bindAll(state, {
+      // Sessions
+      spawnOrAttach,
+      restoreSession,
+      closeSession,
+      killSession,
+      getSessionSummary: (bridge, sessionId: string) =>
+        summarizeSession(bridge, requireSession(bridge, sessionId).entry),
+      listWorkspaceSessions: clients.listWorkspaceSessions,
+
+      // Turns
+      sendPrompt: prompts.sendPrompt,
+      getPendingPrompts: prompts.getPendingPrompts,
+      removePendingPrompt: prompts.removePendingPrompt,
+      continueSession: prompts.continueSession,
+      cancelSession: prompts.cancelSession,
+      getSessionTurnStatus,
+      enqueueMidTurnMessage: midTurn.enqueueMidTurnMessage,
+      getMidTurnMessages: midTurn.getMidTurnMessages,
+      removeMidTurnMessage: midTurn.removeMidTurnMessage,
+      enqueueBackgroundNotification,
+
+      // Clients
+      subscribeEvents,
+      getSessionLastEventId: (bridge, sessionId: string) =>
+        requireSession(bridge, sessionId).entry.events.lastEventId,
+      getSessionEventEpoch: (bridge, sessionId: string) =>
+        requireSession(bridge, sessionId).entry.events.epoch,
+      respondToSessionPermission: clients.respondToSessionPermission,
+      respondToPermission: clients.respondToPermission,
+      recordHeartbeat: clients.recordHeartbeat,
+      detachClient: clients.detachClient,
+      severSessionClients: clients.severSessionClients,
+      knownClientIds: clients.listKnownClientIds,
+
+      // The bridge itself
+      getWorkspaceRuntimeLifecycleSnapshot,
+      shutdown: shutdownBridge,
+      killAllSync,
+    }),
+    boundWorkspace: state.boundWorkspace,
+    hasSession: (sessionId: string) => state.byId.has(sessionId),
+    /** Of the agent that takes new work. */
+    get agentPid() {
+      return state.liveChannel?.child.pid;
+    },
+    get sessionCount() {
+      return state.byId.size;
+    },
+  };
+}
+
+type Operation = (state: BridgeState, ...args: never[]) => unknown;
+type Bound<Given extends Operation> = Given extends (
+  state: BridgeState,
+  ...args: infer Arguments
+) => infer Result
+  ? (...args: Arguments) => Result
+  : never;
+
+/** Each operation is a function over the state; callers of the bridge don't see it. */
+function bindAll<Operations extends Record<string, Operation>>(
+  state: BridgeState,
+  operations: Operations,
+): { [Name in keyof Operations]: Bound<Operations[Name]> } {
+  return Object.fromEntries(
+    Object.entries(operations).map(([name, operation]) => [name, operation.bind(null, state)]),
+  ) as { [Name in keyof Operations]: Bound<Operations[Name]> };
+}

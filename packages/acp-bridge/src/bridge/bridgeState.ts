@@ -1,0 +1,200 @@
+import type { BridgeClient } from '../client/bridgeClient.ts';
+import { InvalidClientIdError, SessionNotFoundError } from '../errors/serveErrors.ts';
+import { MultiClientPermissionMediator } from '../permissions/permissionMediator.ts';
+import type { AgentChild, AgentChildOptions, AgentRequestOptions } from '../process/agentChild.ts';
+import { DEFAULT_INIT_TIMEOUT_MS } from '../timeouts/agentTimeouts.ts';
+import { DEFAULT_SESSION_RESTORE_TIMEOUT_MS } from '../timeouts/restoreTimeout.ts';
+import type { SessionEntry } from './sessions/sessionEntries.ts';
+import type { PromptLedger } from './turns/promptLedger.ts';
+
+export interface AcpSessionBridgeOptions {
+  /** The canonical path of the workspace that all sessions of this bridge belong to. */
+  boundWorkspace: string;
+  /** Starts an agent in the workspace, with the workspace's environment. */
+  startAgent: (client: AgentHandlers) => Promise<AgentChild>;
+  limits?: Partial<BridgeLimits>;
+  services?: BridgeServices;
+  /** Diagnostics of the daemon, one line each. */
+  log?: (line: string) => void;
+  onSessionLifecycle?: (event: SessionLifecycleEvent) => void;
+  /** Clients or agents have done something. */
+  onActivity?: () => void;
+  /** The list of stored sessions has changed. */
+  onCatalogChanged?: () => void;
+  /** Throws when the daemon has no room for another session. Gives what frees the place. */
+  admission?: () => () => void;
+  /** Counts up whenever an agent starts, over all bridges that the workspace has had. */
+  runtimeEpoch?: { current: number };
+}
+
+export type AgentHandlers = Pick<AgentChildOptions, 'handlers' | 'onNotification'>;
+
+/** What the daemon does for its sessions. The agent is offered only what is there. */
+export interface BridgeServices {
+  promptLedger?: PromptLedger;
+}
+
+export interface BridgeLimits {
+  /** For a request to the agent that has no limit of its own. */
+  initTimeoutMs: number;
+  sessionRestoreTimeoutMs: number;
+  sessionControlTimeoutMs: number;
+  maxSessions: number;
+  maxPendingPromptsPerSession: number;
+  /** None, unless set. */
+  promptDeadlineMs: number | undefined;
+  channelIdleTimeoutMs: number;
+  ringSize: number | undefined;
+  maxSubscribers: number | undefined;
+}
+
+const DEFAULT_LIMITS: BridgeLimits = {
+  initTimeoutMs: DEFAULT_INIT_TIMEOUT_MS,
+  sessionRestoreTimeoutMs: DEFAULT_SESSION_RESTORE_TIMEOUT_MS,
+  sessionControlTimeoutMs: 30_000,
+  maxSessions: 20,
+  maxPendingPromptsPerSession: 10,
+  promptDeadlineMs: undefined,
+  channelIdleTimeoutMs: 10 * 60_000,
+  ringSize: undefined,
+  maxSubscribers: undefined,
+};
+
+export interface SessionLifecycleEvent {
+  type: 'added' | 'removed';
+  sessionId: string;
+  workspaceCwd: string;
+  reason?: string;
+}
+
+/** One agent, which hosts several sessions. */
+export interface ChannelInfo {
+  readonly id: string;
+  readonly child: AgentChild;
+  readonly client: BridgeClient;
+  /** It takes nothing new and never becomes live again. */
+  isDying: boolean;
+  retireWhenSessionsDrain: boolean;
+  emptyReapPending: boolean;
+  readonly sessionIds: Set<string>;
+  sessionSpawnsInFlight: number;
+  readonly pendingRestoreIds: Set<string>;
+  readonly unsettledAbandonedRestores: Set<string>;
+  workspaceControlInFlight: number;
+}
+
+/** A stored session on its way back; another request for the same joins it. */
+export interface RestoreInFlight {
+  action: 'load' | 'resume';
+  entry: Promise<SessionEntry>;
+}
+
+/** All that the operations of one bridge share. Nothing of it is shared between bridges. */
+export interface BridgeState {
+  readonly boundWorkspace: string;
+  readonly options: AcpSessionBridgeOptions;
+  readonly limits: BridgeLimits;
+  readonly log: (line: string) => void;
+  readonly permissions: MultiClientPermissionMediator;
+
+  readonly byId: Map<string, SessionEntry>;
+  /** The session that all clients without a wish of their own share. */
+  defaultEntry: SessionEntry | undefined;
+  inFlightDefaultSpawn: Promise<SessionEntry> | undefined;
+
+  /** Those whose process has not ended yet, also the dying ones. */
+  readonly aliveChannels: Set<ChannelInfo>;
+  liveChannel: ChannelInfo | undefined;
+  inFlightChannelSpawn: Promise<ChannelInfo> | undefined;
+  idleTimer: NodeJS.Timeout | undefined;
+  /** The sessions that are being made, by the ids that their callers want. */
+  readonly inFlightSpawns: Set<string | symbol>;
+  readonly inFlightRestores: Map<string, RestoreInFlight>;
+
+  runtimeOperationReservations: number;
+  readonly pendingKeepAliveDeadlines: Map<symbol, number>;
+  keepAliveUntil: number;
+  activePromptCounter: number;
+  runtimeEpoch: number;
+  shuttingDown: boolean;
+}
+
+export function createBridgeState(options: AcpSessionBridgeOptions): BridgeState {
+  const log = options.log ?? (line => void process.stderr.write(`tarn serve: ${line}\n`));
+  const byId = new Map<string, SessionEntry>();
+  return {
+    boundWorkspace: options.boundWorkspace,
+    options,
+    limits: { ...DEFAULT_LIMITS, ...options.limits },
+    log,
+    permissions: new MultiClientPermissionMediator({
+      emit: (sessionId, event) => byId.get(sessionId)?.events.publish(event),
+      log,
+    }),
+    byId,
+    defaultEntry: undefined,
+    inFlightDefaultSpawn: undefined,
+    aliveChannels: new Set(),
+    liveChannel: undefined,
+    inFlightChannelSpawn: undefined,
+    idleTimer: undefined,
+    inFlightSpawns: new Set(),
+    inFlightRestores: new Map(),
+    runtimeOperationReservations: 0,
+    pendingKeepAliveDeadlines: new Map(),
+    keepAliveUntil: 0,
+    activePromptCounter: 0,
+    runtimeEpoch: options.runtimeEpoch?.current ?? 0,
+    shuttingDown: false,
+  };
+}
+
+/** Who asks. Without an id, a client can do all that one with an id can, but isn't told apart. */
+export interface ClientContext {
+  clientId?: string | undefined;
+}
+
+export interface CallerSession {
+  entry: SessionEntry;
+  clientId: string | undefined;
+}
+
+/** The live session, for a client that is registered with it. */
+export function requireSession(
+  state: BridgeState,
+  sessionId: string,
+  { clientId }: ClientContext = {},
+): CallerSession {
+  const entry = state.byId.get(sessionId);
+  if (!entry) throw new SessionNotFoundError(sessionId);
+  return { entry, clientId: resolveTrustedClientId(entry, clientId) };
+}
+
+export function resolveTrustedClientId(
+  entry: SessionEntry,
+  clientId: string | undefined,
+): string | undefined {
+  if (clientId !== undefined && !entry.clientIds.has(clientId)) {
+    throw new InvalidClientIdError(entry.sessionId, clientId);
+  }
+  return clientId;
+}
+
+/** Asked again after each `await`: the session may have ended or been replaced meanwhile. */
+export function isLive(state: BridgeState, entry: SessionEntry): boolean {
+  return state.byId.get(entry.sessionId) === entry;
+}
+
+/** Ends with the answer, the time-out or the end of the agent, whichever comes first. */
+export function askAgent<Answer>(
+  state: BridgeState,
+  { child }: ChannelInfo,
+  method: string,
+  params: object,
+  options: AgentRequestOptions = {},
+): Promise<Answer> {
+  return child.request<Answer>(method, params, {
+    timeoutMs: state.limits.initTimeoutMs,
+    ...options,
+  });
+}

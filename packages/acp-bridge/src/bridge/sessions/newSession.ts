@@ -1,0 +1,173 @@
+import { readText } from '@tarn-code/core/utils/json/members';
+import {
+  InvalidSessionScopeError,
+  RestoreInProgressError,
+  WorkspaceMismatchError,
+} from '../../errors/serveErrors.ts';
+import { SESSION_META_KEYS } from '../../protocol/metaKeys.ts';
+import { ensureChannel, settleChannelWork } from '../agentChannels.ts';
+import { askAgent, type BridgeState, type ChannelInfo } from '../bridgeState.ts';
+import { admitSession } from './admission.ts';
+import { closeInAgent } from './endSession.ts';
+import { noteAgentChoices } from './restore.ts';
+import { createSessionEntry, registerClient, type SessionEntry } from './sessionEntries.ts';
+import { removeSession } from './sessionRemoval.ts';
+import { type SessionSummary, summarizeSession } from './sessionSummary.ts';
+
+export interface SpawnRequest {
+  workspaceCwd: string;
+  /** "single" joins the session that all such clients share. Without a scope, each gets its own. */
+  sessionScope?: unknown;
+  /** The id that the caller wants. If such a session is live, it is joined. */
+  sessionId?: string | undefined;
+  /** The caller's own name. Without one it stays anonymous. */
+  clientId?: string | undefined;
+  sourceType?: string | undefined;
+  sourceId?: string | undefined;
+  parentSessionId?: string | undefined;
+  modelServiceId?: string | undefined;
+  approvalMode?: string | undefined;
+}
+
+export interface SpawnedSession extends SessionSummary {
+  /** An existing session was joined. */
+  attached: boolean;
+  clientId?: string;
+  eventEpoch: string;
+}
+
+export async function spawnOrAttach(
+  state: BridgeState,
+  request: SpawnRequest,
+): Promise<SpawnedSession> {
+  const { workspaceCwd, sessionScope, sessionId, clientId } = request;
+  if (sessionScope !== undefined && sessionScope !== 'single' && sessionScope !== 'thread') {
+    throw new InvalidSessionScopeError(sessionScope);
+  }
+  if (workspaceCwd !== state.boundWorkspace) {
+    throw new WorkspaceMismatchError(state.boundWorkspace, workspaceCwd);
+  }
+  const { entry, attached } = await findOrCreate(state, request);
+  if (attached) entry.attachCount++;
+  if (clientId !== undefined) registerClient(entry, clientId);
+  entry.sessionLastSeenAt = Date.now();
+  state.options.onActivity?.();
+  return {
+    ...summarizeSession(state, entry),
+    attached,
+    ...(clientId !== undefined && { clientId }),
+    eventEpoch: entry.events.epoch,
+    ...(sessionId !== undefined && { sessionId }),
+  };
+}
+
+async function findOrCreate(
+  state: BridgeState,
+  request: SpawnRequest,
+): Promise<{ entry: SessionEntry; attached: boolean }> {
+  if (request.sessionScope === 'single' && request.sessionId === undefined) {
+    const known = state.defaultEntry ?? (await state.inFlightDefaultSpawn);
+    if (known) return { entry: known, attached: true };
+    const spawn = createSession(state, request);
+    state.inFlightDefaultSpawn = spawn;
+    try {
+      const entry = await spawn;
+      state.defaultEntry = entry;
+      return { entry, attached: false };
+    } finally {
+      state.inFlightDefaultSpawn = undefined;
+    }
+  }
+  const live = request.sessionId === undefined ? undefined : state.byId.get(request.sessionId);
+  if (live) return { entry: live, attached: true };
+  return { entry: await createSession(state, request), attached: false };
+}
+
+async function createSession(state: BridgeState, request: SpawnRequest): Promise<SessionEntry> {
+  const wanted = request.sessionId;
+  if (
+    wanted !== undefined &&
+    (state.inFlightSpawns.has(wanted) || state.inFlightRestores.has(wanted))
+  ) {
+    const active = state.inFlightSpawns.has(wanted) ? 'spawn' : 'load';
+    throw new RestoreInProgressError(wanted, active, 'spawn');
+  }
+  const inFlightKey = wanted ?? Symbol('session');
+  const releaseAdmission = admitSession(state);
+  state.inFlightSpawns.add(inFlightKey);
+  try {
+    const entry = await openSession(state, await ensureChannel(state), request);
+    entry.releaseAdmission = releaseAdmission;
+    return entry;
+  } catch (error) {
+    releaseAdmission?.();
+    throw error;
+  } finally {
+    state.inFlightSpawns.delete(inFlightKey);
+    void settleChannelWork(state, 'session start');
+  }
+}
+
+async function openSession(
+  state: BridgeState,
+  channel: ChannelInfo,
+  request: SpawnRequest,
+): Promise<SessionEntry> {
+  const { sourceType, sourceId, parentSessionId, modelServiceId, approvalMode } = request;
+  channel.sessionSpawnsInFlight++;
+  let entry: SessionEntry;
+  let answer: unknown;
+  try {
+    answer = await askAgent(state, channel, 'session/new', {
+      cwd: state.boundWorkspace,
+      mcpServers: [],
+      _meta: {
+        ...(request.sessionId !== undefined && {
+          [SESSION_META_KEYS.sessionId]: request.sessionId,
+        }),
+        ...(sourceType !== undefined && { [SESSION_META_KEYS.source]: { sourceType, sourceId } }),
+        [SESSION_META_KEYS.initializationDeadline]: Date.now() + state.limits.initTimeoutMs,
+      },
+    });
+    // Nothing may wait from here to the end of the block: the agent goes on telling of the session.
+    const sessionId = readText(answer, 'sessionId') ?? '';
+    entry = createSessionEntry(state, channel, sessionId);
+    state.byId.set(sessionId, entry);
+    channel.sessionIds.add(sessionId);
+    channel.client.drainEarlyEvents(entry);
+  } finally {
+    channel.sessionSpawnsInFlight--;
+  }
+  if (sourceType !== undefined) entry.sourceType = sourceType;
+  if (sourceId !== undefined) entry.sourceId = sourceId;
+  if (parentSessionId !== undefined) entry.parentSessionId = parentSessionId;
+  noteAgentChoices(entry, answer);
+  try {
+    await applyChoices(state, entry, { modelServiceId, approvalMode });
+  } catch (error) {
+    // The caller has no session then, so none may stay behind.
+    await closeInAgent(state, entry).catch(() => {});
+    removeSession(state, entry, 'start_failed');
+    throw error;
+  }
+  const { sessionId, workspaceCwd } = entry;
+  state.options.onSessionLifecycle?.({ type: 'added', sessionId, workspaceCwd });
+  state.options.onCatalogChanged?.();
+  return entry;
+}
+
+async function applyChoices(
+  state: BridgeState,
+  entry: SessionEntry,
+  { modelServiceId, approvalMode }: Pick<SpawnRequest, 'modelServiceId' | 'approvalMode'>,
+): Promise<void> {
+  const { sessionId, channel } = entry;
+  if (modelServiceId !== undefined) {
+    await askAgent(state, channel, 'session/set_model', { sessionId, modelId: modelServiceId });
+    entry.currentModelId = modelServiceId;
+  }
+  if (approvalMode !== undefined) {
+    await askAgent(state, channel, 'session/set_mode', { sessionId, modeId: approvalMode });
+    entry.currentApprovalMode = approvalMode;
+  }
+}

@@ -1,0 +1,131 @@
+import type { SessionPr } from '@tarn-code/core/git/platforms/pullRequestKeys';
+import { EventBus, type SessionEvent } from '../../events/eventBus.ts';
+import { TurnBoundaryCompactionEngine } from '../../events/turnCompaction.ts';
+import type { BridgeState, ChannelInfo } from '../bridgeState.ts';
+import type { MidTurnMessage, PendingPrompt } from '../turns/pendingPrompt.ts';
+import type { EndedTurn } from '../turns/turnStatus.ts';
+
+export interface SessionSource {
+  sourceType?: string;
+  sourceId?: string;
+}
+
+/** One live session. It is live as long as `byId` of the bridge maps its id to this very record. */
+export interface SessionEntry extends SessionSource {
+  readonly sessionId: string;
+  readonly workspaceCwd: string;
+  readonly createdAt: string;
+  readonly channel: ChannelInfo;
+  readonly events: EventBus;
+  /** For clients that join late. */
+  readonly history: TurnBoundaryCompactionEngine;
+  /** The transcript has older records than those that the agent has told. */
+  historyHasMore: boolean;
+  parentSessionId?: string;
+
+  // Clients
+  /** How often each one has registered. */
+  readonly clientIds: Map<string, number>;
+  readonly clientLastSeenAt: Map<string, number>;
+  attachCount: number;
+  sessionLastSeenAt?: number;
+
+  // Prompts
+  promptActive: boolean;
+  activePromptId?: string;
+  activePromptOriginatorClientId?: string;
+  /** Oldest first: the running one and those behind it. */
+  pendingPromptList: PendingPrompt[];
+  pendingPromptCount: number;
+  /** Completes when the newest admitted prompt has left the queue. */
+  promptTail: Promise<void>;
+  midTurnMessageQueue: MidTurnMessage[];
+  /** Messages that have reached the model within a turn, and those that became a prompt. Newest last. */
+  readonly settledMidTurnMessageIds: string[];
+  readonly promotedMidTurnMessageIds: string[];
+  pendingAgentNotificationCount: number;
+  /** After the turn of this prompt, the agent waits for one that is still in the queue. */
+  todoStopGuardAwaitingQueuedPromptOwnerPromptId?: string;
+
+  // How turns have ended
+  turnErrorEvent?: SessionEvent;
+  readonly terminalTurnStatuses: Map<string, EndedTurn>;
+  readonly enrichedTerminalPromptIds: Set<string>;
+  cancelBroadcastPromptId?: string;
+  cancelBroadcastWithoutPrompt: boolean;
+
+  // What clients are shown of it
+  displayName?: string;
+  prs?: SessionPr[];
+  currentModelId?: string;
+  currentApprovalMode?: string;
+  planExecutionMode?: string;
+  recordingDegraded: boolean;
+
+  closing: boolean;
+  /** Gives back the place that the daemon has for it. */
+  releaseAdmission?: (() => void) | undefined;
+}
+
+/** The caller puts it into the registry at once: whatever the agent says next belongs to it. */
+export function createSessionEntry(
+  state: BridgeState,
+  channel: ChannelInfo,
+  sessionId: string,
+  { events, history } = createEventBus(state),
+): SessionEntry {
+  return {
+    sessionId,
+    workspaceCwd: state.boundWorkspace,
+    createdAt: new Date().toISOString(),
+    channel,
+    events,
+    history,
+    historyHasMore: false,
+    clientIds: new Map(),
+    clientLastSeenAt: new Map(),
+    attachCount: 0,
+    promptActive: false,
+    pendingPromptList: [],
+    pendingPromptCount: 0,
+    promptTail: Promise.resolve(),
+    midTurnMessageQueue: [],
+    settledMidTurnMessageIds: [],
+    promotedMidTurnMessageIds: [],
+    pendingAgentNotificationCount: 0,
+    terminalTurnStatuses: new Map(),
+    enrichedTerminalPromptIds: new Set(),
+    cancelBroadcastWithoutPrompt: false,
+    recordingDegraded: false,
+    closing: false,
+  };
+}
+
+export interface RecordedBus {
+  events: EventBus;
+  history: TurnBoundaryCompactionEngine;
+}
+
+export function createEventBus({ limits, log }: BridgeState): RecordedBus {
+  const history = new TurnBoundaryCompactionEngine();
+  const events = new EventBus(limits.ringSize, limits.maxSubscribers, history, {
+    onCompactionError: error =>
+      log(`the history of a session is incomplete for clients that join: ${String(error)}`),
+  });
+  return { events, history };
+}
+
+export function registerClient(entry: SessionEntry, clientId: string): void {
+  entry.clientIds.set(clientId, (entry.clientIds.get(clientId) ?? 0) + 1);
+}
+
+/** Whether the client was registered. */
+export function unregisterClient(entry: SessionEntry, clientId: string): boolean {
+  const count = entry.clientIds.get(clientId) ?? 0;
+  if (count > 1) entry.clientIds.set(clientId, count - 1);
+  else {
+    entry.clientIds.delete(clientId);
+    entry.clientLastSeenAt.delete(clientId);
+  }
+  return count > 0;
+}

@@ -1,0 +1,61 @@
+import { SESSION_EVENTS } from '../../events/eventTypes.ts';
+import type { SessionEntry } from '../sessions/sessionEntries.ts';
+import type { MidTurnMessage } from './pendingPrompt.ts';
+
+/** The agent takes what was typed since the last step. All clients see that it has. */
+export function drainMidTurnMessages(entry: SessionEntry): object[] {
+  const messages = entry.midTurnMessageQueue.splice(0);
+  if (messages.length === 0) return [];
+  const messageIds = messages.map(({ messageId }) => messageId);
+  remember(entry.settledMidTurnMessageIds, messageIds);
+  const originators = new Set(messages.map(({ originatorClientId }) => originatorClientId));
+  const [originatorClientId] = originators.size === 1 ? originators : [];
+  entry.events.publish({
+    type: SESSION_EVENTS.midTurnMessageInjected,
+    data: {
+      sessionId: entry.sessionId,
+      messages: messages.map(({ text }) => text),
+      messageIds,
+      items: messages.map(describeMidTurnMessage),
+    },
+    ...(entry.activePromptId !== undefined && { promptId: entry.activePromptId }),
+    ...(originatorClientId !== undefined && { originatorClientId }),
+  });
+  return messages.map(message => ({ content: toContentBlocks(message) }));
+}
+
+export function describeMidTurnMessage({ messageId, text, content }: MidTurnMessage) {
+  return { messageId, text, ...(content && { content }) };
+}
+
+export function toContentBlocks({ text, content = [] }: MidTurnMessage): unknown[] {
+  return [...(text ? [{ type: 'text', text }] : []), ...content];
+}
+
+/** So that a client that was away can tell what has become of its messages. */
+export function remember(ring: string[], messageIds: readonly string[]): void {
+  ring.push(...messageIds);
+  ring.splice(0, ring.length - MAX_REMEMBERED);
+}
+
+const MAX_REMEMBERED = 256;
+
+/** What no step of the last prompt has taken goes on as a prompt of its sender. */
+export function takeUndrainedMessages(
+  entry: SessionEntry,
+): { request: { prompt: unknown[] }; originatorClientId: string | undefined }[] {
+  const messages = entry.midTurnMessageQueue.splice(0);
+  remember(
+    entry.promotedMidTurnMessageIds,
+    messages.map(({ messageId }) => messageId),
+  );
+  const prompts: { request: { prompt: unknown[] }; originatorClientId: string | undefined }[] = [];
+  for (const message of messages) {
+    const last = prompts.at(-1);
+    const { originatorClientId } = message;
+    if (last && last.originatorClientId === originatorClientId) {
+      last.request.prompt.push(...toContentBlocks(message));
+    } else prompts.push({ request: { prompt: toContentBlocks(message) }, originatorClientId });
+  }
+  return prompts;
+}

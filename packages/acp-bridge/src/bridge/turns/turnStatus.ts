@@ -1,0 +1,143 @@
+import {
+  normalizeTurnResultError,
+  TURN_RESULT_CODE_TEXT_TRUNCATED,
+  truncateTurnText,
+} from '@tarn-code/core/sessions/recording/turnResult';
+import type { TurnResultPayload } from '@tarn-code/core/sessions/records/recordKinds';
+import type { SessionEntry } from '../sessions/sessionEntries.ts';
+import type { PendingPrompt, PromptTerminal } from './pendingPrompt.ts';
+
+/** How a turn is doing, or how it has ended. */
+export type TurnStatus = { sessionId: string; promptId: string } & (
+  | {
+      state: 'queued' | 'running';
+      promptText: string;
+      promptTextTruncated?: boolean;
+      queuedAt: number;
+      startedAt?: number;
+      originatorClientId?: string;
+    }
+  | TurnResultPayload
+);
+
+export type EndedTurn = Extract<TurnStatus, TurnResultPayload>;
+
+/** That of the prompt, or of the one that runs now, or of the next. */
+export function findLiveTurnStatus(
+  { sessionId, pendingPromptList }: SessionEntry,
+  promptId?: string,
+): TurnStatus | undefined {
+  const live = pendingPromptList.filter(
+    prompt => !prompt.terminalPublished && (!prompt.removed || prompt.state === 'running'),
+  );
+  const found =
+    promptId === undefined
+      ? (live.find(({ state }) => state === 'running') ?? live[0])
+      : live.find(prompt => prompt.promptId === promptId);
+  return found && liveTurnStatus(sessionId, found);
+}
+
+function liveTurnStatus(sessionId: string, prompt: PendingPrompt): TurnStatus {
+  const { promptId, state, queuedAt, startedAt, originatorClientId } = prompt;
+  return {
+    sessionId,
+    state,
+    promptId,
+    ...describePromptText(prompt),
+    queuedAt,
+    ...(startedAt !== undefined && { startedAt }),
+    ...(originatorClientId !== undefined && { originatorClientId }),
+  };
+}
+
+/** As the bridge knows it. The transcript may know more. */
+export function terminalTurnStatus(
+  sessionId: string,
+  prompt: PendingPrompt,
+  terminal: PromptTerminal,
+): EndedTurn {
+  const { promptId, startedAt, originatorClientId } = prompt;
+  const stopReason = terminal.kind === 'complete' ? terminal.result.stopReason : undefined;
+  return {
+    sessionId,
+    promptId,
+    state: toTerminalState(terminal),
+    ...describePromptText(prompt),
+    ...(startedAt !== undefined && { startedAt }),
+    endedAt: Date.now(),
+    ...(stopReason !== undefined && { stopReason }),
+    ...(terminal.kind === 'error' && { error: normalizeTurnResultError(terminal.error) }),
+    ...(originatorClientId !== undefined && { originatorClientId }),
+  };
+}
+
+export function toTerminalState(terminal: PromptTerminal): 'completed' | 'cancelled' | 'error' {
+  if (terminal.kind === 'error') return 'error';
+  const isCancelled = terminal.kind === 'cancelled' || terminal.result.stopReason === 'cancelled';
+  return isCancelled ? 'cancelled' : 'completed';
+}
+
+/** From what the agent has written into the transcript. */
+export function settledTurnStatus(sessionId: string, persisted: TurnResultPayload): EndedTurn {
+  const { resultCode, ...result } = persisted;
+  return {
+    sessionId,
+    ...result,
+    ...(result.resultTruncated && { resultCode: resultCode ?? TURN_RESULT_CODE_TEXT_TRUNCATED }),
+  };
+}
+
+export function mergeTerminalWithPersisted(
+  terminal: EndedTurn,
+  persisted: TurnResultPayload,
+): EndedTurn {
+  const settled = settledTurnStatus(terminal.sessionId, persisted);
+  // The agent may have finished while the way back was already cut.
+  if (terminal.state === 'error' && settled.state !== 'error') {
+    return { ...settled, ...pick(terminal, 'promptText', 'promptTextTruncated') };
+  }
+  return enrichTerminalTurnStatus(terminal, settled);
+}
+
+/** The bridge's own text of the prompt stands: the agent's may hold what was not for display. */
+function enrichTerminalTurnStatus(terminal: EndedTurn, settled: EndedTurn): EndedTurn {
+  return {
+    ...(terminal.promptText === undefined && pick(settled, 'promptText', 'promptTextTruncated')),
+    ...pick(settled, 'originatorClientId'),
+    ...terminal,
+    ...pick(settled, 'resultText', 'resultTruncated', 'resultCode'),
+  };
+}
+
+export function rememberEnrichedTerminalTurnStatus(entry: SessionEntry, status: EndedTurn): void {
+  rememberTerminalTurnStatus(entry, status);
+  entry.enrichedTerminalPromptIds.add(status.promptId);
+}
+
+export function rememberTerminalTurnStatus(
+  { terminalTurnStatuses, enrichedTerminalPromptIds }: SessionEntry,
+  status: EndedTurn,
+): void {
+  terminalTurnStatuses.set(status.promptId, status);
+  for (const promptId of terminalTurnStatuses.keys()) {
+    if (terminalTurnStatuses.size <= TERMINAL_TURN_STATUS_OVERLAY_LIMIT) return;
+    terminalTurnStatuses.delete(promptId);
+    enrichedTerminalPromptIds.delete(promptId);
+  }
+}
+
+function describePromptText(prompt: PendingPrompt) {
+  const { text, truncated } = truncateTurnText(prompt.text);
+  return { promptText: text, ...(truncated && { promptTextTruncated: true as const }) };
+}
+
+function pick<Source extends object, Name extends keyof Source>(
+  source: Source,
+  ...names: Name[]
+): Partial<Pick<Source, Name>> {
+  const picked: Partial<Pick<Source, Name>> = {};
+  for (const name of names) if (source[name] !== undefined) picked[name] = source[name];
+  return picked;
+}
+
+const TERMINAL_TURN_STATUS_OVERLAY_LIMIT = 64;

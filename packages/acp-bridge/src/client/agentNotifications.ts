@@ -1,0 +1,76 @@
+import { readText } from '@tarn-code/core/utils/json/members';
+import type { SessionEntry } from '../bridge/sessions/sessionEntries.ts';
+import { SESSION_EVENTS, WORKSPACE_EVENTS } from '../events/eventTypes.ts';
+import { NOTIFY_METHODS } from '../protocol/extMethods.ts';
+
+/** How clients learn what an agent tells of itself, beside the updates of the conversation. */
+export interface ToldNotification {
+  type: string;
+  data: Record<string, unknown>;
+  /** It belongs to the prompt that runs. */
+  isTurnScoped?: boolean;
+}
+
+/** `entry` is missing while the session is still being made. */
+export type NotificationReader = (
+  params: Record<string, unknown>,
+  entry: SessionEntry | undefined,
+) => ToldNotification | undefined;
+
+export const AGENT_NOTIFICATIONS: Readonly<Record<string, NotificationReader>> = {
+  [NOTIFY_METHODS.mode]: (params, entry) => {
+    const next = readText(params, 'currentModeId');
+    if (next === undefined) return undefined;
+    const previous = entry?.currentApprovalMode;
+    const planExecutionMode = readText(params, 'planExecutionMode');
+    if (entry) {
+      entry.currentApprovalMode = next;
+      if (planExecutionMode === undefined) delete entry.planExecutionMode;
+      else entry.planExecutionMode = planExecutionMode;
+    }
+    const { sessionId } = params;
+    return {
+      type: SESSION_EVENTS.approvalModeChanged,
+      data: { sessionId, previous: previous ?? next, next, persisted: false },
+    };
+  },
+
+  /** A turn that no client has asked for. */
+  [NOTIFY_METHODS.endTurn]: ({ sessionId, reason, source, promptId }) => ({
+    type: SESSION_EVENTS.turnComplete,
+    data: {
+      sessionId,
+      stopReason: reason ?? 'end_turn',
+      source,
+      ...(promptId !== undefined && { promptId }),
+    },
+  }),
+
+  [NOTIFY_METHODS.terminalSequence]: params => ({
+    type: SESSION_EVENTS.terminalSequence,
+    data: withoutVersion(params),
+    isTurnScoped: true,
+  }),
+
+  [NOTIFY_METHODS.mcpBudget]: params => ({
+    type:
+      readText(params, 'kind') === 'refused_batch'
+        ? WORKSPACE_EVENTS.mcpChildRefusedBatch
+        : WORKSPACE_EVENTS.mcpBudgetWarning,
+    data: withoutVersion(params),
+  }),
+
+  [NOTIFY_METHODS.recordingDegraded]: (params, entry) => {
+    if (entry) entry.recordingDegraded = true;
+    return { type: SESSION_EVENTS.recordingDegraded, data: withoutVersion(params) };
+  },
+
+  [NOTIFY_METHODS.suggestion]: params => ({
+    type: SESSION_EVENTS.followupSuggestion,
+    data: withoutVersion(params),
+  }),
+};
+
+function withoutVersion({ v: _version, ...data }: Record<string, unknown>) {
+  return data;
+}

@@ -1,0 +1,61 @@
+import { readMember, readText } from '@tarn-code/core/utils/json/members';
+import type { BridgeState } from '../bridge/bridgeState.ts';
+import type { SessionEntry } from '../bridge/sessions/sessionEntries.ts';
+import { drainMidTurnMessages } from '../bridge/turns/midTurnQueue.ts';
+import {
+  MID_TURN_QUEUE_DRAIN_METHOD,
+  TODO_STOP_GUARD_CONTINUATION_CLAIM_METHOD,
+} from '../protocol/extMethods.ts';
+
+/** What an agent may ask of the daemon about one of its sessions. */
+export interface AgentRequestRow {
+  /** It is offered only when the service behind it is there. */
+  isOffered?: (state: BridgeState) => boolean;
+  answer: (
+    state: BridgeState,
+    entry: SessionEntry,
+    params: unknown,
+    signal: AbortSignal,
+  ) => unknown;
+}
+
+export const AGENT_REQUESTS: Readonly<Record<string, AgentRequestRow>> = {
+  'session/request_permission': {
+    answer: ({ permissions }, entry, params, signal) => {
+      const options = readMember(params, 'options');
+      return permissions.ask(
+        {
+          sessionId: entry.sessionId,
+          promptId: entry.activePromptId,
+          originatorClientId: entry.activePromptOriginatorClientId,
+          toolCall: readMember(params, 'toolCall'),
+          options: Array.isArray(options) ? options : [],
+        },
+        signal,
+      );
+    },
+  },
+
+  [MID_TURN_QUEUE_DRAIN_METHOD]: {
+    answer: (_state, entry) => ({
+      items: drainMidTurnMessages(entry),
+      hasQueuedPrompt: hasQueuedPrompt(entry),
+    }),
+  },
+
+  /** A turn that has ended with open todo items goes on, unless a prompt of a user is waiting. */
+  [TODO_STOP_GUARD_CONTINUATION_CLAIM_METHOD]: {
+    answer(_state, entry, params) {
+      const isWaiting = hasQueuedPrompt(entry);
+      const owner = readText(params, 'promptId');
+      if (isWaiting && owner) entry.todoStopGuardAwaitingQueuedPromptOwnerPromptId = owner;
+      return { claimed: !isWaiting, hasQueuedPrompt: isWaiting };
+    },
+  },
+};
+
+function hasQueuedPrompt({ pendingPromptList }: SessionEntry): boolean {
+  return pendingPromptList.some(
+    ({ state, abortController }) => state === 'queued' && !abortController.signal.aborted,
+  );
+}

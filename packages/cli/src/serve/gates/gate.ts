@@ -1,0 +1,22 @@
+import type { IncomingMessage } from 'node:http';
+import type { RequestHandler } from 'express';
+
+/** What a gate answers to a request that it doesn't let through. */
+export interface Refusal {
+  status: number;
+  body: { error: string; code?: string };
+}
+
+/**
+ * Judges a request by its headers and its listener alone. An upgrade to a WebSocket passes no middleware,
+ * so it is judged by the same functions.
+ */
+export type Gate = (request: IncomingMessage) => Refusal | undefined;
+
+export function toMiddleware(gate: Gate): RequestHandler {
+  return (request, response, next) => {
+    const refusal = gate(request);
+    if (refusal) response.status(refusal.status).json(refusal.body);
+    else next();
+  };
+}

@@ -1,0 +1,184 @@
+import { parseArgs } from 'node:util';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+
+/** What `tarn serve` can be told, on the command line or by a variable. */
+export interface ServeOptions {
+  port: number;
+  hostname: string;
+  workspace: string;
+  token: string | undefined;
+  requireAuth: boolean;
+  allowOrigin: string[];
+  tlsCert: string | undefined;
+  tlsKey: string | undefined;
+  maxSessions: number | undefined;
+  maxPendingPrompts: number | undefined;
+  initializeTimeoutMs: number | undefined;
+  sessionRestoreTimeoutMs: number | undefined;
+  promptDeadlineMs: number | undefined;
+}
+
+interface OptionRow {
+  name: string;
+  kind: 'text' | 'list' | 'flag' | 'count';
+  description: string;
+  variable?: string;
+  /** As the help shows it. */
+  default?: string;
+}
+
+/** A new option is a row here and a member above. */
+const OPTION_ROWS: { [Name in keyof ServeOptions]: OptionRow } = {
+  port: {
+    name: 'port',
+    kind: 'count',
+    description: 'The port to listen on; 0 takes any free one.',
+    default: '7420',
+  },
+  hostname: {
+    name: 'hostname',
+    kind: 'text',
+    description: 'The address to listen on. Others than this machine need a token.',
+    default: '127.0.0.1',
+  },
+  workspace: {
+    name: 'workspace',
+    kind: 'text',
+    description: 'The project that is served.',
+    default: '.',
+  },
+  token: {
+    name: 'token',
+    kind: 'text',
+    description:
+      'What clients have to show. Other users of this machine can read it here; set the variable instead.',
+    variable: 'TARN_SERVER_TOKEN',
+  },
+  requireAuth: {
+    name: 'require-auth',
+    kind: 'flag',
+    description: 'Asks for the token on this machine, too.',
+  },
+  allowOrigin: {
+    name: 'allow-origin',
+    kind: 'list',
+    description: 'A web page that may use the daemon, such as http://localhost:5173.',
+  },
+  tlsCert: { name: 'tls-cert', kind: 'text', description: 'A certificate, to serve over HTTPS.' },
+  tlsKey: { name: 'tls-key', kind: 'text', description: 'The key of the certificate.' },
+  maxSessions: {
+    name: 'max-sessions',
+    kind: 'count',
+    description: 'How many sessions of a workspace may be open.',
+    default: '20',
+  },
+  maxPendingPrompts: {
+    name: 'max-pending-prompts',
+    kind: 'count',
+    description: 'How many prompts of a session may wait.',
+    default: '10',
+  },
+  initializeTimeoutMs: {
+    name: 'initialize-timeout-ms',
+    kind: 'count',
+    description: 'How long an agent may take to start or to answer.',
+    default: '60000',
+  },
+  sessionRestoreTimeoutMs: {
+    name: 'session-restore-timeout-ms',
+    kind: 'count',
+    description: 'How long a stored session may take to open.',
+    default: '120000',
+  },
+  promptDeadlineMs: {
+    name: 'prompt-deadline-ms',
+    kind: 'count',
+    description: 'How long a prompt may run. Without it there is no limit.',
+  },
+};
+
+export class ServeOptionError extends Error {
+  override readonly name = 'ServeOptionError';
+}
+
+/** Fails with a sentence that names the option. */
+export function parseServeOptions(argv: readonly string[], env: NodeJS.ProcessEnv): ServeOptions {
+  const given = readArguments(argv);
+  const readText = ({ name, variable, default: fallback }: OptionRow) => {
+    // `--token "$UNSET"` must not take the place of a token that the variable holds.
+    const value = [given[name], variable && env[variable]].find(
+      each => typeof each === 'string' && each.trim() !== '',
+    );
+    return typeof value === 'string' ? value.trim() : fallback;
+  };
+  const text = (option: keyof ServeOptions) => readText(OPTION_ROWS[option]);
+  const count = (option: keyof ServeOptions) => {
+    const value = text(option);
+    if (value === undefined) return undefined;
+    if (/^\d+$/.test(value) && Number(value) < 2 ** 31) return Number(value);
+    throw new ServeOptionError(
+      `--${OPTION_ROWS[option].name} must be a whole number, not "${value}".`,
+    );
+  };
+  const allowOrigin = given['allow-origin'];
+  const options: ServeOptions = {
+    port: count('port') ?? 0,
+    hostname: text('hostname') ?? '',
+    workspace: text('workspace') ?? '.',
+    token: text('token'),
+    requireAuth: given['require-auth'] === true,
+    allowOrigin: Array.isArray(allowOrigin) ? allowOrigin.map(String) : [],
+    tlsCert: text('tlsCert'),
+    tlsKey: text('tlsKey'),
+    maxSessions: count('maxSessions'),
+    maxPendingPrompts: count('maxPendingPrompts'),
+    initializeTimeoutMs: count('initializeTimeoutMs'),
+    sessionRestoreTimeoutMs: count('sessionRestoreTimeoutMs'),
+    promptDeadlineMs: count('promptDeadlineMs'),
+  };
+  if (options.port > 65_535) throw new ServeOptionError('--port must be at most 65535.');
+  if (options.requireAuth && options.token === undefined) {
+    throw new ServeOptionError('--require-auth needs a token. Set TARN_SERVER_TOKEN.');
+  }
+  if ((options.tlsCert === undefined) !== (options.tlsKey === undefined)) {
+    throw new ServeOptionError('--tls-cert and --tls-key go together.');
+  }
+  return options;
+}
+
+export function describeServeOptions(): string {
+  const rows = Object.values(OPTION_ROWS).map(
+    ({ name, kind, description, variable, default: value }) => {
+      const notes = [variable && `variable ${variable}`, value && `default ${value}`].filter(
+        Boolean,
+      );
+      const usage = `  --${name}${kind === 'flag' ? '' : ` <${kind === 'count' ? 'n' : 'value'}>`}`;
+      return `${usage.padEnd(40)}${description}${notes.length > 0 ? ` (${notes.join(', ')})` : ''}`;
+    },
+  );
+  return [
+    'tarn serve [options]',
+    '',
+    'Serves the sessions of a project to programs of yours, over HTTP on this machine.',
+    'Other users of this machine can reach it, too: set TARN_SERVER_TOKEN where there are any.',
+    '',
+    ...rows,
+  ].join('\n');
+}
+
+function readArguments(argv: readonly string[]): Record<string, unknown> {
+  const options = Object.fromEntries(
+    Object.values(OPTION_ROWS).map(({ name, kind }) => [
+      name,
+      {
+        type: kind === 'flag' ? ('boolean' as const) : ('string' as const),
+        multiple: kind === 'list',
+      },
+    ]),
+  );
+  try {
+    return parseArgs({ args: [...argv], options, allowPositionals: false }).values;
+  } catch (error) {
+    throw new ServeOptionError(getErrorMessage(error));
+  }
+}

@@ -1,0 +1,61 @@
+import { createHash } from 'node:crypto';
+import { createAcpSessionBridge } from '@tarn-code/acp-bridge/bridge/acpSessionBridge';
+import { startAgentChild } from '@tarn-code/acp-bridge/process/agentChild';
+import { resolveSessionRestoreTimeoutMs } from '@tarn-code/acp-bridge/timeouts/restoreTimeout';
+import { Storage } from '@tarn-code/core/config/storage/storage';
+import { SessionService } from '@tarn-code/core/sessions/store/sessionService';
+import { evaluateDaemonWorkspaceTrust } from '../../config/trust/daemonTrust.ts';
+import type { TrustPolicySnapshot } from '../../config/trust/trustPolicySnapshot.ts';
+import type { DaemonLog } from '../log/daemonLog.ts';
+import type { ServeOptions } from '../runner/serveOptions.ts';
+import { createPromptLedgerSink } from '../sessions/promptTerminalLedger.ts';
+import { createWorkspaceGenerationGuard } from './generationGuard.ts';
+import type { WorkspaceProvenance, WorkspaceRuntime } from './workspaceRuntime.ts';
+
+export interface RuntimeRequest {
+  /** The canonical path. */
+  workspaceCwd: string;
+  provenance: WorkspaceProvenance;
+  policy: TrustPolicySnapshot;
+  options: ServeOptions;
+  log: DaemonLog;
+  /** The environment in which the daemon was started. Agents read their project's files themselves. */
+  env: NodeJS.ProcessEnv;
+  entryScript: string;
+}
+
+export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntime {
+  const { workspaceCwd, provenance, policy, options, log, env, entryScript } = request;
+  const sessionRuntimeBaseDir = Storage.getRuntimeBaseDir();
+  const store = new SessionService(workspaceCwd, { runtimeBaseDir: sessionRuntimeBaseDir });
+  const logLine = (line: string) => log.warn(line);
+  const bridge = createAcpSessionBridge({
+    boundWorkspace: workspaceCwd,
+    startAgent: client => startAgentChild({ entryScript, cwd: workspaceCwd, env, ...client }),
+    limits: {
+      ...(options.maxSessions !== undefined && { maxSessions: options.maxSessions }),
+      ...(options.maxPendingPrompts !== undefined && {
+        maxPendingPromptsPerSession: options.maxPendingPrompts,
+      }),
+      ...(options.initializeTimeoutMs !== undefined && {
+        initTimeoutMs: options.initializeTimeoutMs,
+      }),
+      sessionRestoreTimeoutMs: resolveSessionRestoreTimeoutMs(options),
+      promptDeadlineMs: options.promptDeadlineMs,
+    },
+    services: { promptLedger: createPromptLedgerSink(store, logLine) },
+    log: logLine,
+  });
+  return {
+    workspaceId: createHash('sha256').update(workspaceCwd).digest('hex').slice(0, 16),
+    workspaceCwd,
+    primary: provenance === 'boot',
+    removable: provenance === 'registered',
+    registrationIds: [],
+    provenance,
+    trusted: evaluateDaemonWorkspaceTrust(policy, workspaceCwd).targetTrusted,
+    bridge,
+    generationGuard: createWorkspaceGenerationGuard(),
+    sessionRuntimeBaseDir,
+  };
+}

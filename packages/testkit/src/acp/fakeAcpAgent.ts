@@ -1,0 +1,39 @@
+import { join } from 'node:path';
+import { projectFolder } from '../projectFolder.ts';
+
+export interface FakeAgentBehaviour {
+  /** Answers `session/new` so late. */
+  newSession?: { afterMs: number } | 'never';
+  /** Comes in one piece with the answer to `session/new`: so many updates of the new session. */
+  updatesWithNewSession?: number;
+  /** What each prompt brings about before it is answered. */
+  onPrompt?: {
+    /** So many updates, each with so much text. */
+    updates?: { count: number; bytes?: number };
+    /** So many requests for permission at once. The answer tells how many were answered. */
+    questions?: number;
+    /** The size of the answer. */
+    answerBytes?: number;
+    says?: FakeAgentFault;
+    /** The process ends without a word. */
+    dies?: boolean;
+  };
+  ignoresSigterm?: boolean;
+  /** Starts a process in a session of its own, and writes its id into this file. */
+  helper?: string;
+  /** Ends right at its start, and says so on standard error. */
+  failsWith?: string;
+}
+
+export type FakeAgentFault = 'endless line' | 'no JSON' | 'unknown answer' | 'one id twice';
+
+/** An agent that behaves badly on demand. It is started like the real one. */
+export function createFakeAgent(behaviour: FakeAgentBehaviour = {}): {
+  entryScript: string;
+  args: string[];
+} {
+  return {
+    entryScript: join(projectFolder, 'packages/testkit/src/acp/fakeAcpAgent.mjs'),
+    args: [JSON.stringify(behaviour)],
+  };
+}
