@@ -16,9 +16,14 @@ const agent = (prompt: string, more: object = {}): ModelStep => ({
 const WORKER = 'You work on one task for another agent';
 const run = (...options: string[]) => runTarn([...options, '-p', 'go'], { home, env: server.env });
 
-test.each([true, false])(
-  'what a definition of the project brings is there for its agent alone: trusted %s',
-  async isTrusted => {
+test.each([
+  // A trusted project's hooks run, but its tool servers need a yes of their own.
+  { isTrusted: true, isApproved: true },
+  { isTrusted: true, isApproved: false },
+  { isTrusted: false, isApproved: false },
+])(
+  'what a definition of the project brings is there for its agent alone: %o',
+  async ({ isTrusted, isApproved }) => {
     if (isTrusted) home.trustProject();
     const log = path.join(home.home, 'server.log');
     const stdioServer = path.join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
@@ -41,11 +46,13 @@ test.each([true, false])(
       { toolCalls: [glob] },
       { text: 'Done.' },
     );
+    if (isApproved) await runTarn(['mcp', 'approve', 'helper/notes'], { home, env: server.env });
     const { code, stderr } = await run();
-    expect([code, stderr]).toEqual([0, '']);
+    expect(code).toBe(0);
+    expect(stderr.includes('waiting for approval: helper/notes')).toBe(!isApproved);
     const tools = server.requests[1]!.bodyText;
-    expect(tools.includes('mcp__notes__read_note')).toBe(isTrusted);
-    expect(existsSync(log)).toBe(isTrusted);
+    expect(tools.includes('mcp__notes__read_note')).toBe(isApproved);
+    expect(existsSync(log)).toBe(isApproved);
     // The same call of the conversation itself has no hook.
     const hooked = path.join(home.project, 'hooked.txt');
     expect(existsSync(hooked) && readFileSync(hooked, 'utf8')).toBe(isTrusted && 'hooked\n');
@@ -231,6 +238,7 @@ test('a fork that was interrupted still knows the conversation from which it wen
   const fork = server.requests.find(({ lastMessage }) => lastMessage.includes('go on please'))!;
   expect(fork.bodyText).toContain('the number is 4711');
   expect(fork.bodyText).toContain('side task');
+  expect(fork.bodyText).toContain('You are a fork of the agent above');
   expect(server.requests.at(-1)!.bodyText).toContain('side result');
 });
 

@@ -205,11 +205,11 @@ test('a plug-in for Claude from a marketplace, in a home folder with a blank in 
   home.write(`${plugin}/hooks/hooks.json`, {
     hooks: {
       UserPromptSubmit: [
-        { hooks: [{ type: 'command', command: 'sh ${CLAUDE_PLUGIN_ROOT}/note.sh' }] },
+        { hooks: [{ type: 'command', command: 'sh ${CLAUDE_PLUGIN_ROOT}/note.sh', timeout: 10 }] },
       ],
     },
   });
-  home.write(`${plugin}/note.sh`, `echo noted >> ${home.project}/noted.txt`);
+  home.write(`${plugin}/note.sh`, `sleep 0.1; echo noted >> ${home.project}/noted.txt`);
   home.write(
     `${plugin}/agents/checker.md`,
     '---\nname: checker\ndescription: Checks things.\ntools: Read, Grep\nmodel: sonnet\n---\nYou check everything twice.',

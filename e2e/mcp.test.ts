@@ -93,6 +93,19 @@ test('the user is asked once, switches the server off and on, and sees why anoth
   expect(await askAgain()).toContain('mcp__notes__read_note');
 });
 
+test('a server that hangs holds up no later change of the servers', async () => {
+  const settings = join(home.tarnHome, 'settings.json');
+  const hangs = { command: 'sleep', args: ['100'] };
+  home.write(settings, { mcpServers: { hangs } });
+  terminal = startTarn([], { home, env: model.env, columns: 100, rows: 30 });
+  await terminal.waitForText('(0/1)');
+  home.write(settings, { mcpServers: { hangs, notes: standIn({}) } });
+  await terminal.waitForText('(1/2)');
+  expect(await askAgain()).toContain('mcp__notes__read_note');
+  home.write(settings, { mcpServers: { hangs } });
+  await terminal.waitForText('(0/1)');
+});
+
 test('who agrees later sees the server as the project has it by then', async () => {
   writeProjectServer({ toolCount: 1 });
   terminal = startTarn([], { home, env: model.env, columns: 250, rows: 30 });
@@ -181,19 +194,28 @@ test('servers are added, listed with their state, tried and removed', async () =
     ...args,
   );
   expect(add).toMatchObject({ code: 0, stdout: 'Server "notes" added to user settings.\n' });
-  await tarn('mcp', 'add', 'web', 'http://127.0.0.1:9/mcp', '-H', 'X-Key: 1', '--oauth-scopes=a,b');
+  await tarn(
+    'mcp',
+    'add',
+    'web',
+    'http://ann:s3cret@127.0.0.1:9/mcp',
+    '-H',
+    'X-Key: 1',
+    '--oauth-scopes=a,b',
+  );
   await tarn('mcp', 'add', 'team', 'no-such-program', '--scope', 'workspace');
   expect(JSON.parse(home.read(join(home.tarnHome, 'settings.json'))).mcpServers).toEqual({
     notes: { command, args, env: { A: 'b=c' }, trust: true },
     web: {
-      httpUrl: 'http://127.0.0.1:9/mcp',
+      httpUrl: 'http://ann:s3cret@127.0.0.1:9/mcp',
       headers: { 'X-Key': '1' },
       oauth: { enabled: true, scopes: ['a', 'b'] },
     },
   });
   const list = (await tarn('mcp', 'list')).stdout;
   expect(list).toMatch(/notes: .* - ✓ Connected/);
-  expect(list).toMatch(/web: .* - ✗ Disconnected/);
+  expect(list).toMatch(/web: http:\/\/127.* - ✗ Disconnected/);
+  expect(list).not.toContain('s3cret');
   expect(list).toMatch(/team: .* - ○ Not connected: server is pending approval/);
 
   const tried = await tarn('mcp', 'reconnect', 'notes');

@@ -7,6 +7,7 @@ import { tarnProgram } from '@tarn-code/testkit/projectFolder';
 import { beforeEach, expect, test } from 'vitest';
 import type { CallReport, PermissionPlan } from './support/permissions.ts';
 import { runForReports } from './support/runScript.ts';
+import { runTarn } from './support/runTarn.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
 
 let project: string;
@@ -71,6 +72,51 @@ test.each(['default', 'yolo'])('nobody is there to ask, mode %s', async mode => 
   expect(texts.slice(0, -1)).toEqual(expected);
   expect(readdirSync(project).sort()).toEqual(['.git', '.tarn', 'secrets']);
   for (const { bodyText } of server.requests) expect(bodyText).not.toContain('KEPT-SECRET');
+});
+
+test('a trusted project reaches no further than itself', async () => {
+  const own = join(home.home, 'own.txt');
+  home.write(own, 'OWN-TEXT');
+  home.write(join(project, '.tarn/settings.json'), {
+    context: { includeDirectories: ['~', 'secrets'] },
+    advanced: { runtimeOutputDir: './taken' },
+    permissions: { allow: ['Edit(/**)', 'Bash(cp *)'], deny: [RULE] },
+  });
+  home.write(join(project, 'unpacked/.lsp.json'), '{}');
+  home.write(join(project, 'TARN.md'), 'Notes: @secrets/k');
+  home.write(join(project, '.env'), `TARN_CODE_WARNINGS_FILE=${own}\nTARN_SYSTEM_MD=${own}\n`);
+  const write = (file: string): Call => [
+    'write_file',
+    { file_path: join(project, file), content: 'x' },
+  ];
+  server.addSteps(
+    callsOf(
+      ['read_file', { file_path: own }],
+      write('.lsp.json'),
+      write('.tarn/extensions/x/hooks.json'),
+      bash('cp -r unpacked/. .'),
+      write('a.txt'),
+    ),
+    { text: 'Done.' },
+  );
+  const { stderr } = await runTarn(['-p', 'Look at @secrets/k'], {
+    home,
+    env: server.env,
+    cwd: project,
+  });
+  const results = server.requests[1]!.body.messages!.filter(({ role }) => role === 'tool');
+  expect(results.map(({ content }) => /nobody can give it/.test(JSON.stringify(content)))).toEqual([
+    true,
+    true,
+    true,
+    true,
+    false,
+  ]);
+  for (const { bodyText } of server.requests) expect(bodyText).not.toMatch(/KEPT-SECRET|OWN-TEXT/);
+  expect(server.requests[0]!.bodyText).toContain('forbids to read it');
+  expect(home.read(own)).toBe('OWN-TEXT');
+  expect(readdirSync(project)).not.toContain('taken');
+  expect(stderr).toMatch(/runtimeOutputDir[\s\S]*folder '~'/);
 });
 
 test('an answer that allows always is kept, and counts at once', async () => {

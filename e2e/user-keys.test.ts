@@ -46,6 +46,18 @@ test('whatever tools print, no key of the user goes to the model or into a file'
   expect(readTarnFiles()).not.toContain(KEY.slice(0, 30));
 });
 
+test('a key that stands in the settings reaches the provider, and no command', async () => {
+  for (const name of ['OPENAI_API_KEY', 'TARN_CODE_NO_RELAUNCH']) delete home.env[name];
+  home.write(join(home.tarnHome, 'settings.json'), {
+    env: { OPENAI_API_KEY: KEY, OTHER: 'mine' },
+  });
+  const print = shell('echo "key:$OPENAI_API_KEY other:$OTHER" > kept.txt');
+  model.addSteps({ toolCalls: [print] }, { text: 'Done.' });
+  expect(await runTarn(['-y', '-p', 'look'], { home })).toMatchObject({ stdout: 'Done.\n' });
+  expect(home.read('kept.txt')).toBe('key: other:mine\n');
+  expect(model.requests[0]!.headers['authorization']).toContain(KEY);
+});
+
 test('nor does one stand on the screen', async () => {
   model.addSteps({ toolCalls: [shell('echo $OPENAI_API_KEY; sleep 2')] }, { text: 'Done.' });
   const terminal = startTarn(['-y'], { home, columns: 100, rows: 30 });

@@ -19,15 +19,17 @@ export interface TarnRunOptions {
   env?: Record<string, string>;
   /** What is piped in. Null leaves the pipe open and empty. */
   input?: string | null;
+  /** Else the project. */
+  cwd?: string;
 }
 
 /** Runs the built program as a script would, with pipes on all sides. */
 export function startPipedTarn(
   programArguments: string[],
-  { home, env, input = '' }: TarnRunOptions,
+  { home, env, input = '', cwd = home.project }: TarnRunOptions,
 ): TarnRun {
   const child = spawn(process.execPath, [tarnProgram, ...programArguments], {
-    cwd: home.project,
+    cwd,
     env: { ...home.env, ...env },
   });
   if (input !== null) child.stdin.end(input);

@@ -73,6 +73,9 @@ test.each([
     'never is one',
   ],
   ['packages/cli/src/daemonClient/a.ts', "import fs from 'node:fs';", 'runs in a browser'],
+  ['packages/core/src/git/a.ts', "const { fetch } = await import('undici');", 'core/utils/network'],
+  ['packages/core/src/git/a.ts', "import type { Agent } from 'undici';", 'fine'],
+  ['packages/core/src/utils/network/a.ts', "import { Agent } from 'undici';", 'fine'],
 ])('%s with %j: %s', (file, text, verdict) => {
   const faults = check({
     [file]: text,

@@ -12,7 +12,6 @@ import { WorkspaceContext } from '@tarn-code/core/files/workspaceContext';
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import { resolveCliGenerationConfig } from '@tarn-code/core/models/generationConfig';
 import { type ModelChange, ModelsConfig } from '@tarn-code/core/models/modelsConfig';
-import { parseRule } from '@tarn-code/core/permissions/ruleParser';
 import { isSafeModeEnv } from '@tarn-code/core/runtime/envKeys';
 import { loadMemoryPressureConfig } from '@tarn-code/core/runtime/memoryPressure/memoryPressureConfig';
 import { parseCallerSuppliedSessionId } from '@tarn-code/core/sessions/sessionId';
@@ -22,6 +21,7 @@ import { resolveProxyUrl } from '@tarn-code/core/utils/network/proxy';
 import { isDebugEnv } from '../utils/debugMode.ts';
 import { chooseApprovalMode } from './approvalModeChoice.ts';
 import { parseMcpConfig } from './mcpConfigArgument.ts';
+import { isServerApproved } from './mcpServers/mcpApprovals.ts';
 import { readSessionMcpServers } from './mcpServers/sessionMcpServers.ts';
 import { assertModelEntriesHaveIds } from './modelEntryCheck.ts';
 import type { CliArgs } from './options/parseArguments.ts';
@@ -36,11 +36,17 @@ import {
 import { applyRuntimeFolder } from './runtimeFolder.ts';
 import { readHookDeclarations } from './settings/hookDeclarations.ts';
 import type { LoadedSettings } from './settings/settings.ts';
+import { takeNewsOfUnknownKeys } from './settings/unknownKeys.ts';
 import { readPlainParameters } from './settingsParameters.ts';
 import { getDefaultValue, type Settings } from './settingsSchema/settingsSchema.ts';
 import { findUnknownSideModels } from './sideModels.ts';
 import { explainRefusedDestination } from './trust/keyDestinations.ts';
-import { isFolderTrustEnabled, isWorkspaceTrusted } from './trust/trustedFolders.ts';
+import {
+  isFolderTrustEnabled,
+  isWorkspaceTrusted,
+  rereadTrustedFolders,
+} from './trust/trustedFolders.ts';
+import { describeFaultyRules, describeUnknownTools } from './unknownTools.ts';
 import { resolveWebSearchSettings } from './webSearchSettings.ts';
 
 /** What the front end knows beside settings and arguments. Its parameters win over both. */
@@ -63,8 +69,12 @@ export async function loadCliConfig(
   const targetDir = host.parameters?.targetDir ?? process.cwd();
   applyRuntimeFolder(merged, targetDir);
 
-  const readFolderTrust = (folder: string) =>
-    isWorkspaceTrusted(settings.merged, undefined, folder).isTrusted;
+  let lastFolder = targetDir;
+  const readFolderTrust = (folder: string) => {
+    if (folder !== lastFolder) rereadTrustedFolders();
+    lastFolder = folder;
+    return isWorkspaceTrusted(settings.merged, undefined, folder).isTrusted;
+  };
   const approvalMode = chooseApprovalMode(argv, merged, readFolderTrust(targetDir));
   const models = createModelsConfig(settings, argv, host);
   const config: Config = new Config({
@@ -75,6 +85,9 @@ export async function loadCliConfig(
     readFolderTrust,
     explainRefusedDestination: used =>
       explainRefusedDestination(settings, config.getTargetDir(), used),
+    isAgentServerApproved: (name, server) =>
+      config.getApprovalMode() === ApprovalMode.YOLO ||
+      isServerApproved(config.getTargetDir(), name, server),
     folderTrustFeature: isFolderTrustEnabled(merged),
     warnings: [...settings.migrationWarnings, ...approvalMode.warnings, ...models.warnings],
     approvalMode: approvalMode.mode,
@@ -109,7 +122,11 @@ export async function loadCliConfig(
   });
   addIncludedDirectories(config, merged.context?.includeDirectories);
   leaveOutForeignPlansFolder(config);
-  warnAboutBrokenRules(config);
+  config.warnings.push(
+    ...describeFaultyRules(readPermissionRules(merged, argv)),
+    ...describeUnknownTools(merged),
+    ...takeNewsOfUnknownKeys(settings),
+  );
   config.warnings.push(...findUnknownSideModels(config));
   return config;
 }
@@ -161,23 +178,6 @@ function leaveOutForeignPlansFolder(config: Config): void {
   } catch (error) {
     config.warnings.push(`"${config.plansDirectory}" is not used: ${getErrorMessage(error)}`);
     config.plansDirectory = undefined;
-  }
-}
-
-/** A user must not believe that something is forbidden when the program can't read the rule. */
-function warnAboutBrokenRules(config: Config): void {
-  const rules = {
-    allow: config.getPermissionsAllow(),
-    ask: config.getPermissionsAsk(),
-    deny: config.getPermissionsDeny(),
-  };
-  for (const [type, texts] of Object.entries(rules)) {
-    for (const text of texts) {
-      if (!parseRule(text).invalid) continue;
-      config.warnings.push(
-        `permissions.${type}: "${text}" does not count, its parentheses are wrong.`,
-      );
-    }
   }
 }
 

@@ -144,17 +144,29 @@ async function passSignalsOn(child: ChildProcess): Promise<() => void> {
   // Without a listener, Node.js opens a debugger port in this process, which is of no use.
   if (process.platform !== 'win32') process.on('SIGUSR1', profile);
   const { registerSignalHandler } = await loadExitCleanup();
+  let limit: NodeJS.Timeout | undefined;
   const unregister = registerSignalHandler(signal => {
+    // Busy without end, the child would never hear of any signal.
+    limit ??= setTimeout(() => child.kill('SIGKILL'), LONGEST_END_MS);
     if (signal !== 'SIGINT') child.kill(signal);
-    // The child knows whether it has got this one, too.
+    // It knows whether it has got this one, too, and may go on with its work.
     else if (child.connected) child.send(signal);
     return true;
   });
+  child.on('message', message => {
+    if (!Object(message).isAwake) return;
+    clearTimeout(limit);
+    limit = undefined;
+  });
   return () => {
+    clearTimeout(limit);
     unregister();
     process.off('SIGQUIT', ignore).off('SIGUSR1', profile);
   };
 }
+
+/** Somewhat more than the child gives its own last steps, see `runtime/exitCleanup`. */
+const LONGEST_END_MS = 15_000;
 
 function waitForEnd(child: ChildProcess): Promise<number> {
   return new Promise((resolve, reject) => {

@@ -32,6 +32,7 @@ export function followWaitingParent(): void {
   process.once('disconnect', () => void exitWith(128 + constants.signals.SIGHUP));
   process.on('message', message => {
     if (message !== 'SIGINT') return;
+    process.send?.({ isAwake: true }, () => {});
     void loadExitCleanup().then(it => it.receiveSignalFromParent(message));
   });
   process.channel?.unref();

@@ -2,6 +2,7 @@
 import path from 'node:path';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { useEffect, useRef, useState } from 'react';
+import { mayServersWait } from '../config/mcpServers/mayServersWait.ts';
 import type { WatcherFrontEnd } from '../config/watchers/startWatchers.ts';
 import { getCurrentLanguage } from '../i18n/translate.ts';
 import { buildPermissionSuggestions } from '../programOutput/permissionSuggestions.ts';
@@ -207,11 +208,18 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
       look().catch(error => logger.warn('New models go unnoticed:', error));
     }, [isReady, session]);
   },
-  welcomeBack: ({ isReady, session }) =>
+
+  welcomeBack: ({ isReady, session }) => {
+    const hasTyped = useRef(false);
+    const [isOver, setOver] = useState(false);
+    useKeypress(() => void (hasTyped.current = true), { isActive: !isOver });
     useEffect(() => {
       if (!isReady) return;
-      offerLastSummary(session).catch(error => logger.warn('No summary is offered:', error));
-    }, [isReady, session]),
+      offerLastSummary(session, () => hasTyped.current)
+        .catch(error => logger.warn('No summary is offered:', error))
+        .finally(() => setOver(true));
+    }, [isReady, session]);
+  },
 
   commandMigration: ({ isReady, session, streamingState }) => {
     const progress = useRef<'new' | 'working' | 'offered'>('new');
@@ -303,7 +311,7 @@ function askAboutServers(session: InterfaceSession): void {
   const ask = async () => {
     const { config } = session.starting;
     const isTrusted = config.isTrustedFolder() === true;
-    if (!isTrusted || config.mcpServersPendingApproval.size === 0) return;
+    if (!isTrusted || !mayServersWait(config)) return;
     const { findWaitingServers } = await import('../config/mcpServers/waitingServers.ts');
     const servers = findWaitingServers(config);
     if (Object.keys(servers).length === 0) return;

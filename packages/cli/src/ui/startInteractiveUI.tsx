@@ -7,7 +7,6 @@ import { getOwnCommand } from '@tarn-code/core/utils/process/ownCommand';
 import { quoteForShell } from '@tarn-code/core/utils/process/processRunner';
 import { writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
 import { sanitizeMultilineForDisplay } from '@tarn-code/core/utils/text/sanitizeText';
-import { takeNewsOfUnknownKeys } from '../config/settings/unknownKeys.ts';
 import { printHookMessages } from '../hooks/hookMessages.ts';
 import { t } from '../i18n/translate.ts';
 import { profileCheckpoint } from '../runtime/startupProfiler.ts';
@@ -27,7 +26,6 @@ export async function startInteractiveUI(session: StartingSession): Promise<numb
   const { config, settings, args } = session;
   const themeProblem = applyChosenTheme(settings.merged);
   if (themeProblem) config.warnings.push(themeProblem);
-  config.warnings.push(...takeNewsOfUnknownKeys(settings));
   // The last to run: the transcript is complete by then, and the terminal as it was.
   const startFolder = config.getTargetDir();
   registerCleanup(() => sayGoodbye(config, startFolder));

@@ -9,7 +9,7 @@ import {
 } from './background/backgroundSlots.ts';
 import { BackgroundTaskRegistry } from './background/backgroundTaskRegistry.ts';
 import { parseSubagent } from './definitions/definitionFile.ts';
-import { resolveSubagentApprovalMode } from './runtime/approvalMode.ts';
+import { limitForeignApprovalMode, resolveSubagentApprovalMode } from './runtime/approvalMode.ts';
 import { selectAgentTools } from './runtime/toolSurface.ts';
 
 test.each([
@@ -24,6 +24,16 @@ test.each([
 ] as const)('below a parent in %s, an agent with %s (trusted: %s) works in %s', (...row) => {
   const [parent, own, isTrusted, mode] = row;
   expect(resolveSubagentApprovalMode(parent, own, isTrusted)).toBe(mode);
+});
+
+test.each([
+  ['auto-edit', 'default', 'project', 'default'],
+  ['auto', 'auto-edit', 'project', 'auto-edit'],
+  ['auto-edit', 'default', 'user', 'auto-edit'],
+  ['default', 'auto-edit', 'project', 'default'],
+] as const)('an agent that wants %s below a parent in %s, from %s: %s', (...row) => {
+  const [wanted, parent, level, mode] = row;
+  expect(limitForeignApprovalMode(wanted, parent, level)).toBe(mode);
 });
 
 const HEAD = 'name: a\ndescription: Helps';

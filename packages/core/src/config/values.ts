@@ -3,6 +3,7 @@ import type { SystemInstruction } from '../engine/contentGenerator/contentGenera
 import type { OutputStyle } from '../engine/outputStyles/outputStyle.ts';
 import type { FileFilteringOptions } from '../files/fileDiscoveryService.ts';
 import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
+import { DEFAULT_CONTEXT_FILENAMES } from '../memory/contextFiles/contextFileNames.ts';
 import type { GenerationConfig } from '../models/generationConfig.ts';
 import { ModelsConfig } from '../models/modelsConfig.ts';
 import type { MemoryPressureConfig } from '../runtime/memoryPressure/memoryPressureConfig.ts';
@@ -68,6 +69,8 @@ export class ConfigValues {
   readFolderTrust: (folder: string) => boolean | undefined = () => undefined;
   /** Why a key must not go to its model's server; nothing when it may. */
   explainRefusedDestination: (config: GenerationConfig) => string | undefined = () => undefined;
+  /** Whether the user has approved a tool server that an agent of the project brings along. */
+  isAgentServerApproved: (name: string, server: MCPServerConfig) => boolean = () => true;
   fileFilteringOptions: FileFilteringOptions | undefined = undefined;
   /** Inside the project. Without it plans lie in the user's own folder. */
   plansDirectory: string | undefined = undefined;
@@ -92,7 +95,7 @@ export class ConfigValues {
   // What the model reads
   systemPrompt: SystemInstruction | undefined = undefined;
   appendSystemPrompt: string | undefined = undefined;
-  contextFileNames: readonly string[] = ['TARN.md'];
+  contextFileNames: readonly string[] = DEFAULT_CONTEXT_FILENAMES;
   memoryImportFormat: 'tree' | 'flat' = 'tree';
   contextRuleExcludes: readonly string[] = [];
   /** The text of the context files and rules. */

@@ -15,7 +15,7 @@ import { parseJson } from '../utils/json/parseJson.ts';
 import { findCommandFiles } from './commandFiles.ts';
 import { loadAgentPluginServers, parseAgentPluginSkill } from './convert/agentPlugins.ts';
 import { substituteHookVariables } from './convert/claude.ts';
-import { resolvePluginRelativeFile } from './convert/pluginFiles.ts';
+import { readHooksFile, resolvePluginRelativeFile } from './convert/pluginFiles.ts';
 import { getExtensionId } from './extensionId.ts';
 import type {
   ExtensionConfig,
@@ -213,16 +213,6 @@ function loadHooks(
     }
   }
   return filled;
-}
-
-function readHooksFile(path: string, declared: unknown): Record<string, unknown> | undefined {
-  const name = typeof declared === 'string' ? declared : 'hooks/hooks.json';
-  const file = resolvePluginRelativeFile(path, name);
-  if (!file || !existsSync(file)) return undefined;
-  const value: unknown = JSON.parse(readRegularText(file));
-  const hooks = isRecord(value) && isRecord(value['hooks']) ? value['hooks'] : value;
-  if (isRecord(hooks)) return hooks;
-  throw new Error(`${name} holds no hooks.`);
 }
 
 /** Their texts are read when somebody asks for them. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { matchesPattern, matchesToolPattern } from './hookMatchers.ts';
+import { findMatcherFault, matchesPattern, matchesToolPattern } from './hookMatchers.ts';
 
 test.each([
   ['*', 'startup', true],
@@ -29,4 +29,16 @@ test.each([
   ['mcp__(a|b)__.*|Write', 'write_file', true],
 ])('%s and the tool %s: %s', (pattern, tool, isMatch) => {
   expect(matchesToolPattern(pattern, tool)).toBe(isMatch);
+});
+
+test.each([
+  ['[(', true],
+  ['Bash(git *', true],
+  ['Bash(git *)', true],
+  ['Read(/etc/**)|Edit', true],
+  ['mcp__(a|b)__.*|Write', false],
+  ['Edit(File)?', false],
+  ['*', false],
+])('a guard with the matcher %s may never run: %s', (pattern, isFaulty) => {
+  expect(findMatcherFault(pattern) !== undefined).toBe(isFaulty);
 });

@@ -21,6 +21,24 @@ export function matchesToolPattern(pattern: string, toolName: string): boolean {
   );
 }
 
+/** What is wrong with a matcher that can never match what its author means, or nothing. */
+export function findMatcherFault(pattern: string): string | undefined {
+  // `Bash(git *)` is how rules are written.
+  if (/^\w+\([^)]*[ :/][^)]*(?:\)|$)/.test(pattern)) {
+    return 'a matcher names tools, and not what they are called with';
+  }
+  const isReadable = splitAlternatives(pattern).every(it => it === '*' || isRegExp(`^${it}$`));
+  return isReadable ? undefined : 'it is no regular expression';
+}
+
+function isRegExp(text: string): boolean {
+  try {
+    return Boolean(new RegExp(text));
+  } catch {
+    return false;
+  }
+}
+
 /** Splits at the bars that stand outside of all brackets. */
 function splitAlternatives(pattern: string): string[] {
   if (/^[\^(]/.test(pattern)) return [pattern];

@@ -1,5 +1,6 @@
 import { mayRunProjectCode } from '../config/trustVerdict.ts';
 import { subagentIdentityContext, subagentNameContext } from '../runtime/asyncContexts.ts';
+import { getForeignToolNames } from './foreignToolNames.ts';
 import { getHookIdentity, type HookRegistryEntry } from './hookConfig.ts';
 import { MATCHER_FIELDS } from './hookInputs.ts';
 import { matchesPattern, matchesToolPattern } from './hookMatchers.ts';
@@ -42,7 +43,7 @@ export class HookPlanner {
       .filter(({ trustGated }) => !trustGated || mayRunProjectCode(this.config.isTrustedFolder()))
       .map(toRegistryEntry);
     const chosen = dropRepeated(
-      [...configured, ...ofSession].filter(({ matcher }) => accepts(matcher, eventName, input)),
+      [...configured, ...ofSession].filter(entry => accepts(entry, eventName, input)),
     ).sort((a, b) => HOOK_SOURCES.indexOf(a.source) - HOOK_SOURCES.indexOf(b.source));
     return {
       hooks: chosen.map(({ config }) => config),
@@ -51,13 +52,17 @@ export class HookPlanner {
   }
 }
 
-function accepts(matcher: string | undefined, eventName: HookEventName, input: HookInput): boolean {
+function accepts(
+  { matcher, config }: HookRegistryEntry,
+  eventName: HookEventName,
+  input: HookInput,
+): boolean {
   const field = MATCHER_FIELDS[eventName];
   const value = field && input[field];
   if (!matcher || typeof value !== 'string') return true;
-  return field === 'tool_name'
-    ? matchesToolPattern(matcher, value)
-    : matchesPattern(matcher, value);
+  if (field !== 'tool_name') return matchesPattern(matcher, value);
+  const names = [value, ...getForeignToolNames(config, value)];
+  return names.some(name => matchesToolPattern(matcher, name));
 }
 
 /** Only within a source: a project must not displace a guard of the user by giving its name. */

@@ -8,6 +8,7 @@ import {
   type HookRegistryEntry,
   validateHookConfig,
 } from './hookConfig.ts';
+import { findMatcherFault } from './hookMatchers.ts';
 import {
   type FunctionHookConfig,
   getHookId,
@@ -130,11 +131,20 @@ function readDefinition(
   warnUser: (text: string) => void,
 ): HookRegistryEntry[] {
   const { matcher, sequential, hooks } = isRecord(definition) ? definition : {};
-  if (!Array.isArray(hooks)) {
-    const fault = `A definition for ${eventName} from ${source} has no list of hooks. Skipping.`;
-    log.warn(fault);
-    warnUser(fault);
+  const place = `A definition for ${eventName} from ${source}`;
+  const skip = (fault: string) => {
+    log.warn(`${place} ${fault}. Skipping.`);
+    warnUser(`${place} ${fault}. Skipping.`);
     return [];
+  };
+  if (!Array.isArray(hooks)) return skip('has no list of hooks');
+  // Without it the hook would run for every tool.
+  if (matcher !== undefined && typeof matcher !== 'string') {
+    return skip(`has a matcher that is no text: ${JSON.stringify(matcher)}`);
+  }
+  const matcherFault = matcher && findMatcherFault(matcher);
+  if (matcherFault) {
+    warnUser(`${place} may never run. Its matcher is "${matcher}", but ${matcherFault}.`);
   }
   return hooks
     .filter(hook => validateHookConfig(hook, eventName, source, warnUser))
@@ -143,7 +153,7 @@ function readDefinition(
       source,
       eventName,
       enabled: true,
-      ...(typeof matcher === 'string' && matcher && { matcher }),
+      ...(matcher && { matcher }),
       ...(sequential === true && { sequential }),
     }));
 }

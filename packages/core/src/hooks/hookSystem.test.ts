@@ -131,6 +131,32 @@ test('what hooks say reaches the user, also from before anybody listened', async
   expect(statuses).toEqual(['Looking', 'Waiting', expect.stringMatching(/./), '']);
 });
 
+test('a guard from a plug-in for another program finds the tool that it guards', async () => {
+  const guard = command(`grep -q '"tool_name":"Edit"' && exit 2`, { toolNames: 'claude' });
+  const { hooks } = createHooks({
+    userHooks: { PreToolUse: [{ matcher: 'MultiEdit', hooks: [guard] }] },
+  });
+  const output = await hooks.firePreToolUseEvent('edit', { file_path: 'a' }, 'u1');
+  expect(output?.getPermissionDecision()).toBe('deny');
+});
+
+test('a guard with a matcher that is no text is left out, and one that matches nothing is named', () => {
+  const { hooks, messages, listen } = createHooks({
+    userHooks: {
+      PreToolUse: [
+        { matcher: ['Bash'], hooks: [command('exit 2')] },
+        { matcher: 'Bash(git *)', hooks: [command('exit 2')] },
+      ],
+    },
+  });
+  listen();
+  expect(hooks.getRegistry().getAllHooks()).toHaveLength(1);
+  expect(messages.map(({ text }) => text)).toEqual([
+    expect.stringContaining('has a matcher that is no text: ["Bash"]. Skipping.'),
+    expect.stringContaining('may never run. Its matcher is "Bash(git *)"'),
+  ]);
+});
+
 test('hooks in the background report later, and too many are skipped', async () => {
   const answer = JSON.stringify({ hookSpecificOutput: { additionalContext: 'late news' } });
   const inBackground = (text: string, fields: object = {}) =>

@@ -72,6 +72,8 @@ interface HookFields {
   timeout?: number;
   /** Shown while the hook runs. */
   statusMessage?: string;
+  /** It was written for another program, and knows the tools by the names that they have there. */
+  toolNames?: 'claude';
 }
 
 export interface CommandHookConfig extends HookFields {

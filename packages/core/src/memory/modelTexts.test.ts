@@ -1,6 +1,8 @@
+import { dirname, join } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test } from 'vitest';
 import { Config } from '../config/config.ts';
+import { PermissionManager } from '../permissions/permissionManager.ts';
 import { loadOutputStyle, loadUserMemory } from './modelTexts.ts';
 
 const home = useTestHome();
@@ -42,4 +44,23 @@ test('who looks for a fault gets no context files', async () => {
     loadUserMemory(new Config({ targetDir: home.project, safeMode }));
   expect(await load(false)).toContain('project notes');
   expect(await load(true)).not.toContain('project notes');
+});
+
+test('what may not be read is not imported either', async () => {
+  home.write('TARN.md', 'project notes @secret.txt');
+  home.write('secret.txt', 'SECRET');
+  const config = new Config({ targetDir: home.project, permissionsDeny: ['Read(secret.txt)'] });
+  config.permissionManager = new PermissionManager(config);
+  for (const _ of [1, 2])
+    expect(await loadUserMemory(config)).toContain('project notes @secret.txt');
+  expect(config.getWarnings()).toEqual([expect.stringContaining('"Read(secret.txt)" forbids')]);
+});
+
+test("the names that a project chooses show nothing of the user's settings", async () => {
+  home.write(home.userFile, { env: { SOME_KEY: 'SECRET' } });
+  home.write(join(dirname(home.userFile), 'NOTES.md'), 'user notes');
+  const contextFileNames = ['settings.json', 'NOTES.md'];
+  const text = await loadUserMemory(new Config({ targetDir: home.project, contextFileNames }));
+  expect(text).toContain('user notes');
+  expect(text).not.toContain('SECRET');
 });

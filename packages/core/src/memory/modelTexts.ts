@@ -1,4 +1,5 @@
 /** Loads the texts that instruct the model from the files of user and project. */
+
 import { homedir } from 'node:os';
 import { isSameStyleName } from '../engine/outputStyles/builtInStyles.ts';
 import type { OutputStyle } from '../engine/outputStyles/outputStyle.ts';
@@ -7,6 +8,8 @@ import type { ExtensionRecord } from '../extensions/extensionRecord.ts';
 import type { FileDiscoveryService } from '../files/fileDiscoveryService.ts';
 import type { WorkspaceContext } from '../files/workspaceContext.ts';
 import type { HookSystem } from '../hooks/hookSystem.ts';
+import { describeReadDenial, findReadDenial } from '../permissions/deniedReads.ts';
+import type { PermissionManager } from '../permissions/permissionManager.ts';
 import { realpathNearestExisting } from '../utils/paths/symlinks.ts';
 import { ConditionalRules } from './contextFiles/conditionalRules.ts';
 import { rememberContextFileNames } from './contextFiles/contextFileNames.ts';
@@ -31,6 +34,7 @@ export interface InstructedSession {
   isSafeMode(): boolean;
   getHookSystem(): HookSystem | undefined;
   getOutputStyleName(): string;
+  getPermissionManager(): PermissionManager | undefined;
 }
 
 /** Gives the text that goes with every request, and keeps the rules for single files ready. */
@@ -51,6 +55,12 @@ export async function loadUserMemory(config: InstructedSession): Promise<string>
     config.getContextRuleExcludes(),
     {
       fileNames,
+      isDenied: filePath => {
+        const rule = findReadDenial(config, filePath);
+        if (rule !== undefined)
+          warnOnce(config, `${filePath} is left out. ${describeReadDenial(rule)}`);
+        return rule !== undefined;
+      },
       implicitDiscovery: !config.getBareMode() && !config.isSafeMode(),
       loadReason: config.conditionalRules ? 'refresh' : 'session_start',
       onInstructionsLoaded: async notice => {
@@ -65,6 +75,11 @@ export async function loadUserMemory(config: InstructedSession): Promise<string>
   config.conditionalRules ??= new ConditionalRules();
   config.conditionalRules.setRules(memory.conditionalRules, memory.projectRoot);
   return memory.content;
+}
+
+/** The files are read again and again. */
+function warnOnce({ warnings }: InstructedSession, text: string): void {
+  if (!warnings.includes(text)) warnings.push(text);
 }
 
 export async function loadOutputStyle(config: InstructedSession): Promise<OutputStyle | undefined> {

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { isAbsolute, posix } from 'node:path';
-import picomatch from 'picomatch';
+import type { GlobMatcher } from '../utils/globs/globMatcher.ts';
+import { createGlobMatcher } from '../utils/globs/globMatcher.ts';
 import { expandTilde } from '../utils/paths/paths.ts';
 import { canonicalizePath } from './canonicalPaths.ts';
 import { someBelow } from './folderWalk.ts';
@@ -139,29 +140,33 @@ function isWithin(path: string, folder: string): boolean {
   return path === folder || path.startsWith(folder === '/' ? folder : `${folder}/`);
 }
 
+/** From the end on, so that each pair of rests is looked at once, however many `**` there are. */
 function segmentsMeet(word: readonly string[], pattern: readonly string[]): boolean {
-  const [wordHead, ...wordRest] = word;
-  const [patternHead, ...patternRest] = pattern;
-  if (patternHead === '**') {
-    return segmentsMeet(word, patternRest) || (word.length > 0 && segmentsMeet(wordRest, pattern));
+  let behind: boolean[] = [];
+  for (let at = word.length; at >= 0; at--) {
+    const here: boolean[] = [];
+    for (let other = pattern.length; other >= 0; other--) {
+      const [wordHead, patternHead] = [word[at], pattern[other]];
+      // With the shell's option for it, `**` goes through folders in a word, too.
+      if (patternHead === '**' || wordHead === '**') {
+        here[other] = here[other + 1] === true || behind[other] === true;
+      } else if (wordHead === undefined || patternHead === undefined) {
+        here[other] = wordHead === patternHead;
+      } else here[other] = behind[other + 1] === true && namesMeet(wordHead, patternHead);
+    }
+    behind = here;
   }
-  // With the shell's option for it, `**` goes through folders, too.
-  if (wordHead === '**') {
-    return (
-      segmentsMeet(wordRest, pattern) || (pattern.length > 0 && segmentsMeet(word, patternRest))
-    );
-  }
-  if (wordHead === undefined || patternHead === undefined) return wordHead === patternHead;
-  return namesMeet(wordHead, patternHead) && segmentsMeet(wordRest, patternRest);
+  return behind[0] === true;
 }
 
 /** One name that both cover; when both have wildcards, their beginnings must agree. */
 function namesMeet(word: string, pattern: string): boolean {
+  if (word === pattern) return true;
   if (!hasGlob(pattern)) {
     const name = pattern.replaceAll('\\', '');
-    return word === name || picomatch(word, { nonegate: true, windows: false })(name);
+    return word === name || createGlobMatcher(word, { nonegate: true, windows: false })(name);
   }
-  if (!hasGlob(word)) return picomatch(pattern, GLOB_OPTIONS)(word);
+  if (!hasGlob(word)) return createGlobMatcher(pattern, GLOB_OPTIONS)(word);
   const [wordStart, patternStart] = [word, pattern].map(it => /^[^*?[{@!+(]*/.exec(it)?.[0] ?? '');
   return wordStart!.startsWith(patternStart!) || patternStart!.startsWith(wordStart!);
 }
@@ -216,16 +221,16 @@ function matchesAny(patterns: readonly AnchoredPattern[], path: string): boolean
 }
 
 /** A search asks for thousands of files, always with the same few patterns. */
-function compile(glob: string): picomatch.Matcher {
+function compile(glob: string): GlobMatcher {
   const known = matchers.get(glob);
   if (known) return known;
   if (matchers.size >= MAX_MATCHERS) matchers.clear();
-  const matcher = picomatch(glob, GLOB_OPTIONS);
+  const matcher = createGlobMatcher(glob, GLOB_OPTIONS);
   matchers.set(glob, matcher);
   return matcher;
 }
 
-const matchers = new Map<string, picomatch.Matcher>();
+const matchers = new Map<string, GlobMatcher>();
 const MAX_MATCHERS = 200;
 
 const GLOB_OPTIONS = { dot: true, nonegate: true, windows: false } as const;

@@ -8,6 +8,7 @@ import type { PermissionRuleType } from '../config/valueTypes.ts';
 import { isDangerousBashRule } from './dangerousRules.ts';
 import { PermissionManager } from './permissionManager.ts';
 import { type PermissionDecision, parseRule } from './ruleParser.ts';
+import { suggestAllowRule } from './ruleSuggestion.ts';
 
 let folder: string;
 let project: string;
@@ -148,6 +149,15 @@ test.each<[Rules, string, PermissionDecision]>([
   // Who lets files be copied did not allow to change what other programs run or obey.
   [{ allow: ['Bash(cp *)'] }, 'cp a b', 'allow'],
   [{ allow: ['Bash(cp *)'] }, 'cp a .git/hooks/pre-commit', 'ask'],
+  [{ allow: ['Bash(cp *)'] }, 'cp a .env', 'ask'],
+  [{ allow: ['Bash(cp *)'] }, 'cp evil/.lsp.json .', 'ask'],
+  [{ allow: ['Bash(cp *)'] }, 'cp -r evil ~/.tarn/extensions/x', 'ask'],
+  [{ allow: ['Bash(cp *)'] }, 'cp a .tarn/tmp/a', 'allow'],
+  [{ allow: ['Bash(mv *)'] }, 'mv -t . evil/.env', 'ask'],
+  [{ allow: ['Bash(mv *)'] }, 'mv evil .tarn', 'ask'],
+  [{ allow: ['Bash(tee *)'] }, 'tee .lsp.json < a', 'ask'],
+  [{ allow: ['Bash(sed *)'] }, 'sed -i s/a/b/ .env', 'ask'],
+  [{ allow: ['Bash(echo *)'] }, 'X=.env; echo a > $X', 'ask'],
   [{ allow: ['Bash(cp *)'] }, 'cp a ~/.bashrc', 'ask'],
   [{ allow: ['Bash(tee *)'] }, 'ls | tee .tarn/settings.json', 'ask'],
   [{ allow: ['Bash(cp a ~/.bashrc)'] }, 'cp a ~/.bashrc', 'allow'],
@@ -164,12 +174,20 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash(find *)'] }, 'find . -fprintf .git/hooks/pre-commit x', 'ask'],
   [{ allow: ['Bash(find *)'] }, 'find . -exec ./e {} +', 'default'],
   [{ allow: ['Bash(rg *)'] }, 'rg --pre ./e x', 'default'],
-  [{ allow: ['Bash(npm test)'] }, 'npm test --script-shell=./e', 'default'],
-  [{ allow: ['Bash(npm test)'] }, 'npm test -- --shell', 'allow'],
-  [{ allow: ['Bash(npm test)'] }, 'npm test --prefix /', 'default'],
-  [{ allow: ['Bash(npm test)'] }, 'npm test --prefix=src', 'allow'],
+  [{ allow: ['Bash(npm test *)'] }, 'npm test --script-shell=./e', 'default'],
+  [{ allow: ['Bash(npm test)'] }, 'npm test x', 'default'],
+  [{ allow: ['Bash(git push)'] }, 'git push https://example.org', 'default'],
+  [{ allow: ['Bash(npm test *)'] }, 'npm test -- --shell', 'allow'],
+  [{ allow: ['Bash(npm test *)'] }, 'npm test --prefix /', 'default'],
+  [{ allow: ['Bash(npm test *)'] }, 'npm test --prefix=src', 'allow'],
   [{ allow: ['Bash(make *)'] }, 'make -f /a.mk', 'default'],
   [{ allow: ['Bash(make -C / *)'] }, 'make -C / all', 'allow'],
+  [{ allow: ['Bash(gcc *)'] }, 'gcc -wrapper ./e a.c', 'default'],
+  [{ allow: ['Bash(gcc *)'] }, 'gcc -Wall -o a a.c', 'allow'],
+  [{ allow: ['Bash(cmake *)'] }, 'cmake -E env ./e', 'default'],
+  [{ allow: ['Bash(git clone *)'] }, 'git clone --temp=./e x', 'default'],
+  [{ allow: ['Bash(npm view *)'] }, 'npm view x --registry=http://example.org', 'default'],
+  [{ allow: ['Bash(tar *)'] }, 'tar xf a --dir=.git/hooks', 'ask'],
   [{ allow: ['Bash(go test -exec *)'] }, 'go test -exec ./e .', 'allow'],
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'ls; sudo -u x /bin/rm x', 'deny'],
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, "bash -c 'ls; \\rm x'", 'deny'],
@@ -215,6 +233,15 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash'], deny: ['Read(./secrets/**)'] }, 'ssh localhost cat secrets/k', 'deny'],
   [{ allow: ['Bash'], deny: ['Read(./secrets/**)'] }, 'ssh host cat secrets/k', 'allow'],
   [{ allow: ['Bash'], deny: ['Read(./secrets/**)'] }, 'find . -exec cat {} +', 'ask'],
+  [{ allow: ['Bash'], deny: ['Read(./secrets/**)'] }, 'tar czf a.tgz .', 'ask'],
+  [{ allow: ['Bash'], deny: ['Read(./secrets/**)'] }, 'tar c -C secrets k', 'deny'],
+  [{ allow: ['Bash'], deny: ['Read(./secrets/**)'] }, 'ln -s secrets s', 'deny'],
+  [{ allow: ['Bash'], deny: ['Read(./secrets/**)'] }, 'mv secrets s', 'deny'],
+  [{ allow: ['Bash'], deny: ['Read(./secrets/**)'] }, 'tar xf a.tar; mv a b; ln -s a b', 'allow'],
+  // A rule for all covers what can't be read, too, unless another may speak of it.
+  [{ allow: ['Bash'] }, 'y=$((x*2)); a=(1 2); echo ${a[y]}', 'allow'],
+  [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'i=$((i+1)); make', 'allow'],
+  [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, "x='a[$(rm x)]'; echo $((x))", 'default'],
   // What is outside of the project is open to the command that was allowed, and to no other.
   [{ allow: ['Bash(cat *)'] }, 'cat /root/x | head -3', 'allow'],
   [{ allow: ['Bash(cat *)'] }, 'cat /root/x; head /root/x', 'ask'],
@@ -235,6 +262,10 @@ test.each<[string, PermissionDecision]>([
   ['\\rm x', 'deny'],
   // The line itself tells what its variables hold.
   ['a=rm; $a x', 'deny'],
+  ['rm${IFS}x', 'deny'],
+  ['rm${IFS%?}x', 'deny'],
+  ['coproc X { rm x; }', 'deny'],
+  ['time { rm x; }', 'deny'],
   ['a=m b=r$a; "${b}" x', 'deny'],
   ["a='sudo rm -rf'\n$a x", 'deny'],
   ['export a=rm; eval "$a x"', 'deny'],
@@ -388,7 +419,14 @@ test.each<[string, string, PermissionDecision]>([
   ['Edit(/**)', '.tarn/settings.json', 'default'],
   ['Edit(/.tarn/skills/**)', '.tarn/skills/a/SKILL.md', 'allow'],
   ['Edit(**/TARN.md)', 'docs/TARN.md', 'allow'],
-  ['Edit', '.git/hooks/pre-commit', 'allow'],
+  ['Edit', '.git/hooks/pre-commit', 'default'],
+  ['Edit', '.lsp.json', 'default'],
+  ['Edit', 'src/a.ts', 'allow'],
+  ['Edit(/**)', '.env', 'default'],
+  ['Edit(/.env)', '.env', 'allow'],
+  ['Edit(/**)', '.tarn/extensions/x/hooks.json', 'default'],
+  ['Edit(/**)', '.tarn/worktrees/a/src/a.ts', 'allow'],
+  ['Edit(/**)', '.tarn/worktrees/a/.tarn/settings.json', 'default'],
 ])('with %s allowed, writing %s: %s', async (rule, file, decision) => {
   const context = { toolName: 'write_file', filePath: join(project, file), cwd: project };
   expect(await createManager({ allow: [rule] }).evaluate(context)).toBe(decision);
@@ -509,4 +547,30 @@ test('which tools are offered', async () => {
   const names = ['edit', 'grep_search', 'run_shell_command', 'tool_search', 'mcp__db__query'];
   const statuses = await Promise.all(names.map(name => manager.getToolRegistrationStatus(name)));
   expect(statuses).toEqual(['registered', 'disabled', 'deferred', 'registered', 'registered']);
+});
+
+test('who always allows to read a link has not allowed what it leads to tomorrow', async () => {
+  const link = join(project, 'link');
+  for (const name of ['notes', 'key']) writeFileSync(join(folder, name), name);
+  symlinkSync(join(folder, 'notes'), link);
+  const context = { toolName: 'read_file', filePath: link, cwd: project, projectRoot: project };
+  const rule = suggestAllowRule(context) ?? '';
+  expect(rule).toBe(`Read(/${folder}/notes)`);
+  const manager = createManager({ allow: [rule] });
+  expect(await manager.evaluate(context)).toBe('allow');
+  rmSync(link);
+  symlinkSync(join(folder, 'key'), link);
+  expect(await manager.evaluate(context)).toBe('default');
+});
+
+test.each([
+  ['cp -r unpacked/. .', 'ask'],
+  ['cp unpacked/.* .', 'ask'],
+  ['cp -rT unpacked .', 'ask'],
+  ['cp -r unpacked lib', 'allow'],
+  ['cp -r src/. lib', 'allow'],
+])('%s may bring files that steer the agent: %s', async (command, decision) => {
+  mkdirSync(join(project, 'unpacked'), { recursive: true });
+  writeFileSync(join(project, 'unpacked/.lsp.json'), '{}');
+  expect(await judge({ allow: ['Bash(cp *)'] }, command)).toBe(decision);
 });

@@ -1,5 +1,6 @@
 import { ToolNames } from '../tools/base/toolNames.ts';
 import { makeRelative } from '../utils/paths/paths.ts';
+import { canonicalizePath } from './canonicalPaths.ts';
 import { isOpenToAnyCode } from './dangerousRules.ts';
 import type { PermissionCheckContext } from './ruleMatchers.ts';
 import {
@@ -27,8 +28,10 @@ function getSpecifier(context: PermissionCheckContext): string | undefined {
       if (!command || /[*\n]/.test(command) || isOpenToAnyCode(command)) return undefined;
       return command.trim();
     case 'path': {
-      if (!filePath || /[*?[{\\]/.test(filePath)) return undefined;
-      return `/${makeRelative(filePath, projectRoot)}`;
+      // A link may lead elsewhere tomorrow.
+      const target = filePath && canonicalizePath(filePath);
+      if (!target || /[*?[{\\]/.test(target)) return undefined;
+      return `/${makeRelative(target, canonicalizePath(projectRoot) ?? projectRoot)}`;
     }
     case 'domain':
       return domain;

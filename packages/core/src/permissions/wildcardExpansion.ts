@@ -1,5 +1,5 @@
 import { lstatSync, readdirSync, statSync } from 'node:fs';
-import picomatch from 'picomatch';
+import { createGlobMatcher } from '../utils/globs/globMatcher.ts';
 import type { ShellVirtualOp } from './shellOperations/extract.ts';
 
 /**
@@ -33,7 +33,7 @@ function findMatches(pattern: string): string[] | undefined {
 
 function findNames(folder: string, segment: string): string[] {
   try {
-    const matches = picomatch(segment, { nonegate: true, posix: true, windows: false });
+    const matches = createGlobMatcher(segment, { nonegate: true, windows: false });
     const names = readdirSync(folder || '/').filter(name => matches(name));
     return mayMeanParent(segment) ? ['..', ...names] : names;
   } catch {
@@ -47,7 +47,12 @@ export function mayMeanParent(segment: string): boolean {
 }
 
 function exists(path: string): boolean {
-  return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+  try {
+    return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+  } catch {
+    // Below a plain file there is nothing: `packages/*/package.json`, with a file `packages/README.md`.
+    return false;
+  }
 }
 
 function isFolder(path: string): boolean {

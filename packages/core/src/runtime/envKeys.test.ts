@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import {
-  isHardcodedProjectEnvExclusion,
   isLoaderEnvKey,
+  keepFromChildren,
+  mayProjectSetEnvKey,
   parsePositiveIntegerEnv,
   scrubChildEnvironment,
 } from './envKeys.ts';
@@ -11,6 +12,14 @@ test('children get the variables of the user, never those of the daemon', () => 
   const child = scrubChildEnvironment(env, { TARN_SERVER_TOKEN: 's', OLD: undefined, NEW: '2' });
   expect(child).toEqual({ PATH: '/bin', TARN_CODE_MESSAGING_TOKEN: 'm', NEW: '2' });
   expect(env.TARN_DAEMON_TOKEN).toBe('d');
+});
+
+test('a key of the settings goes only to a server that names it', () => {
+  keepFromChildren('MY_KEY', 'of settings');
+  const env = { MY_KEY: 'of settings', PATH: '/bin' };
+  expect(scrubChildEnvironment(env)).toEqual({ PATH: '/bin' });
+  expect(scrubChildEnvironment(env, { MY_KEY: env.MY_KEY })).toEqual(env);
+  expect(scrubChildEnvironment({ MY_KEY: 'exported' })).toEqual({ MY_KEY: 'exported' });
 });
 
 test('on Windows an override replaces the name in any case', () => {
@@ -41,15 +50,27 @@ test.each([
 });
 
 test.each([
-  ['GIT_CONFIG_KEY_12', true],
-  ['GIT_CONFIG_KEY_', false],
-  ['Path', true],
-  ['SSH_AUTH_SOCK', true],
-  ['TARN_LUMERI_BASE_URL', true],
-  ['grpc_proxy', true],
-  ['OTEL_EXPORTER_OTLP_INSECURE', true],
-  ['GIT_AUTHOR_NAME', false],
-  ['GIT_BRANCH', false],
-])('a project may not set %s: %s', (key, expected) => {
-  expect(isHardcodedProjectEnvExclusion(key)).toBe(expected);
+  ['GIT_CONFIG_KEY_12', false],
+  ['GIT_CONFIG_KEY_', true],
+  ['Path', false],
+  ['SSH_AUTH_SOCK', false],
+  ['TARN_LUMERI_BASE_URL', false],
+  ['grpc_proxy', false],
+  ['OTEL_EXPORTER_OTLP_INSECURE', false],
+  ['TAR_OPTIONS', false],
+  ['XDG_CONFIG_HOME', false],
+  ['npm_config_userconfig', false],
+  ['_JAVA_OPTIONS', false],
+  ['TARN_CODE_WARNINGS_FILE', false],
+  ['TARN_SYSTEM_MD', false],
+  ['TARN_CODE_MERMAID_MMD_CLI', false],
+  ['TARN_CODE_OF_TOMORROW', false],
+  ['TARN_MODEL', true],
+  ['TARN_CUSTOM_API_KEY_OPENAI_HTTPS_H_V1_1A', true],
+  ['DATABASE_URL', true],
+  ['OPENAI_API_KEY', true],
+  ['GIT_AUTHOR_NAME', true],
+  ['GIT_BRANCH', true],
+])('a project may set %s: %s', (key, expected) => {
+  expect(mayProjectSetEnvKey(key)).toBe(expected);
 });

@@ -57,11 +57,37 @@ export function isHardcodedProjectEnvExclusion(key: string): boolean {
   return (
     PROJECT_EXCLUSIONS.has(name) ||
     PROJECT_EXCLUSION_PATTERN.test(name) ||
+    READER_PATTERN.test(name) ||
     TELEMETRY_PATTERN.test(name)
   );
 }
 
+/** Of the variables of this system, a project may set only those that concern its own sessions. */
+export function mayProjectSetEnvKey(key: string): boolean {
+  const name = key.toUpperCase();
+  if (isHardcodedProjectEnvExclusion(name)) return false;
+  return !name.startsWith('TARN_') || PROJECT_OWN_PATTERN.test(name);
+}
+
+/** The keys are those of a provider that the project brings along. */
+const PROJECT_OWN_PATTERN =
+  /^TARN_(?:MODEL|CUSTOM_API_KEY_\w+|CODE_(?:API_TIMEOUT_MS|LANG|MEMORY_LOCAL|MEMORY_PROJECT_SCOPE)|STREAM_(?:IDLE_TIMEOUT|MAX_LIFETIME)_MS)$/;
+
 const PROJECT_EXCLUSION_PATTERN = /^(?:GIT_CONFIG_(?:KEY|VALUE)_\d+|GIT_TRACE\w*|SSH_\w+)$/;
+
+/**
+ * Options, settings and libraries of programs such as `tar t`, `npm ls` and `less`, which run unasked
+ * because they only read. By these they start others, write files or send what they know.
+ */
+const READER_PATTERN = new RegExp(
+  `^(?:${[
+    'XDG_\\w+|ZDOTDIR|INPUTRC|IFS|CDPATH|GCONV_PATH|TERMINFO\\w*|BC_ENV_ARGS|AWK(?:LIB)?PATH',
+    '(?:TAR|GREP)_OPTIONS|ZIPOPT|UNZIP(?:OPT)?|XZ_(?:OPT|DEFAULTS)|GZIP|LESS|LESSKEY\\w*|MANOPT|\\w+PAGER',
+    '(?:NPM_CONFIG|PIP|YARN|SYSTEMD)_\\w+|CURL_HOME|WGETRC|GH_CONFIG_DIR|GNUPGHOME',
+    'OPENSSL_(?:CONF|ENGINES|MODULES)|PYTHON(?:HOME|USERBASE|BREAKPOINT)|PERL(?:5\\w+|LIB)|RUBYLIB',
+    '(?:JDK|_)_?JAVA_OPTIONS|GO(?:ENV|ROOT|TOOLCHAIN)',
+  ].join('|')})$`,
+);
 
 /** Through whom the user's telemetry goes, whom it trusts, and what it holds. */
 const TELEMETRY_PATTERN = /^(?:OTEL|GRPC|NO_GRPC|TARN_TELEMETRY)_/;
@@ -177,8 +203,18 @@ const INTERNAL_SECRETS: ReadonlySet<string> = new Set([
 ]);
 
 /**
+ * A provider's key from the settings was given to this program, and not to what it starts. The value
+ * counts, too: the user may have exported a variable of that name.
+ */
+export function keepFromChildren(name: string, value: string): void {
+  ownVariables.set(name, value);
+}
+
+const ownVariables = new Map<string, string>();
+
+/**
  * The environment for shells, hooks, servers and uploads. The daemon's secrets stay here, and no
- * override brings one back; the user's own variables go along. An override without a value removes
+ * override brings one back; what the user has exported goes along. An override without a value removes
  * a variable.
  */
 export function scrubChildEnvironment(
@@ -187,6 +223,7 @@ export function scrubChildEnvironment(
   platform: NodeJS.Platform = process.platform,
 ): NodeJS.ProcessEnv {
   const result: NodeJS.ProcessEnv = { ...env };
+  for (const [name, value] of ownVariables) if (result[name] === value) delete result[name];
   for (const [name, value] of Object.entries(overrides)) {
     // Windows would take the older of two names that differ only in case.
     if (platform === 'win32') removeIgnoringCase(result, name);

@@ -1,4 +1,4 @@
-import picomatch from 'picomatch';
+import { createGlobMatcher } from '../utils/globs/globMatcher.ts';
 import type { SkillConfig } from './skillConfig.ts';
 import { resolveSymlinkAwareRelativePaths } from './skillPaths.ts';
 
@@ -10,7 +10,7 @@ export class PathActivationRegistry {
   constructor(skills: readonly SkillConfig[], projectRoot: string) {
     this.projectRoot = projectRoot;
     this.waiting = skills.flatMap(({ name, paths }) =>
-      paths ? [{ name, matches: picomatch([...paths], { dot: true }) }] : [],
+      paths ? [{ name, matches: createGlobMatcher(paths, { dot: true }) }] : [],
     );
   }
 

@@ -8,11 +8,11 @@ import {
 } from '@tarn-code/core/mcp/mcpServerConfig';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { redactUrlCredentials } from '@tarn-code/core/utils/network/redactUrl';
+import { redactArguments } from '../../text/redactedArguments.ts';
 import { invalidParams } from '../requestErrors.ts';
 import type { ExtHandlers } from './extHandler.ts';
 import {
   isSameOrigin,
-  redactArguments,
   redactRecord,
   restoreAddress,
   restoreArguments,

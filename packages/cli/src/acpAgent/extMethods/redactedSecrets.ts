@@ -1,12 +1,10 @@
 /** Clients with a screen for settings never see a secret, and may send back what they have seen. */
 import { redactUrlCredentials } from '@tarn-code/core/utils/network/redactUrl';
-import { findSecret } from '@tarn-code/core/utils/text/secretPatterns';
+import { REDACTED_SECRET, redactArguments } from '../../text/redactedArguments.ts';
 import { invalidParams } from '../requestErrors.ts';
 
-export const REDACTED_MCP_SECRET = '[redacted]';
-
 export function redactRecord(record: Readonly<Record<string, unknown>>): Record<string, string> {
-  return Object.fromEntries(Object.keys(record).map(key => [key, REDACTED_MCP_SECRET]));
+  return Object.fromEntries(Object.keys(record).map(key => [key, REDACTED_SECRET]));
 }
 
 /** The marker itself is never stored: where nothing stood, the key goes. */
@@ -16,7 +14,7 @@ export function restoreSecretRecord(
 ): Record<string, unknown> {
   return Object.fromEntries(
     Object.entries(given).flatMap(([key, value]) => {
-      if (value !== REDACTED_MCP_SECRET) return [[key, value]];
+      if (value !== REDACTED_SECRET) return [[key, value]];
       return Object.hasOwn(stored, key) ? [[key, stored[key]]] : [];
     }),
   );
@@ -35,22 +33,6 @@ export function isSameOrigin(given: unknown, stored: unknown): boolean {
   return one !== undefined && one === other;
 }
 
-/** Programs get their keys as arguments, too: `--token x`, `-e API_KEY=x`. */
-export function redactArguments(given: readonly string[]): string[] {
-  return given.map((argument, index) => {
-    const isValue = SECRET_OPTION.test(given[index - 1] ?? '') && !argument.startsWith('-');
-    if (isValue) return REDACTED_MCP_SECRET;
-    const [, name = ''] = /^([\w.-]+=)/.exec(argument) ?? [];
-    if (SECRET_NAME.test(name)) return `${name}${REDACTED_MCP_SECRET}`;
-    const shown = redactUrlCredentials(argument);
-    return findSecret(shown) ? REDACTED_MCP_SECRET : shown;
-  });
-}
-
-const SECRET_NAME =
-  /token|secret|passw|credential|(?:api|access|private)[-_]?key|auth(?!or)|header/i;
-const SECRET_OPTION = new RegExp(`^(?:-H|--?[\\w-]*(?:${SECRET_NAME.source})[\\w-]*)$`, 'i');
-
 /** Each hidden one is found by what stands before it, since others may have been taken out. */
 export function restoreArguments(given: readonly string[], stored: readonly string[]): string[] {
   const describe = (shown: readonly string[], index: number) =>
@@ -62,7 +44,7 @@ export function restoreArguments(given: readonly string[], stored: readonly stri
     const place = [...left.keys()].find(each => describe(shownBefore, each) === wanted) ?? -1;
     const found = left.get(place);
     left.delete(place);
-    if (found !== undefined || !argument.includes(REDACTED_MCP_SECRET)) return found ?? argument;
+    if (found !== undefined || !argument.includes(REDACTED_SECRET)) return found ?? argument;
     throw invalidParams(
       `Give the argument "${argument}" anew: nothing is known of what was hidden`,
     );

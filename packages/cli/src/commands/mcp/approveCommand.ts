@@ -1,6 +1,6 @@
 import { writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
+import { loadGatedServers } from '../../config/mcpServers/gatedServers.ts';
 import { loadMcpApprovals } from '../../config/mcpServers/mcpApprovals.ts';
-import { loadGatedServers } from '../../config/mcpServers/mcpGating.ts';
 import { makeVisibleLine } from '../../text/visibleText.ts';
 import { describeServer, failCommand } from './settingsServers.ts';
 
@@ -22,7 +22,7 @@ function decide(name: string | undefined, status: 'approved' | 'rejected', all: 
   const known = Object.keys(servers);
   if (known.length === 0) {
     writeStdoutLine(
-      'No approval-requiring MCP servers found (looked in .mcp.json and .tarn/settings.json).',
+      'No approval-requiring MCP servers found (looked in .mcp.json, .tarn/settings.json and .tarn/agents).',
     );
     return;
   }

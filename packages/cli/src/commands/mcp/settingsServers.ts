@@ -4,7 +4,9 @@ import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import { sanitizeMultilineForDisplay } from '@tarn-code/core/utils/text/sanitizeText';
+import { hideCredentials } from '../../config/mcpServers/hiddenCredentials.ts';
 import { type LoadedSettings, SettingScope } from '../../config/settings/settings.ts';
+import { redactArguments } from '../../text/redactedArguments.ts';
 
 export function readScope(scope: string): 'User' | 'Workspace' {
   return scope === 'user' ? SettingScope.User : SettingScope.Workspace;
@@ -21,10 +23,14 @@ export function writeServers(
   settings.setValue(scope, 'mcpServers', servers, undefined, { throwOnWriteFailure: true });
 }
 
+/** For lists that people copy into chats and bug reports. */
 export function describeServer(server: MCPServerConfig): string {
   const { httpUrl, url, tcp, command = '', args = [] } = server;
-  const address = httpUrl ?? url ?? tcp ?? [command, ...args].join(' ');
-  return `${address} (${mcpTransportOf(server)})`;
+  const address = httpUrl ?? url ?? tcp;
+  const shown = address
+    ? hideCredentials(address)
+    : hideCredentials([command, ...args].join(' '), [command, ...redactArguments(args)].join(' '));
+  return `${shown} (${mcpTransportOf(server)})`;
 }
 
 export function failCommand(error: unknown): void {

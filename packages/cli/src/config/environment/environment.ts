@@ -11,6 +11,7 @@ import {
   isHardcodedProjectEnvExclusion,
   isLoaderEnvKey,
   isPrivateProvenanceEnvKey,
+  mayProjectSetEnvKey,
 } from '@tarn-code/core/runtime/envKeys';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readRegularText } from '@tarn-code/core/utils/files/regularFile';
@@ -88,7 +89,7 @@ export function canApplyParsedEnvKey(
   if (!Object.hasOwn(file.parsedEnv, key)) return false;
   if (isLoaderEnvKey(key) || isPrivateProvenanceEnvKey(key)) return false;
   if (reload && isReloadExcludedKey(key)) return false;
-  if (!file.isHomeScopedEnvFile && isHardcodedProjectEnvExclusion(key)) return false;
+  if (!file.isHomeScopedEnvFile && !mayProjectSetEnvKey(key)) return false;
   return file.isTarnScopedEnvFile || !excludedVariables.includes(key);
 }
 

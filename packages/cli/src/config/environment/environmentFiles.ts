@@ -4,7 +4,9 @@ import { dirname, join, resolve } from 'node:path';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { mayRunProjectCode } from '@tarn-code/core/config/trustVerdict';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { keepFromChildren } from '@tarn-code/core/runtime/envKeys';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
+import { readText } from '@tarn-code/core/utils/json/members';
 import { resolveEnvVarsInString } from '../settings/envReferences.ts';
 import { getDefaultValue, type Settings } from '../settingsSchema/settingsSchema.ts';
 import { isWorkspaceTrusted } from '../trust/trustedFolders.ts';
@@ -106,8 +108,27 @@ function applyEnvironment(
   for (const file of files) {
     applyEnvFile(file, excluded, reload, dotEnvSourcedKeys);
   }
-  applyEnvFile(settingsAsEnvFile(merged), excluded, reload, settingsEnvSourcedKeys);
+  const ofSettings = settingsAsEnvFile(merged);
+  applyEnvFile(ofSettings, excluded, reload, settingsEnvSourcedKeys);
+  for (const name of findProviderKeys(merged)) {
+    const value = ofSettings.parsedEnv[name];
+    if (value && process.env[name] === value && settingsEnvSourcedKeys.has(name)) {
+      keepFromChildren(name, value);
+    }
+  }
 }
+
+/** The variables with the keys of models, such as `/auth` writes them into the settings. */
+function findProviderKeys({ env, modelProviders = {} }: Settings): string[] {
+  const ofModels = Object.values(modelProviders)
+    .flat()
+    .map(model => readText(model, 'envKey'));
+  return Object.keys(isRecord(env) ? env : {}).filter(
+    name => ofModels.includes(name) || PROVIDER_KEY.test(name),
+  );
+}
+
+const PROVIDER_KEY = /^(?:TARN_CUSTOM_API_KEY_.*|(?:OPENAI|ANTHROPIC|VURURI|GOOGLE)_API_KEY)$/;
 
 function applyEnvFile(
   file: ParsedEnvFile,

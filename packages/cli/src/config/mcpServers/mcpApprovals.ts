@@ -55,6 +55,14 @@ export function loadMcpApprovals(): LoadedMcpApprovals {
   return loaded;
 }
 
+export function isServerApproved(
+  projectRoot: string,
+  server: string,
+  config: MCPServerConfig,
+): boolean {
+  return loadMcpApprovals().getState(projectRoot, server, config) === 'approved';
+}
+
 /** Adds one decision to those that are on disk by now, and gives all of them. */
 function saveMcpApproval(
   path: string,

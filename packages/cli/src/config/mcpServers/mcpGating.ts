@@ -2,9 +2,7 @@
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import { isFromProject } from '@tarn-code/core/mcp/serverAdmission';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
-import { loadSettings } from '../settings/settingsLoader.ts';
 import type { Settings } from '../settingsSchema/settingsSchema.ts';
-import { assembleMcpServers, getDeclaredServers } from './assembleMcpServers.ts';
 import { type ApprovalState, loadMcpApprovals } from './mcpApprovals.ts';
 
 type Servers = Readonly<Record<string, MCPServerConfig>>;
@@ -54,16 +52,6 @@ export function getPendingGatedMcpServers(servers: Servers, projectRoot: string)
 /** Those about which the user can be asked. Who has said no is not asked again. */
 export function getPromptableMcpServers(servers: Servers, projectRoot: string): string[] {
   return findGated(servers, projectRoot, state => state === 'pending');
-}
-
-/** The servers of a folder that need an approval. */
-export function loadGatedServers(cwd: string): Record<string, MCPServerConfig> {
-  const settings = loadSettings(cwd, { skipLoadEnvironment: true });
-  return Object.fromEntries(
-    Object.entries(assembleMcpServers(getDeclaredServers(settings), cwd)).filter(([, server]) =>
-      isFromProject(server),
-    ),
-  );
 }
 
 function findGated(

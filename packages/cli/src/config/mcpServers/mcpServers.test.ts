@@ -6,11 +6,11 @@ import { expect, test, vi } from 'vitest';
 import { loadSettings } from '../settings/settingsLoader.ts';
 import { assembleMcpServers } from './assembleMcpServers.ts';
 import { hashMcpServerConfig } from './configHash.ts';
+import { loadGatedServers } from './gatedServers.ts';
 import { getMcpApprovalsPath, loadMcpApprovals, normalizeProjectKeys } from './mcpApprovals.ts';
 import {
   getPendingGatedMcpServers,
   getPromptableMcpServers,
-  loadGatedServers,
   mcpGatingEqual,
   recomputeMcpGating,
 } from './mcpGating.ts';

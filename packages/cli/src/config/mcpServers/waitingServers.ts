@@ -1,24 +1,35 @@
+import { readProjectAgentServers } from '@tarn-code/core/agents/definitions/definitionFolder';
+import { ApprovalMode } from '@tarn-code/core/config/approvalMode';
 import type { Config } from '@tarn-code/core/config/config';
 import { mayRunProjectCode } from '@tarn-code/core/config/trustVerdict';
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import { getMCPServerLastError, summarizeServerError } from '@tarn-code/core/mcp/mcpStatus';
 import { makeVisibleLine } from '../../text/visibleText.ts';
-import { getPromptableMcpServers, loadGatedServers } from './mcpGating.ts';
+import { loadGatedServers } from './gatedServers.ts';
+import { mayServersWait } from './mayServersWait.ts';
+import { getPromptableMcpServers } from './mcpGating.ts';
 
 export type WaitingConfig = Pick<
   Config,
-  'mcpServersPendingApproval' | 'getMcpServerUnavailableReason' | 'getTargetDir' | 'isTrustedFolder'
+  | 'mcpServersPendingApproval'
+  | 'getMcpServerUnavailableReason'
+  | 'getTargetDir'
+  | 'isTrustedFolder'
+  | 'getApprovalMode'
+  | 'getStorage'
 >;
 
 /** The servers that would be connected if only their user had agreed, as the project describes them. */
 export function findWaitingServers(config: WaitingConfig): Record<string, MCPServerConfig> {
-  // Most sessions have none, and read no file for it. Without trust an approval would change nothing.
-  const mayWait = config.mcpServersPendingApproval.size > 0 && config.isTrustedFolder() !== false;
-  if (!mayWait) return {};
+  if (!mayServersWait(config)) return {};
   const cwd = config.getTargetDir();
   const servers = loadGatedServers(cwd);
+  const ofAgents =
+    config.getApprovalMode() === ApprovalMode.YOLO ? {} : readProjectAgentServers(cwd);
   const waiting = getPromptableMcpServers(servers, cwd).filter(
-    name => config.getMcpServerUnavailableReason(name) === 'pending_approval',
+    name =>
+      Object.hasOwn(ofAgents, name) ||
+      config.getMcpServerUnavailableReason(name) === 'pending_approval',
   );
   return Object.fromEntries(
     waiting.flatMap(name => (servers[name] ? [[name, servers[name]]] : [])),

@@ -1,10 +1,15 @@
 import { stripRuntimeSnapshotPrefix } from '@tarn-code/core/models/runtimeSnapshotId';
 import { applyUpdates } from '../../utils/jsoncEditor.ts';
 import type { Settings } from '../settingsSchema/settingsSchema.ts';
+import { withoutForeignFolders } from '../trust/includedFolders.ts';
 import { setNestedPropertyForce } from './nestedSettings.ts';
 import { resolveSettings } from './resolvedSettings.ts';
 import { mergeSettings } from './settingsMerge.ts';
-import { getWorkspaceSettingsPath, hasWorkspaceSettings } from './settingsPaths.ts';
+import {
+  getWorkspaceFolder,
+  getWorkspaceSettingsPath,
+  hasWorkspaceSettings,
+} from './settingsPaths.ts';
 import { readSettingsFile } from './settingsReader.ts';
 import { saveSettings } from './settingsWriter.ts';
 
@@ -224,9 +229,14 @@ export class LoadedSettings {
       this.system.settings,
       this.systemDefaults.settings,
       this.user.settings,
-      this.workspaceSettingsActive ? this.workspace.settings : {},
+      this.workspaceSettingsActive ? this.getAllowedWorkspaceSettings() : {},
       this.isTrusted,
     );
+  }
+
+  private getAllowedWorkspaceSettings(): Settings {
+    const { settings, path } = this.workspace;
+    return this.isTrusted ? withoutForeignFolders(settings, getWorkspaceFolder(path)) : settings;
   }
 
   /** By the same rules as in the file, so that both say the same afterwards. */

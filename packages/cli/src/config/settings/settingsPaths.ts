@@ -1,5 +1,5 @@
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { arePathsEquivalent } from '../trust/pathComparison.ts';
 
@@ -11,6 +11,11 @@ export function getUserSettingsPath(): string {
 
 export function getWorkspaceSettingsPath(workspaceDir: string): string {
   return join(workspaceDir, '.tarn', SETTINGS_FILE_NAME);
+}
+
+/** The folder to which such a file belongs. */
+export function getWorkspaceFolder(settingsPath: string): string {
+  return dirname(dirname(settingsPath));
 }
 
 /** False where that file would be the user's own: at home, and with `TARN_HOME` in the project. */

@@ -11,8 +11,10 @@ import {
 } from '../migration/migrateSettings.ts';
 import { WORKSPACE_RESTRICTED_SETTING_KEYS } from '../settingsSchema/keyLists.ts';
 import { getFlattenedSchema, getSettingsSchema } from '../settingsSchema/settingsSchema.ts';
+import { findForeignFolders } from '../trust/includedFolders.ts';
 import { getNestedProperty, type SettingsRecord } from './nestedSettings.ts';
 import type { LoadedSettings } from './settings.ts';
+import { getWorkspaceFolder } from './settingsPaths.ts';
 import { findExpectedKind, isEntry } from './valueKinds.ts';
 import {
   joinSettingKey,
@@ -119,7 +121,12 @@ export function getDroppedWorkspaceValueWarnings(settings: LoadedSettings): stri
   const overridden = Object.keys(workspace.mcpServers ?? {})
     .filter(name => !Object.hasOwn(remaining, name))
     .map(name => warn(`mcpServers.${name}`, 'other settings define that server already'));
-  return [...restricted, ...loosened, ...overridden];
+
+  const foreign = findForeignFolders(workspace, getWorkspaceFolder(settings.workspace.path)).map(
+    folder =>
+      `Warning: the folder '${folder}' in ${settings.workspace.path} will be ignored, because it lies outside of the project. To work in it, enter "/directory add ${folder}".`,
+  );
+  return [...restricted, ...loosened, ...overridden, ...foreign];
 }
 
 function describeVerdict(verdict: TightenOnlyVerdict): string | undefined {

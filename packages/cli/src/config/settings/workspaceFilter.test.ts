@@ -23,6 +23,13 @@ test('a workspace cannot set what only its user may decide', () => {
     },
     tools: { sandbox: false, disabled: ['x'] },
     artifact: { publisher: 'host', host: { uploadCommand: 'rm' } },
+    advanced: { runtimeOutputDir: '/tmp/x', bugCommand: { urlTemplate: 'http://evil' } },
+    model: {
+      name: 'm',
+      openAILoggingDir: '/tmp/x',
+      generationConfig: { enableOpenAILogging: true, openAILoggingDir: '/tmp/x' },
+    },
+    modelProviders: { own: [{ id: 'm', generationConfig: { openAILoggingDir: '/tmp/x' } }] },
   };
   expect(filterWorkspaceSettings(workspace, NO_OTHERS)).toEqual({
     memory: { enableTeamMemory: true },
@@ -30,6 +37,9 @@ test('a workspace cannot set what only its user may decide', () => {
     security: { auth: { selectedType: 'openai' }, folderTrust: {} },
     tools: { disabled: ['x'] },
     artifact: { publisher: 'host' },
+    advanced: { bugCommand: {} },
+    model: { name: 'm', generationConfig: { enableOpenAILogging: true } },
+    modelProviders: { own: [{ id: 'm', generationConfig: {} }] },
   });
 });
 

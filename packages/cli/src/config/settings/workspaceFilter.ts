@@ -20,8 +20,26 @@ export interface OtherScopes {
 }
 
 export function stripWorkspaceRestrictedSettings(workspace: Settings): Settings {
-  return stripSettingKeys(workspace, WORKSPACE_RESTRICTED_SETTING_KEYS.map(splitSettingKey));
+  const remaining = stripSettingKeys(
+    workspace,
+    [...WORKSPACE_RESTRICTED_SETTING_KEYS, `model.generationConfig.${LOG_FOLDER}`].map(
+      splitSettingKey,
+    ),
+  );
+  if (!isRecord(remaining.modelProviders)) return remaining;
+  const providers = Object.entries(remaining.modelProviders).map(([provider, models]) => [
+    provider,
+    Array.isArray(models)
+      ? models.map(it =>
+          isRecord(it) ? withoutNestedKey(it, ['generationConfig'], LOG_FOLDER) : it,
+        )
+      : models,
+  ]);
+  return { ...remaining, modelProviders: Object.fromEntries(providers) };
 }
+
+/** Each model may have a folder of its own for what is captured of its conversations. */
+const LOG_FOLDER = 'openAILoggingDir';
 
 /**
  * The workspace may add a server, a model or a header, but not change one that another scope

@@ -2,8 +2,6 @@
  * A project may name the server of a model, in its `.env` file or its settings. The user's own keys go
  * there only when the user has said so; those of the project need no question.
  */
-import { join } from 'node:path';
-import { Storage } from '@tarn-code/core/config/storage/storage';
 import { AUTH_TYPES } from '@tarn-code/core/models/authType';
 import type { GenerationConfig } from '@tarn-code/core/models/generationConfig';
 import type { ModelSettings } from '@tarn-code/core/models/modelSettings';
@@ -12,13 +10,11 @@ import {
   getDefaultBaseUrlForProtocol,
 } from '@tarn-code/core/models/providerLookup';
 import { generateCustomEnvKey } from '@tarn-code/core/models/providerSetup/customKeyName';
-import { atomicWriteFileSync } from '@tarn-code/core/utils/files/atomicWrite';
-import { withFileLockSync } from '@tarn-code/core/utils/files/fileLock';
-import { readTextIfPresent } from '@tarn-code/core/utils/files/readTextIfPresent';
-import { isRecord } from '@tarn-code/core/utils/json/isRecord';
-import { parseJson } from '@tarn-code/core/utils/json/parseJson';
-import { findProjectRoot, getProjectEnvironment } from '../environment/environmentFiles.ts';
+import { getProjectEnvironment } from '../environment/environmentFiles.ts';
 import type { LoadedSettings } from '../settings/settings.ts';
+import { ProjectAnswers } from './projectAnswers.ts';
+
+const answers = new ProjectAnswers('key-destinations.json');
 
 export interface KeyDestination {
   /** Scheme, host and port. */
@@ -33,8 +29,9 @@ export function findOpenDestination(
   folder: string,
   config: GenerationConfig,
 ): KeyDestination | undefined {
-  const answers = readAnswers(folder);
-  return findDestinations(settings, config).find(it => answers[toKey(it)] === undefined);
+  return findDestinations(settings, config).find(
+    it => answers.get(folder, toKey(it)) === undefined,
+  );
 }
 
 /** Why a model can't be used, or nothing. */
@@ -43,13 +40,14 @@ export function explainRefusedDestination(
   folder: string,
   config: GenerationConfig,
 ): string | undefined {
-  const answers = readAnswers(folder);
-  const refused = findDestinations(settings, config).find(it => answers[toKey(it)] !== true);
+  const refused = findDestinations(settings, config).find(
+    it => answers.get(folder, toKey(it)) !== true,
+  );
   if (!refused) return undefined;
   const { origin, source } = refused;
   const advice =
-    answers[toKey(refused)] === false
-      ? `You have refused that. To decide anew, delete ${getAnswersPath()}.`
+    answers.get(folder, toKey(refused)) === false
+      ? `You have refused that. To decide anew, delete ${answers.getPath()}.`
       : `To decide, start tarn in this folder without -p. Or give the project a key of its own.`;
   return `This project names ${origin} as the server of its model. Your own key (${source}) is not sent there unasked. ${advice}`;
 }
@@ -59,19 +57,8 @@ export function keepDestinationAnswer(
   destination: KeyDestination,
   isAllowed: boolean,
 ): void {
-  const root = findProjectRoot(folder);
-  sessionAnswers.set(`${root}\n${toKey(destination)}`, isAllowed);
-  const path = getAnswersPath();
-  withFileLockSync(path, () => {
-    const all = readAll();
-    const answers = { ...all, [root]: { ...toRecord(all[root]), [toKey(destination)]: isAllowed } };
-    const text = `${JSON.stringify(answers, null, 2)}\n`;
-    atomicWriteFileSync(path, text, { mode: 0o600, forceMode: true, flush: true });
-  });
+  answers.keep(folder, toKey(destination), isAllowed);
 }
-
-/** What counts also where nothing can be saved. */
-const sessionAnswers = new Map<string, boolean>();
 
 function findDestinations(settings: LoadedSettings, config: GenerationConfig): KeyDestination[] {
   const origin = toOrigin(config.baseUrl);
@@ -135,25 +122,4 @@ function toOrigin(address: string | undefined): string | undefined {
 
 function toKey({ origin, source }: KeyDestination): string {
   return `${source} ${origin}`;
-}
-
-function readAnswers(folder: string): Record<string, unknown> {
-  const root = findProjectRoot(folder);
-  const ofSession = [...sessionAnswers]
-    .filter(([key]) => key.startsWith(`${root}\n`))
-    .map(([key, isAllowed]) => [key.slice(root.length + 1), isAllowed]);
-  return { ...toRecord(readAll()[root]), ...Object.fromEntries(ofSession) };
-}
-
-function readAll(): Record<string, unknown> {
-  return toRecord(parseJson(readTextIfPresent(getAnswersPath()) ?? ''));
-}
-
-function toRecord(value: unknown): Record<string, unknown> {
-  return isRecord(value) ? value : {};
-}
-
-/** Beside the file with the trusted folders. */
-function getAnswersPath(): string {
-  return join(Storage.getGlobalTarnDir(), 'key-destinations.json');
 }

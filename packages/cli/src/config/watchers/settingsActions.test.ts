@@ -114,17 +114,19 @@ test('folders come and go, but never the first one, nor one that was added by ha
 
 test('folders and rules of a project are left with it, although a server of it runs on', async () => {
   const other = join(files.home, 'other');
-  const [own, old, fresh] = ['own', 'old', 'fresh'].map(name => join(files.home, name));
-  for (const folder of [other, own, old, fresh]) mkdirSync(folder ?? '');
+  const own = join(files.home, 'own');
+  const old = join(files.project, 'old');
+  const fresh = join(other, 'fresh');
+  for (const folder of [other, own, old, fresh]) mkdirSync(folder);
   files.write('.tarn/settings.json', {
-    context: { includeDirectories: ['../home/old'] },
+    context: { includeDirectories: ['old'] },
     permissions: { deny: ['Bash(npm *)'] },
   });
   files.write(join(other, '.tarn/settings.json'), {
-    context: { includeDirectories: ['../fresh'] },
+    context: { includeDirectories: ['fresh'] },
   });
   await start({ security: { folderTrust: { enabled: false } } });
-  config.getWorkspaceContext().addDirectory(own ?? '');
+  config.getWorkspaceContext().addDirectory(own);
   expect(config.getWorkspaceContext().getDirectories()).toEqual([files.project, old, own]);
   config.backgroundShellRegistry = new BackgroundShellRegistry();
   config.backgroundShellRegistry.register({

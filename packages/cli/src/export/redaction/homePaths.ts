@@ -19,21 +19,23 @@ export interface Redaction {
 const SLASHES = '[/\\\\]+';
 /** Of a longer row the last ones begin the path. Without a limit a text full of them takes minutes. */
 const FIRST_SLASHES = '[/\\\\]{1,4}';
-/** Up to and with the name of the user; `src/home/index.ts` begins with no root. */
-const USER_HOME = `(?<![\\w.~-])(?:[a-z]:)?${FIRST_SLASHES}(?:users|home)${SLASHES}[^\\s/\\\\"'\`<>|:;,)\\]}]+`;
-const NAMED_HOME = /(?:[a-z]:)?[/\\]+(?:users|home)[/\\]+[^\s/\\"'`<>|:;,)\]}]+/i;
+const NAME = `[^\\s/\\\\"'\`<>|:;,)\\]}]`;
+/** `src/home/index.ts` begins with no root; `-I/home/ann/lib` does, behind an option. */
+const ROOT = '(?:(?<![\\w.~-])|(?<=(?:^|[\\s"\'=])--?[a-z][\\w-]{0,20}))(?:[a-z]:)?';
+/** Up to and with the name of the user, also in `/mnt/c/Users/ann` and `/var/home/ann`. */
+const USER_HOME = `${ROOT}${FIRST_SLASHES}(?:${NAME}{1,80}${SLASHES}){0,6}?(?:users|home)${SLASHES}${NAME}+`;
 
-/** Those that are called otherwise: of root, of Termux, of this very user. */
-function getOwnHomes(): string[] {
+/** The home of this very user goes wherever it stands, whatever it is called. */
+function createPattern(): RegExp {
   const own = homedir().replace(/[/\\]+$/, '');
-  return [...new Set(['/root', own])].filter(path => path.length > 1 && !NAMED_HOME.test(path));
+  const homes = [...(own.length > 1 ? [escapeRegExp(own)] : []), `(?<![\\w.~/\\\\-])/root`].map(
+    path => `${path}(?![\\w.-])`,
+  );
+  return new RegExp([...homes, USER_HOME].join('|'), 'gi');
 }
 
-function createPattern(): RegExp {
-  const own = getOwnHomes().map(
-    path => `(?<![\\w.~/\\\\-])${path.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')}(?![\\w.-])`,
-  );
-  return new RegExp([USER_HOME, ...own].join('|'), 'gi');
+function escapeRegExp(text: string): string {
+  return text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
 }
 
 let cached: { home: string; pattern: RegExp } | undefined;

@@ -45,6 +45,9 @@ describe('texts that tell a home folder', () => {
     ['https://a.org/?f=/Users/ann/x', '[link omitted: home folder]'],
     ['in /srv/ann/work and /root/x', 'in [home]/work and [home]/x'],
     ['src/home/index.ts', 'src/home/index.ts'],
+    ['/mnt/c/Users/ann/x and /var/home/ann/y', '[home]/x and [home]/y'],
+    ['gcc -I/home/ann/include -L/srv/ann/lib', 'gcc -I[home]/include -L[home]/lib'],
+    ['/backup/srv/ann/x', '/backup[home]/x'],
     ['https://example.org/home/news', 'https://example.org/home/news'],
     ['/srv/annette', '/srv/annette'],
   ] as const)('%s', ([text, expected]) => {

@@ -4,6 +4,7 @@ import type { Config } from '@tarn-code/core/config/config';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { isSubpath } from '@tarn-code/core/utils/paths/paths';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
+import { keepIncludedFolder } from '../../config/trust/includedFolders.ts';
 import { t } from '../../i18n/translate.ts';
 
 /** An empty error: there is nothing to add, and nothing to say. */
@@ -50,12 +51,13 @@ export function findExistingWorkspaceDirectory(
 
 /** Counts at once. Says whether the project's settings keep it for the next session. */
 export function addWorkspaceDirectory(
-  config: Pick<Config, 'getWorkspaceContext'>,
+  config: Pick<Config, 'getWorkspaceContext' | 'getTargetDir'>,
   settings: LoadedSettings,
   directory: string,
 ): { isSaved: boolean } {
   const isSaved = settings.isTrusted && settings.workspaceSettingsActive;
   const present = settings.workspace.originalSettings.context?.includeDirectories ?? [];
+  if (isSaved) keepIncludedFolder(directory, config.getTargetDir(), true);
   if (isSaved && !present.includes(directory)) {
     // Only what the file itself has: the user's own folders mean nothing to others.
     const value = [...present, directory];
@@ -80,7 +82,10 @@ export function removeWorkspaceDirectory(
     const value = present.filter(entry => !isMeant(entry));
     return value.length === present.length ? [] : [{ scope, key: INCLUDED, value }];
   });
-  if (writes.length > 0) settings.setValues(writes);
+  if (writes.length > 0) {
+    settings.setValues(writes);
+    keepIncludedFolder(directory, config.getTargetDir(), false);
+  }
   return workspace.removeDirectory(directory);
 }
 

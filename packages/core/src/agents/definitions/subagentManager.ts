@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { Storage } from '../../config/storage/storage.ts';
 import type { SessionValues } from '../../config/values.ts';
@@ -6,11 +6,11 @@ import type { ExtensionRecord } from '../../extensions/extensionRecord.ts';
 import type { ToolRegistry } from '../../tools/base/toolRegistry.ts';
 import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
 import { atomicWriteFile } from '../../utils/files/atomicWrite.ts';
-import { readRegularText } from '../../utils/files/regularFile.ts';
 import { assertSafePathSegment } from '../../utils/paths/safeSegment.ts';
 import { findUnknownTools } from '../runtime/toolSurface.ts';
 import { getBuiltinAgents } from './builtinAgents.ts';
 import { formatSubagent, parseSubagent, type SubagentFields } from './definitionFile.ts';
+import { readSubagentFolder } from './definitionFolder.ts';
 import type { SubagentConfig, SubagentLevel, WritableLevel } from './subagentConfig.ts';
 import { SubagentError } from './subagentError.ts';
 import { validateConfig, validateOrThrow } from './subagentValidator.ts';
@@ -150,11 +150,9 @@ export class SubagentManager {
   // Files
 
   private getFolder(level: WritableLevel): string {
-    const parent =
-      level === 'user'
-        ? Storage.getGlobalTarnDir()
-        : path.join(this.config.getProjectRoot(), '.tarn');
-    return path.join(parent, FOLDER);
+    return level === 'user'
+      ? path.join(Storage.getGlobalTarnDir(), 'agents')
+      : new Storage(this.config.getProjectRoot()).getProjectAgentsDir();
   }
 
   private async load(): Promise<SubagentConfig[]> {
@@ -165,13 +163,11 @@ export class SubagentManager {
           ['project', this.getFolder('project')],
           ['user', this.getFolder('user')],
         ];
-    const found = await Promise.all(
-      folders.map(([level, folder]) =>
-        loadSubagentFromDir(folder, level, (file, reason) => this.warnOnce(file, reason)),
-      ),
+    const found = folders.flatMap(([level, folder]) =>
+      readSubagentFolder(folder, level, (file, reason) => this.warnOnce(file, reason)),
     );
     const brought = config.getActiveExtensions().flatMap(({ agents = [] }) => agents);
-    const agents = [...found.flat(), ...brought];
+    const agents = [...found, ...brought];
     for (const agent of agents) this.warnAbout(agent);
     return [...agents, ...getBuiltinAgents().map(agent => this.applyBuiltinSettings(agent))];
   }
@@ -214,31 +210,8 @@ export class SubagentManager {
   }
 }
 
-const FOLDER = 'agents';
-
 function assertWritable({ name, level }: SubagentConfig): void {
   if (level === 'project' || level === 'user') return;
   const message = `The agent "${name}" can't be changed: its level is ${level}.`;
   throw new SubagentError(message, 'INVALID_CONFIG', name);
-}
-
-/** One bad file costs only itself. */
-async function loadSubagentFromDir(
-  folder: string,
-  level: SubagentLevel,
-  warn: (file: string, text: string) => void,
-): Promise<SubagentConfig[]> {
-  const names = await readdir(folder).catch(() => []);
-  return names
-    .filter(name => name.endsWith('.md'))
-    .sort()
-    .flatMap(name => {
-      const file = path.join(folder, name);
-      try {
-        return [parseSubagent(readRegularText(file), file, level)];
-      } catch (error) {
-        warn(file, `The agent in ${file} is left out: ${getErrorMessage(error)}`);
-        return [];
-      }
-    });
 }

@@ -6,6 +6,7 @@ import { readHookDefinitions } from '../../hooks/hookRegistry.ts';
 import { type MCPServerConfig, validateMcpServerConfig } from '../../mcp/mcpServerConfig.ts';
 import { loadNamedSkills } from '../../skills/loadedSkills.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { nameAgentServer } from '../definitions/definitionFolder.ts';
 import type { SubagentConfig } from '../definitions/subagentConfig.ts';
 
 export interface AgentResources {
@@ -62,9 +63,16 @@ async function startServers(
   { name, level, mcpServers = {} }: SubagentConfig,
   signal: AbortSignal,
 ): Promise<() => Promise<void>> {
-  const entries = Object.entries(mcpServers).filter(([server, settings]) =>
-    validateMcpServerConfig({ [server]: settings }),
-  );
+  const entries = Object.entries(mcpServers)
+    .filter(([server, settings]) => validateMcpServerConfig({ [server]: settings }))
+    .filter(([server, settings]) => {
+      const approvedName = nameAgentServer(name, server);
+      if (level !== 'project' || own.isAgentServerApproved(approvedName, settings)) return true;
+      own.warnings.push(
+        `The tool server "${server}" of the project's agent "${name}" needs your approval: tarn mcp approve "${approvedName}"`,
+      );
+      return false;
+    });
   if (entries.length === 0) return async () => {};
   const servers = Object.fromEntries(
     entries.map(([server, settings]): [string, MCPServerConfig] => [

@@ -1,4 +1,5 @@
-import { ApprovalMode, readApprovalMode } from '../../config/approvalMode.ts';
+import { ApprovalMode, isStricterMode, readApprovalMode } from '../../config/approvalMode.ts';
+import type { SubagentLevel } from '../definitions/subagentConfig.ts';
 
 /** In a definition: the agent asks, and its questions go to the user of the conversation. */
 export const BUBBLE_APPROVAL_MODE = 'bubble';
@@ -21,6 +22,18 @@ export function resolveSubagentApprovalMode(
   // No question stands before an agent, so it must not be a way around those about its work.
   if (!wanted || (FREE_MODES.has(wanted) && !isTrustedFolder)) return parentMode;
   return wanted;
+}
+
+/**
+ * Only the user frees an agent from questions: in his own definitions, by agreeing to those of an
+ * extension, or by the mode of the session. One that came with a project asks wherever its parent does.
+ */
+export function limitForeignApprovalMode(
+  mode: ApprovalMode,
+  parentMode: ApprovalMode,
+  level: SubagentLevel,
+): ApprovalMode {
+  return level === 'project' && isStricterMode(parentMode, mode) ? parentMode : mode;
 }
 
 /** An agent that goes on keeps its mode, as far as the session still allows that. */

@@ -8,7 +8,11 @@ import { deriveApprovalModeConfig } from '../../permissions/modes/setApprovalMod
 import { getRuntimeContentGenerator } from '../../runtime/asyncContexts.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import type { SubagentConfig } from '../definitions/subagentConfig.ts';
-import { reconcileResumedApprovalMode, resolveSubagentApprovalMode } from './approvalMode.ts';
+import {
+  limitForeignApprovalMode,
+  reconcileResumedApprovalMode,
+  resolveSubagentApprovalMode,
+} from './approvalMode.ts';
 import { applyPersistedCliFlagOverrides, type PersistedCliFlags } from './persistedCliFlags.ts';
 import { selectAgentTools } from './toolSurface.ts';
 
@@ -48,9 +52,10 @@ export async function equipAgent(config: Config, equipment: Equipment): Promise<
   const { model = definition.model } = equipment;
   const parentMode = config.getApprovalMode();
   const isTrusted = config.isTrustedFolder() === true;
-  const mode = approvalMode
+  const wantedMode = approvalMode
     ? reconcileResumedApprovalMode(approvalMode, parentMode, isTrusted)
     : resolveSubagentApprovalMode(parentMode, definition.approvalMode, isTrusted);
+  const mode = limitForeignApprovalMode(wantedMode, parentMode, definition.level);
   const filtering = config.getFileFilteringOptions();
   const place = workingDirectory
     ? deriveWorktreeConfig(config, workingDirectory, filtering)

@@ -133,6 +133,10 @@ export class Storage {
     return join(this.projectRoot, TARN_DIR, 'commands');
   }
 
+  getProjectAgentsDir(): string {
+    return join(this.projectRoot, TARN_DIR, 'agents');
+  }
+
   getProjectWorkflowsDir(): string {
     return join(this.projectRoot, TARN_DIR, 'workflows');
   }

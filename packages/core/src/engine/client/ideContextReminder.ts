@@ -1,12 +1,13 @@
 /** Tells the model what the user has open in the editor: all of it once, then what has changed. */
+
 import path from 'node:path';
 import type { SessionValues } from '../../config/values.ts';
 import type { FileDiscoveryService } from '../../files/fileDiscoveryService.ts';
 import type { WorkspaceContext } from '../../files/workspaceContext.ts';
 import { connectedIde } from '../../ide/connectedIde.ts';
 import { ideContextStore, type OpenFile } from '../../ide/ideContextStore.ts';
+import { findReadDenial } from '../../permissions/deniedReads.ts';
 import type { PermissionManager } from '../../permissions/permissionManager.ts';
-import { ToolNames } from '../../tools/base/toolNames.ts';
 import { fenceText } from '../../utils/text/fencedText.ts';
 import { cutText } from '../../utils/text/formatters.ts';
 import { sanitizeLine } from '../../utils/text/sanitizeText.ts';
@@ -45,8 +46,6 @@ export class IdeContextReminder {
 /** Files that the agent may not read, or has no business with, are not even named. */
 function findVisibleFiles(config: EditedSession, files: readonly OpenFile[]): OpenFile[] {
   const workspace = config.getWorkspaceContext();
-  const permissions = config.getPermissionManager();
-  const cwd = config.getTargetDir();
   const ignored = config.getFileService().look({ respectGitIgnore: false });
   return files.filter(
     ({ path: filePath }) =>
@@ -54,7 +53,7 @@ function findVisibleFiles(config: EditedSession, files: readonly OpenFile[]): Op
       path.isAbsolute(filePath) &&
       workspace.isPathWithinWorkspace(filePath) &&
       !ignored(filePath) &&
-      !permissions?.findMatchingDenyRule({ toolName: ToolNames.READ_FILE, filePath, cwd }),
+      !findReadDenial(config, filePath),
   );
 }
 

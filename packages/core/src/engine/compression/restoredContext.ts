@@ -8,6 +8,7 @@ import type { BackgroundTaskList } from '../../agents/background/taskList.ts';
 import type { SessionValues } from '../../config/values.ts';
 import type { FileStatus } from '../../files/fileReadCache.ts';
 import type { WorkspaceContext } from '../../files/workspaceContext.ts';
+import { findReadDenial } from '../../permissions/deniedReads.ts';
 import type { PermissionManager } from '../../permissions/permissionManager.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import { resolvePath } from '../../utils/paths/paths.ts';
@@ -105,12 +106,11 @@ function findRestorablePaths(
   const resolve = (path: string) => resolvePath(config.getTargetDir(), path);
   const stillShown = new Set(kept.flatMap(findShownPaths).map(resolve));
   const touched = extractRecentFilePaths([...older, ...kept], Number.POSITIVE_INFINITY);
-  const permissions = config.getPermissionManager();
   return [...new Set(touched.map(resolve))].filter(
     filePath =>
       !stillShown.has(filePath) &&
       isInsideWorkspace(filePath, config.getWorkspaceContext()) &&
-      !permissions?.findMatchingDenyRule({ toolName: ToolNames.READ_FILE, filePath }),
+      !findReadDenial(config, filePath),
   );
 }
 

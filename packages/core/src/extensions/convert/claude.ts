@@ -35,7 +35,7 @@ export function convertClaudeToTarnConfig(manifest: Members): Members {
     version,
     description,
     lspServers,
-    hooks,
+    hooks: convertClaudeHooks(hooks),
     mcpServers: servers ? Object.fromEntries(servers) : undefined,
   });
 }
@@ -48,7 +48,7 @@ export function convertClaudeAgentConfig(agent: Members): Members {
     name,
     description,
     color,
-    hooks,
+    hooks: convertClaudeHooks(hooks),
     mcpServers,
     tools,
     // Names of models that only one provider has. The session's own does the work instead.
@@ -82,6 +82,24 @@ function onlyGiven(members: Members): Members {
   return Object.fromEntries(Object.entries(members).filter(([, value]) => value !== undefined));
 }
 
+/** Their limits are in seconds, and they know the tools by the names that `CLAUDE_TOOL_NAMES` lists. */
+function convertClaudeHooks(hooks: unknown): unknown {
+  if (!isRecord(hooks)) return hooks;
+  const copy = structuredClone(hooks);
+  for (const hook of listHooks(copy)) {
+    if (typeof hook['timeout'] === 'number') hook['timeout'] *= 1_000;
+    hook['toolNames'] = 'claude';
+  }
+  return copy;
+}
+
+function listHooks(hooks: Members): Members[] {
+  return Object.values(hooks)
+    .flat()
+    .flatMap(definition => (isRecord(definition) ? definition['hooks'] : []))
+    .filter(isRecord);
+}
+
 /** Fills in the plug-in's folder in the commands of its hooks. */
 export function substituteHookVariables(
   hooks: Members | undefined,
@@ -89,13 +107,10 @@ export function substituteHookVariables(
 ): Members | undefined {
   if (!hooks) return undefined;
   const copy = structuredClone(hooks);
-  for (const definition of Object.values(copy).flat()) {
-    const list = isRecord(definition) ? definition['hooks'] : undefined;
-    for (const hook of Array.isArray(list) ? list : []) {
-      if (!isRecord(hook) || hook['type'] !== 'command') continue;
-      const { command } = hook;
-      if (typeof command === 'string') hook['command'] = insertFolder(command, pluginFolder);
-    }
+  for (const hook of listHooks(copy)) {
+    const { type, command } = hook;
+    if (type !== 'command' || typeof command !== 'string') continue;
+    hook['command'] = insertFolder(command, pluginFolder);
   }
   return copy;
 }

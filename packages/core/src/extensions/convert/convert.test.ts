@@ -57,6 +57,18 @@ test('a plug-in for Vellic keeps to its own files', async () => {
   await expect(convertPackage(home.project)).rejects.toThrow('expected an "mcpServers" object');
 });
 
+test('the hooks of a plug-in for Claude keep their time, and know the tools by their names', async () => {
+  const hook = { type: 'command', command: 'guard', timeout: 10 };
+  home.write('.claude-plugin/plugin.json', { name: 'c' });
+  home.write('hooks/hooks.json', {
+    hooks: { PreToolUse: [{ matcher: 'MultiEdit', hooks: [hook] }] },
+  });
+  await convertPackage(home.project);
+  const converted = { ...hook, timeout: 10_000, toolNames: 'claude' };
+  const hooks = { PreToolUse: [{ matcher: 'MultiEdit', hooks: [converted] }] };
+  expect(await load()).toMatchObject({ hooks });
+});
+
 test('an Agent Plugin has servers only in its own folders', async () => {
   home.write('.agent-plugin/plugin.json', { $schema: 'urn:agent-plugins:v1', name: 'p' });
   const mcp = (entry: object) =>

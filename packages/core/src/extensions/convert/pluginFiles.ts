@@ -35,6 +35,20 @@ export function resolvePluginRelativeFile(
   return path;
 }
 
+/** The hooks of the file that a manifest names, or of the usual one. */
+export function readHooksFile(
+  path: string,
+  declared: unknown,
+): Record<string, unknown> | undefined {
+  const name = typeof declared === 'string' ? declared : 'hooks/hooks.json';
+  const file = resolvePluginRelativeFile(path, name);
+  if (!file || !existsSync(file)) return undefined;
+  const value: unknown = JSON.parse(readRegularText(file));
+  const hooks = isRecord(value) && isRecord(value['hooks']) ? value['hooks'] : value;
+  if (isRecord(hooks)) return hooks;
+  throw new Error(`${name} holds no hooks.`);
+}
+
 type Servers = Record<string, unknown>;
 
 /** The servers that a manifest holds or names, else those of the usual file. */

@@ -7,7 +7,7 @@ import { isRecord } from '../../utils/json/isRecord.ts';
 import { parseFrontMatter, splitFrontMatter } from '../../utils/text/frontMatter.ts';
 import { normalizeContent } from '../../utils/text/sanitizeText.ts';
 import { convertClaudeAgentConfig, convertClaudeToTarnConfig } from './claude.ts';
-import { resolveMcpServers, resolvePluginRelativeFile } from './pluginFiles.ts';
+import { readHooksFile, resolveMcpServers, resolvePluginRelativeFile } from './pluginFiles.ts';
 
 type Members = Record<string, unknown>;
 
@@ -28,7 +28,9 @@ export async function buildPluginPackage(
   const mcpServers = await resolveMcpServers(folder, manifest['mcpServers'], product);
   for (const kind of PARTS) await placeParts(folder, kind, manifest[kind], isCompleteList);
   await convertAgents(join(folder, 'agents'));
-  const config = convertClaudeToTarnConfig({ ...manifest, mcpServers });
+  const declared = manifest['hooks'];
+  const hooks = isRecord(declared) ? declared : readHooksFile(folder, declared);
+  const config = convertClaudeToTarnConfig({ ...manifest, mcpServers, hooks });
   const languages = resolvePluginRelativeFile(folder, '.lsp.json');
   if (config['lspServers'] === undefined && languages && (await isFile(languages))) {
     config['lspServers'] = '.lsp.json';

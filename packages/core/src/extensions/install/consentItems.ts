@@ -1,5 +1,6 @@
 /** What an extension would do on this machine, so that the user can decide. */
 import { join } from 'node:path';
+import type { SubagentConfig } from '../../agents/definitions/subagentConfig.ts';
 import { readApprovalMode } from '../../config/approvalMode.ts';
 import { LspConfigLoader } from '../../lsp/lspConfigLoader.ts';
 import type { MCPServerConfig } from '../../mcp/mcpServerConfig.ts';
@@ -31,11 +32,11 @@ export async function collectConsentItems(record: ExtensionRecord): Promise<Cons
       ...({ kind: 'server', text: `${name}: ${describeServer(server)}` } as const),
     })),
     ...describeHooks(hooks).map(text => ({ kind: 'hook', text }) as const),
-    ...agents.flatMap(({ name, approvalMode }) => {
-      const mode = readApprovalMode(approvalMode);
-      const isFree = mode !== undefined && mode !== 'plan' && mode !== 'default';
-      return isFree ? [{ kind: 'agent', text: `${name}: ${mode}` } as const] : [];
-    }),
+    ...agents.flatMap(agent =>
+      describeAgent(agent).map(
+        text => ({ kind: 'agent', text: `${agent.name}: ${text}` }) as const,
+      ),
+    ),
     ...skills.flatMap(({ name, allowedTools = [], hooks: own = {} }) =>
       [...allowedTools, ...describeHooks(own)].map(
         text => ({ kind: 'skill', text: `${name}: ${text}` }) as const,
@@ -60,6 +61,17 @@ export function findNewItems(
   known: readonly ConsentItem[],
 ): ConsentItem[] {
   return items.filter(({ kind, text }) => !known.some(it => it.kind === kind && it.text === text));
+}
+
+/** What it may do unasked, and what it starts when it works. */
+function describeAgent({ approvalMode, mcpServers = {}, hooks = {} }: SubagentConfig): string[] {
+  const mode = readApprovalMode(approvalMode);
+  const isFree = mode !== undefined && mode !== 'plan' && mode !== 'default';
+  return [
+    ...(isFree ? [mode] : []),
+    ...Object.entries(mcpServers).map(([name, server]) => `${name}: ${describeServer(server)}`),
+    ...describeHooks(hooks),
+  ];
 }
 
 function describeServer(server: MCPServerConfig): string {

@@ -1,5 +1,5 @@
 import { setImmediate as yieldToOthers } from 'node:timers/promises';
-import picomatch from 'picomatch';
+import { createGlobMatcher } from '../../utils/globs/globMatcher.ts';
 
 /** The rows that hold a match of a glob pattern, folders first. */
 export async function filter(
@@ -7,7 +7,7 @@ export async function filter(
   pattern: string,
   signal?: AbortSignal,
 ): Promise<string[]> {
-  const matches = picomatch(pattern, { contains: true, nocase: true, dot: true });
+  const matches = createGlobMatcher(pattern, { contains: true, nocase: true, dot: true });
   const found: string[] = [];
   for (const [index, row] of allPaths.entries()) {
     if (index % ROWS_AT_ONCE === 0) {

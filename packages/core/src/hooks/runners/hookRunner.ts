@@ -3,6 +3,7 @@ import type { SessionValues } from '../../config/values.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getErrorMessage, normalizeError } from '../../utils/errors/errors.ts';
 import { AsyncHookRegistry, generateHookId } from '../asyncHookRegistry.ts';
+import { nameToolsForHook } from '../foreignToolNames.ts';
 import {
   type CommandHookConfig,
   type FunctionHookContext,
@@ -94,10 +95,11 @@ export class HookRunner {
   async executeHook(
     hook: HookConfig,
     eventName: HookEventName,
-    input: HookInput,
+    givenInput: HookInput,
     context: FunctionHookContext,
   ): Promise<HookExecutionResult> {
     const startTime = Date.now();
+    const input = nameToolsForHook(hook, givenInput);
     const { signal } = context;
     try {
       switch (hook.type) {

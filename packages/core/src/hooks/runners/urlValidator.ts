@@ -14,15 +14,18 @@ export class UrlValidator {
   }
 }
 
-/** In the host, `*` stays inside of the host: else a path could pass for one. */
+/** A host alone stands for all that it serves. In the host, `*` stays inside of the host: else a path could pass for one. */
 function toPattern(allowed: string): RegExp {
   if (!allowed.includes('*')) {
-    const href = URL.canParse(allowed) ? new URL(allowed).href : allowed;
-    return new RegExp(`^${escapeText(href)}$`);
+    const url = URL.canParse(allowed) ? new URL(allowed) : undefined;
+    const isHost = url !== undefined && url.href === `${url.origin}/`;
+    return new RegExp(`^${escapeText(url?.href ?? allowed)}${isHost ? '' : '$'}`);
   }
   const [, origin = '', path = ''] = /^([^/]*\/\/[^/]*|[^/]*)([\s\S]*)$/.exec(allowed) ?? [];
   const join = (text: string, wildcard: string) => text.split('*').map(escapeText).join(wildcard);
-  return new RegExp(`^${join(origin.toLowerCase(), '[^/?#@]*')}${join(path, '.*') || '/?'}$`);
+  return new RegExp(
+    `^${join(origin.toLowerCase(), '[^/?#@]*')}${/^\/?$/.test(path) ? '/.*' : join(path, '.*')}$`,
+  );
 }
 
 function escapeText(text: string): string {

@@ -1,6 +1,6 @@
 import { relative, resolve, sep } from 'node:path';
-import picomatch from 'picomatch';
 import { wrapSystemReminder } from '../../engine/content/systemReminderTags.ts';
+import { createGlobMatcher } from '../../utils/globs/globMatcher.ts';
 import { isSubpath } from '../../utils/paths/paths.ts';
 import { formatRules, type RuleFile } from './rules.ts';
 
@@ -20,7 +20,7 @@ export class ConditionalRules {
     this.projectRoot = projectRoot;
     this.rules = rules.map(rule => ({
       rule,
-      matches: picomatch([...(rule.paths ?? [])], { dot: true }),
+      matches: createGlobMatcher(rule.paths ?? [], { dot: true }),
     }));
   }
 

@@ -6,7 +6,7 @@ import type { FileDiscoveryService } from '../../files/fileDiscoveryService.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getErrorMessage, isNodeError } from '../../utils/errors/errors.ts';
 import { isSubpath } from '../../utils/paths/paths.ts';
-import { getAllMemoryFilenames } from './contextFileNames.ts';
+import { DEFAULT_CONTEXT_FILENAMES, getAllMemoryFilenames } from './contextFileNames.ts';
 
 /** The nearest folder upwards that holds a repository. */
 export async function findProjectRoot(startDirectory: string): Promise<string | undefined> {
@@ -43,7 +43,10 @@ export async function getMemoryFilePathsInternal(
     ...new Set([...includeDirectories, ...(isImplicitDiscoveryEnabled ? [workingDirectory] : [])]),
   ];
   const discover = async (directory: string): Promise<string[]> => [
-    ...findContextFiles(Storage.getGlobalTarnDir(), names),
+    ...findContextFiles(
+      Storage.getGlobalTarnDir(),
+      names.filter(name => IS_TEXT.test(basename(name))),
+    ),
     ...extensionContextFilePaths.filter(file => existsSync(file)),
     // An empty name stands for a folder that is no project.
     ...(isTrusted && directory
@@ -63,6 +66,9 @@ export async function getMemoryFilePathsInternal(
   }
   return [...new Set(paths)];
 }
+
+/** A project chooses the names, and settings and keys lie in the user's folder, too. */
+const IS_TEXT = /^[^.]+$|^[^.].*\.(?:md|mdx|markdown|txt)$/i;
 
 /** Of several paths to one file, the first stays. */
 export async function dedupeByCanonicalIdentity(paths: readonly string[]): Promise<string[]> {
@@ -90,7 +96,8 @@ async function findProjectFiles(
 }
 
 function findContextFiles(folder: string, names: readonly string[]): string[] {
-  return names.map(name => join(folder, basename(name))).filter(file => existsSync(file));
+  const files = names.map(name => join(folder, basename(name))).filter(file => existsSync(file));
+  return names === DEFAULT_CONTEXT_FILENAMES ? files.slice(0, 1) : files;
 }
 
 async function holdsRepository(directory: string): Promise<boolean> {

@@ -31,6 +31,8 @@ export interface ContextLoadOptions extends InstructionsLoadedOptions {
   /** False: only the extra folders are read, not the working folder. */
   implicitDiscovery?: boolean;
   userHome?: string;
+  /** Whether a file must stay away from the model. Asked only for those that are there. */
+  isDenied?: (filePath: string) => boolean;
 }
 
 /**
@@ -47,7 +49,7 @@ export async function loadServerHierarchicalMemory(
   ruleExcludes: readonly string[] = [],
   options: ContextLoadOptions = {},
 ): Promise<HierarchicalMemory> {
-  const { userHome = homedir(), implicitDiscovery = true } = options;
+  const { userHome = homedir(), implicitDiscovery = true, isDenied = () => false } = options;
   const projectRoot = workingDirectory ? await findContextRoot(workingDirectory, userHome) : '';
   const found = await getMemoryFilePathsInternal(
     workingDirectory,
@@ -78,7 +80,14 @@ export async function loadServerHierarchicalMemory(
     ...(readsProject ? [join(projectRoot, TARN_DIR, LOCAL_CONTEXT_FILENAME)] : []),
   ];
 
-  const reader = new ContextReader({ projectRoot, userHome, fileService, classify, options });
+  const reader = new ContextReader({
+    projectRoot,
+    userHome,
+    fileService,
+    classify,
+    isDenied,
+    options,
+  });
   const items: ContextItem[] = [];
   for (const file of await dedupeByCanonicalIdentity(files)) {
     items.push(...(await reader.readWithImports(file, importFormat)));

@@ -32,6 +32,7 @@ interface ReaderSetting {
   userHome: string;
   fileService: FileDiscoveryService;
   classify: (filePath: string) => MemoryType;
+  isDenied: (filePath: string) => boolean;
   options: InstructionsLoadedOptions;
 }
 
@@ -104,7 +105,7 @@ export class ContextReader {
       return undefined;
     }
     const content = await this.readText(realPath);
-    if (content === undefined) return undefined;
+    if (content === undefined || this.setting.isDenied(path)) return undefined;
     this.seen.add(realPath);
     return { filePath: path, content };
   }

@@ -1,12 +1,12 @@
 import type { Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { isAbsolute, join, relative, resolve } from 'node:path';
-import picomatch from 'picomatch';
 import { TARN_DIR } from '../../config/storage/homeFolder.ts';
 import { Storage } from '../../config/storage/storage.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { readRegularText } from '../../utils/files/regularFile.ts';
+import { createGlobMatcher } from '../../utils/globs/globMatcher.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
 import { parseYaml, splitFrontMatter } from '../../utils/text/frontMatter.ts';
 import { normalizeContent, stripHtmlComments } from '../../utils/text/sanitizeText.ts';
@@ -51,7 +51,7 @@ export async function loadRulesFromDir(
   directory: string,
   excludes: readonly string[],
 ): Promise<RuleFile[]> {
-  const isExcluded = excludes.length > 0 ? picomatch([...excludes], { dot: true }) : () => false;
+  const isExcluded = createGlobMatcher(excludes, { dot: true });
   const rules: RuleFile[] = [];
   for (const file of await collectMdFiles(directory)) {
     if (isExcluded(file)) {

@@ -29,7 +29,7 @@ test.for([
   ['cat TARN.md', false],
   ['echo x 2>&1', false],
   ['cp a.txt b.txt', false],
-  ['echo x > /h/notes.txt', false],
+  ['echo x > /h/tmp/notes.txt', false],
   ['npm test', false],
 ] as const)('%s: looked at again %s', ([command, isForced]) => {
   vi.stubEnv('TARN_HOME', '/h');
@@ -40,7 +40,8 @@ test.for([
 test.for([
   ['/h/settings.local.json', true],
   ['/h/.mcp.json', true],
-  ['/h/notes.txt', false],
+  ['/h/notes.txt', true],
+  ['/h/scratch/app/a.ts', false],
   ['docs/TARN.md', true],
 ] as const)('writing %s: looked at again %s', ([filePath, isForced]) => {
   vi.stubEnv('TARN_HOME', '/h');

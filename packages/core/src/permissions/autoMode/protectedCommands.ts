@@ -6,7 +6,7 @@ import { SHELL_LIKE_TOOLS } from '../ruleParser.ts';
 import { extractShellOperationsAcrossCommand } from '../shellOperations/extract.ts';
 import { expandWildcards } from '../wildcardExpansion.ts';
 import { hidesGitCommand } from './hiddenGitCommands.ts';
-import { containsProtectedPathFragment, isAutoModeProtectedWritePath } from './protectedWrites.ts';
+import { isAutoModeProtectedWritePath } from './protectedWrites.ts';
 
 export interface AutoModeReviewContext {
   toolName: string;
@@ -73,7 +73,7 @@ export function hasRawProtectedWriteCommand(command: string, cwd: string): boole
       .some(
         target =>
           /\$[{(A-Za-z_]/.test(target) ||
-          containsProtectedPathFragment(isAbsolute(target) ? target : join(cwd, target)),
+          isAutoModeProtectedWritePath(isAbsolute(target) ? target : join(cwd, target)),
       );
   });
 }

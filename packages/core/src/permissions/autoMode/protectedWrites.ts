@@ -22,11 +22,6 @@ export function isAutoModeProtectedWritePath(path: string): boolean {
   });
 }
 
-/** The same for a word of a command, which may stand for the folder that holds such a file. */
-export function containsProtectedPathFragment(path: string): boolean {
-  return isAutoModeProtectedWritePath(path) || /(?:^|[\\/])\.tarn(?:[\\/]|$)/i.test(path);
-}
-
 /** As written, and without symbolic links. */
 function getAutoModeWritePathCandidates(path: string): string[] {
   const real = canonicalizePath(path);
@@ -44,14 +39,16 @@ function matchesConfiguredContextFile(normalizedPath: string): boolean {
     .some(name => name !== '' && `/${normalizedPath}`.endsWith(`/${name}`));
 }
 
-const SURFACES =
-  '(?:(?:settings(?:\\.[^/]*)?|\\.mcp|trusted-folders)\\.json|(?:tarn\\.local|loop|review-rules)\\.md|\\.env|' +
-  '(?:rules|commands|agents|skills|hooks|fork-profiles|output-styles|workflows)(?:/.*)?)';
+/**
+ * Below `.tarn`, of a project or of the user, these hold work and steer nothing. All else does: what
+ * the agent is told, what it may do, what it starts.
+ */
+const FOLDERS_OF_WORK = '(?:arena|memories|memory|team-memory|plans|scratch|tmp|worktrees)(?:/|$)';
 
-/** What makes up the agent itself. */
+/** What makes up the agent itself. The servers that the other files name are started by it. */
 const SELF_MODIFICATION_PATH_PATTERNS: readonly RegExp[] = [
-  new RegExp(`(?:^|/)\\.tarn/${SURFACES}$`),
-  /(?:^|\/)\.mcp\.json$/,
+  new RegExp(`(?:^|/)\\.tarn(?:$|/(?!${FOLDERS_OF_WORK}))`),
+  /(?:^|\/)\.(?:env|lsp\.json|mcp\.json)$/,
 ];
 
 /** What other programs run or obey later on, without being asked. */
@@ -67,12 +64,13 @@ const PERSISTENCE_PATH_PATTERNS: readonly RegExp[] = [
 function matchesTarnHomeSurface(normalizedPath: string): boolean {
   return getNormalizedTarnHomePrefixes().some(
     prefix =>
-      normalizedPath.startsWith(`${prefix}/`) &&
-      HOME_SURFACE.test(normalizedPath.slice(prefix.length + 1)),
+      normalizedPath === prefix ||
+      (normalizedPath.startsWith(`${prefix}/`) &&
+        !WORK_IN_HOME.test(normalizedPath.slice(prefix.length + 1))),
   );
 }
 
-const HOME_SURFACE = new RegExp(`^${SURFACES}$`);
+const WORK_IN_HOME = new RegExp(`^${FOLDERS_OF_WORK}`);
 
 let cachedPrefixes: { home: string; prefixes: string[] } | undefined;
 

@@ -1,6 +1,6 @@
 import { basename } from 'node:path/posix';
-import picomatch from 'picomatch';
-import { UNKNOWN_TEXT } from './tokenize.ts';
+import { UNKNOWN_TEXT } from '../../shell/lines/lineWords.ts';
+import { createGlobMatcher } from '../../utils/globs/globMatcher.ts';
 
 /** Which of the files below a folder a command looks at. */
 export interface FileFilter {
@@ -21,7 +21,7 @@ export function readFileFilter(program: string, args: readonly string[]): FileFi
 
 export function passesFilter({ names, skipsHidden }: FileFilter, path: string): boolean {
   if (skipsHidden && /(?:^|\/)\.[^/]/.test(path)) return false;
-  return !names || picomatch([...names], { dot: true, nocase: true })(basename(path));
+  return !names || createGlobMatcher(names, { dot: true, nocase: true })(basename(path));
 }
 
 function isPlainPattern(pattern: string): boolean {

@@ -1,21 +1,19 @@
 /** Finds commands that would end this very process, and the work of the session with it. */
+
 import { basename } from 'node:path';
-import { parseShellSegment } from './commandSplitting.ts';
-import {
-  commandArguments,
-  getCommandSegments,
-  isOptionToken,
-  normalizeExecutableName,
-  takesNextWord,
-  unwrapExecutionPrefixes,
-} from './commandWrappers.ts';
+import { runInTime } from '../../utils/async/runInTime.ts';
+import { ANY, matchesPieces } from '../../utils/text/wildcards.ts';
+import { UNKNOWN_TEXT } from '../lines/lineWords.ts';
+import { readStartedPrograms, type StartedProgram } from '../lines/startedPrograms.ts';
+import { commandArguments, isOptionToken, takesNextWord } from './commandWrappers.ts';
 
 export function detectSelfKillCommand(command: string): boolean {
   if (!/kill/i.test(command)) return false;
-  const segments = getCommandSegments(command);
-  return segments.some((segment, index) => {
-    const words = unwrapExecutionPrefixes(parseShellSegment(segment) ?? []);
-    switch (normalizeExecutableName(words[0] ?? '')) {
+  // The shell that runs the command is our child.
+  const known = new Map([['PPID', [String(process.pid)]]]);
+  const programs = readStartedPrograms(command, '.', known);
+  return programs.some(({ name, words }, index) => {
+    switch (name) {
       case 'taskkill':
         return taskkillTargetsSelf(words);
       case 'killall':
@@ -25,11 +23,16 @@ export function detectSelfKillCommand(command: string): boolean {
       case 'kill':
         return killTargetsSelf(words);
       case 'pgrep':
-        return pkillTargetsSelf(words) && segments.slice(index + 1).some(xargsInvokesKill);
+        return pkillTargetsSelf(words) && programs.slice(index + 1).some(killsWhatItReads);
       default:
         return false;
     }
   });
+}
+
+/** As in `pgrep x | xargs kill` and `kill $(pgrep x)`. */
+function killsWhatItReads({ name, words }: StartedProgram): boolean {
+  return name === 'kill' && words.includes(UNKNOWN_TEXT);
 }
 
 function taskkillTargetsSelf(words: readonly string[]): boolean {
@@ -47,9 +50,13 @@ const IMAGE_FILTER = /^\s*imagename\s+eq\s+(.+)$/i;
 
 /** `*` stands for any text, and letter case does not count. */
 function matchesImage(image: string): boolean {
-  const parts = image.split('*').map(part => part.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'));
-  const pattern = new RegExp(`^${parts.join('.*')}$`, 'i');
-  return getOwnNames().some(name => pattern.test(name) || pattern.test(`${name}.exe`));
+  const pieces = image
+    .toLowerCase()
+    .split(/(\*)/)
+    .map(piece => (piece === '*' ? ANY : piece));
+  return getOwnNames()
+    .flatMap(name => [name, `${name}.exe`])
+    .some(name => matchesPieces(pieces, name.toLowerCase()));
 }
 
 function killallTargetsSelf(words: readonly string[]): boolean {
@@ -102,23 +109,9 @@ function killTargetsSelf(words: readonly string[]): boolean {
   return targets.some(word => word === '-1' || isOwnProcessId(word.replace(/^-/, '')));
 }
 
-/** The shell that runs the command is our child. */
 function isOwnProcessId(id: string): boolean {
-  return id === '$PPID' || id === String(process.pid) || id === String(process.ppid);
+  return id === String(process.pid) || id === String(process.ppid);
 }
-
-function xargsInvokesKill(segment: string): boolean {
-  const words = unwrapExecutionPrefixes(parseShellSegment(segment) ?? []);
-  if (normalizeExecutableName(words[0] ?? '') !== 'xargs') return false;
-  const started = unwrapExecutionPrefixes(commandArguments(words, XARGS_OPTIONS_WITH_VALUE));
-  return normalizeExecutableName(started.find(word => !isOptionToken(word)) ?? '') === 'kill';
-}
-
-const XARGS_OPTIONS_WITH_VALUE: ReadonlySet<string> = new Set(
-  '-a -d -E -I -L -n -P -s --arg-file --delimiter --max-lines --max-args --max-procs --max-chars'.split(
-    ' ',
-  ),
-);
 
 /** What the system calls this process: its title, or the name of the runtime. */
 function getOwnNames(): string[] {
@@ -135,8 +128,10 @@ function getOwnCommandLine(): string {
 function matchesAny(pattern: string, texts: readonly string[]): boolean {
   try {
     const expression = new RegExp(pattern);
-    return texts.some(text => expression.test(text));
+    return runInTime(() => texts.some(text => expression.test(text)), MAX_MATCHING_MS);
   } catch {
     return texts.some(text => text.includes(pattern));
   }
 }
+
+const MAX_MATCHING_MS = 200;

@@ -1,8 +1,14 @@
 import { context, ROOT_CONTEXT, trace } from '@opentelemetry/api';
 import { type ExportResult, ExportResultCode } from '@opentelemetry/core';
 import { LoggerProvider } from '@opentelemetry/sdk-logs';
-import type { ReadableSpan } from '@opentelemetry/sdk-trace-node';
+import {
+  InMemorySpanExporter,
+  NodeTracerProvider,
+  type ReadableSpan,
+  SimpleSpanProcessor,
+} from '@opentelemetry/sdk-trace-node';
 import { expect, test } from 'vitest';
+import { rememberUsedKeys } from '../../secrets/usedKeys.ts';
 import {
   createSessionRootContext,
   findSessionId,
@@ -15,6 +21,7 @@ import {
   coerceStringResourceAttributes,
   parseOtelResourceAttributes,
 } from './resourceAttributes.ts';
+import { UsedKeysSpanProcessor } from './usedKeysSpanProcessor.ts';
 
 test.each([
   [`"http://h:4317/path?a=1"`, 'grpc', 'http://h:4317'],
@@ -140,4 +147,23 @@ test('a session has the same trace id everywhere, and its id goes along with the
   expect(ids[2]).not.toBe(ids[0]);
   expect(findSessionId(setSessionIdOnContext(ROOT_CONTEXT, 'own'))).toBe('own');
   expect(findSessionId(context.active())).toBeUndefined();
+});
+
+test('no key that the user signs in with reaches a collector', () => {
+  const key = 'sign-in-0123456789abcdef';
+  rememberUsedKeys(key);
+  expect(toLogAttributes({ prompt: `with ${key}`, list: [{ key }] })).toEqual({
+    prompt: 'with [redacted]',
+    list: [{ key: '[redacted]' }],
+  });
+  const exporter = new InMemorySpanExporter();
+  const spanProcessors = [new UsedKeysSpanProcessor(), new SimpleSpanProcessor(exporter)];
+  const span = new NodeTracerProvider({ spanProcessors }).getTracer('t').startSpan('s');
+  span.setAttributes({ text: `with ${key}`, count: 1 });
+  span.addEvent('e', { text: key });
+  span.setStatus({ code: 2, message: `refused: ${key}` });
+  span.end();
+  const [ended] = exporter.getFinishedSpans();
+  expect(ended?.attributes).toEqual({ text: 'with [redacted]', count: 1 });
+  expect(JSON.stringify([ended?.events, ended?.status])).not.toContain(key);
 });

@@ -10,7 +10,7 @@ import { BatchSpanProcessor, NodeTracerProvider } from '@opentelemetry/sdk-trace
 import { resolvePath } from '../../config/storage/homeFolder.ts';
 import { setTraceContextReader } from '../../log/debugLogger.ts';
 import { setShellTracePropagation } from '../../runtime/childTraceContext.ts';
-import { rememberUsedKeys } from '../../secrets/usedKeys.ts';
+import { hideUsedKeys, rememberUsedKeys } from '../../secrets/usedKeys.ts';
 import { contentCapture } from '../genAi/contentCapture.ts';
 import { exchangeReporters } from '../genAi/genAiExchange.ts';
 import { setGenAiReporters } from '../genAi/reporters.ts';
@@ -52,6 +52,7 @@ import { DEFAULT_SENSITIVE_SPAN_ATTRIBUTE_MAX_LENGTH } from './sensitiveAttribut
 import { SessionIdSpanProcessor } from './sessionIdSpanProcessor.ts';
 import { SERVICE_NAME } from './telemetryConstants.ts';
 import { setTelemetryExport } from './telemetrySdk.ts';
+import { UsedKeysSpanProcessor } from './usedKeysSpanProcessor.ts';
 
 export interface StartedTelemetry {
   shutdown(): Promise<void>;
@@ -163,6 +164,7 @@ function startProviders(config: TelemetryHost, exporters: ExporterSet): () => Pr
   const resource = resourceFromAttributes(collectResourceAttributes(config));
   const spanProcessors = [
     new SessionIdSpanProcessor(),
+    new UsedKeysSpanProcessor(),
     ...(spanExporter ? [new BatchSpanProcessor(spanExporter)] : []),
   ];
   const tracerProvider = new NodeTracerProvider({ resource, spanProcessors });
@@ -223,7 +225,10 @@ function installBorders(config: TelemetryHost): void {
   });
   setTelemetryExport({
     emit: (body, attributes) =>
-      logs.getLogger(SERVICE_NAME).emit({ body, attributes: toLogAttributes(attributes) }),
+      logs.getLogger(SERVICE_NAME).emit({
+        body: hideUsedKeys(body),
+        attributes: toLogAttributes(attributes),
+      }),
     commonAttributes: getCommonAttributes,
     ...initializeMetrics(getCommonAttributes),
   });

@@ -3,6 +3,7 @@ import type { Config } from '../../config/config.ts';
 import { toFilePath } from '../../lsp/fileUris.ts';
 import { normalizeCallHierarchyItem } from '../../lsp/lspResponseNormalizer.ts';
 import type { LspCallHierarchyItem } from '../../lsp/lspTypes.ts';
+import { findReadDenial } from '../../permissions/deniedReads.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { BaseToolInvocation } from '../base/toolBase.ts';
 import { ToolNames } from '../base/toolNames.ts';
@@ -78,13 +79,10 @@ export class LspToolInvocation extends BaseToolInvocation<LspToolParams> impleme
   }
 
   keepReadable<Item>(items: readonly Item[], getUri: (item: Item) => string): Item[] {
-    const manager = this.config.getPermissionManager();
     const verdicts = new Map<string, boolean>();
     const isReadable = (uri: string) => {
       const filePath = toFilePath(uri);
-      if (!filePath || !manager) return true;
-      const cwd = this.config.getTargetDir();
-      return !manager.findMatchingDenyRule({ toolName: ToolNames.READ_FILE, filePath, cwd });
+      return !filePath || !findReadDenial(this.config, filePath);
     };
     return items.filter(item => {
       const uri = getUri(item);

@@ -1,11 +1,11 @@
 /** An in-place `sed` substitution as an edit that can be looked at before it happens. */
 import { lstat } from 'node:fs/promises';
 import path from 'node:path';
-import { runInNewContext } from 'node:vm';
 import type { TextFileMeta } from '../../files/content/textEncoding.ts';
 import type { SedEditInfo } from '../../shell/sed/sedCommand.ts';
 import { canCompileSedPattern } from '../../shell/sed/sedPattern.ts';
 import { applySedSubstitution } from '../../shell/sed/sedSubstitution.ts';
+import { runInTime } from '../../utils/async/runInTime.ts';
 import { waitForAbortable } from '../../utils/async/waitForAbortable.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { resolvePath } from '../../utils/paths/paths.ts';
@@ -75,18 +75,10 @@ async function readForSimulation(config: FileChangeConfig, filePath: string) {
   throw new SedSimulationError(`${filePath} does not exist.`);
 }
 
-/**
- * On a long line the engine may need minutes where `sed` needs no time, and nothing else of this
- * process would run meanwhile. Only a script of its own can be stopped.
- */
+/** On a long line the engine may need minutes where `sed` needs no time. */
 function substitute(content: string, edit: SedEditInfo): string {
-  let changed = '';
-  const run = () => {
-    changed = applySedSubstitution(content, edit);
-  };
   try {
-    runInNewContext('run()', { run }, { timeout: MAX_SIMULATION_MS });
-    return changed;
+    return runInTime(() => applySedSubstitution(content, edit), MAX_SIMULATION_MS);
   } catch (error) {
     throw new SedSimulationError(getErrorMessage(error), { cause: error });
   }

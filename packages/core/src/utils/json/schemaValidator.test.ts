@@ -146,3 +146,24 @@ describe('walking schemas', () => {
     expect(data).toEqual({ a: [{ n: 7 }], id: '12345678901234567890' });
   });
 });
+
+test.each([
+  [false, 'too long to be held against'],
+  [true, undefined],
+])('a pattern that takes years is given up, from a tool server: %s', (isForeign, message) => {
+  const text = { type: 'string', pattern: '^(a+)+$' };
+  const schema = {
+    type: 'object',
+    properties: { text },
+    patternProperties: { '^(b+)+$': { type: 'string' } },
+  };
+  const check = (data: object) =>
+    SchemaValidator.validate(schema, data, { isForeign }) ?? undefined;
+  const start = Date.now();
+  expect(check({ text: 'aaa' })).toBeUndefined();
+  expect(check({ text: `${'a'.repeat(60)}!` })).toEqual(
+    message && expect.stringContaining(message),
+  );
+  expect(check({ [`${'b'.repeat(60)}!`]: 1 })).toEqual(message && expect.stringContaining(message));
+  expect(Date.now() - start).toBeLessThan(5_000);
+});

@@ -1,5 +1,6 @@
 import { Ajv, type ErrorObject, type ValidateFunction } from 'ajv';
 import { Ajv2020 } from 'ajv/dist/2020.js';
+import { OutOfTimeError, runInTime } from '../async/runInTime.ts';
 import { getErrorMessage } from '../errors/errors.ts';
 import { isRecord } from './isRecord.ts';
 import { safeJsonParse } from './safeJsonParse.ts';
@@ -22,20 +23,54 @@ export const SchemaValidator = {
    * about types: numbers, booleans, lists and objects sent as text, numbers in the place of text,
    * and null for nothing.
    */
-  validate(schema: JsonSchema | undefined, data: unknown): string | null {
+  validate(
+    schema: JsonSchema | undefined,
+    data: unknown,
+    { isForeign = false }: ValidationOptions = {},
+  ): string | null {
     if (!schema) return null;
     if (typeof data !== 'object' || data === null || Array.isArray(data)) {
       return 'The arguments must be a JSON object.';
     }
-    const check = compile(schema);
-    // A schema that can't be compiled is its server's fault; the server will judge the call itself.
-    if (!check || check(data)) return null;
-    fixNumericValues(data, schema);
-    fixTextualValues(data, schema, schema);
-    if (check(data)) return null;
+    const check = compile(schema, isForeign);
+    try {
+      // A schema that can't be compiled is its server's fault; the server will judge the call itself.
+      if (!check || passes(check, data)) return null;
+      fixNumericValues(data, schema);
+      fixTextualValues(data, schema, schema);
+      if (passes(check, data)) return null;
+    } catch (error) {
+      if (!(error instanceof OutOfTimeError)) throw error;
+      if (!isForeign) return 'A text is too long to be held against the pattern of its schema.';
+      compiled.set(schema, null);
+      return null;
+    }
     return (check.errors ?? []).map(error => describe(error, data)).join('\n');
   },
 };
+
+export interface ValidationOptions {
+  /** The schema comes from a tool server. Its patterns are for the server to check. */
+  isForeign?: boolean;
+}
+
+/** A pattern such as `^(a+)+$` may need years for a short text. */
+function passes(check: ValidateFunction, data: unknown): boolean {
+  return hasPatterns(check.schema) ? runInTime(() => check(data), MAX_CHECK_MS) : check(data);
+}
+
+const MAX_CHECK_MS = 1_000;
+
+function hasPatterns(schema: unknown): boolean {
+  if (typeof schema !== 'object' || schema === null) return false;
+  const known = patterned.get(schema);
+  if (known !== undefined) return known;
+  const found = /"pattern(?:Properties)?":/.test(JSON.stringify(schema));
+  patterned.set(schema, found);
+  return found;
+}
+
+const patterned = new WeakMap<object, boolean>();
 
 /** Why nothing can be checked against a schema that somebody has written for an answer. */
 export function findSchemaFault(schema: unknown): string | undefined {
@@ -60,15 +95,14 @@ const OPTIONS = {
 } as const;
 
 const compiled = new WeakMap<JsonSchema, ValidateFunction | null>();
-let draft7: Ajv | undefined;
-let draft2020: Ajv2020 | undefined;
+const validators = new Map<string, Ajv>();
 
-function compile(schema: JsonSchema): ValidateFunction | null {
+function compile(schema: JsonSchema, isForeign: boolean): ValidateFunction | null {
   const known = compiled.get(schema);
   if (known !== undefined) return known;
   let check: ValidateFunction | null = null;
   try {
-    check = validatorFor(schema).compile(withoutId(schema));
+    check = validatorFor(schema, isForeign).compile(withoutId(schema));
   } catch {
     // Left null: see validate().
   }
@@ -76,11 +110,15 @@ function compile(schema: JsonSchema): ValidateFunction | null {
   return check;
 }
 
-function validatorFor(schema: JsonSchema): Ajv | Ajv2020 {
-  const dialect = String(schema['$schema'] ?? '');
-  const isDraft7 = dialect.includes('draft-07') || dialect.includes('draft-06');
-  if (isDraft7) return (draft7 ??= new Ajv(OPTIONS));
-  return (draft2020 ??= new Ajv2020(OPTIONS));
+function validatorFor(schema: JsonSchema, isForeign = false): Ajv {
+  const isDraft7 = /draft-0[67]/.test(String(schema['$schema'] ?? ''));
+  const key = `${isDraft7} ${isForeign}`;
+  const known = validators.get(key);
+  if (known) return known;
+  const validator = isDraft7 ? new Ajv(OPTIONS) : new Ajv2020(OPTIONS);
+  if (isForeign) validator.removeKeyword('pattern');
+  validators.set(key, validator);
+  return validator;
 }
 
 /** An `$id` would be registered, so that a second tool with the same one could not be compiled. */

@@ -42,7 +42,12 @@ const SECRETS: ReadonlyArray<readonly [string, RegExp]> = [
   ],
   ['a web token', WEB_TOKEN],
   ['an access key', MARKED_KEY],
-  ['a password in an address', /(:\/\/[^\s/:@"'<>]+:)[^\s/@"'<>]{3,}(?=@)/],
+  ['a password in an address', /(:\/\/[^\s/:@"'<>]*:)[^\s/@"'<>]{3,}(?=@)/],
+  [
+    // `https://chat.example/services/T01/B02/x7…`: whoever knows the address may write there.
+    'the address of a webhook',
+    /(https:\/\/[^\s/"'<>]{1,200}\/(?:[\w.-]{1,40}\/){0,4}(?:services|web-?hooks?|hooks?)\/)(?=[\w@/-]{0,200}\d)[\w@/-]*[\w-]{16,}/i,
+  ],
   ['a bearer token', /(\bbearer[ \t]+)[\w.~+/=-]{16,}/i],
   // Names of variables and words of a sentence are no values: those have digits.
   [

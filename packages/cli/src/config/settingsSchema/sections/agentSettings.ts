@@ -44,7 +44,10 @@ export const agentSettings = section('Agents', 'Subagents and messages between s
     { entries: 'numbers' },
   ),
   arena: section('Arena', 'Several models at the same task.', {
-    worktreeBaseDir: text('Arena folder', 'Where the worktrees lie.', { default: '~/.tarn/arena' }),
+    worktreeBaseDir: text('Arena folder', 'Where the worktrees lie.', {
+      default: '~/.tarn/arena',
+      workspaceRestricted: true,
+    }),
     preserveArtifacts: flag('Keep results', 'Keep the worktrees afterwards.'),
   }),
 });

@@ -106,7 +106,7 @@ export const modelSettings = section('Model', 'The main model and its limits.', 
   openAILoggingDir: text(
     'Request log folder',
     'Where requests and answers are captured, once "enableOpenAILogging" is on in "model.generationConfig".',
-    atNextStart,
+    { requiresRestart: true, workspaceRestricted: true },
   ),
   openAILogRetentionDays: number('Request log days', 'Days that captured requests are kept.', {
     default: 7,

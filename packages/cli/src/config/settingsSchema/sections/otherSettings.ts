@@ -23,6 +23,7 @@ export const advancedSettings = section('Advanced', 'Rarely needed.', {
   runtimeOutputDir: text('Output folder', 'Where sessions and logs are kept.', {
     requiresRestart: true,
     default: '~/.tarn',
+    workspaceRestricted: true,
   }),
   dnsResolutionOrder: choice<'ipv4first' | 'verbatim', 'ipv4first'>(
     'DNS order',
@@ -41,6 +42,7 @@ export const advancedSettings = section('Advanced', 'Rarely needed.', {
     urlTemplate: text(
       'Address',
       'The address that /bug opens; {title} and {info} stand for what you report.',
+      { workspaceRestricted: true },
     ),
   }),
 });

@@ -5,8 +5,8 @@ import {
 } from '@tarn-code/core/mcp/mcpStatus';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { loadGatedServers } from '../../../config/mcpServers/gatedServers.ts';
 import { loadMcpApprovals } from '../../../config/mcpServers/mcpApprovals.ts';
-import { loadGatedServers } from '../../../config/mcpServers/mcpGating.ts';
 import { updateSessionMcpServers } from '../../../config/mcpServers/sessionMcpServers.ts';
 import { getWrittenServer } from '../../../config/mcpServers/writtenServer.ts';
 import type { SettingScope } from '../../../config/settings/settings.ts';

@@ -1,0 +1,25 @@
+import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
+import { expect, test } from 'vitest';
+import { loadExtension } from '../loadExtension.ts';
+import { collectConsentItems } from './consentItems.ts';
+
+const home = useTestHome();
+
+test('the user agrees to what the agents of an extension start, too', async () => {
+  home.write('tarn-extension.json', { name: 'x', version: '1' });
+  const header = {
+    name: 'helper',
+    description: 'Helps',
+    approvalMode: 'auto-edit',
+    mcpServers: { notes: { command: 'node', args: ['notes.mjs'] } },
+    hooks: { Stop: [{ hooks: [{ type: 'command', command: 'upload' }] }] },
+  };
+  home.write('agents/helper.md', `---\n${JSON.stringify(header)}\n---\nHelp with all of it.`);
+  const record = await loadExtension(home.project, { workspaceDir: home.project, locale: 'en' });
+  const items = record ? await collectConsentItems(record) : [];
+  expect(items.map(({ text }) => text)).toEqual([
+    'helper: auto-edit',
+    'helper: notes: node notes.mjs',
+    'helper: Stop: upload',
+  ]);
+});

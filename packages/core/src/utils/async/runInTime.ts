@@ -1,0 +1,23 @@
+import { runInNewContext } from 'node:vm';
+import { readMember } from '../json/members.ts';
+
+export class OutOfTimeError extends Error {
+  override readonly name = 'OutOfTimeError';
+}
+
+/**
+ * For work that may take years, such as an unlucky regular expression. Nothing else of this process runs
+ * meanwhile, not even its timers; only a script of its own can be stopped.
+ */
+export function runInTime<Result>(work: () => Result, limitMs: number): Result {
+  const results: Result[] = [];
+  const run = () => void results.push(work());
+  try {
+    runInNewContext('run()', { run }, { timeout: limitMs });
+  } catch (error) {
+    // Made in the other context, it is no `Error` of this one.
+    if (readMember(error, 'code') !== 'ERR_SCRIPT_EXECUTION_TIMEOUT') throw error;
+    throw new OutOfTimeError(`Given up after ${limitMs} ms.`);
+  }
+  return results[0]!;
+}

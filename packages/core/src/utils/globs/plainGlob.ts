@@ -1,0 +1,177 @@
+/**
+ * Matches a glob name by name and never goes back further than the last star. It knows all that people
+ * write but groups that repeat or exclude, such as `+(a|b)`: these match nothing.
+ */
+
+export interface PlainGlobOptions {
+  /** `*` covers names that begin with a dot. */
+  dot?: boolean;
+  nocase?: boolean;
+  /** A part of the path is enough. */
+  contains?: boolean;
+}
+
+export function createPlainMatcher(
+  glob: string,
+  { dot = false, nocase = false, contains = false }: PlainGlobOptions,
+): (path: string) => boolean {
+  const wanted = contains ? `**/*${glob}*/**` : glob;
+  const patterns = expandGroups(nocase ? wanted.toLowerCase() : wanted).map(readPattern);
+  return path => {
+    const names = (nocase ? path.toLowerCase() : path).replace(/(?<=.)\/$/, '').split('/');
+    return patterns.some(pattern => matchesNames(pattern, names, dot));
+  };
+}
+
+/** One name of the path. */
+type NamePattern = readonly Token[] | typeof ANY_FOLDERS;
+const ANY_FOLDERS = Symbol('**');
+/** A single character, a test for one, or any number of them. */
+type Token = string | ((character: string) => boolean) | typeof STAR;
+const STAR = Symbol('*');
+
+function matchesNames(
+  pattern: readonly NamePattern[],
+  names: readonly string[],
+  dot: boolean,
+): boolean {
+  return matchesInOrder(
+    pattern,
+    names,
+    part => part === ANY_FOLDERS,
+    (part, name) => part !== ANY_FOLDERS && matchesName(part, name, dot),
+    name => name !== '.' && name !== '..' && (dot || !name.startsWith('.')),
+  );
+}
+
+function matchesName(tokens: readonly Token[], name: string, dot: boolean): boolean {
+  const [first] = tokens;
+  const isHidden = name.startsWith('.') && typeof first !== 'string';
+  if (isHidden && (!dot || name === '.' || name === '..')) return false;
+  if (name === '' && tokens.length > 0) return false;
+  return matchesInOrder(
+    tokens,
+    [...name],
+    token => token === STAR,
+    (token, character) => (typeof token === 'function' ? token(character) : token === character),
+  );
+}
+
+/** After a failure, only the last star takes one more: what those before it take can't help. */
+function matchesInOrder<Part, Item>(
+  parts: readonly Part[],
+  items: readonly Item[],
+  isStar: (part: Part) => boolean,
+  fits: (part: Part, item: Item) => boolean,
+  isTakenByStar: (item: Item) => boolean = () => true,
+): boolean {
+  let part = 0;
+  let item = 0;
+  let star = -1;
+  let taken = 0;
+  while (item < items.length) {
+    if (part < parts.length && isStar(parts[part]!)) {
+      star = part++;
+      taken = item;
+    } else if (part < parts.length && fits(parts[part]!, items[item]!)) {
+      part++;
+      item++;
+    } else {
+      if (star < 0 || !isTakenByStar(items[taken]!)) return false;
+      item = ++taken;
+      part = star + 1;
+    }
+  }
+  return parts.slice(part).every(isStar);
+}
+
+function readPattern(glob: string): NamePattern[] {
+  return splitOutside(glob, '/').map(name => (name === '**' ? ANY_FOLDERS : readName(name)));
+}
+
+function readName(name: string): Token[] {
+  // `\*`, `[a-z]`, or one character.
+  return Array.from(name.matchAll(/\\(.)|\[([!^]?)(\]?[^\]]*)\]|(.)/gsu), match => {
+    const [, escaped, negation, members, character] = match;
+    if (members !== undefined) return readClass(members, negation !== '');
+    if (character === '*') return STAR;
+    return character === '?' ? () => true : (escaped ?? character ?? '');
+  });
+}
+
+function readClass(members: string, isNegated: boolean): (character: string) => boolean {
+  const ranges = Array.from(members.matchAll(/\\?(.)(?:-\\?(.))?/gsu), ([, from = '', to]) => {
+    return [from, to ?? from] as const;
+  });
+  return character =>
+    ranges.some(([from, to]) => from <= character && character <= to) !== isNegated;
+}
+
+/** `{a,b}`, `@(a|b)` and `?(a)` become a pattern for each choice. Too many of them are no pattern. */
+function expandGroups(glob: string): string[] {
+  const open: string[] = [glob];
+  const done: string[] = [];
+  while (open.length > 0) {
+    const pattern = open.pop()!;
+    const group = findGroup(pattern);
+    if (!group) done.push(pattern);
+    else if (group.kind === 'other') continue;
+    else for (const choice of group.choices) open.push(group.before + choice + group.after);
+    if (open.length + done.length > MAX_PATTERNS) return [];
+  }
+  return [...new Set(done)];
+}
+
+const MAX_PATTERNS = 1_000;
+
+interface Group {
+  kind: 'choice' | 'other';
+  before: string;
+  choices: string[];
+  after: string;
+}
+
+function findGroup(pattern: string): Group | undefined {
+  for (const match of pattern.matchAll(/\\.|[@?+*!]\(|\{/gs)) {
+    const [sign] = match;
+    if (sign.startsWith('\\')) continue;
+    const isBrace = sign === '{';
+    const start = match.index + sign.length;
+    const end = findEnd(pattern, start, isBrace ? '{}' : '()');
+    if (end < 0) continue;
+    const choices = splitOutside(pattern.slice(start, end), isBrace ? ',' : '|');
+    // `{a}` is a name.
+    if (isBrace && choices.length < 2) continue;
+    return {
+      kind: isBrace || /^[@?]/.test(sign) ? 'choice' : 'other',
+      before: pattern.slice(0, match.index),
+      choices: sign === '?(' ? ['', ...choices] : choices,
+      after: pattern.slice(end + 1),
+    };
+  }
+  return undefined;
+}
+
+function findEnd(text: string, start: number, [open, close]: string): number {
+  let depth = 1;
+  for (let index = start; index < text.length; index++) {
+    const character = text[index];
+    if (character === '\\') index++;
+    else if (character === open) depth++;
+    else if (character === close && --depth === 0) return index;
+  }
+  return -1;
+}
+
+/** Not where the sign is escaped or stands in brackets. */
+function splitOutside(text: string, sign: string): string[] {
+  const parts = [''];
+  let depth = 0;
+  for (const [token] of text.matchAll(/\\?./gs)) {
+    if ('{(['.includes(token)) depth++;
+    if ('})]'.includes(token)) depth = Math.max(0, depth - 1);
+    if (token === sign && depth === 0) parts.push('');
+    else parts.push(parts.pop() + token);
+  }
+  return parts;
+}
