@@ -1,11 +1,18 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { startConnectProxy } from '@tarn-code/testkit/network/startConnectProxy';
 import { startOAuthServer } from '@tarn-code/testkit/oauthServer/startOAuthServer';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver, TerminalOptions } from '@tarn-code/testkit/terminal/terminalDriver';
 import { afterEach, expect, test } from 'vitest';
-import { home, letKeyboardRest, startModel, useModelAndHome } from './support/scenario.ts';
+import {
+  endAfterTest,
+  home,
+  letKeyboardRest,
+  startModel,
+  useModelAndHome,
+} from './support/scenario.ts';
 
 let terminal: TerminalDriver;
 
@@ -27,7 +34,11 @@ test('a newcomer enters a key, and the prompt that was waiting is answered', asy
     apiKey: key,
     models: ['moss', 'fern'],
   });
-  await start('say hi', { columns: 120, rows: 40 });
+  // The list of models and the trial of the key take the user's way into the network, too.
+  const proxy = await startConnectProxy(Number(new URL(server.url).port));
+  endAfterTest(proxy.close);
+  const env = { HTTP_PROXY: proxy.url };
+  await start('say hi', { env, columns: 120, rows: 40 });
   await terminal.waitForText('Connect a Model');
   // Keys that arrive with it were meant for the prompt.
   await terminal.waitForText('No model is set up');
@@ -36,7 +47,7 @@ test('a newcomer enters a key, and the prompt that was waiting is answered', asy
   await terminal.waitForText('(1/6)');
   await terminal.type('\n');
   await terminal.waitForText('Base URL');
-  await terminal.type(`${server.baseUrl}\n`);
+  await terminal.type('http://provider.example.com/v1\n');
   await terminal.waitForText('API Key');
   await terminal.type('wrong-key-1234567890\n');
   await terminal.waitForText('does not tell which models');
@@ -73,7 +84,7 @@ test('a newcomer enters a key, and the prompt that was waiting is answered', asy
   expect(statSync(settings).mode & 0o777).toBe(0o600);
   expect(output).not.toContain(key);
 
-  await start('and again', {});
+  await start('and again', { env });
   await terminal.waitForText('Welcome.');
   expect(server.requests.at(-1)).toMatchObject({
     bodyText: expect.stringContaining('and again'),

@@ -96,6 +96,27 @@ test('a message during a command reaches the model behind its result, or stays w
   expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('Stop, use spaces');
 });
 
+test('a daemon learns that a teammate still waits for work', async () => {
+  const { server, home } = scene;
+  const client = await scene.connect({ isDaemon: true });
+  const { sessionId } = await client.newSession(home.project);
+  await client.request('session/set_mode', { sessionId, modeId: 'yolo' });
+  server.addSteps(
+    { when: { lastMessage: 'look around' }, text: 'I have looked around.' },
+    call('tool_search', { query: 'select:team_create' }),
+    call('team_create', { name: 'site' }),
+    call('agent', { description: 'look', prompt: 'look around', name: 'anna' }),
+    { times: 'always', text: 'I wait.' },
+  );
+  await client.prompt(sessionId, 'Begin');
+  await client.waitFor(() => {
+    const reports = client.frames.filter(({ method }) => method === 'tarn/client/active_work');
+    const [session] = reports.at(-1)?.params.sessions ?? [];
+    // Neither a turn nor news are left.
+    return session?.holds.length === 1 && session.holds[0].category === 'agent';
+  });
+});
+
 test('a result from the daemon is told once, however often it comes', async () => {
   const { server, home } = scene;
   const client = await scene.connect({ isDaemon: true });

@@ -65,20 +65,18 @@ test.each<[string, ModelStep, object]>([
   expect(server.requests).toHaveLength(1);
 });
 
-test('requests go through the proxy of the environment, but for the hosts it excepts', async () => {
+test('requests go through the proxy of the environment, but not to this machine', async () => {
   const tunnels: string[] = [];
   const proxy = await startProxy(tunnels);
   const address = proxy.address();
   const port = typeof address === 'object' ? address?.port : undefined;
   const env = { HTTP_PROXY: `http://127.0.0.1:${port}` };
+  const elsewhere = { ...env, OPENAI_BASE_URL: 'http://model.example.com/v1' };
   try {
-    expect(await ask([{ text: 'Hi' }], env)).toEqual([part('Hi'), STOP]);
-    expect(tunnels).toEqual([new URL(server.url).host]);
+    expect(await ask([{ text: 'Hi' }], elsewhere)).toEqual([part('Hi'), STOP]);
+    expect(tunnels).toEqual(['model.example.com:80']);
     await server.close();
-    expect(await ask([{ text: 'Hi' }], { ...env, NO_PROXY: '127.0.0.1' })).toEqual([
-      part('Hi'),
-      STOP,
-    ]);
+    expect(await ask([{ text: 'Hi' }], env)).toEqual([part('Hi'), STOP]);
     expect(tunnels).toHaveLength(1);
   } finally {
     proxy.close();
@@ -88,8 +86,7 @@ test('requests go through the proxy of the environment, but for the hosts it exc
 async function startProxy(tunnels: string[]): Promise<Server> {
   const proxy = createServer().on('connect', ({ url = '' }, client) => {
     tunnels.push(url);
-    const { hostname, port } = new URL(`http://${url}`);
-    const target = connect(Number(port), hostname, () => {
+    const target = connect(Number(new URL(server.url).port), '127.0.0.1', () => {
       client.write('HTTP/1.1 200 Connection established\r\n\r\n');
       client.pipe(target).pipe(client);
     });

@@ -7,7 +7,7 @@ import { expect, test } from 'vitest';
 import { allowedNow } from './support/busyMachine.ts';
 import { runForReports } from './support/runScript.ts';
 import { runTarn, startPipedTarn } from './support/runTarn.ts';
-import { home, server, useModelAndHome } from './support/scenario.ts';
+import { home, openTarn, server, useModelAndHome } from './support/scenario.ts';
 
 useModelAndHome();
 
@@ -336,4 +336,22 @@ test('the user writes to a teammate at work, and finds his own prompt as he left
     false,
   );
   await terminal.close();
+});
+
+test('a teammate that waits for work is listed, and named before it would be lost', async () => {
+  server.addSteps(
+    { when: { lastMessage: 'look around' }, text: 'I have looked around.' },
+    ...startTeam('site'),
+    { toolCalls: [call('agent', { description: 'look', prompt: 'look around', name: 'anna' })] },
+    { times: 'always', text: 'I wait.' },
+  );
+  const terminal = await openTarn(['--approval-mode', 'yolo']);
+  await terminal.type('begin\n');
+  await terminal.waitForText('anna reported back');
+  await terminal.waitUntil(({ lines }) => !lines.some(line => line.includes('Working')));
+  await terminal.type('/clear\n');
+  await terminal.waitForText('- anna');
+  await terminal.type('/tasks\n');
+  await terminal.waitForText('[teammate] anna');
+  await terminal.waitForText('Waits for work');
 });

@@ -2,6 +2,10 @@
 import { writeFileSync } from 'node:fs';
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { stripVTControlCharacters } from 'node:util';
+import { startSocketMcpServer } from '@tarn-code/testkit/mcp/startSocketMcpServer';
+import { startConnectProxy } from '@tarn-code/testkit/network/startConnectProxy';
+import { startTlsServer } from '@tarn-code/testkit/network/startTlsServer';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { beforeEach, expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
@@ -77,13 +81,17 @@ test('without anybody to ask, nothing in the private network is reached', async 
   expect(model.requests[0]?.bodyText).not.toContain('web_search');
 });
 
-test('findings stand on the screen in the order of their weight', async () => {
+test('findings stand on the screen in the order of their weight, and tables in their columns', async () => {
+  // Each of the three signs takes two cells.
+  const table = '| Sign12 | B |\n|---|---|\n| 👨‍👩‍👧🇩🇪1️⃣ | x |';
   const finding = { summary: 'Counts one too few', failureScenario: 'Ten rows give nine.' };
   const findings = [
     { ...finding, severity: 'Note', file: 'src/a.ts', line: 3 },
     { ...finding, severity: 'Critical', file: 'src/b.ts', line: 7 },
   ];
-  model.addSteps(call('report_findings', { findings }), { text: 'That is all.' });
+  model.addSteps(call('report_findings', { findings }), {
+    text: `${table}\n\nThat is all.`,
+  });
   const terminal = startTarn([], { home, env: model.env, columns: 80, rows: 30 });
   await terminal.waitForText('Type a prompt');
   await terminal.type('review\n');
@@ -95,6 +103,9 @@ test('findings stand on the screen in the order of their weight', async () => {
     'Ten rows give nine.',
     'Note src/a.ts:3 Counts one too few',
   ]);
+  const printed = stripVTControlCharacters(terminal.output().toString());
+  expect(printed).toContain('│ Sign12 │ B │');
+  expect(printed).toContain('│ 👨‍👩‍👧🇩🇪1️⃣ │ x │');
   await terminal.close();
 });
 
@@ -117,4 +128,77 @@ test('a picture is drawn where the terminal can, and named where it can not', as
     expect(model.requests.at(-1)?.lastMessage).toContain('denied by permission rules');
     await terminal.close();
   }
+});
+
+test('where a proxy is the only way out, everything takes it, but for the hosts it excepts', async () => {
+  const paths: string[] = [];
+  const site = await startTlsServer((request, response) => {
+    const { host, authorization = '' } = request.headers;
+    paths.push(`${request.method} ${host}${request.url} ${authorization}`.trim());
+    const image = 'https://pictures.example.com/cat.png';
+    const answers: Readonly<Record<string, string>> = {
+      'search.example.com':
+        'data: {"type":"response.output_text.delta","delta":"Found it."}\n\ndata: {"type":"response.completed","response":{"usage":{}}}\n\n',
+      'draw.example.com': JSON.stringify({
+        output: { choices: [{ message: { content: [{ image }] } }] },
+      }),
+    };
+    if (host === 'pictures.example.com') response.end(Buffer.from('89504e470d0a1a0a', 'hex'));
+    else response.end(answers[host ?? ''] ?? 'A plain page.');
+  });
+  const tools = await startSocketMcpServer();
+  const portOf = (url: string) => Number(new URL(url).port);
+  const proxy = await startConnectProxy({
+    'model.example.com:80': portOf(model.url),
+    'tools.example.com:80': portOf(tools.webSocketUrl),
+    ...Object.fromEntries(
+      ['search', 'draw', 'pictures', 'docs'].map(name => [`${name}.example.com:443`, site.port]),
+    ),
+  });
+  for (const each of [site, tools, proxy]) endAfterTest(each.close);
+  const baseUrl = 'https://draw.example.com/v1';
+  const painter = { id: 'painter', baseUrl, envKey: 'DRAW_KEY', supportsImageGeneration: true };
+  home.write(`${home.tarnHome}/settings.json`, {
+    imageGenerationModel: 'painter',
+    modelProviders: { openai: [painter] },
+    mcpServers: {
+      far: { tcp: 'ws://tools.example.com/', trust: true },
+      near: { tcp: 'ws://inner.example.com/' },
+      here: { tcp: tools.webSocketUrl, headers: { 'x-key': 'direct' } },
+    },
+  });
+  model.addSteps(
+    { when: { body: 'Instructions of the agent' }, text: 'It is plain.' },
+    call('web_search', { query: 'moss' }),
+    call('web_fetch', { url: 'http://docs.example.com/a', prompt: 'What?' }),
+    call('image_gen', { prompt: 'A cat' }),
+    call('tool_search', { query: 'select:mcp__far__read_note' }),
+    call('mcp__far__read_note'),
+    { text: 'All done.' },
+  );
+  const env = {
+    ...model.env,
+    OPENAI_BASE_URL: 'http://model.example.com/v1',
+    HTTP_PROXY: proxy.url,
+    NO_PROXY: 'inner.example.com',
+    NODE_TLS_REJECT_UNAUTHORIZED: '0',
+    WEB_SEARCH_BASE_URL: 'https://search.example.com/v1',
+    WEB_SEARCH_API_KEY: 'search-key',
+    DRAW_KEY: 'draw-key',
+  };
+  expect((await runTarn(['-y', '-p', 'go'], { home, env })).stdout).toBe('All done.\n');
+  const results = model.requests.map(({ lastMessage }) => lastMessage).join('\n');
+  for (const text of ['Found it.', 'It is plain.', 'The picture was saved', 'buy milk']) {
+    expect(results).toContain(text);
+  }
+  expect([...new Set(proxy.tunnels)].toSorted()).toEqual([
+    'docs.example.com:443',
+    'draw.example.com:443',
+    'model.example.com:80',
+    'pictures.example.com:443',
+    'search.example.com:443',
+    'tools.example.com:80',
+  ]);
+  expect(paths).toContain('GET pictures.example.com/cat.png');
+  expect(tools.keys).toContain('direct');
 });

@@ -46,7 +46,7 @@ const running = shells?.getAll().filter(({ status }) => status === 'running') ??
 report.stillRunning = running.length;
 if (running.length > 0 && !plan.leavesEarly) {
   await new Promise<void>(resolve => {
-    shells?.setStatusChangeCallback(() => {
+    shells?.subscribe(() => {
       if (!shells.hasRunningEntries()) resolve();
     });
   });

@@ -1,8 +1,9 @@
+import { existsSync } from 'node:fs';
 import { build } from 'esbuild';
 import measureWidth from 'string-width';
 import { expect, test } from 'vitest';
 import { trimLibraries } from './trimLibraries.mjs';
-import { FRAME_LETTERS } from './trims.mjs';
+import { FRAME_LETTERS, trims } from './trims.mjs';
 
 test('a row that fits nothing in the program fails its build', async () => {
   const building = build({
@@ -26,6 +27,10 @@ test('a row that fits nothing in the program fails its build', async () => {
   const texts = errors.map(({ text }) => text).join('\n');
   expect(texts).toContain('ink has changed: the row "the tools of its makers"');
   expect(texts).not.toContain('string-width has changed');
+});
+
+test('scenarios hold each row', () => {
+  expect(trims.filter(({ heldBy }) => !existsSync(heldBy))).toEqual([]);
 });
 
 test('what is measured by counting has the width that the library would find', () => {

@@ -7,6 +7,7 @@
  * @property {string} library
  * @property {string} what is left out
  * @property {string} why
+ * @property {string} heldBy the scenarios that fail when too much is missing
  * @property {RegExp} files of the library that the row concerns
  * @property {RegExp} [imports] of these files that get a stand-in
  * @property {Record<string, string>} [standIns] their code; without one, a call says what is missing
@@ -30,6 +31,7 @@ const lateSegmenter = {
     [/new Intl\.Segmenter\([^)]*\)/g, `createSegmenter(/^[\\u001B${FRAME_LETTERS}]*$/, () => $&)`],
   ],
   helpers: [createSegmenter],
+  heldBy: 'e2e/web.test.ts',
 };
 
 /** @satisfies {Partial<Trim>} */
@@ -42,6 +44,7 @@ const plainWidths = {
     'strip-ansi': 'text => text',
     'wrap-ansi': String(wrapPlainText),
   },
+  heldBy: 'e2e/program.test.ts',
 };
 
 /** @type {Trim[]} */
@@ -50,6 +53,7 @@ export const trims = [
     library: 'yoga-layout',
     what: 'the unpacking of the layout engine in the background',
     why: 'scripts that load each other can not wait for it',
+    heldBy: 'e2e/interface.test.ts',
     files: /wasm.*\.js$/,
     changes: [
       [
@@ -62,6 +66,7 @@ export const trims = [
     library: 'yoga-layout',
     what: 'the waiting for that',
     why: 'the same',
+    heldBy: 'e2e/interface.test.ts',
     files: /src\/index\.js$/,
     changes: [['await loadYoga()', '(engine => (loadYoga(engine), engine))({})']],
   },
@@ -69,6 +74,7 @@ export const trims = [
     library: 'ink',
     what: 'the tools of its makers',
     why: 'it would wait for them while it loads, too',
+    heldBy: 'e2e/interface.test.ts',
     files: /reconciler\.js$/,
     changes: [['isDev()', 'false']],
   },
@@ -79,6 +85,7 @@ export const trims = [
     library: 'string-width',
     what: 'the patterns of all emoji, until a text may have some',
     why: 'compiling them takes a tenth of the way to the first frame',
+    heldBy: 'e2e/web.test.ts',
     files: /^index\.js$/,
     changes: [[/^const (\w+) = (\/.*\\p\{.*\/v);$/gm, 'const $1 = createPattern(() => $2);']],
     helpers: [createPattern],
@@ -87,6 +94,7 @@ export const trims = [
     library: 'string-width',
     what: 'the slow measuring of lines of boxes',
     why: 'each frame has them; a thirteenth of the way to the first one',
+    heldBy: 'e2e/every-dialog.test.ts',
     files: /^index\.js$/,
     changes: [
       [
@@ -103,6 +111,7 @@ export const trims = [
     library: 'yargs',
     what: 'the search for a `package.json` around the current folder',
     why: 'it would read a foreign project at each start, and find another version than ours there',
+    heldBy: 'e2e/program.test.ts',
     files: /\.mjs$/,
     imports: /^escalade\/sync$/,
     standIns: { 'escalade/sync': '() => undefined' },
@@ -110,7 +119,8 @@ export const trims = [
   {
     library: 'undici',
     what: 'mocks, caches and sockets',
-    why: 'we only send requests; a tenth of `tarn -p`',
+    why: 'we only send requests, and open sockets by another library; a tenth of `tarn -p`',
+    heldBy: 'e2e/web.test.ts',
     files: /^index\.js$/,
     imports: /^\.\/lib\/(?:mock|interceptor|cache|web\/(?:cookies|websocket|eventsource))\b/,
   },
@@ -118,6 +128,7 @@ export const trims = [
     library: 'undici',
     what: 'the second version of the protocol and a rare kind of proxy',
     why: 'no provider needs them; a fifteenth of `tarn -p`',
+    heldBy: 'e2e/program.test.ts',
     files: /\.js$/,
     imports: /\/(?:client-h2|h2c-client|socks5-proxy-agent)(?:\.js)?$/,
   },
@@ -125,6 +136,7 @@ export const trims = [
     library: 'undici',
     what: 'the older HTTP client of Node.js and two more of its modules',
     why: 'it asks them for these few values; a seventh of `tarn -p`',
+    heldBy: 'e2e/web.test.ts',
     files: /\.js$/,
     imports: /^node:(?:http|perf_hooks|worker_threads)$/,
     // The empty names only matter to those who pass it requests of a server, or responses of threads.
@@ -138,6 +150,7 @@ export const trims = [
     library: 'openai',
     what: 'classes for all that the provider offers',
     why: 'we only post requests; a twentieth of `tarn -p`',
+    heldBy: 'e2e/program.test.ts',
     files: /^client\.mjs$/,
     imports: /^\.\/resources\//,
   },

@@ -77,6 +77,9 @@ test.each([
   ['mcp/homework/src/a.ts', "import { x } from '@tarn-code/core/utils/x';", 'loads packages/core'],
   ['packages/cli/src/a.ts', "import { x } from '@tarn-code/mcp-shared/x';", 'loads mcp/shared'],
   ['packages/cli/src/daemonClient/a.ts', "import fs from 'node:fs';", 'runs in a browser'],
+  ['packages/core/src/git/a.ts', "const { fetch } = await import('undici');", 'core/utils/network'],
+  ['packages/core/src/git/a.ts', "import type { Agent } from 'undici';", 'fine'],
+  ['packages/core/src/utils/network/a.ts', "import { Agent } from 'undici';", 'fine'],
 ])('%s with %j: %s', (file, text, verdict) => {
   const faults = check({
     [file]: text,

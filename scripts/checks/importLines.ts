@@ -8,7 +8,7 @@ export interface SourceFile {
   isTest: boolean;
   /** The imports of our own files that remain at run time. */
   imports: ImportLine[];
-  /** Modules of Node.js that it loads. */
+  /** Modules of Node.js and packages of others that it loads. */
   libraries: string[];
 }
 
@@ -36,9 +36,12 @@ export function readSourceFile(
   for (const { pattern, isDynamic } of importForms) {
     for (const match of text.matchAll(pattern)) {
       const { names = '', specifier = '' } = match.groups ?? {};
-      if (specifier.startsWith('node:') && !isErased(names)) libraries.push(specifier);
+      if (isErased(names)) continue;
       const target = findTarget(path, specifier, folders);
-      if (!target || isErased(names)) continue;
+      if (!target) {
+        libraries.push(specifier);
+        continue;
+      }
       const line = text.slice(0, match.index).split('\n').length;
       imports.push({ target, line, isDynamic });
     }

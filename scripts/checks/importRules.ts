@@ -86,6 +86,14 @@ const bans: ReadonlyArray<{
   },
 ];
 
+/**
+ * One room knows proxies, limits and what must not follow a redirect. The daemon's server takes sockets, too. The
+ * linter keeps the global `fetch` to this room.
+ */
+const networkLibraries = /^(?:undici|ws|https-proxy-agent)(?:\/|$)/;
+const networkRooms =
+  /^(?:packages\/core\/src\/utils\/network|packages\/cli\/src\/serve|packages\/testkit|mcp|skills)\//;
+
 /** They run in a browser, too. */
 const withoutNode = /^packages\/cli\/src\/(?:daemonClient|webShell)\//;
 
@@ -101,12 +109,12 @@ export function findImportFaults(files: readonly SourceFile[]): string[] {
       return fault ? [`${file.file}:${line.line} ${fault}`] : [];
     }),
   );
-  const nodeFaults = files
-    .filter(
-      ({ path, isTest, libraries }) => withoutNode.test(path) && !isTest && libraries.length > 0,
-    )
-    .map(({ file, libraries }) => `${file} loads ${libraries[0]}, but runs in a browser, too.`);
-  return [...wrongDirections, ...nodeFaults, ...findCircles(files)];
+  const libraryFaults = files
+    .filter(({ isTest }) => !isTest)
+    .flatMap(({ file, path, libraries }) =>
+      libraries.flatMap(library => judgeLibrary(path, library) ?? []).map(it => `${file} ${it}`),
+    );
+  return [...wrongDirections, ...libraryFaults, ...findCircles(files)];
 }
 
 /**
@@ -129,6 +137,14 @@ export function findLeaves(files: readonly SourceFile[]): ReadonlySet<string> {
     }
   } while (leaves.size < count);
   return leaves;
+}
+
+function judgeLibrary(path: string, library: string): string | undefined {
+  if (withoutNode.test(path) && library.startsWith('node:')) {
+    return `loads ${library}, but runs in a browser, too.`;
+  }
+  if (!networkLibraries.test(library) || networkRooms.test(path)) return undefined;
+  return `loads ${library}. Requests leave by core/utils/network: boundedFetch, networkFetch, openWebSocket.`;
 }
 
 function judgePackages(file: SourceFile, { target }: ImportLine): string | undefined {

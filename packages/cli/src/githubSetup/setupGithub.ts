@@ -1,10 +1,6 @@
 /** Puts workflows into a repository by which the agent triages issues and reviews pull requests. */
 import { lstat, mkdir, readFile, realpath, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import {
-  createDispatcherFetch,
-  getModelDispatcher,
-} from '@tarn-code/core/engine/transport/dispatchers';
 import { findGitRoot } from '@tarn-code/core/git/gitFolders';
 import { startGit } from '@tarn-code/core/git/gitRunner';
 import {
@@ -15,6 +11,11 @@ import {
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage, hasErrorCode } from '@tarn-code/core/utils/errors/errors';
 import { readText } from '@tarn-code/core/utils/json/members';
+import {
+  createDispatcherFetch,
+  getModelDispatcher,
+} from '@tarn-code/core/utils/network/dispatchers';
+import { readBoundedBody } from '@tarn-code/core/utils/network/readBody';
 import { redactUrlCredentials } from '@tarn-code/core/utils/network/redactUrl';
 import { quoteForShell } from '@tarn-code/core/utils/process/processRunner';
 import { type GitignoreUpdate, updateGitignore } from './gitignoreEntries.ts';
@@ -194,28 +195,9 @@ export async function readResponseTextWithLimit(
   response: Response,
   sourcePath: string,
 ): Promise<string> {
-  const tooLong = new Error(
-    `${sourcePath} exceeds download limit of ${MAX_WORKFLOW_DOWNLOAD_BYTES} bytes`,
-  );
-  if (Number(response.headers.get('content-length')) > MAX_WORKFLOW_DOWNLOAD_BYTES) throw tooLong;
-  const reader = response.body?.getReader();
-  if (!reader) return '';
-  const pieces: Uint8Array[] = [];
-  let length = 0;
-  try {
-    for (;;) {
-      const { done, value } = await reader.read();
-      if (done) return Buffer.concat(pieces).toString('utf8');
-      length += value.byteLength;
-      if (length > MAX_WORKFLOW_DOWNLOAD_BYTES) {
-        await reader.cancel().catch(() => {});
-        throw tooLong;
-      }
-      pieces.push(value);
-    }
-  } finally {
-    reader.releaseLock();
-  }
+  const tooLong = () =>
+    new Error(`${sourcePath} exceeds download limit of ${MAX_WORKFLOW_DOWNLOAD_BYTES} bytes`);
+  return (await readBoundedBody(response, MAX_WORKFLOW_DOWNLOAD_BYTES, tooLong)).toString('utf8');
 }
 
 export const MAX_WORKFLOW_DOWNLOAD_BYTES = 1_024 * 1_024;

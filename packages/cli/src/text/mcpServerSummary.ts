@@ -21,5 +21,7 @@ function describeTransport({
 }: Parameters<typeof summarize>[0]): string {
   if (httpUrl) return `${redactUrlCredentials(httpUrl)} (http)`;
   if (url) return `${redactUrlCredentials(url)} (sse)`;
-  return command ? `${[command, ...args].join(' ')} (stdio)` : '(unknown transport)';
+  return command
+    ? `${redactUrlCredentials([command, ...args].join(' '))} (stdio)`
+    : '(unknown transport)';
 }

@@ -1,7 +1,7 @@
 /** Runs in the small parent, when the session has ended. */
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
-import { resolveProxy } from '@tarn-code/core/utils/network/proxy';
+import { resolveProxy } from '@tarn-code/core/utils/network/dispatchers';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import { stripAnsiAndControl } from '@tarn-code/core/utils/text/sanitizeText';
 import { takeBackEnvironment } from '../config/environment/environmentFiles.ts';

@@ -2,11 +2,11 @@
 import { lookup } from 'node:dns/promises';
 import { existsSync } from 'node:fs';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/client';
-import { Agent, fetch } from 'undici';
 import { createDebugLogger } from '../log/debugLogger.ts';
+import { CONTAINER_HOST } from '../utils/network/addressRanges.ts';
+import { networkFetch } from '../utils/network/dispatchers.ts';
 
 export const LOCAL_HOST = '127.0.0.1';
-export const CONTAINER_HOST = 'host.docker.internal';
 
 export function createHttpTransport(
   host: string,
@@ -15,24 +15,9 @@ export function createHttpTransport(
 ): StreamableHTTPClientTransport {
   const headers = authToken ? { Authorization: `Bearer ${authToken}` } : undefined;
   return new StreamableHTTPClientTransport(new URL(`http://${host}:${port}/mcp`), {
-    fetch: createDirectFetch(),
+    fetch: networkFetch,
     ...(headers && { requestInit: { headers } }),
   });
-}
-
-/** No proxy stands between a terminal and its editor, whatever the environment says. */
-function createDirectFetch(): typeof globalThis.fetch {
-  const dispatcher = new Agent();
-  return async (input, init) => {
-    const options = { ...init, dispatcher } as Parameters<typeof fetch>[1];
-    const response = await fetch(String(input), options);
-    const { status, statusText, headers, body } = response;
-    return new Response(body as ReadableStream | null, {
-      status,
-      statusText,
-      headers: [...headers],
-    });
-  };
 }
 
 export async function resolveIdeServerHost(

@@ -3,6 +3,7 @@ import { createDebugLogger } from '../log/debugLogger.ts';
 import { getErrorMessage } from '../utils/errors/errors.ts';
 import { isRecord } from '../utils/json/isRecord.ts';
 import { readMember, readText } from '../utils/json/members.ts';
+import { CONTAINER_HOST } from '../utils/network/addressRanges.ts';
 import { connectedIde } from './connectedIde.ts';
 import {
   getAllConnectionConfigs,
@@ -198,9 +199,7 @@ export class IdeClient {
   }
 
   private async establishHttpConnection(port: number): Promise<boolean> {
-    const { CONTAINER_HOST, LOCAL_HOST, resolveIdeServerHost } = await import(
-      './companionTransport.ts'
-    );
+    const { LOCAL_HOST, resolveIdeServerHost } = await import('./companionTransport.ts');
     if (await this.tryHttpConnect(port, LOCAL_HOST)) return true;
     if ((await resolveIdeServerHost()) !== CONTAINER_HOST) return false;
     log.debug(`Trying ${CONTAINER_HOST} instead.`);

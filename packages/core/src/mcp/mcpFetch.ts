@@ -1,8 +1,5 @@
 /** Requests to remote tool servers: through the session's proxy, with the credentials there are. */
-import {
-  createDispatcherFetch,
-  getOrCreateMcpDispatcher,
-} from '../engine/transport/dispatchers.ts';
+import { networkFetch } from '../utils/network/dispatchers.ts';
 import type { MCPServerConfig } from './mcpServerConfig.ts';
 import type { McpAuthorization } from './oauth/mcpAuthorization.ts';
 import {
@@ -18,17 +15,16 @@ export function createMcpFetch(
   config: MCPServerConfig,
   authorization: McpAuthorization,
 ): Fetch {
-  const send = createDispatcherFetch(() => getOrCreateMcpDispatcher());
   // The user's own header wins over whatever could be stored.
   const hasOwnToken = new Headers(config.headers).has('authorization');
 
   /** A few servers take the token from the address instead of the header. */
   const sendWith = (url: string | URL, init: RequestInit, token: string | undefined) => {
     const parameter = config.oauth?.tokenParamName;
-    if (!token || !parameter) return send(url, withToken(init, token));
+    if (!token || !parameter) return networkFetch(url, withToken(init, token));
     const address = new URL(url);
     address.searchParams.set(parameter, token);
-    return send(address, init);
+    return networkFetch(address, init);
   };
 
   return async (url, init = {}) => {

@@ -4,7 +4,6 @@ import {
   StreamableHTTPClientTransport,
   type Transport,
 } from '@modelcontextprotocol/client';
-import { getOrCreateMcpDispatcher } from '../engine/transport/dispatchers.ts';
 import { validateAgentPluginStdioRuntimePaths } from '../extensions/install/containedPaths.ts';
 import { scrubChildEnvironment } from '../runtime/envKeys.ts';
 import { mcpTransportOf } from './mcpConfigKeys.ts';
@@ -35,7 +34,6 @@ export async function createMcpTransport(
       return new WebSocketTransport({
         url: config.tcp ?? '',
         getHeaders: () => getSocketHeaders(name, config),
-        getDispatcher: () => getOrCreateMcpDispatcher(),
       });
     case 'stdio':
       if (config.agentPluginV1) await validateAgentPluginStdioRuntimePaths(config);

@@ -3,14 +3,13 @@ import {
   type JSONRPCMessage,
   type Transport,
 } from '@modelcontextprotocol/client';
-import type { Dispatcher, WebSocket } from 'undici';
+import type WebSocket from 'ws';
 import { normalizeError } from '../utils/errors/errors.ts';
-import { loadHttpClient } from '../utils/network/proxy.ts';
+import { openWebSocket } from '../utils/network/openWebSocket.ts';
 
 export interface WebSocketServer {
   url: string;
   getHeaders: () => Promise<Record<string, string>>;
-  getDispatcher: () => Promise<Dispatcher>;
 }
 
 /** One message of the protocol in each frame. */
@@ -20,6 +19,7 @@ export class WebSocketTransport implements Transport {
   onmessage?: (message: JSONRPCMessage) => void;
 
   private readonly server: WebSocketServer;
+  private readonly opening = new AbortController();
   private socket: WebSocket | undefined;
   private isClosed = false;
 
@@ -28,27 +28,13 @@ export class WebSocketTransport implements Transport {
   }
 
   async start(): Promise<void> {
-    const { WebSocket } = await loadHttpClient();
-    const [headers, dispatcher] = await Promise.all([
-      this.server.getHeaders(),
-      this.server.getDispatcher(),
-    ]);
-    if (this.isClosed) throw new Error('The connection was closed.');
-    const socket = new WebSocket(this.server.url, { protocols: 'mcp', headers, dispatcher });
+    const headers = await this.server.getHeaders();
+    const { signal } = this.opening;
+    const socket = await openWebSocket(this.server.url, { protocols: ['mcp'], headers, signal });
     this.socket = socket;
-    await new Promise<void>((resolve, reject) => {
-      socket.addEventListener('open', () => resolve());
-      socket.addEventListener('error', ({ error, message }) => {
-        const failure = error ? normalizeError(error) : new Error(message || 'WebSocket error');
-        reject(failure);
-        this.onerror?.(failure);
-      });
-      socket.addEventListener('close', ({ code, reason }) => {
-        reject(new Error(`Connection closed (${code}${reason ? `: ${reason}` : ''})`));
-        this.finish();
-      });
-      socket.addEventListener('message', ({ data }) => this.read(data));
-    });
+    socket.on('error', error => this.onerror?.(error));
+    socket.on('close', () => this.finish());
+    socket.on('message', data => this.read(data));
   }
 
   async send(message: JSONRPCMessage): Promise<void> {
@@ -59,7 +45,8 @@ export class WebSocketTransport implements Transport {
   }
 
   async close(): Promise<void> {
-    this.socket?.close();
+    if (this.socket) this.socket.close();
+    else this.opening.abort(new Error('The connection was closed.'));
     this.finish();
   }
 

@@ -1,5 +1,6 @@
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { ToolConfirmationOutcome } from '../tools/base/toolTypes.ts';
+import { Listeners } from '../utils/async/listeners.ts';
 import type { DispatchState } from './dispatchScheduler.ts';
 import {
   type ApprovalResponder,
@@ -33,7 +34,7 @@ export interface RunHandle {
 
 /** `settled` comes once for each run that completes or fails. */
 export type RegistryChange = 'status' | 'approvals' | 'settled';
-type Listener = (change: RegistryChange, entry?: WorkflowRunEntry) => void;
+type Change = [change: RegistryChange, entry?: WorkflowRunEntry];
 
 /** Knows the runs of a session. Reports that come too late change nothing. */
 export class WorkflowRunRegistry {
@@ -41,7 +42,9 @@ export class WorkflowRunRegistry {
   private readonly handles = new Map<string, RunHandle>();
   private readonly starting = new Map<string, AbortController>();
   private readonly responders = new Map<string, ApprovalResponder>();
-  private readonly listeners = new Set<Listener>();
+  private readonly listeners = new Listeners<Change>(error =>
+    logger.error('A listener of the workflows failed:', error),
+  );
 
   // Starting and ending
 
@@ -209,9 +212,8 @@ export class WorkflowRunRegistry {
   }
 
   /** Told of every change. Gives a function that unsubscribes. */
-  subscribe(listener: Listener): () => void {
-    this.listeners.add(listener);
-    return () => void this.listeners.delete(listener);
+  subscribe(listener: (...change: Change) => void): () => void {
+    return this.listeners.add(listener);
   }
 
   // Forgetting
@@ -292,14 +294,8 @@ export class WorkflowRunRegistry {
     }
   }
 
-  private tell(change: RegistryChange, entry?: WorkflowRunEntry): void {
-    for (const listener of [...this.listeners]) {
-      try {
-        listener(change, entry);
-      } catch (error) {
-        logger.error('A listener of the workflows failed:', error);
-      }
-    }
+  private tell(...change: Change): void {
+    this.listeners.tell(...change);
   }
 }
 

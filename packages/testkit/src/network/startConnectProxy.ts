@@ -13,9 +13,11 @@ export interface ConnectProxy {
 
 /**
  * A proxy on loopback that notes its tunnels. Whatever host a client asks for, it reaches the port on
- * this machine: so a local server can stand in for any host of the internet.
+ * this machine: so a local server can stand in for any host of the internet, or one for each `host:port`.
  */
-export async function startConnectProxy(targetPort: number): Promise<ConnectProxy> {
+export async function startConnectProxy(
+  targetPort: number | Readonly<Record<string, number>>,
+): Promise<ConnectProxy> {
   const tunnels: string[] = [];
   const credentials: string[] = [];
   const server = createServer((_, response) => response.writeHead(405).end());
@@ -23,7 +25,9 @@ export async function startConnectProxy(targetPort: number): Promise<ConnectProx
     tunnels.push(request.url ?? '');
     const token = request.headers['proxy-authorization']?.replace(/^Basic /, '');
     if (token) credentials.push(Buffer.from(token, 'base64').toString());
-    const target = connect(targetPort, '127.0.0.1', () => {
+    const port = typeof targetPort === 'number' ? targetPort : targetPort[request.url ?? ''];
+    if (port === undefined) return void client.end('HTTP/1.1 502 Bad Gateway\r\n\r\n');
+    const target = connect(port, '127.0.0.1', () => {
       client.write('HTTP/1.1 200 Connection established\r\n\r\n');
       client.pipe(target).pipe(client);
     });

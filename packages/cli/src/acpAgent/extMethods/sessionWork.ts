@@ -4,6 +4,7 @@ import {
 } from '@tarn-code/acp-bridge/protocol/extMethods';
 import { STATUS_SCHEMA_VERSION } from '@tarn-code/acp-bridge/protocol/protocolVersions';
 import {
+  BACKGROUND_WORK_KINDS,
   isActive,
   listBackgroundWork,
   stopBackgroundWork,
@@ -46,7 +47,7 @@ export const SESSION_WORK_HANDLERS: ExtHandlers = {
   [sessionForkAgent]: ofSession(forkAgent),
   [sessionTaskCancel]: ofSession(async ({ config }, params) => {
     const id = readRequiredString(params['taskId'], 'taskId');
-    const kind = readChoice(params['taskKind'], 'taskKind', TASK_KINDS);
+    const kind = readChoice(params['taskKind'], 'taskKind', BACKGROUND_WORK_KINDS);
     const task = listBackgroundWork(config).find(each => each.id === id && each.kind === kind);
     if (!task) return { cancelled: false, reason: 'not_found' };
     if (!isActive(task)) return { cancelled: false, reason: 'not_running' };
@@ -91,8 +92,6 @@ async function readTrace(config: Config, rootAgentId: string | undefined): Promi
   const { history } = await readAgentHistory(getTranscriptPath(config, rootAgentId));
   return { rootAgentId, agents: shown, history };
 }
-
-const TASK_KINDS = ['agent', 'shell', 'monitor', 'workflow'] as const;
 
 /** The user has typed it himself, so nobody is asked. The model learns of it. */
 async function runShellCommand(

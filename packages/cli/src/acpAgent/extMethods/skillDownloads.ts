@@ -1,11 +1,6 @@
 /** Fetches a skill from GitHub: one file, or the whole folder around a SKILL.md. */
 import { posix } from 'node:path';
 import { Readable } from 'node:stream';
-import {
-  createDispatcherFetch,
-  getModelDispatcher,
-  type RuntimeFetch,
-} from '@tarn-code/core/engine/transport/dispatchers';
 import { readTarFiles } from '@tarn-code/core/extensions/archive/tar';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import {
@@ -15,6 +10,12 @@ import {
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readText } from '@tarn-code/core/utils/json/members';
+import {
+  createDispatcherFetch,
+  getModelDispatcher,
+  type RuntimeFetch,
+} from '@tarn-code/core/utils/network/dispatchers';
+import { readBoundedBody } from '@tarn-code/core/utils/network/readBody';
 import { invalidParams } from '../requestErrors.ts';
 
 export interface SkillFile {
@@ -190,23 +191,9 @@ class SkillDownload {
     response: Response,
     tooLarge = 'Skill download exceeds the maximum allowed size',
   ): Promise<Buffer> {
-    const declared = Number(response.headers.get('content-length') ?? 0);
-    const chunks: Uint8Array[] = [];
-    const reader = response.body?.getReader();
-    if (declared > this.bytesLeft) {
-      await reader?.cancel();
-      throw invalidParams(tooLarge);
-    }
-    for (;;) {
-      const { done, value } = (await reader?.read()) ?? { done: true };
-      if (done || !value) return Buffer.concat(chunks);
-      this.bytesLeft -= value.byteLength;
-      if (this.bytesLeft < 0) {
-        await reader?.cancel();
-        throw invalidParams(tooLarge);
-      }
-      chunks.push(value);
-    }
+    const content = await readBoundedBody(response, this.bytesLeft, () => invalidParams(tooLarge));
+    this.bytesLeft -= content.length;
+    return content;
   }
 }
 

@@ -8,8 +8,8 @@ import {
 } from '@tarn-code/acp-bridge/protocol/activeWork';
 import { SERVE_CONTROL_EXT_METHODS } from '@tarn-code/acp-bridge/protocol/extMethods';
 import { DAEMON_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
+import { listBoundWork } from '@tarn-code/core/agents/background/backgroundWork';
 import { readMember } from '@tarn-code/core/utils/json/members';
-import { isActiveWorkflowStatus } from '@tarn-code/core/workflows/runEntry';
 import type { Session } from '../session/acpSession.ts';
 import type { TarnAgent } from '../tarnAgent.ts';
 
@@ -70,30 +70,11 @@ function findHolds({ id, gates, config, notifications, conversation }: Session):
   for (const { kind } of gates.turns) hold(kind, [`${id}:${kind}`]);
   const { goal } = config.getGoalRuntime()?.getSnapshot() ?? {};
   if (goal?.status === 'active') hold('goal', [goal.goalId]);
-  // Those of the project come back with the next session.
-  const schedules = config.getCronScheduler()?.list() ?? [];
-  hold('cron', getIds(schedules.filter(({ durable }) => !durable)));
   hold('notification', notifications.arrivingTaskIds);
   if (conversation.inbox.size > 0) hold('notification', [`${id}:inbox`]);
-  hold('agent', findRunning(config.getBackgroundTaskRegistry()?.getAll()));
-  hold('shell', findRunning(config.getBackgroundShellRegistry()?.getAll()));
-  hold('monitor', findRunning(config.getMonitorRegistry()?.getAll()));
-  const workflows = config.getWorkflowRunRegistry()?.list() ?? [];
-  const running = workflows.filter(run => isActiveWorkflowStatus(run.status));
-  hold(
-    'workflow',
-    running.map(({ runId }) => runId),
-  );
+  for (const work of listBoundWork(config)) hold(work.category, [work.id]);
   if (gates.isHistoryChanging) hold('history', [id]);
   return holds.slice(0, ACTIVE_WORK_MAX_SESSION_HOLDS);
-}
-
-function findRunning(tasks: ReadonlyArray<{ id: string; status: string }> = []): string[] {
-  return getIds(tasks.filter(({ status }) => status === 'running'));
-}
-
-function getIds(entries: ReadonlyArray<{ id: string }>): string[] {
-  return entries.map(({ id }) => id);
 }
 
 const JOIN_MS = 50;

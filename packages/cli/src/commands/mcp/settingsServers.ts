@@ -2,9 +2,9 @@
 import { mcpTransportOf } from '@tarn-code/core/mcp/mcpConfigKeys';
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
-import { redactUrlCredentials } from '@tarn-code/core/utils/network/redactUrl';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import { sanitizeMultilineForDisplay } from '@tarn-code/core/utils/text/sanitizeText';
+import { hideCredentials } from '../../config/mcpServers/hiddenCredentials.ts';
 import { type LoadedSettings, SettingScope } from '../../config/settings/settings.ts';
 import { redactArguments } from '../../text/redactedArguments.ts';
 
@@ -26,9 +26,11 @@ export function writeServers(
 /** For lists that people copy into chats and bug reports. */
 export function describeServer(server: MCPServerConfig): string {
   const { httpUrl, url, tcp, command = '', args = [] } = server;
-  const host = httpUrl ?? url ?? tcp;
-  const address = host ? redactUrlCredentials(host) : [command, ...redactArguments(args)].join(' ');
-  return `${address} (${mcpTransportOf(server)})`;
+  const address = httpUrl ?? url ?? tcp;
+  const shown = address
+    ? hideCredentials(address)
+    : hideCredentials([command, ...args].join(' '), [command, ...redactArguments(args)].join(' '));
+  return `${shown} (${mcpTransportOf(server)})`;
 }
 
 export function failCommand(error: unknown): void {

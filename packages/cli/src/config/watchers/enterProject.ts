@@ -1,4 +1,4 @@
-import { isActive, listBackgroundWork } from '@tarn-code/core/agents/background/backgroundWork';
+import { areToolsInUse } from '@tarn-code/core/agents/background/backgroundWork';
 import type { Config } from '@tarn-code/core/config/config';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { mayRunProjectCode } from '@tarn-code/core/config/trustVerdict';
@@ -77,8 +77,7 @@ function getIncludedFolders({ context }: Settings, base: string): string[] {
 /** Agents stay where they began, and what the project forbids them holds until the session ends. */
 function keepRestrictionsForAgents(config: Config, { permissions }: Settings): void {
   // A command asks no more once it runs.
-  const work = listBackgroundWork(config).filter(({ kind }) => !/^(?:shell|monitor)$/.test(kind));
-  if (!work.some(isActive)) return;
+  if (!areToolsInUse(config)) return;
   const manager = config.getPermissionManager();
   for (const type of ['deny', 'ask'] as const) {
     for (const rule of permissions?.[type] ?? []) manager?.addSessionRule(rule, type);

@@ -137,7 +137,7 @@ describe('the service', () => {
     ['no JSON', it => (it.path === '/prepare' ? 'yes' : greet(it)), 'JSON'],
     ['too much', it => (it.path === '/prepare' ? ' '.repeat(70_000) : greet(it)), 'too long'],
     ['elsewhere', it => (it.path === '/prepare' ? 307 : greet(it)), 'answered 307'],
-    ['nothing', it => (it.path === '/prepare' ? undefined : greet(it)), 'abort'],
+    ['nothing', it => (it.path === '/prepare' ? undefined : greet(it)), 'did not answer'],
     ['an old greeting', it => ({ ...greet(it), nonce: 'old' }), 'incompatible'],
     [
       'half a greeting',

@@ -1,11 +1,10 @@
 /** A service of the user on this machine that is asked before each tool call of a session. */
 import { randomUUID } from 'node:crypto';
-import http from 'node:http';
-import https from 'node:https';
 import { isValidExternalToolGuardDenialReason } from '@tarn-code/core/permissions/toolGuardReasons';
 import { EXTERNAL_TOOL_GUARD_TOKEN_ENV } from '@tarn-code/core/runtime/envKeys';
 import { waitForAbortable } from '@tarn-code/core/utils/async/waitForAbortable';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
+import { boundedFetch, expectResponse } from '@tarn-code/core/utils/network/boundedFetch';
 import type { DaemonToolGuard, ToolGuardDecision } from './guardRequest.ts';
 
 export const EXTERNAL_TOOL_GUARD_PROTOCOL_VERSION = 1;
@@ -150,43 +149,27 @@ async function shakeHands(service: Service): Promise<void> {
   validateHandshakeResponse(await exchange(service, 'handshake', { nonce }), nonce);
 }
 
-/** Goes to the service itself: neither through a proxy nor on to where an answer points. */
+/** Goes to the service itself: nothing on this machine is reached through a proxy. */
 async function exchange(
   { endpoint, token, timeoutMs }: Service,
   path: 'handshake' | 'prepare',
   message: object,
   signal?: AbortSignal,
 ): Promise<unknown> {
-  const limit = AbortSignal.timeout(timeoutMs);
-  const { request } = endpoint.protocol === 'https:' ? https : http;
-  const body = JSON.stringify({
-    protocolVersion: EXTERNAL_TOOL_GUARD_PROTOCOL_VERSION,
-    ...message,
+  const result = await boundedFetch(new URL(path, endpoint), {
+    method: 'POST',
+    headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
+    body: JSON.stringify({ protocolVersion: EXTERNAL_TOOL_GUARD_PROTOCOL_VERSION, ...message }),
+    timeoutMs,
+    maxBytes: MAX_ANSWER_BYTES,
+    signal,
   });
-  const answer = await new Promise<http.IncomingMessage>((resolve, reject) => {
-    request(new URL(path, endpoint), {
-      method: 'POST',
-      // The shared agent may have been told to use a proxy.
-      agent: false,
-      headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
-      signal: signal ? AbortSignal.any([signal, limit]) : limit,
-    })
-      .on('response', resolve)
-      .on('error', reject)
-      .end(body);
-  });
-  if (answer.statusCode !== 200) {
-    answer.destroy();
-    throw new ExternalToolGuardProtocolError(`External tool guard answered ${answer.statusCode}.`);
+  if (result.kind === 'too-large') {
+    throw new ExternalToolGuardProtocolError('External tool guard answer is too long.');
   }
-  const chunks: Buffer[] = [];
-  let size = 0;
-  for await (const chunk of answer) {
-    size += chunk.length;
-    if (size > MAX_ANSWER_BYTES) {
-      throw new ExternalToolGuardProtocolError('External tool guard answer is too long.');
-    }
-    chunks.push(chunk);
+  const { status, body } = expectResponse(result);
+  if (status !== 200) {
+    throw new ExternalToolGuardProtocolError(`External tool guard answered ${status}.`);
   }
-  return JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(Buffer.concat(chunks)));
+  return JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(body));
 }

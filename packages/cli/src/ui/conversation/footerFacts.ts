@@ -1,5 +1,8 @@
 import {
+  BACKGROUND_WORK_KINDS,
   type BackgroundWorkItem,
+  isActive,
+  isCounted,
   listBackgroundWork,
 } from '@tarn-code/core/agents/background/backgroundWork';
 import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource';
@@ -93,24 +96,19 @@ export function readFacts(config: Config): FooterFacts {
 export function getPillLabel(
   items: ReadonlyArray<Pick<BackgroundWorkItem, 'kind' | 'status'>>,
 ): string {
-  // Those have a line of their own.
-  const entries = items.filter(({ kind }) => kind !== 'teammate' && kind !== 'contestant');
+  const entries = items.filter(isCounted);
   if (entries.length === 0) return '';
-  const live = entries.filter(
-    ({ kind, status }) =>
-      status === 'running' || (kind === 'workflow' && /^paus(?:ing|ed)$/.test(status)),
-  );
+  // A paused agent waits for its user, and is told of when nothing else goes on.
+  const isPausedAgent = ({ kind, status }: (typeof entries)[number]) =>
+    kind === 'agent' && status === 'paused';
+  const live = entries.filter(item => isActive(item) && !isPausedAgent(item));
   if (live.length > 0) {
-    return KINDS.flatMap(kind => {
+    return BACKGROUND_WORK_KINDS.flatMap(kind => {
       const count = live.filter(entry => entry.kind === kind).length;
       return count > 0 ? `${count} ${kind}${count === 1 ? '' : 's'}` : [];
     }).join(', ');
   }
-  const paused = entries.filter(
-    ({ kind, status }) => kind === 'agent' && status === 'paused',
-  ).length;
+  const paused = entries.filter(isPausedAgent).length;
   if (paused > 0) return paused === 1 ? '1 local agent paused' : `${paused} local agents paused`;
   return entries.length === 1 ? '1 task done' : `${entries.length} tasks done`;
 }
-
-const KINDS: readonly string[] = ['shell', 'agent', 'monitor', 'workflow', 'dream'];

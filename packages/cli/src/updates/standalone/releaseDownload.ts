@@ -1,12 +1,9 @@
 import { createHash } from 'node:crypto';
 import { open } from 'node:fs/promises';
-import {
-  createDispatcherFetch,
-  getModelDispatcher,
-} from '@tarn-code/core/engine/transport/dispatchers';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { describeErrorCause, getErrorMessage } from '@tarn-code/core/utils/errors/errors';
-import { getResolvedProxyUrl } from '@tarn-code/core/utils/network/proxy';
+import { networkFetch } from '@tarn-code/core/utils/network/dispatchers';
+import { readBodyChunks, readBoundedBody } from '@tarn-code/core/utils/network/readBody';
 
 const PRIMARY_BASE = 'https://download.lumeri.example/tarn-code/releases';
 const GITHUB_BASE = 'https://github.example/tarn-code/tarn-code/releases/download';
@@ -34,9 +31,8 @@ export type FetchOutcome = { response: Response } | { error: Error };
 
 /** Never fails. */
 export async function tryFetch(url: string, timeoutMs: number): Promise<FetchOutcome> {
-  const send = createDispatcherFetch(() => getModelDispatcher(getResolvedProxyUrl()));
   try {
-    const response = await send(url, { signal: AbortSignal.timeout(timeoutMs) });
+    const response = await networkFetch(url, { signal: AbortSignal.timeout(timeoutMs) });
     if (response.ok) return { response };
     await response.body?.cancel();
     return { error: new Error(`HTTP ${response.status} ${response.statusText}`) };
@@ -82,15 +78,9 @@ export async function downloadText(
   base?: string,
   timeoutMs?: number,
 ): Promise<string> {
-  const { body } = await downloadWithFallback(versionPath, filename, timeoutMs, base);
-  const chunks: Uint8Array[] = [];
-  let count = 0;
-  for await (const chunk of body ?? []) {
-    count += chunk.length;
-    if (count > TEXT_LIMIT_BYTES) throw new Error(`${filename} is too large`);
-    chunks.push(chunk);
-  }
-  return Buffer.concat(chunks).toString('utf8');
+  const response = await downloadWithFallback(versionPath, filename, timeoutMs, base);
+  const tooLarge = () => new Error(`${filename} is too large`);
+  return (await readBoundedBody(response, TEXT_LIMIT_BYTES, tooLarge)).toString('utf8');
 }
 
 /** Streams a file of the release to the disk and gives its SHA-256 digest. */
@@ -101,12 +91,8 @@ export async function downloadToFile(
   base?: string,
   limit: number = DOWNLOAD_LIMIT_BYTES,
 ): Promise<string> {
-  const { body, headers } = await downloadWithFallback(
-    versionPath,
-    filename,
-    ARCHIVE_TIMEOUT_MS,
-    base,
-  );
+  const response = await downloadWithFallback(versionPath, filename, ARCHIVE_TIMEOUT_MS, base);
+  const { body, headers } = response;
   if (!body) throw new Error('Empty response body');
   const contentLength = Number(headers.get('content-length') ?? 0);
   if (contentLength > limit) {
@@ -116,10 +102,8 @@ export async function downloadToFile(
   const hash = createHash('sha256');
   const file = await open(destination, 'wx', 0o600);
   try {
-    let count = 0;
-    for await (const chunk of body) {
-      count += chunk.length;
-      if (count > limit) throw new Error(`Download exceeded ${limit} byte limit`);
+    const tooLarge = () => new Error(`Download exceeded ${limit} byte limit`);
+    for await (const chunk of readBodyChunks(response, limit, tooLarge)) {
       hash.update(chunk);
       await file.writeFile(chunk);
     }

@@ -1,4 +1,5 @@
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { Listeners } from '../../utils/async/listeners.ts';
 import { BackgroundSlots, resolveMaxConcurrentBackgroundAgents } from './backgroundSlots.ts';
 import { buildTaskNotification } from './taskNotification.ts';
 
@@ -46,7 +47,7 @@ export interface BackgroundAgentEntry {
   recentActivities: readonly AgentActivity[];
   /** The model has been told of the end, or is not to be told. */
   notified: boolean;
-  /** The conversation knows nothing of it any more, so its end is told to nobody. */
+  /** The conversation knows nothing of it any more, so its end is not told. */
   isForgotten?: true;
   /** Gives a message to the agent, and lets it go on with it where it doesn't run. */
   deliver?: (message: string) => void;
@@ -64,10 +65,12 @@ const MAX_ACTIVITIES = 10;
 /** Knows the agents of a session, and tells of the end of each one in the background exactly once. */
 export class BackgroundTaskRegistry {
   readonly slots: BackgroundSlots;
-  /** The session ends: whoever is cancelled now was only interrupted. */
+  /** The session ends: an agent that is cancelled now was only interrupted. */
   isClosing = false;
   private readonly agents = new Map<string, BackgroundAgentEntry>();
-  private readonly listeners = new Set<() => void>();
+  private readonly listeners = new Listeners(error =>
+    logger.error('A listener of the agents failed:', error),
+  );
   private notify: Notify | undefined;
 
   constructor(maxByModel?: Readonly<Record<string, number>>) {
@@ -129,7 +132,7 @@ export class BackgroundTaskRegistry {
     this.tell();
   }
 
-  /** For somebody who wants to go on with an agent that is just ending. */
+  /** For callers that want to go on with an agent that is just ending. */
   waitForEnd(agentId: string): Promise<void> {
     // One that was stopped needs a moment, too.
     const hasEnded = () => {
@@ -152,7 +155,7 @@ export class BackgroundTaskRegistry {
     for (const { agentId, status } of this.getAll()) if (status === 'running') this.cancel(agentId);
   }
 
-  /** Whether somebody still owes its result. */
+  /** Whether an agent still owes its result. */
   hasUnfinalizedTasks(): boolean {
     return this.getAll().some(
       ({ isBackgrounded, status, notified }) => isBackgrounded && status !== 'paused' && !notified,
@@ -165,8 +168,7 @@ export class BackgroundTaskRegistry {
 
   /** Told of every change. Gives a function that unsubscribes. */
   subscribe(listener: () => void): () => void {
-    this.listeners.add(listener);
-    return () => void this.listeners.delete(listener);
+    return this.listeners.add(listener);
   }
 
   private publish(entry: BackgroundAgentEntry): void {
@@ -186,13 +188,7 @@ export class BackgroundTaskRegistry {
   }
 
   private tell(): void {
-    for (const listener of [...this.listeners]) {
-      try {
-        listener();
-      } catch (error) {
-        logger.error('A listener of the agents failed:', error);
-      }
-    }
+    this.listeners.tell();
   }
 }
 

@@ -1,7 +1,9 @@
 /** The one place for what agents ask the user, whoever of them asks. */
 import { keepForWindow } from '../../config/sessionState.ts';
 import type { WaitingToolCall } from '../../engine/scheduler/toolCallRecords.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
 import { ToolConfirmationOutcome } from '../../tools/base/toolTypes.ts';
+import { Listeners } from '../../utils/async/listeners.ts';
 import type { AgentEventEmitter } from './agentEvents.ts';
 
 export interface AgentQuestions {
@@ -14,15 +16,14 @@ export interface AgentQuestions {
 
 export class ApprovalSource {
   private questions: ReadonlyMap<string, AgentQuestions> = new Map();
-  private readonly listeners = new Set<() => void>();
+  private readonly listeners = new Listeners(error =>
+    logger.error('A listener of the questions of agents failed:', error),
+  );
 
   /** The same list until something changes. */
   readonly get = (): ReadonlyMap<string, AgentQuestions> => this.questions;
 
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.listeners.add(listener);
-    return () => void this.listeners.delete(listener);
-  };
+  readonly subscribe = (listener: () => void): (() => void) => this.listeners.add(listener);
 
   /** Without a call that waits, the agent's questions are gone. */
   update(
@@ -36,7 +37,7 @@ export class ApprovalSource {
     if (calls.length > 0) questions.set(agentId, { asker, calls, isBackgrounded });
     else questions.delete(agentId);
     this.questions = questions;
-    for (const listener of [...this.listeners]) listener();
+    this.listeners.tell();
   }
 }
 
@@ -84,3 +85,5 @@ const LASTING_OUTCOMES: ReadonlySet<ToolConfirmationOutcome> = new Set([
   ToolConfirmationOutcome.ProceedAlwaysServer,
   ToolConfirmationOutcome.ProceedAlwaysTool,
 ]);
+
+const logger = createDebugLogger('AGENTS');

@@ -1,5 +1,7 @@
 /** The agents of a session with whom its user can talk, whoever has started them. */
 import { keepForWindow } from '../../config/sessionState.ts';
+import { createDebugLogger } from '../../log/debugLogger.ts';
+import { Listeners } from '../../utils/async/listeners.ts';
 import type { AgentInteractive } from './agentInteractive.ts';
 
 export interface OpenAgent {
@@ -16,15 +18,14 @@ export interface OpenAgent {
 
 export class OpenAgents {
   private agents: readonly OpenAgent[] = [];
-  private readonly listeners = new Set<() => void>();
+  private readonly listeners = new Listeners(error =>
+    logger.error('A listener of the open agents failed:', error),
+  );
 
   /** The same list until an agent comes or goes, or begins or ends something. */
   readonly get = (): readonly OpenAgent[] => this.agents;
 
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.listeners.add(listener);
-    return () => void this.listeners.delete(listener);
-  };
+  readonly subscribe = (listener: () => void): (() => void) => this.listeners.add(listener);
 
   add(added: OpenAgent): void {
     this.set([...this.agents, added]);
@@ -51,8 +52,10 @@ export class OpenAgents {
 
   private set(agents: readonly OpenAgent[]): void {
     this.agents = agents;
-    for (const listener of [...this.listeners]) listener();
+    this.listeners.tell();
   }
 }
 
 export const getOpenAgents = keepForWindow(() => new OpenAgents());
+
+const logger = createDebugLogger('AGENTS');

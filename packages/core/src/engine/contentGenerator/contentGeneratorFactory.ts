@@ -1,7 +1,7 @@
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { AuthType } from '../../models/authType.ts';
 import { rememberUsedKeys } from '../../secrets/usedKeys.ts';
-import { loadHttpClient } from '../../utils/network/proxy.ts';
+import { loadHttpClient } from '../../utils/network/httpClient.ts';
 import type { AnthropicHost } from '../anthropicContentGenerator/anthropicContentGenerator.ts';
 import type { LoggingHost } from '../loggingContentGenerator/loggingContentGenerator.ts';
 import type { ProviderHost } from '../openaiContentGenerator/provider/defaultProvider.ts';

@@ -1,7 +1,6 @@
 /** The requests to the maker's OAuth service. Nothing here logs: all of it is secret. */
 import { getOAuthService } from '../../models/serviceHosts.ts';
-import { getResolvedProxyUrl } from '../../utils/network/proxy.ts';
-import { buildRuntimeFetchOptions } from '../transport/dispatchers.ts';
+import { boundedFetch, expectResponse } from '../../utils/network/boundedFetch.ts';
 import { type OAuthCredentials, validateCredentials } from './oauthCredentials.ts';
 
 export interface OAuthAnswer {
@@ -16,18 +15,20 @@ export async function postOAuthForm(
   signal?: AbortSignal,
 ): Promise<OAuthAnswer> {
   const service = getOAuthService();
-  const { fetch } = buildRuntimeFetchOptions(getResolvedProxyUrl());
-  const limit = AbortSignal.timeout(REQUEST_LIMIT_MS);
-  const response = await fetch(service[endpoint], {
+  const answer = await boundedFetch(service[endpoint], {
     method: 'POST',
     headers: { accept: 'application/json', 'content-type': 'application/x-www-form-urlencoded' },
     body: new URLSearchParams({ client_id: service.clientId, ...fields }).toString(),
-    signal: signal ? AbortSignal.any([signal, limit]) : limit,
+    timeoutMs: REQUEST_LIMIT_MS,
+    maxBytes: MAX_ANSWER_BYTES,
+    signal,
   });
-  return { status: response.status, ok: response.ok, body: parseBody(await response.text()) };
+  const { status, ok, body } = expectResponse(answer);
+  return { status, ok, body: parseBody(body.toString()) };
 }
 
 const REQUEST_LIMIT_MS = 30_000;
+const MAX_ANSWER_BYTES = 1024 * 1024;
 
 function parseBody(text: string): OAuthAnswer['body'] {
   try {

@@ -8,7 +8,7 @@ import { afterEach, expect, test } from 'vitest';
 import { apiActivityTracker } from '../../telemetry/usage/apiActivityTracker.ts';
 import { isAbortError } from '../../utils/errors/errors.ts';
 import type { RetryInfo } from '../client/turnEvents.ts';
-import { buildRuntimeFetchOptions } from '../transport/dispatchers.ts';
+import { buildRuntimeFetchOptions } from '../transport/runtimeFetch.ts';
 import { type RetryOptions, retryModelCall } from './retryLoop.ts';
 
 let server: ModelServer;

@@ -5,8 +5,8 @@
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getServiceUrl, SERVICE_HOSTS, type ServiceName } from '../../models/serviceHosts.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
+import type { RuntimeFetch } from '../../utils/network/dispatchers.ts';
 import { writeStderrLine } from '../../utils/process/standardStreams.ts';
-import type { RuntimeFetch } from './dispatchers.ts';
 
 export interface OutboundHeaderConfig {
   getSessionId(): string;

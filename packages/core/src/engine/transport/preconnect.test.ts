@@ -5,8 +5,8 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { ModelsConfig } from '../../models/modelsConfig.ts';
 import { setStartupEventRecorder } from '../../runtime/startupEvents.ts';
 import { withTimeout } from './deferredTask.ts';
-import { buildRuntimeFetchOptions } from './dispatchers.ts';
 import { getPreconnectTargetUrl, startEarlyStartupPrefetches } from './preconnect.ts';
+import { buildRuntimeFetchOptions } from './runtimeFetch.ts';
 
 afterEach(() => {
   vi.unstubAllEnvs();

@@ -3,9 +3,9 @@ import type { SessionValues } from '../../config/values.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { AUTH_TYPES, type AuthType } from '../../models/authType.ts';
 import { getDefaultServiceUrl } from '../../models/serviceHosts.ts';
-import { loadHttpClient } from '../../utils/network/proxy.ts';
+import { getModelDispatcher } from '../../utils/network/dispatchers.ts';
+import { loadHttpClient } from '../../utils/network/httpClient.ts';
 import { runDeferredTask, withTimeout } from './deferredTask.ts';
-import { getModelDispatcher } from './dispatchers.ts';
 import { redactProxyError } from './proxyRedaction.ts';
 
 type StartupConfig = Pick<SessionValues, 'getModelsConfig' | 'getProxy'>;

@@ -1,7 +1,10 @@
 import { inspect } from 'node:util';
 import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { expect, test } from 'vitest';
-import { createDispatcherFetch, getOrCreateSharedDispatcher } from './dispatchers.ts';
+import {
+  createDispatcherFetch,
+  getOrCreateSharedDispatcher,
+} from '../../utils/network/dispatchers.ts';
 import {
   extractHostnameFromProxyUrl,
   hasLocalOrProxyLikeHost,

@@ -1,10 +1,11 @@
 import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { createGoogleAuth } from '../../utils/network/googleAuth.ts';
 
 /** Tokens of the machine's own cloud account, for those who use no key. */
 export function createApplicationTokenSource(): () => Promise<string> {
-  let auth: Promise<TokenSource> | undefined;
+  let auth: ReturnType<typeof createGoogleAuth> | undefined;
   return async () => {
-    auth ??= loadAuth();
+    auth ??= createGoogleAuth(SCOPE);
     try {
       // Renews it when needed.
       const token = await (await auth).getAccessToken();
@@ -17,14 +18,6 @@ export function createApplicationTokenSource(): () => Promise<string> {
   };
 }
 
-interface TokenSource {
-  getAccessToken(): Promise<string | null | undefined>;
-}
-
 const NO_TOKEN =
   'No application default credentials were found. Run "gcloud auth application-default login", or set GOOGLE_API_KEY.';
-
-async function loadAuth(): Promise<TokenSource> {
-  const { GoogleAuth } = await import('google-auth-library');
-  return new GoogleAuth({ scopes: 'https://www.googleapis.com/auth/cloud-platform' });
-}
+const SCOPE = 'https://www.googleapis.com/auth/cloud-platform';

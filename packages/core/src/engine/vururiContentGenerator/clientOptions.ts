@@ -3,8 +3,8 @@ import type { Environment } from '../../models/authType.ts';
 import { getDefaultServiceUrl } from '../../models/serviceHosts.ts';
 import type { ContentGeneratorConfig } from '../contentGenerator/contentGeneratorConfig.ts';
 import { resolveStreamLimits } from '../contentGenerator/streamGuards.ts';
-import { buildRuntimeFetchOptions } from '../transport/dispatchers.ts';
 import { resolveRequestTimeout } from '../transport/requestTimeout.ts';
+import { buildRuntimeFetchOptions } from '../transport/runtimeFetch.ts';
 import { createApplicationTokenSource } from './applicationCredentials.ts';
 import type { VururiClientOptions } from './vururiClient.ts';
 

@@ -1,4 +1,5 @@
 /** Speaks to the Vururi API, whose records are those of the engine. */
+import type { RuntimeFetch } from '../../utils/network/dispatchers.ts';
 import { sanitizeLogText } from '../../utils/text/sanitizeText.ts';
 import type {
   EmbedContentRequest,
@@ -10,7 +11,6 @@ import { StreamGuard, type StreamLimits } from '../contentGenerator/streamGuards
 import { findErrorDetails, ProviderError } from '../openaiContentGenerator/providerError.ts';
 import { takeCallArguments } from '../openaiContentGenerator/toolCallArguments.ts';
 import { readWholeAnswer } from '../transport/answerLimits.ts';
-import type { RuntimeFetch } from '../transport/dispatchers.ts';
 import { LinkedAbort } from '../transport/linkedAbort.ts';
 import { RequestTimeoutError } from '../transport/requestTimeout.ts';
 import { readServerSentEvents } from '../transport/sseReader.ts';

@@ -1,10 +1,9 @@
 /** Requests to the servers that have extensions. */
 import { createWriteStream } from 'node:fs';
-import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { createDispatcherFetch, getModelDispatcher } from '../../engine/transport/dispatchers.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
-import { getResolvedProxyUrl } from '../../utils/network/proxy.ts';
+import { networkFetch } from '../../utils/network/dispatchers.ts';
+import { readBodyChunks, readBoundedBody } from '../../utils/network/readBody.ts';
 import { redactUrlCredentials } from '../../utils/network/redactUrl.ts';
 
 export interface DownloadOptions {
@@ -16,7 +15,6 @@ export interface DownloadOptions {
   signal?: AbortSignal | undefined;
 }
 
-const MAX_REDIRECTS = 5;
 const MAX_PACKED_BYTES = 100 * 1024 * 1024;
 const MAX_JSON_BYTES = 20 * 1024 * 1024;
 const TIMEOUT_MS = 300_000;
@@ -28,7 +26,8 @@ export async function downloadFile(
 ): Promise<void> {
   await request(address, options, async (response, signal) => {
     if (!response.ok) throw new Error(`The server answered with status ${response.status}.`);
-    await pipeline(readBody(response, MAX_PACKED_BYTES), createWriteStream(file), { signal });
+    const chunks = readBodyChunks(response, MAX_PACKED_BYTES);
+    await pipeline(chunks, createWriteStream(file), { signal });
   });
 }
 
@@ -37,9 +36,7 @@ export async function fetchJson(address: string, options: DownloadOptions = {}):
   return request(address, { accept: 'application/json', ...options }, async response => {
     if (response.status === 404) return undefined;
     if (!response.ok) throw new Error(`The server answered with status ${response.status}.`);
-    const chunks: Uint8Array[] = [];
-    for await (const chunk of readBody(response, MAX_JSON_BYTES)) chunks.push(chunk);
-    return JSON.parse(Buffer.concat(chunks).toString('utf8'));
+    return JSON.parse((await readBoundedBody(response, MAX_JSON_BYTES)).toString('utf8'));
   });
 }
 
@@ -51,40 +48,12 @@ async function request<Result>(
 ): Promise<Result> {
   const limit = AbortSignal.timeout(timeoutMs);
   const either = signal ? AbortSignal.any([signal, limit]) : limit;
-  const send = createDispatcherFetch(() => getModelDispatcher(getResolvedProxyUrl()));
-  const first = new URL(address);
+  const headers = { accept, 'user-agent': 'tarn-code', ...(authorization && { authorization }) };
   try {
-    let url = first;
-    for (let redirects = 0; ; redirects++) {
-      const headers: Record<string, string> = { accept, 'user-agent': 'tarn-code' };
-      if (authorization && url.origin === first.origin) headers['authorization'] = authorization;
-      const response = await send(url, { headers, redirect: 'manual', signal: either });
-      const target = response.status >= 300 && response.status < 400;
-      const location = target ? response.headers.get('location') : null;
-      if (!location) return await read(response, either);
-      await response.body?.cancel();
-      if (redirects === MAX_REDIRECTS) throw new Error('There are too many redirects.');
-      const next = new URL(location, url);
-      if (next.protocol !== 'https:' && next.protocol !== url.protocol) {
-        throw new Error('The server leads to an address that is not safe.');
-      }
-      url = next;
-    }
+    return await read(await networkFetch(address, { headers, signal: either }), either);
   } catch (error) {
     signal?.throwIfAborted();
     const reason = limit.aborted ? `It took more than ${timeoutMs} ms.` : getErrorMessage(error);
     throw new Error(redactUrlCredentials(`Failed to download from ${address}: ${reason}`));
-  }
-}
-
-async function* readBody(response: Response, maxBytes: number): AsyncGenerator<Uint8Array> {
-  if (!response.body) return;
-  let bytes = 0;
-  for await (const chunk of Readable.fromWeb(
-    response.body as import('node:stream/web').ReadableStream,
-  )) {
-    bytes += chunk.length;
-    if (bytes > maxBytes) throw new Error(`It is larger than ${maxBytes} bytes.`);
-    yield chunk;
   }
 }

@@ -1,10 +1,8 @@
-import type { LookupFunction } from 'node:net';
-import type { Dispatcher } from 'undici';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { waitForAbortable } from '../../utils/async/waitForAbortable.ts';
 import { normalizeError } from '../../utils/errors/errors.ts';
-import type { ResolvedAddress, ResolveHost } from '../../utils/network/networkTarget.ts';
-import { getResolvedProxyUrl, loadHttpClient } from '../../utils/network/proxy.ts';
+import { boundedFetch, expectResponse } from '../../utils/network/boundedFetch.ts';
+import type { ResolveHost } from '../../utils/network/networkTarget.ts';
 import { cutText } from '../../utils/text/formatters.ts';
 import { readHookOutput } from '../hookOutputs.ts';
 import type {
@@ -98,28 +96,26 @@ export class HttpHookRunner {
     );
     if (!host.ok) throw new Error(host.error);
 
-    const dispatcher = await createDispatcher(host.addresses);
-    try {
-      const { request } = await loadHttpClient();
-      const response = await request(hook.url, {
-        method: 'POST',
-        headers: buildHeaders(hook),
-        body: JSON.stringify(input),
-        dispatcher,
-        signal,
-      });
-      const { statusCode } = response;
-      // A redirect would lead to a host that nobody has checked.
-      if (statusCode < 200 || statusCode > 299) {
-        throw new Error(`HTTP hook answered with status ${statusCode}`);
-      }
-      const contentType = String(response.headers['content-type'] ?? '');
-      return parseResponse(contentType, await readBody(response.body), eventName);
-    } finally {
-      void dispatcher.destroy();
-    }
+    const answer = await boundedFetch(hook.url, {
+      method: 'POST',
+      headers: buildHeaders(hook),
+      body: JSON.stringify(input),
+      addresses: host.addresses,
+      timeoutMs: getHookTimeout(hook),
+      maxBytes: MAX_BODY_BYTES,
+      // What follows is no answer any more.
+      isAnswerCut: true,
+      signal,
+    });
+    const { ok, status, headers, body } = expectResponse(answer);
+    // A redirect may lead to a host that was not checked.
+    if (!ok) throw new Error(`HTTP hook answered with status ${status}`);
+    const contentType = headers.get('content-type') ?? '';
+    return parseResponse(contentType, new TextDecoder().decode(body), eventName);
   }
 }
+
+const MAX_BODY_BYTES = 1_048_576;
 
 function buildHeaders({ headers, allowedEnvVars = [] }: HttpHookConfig): Record<string, string> {
   const given = Object.entries(headers ?? {}).map(([name, value]) => [
@@ -128,36 +124,6 @@ function buildHeaders({ headers, allowedEnvVars = [] }: HttpHookConfig): Record<
   ]);
   return { 'content-type': 'application/json', ...Object.fromEntries(given) };
 }
-
-/** Connects to the checked addresses alone. A configured proxy finds its own way. */
-async function createDispatcher(addresses: readonly ResolvedAddress[]): Promise<Dispatcher> {
-  const { EnvHttpProxyAgent } = await loadHttpClient();
-  const proxy = getResolvedProxyUrl();
-  const lookup: LookupFunction = (hostname, { all }, callback) => {
-    const [first] = addresses;
-    if (!first) callback(new Error(`The name ${hostname} can't be resolved.`), '');
-    else if (all) callback(null, [...addresses]);
-    else callback(null, first.address, first.family);
-  };
-  return new EnvHttpProxyAgent({
-    ...(proxy && { httpProxy: proxy, httpsProxy: proxy }),
-    connect: { lookup },
-  });
-}
-
-/** A flood is cut: what follows is no answer any more. */
-async function readBody(body: AsyncIterable<Buffer>): Promise<string> {
-  const chunks: Buffer[] = [];
-  let size = 0;
-  for await (const chunk of body) {
-    chunks.push(chunk);
-    size += chunk.length;
-    if (size >= MAX_BODY_BYTES) break;
-  }
-  return new TextDecoder().decode(Buffer.concat(chunks));
-}
-
-const MAX_BODY_BYTES = 1_048_576;
 
 export function parseResponse(
   contentType: string,

@@ -1,5 +1,6 @@
 /** Where the credentials for a remote tool server come from. */
 import type { StoredToken } from '../../secrets/baseTokenStorage.ts';
+import { createGoogleAuth, GOOGLE_TRANSPORT } from '../../utils/network/googleAuth.ts';
 import type { MCPServerConfig } from '../mcpServerConfig.ts';
 
 export interface McpAuthorization {
@@ -45,7 +46,6 @@ function createStoredAuthorization(name: string, config: MCPServerConfig): McpAu
 
 type GoogleAuth = import('google-auth-library').GoogleAuth;
 
-/** The library renews the tokens itself. */
 function createGoogleAuthorization(
   scopes: string[],
   getToken: (auth: GoogleAuth) => Promise<string | null | undefined>,
@@ -53,7 +53,7 @@ function createGoogleAuthorization(
   let auth: Promise<GoogleAuth> | undefined;
   return {
     getToken: async () => {
-      auth ??= import('google-auth-library').then(library => new library.GoogleAuth({ scopes }));
+      auth ??= createGoogleAuth(scopes);
       return (await getToken(await auth)) ?? undefined;
     },
     renewToken: async () => false,
@@ -74,6 +74,7 @@ async function fetchIdToken(auth: GoogleAuth, config: MCPServerConfig): Promise<
   }
   const { Impersonated } = await import('google-auth-library');
   const account = new Impersonated({
+    ...GOOGLE_TRANSPORT,
     sourceClient: await auth.getClient(),
     targetPrincipal: targetServiceAccount,
     targetScopes: [CLOUD_SCOPE],

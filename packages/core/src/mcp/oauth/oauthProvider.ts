@@ -9,6 +9,7 @@ import { withFileLock } from '../../utils/files/fileLock.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
 import { readText } from '../../utils/json/members.ts';
 import { parseJson } from '../../utils/json/parseJson.ts';
+import { boundedFetch, expectResponse } from '../../utils/network/boundedFetch.ts';
 import {
   openBrowserSecurely,
   shouldAttemptBrowserLaunch,
@@ -20,7 +21,7 @@ import {
   MCPOAuthTokenStorage,
   type McpTokenRecord,
 } from './mcpOAuthTokenStorage.ts';
-import { buildResourceParameter, mcpOAuthFetch, parseExpiresIn } from './oauthUtils.ts';
+import { buildResourceParameter, parseExpiresIn } from './oauthUtils.ts';
 
 export interface SignInProgress {
   /** The address that the user has to open, if the browser did not. */
@@ -87,7 +88,8 @@ export class MCPOAuthProvider {
     registrationUrl: string,
     config: McpOAuthSettings,
   ): Promise<Record<string, unknown>> {
-    const response = await mcpOAuthFetch(registrationUrl, {
+    const response = await boundedFetch(registrationUrl, {
+      ...REQUEST_LIMITS,
       method: 'POST',
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify({
@@ -100,12 +102,9 @@ export class MCPOAuthProvider {
         scope: config.scopes?.join(' ') ?? '',
       }),
     });
-    const text = await response.text();
-    if (!response.ok) {
-      throw new Error(
-        `Client registration failed: ${response.status} ${response.statusText} - ${text}`,
-      );
-    }
+    const { ok, status, statusText, body } = expectResponse(response);
+    const text = body.toString();
+    if (!ok) throw new Error(`Client registration failed: ${status} ${statusText} - ${text}`);
     const answer = parseJson(text);
     if (isRecord(answer)) return answer;
     throw new Error('Client registration failed: the answer can not be read.');
@@ -163,17 +162,13 @@ export class MCPOAuthProvider {
       const { clientId, clientSecret, token, tokenUrl, resource } = record;
       if (!token.refreshToken) return undefined;
       try {
-        const renewed = await requestToken(
-          tokenUrl,
-          {
-            grant_type: 'refresh_token',
-            refresh_token: token.refreshToken,
-            client_id: clientId,
-            client_secret: clientSecret,
-            resource,
-          },
-          AbortSignal.timeout(REFRESH_LIMIT_MS),
-        );
+        const renewed = await requestToken(tokenUrl, {
+          grant_type: 'refresh_token',
+          refresh_token: token.refreshToken,
+          client_id: clientId,
+          client_secret: clientSecret,
+          resource,
+        });
         const changed = { ...record, token: { ...pickLasting(token), ...renewed } };
         await this.store(changed);
         return changed;
@@ -225,12 +220,13 @@ async function openInBrowser(url: string, progress: SignInProgress): Promise<voi
 async function requestToken(
   tokenUrl: string,
   parameters: Record<string, string | undefined>,
-  signal: AbortSignal,
+  signal?: AbortSignal,
 ): Promise<StoredToken> {
   const given = Object.entries(parameters).flatMap(([name, value]) =>
     value ? [[name, value]] : [],
   );
-  const response = await mcpOAuthFetch(tokenUrl, {
+  const response = await boundedFetch(tokenUrl, {
+    ...REQUEST_LIMITS,
     method: 'POST',
     headers: {
       'content-type': 'application/x-www-form-urlencoded',
@@ -239,14 +235,13 @@ async function requestToken(
     body: new URLSearchParams(given).toString(),
     signal,
   });
-  const text = await response.text();
+  const { ok, status, statusText, body } = expectResponse(response);
+  const text = body.toString();
   const answer = parseJson(text) ?? Object.fromEntries(new URLSearchParams(text));
   const accessToken = readText(answer, 'access_token');
-  if (!response.ok || !accessToken) {
+  if (!ok || !accessToken) {
     const reason = readText(answer, 'error_description') ?? readText(answer, 'error');
-    throw new Error(
-      `The server gave no token: ${reason ?? `${response.status} ${response.statusText}`}`,
-    );
+    throw new Error(`The server gave no token: ${reason ?? `${status} ${statusText}`}`);
   }
   const lifetime = parseExpiresIn(isRecord(answer) ? answer['expires_in'] : undefined);
   const refreshToken = readText(answer, 'refresh_token');
@@ -272,7 +267,7 @@ export function isFresh({ expiresAt }: StoredToken): boolean {
 
 export const MCP_OAUTH_CLIENT_NAME = 'Tarn Code MCP Client';
 const DEFAULT_REDIRECT_URI = `http://localhost:${OAUTH_REDIRECT_PORT}${OAUTH_REDIRECT_PATH}`;
-const REFRESH_LIMIT_MS = 30_000;
+const REQUEST_LIMITS = { timeoutMs: 30_000, maxBytes: 1024 * 1024, maxRedirects: 5 };
 const NO_ADDRESSES =
   'It is not known where to sign in. Give the addresses with: tarn mcp add --oauth-authorization-url … --oauth-token-url …';
 const NO_REGISTRATION =

@@ -1,17 +1,13 @@
 /** Finds out where the users of a tool server sign in. Nothing here fails: what is not found is missing. */
-import {
-  createDispatcherFetch,
-  getOrCreateMcpDispatcher,
-} from '../../engine/transport/dispatchers.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
 import { readText } from '../../utils/json/members.ts';
+import { parseJson } from '../../utils/json/parseJson.ts';
+import { boundedFetch, expectResponse } from '../../utils/network/boundedFetch.ts';
 import type { McpOAuthSettings } from '../mcpServerConfig.ts';
 
 type Metadata = Record<string, unknown>;
-
-export const mcpOAuthFetch = createDispatcherFetch(() => getOrCreateMcpDispatcher());
 
 export function buildWellKnownUrls(
   serverUrl: string,
@@ -35,13 +31,10 @@ export function fetchAuthorizationServerMetadata(url: string): Promise<Metadata 
 
 async function fetchMetadata(url: string, kind: string): Promise<Metadata | null> {
   try {
-    const response = await mcpOAuthFetch(url, { signal: AbortSignal.timeout(METADATA_LIMIT_MS) });
-    if (!response.ok) {
-      await response.body?.cancel();
-      return null;
-    }
-    const body: unknown = await response.json();
-    return isRecord(body) ? body : null;
+    const answer = await boundedFetch(url, METADATA_LIMITS);
+    const { ok, body } = expectResponse(answer);
+    const metadata = ok ? parseJson(body.toString()) : undefined;
+    return isRecord(metadata) ? metadata : null;
   } catch (error) {
     log.debug(`Failed to fetch ${kind} metadata from ${url}: ${getErrorMessage(error)}`);
     return null;
@@ -184,5 +177,5 @@ export function parseExpiresIn(value: unknown): number | undefined {
   throw new Error(`Invalid expires_in value: ${value}`);
 }
 
-const METADATA_LIMIT_MS = 10_000;
+const METADATA_LIMITS = { timeoutMs: 10_000, maxBytes: 1024 * 1024, maxRedirects: 5 };
 const log = createDebugLogger('MCP');

@@ -26,8 +26,8 @@ export async function discoverProviderModels({
     maxRedirects: 2,
     signal,
   });
-  if (answer.kind !== 'response' || answer.status < 200 || answer.status > 299) return undefined;
-  const ids = readModelIds(parseJson(new TextDecoder().decode(answer.body)));
+  if (answer.kind !== 'response' || !answer.ok) return undefined;
+  const ids = readModelIds(parseJson(answer.body.toString()));
   return ids && mergeModelSpecs(ids, staticModels);
 }
 

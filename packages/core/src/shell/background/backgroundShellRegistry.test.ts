@@ -18,7 +18,7 @@ beforeEach(() => {
   registry = new BackgroundShellRegistry();
   changes = [];
   notices = [];
-  registry.setStatusChangeCallback(({ id, status }) => changes.push(`${id} ${status}`));
+  registry.subscribe(({ id, status }) => changes.push(`${id} ${status}`));
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 

@@ -1,6 +1,8 @@
+import { forgetOldest, listEnded } from '../../agents/background/endedWork.ts';
 import { buildTaskNotification } from '../../agents/background/taskNotification.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { todoWorkChainContext } from '../../runtime/asyncContexts.ts';
+import { Listeners } from '../../utils/async/listeners.ts';
 import { readOutputTail, truncateCommandForModel } from '../execution/outputText.ts';
 import { type BackgroundShellStatus, writeShellStatusFile } from './shellStatusFile.ts';
 
@@ -30,7 +32,7 @@ export interface BackgroundShellEntry
   error?: string;
   outputFile: string;
   outputOffset: number;
-  /** The end was delivered, or nobody is to hear of it. */
+  /** The end was delivered, or is not to be. */
   notified: boolean;
 }
 
@@ -46,7 +48,6 @@ export type ShellNotificationCallback = (
   modelText: string,
   meta: ShellNotificationMeta,
 ) => void;
-export type ShellEntryCallback = (entry: BackgroundShellEntry) => void;
 
 export const MAX_RETAINED_TERMINAL_SHELLS = 50;
 
@@ -54,8 +55,9 @@ export const MAX_RETAINED_TERMINAL_SHELLS = 50;
 export class BackgroundShellRegistry {
   private readonly entries = new Map<string, BackgroundShellEntry>();
   private notificationCallback: ShellNotificationCallback | undefined;
-  private registerCallback: ShellEntryCallback | undefined;
-  private statusChangeCallback: ShellEntryCallback | undefined;
+  private readonly listeners = new Listeners<[BackgroundShellEntry]>(error =>
+    log.error('A listener for background shells failed:', error),
+  );
 
   register({ outputPath, ...registration }: BackgroundShellRegistration): BackgroundShellEntry {
     const entry: BackgroundShellEntry = {
@@ -70,8 +72,7 @@ export class BackgroundShellRegistry {
     };
     this.entries.set(entry.shellId, entry);
     writeShellStatusFile(entry.outputFile, entry);
-    this.fire(this.registerCallback, entry);
-    this.fire(this.statusChangeCallback, entry);
+    this.listeners.tell(entry);
     return entry;
   }
 
@@ -90,10 +91,10 @@ export class BackgroundShellRegistry {
     if (this.stop(entry)) {
       entry.notified = !notify;
       this.settle(shellId, { status: 'cancelled', endTime });
-    } else this.fire(this.statusChangeCallback, entry);
+    } else this.listeners.tell(entry);
   }
 
-  /** For the end of the session. Nobody is told about what is stopped here. */
+  /** For the end of the session. The model is not told about what is stopped here. */
   abortAll(): void {
     const endTime = Date.now();
     let last: BackgroundShellEntry | undefined;
@@ -106,7 +107,7 @@ export class BackgroundShellRegistry {
     }
     if (!last) return;
     this.pruneTerminalEntries();
-    this.fire(this.statusChangeCallback, last);
+    this.listeners.tell(last);
   }
 
   get(shellId: string): BackgroundShellEntry | undefined {
@@ -126,29 +127,24 @@ export class BackgroundShellRegistry {
     this.entries.clear();
   }
 
-  /** Ends that nobody has heard of yet are delivered at once, in their order. */
+  /** Ends that were not told yet are delivered at once, in their order. */
   setNotificationCallback(callback: ShellNotificationCallback | undefined): void {
     this.notificationCallback = callback;
     if (!callback) return;
-    for (const entry of this.getFinished()) {
+    for (const entry of listEnded(this.entries.values())) {
       if (entry.notified) continue;
       log.debug(`Redelivering retained terminal notification for shell ${entry.shellId}`);
       this.notify(entry);
     }
   }
 
-  setRegisterCallback(callback: ShellEntryCallback | undefined): void {
-    this.registerCallback = callback;
-  }
-
-  setStatusChangeCallback(callback: ShellEntryCallback | undefined): void {
-    this.statusChangeCallback = callback;
+  /** Told of each start, each end and each attempt that failed. Gives a function that unsubscribes. */
+  subscribe(listener: (entry: BackgroundShellEntry) => void): () => void {
+    return this.listeners.add(listener);
   }
 
   pruneTerminalEntries(): void {
-    const finished = this.getFinished();
-    const surplus = Math.max(0, finished.length - MAX_RETAINED_TERMINAL_SHELLS);
-    for (const { shellId } of finished.slice(0, surplus)) this.entries.delete(shellId);
+    forgetOldest(this.entries, MAX_RETAINED_TERMINAL_SHELLS);
   }
 
   private getRunning(shellId: string): BackgroundShellEntry | undefined {
@@ -180,7 +176,7 @@ export class BackgroundShellRegistry {
     writeShellStatusFile(entry.outputFile, entry);
     this.notify(entry);
     this.pruneTerminalEntries();
-    this.fire(this.statusChangeCallback, entry);
+    this.listeners.tell(entry);
   }
 
   private notify(entry: BackgroundShellEntry): void {
@@ -189,29 +185,12 @@ export class BackgroundShellRegistry {
     entry.notified = true;
     const { shellId, status, exitCode, todoWorkChainId } = entry;
     const { display, model } = describeEnd(entry);
-    this.fire(
-      () => notificationCallback(display, model, { shellId, status, exitCode, todoWorkChainId }),
-      entry,
-    );
-  }
-
-  private fire(callback: ShellEntryCallback | undefined, entry: BackgroundShellEntry): void {
     try {
-      callback?.(entry);
+      notificationCallback(display, model, { shellId, status, exitCode, todoWorkChainId });
     } catch (error) {
-      log.error(`A listener for background shell ${entry.shellId} failed:`, error);
+      log.error(`The end of background shell ${shellId} was not delivered:`, error);
     }
   }
-
-  private getFinished(): BackgroundShellEntry[] {
-    return this.getAll()
-      .filter(({ status }) => status !== 'running')
-      .sort((a, b) => getEndTime(a) - getEndTime(b) || a.startTime - b.startTime);
-  }
-}
-
-function getEndTime({ endTime, startTime }: BackgroundShellEntry): number {
-  return endTime ?? startTime;
 }
 
 function describeEnd(entry: BackgroundShellEntry): { display: string; model: string } {
@@ -224,7 +203,8 @@ function describeEnd(entry: BackgroundShellEntry): { display: string; model: str
     taskId: shellId,
     kind: 'shell',
     status,
-    details: { command, 'exit-code': exitCode, error, 'output-file': outputFile },
+    // The summary has command and exit code already.
+    details: { 'output-file': outputFile },
     summary: display,
     result: tail && readTail(tail),
   });

@@ -1,3 +1,4 @@
+import { forgetOldest } from '../../agents/background/endedWork.ts';
 import { buildTaskNotification } from '../../agents/background/taskNotification.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { todoWorkChainContext } from '../../runtime/asyncContexts.ts';
@@ -5,6 +6,7 @@ import {
   stripDisplayControlChars,
   truncateNotificationLabel,
 } from '../../sessions/recording/notificationLabel.ts';
+import { Listeners } from '../../utils/async/listeners.ts';
 
 export interface MonitorRegistration {
   monitorId: string;
@@ -66,7 +68,7 @@ export class MonitorRegistry {
   private readonly entries = new Map<string, MonitorEntry>();
   private readonly agentNotifications = new Map<string, MonitorNotificationCallback>();
   private readonly agentLifecycles = new Map<string, EntryCallback>();
-  private readonly statusListeners = new Set<() => void>();
+  private readonly statusListeners = new Listeners(reportFailure);
   private notificationCallback: MonitorNotificationCallback | undefined;
   private readonly notificationListeners = new Set<MonitorNotificationCallback>();
   private registerCallback: EntryCallback | undefined;
@@ -191,8 +193,7 @@ export class MonitorRegistry {
 
   /** Gives a function that unsubscribes. */
   onStatusChange(listener: () => void): () => void {
-    this.statusListeners.add(listener);
-    return () => void this.statusListeners.delete(listener);
+    return this.statusListeners.add(listener);
   }
 
   // Ends
@@ -223,14 +224,7 @@ export class MonitorRegistry {
   }
 
   private prune(): void {
-    const ended = this.getAll()
-      .filter(({ status }) => status !== 'running')
-      .sort(
-        (a, b) =>
-          (a.endTime ?? a.startTime) - (b.endTime ?? b.startTime) || a.startTime - b.startTime,
-      );
-    const surplus = Math.max(0, ended.length - MAX_RETAINED_TERMINAL_MONITORS);
-    for (const { monitorId } of ended.slice(0, surplus)) this.entries.delete(monitorId);
+    forgetOldest(this.entries, MAX_RETAINED_TERMINAL_MONITORS);
   }
 
   // Notifications
@@ -296,21 +290,25 @@ export class MonitorRegistry {
   }
 
   private tellStatusChange(): void {
-    for (const listener of [...this.statusListeners]) this.call(listener);
+    this.statusListeners.tell();
   }
 
-  /** Whoever listens can't harm the monitor. */
+  /** A listener that fails can't harm the monitor. */
   private call(run: () => void): void {
     try {
       run();
     } catch (error) {
-      logger.error('A listener for monitors failed:', error);
+      reportFailure(error);
     }
   }
 }
 
 function getLabel({ description }: MonitorEntry): string {
   return truncateNotificationLabel(stripDisplayControlChars(description));
+}
+
+function reportFailure(error: unknown): void {
+  logger.error('A listener for monitors failed:', error);
 }
 
 const logger = createDebugLogger('MONITOR');

@@ -1,6 +1,7 @@
 import { release } from 'node:os';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { registerCleanup } from '../../runtime/exitCleanup.ts';
+import { networkFetch } from '../../utils/network/dispatchers.ts';
 import type { StartSessionEvent } from '../events/startSessionEvent.ts';
 import { SERVICE_NAME } from '../sdk/telemetryConstants.ts';
 import type { TelemetryConfig } from '../telemetryConfig.ts';
@@ -107,7 +108,7 @@ export class TarnLogger extends UsageQueueWithMethods {
   }
 
   private async post(body: string): Promise<void> {
-    const response = await fetch(this.config.getTelemetrySettings().usageEndpoint ?? '', {
+    const response = await networkFetch(this.config.getTelemetrySettings().usageEndpoint ?? '', {
       method: 'POST',
       headers: { 'content-type': 'application/json' },
       body,

@@ -2,14 +2,15 @@
 import { detectImageType, type ImageType } from '../../utils/files/imageTypes.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
 import { readMember } from '../../utils/json/members.ts';
+import { boundedFetch, expectResponse } from '../../utils/network/boundedFetch.ts';
+import { networkFetch } from '../../utils/network/dispatchers.ts';
 import { isPrivateHost } from '../../utils/network/fetchGuard.ts';
 import {
-  createTargetDispatcher,
   type NetworkTarget,
   type ResolveHost,
   resolveNetworkTarget,
 } from '../../utils/network/networkTarget.ts';
-import { loadHttpClient } from '../../utils/network/proxy.ts';
+import { readBoundedBody } from '../../utils/network/readBody.ts';
 
 const MAX_ANSWER_BYTES = 30 * 1024 * 1024;
 const MAX_PICTURE_BYTES = 20 * 1024 * 1024;
@@ -79,8 +80,7 @@ async function postRequest(
   { apiKey }: ImageRequest,
   signal: AbortSignal,
 ): Promise<unknown> {
-  await loadHttpClient();
-  const response = await fetch(url, {
+  const response = await networkFetch(url, {
     method: 'POST',
     // The key must not follow to another place.
     redirect: 'error',
@@ -98,68 +98,20 @@ export async function downloadImage(
   target: NetworkTarget,
   signal: AbortSignal,
 ): Promise<GeneratedImage> {
-  const { fetch } = await loadHttpClient();
-  const dispatcher = await createTargetDispatcher(target);
-  try {
-    const response = await fetch(target.url, { dispatcher, signal, redirect: 'error' });
-    if (!response.ok) throw new Error(`The picture could not be loaded (HTTP ${response.status}).`);
-    const bytes = await readBoundedBody(response, MAX_PICTURE_BYTES);
-    const type = detectImageType(bytes);
-    if (!type) throw new Error('Image generation returned an address that leads to no picture.');
-    return { bytes, type };
-  } finally {
-    await dispatcher.destroy().catch(() => {});
-  }
+  const answer = await boundedFetch(target.url, {
+    timeoutMs: TIMEOUT_MS,
+    maxBytes: MAX_PICTURE_BYTES,
+    addresses: target.addresses,
+    signal,
+  });
+  const { ok, status, body } = expectResponse(answer);
+  if (!ok) throw new Error(`The picture could not be loaded (HTTP ${status}).`);
+  const type = detectImageType(body);
+  if (!type) throw new Error('Image generation returned an address that leads to no picture.');
+  return { bytes: body, type };
 }
 
-export class ResponseSizeLimitError extends Error {
-  override name = 'ResponseSizeLimitError';
-
-  constructor(limit: number) {
-    super(`Response exceeds the ${limit}-byte limit.`);
-  }
-}
-
-/** What the readers below use of a response, whichever client it came from. */
-interface BodySource {
-  readonly status: number;
-  readonly headers: { get(name: string): string | null };
-  readonly body: {
-    getReader(): {
-      read(): Promise<{ done: boolean; value?: Uint8Array | undefined }>;
-      cancel(): Promise<void>;
-      releaseLock(): void;
-    };
-    cancel(): Promise<void>;
-  } | null;
-}
-
-export async function readBoundedBody(response: BodySource, limit: number): Promise<Buffer> {
-  const { body, headers } = response;
-  const declared = Number(headers.get('content-length') ?? Number.NaN);
-  if (Number.isFinite(declared) && declared > limit) {
-    await body?.cancel().catch(() => {});
-    throw new ResponseSizeLimitError(limit);
-  }
-  if (!body) return Buffer.alloc(0);
-  const reader = body.getReader();
-  const chunks: Uint8Array[] = [];
-  let size = 0;
-  try {
-    for (;;) {
-      const { done, value } = await reader.read();
-      if (done || !value) return Buffer.concat(chunks, size);
-      size += value.byteLength;
-      if (size > limit) throw new ResponseSizeLimitError(limit);
-      chunks.push(value);
-    }
-  } finally {
-    await reader.cancel().catch(() => {});
-    reader.releaseLock();
-  }
-}
-
-export async function readJsonResponse(response: BodySource, limit: number): Promise<unknown> {
+export async function readJsonResponse(response: Response, limit: number): Promise<unknown> {
   const bytes = await readBoundedBody(response, limit);
   if (bytes.length === 0) return {};
   try {

@@ -9,6 +9,7 @@ import { Storage } from '../../config/storage/storage.ts';
 import { runInForkExecution } from '../../runtime/asyncContexts.ts';
 import { readMember } from '../../utils/json/members.ts';
 import { isBlockedAddress } from '../../utils/network/addressRanges.ts';
+import { readBoundedBody } from '../../utils/network/readBody.ts';
 import { DisplayImageTool } from './displayImageTool.ts';
 import {
   decodePngBase64Image,
@@ -17,7 +18,6 @@ import {
   formatImageGenerationError,
   generateImage,
   isMiniMaxImageGenerationBaseUrl,
-  readBoundedBody,
   validateResultUrl,
 } from './imageClient.ts';
 

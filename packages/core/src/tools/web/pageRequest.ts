@@ -1,14 +1,14 @@
 /** Gets one page of the web, from exactly the servers that were judged. */
 import { STATUS_CODES } from 'node:http';
 import { filenameFromContentDisposition } from '../../files/content/downloadedContent.ts';
+import { isLoopbackAddress } from '../../utils/network/addressRanges.ts';
+import { boundedFetch, expectResponse } from '../../utils/network/boundedFetch.ts';
 import { isPermittedRedirect } from '../../utils/network/fetchGuard.ts';
 import {
-  createTargetDispatcher,
   type NetworkTarget,
   type ResolveHost,
   resolveNetworkTarget,
 } from '../../utils/network/networkTarget.ts';
-import { loadHttpClient } from '../../utils/network/proxy.ts';
 
 export interface Redirect {
   originalUrl: string;
@@ -71,6 +71,9 @@ export async function requestPage(
       }
       // Judged anew: the name may lead elsewhere by now.
       target = await resolveNetworkTarget(redirectUrl, policy, signal, options.resolve);
+      if (leadsToThisMachine(target) && !leadsToThisMachine(first)) {
+        throw new PageError('The page redirects to this machine.');
+      }
     }
   } catch (error) {
     options.signal.throwIfAborted();
@@ -80,6 +83,11 @@ export async function requestPage(
   throw new PageError(`The page redirects more than ${MAX_REDIRECTS} times.`);
 }
 
+/** A private network and this machine are two things: who allows the one has not allowed the other. */
+function leadsToThisMachine({ addresses }: NetworkTarget): boolean {
+  return addresses.some(({ address }) => isLoopbackAddress(address));
+}
+
 async function requestOnce(
   target: NetworkTarget,
   accept: string,
@@ -87,57 +95,33 @@ async function requestOnce(
 ): Promise<
   { kind: 'page'; page: FetchedPage } | { kind: 'moved'; location: string; status: number }
 > {
-  const { fetch } = await loadHttpClient();
-  const dispatcher = await createTargetDispatcher(target);
-  try {
-    const response = await fetch(target.url, {
-      dispatcher,
-      signal,
-      redirect: 'manual',
-      headers: { accept, 'user-agent': 'tarn-code' },
-    });
-    const { status, statusText, headers } = response;
-    const location = status >= 300 && status < 400 ? headers.get('location') : null;
-    if (location !== null) return { kind: 'moved', location, status };
-    const body = await readBody(response.body, Number(headers.get('content-length')));
-    return {
-      kind: 'page',
-      page: {
-        finalUrl: target.url.href,
-        status,
-        body,
-        byteLength: body.length,
-        // Both are any text that the server likes, and stand outside of what is marked as foreign.
-        statusText: (statusText && STATUS_CODES[status]) ?? '',
-        contentType: CONTENT_TYPE.exec(headers.get('content-type') ?? '')?.[0] ?? '',
-        fileName: filenameFromContentDisposition(headers.get('content-disposition') ?? undefined),
-      },
-    };
-  } finally {
-    // Also ends what is still on its way.
-    await dispatcher.destroy().catch(() => {});
+  const answer = await boundedFetch(target.url, {
+    headers: { accept, 'user-agent': 'tarn-code' },
+    timeoutMs: TIMEOUT_MS,
+    maxBytes: MAX_BODY_BYTES,
+    addresses: target.addresses,
+    signal,
+  });
+  if (answer.kind === 'too-large') {
+    throw new PageError(`The page is larger than ${MAX_BODY_BYTES / 1024 / 1024} MB.`);
   }
+  const { status, statusText, headers, body } = expectResponse(answer);
+  const location = status >= 300 && status < 400 ? headers.get('location') : null;
+  if (location !== null) return { kind: 'moved', location, status };
+  return {
+    kind: 'page',
+    page: {
+      finalUrl: target.url.href,
+      status,
+      body,
+      byteLength: body.length,
+      // Both are any text that the server likes, and stand outside of what is marked as foreign.
+      statusText: (statusText && STATUS_CODES[status]) ?? '',
+      contentType: CONTENT_TYPE.exec(headers.get('content-type') ?? '')?.[0] ?? '',
+      fileName: filenameFromContentDisposition(headers.get('content-disposition') ?? undefined),
+    },
+  };
 }
 
 const CONTENT_TYPE =
   /^\s*[\w.+-]{1,40}\/[\w.+-]{1,80}(?:\s*;\s*charset\s*=\s*["']?[\w.:-]{1,40}["']?)?/i;
-
-async function readBody(
-  stream: AsyncIterable<Uint8Array> | null,
-  declared: number,
-): Promise<Buffer> {
-  const chunks: Uint8Array[] = [];
-  let size = 0;
-  const check = (bytes: number) => {
-    if (bytes > MAX_BODY_BYTES) {
-      throw new PageError(`The page is larger than ${MAX_BODY_BYTES / 1024 / 1024} MB.`);
-    }
-  };
-  check(declared);
-  for await (const chunk of stream ?? []) {
-    size += chunk.byteLength;
-    check(size);
-    chunks.push(chunk);
-  }
-  return Buffer.concat(chunks);
-}

@@ -5,7 +5,7 @@ import { ALL_PROVIDERS } from '../../models/providerSetup/providerCatalogue.ts';
 import type { ProviderConfig } from '../../models/providerSetup/providerSetupTypes.ts';
 import { normalizeEndpoint } from '../../models/providerUrl.ts';
 import { getServiceUrl } from '../../models/serviceHosts.ts';
-import { isLoopbackAddress, toPlainHost } from '../../utils/network/addressRanges.ts';
+import { isThisMachine, toPlainHost } from '../../utils/network/addressRanges.ts';
 
 /** Nothing: the address belongs to the Lumeri service. */
 export type EndpointClass = 'invalid' | 'insecure' | 'unknown-host' | undefined;
@@ -82,6 +82,5 @@ function findProviderByEndpoint(baseUrl: string): ProviderConfig | undefined {
 function isSafeEndpoint(baseUrl: string): boolean {
   if (!URL.canParse(baseUrl)) return false;
   const { protocol, hostname } = new URL(baseUrl);
-  const host = toPlainHost(hostname);
-  return protocol === 'https:' || host === 'localhost' || isLoopbackAddress(host);
+  return protocol === 'https:' || isThisMachine(hostname);
 }

@@ -2,9 +2,9 @@
 import { readServerSentEvents } from '../../engine/transport/sseReader.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
 import { readMember, readText } from '../../utils/json/members.ts';
-import { loadHttpClient } from '../../utils/network/proxy.ts';
+import { networkFetch } from '../../utils/network/dispatchers.ts';
+import { readBoundedBody } from '../../utils/network/readBody.ts';
 import { cutText } from '../../utils/text/formatters.ts';
-import { readBoundedBody } from '../images/imageClient.ts';
 import type { SearchEndpoint } from './searchEndpoints.ts';
 
 const TIMEOUT_MS = 60_000;
@@ -40,8 +40,7 @@ export async function streamSearch(
   signal: AbortSignal,
 ): Promise<void> {
   const limit = AbortSignal.timeout(TIMEOUT_MS);
-  await loadHttpClient();
-  const response = await fetch(`${baseUrl.replace(/\/+$/, '')}/responses`, {
+  const response = await networkFetch(`${baseUrl.replace(/\/+$/, '')}/responses`, {
     method: 'POST',
     // The key must not follow to another place.
     redirect: 'error',

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { Config } from '../../config/config.ts';
 import { Storage } from '../../config/storage/storage.ts';
+import { noteTypedPrompt } from '../../engine/conversation/typedPrompts.ts';
 import type { ResolveHost } from '../../utils/network/networkTarget.ts';
 import { requestPage } from './pageRequest.ts';
 import { isPreapprovedHost } from './preapprovedHosts.ts';
@@ -96,6 +97,7 @@ test.each<[string, string, string[], 'allow' | 'ask', boolean]>([
   ['a documentation host', 'https://nodejs.org/api', ['104.20.1.1'], 'allow', true],
   ['the same in the private network', 'https://nodejs.org/api', ['10.1.2.3'], 'ask', true],
   ['the same on this machine', 'https://nodejs.org/api', ['104.20.1.1', '127.0.0.1'], 'ask', false],
+  ['the same by no address', 'https://nodejs.org/api', ['0.0.0.0'], 'ask', false],
   ['a cloud that gives out keys', 'https://example.com', ['169.254.169.254'], 'ask', false],
   ['this machine by name', 'http://localhost:1/', ['127.0.0.1'], 'ask', true],
 ])('%s: %s', async (_name, url, addresses, permission, maySaveRule) => {
@@ -106,23 +108,41 @@ test.each<[string, string, string[], 'allow' | 'ask', boolean]>([
   expect(call.canAutoApproveOnAllow()).toBe(maySaveRule);
 });
 
-test('a redirect is judged anew, although its host is the same', async () => {
+test('the very address that the user has just typed needs no second answer', async () => {
+  const judge = (url: string, address = '93.184.215.14') =>
+    build({ url }, async () => [{ address, family: 4 }]).getDefaultPermission();
+  noteTypedPrompt(config, 'Sum up https://example.org/a?b=1, and http://wiki.example.org.');
+  expect(await judge('https://example.org/a?b=1')).toBe('allow');
+  expect(await judge('https://example.org/a?b=1&key=x')).toBe('ask');
+  expect(await judge('https://example.org/a')).toBe('ask');
+  expect(await judge('http://wiki.example.org', '10.1.2.3')).toBe('ask');
+  noteTypedPrompt(config, 'Go on.');
+  expect(await judge('https://example.org/a?b=1')).toBe('ask');
+});
+
+test.each([
+  // As if the first answer had been a public address.
+  ['example.com', '127.0.0.1', false, 'does not lead to a server of the public network'],
+  // An address is not looked up, so the server stands in for one of the private network.
+  ['127.0.0.1', '10.1.2.3', true, 'redirects to this machine'],
+])('a redirect of %s is judged anew, although its host is the same', async (...row) => {
+  const [host, address, isPrivate, reason] = row;
   const requested: string[] = [];
   const url = await serve((request, response) => {
     requested.push(request.url ?? '');
     response.writeHead(302, { location: '/next' }).end();
   });
-  const loopback = [{ address: '127.0.0.1', family: 4 }];
-  const named = new URL(url.replace('127.0.0.1', 'example.com'));
-  // As if the first answer had been a public address.
-  const first = { url: named, addresses: loopback, isPrivate: false };
-  const answer = requestPage(first, {
-    accept: '*/*',
-    signal: new AbortController().signal,
-    resolve: async () => loopback,
-    isForbidden: () => false,
-  });
-  await expect(answer).rejects.toThrow('does not lead to a server of the public network');
+  const named = new URL(url.replace('127.0.0.1', host));
+  const answer = requestPage(
+    { url: named, addresses: [{ address, family: 4 }], isPrivate },
+    {
+      accept: '*/*',
+      signal: new AbortController().signal,
+      resolve: async () => [{ address: '0.0.0.0', family: 4 }],
+      isForbidden: () => false,
+    },
+  );
+  await expect(answer).rejects.toThrow(reason);
   expect(requested).toEqual(['/']);
 });
 

@@ -21,8 +21,11 @@ const PRIVATE_RANGES: readonly Range[] = [
     ['fe80::', 10],
   ] as const),
 ];
+/** Systems take a connection to "no address" for one to this machine. */
 const LOOPBACK_RANGES: readonly Range[] = [
+  ['0.0.0.0', 8],
   ['127.0.0.0', 8],
+  ['::', 128],
   ['::1', 128],
 ];
 /** For examples, tests, groups and the future: no server of the public network lives there. */
@@ -52,6 +55,15 @@ export function isPrivateAddress(address: string): boolean {
 
 export function isLoopbackAddress(address: string): boolean {
   return contains(LOOPBACK_RANGES, address);
+}
+
+/** By this name a container reaches the machine on which it runs. */
+export const CONTAINER_HOST = 'host.docker.internal';
+
+/** Whether a host, as addresses and proxies name it, is the machine on which this process runs. */
+export function isThisMachine(host: string): boolean {
+  const plain = toPlainHost(host);
+  return plain === 'localhost' || plain.endsWith('.localhost') || isLoopbackAddress(plain);
 }
 
 /** Whether no server of the public network can have this address. */

@@ -1,4 +1,9 @@
-import { isLoopbackAddress, isPrivateAddress, toPlainHost } from './addressRanges.ts';
+import {
+  CONTAINER_HOST,
+  isLoopbackAddress,
+  isPrivateAddress,
+  toPlainHost,
+} from './addressRanges.ts';
 
 export const INTERNAL_HOST_SUFFIXES: readonly string[] = [
   '.local',
@@ -10,8 +15,6 @@ export const INTERNAL_HOST_SUFFIXES: readonly string[] = [
   '.home.arpa',
 ];
 
-const DOCKER_HOST = 'host.docker.internal';
-
 /** Whether an address leads to this machine or into a private network, as far as its text tells. */
 export function isPrivateHost(url: string): boolean {
   if (!URL.canParse(url)) return false;
@@ -20,7 +23,7 @@ export function isPrivateHost(url: string): boolean {
   return (
     host === 'localhost' ||
     host.endsWith('.localhost') ||
-    host === DOCKER_HOST ||
+    host === CONTAINER_HOST ||
     (!host.includes('.') && !host.startsWith('[')) ||
     INTERNAL_HOST_SUFFIXES.some(suffix => host.endsWith(suffix)) ||
     isPrivateIp(host)

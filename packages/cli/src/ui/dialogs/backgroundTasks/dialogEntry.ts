@@ -8,6 +8,8 @@ import { buildBackgroundEntryLabel } from '@tarn-code/core/agents/background/ent
 import { getStreamPath, readLastWords } from '@tarn-code/core/agents/records/agentTranscript';
 import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource';
 import type { Config } from '@tarn-code/core/config/config';
+import { nextFireTime } from '@tarn-code/core/scheduling/cronExpression';
+import type { ListedJob } from '@tarn-code/core/scheduling/cronScheduler';
 import { t } from '../../../i18n/translate.ts';
 import { describeRunTree } from '../../../slashCommands/work/workflowRows.ts';
 import { countCalls, elapsedLabel, statusGlyph } from '../../components/messages/workStatus.ts';
@@ -54,13 +56,24 @@ function describeRow({ kind, label }: BackgroundWorkItem): string {
   }
 }
 
-export function describeStatus({ status, startTime, endTime }: BackgroundWorkItem): string {
+export function describeStatus(item: BackgroundWorkItem): string {
+  const { status, startTime, endTime, schedule } = item;
   const { glyph } = statusGlyph(status);
+  if (schedule) return `${glyph} ${t('Next: {{time}}', { time: describeNextTime(schedule) })}`;
   const verb = VERBS()[status] ?? status;
   const isRunning = status === 'running';
   if (!isRunning && endTime === undefined) return `${glyph} ${verb}`;
   const duration = elapsedLabel({ status, startTime, ...(endTime && { endTime }) }, Date.now());
   return `${glyph} ${verb} · ${duration}`;
+}
+
+function describeNextTime({ fireAtMs, cronExpr }: ListedJob): string {
+  try {
+    return new Date(fireAtMs ?? nextFireTime(cronExpr, new Date())).toLocaleString();
+  } catch {
+    // A schedule that was written into the file by hand may never come, such as 30 February.
+    return cronExpr;
+  }
 }
 
 const VERBS = (): Readonly<Record<string, string>> => ({
@@ -75,7 +88,7 @@ const VERBS = (): Readonly<Record<string, string>> => ({
 
 /** All that can be said of one, with what it has written so far. */
 export async function describeEntry(entry: DialogEntry): Promise<string> {
-  const { agent, error, breadcrumb, outputFile, run } = entry;
+  const { agent, error, breadcrumb, outputFile, run, schedule, command, pid } = entry;
   if (run) return describeRunTree(run, Date.now());
   const written = outputFile && (await readOutput(entry, outputFile).catch(() => undefined));
   const { stats, recentActivities = [], result, prompt } = agent ?? {};
@@ -85,7 +98,7 @@ export async function describeEntry(entry: DialogEntry): Promise<string> {
   ];
   return [
     [breadcrumb, describeStatus(entry), figures?.join(' · '), error],
-    [prompt],
+    [prompt ?? schedule?.prompt, command, pid && `PID ${pid}`],
     recentActivities.map(({ name, description }) => `- ${name} ${description}`),
     [result ?? written],
   ]

@@ -1,4 +1,5 @@
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
+import { hideCredentials } from '../../../config/mcpServers/hiddenCredentials.ts';
 import { findEnvReferences } from '../../../config/settings/envReferences.ts';
 import { t } from '../../../i18n/translate.ts';
 import { makeVisible, makeVisibleLine } from '../../../text/visibleText.ts';
@@ -6,12 +7,12 @@ import type { DrawnRow } from '../../components/messages/drawDiff.ts';
 import { wrapText } from '../../markdown/wrapText.ts';
 import { getSourceDisplayName } from './mcpServerList.ts';
 
-/** All that somebody has to know before the server may start, and none of its secrets. */
+/** All that the user has to know before the server may start, and none of its secrets. */
 export function drawServerConfig(server: MCPServerConfig, width: number): DrawnRow[] {
   const { command, args = [], cwd, httpUrl, url, tcp } = server;
   const rows: Array<[label: string, value: string | undefined]> = [
-    [t('Command'), command && [command, ...args].map(quoteWord).join(' ')],
-    [t('Address'), httpUrl ?? url ?? tcp],
+    [t('Command'), command && hideCredentials([command, ...args].map(quoteWord).join(' '))],
+    [t('Address'), hideCredentials(httpUrl ?? url ?? tcp ?? '')],
     [t('Folder'), cwd],
     [t('Variables'), listNames(server.env)],
     [t('Headers'), listNames(server.headers)],

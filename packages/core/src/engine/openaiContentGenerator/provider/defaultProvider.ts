@@ -15,10 +15,11 @@ import {
   isGptReasoningModel,
 } from '../../../models/reasoning/reasoningModelTables.ts';
 import { getDefaultServiceUrl } from '../../../models/serviceHosts.ts';
+import type { RuntimeFetch } from '../../../utils/network/dispatchers.ts';
 import type { ContentGeneratorConfig } from '../../contentGenerator/contentGeneratorConfig.ts';
-import { buildRuntimeFetchOptions, type RuntimeFetch } from '../../transport/dispatchers.ts';
 import { wrapFetchWithSessionId } from '../../transport/outboundHeaders.ts';
 import { resolveRequestTimeout } from '../../transport/requestTimeout.ts';
+import { buildRuntimeFetchOptions } from '../../transport/runtimeFetch.ts';
 import type { RequestContext, ResponseParsingOptions } from '../requestContext.ts';
 import type { WireRequest } from '../wireTypes.ts';
 import { CompatibleClient } from './compatibleClient.ts';

@@ -1,5 +1,5 @@
+import type { RuntimeFetch } from '../../../utils/network/dispatchers.ts';
 import { TarnOAuth2Client } from '../../oauth/oauthClient.ts';
-import type { RuntimeFetch } from '../../transport/dispatchers.ts';
 import { LumeriOpenAICompatibleProvider } from './lumeriProvider.ts';
 
 /** The maker's cloud for users who have signed in: a token that is renewed stands in for the key. */

@@ -10,14 +10,15 @@ import type { ArtifactHostSettings, ArtifactKelvoSettings } from '../../../confi
 import { scrubChildEnvironment } from '../../../runtime/envKeys.ts';
 import { atomicWriteFile } from '../../../utils/files/atomicWrite.ts';
 import { readText } from '../../../utils/json/members.ts';
-import { isLoopbackAddress, toPlainHost } from '../../../utils/network/addressRanges.ts';
-import { loadHttpClient } from '../../../utils/network/proxy.ts';
+import { isThisMachine } from '../../../utils/network/addressRanges.ts';
+import { boundedFetch, expectResponse } from '../../../utils/network/boundedFetch.ts';
 import { execCommand } from '../../../utils/process/processRunner.ts';
 import { cutText } from '../../../utils/text/formatters.ts';
 import { kelvoCredentialsFromEnv, signKelvoPut } from './kelvoSignature.ts';
 
 const UPLOAD_TIMEOUT_MS = 60_000;
 const MAX_ERROR_LENGTH = 1_000;
+const MAX_ANSWER_BYTES = 1024 * 1024;
 
 export interface PublishInput {
   id: string;
@@ -177,12 +178,9 @@ class KelvoPublisher implements ArtifactPublisher {
       acl: 'public-read',
     });
     const url = createObjectUrl(address, bucket, key);
-    await loadHttpClient();
-    const limit = AbortSignal.timeout(UPLOAD_TIMEOUT_MS);
-    const response = await fetch(url, {
+    const response = await boundedFetch(url, {
       method: 'PUT',
       body: html,
-      redirect: 'error',
       headers: {
         ...headers,
         authorization,
@@ -190,13 +188,15 @@ class KelvoPublisher implements ArtifactPublisher {
         'content-md5': contentMd5,
         'content-type': contentType,
       },
-      signal: signal ? AbortSignal.any([signal, limit]) : limit,
+      timeoutMs: UPLOAD_TIMEOUT_MS,
+      maxBytes: MAX_ANSWER_BYTES,
+      signal,
     });
-    const answer = await response.text();
-    if (response.ok) return { id, url };
-    const [, message = ''] = /<Message>([^<]*)<\/Message>/.exec(answer) ?? [];
+    const { ok, status, body } = expectResponse(response);
+    if (ok) return { id, url };
+    const [, message = ''] = /<Message>([^<]*)<\/Message>/.exec(body.toString()) ?? [];
     const reason = message && `: ${cutText(message, MAX_ERROR_LENGTH)}`;
-    throw new Error(`Kelvo refused the page (HTTP ${response.status})${reason}`);
+    throw new Error(`Kelvo refused the page (HTTP ${status})${reason}`);
   }
 
   private read(): { bucket: string; address: URL; prefix: string } {
@@ -210,7 +210,7 @@ class KelvoPublisher implements ArtifactPublisher {
       ? endpoint.trim()
       : `https://${endpoint.trim()}`;
     const address = URL.canParse(text) ? new URL(text) : undefined;
-    if (!address || (address.protocol !== 'https:' && !isThisMachine(address))) {
+    if (!address || (address.protocol !== 'https:' && !isThisMachine(address.hostname))) {
       throw new Error('artifact.kelvo.endpoint must be an HTTPS address.');
     }
     return { bucket: bucket.trim(), address, prefix: normalizeKeyPrefix(keyPrefix, 'kelvo') };
@@ -220,15 +220,10 @@ class KelvoPublisher implements ArtifactPublisher {
 /** Buckets are hosts of their own, except on a server for tests. */
 function createObjectUrl(address: URL, bucket: string, key: string): string {
   const url = new URL(address.origin);
-  const isHost = !isThisMachine(address);
+  const isHost = !isThisMachine(address.hostname);
   if (isHost) url.hostname = `${bucket}.${address.hostname}`;
   url.pathname = isHost ? `/${key}` : `/${bucket}/${key}`;
   return url.href;
-}
-
-function isThisMachine({ hostname }: URL): boolean {
-  const host = toPlainHost(hostname);
-  return host === 'localhost' || isLoopbackAddress(host);
 }
 
 /** Words as a shell would read them, but no shell ever sees them, and there is no escape character. */
