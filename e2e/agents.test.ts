@@ -54,7 +54,7 @@ test('an agent whose provider is busy says so', async () => {
   const terminal = startTarn([], { home, env: server.env, columns: 100, rows: 30 });
   await terminal.waitForText('Type a prompt');
   await terminal.type('hand it on\n');
-  await terminal.waitForText('Trying again in 40s (1/');
+  await terminal.waitForText('Retrying in 40 seconds… (attempt 1/');
   await terminal.close();
 });
 
@@ -284,6 +284,7 @@ test('the user sees an agent in the colour that he has given it', async () => {
   await terminal.type('have a verse written\n');
   await terminal.waitForText('It is written.');
   expect(terminal.output().toString()).toMatch(/\u001b\[35m(?:\u001b\[1m)?Agent/);
+  await terminal.close();
 });
 
 test('a new session waits for the agents of the old one, and begins without its words', async () => {

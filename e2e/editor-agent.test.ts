@@ -220,7 +220,7 @@ test('commands answer, failures can be read, and the session lives on', async ()
     .updates()
     .filter(({ sessionUpdate }) => sessionUpdate === 'agent_thought_chunk');
   expect(thoughts.map(({ content }) => content.text)).toEqual([
-    expect.stringMatching(/Busy \(HTTP 503\)\] Trying again in \d+s/),
+    expect.stringMatching(/Busy \(HTTP 503\)\] Retrying in \d+ seconds/),
   ]);
 
   // A mode that the folder must not have leaves the old one.

@@ -239,7 +239,7 @@ describe.concurrent('tarn -p', () => {
   test('tells that it tries again, whoever reads that', () =>
     withModel([{ status: 500, error: { message: 'boom' } }, { text: 'ok' }], async home => {
       const { stdout, stderr } = await runTarn(['-p', 'hi'], { home });
-      expect(stderr).toMatch(/^[^\n]*boom[^\n]* Trying again in \d+s \(1\/6\)\.\n$/);
+      expect(stderr).toMatch(/^[^\n]*boom[^\n]* Retrying in \d+ seconds… \(attempt 1\/6\)\n$/);
       expect(stdout).toBe('ok\n');
     }));
 
@@ -255,7 +255,7 @@ describe.concurrent('tarn -p', () => {
       const lines = result.stderr.trimEnd().split('\n');
       expect(lines).toHaveLength(4);
       for (const line of lines) expect(line).toMatch(reason);
-      expect(lines[2]).toMatch(/Trying again in \d+s \(3\/3\)\.$/);
+      expect(lines[2]).toMatch(/Retrying in \d+ seconds… \(attempt 3\/3\)$/);
     }),
   );
 

@@ -8,6 +8,7 @@ import { bundleOptions, filesBehind, packagesOutsideBundles, readManifest } from
 import { commonJsNames } from './commonJsNames.mjs';
 import { bootstrap, libraries, pages, program, workers } from './entryPoints.mjs';
 import { isFresh, projectRoot, recordFreshness, replaceFile } from './freshness.mjs';
+import { buildHostAppWhenNeeded } from './hostApp.mjs';
 import { bundleLazyLibraries } from './lazyLibraries.mjs';
 import { makeProgramFiles } from './programFiles.mjs';
 import {
@@ -246,4 +247,7 @@ function commitId() {
   }
 }
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) await buildWhenNeeded();
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  await buildWhenNeeded();
+  await buildHostAppWhenNeeded();
+}

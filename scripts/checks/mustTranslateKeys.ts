@@ -7,6 +7,7 @@ import {
 } from '@tarn-code/cli/slashCommands/registry/builtinCommands';
 import { findSettableKeys } from '@tarn-code/cli/slashCommands/settings/settingsListing';
 import { SOURCE_NAMES } from '@tarn-code/cli/ui/dialogs/mcp/mcpServerList';
+import { TURN_TEXTS } from '@tarn-code/core/engine/conversation/turnTexts';
 import { HOOK_EVENT_NAMES } from '@tarn-code/core/hooks/hookTypes';
 import { ALL_PROVIDERS } from '@tarn-code/core/models/providerSetup/providerCatalogue';
 
@@ -17,6 +18,7 @@ export const mustTranslateKeys: readonly string[] = [
   ...textsOfSettingsDialogs(),
   ...findSettableKeys().map(({ definition: { description, label } }) => description || label),
   ...Object.values(SOURCE_NAMES),
+  ...Object.values(TURN_TEXTS),
   ...ALL_PROVIDERS.map(({ description }) => description),
   ...ALL_PROVIDERS.flatMap(({ baseUrl }) =>
     Array.isArray(baseUrl) ? baseUrl.map(({ label }) => label) : [],

@@ -1,6 +1,6 @@
+import { MENTION_PATTERN, TRAILING_MARKS } from '@tarn-code/core/engine/mentions/mentionSyntax';
 import { unescapePath } from '@tarn-code/core/utils/paths/paths';
 import { cpLen, cpSlice } from '../text/textWidth.ts';
-import { MENTION_PATTERN, TRAILING_MARKS } from './mentionSyntax.ts';
 
 export interface MentionAtCursor {
   /** Columns of what stands behind the "@", in code points. */

@@ -1,15 +1,16 @@
 /** What can be mentioned beside files and sessions. Nothing of it in a folder that is not trusted. */
 import type { Config } from '@tarn-code/core/config/config';
+import {
+  EXTENSION_MENTION_PREFIX,
+  escapeMentionTarget,
+  MCP_SERVER_MENTION_PREFIX,
+  matchMcpServerPrefix,
+} from '@tarn-code/core/engine/mentions/mentionSyntax';
 import type { ExtensionRecord } from '@tarn-code/core/extensions/extensionRecord';
 import type { McpResourceRecord } from '@tarn-code/core/mcp/mcpClient';
 import { readText } from '@tarn-code/core/utils/json/members';
 import { t } from '../i18n/translate.ts';
 import { stripUnsafeCharacters } from '../text/textSanitising.ts';
-import {
-  EXTENSION_MENTION_PREFIX,
-  escapeMentionTarget,
-  MCP_SERVER_MENTION_PREFIX,
-} from './mentionSyntax.ts';
 import { MAX_SUGGESTIONS_TO_SHOW, type Suggestion } from './suggestion.ts';
 
 export type MentionConfig = Pick<
@@ -73,19 +74,6 @@ export function getGlobalMcpResourceSuggestions(
   if (!config?.isTrustedFolder() || pattern === '') return [];
   const resources = config.getResourceRegistry()?.getAllResources?.() ?? [];
   return rankResourcesToSuggestions(resources, pattern.toLowerCase());
-}
-
-/** One server's name can begin with that of another one: the longest counts. */
-export function matchMcpServerPrefix(
-  input: string,
-  serverNames: readonly string[],
-): { serverName: string; rest: string } | undefined {
-  const [serverName] = serverNames
-    .filter(name => input.startsWith(`${name}:`))
-    .sort((one, other) => other.length - one.length);
-  return serverName === undefined
-    ? undefined
-    : { serverName, rest: input.slice(serverName.length + 1) };
 }
 
 function rankResourcesToSuggestions(

@@ -1,7 +1,8 @@
 /** Why a run has not finished. */
 import type { Config } from '@tarn-code/core/config/config';
-import type { RequestFailure, TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
+import type { RequestFailure } from '@tarn-code/core/engine/client/turnEvents';
 import type { ConversationEnd } from '@tarn-code/core/engine/conversation/conversation';
+import { describeRefusedPrompt } from '@tarn-code/core/engine/conversation/turnTexts';
 import {
   FatalBudgetExceededError,
   FatalCancellationError,
@@ -9,7 +10,6 @@ import {
 } from '@tarn-code/core/utils/errors/fatalErrors';
 import { describeSessionRefusal } from '../diagnostics/sessionRefusal.ts';
 import { CANCELLED_MESSAGE, createTurnLimitError, describeError } from './errorExits.ts';
-import { formatLoopDetectedMessage } from './loopTexts.ts';
 
 /** A spent budget aborts the run too, and says so in its reason. */
 export function throwIfStopped({ aborted, reason }: AbortSignal): void {
@@ -24,7 +24,13 @@ export function describeStop({ reason }: AbortSignal, isRecoverable = false): Er
   return isRecoverable ? new TurnInterruptedError() : new FatalCancellationError(CANCELLED_MESSAGE);
 }
 
-export function describeEnd(end: ConversationEnd, config: Config): unknown {
+/** `failure` is that of the last request, which says more than the end does. */
+export function describeEnd(
+  end: ConversationEnd,
+  failure: RequestFailure | undefined,
+  config: Config,
+): unknown {
+  if (failure) return new ModelRequestError(failure);
   switch (end.reason) {
     case 'cancelled':
       return new FatalCancellationError(CANCELLED_MESSAGE);
@@ -36,21 +42,12 @@ export function describeEnd(end: ConversationEnd, config: Config): unknown {
             `Stopped: the run has reached its limit of ${config.getMaxToolCalls()} tool calls (--max-tool-calls).`,
           )
         : createTurnLimitError(config);
+    case 'blocked':
+      return new FatalError(describeRefusedPrompt(end.message));
     default:
       return new FatalError(
         ('message' in end && end.message) || `The model's turn ended early (${end.reason}).`,
       );
-  }
-}
-
-export function readFailure(event: TurnEvent): Error | undefined {
-  switch (event.type) {
-    case 'error':
-      return new ModelRequestError(event.value.error);
-    case 'loop_stopped':
-      return new FatalError(formatLoopDetectedMessage(event.value));
-    default:
-      return undefined;
   }
 }
 

@@ -1,20 +1,23 @@
 import type { Config } from '@tarn-code/core/config/config';
-import { toParts } from '@tarn-code/core/engine/content/parts';
+import { partToString, toParts } from '@tarn-code/core/engine/content/parts';
+import { wrapSystemReminder } from '@tarn-code/core/engine/content/systemReminderTags';
 import type { Conversation, PromptRequest } from '@tarn-code/core/engine/conversation/conversation';
 import type { InboxEntry } from '@tarn-code/core/engine/conversation/inbox';
+import { readMessage } from '@tarn-code/core/engine/conversation/userMessage';
 import type { ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { settleChatRecording } from '@tarn-code/core/sessions/recording/settleChatRecording';
+import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { LoadedSettings } from '../config/settings/settings.ts';
 import { describeSessionRefusal } from '../diagnostics/sessionRefusal.ts';
 import type { BaseJsonOutputAdapter } from '../programOutput/baseJsonOutputAdapter.ts';
+import { isSlashCommand } from '../slashCommands/model/matchSlashCommand.ts';
 import { takeInterruptedTurn } from '../slashCommands/registry/lastTurn.ts';
 import type {
   HeadlessCommandResult,
   HeadlessPrompt,
 } from '../slashCommands/registry/runHeadlessSlashCommand.ts';
 import { createMissingValueError } from './errorExits.ts';
-import { buildPromptParts } from './promptParts.ts';
 import { limitTime } from './runBudget.ts';
 import { describeEnd, describeFailure, describeStop, throwIfStopped } from './runFailures.ts';
 import { RunOutput } from './runOutput.ts';
@@ -23,11 +26,7 @@ import {
   readSessionFigures,
   stopBackgroundTasks,
 } from './runResult.ts';
-import {
-  buildInitialSystemReminders,
-  describeSessionOnce,
-  insertAfterFunctionResponses,
-} from './sessionDescription.ts';
+import { describeSessionOnce } from './sessionDescription.ts';
 
 export interface RunOptions {
   adapter: BaseJsonOutputAdapter;
@@ -95,39 +94,46 @@ export async function runNonInteractive(
     await signIn?.();
     const goalRun = await followGoal(config, conversation);
     const maxToolCalls = config.getMaxToolCalls();
-    const end = await conversation.run(
-      {
-        signal,
-        promptId,
-        ...(prompt.kind === 'prompt' && news.length === 0
-          ? describePrompt(prompt, input, options, config)
-          : { kind: 'automatic' as const, parts: [], news }),
-        ...(maxToolCalls >= 0 && { maxToolCalls }),
-        isDone: calls => output.takeStructuredResult(calls),
-      },
-      event => output.take(event),
-    );
-    throwIfStopped(signal);
-    if (end.reason !== 'finished') throw output.failure ?? describeEnd(end, config);
-    if (end.message) writeStderrLine(end.message);
-    if (config.getJsonSchema() && output.structuredResult === undefined) {
-      throw createMissingValueError();
+    const ask = (request: Omit<PromptRequest, 'signal'>) =>
+      conversation.run(
+        {
+          signal,
+          ...request,
+          ...(maxToolCalls >= 0 && { maxToolCalls }),
+          isDone: calls => output.takeStructuredResult(calls),
+        },
+        event => output.take(event),
+      );
+    const lacksValue = () => config.getJsonSchema() && output.structuredResult === undefined;
+    let end = await ask({
+      promptId,
+      ...(prompt.kind === 'prompt' && news.length === 0
+        ? describePrompt(prompt, input, options, config)
+        : { kind: 'automatic' as const, parts: [], news }),
+    });
+    if (end.reason === 'finished' && lacksValue() && !signal.aborted) {
+      // Models like to answer in words, and have the value already.
+      end = await ask({ kind: 'automatic', parts: [{ text: HAND_IN }] });
     }
+    throwIfStopped(signal);
+    if (end.reason !== 'finished') throw describeEnd(end, output.turn.failure, config);
+    if (end.message) writeStderrLine(end.message);
+    if (lacksValue()) throw createMissingValueError();
     // The value that was asked for is there, and whatever still runs beside it has lost its purpose.
     const hasValue = output.structuredResult !== undefined;
     if (hasValue) await stopBackgroundTasks(config);
     const goal = await goalRun?.end();
     // Whoever has read the result can rely on the transcript, whatever happens to this process.
     await settleChatRecording(config);
-    const answer = [output.answerText, goal?.text].filter(Boolean).join('\n\n');
+    const answer = [output.answer, goal?.text].filter(Boolean).join('\n\n');
     // A program that asked for a value has got it, whatever has become of the goal.
     const isError = !hasValue && goal?.isMet === false;
     adapter.emitResult({
       isError,
       ...(isError && { errorMessage: answer }),
       durationMs: Date.now() - startTime,
-      apiDurationMs: output.apiDurationMs,
-      numTurns: output.turnCount,
+      apiDurationMs: output.turn.totalAnswerMs,
+      numTurns: output.turn.answerCount,
       ...readSessionFigures(config),
       ...(hasValue ? { structuredResult: output.structuredResult } : { summary: answer }),
     });
@@ -139,8 +145,8 @@ export async function runNonInteractive(
     adapter.emitResult({
       isError: true,
       durationMs: Date.now() - startTime,
-      apiDurationMs: output.apiDurationMs,
-      numTurns: output.turnCount,
+      apiDurationMs: output.turn.totalAnswerMs,
+      numTurns: output.turn.answerCount,
       errorMessage: describeFailure(failure, config),
       ...readSessionFigures(config),
     });
@@ -153,6 +159,9 @@ export async function runNonInteractive(
   }
 }
 
+const VALUE_WANTED = `A program reads your answer. When the task is done, hand it in with the tool ${ToolNames.STRUCTURED_OUTPUT}; a text is not read.`;
+const HAND_IN = `Your answer was not read. Hand it in with the tool ${ToolNames.STRUCTURED_OUTPUT}.`;
+
 async function readPrompt(
   config: Config,
   settings: LoadedSettings,
@@ -163,13 +172,23 @@ async function readPrompt(
 ): Promise<HeadlessCommandResult> {
   if (news) return { kind: 'prompt', content: [] };
   if (continueLastTurn) return takeInterruptedTurn(config);
-  return buildPromptParts(input, config, signal, {
-    settings,
-    conversation,
-    isPlainText,
-    signIn,
-    onCallEvent: event => output.take(event),
-  });
+  if (!isPlainText && isSlashCommand(input)) {
+    const { runHeadlessSlashCommand } = await import(
+      '../slashCommands/registry/runHeadlessSlashCommand.ts'
+    );
+    const result = await runHeadlessSlashCommand(input, config, signal, {
+      settings,
+      conversation,
+      signIn,
+      onCallEvent: event => output.take(event),
+    });
+    // Some texts only look like a command, and come back as they were.
+    if (result.kind !== 'prompt' || result.content !== input) return result;
+  }
+  const { request, notices } = await readMessage({ text: input }, config, signal);
+  config.warnings.push(...notices.map(({ text }) => text));
+  const { parts: content, onAccepted } = request;
+  return { kind: 'prompt', content, ...(onAccepted && { onAccepted }) };
 }
 
 function describePrompt(
@@ -178,11 +197,11 @@ function describePrompt(
   { continueLastTurn, typedText = input }: RunOptions,
   config: Config,
 ): Omit<PromptRequest, 'signal'> {
-  const reminders = buildInitialSystemReminders(config);
-  const isTyped = content === typedText && reminders.length === 0;
+  const reminders = config.getJsonSchema() ? [{ text: wrapSystemReminder(VALUE_WANTED) }] : [];
+  const isTyped = partToString(content) === typedText && reminders.length === 0;
   return {
     kind: turnKind ?? 'prompt',
-    parts: insertAfterFunctionResponses(toParts(content), reminders),
+    parts: [...toParts(content), ...reminders],
     ...(!isTyped && !continueLastTurn && { displayText: typedText }),
     ...(modelOverride && { model: modelOverride }),
     ...(onAccepted && { onAccepted }),

@@ -1,46 +1,46 @@
 import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource';
 import type { Config } from '@tarn-code/core/config/config';
-import type { TurnEndEvent, TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
+import type {
+  ModelFallbackEvent,
+  RetryEvent,
+  TurnEndEvent,
+} from '@tarn-code/core/engine/client/turnEvents';
 import type { ConversationEvent } from '@tarn-code/core/engine/conversation/conversation';
-import { describeFallback, describeRetry } from '@tarn-code/core/engine/retry/retryText';
+import { type TurnChange, TurnFollower } from '@tarn-code/core/engine/conversation/turnFollower';
+import { describeFallback, describeRetry } from '@tarn-code/core/engine/conversation/turnTexts';
 import {
   type CompletedToolCall,
-  isCompleted,
   type ToolCall,
   wasDenied,
 } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { createErrorResponse } from '@tarn-code/core/engine/scheduler/toolResponses';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
-import { type ToolCallRequestInfo, ToolErrorType } from '@tarn-code/core/tools/base/toolTypes';
+import { ToolErrorType } from '@tarn-code/core/tools/base/toolTypes';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { BaseJsonOutputAdapter } from '../programOutput/baseJsonOutputAdapter.ts';
 import { showCallAgents } from '../programOutput/subagentOutput.ts';
 import { handleToolError } from './errorExits.ts';
-import { readFailure } from './runFailures.ts';
 
 /** Told of each change of the calls, some of which may wait for an answer. */
 type AskProgram = (calls: readonly ToolCall[]) => void;
 
-/** Tells the reader of the output what the conversation does, and keeps what the result will say. */
+/** Tells the reader of the output what the conversation does. */
 export class RunOutput {
-  turnCount = 0;
-  apiDurationMs = 0;
-  /** What the model has said since its last call. */
-  answerText = '';
+  readonly turn = new TurnFollower();
   structuredResult: unknown;
-  /** Some events say more about the end that follows them than the end itself. */
-  failure: Error | undefined;
-
   private readonly config: Config;
   private readonly adapter: BaseJsonOutputAdapter;
   private readonly signal: AbortSignal;
   private readonly askProgram: AskProgram | undefined;
-  /** Announced to the reader, but without a result. */
-  private readonly openCalls = new Map<string, ToolCallRequestInfo>();
   private readonly warnedTools = new Set<string>();
+  /** Of the turns that others have followed, such as those for the results of agents. */
+  private readonly earlierAnswers: string[] = [];
+  /** The last answer is among them, and no further one has begun. */
+  private isAnswerKept = false;
   private isAnswerOpen = false;
-  private askedAt = 0;
+  /** The last request has ended its turn. */
+  private isAnswered = false;
 
   constructor(
     config: Config,
@@ -71,50 +71,60 @@ export class RunOutput {
     };
   }
 
+  /** The answers of all turns, in their order. */
+  get answer(): string {
+    const last = this.isAnswerKept ? '' : this.turn.answer;
+    return [...this.earlierAnswers, last].filter(Boolean).join('\n\n');
+  }
+
   take(event: ConversationEvent): void {
-    const { adapter } = this;
+    const { adapter, turn } = this;
+    const { results, dropped } = turn.take(event);
     switch (event.type) {
       case 'request':
-        this.askedAt = Date.now();
-        this.answerText = '';
-        this.failure = undefined;
+        this.isAnswerKept = false;
         adapter.startAssistantMessage();
         this.isAnswerOpen = true;
         return;
       case 'calls_changed':
         this.askProgram?.(event.calls);
-        for (const call of event.calls) if (isCompleted(call)) this.reportResult(call);
-        return;
+        break;
       case 'call_output': {
-        const request = this.openCalls.get(event.callId);
+        const request = turn.findOpenCall(event.callId);
         if (request) adapter.emitToolProgress(request, event.output);
         return;
       }
       case 'calls_finished':
-        for (const call of event.calls) this.reportResult(call);
-        return;
+        break;
       case 'news':
+        if (this.isAnswered && !this.isAnswerKept) {
+          this.earlierAnswers.push(turn.answer.trimEnd());
+        }
+        this.isAnswerKept = true;
         // The reader would not know what the next answer is about.
         for (const { displayText } of event.entries) {
           adapter.emitUserMessage([{ text: displayText }]);
         }
         return;
       default:
-        this.takeAnswer(event);
+        adapter.processEvent(event);
+        if (event.type === 'retry' || event.type === 'model_fallback') {
+          this.restart(event, dropped);
+        } else if (event.type === 'turn_end') this.endAnswer(event);
     }
+    for (const call of results) this.reportResult(call);
   }
 
   /** After a failure: nothing that was begun may stay open for the reader. */
   close(): void {
     if (this.isAnswerOpen) this.adapter.finalizeAssistantMessage();
     this.isAnswerOpen = false;
-    for (const request of this.openCalls.values()) {
+    for (const request of this.turn.takeOpenCalls()) {
       this.adapter.emitToolResult(
         request,
         createErrorResponse(request, 'The run ended before this call.', undefined, 'not_started'),
       );
     }
-    this.openCalls.clear();
   }
 
   /** A run with a schema for its answer is over as soon as the model has handed one in. */
@@ -128,31 +138,19 @@ export class RunOutput {
     return true;
   }
 
-  private takeAnswer(event: TurnEvent): void {
-    this.adapter.processEvent(event);
-    if (event.type === 'content') this.answerText += event.value;
-    else if (event.type === 'tool_call') this.openCalls.set(event.value.callId, event.value);
-    else if (event.type === 'retry' || event.type === 'model_fallback') this.restart(event);
-    else if (event.type === 'turn_end') this.endAnswer(event);
-    else this.failure = readFailure(event) ?? this.failure;
-  }
-
   /** One that did not end well stays open until the result is written. */
   private endAnswer({ reason }: TurnEndEvent): void {
-    this.apiDurationMs += Date.now() - this.askedAt;
-    this.turnCount++;
+    this.isAnswered = reason === 'answered';
     const isGood = reason === 'answered' || reason === 'tool_calls';
     if (this.signal.aborted || !isGood) return;
     this.adapter.finalizeAssistantMessage();
     this.isAnswerOpen = false;
   }
 
-  private restart(event: Extract<TurnEvent, { type: 'retry' | 'model_fallback' }>): void {
-    const discarded = [...this.openCalls.values()];
-    this.openCalls.clear();
-    const preserveText = event.type === 'retry' && event.isContinuation;
+  private restart(event: RetryEvent | ModelFallbackEvent, dropped: TurnChange['dropped']): void {
+    const discarded = dropped?.calls ?? [];
+    const preserveText = !dropped;
     this.adapter.restartAttempt(preserveText, discarded);
-    if (!preserveText) this.answerText = '';
     const info = event.type === 'retry' ? event.retryInfo : undefined;
     this.adapter.emitSystemMessage('retry', {
       reason: event.type,
@@ -170,10 +168,8 @@ export class RunOutput {
     if (event.type === 'model_fallback') writeStderrLine(describeFallback(event));
   }
 
-  /** Once for each call, as soon as its result is there. */
   private reportResult(call: CompletedToolCall): void {
     const { request, response } = call;
-    if (!this.openCalls.delete(request.callId)) return;
     const { error, errorType, resultDisplay } = response;
     if (wasDenied(call)) this.adapter.recordPermissionDenial(request);
     this.adapter.emitToolResult(request, response);

@@ -1,9 +1,4 @@
 import type { Config } from '@tarn-code/core/config/config';
-import type { Part } from '@tarn-code/core/engine/content/contentTypes';
-import {
-  getArenaSystemReminder,
-  getPlanModeSystemReminder,
-} from '@tarn-code/core/engine/prompts/fixedReminders';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import type { SessionMetrics } from '@tarn-code/core/telemetry/usage/sessionMetrics';
 import { computeSessionStats } from '@tarn-code/core/telemetry/usage/sessionStats';
@@ -85,34 +80,6 @@ export function computeUsageFromMetrics(metrics: SessionMetrics): Usage {
     cache_read_input_tokens: stats.totalCachedTokens,
     ...(stats.totalTokens > 0 && { total_tokens: stats.totalTokens }),
   };
-}
-
-/** What the model has to know before it reads the first prompt. */
-export function buildInitialSystemReminders(
-  config: Pick<Config, 'getApprovalMode' | 'getArenaManager'>,
-): Part[] {
-  const reminders: Part[] = [];
-  if (config.getApprovalMode() === 'plan') {
-    // Here the plan is the answer: nobody is there to approve it.
-    reminders.push({ text: getPlanModeSystemReminder(true) });
-  }
-  try {
-    const folder = config.getArenaManager()?.getArenaSessionDir?.();
-    if (folder) reminders.push({ text: getArenaSystemReminder(`${folder}/config.json`) });
-  } catch {
-    // Without its folder there is nothing to read.
-  }
-  return reminders;
-}
-
-/** A provider wants the answers to its calls first. */
-export function insertAfterFunctionResponses(
-  parts: readonly Part[],
-  additions: readonly Part[],
-): Part[] {
-  const first = parts.findIndex(part => !part.functionResponse);
-  const at = first < 0 ? parts.length : first;
-  return [...parts.slice(0, at), ...additions, ...parts.slice(at)];
 }
 
 const debugLogger = createDebugLogger('HEADLESS');

@@ -5,6 +5,7 @@
  */
 import { execFileSync } from 'node:child_process';
 import { createDebugLogger } from '../log/debugLogger.ts';
+import { readGitCall } from '../shell/lines/gitOptions.ts';
 import { execCommand } from '../utils/process/processRunner.ts';
 import { findRepositoryPrograms } from './repositoryPrograms.ts';
 
@@ -26,7 +27,8 @@ export async function startGit(
   gitArguments: readonly string[],
   options: GitOptions = {},
 ): Promise<string> {
-  const { stdout } = await execCommand('git', gitArguments, getStartOptions(directory, options));
+  const startOptions = getStartOptions(directory, gitArguments, options);
+  const { stdout } = await execCommand('git', gitArguments, startOptions);
   return stdout;
 }
 
@@ -37,7 +39,7 @@ export function startGitSync(
   options: GitOptions = {},
 ): string {
   return execFileSync('git', gitArguments, {
-    ...getStartOptions(directory, options),
+    ...getStartOptions(directory, gitArguments, options),
     encoding: 'utf8',
     stdio: ['ignore', 'pipe', 'pipe'],
   });
@@ -104,17 +106,33 @@ const MAX_OUTPUT_BYTES = 64 * 1_024 * 1_024;
 
 function getStartOptions(
   directory: string,
+  gitArguments: readonly string[],
   { env, variables, timeoutMs = GIT_TIMEOUT_MS, killSignal = 'SIGTERM' }: GitOptions,
 ) {
   return {
     cwd: directory,
-    env: { ...getQuietEnvironment(env), ...variables },
+    env: {
+      ...getQuietEnvironment(env),
+      // What a partial clone lacks, git would fetch on its own: with the user's login, by whatever
+      // proxy the repository names.
+      ...(mayReachRemotes(gitArguments) ? {} : { GIT_ALLOW_PROTOCOL: 'none' }),
+      ...variables,
+    },
     timeout: timeoutMs,
     killSignal,
     maxBuffer: MAX_OUTPUT_BYTES,
     windowsHide: true,
   };
 }
+
+/** Talking to others is what these are for, and those that write files need all of them. */
+function mayReachRemotes(gitArguments: readonly string[]): boolean {
+  const [subcommand = '', action] = gitArguments.slice(readGitCall(gitArguments).subcommand);
+  return REACHING_REMOTES.test(subcommand) && action !== 'list';
+}
+
+const REACHING_REMOTES =
+  /^(?:am|apply|checkout|cherry-pick|clone|fetch|ls-remote|merge|pull|push|read-tree|rebase|reset|restore|revert|stash|submodule|switch|worktree)$/;
 
 /** Missing credentials must fail at once. The user's own options come first, so they win. */
 function getQuietEnvironment(base?: NodeJS.ProcessEnv): NodeJS.ProcessEnv {

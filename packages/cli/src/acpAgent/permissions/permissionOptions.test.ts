@@ -16,10 +16,10 @@ const offer = (details: Partial<ExecConfirmationDetails>) =>
   ).map(({ name }) => name);
 
 test.each([
-  [['Bash(git status)', 'Bash(git status)', ' Bash(ls -la) '], 'git status, ls -la'],
-  [['Bash(echo (a))'], 'echo (a)'],
-  [['Read(/tmp)'], 'ls'],
-  [['Bash( )'], 'ls'],
+  [['Bash(git status)', 'Bash(ls -la)'], "run 'git status' commands, run 'ls -la' commands"],
+  [['Bash(echo (a))'], "run 'echo (a)' commands"],
+  // The command may be harmless, and what it stands for is not.
+  [['Read(//home/me/.ssh/**)'], 'read files in /home/me/.ssh'],
   [undefined, 'ls'],
 ])('the rules %j are offered as "%s"', (permissionRules, scope) => {
   expect(offer({ ...(permissionRules && { permissionRules }) })).toEqual([

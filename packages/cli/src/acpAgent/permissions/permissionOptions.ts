@@ -5,7 +5,6 @@ import {
   listApprovalAnswers,
 } from '@tarn-code/core/permissions/approvalAnswers';
 import {
-  type ExecConfirmationDetails,
   type ToolCallConfirmationDetails,
   ToolConfirmationOutcome,
 } from '@tarn-code/core/tools/base/toolTypes';
@@ -16,11 +15,7 @@ export function buildPermissionOptions(
   details: ToolCallConfirmationDetails,
   isTrusted: AnswerCircumstances['isTrusted'],
 ): PermissionOption[] {
-  const what = makeVisibleLine(
-    details.type === 'exec'
-      ? formatExecPermissionScopeLabel(details)
-      : describeAlwaysScope(details),
-  );
+  const what = makeVisibleLine(describeAlwaysScope(details));
   const scope = what && `: ${what}`;
   const answers = listApprovalAnswers(details, { hasEditor: false, isTrusted });
   const options = answers.flatMap((optionId): PermissionOption | [] => {
@@ -55,17 +50,6 @@ export function buildPermissionOptions(
   const others = options.filter(option => !isSwitch(option));
   const refusal = others.findIndex(({ kind }) => kind === 'reject_once');
   return others.toSpliced(refusal, 0, ...options.filter(isSwitch));
-}
-
-/** The commands that would run without a question from now on. */
-export function formatExecPermissionScopeLabel({
-  permissionRules = [],
-  rootCommand,
-}: Pick<ExecConfirmationDetails, 'permissionRules' | 'rootCommand'>): string {
-  const commands = permissionRules.flatMap(
-    rule => /^Bash\((.*)\)$/s.exec(rule.trim())?.[1]?.trim() || [],
-  );
-  return commands.length > 0 ? [...new Set(commands)].join(', ') : rootCommand;
 }
 
 const OUTCOMES: readonly string[] = Object.values(ToolConfirmationOutcome);

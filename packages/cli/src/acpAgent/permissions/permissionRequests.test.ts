@@ -12,7 +12,7 @@ test.each<[string, Partial<ExecConfirmationDetails>, string[]]>([
   [
     'a place that the title has no room for',
     { command: long, directory: '/etc', isBackground: true },
-    [fence(long), 'This runs in /etc, in the background.'],
+    ['Run this command in /etc, in the background?', fence(long)],
   ],
   ['the place of the session', { command: long, directory: '/project/' }, [fence(long)]],
 ])('a question shows beside its title: %s', (_case, details, shown) => {

@@ -1,4 +1,3 @@
-import { resolve } from 'node:path';
 import type { RequestPermissionRequest, RequestPermissionResponse } from '@agentclientprotocol/sdk';
 import type { ToolCallContent } from '@tarn-code/core/sessions/updates/sessionUpdate';
 import { toDiffEntry, toTextEntry } from '@tarn-code/core/sessions/updates/toolResultContent';
@@ -10,6 +9,7 @@ import { createDeferred } from '@tarn-code/core/utils/async/deferred';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember } from '@tarn-code/core/utils/json/members';
 import { fenceText } from '@tarn-code/core/utils/text/fencedText';
+import { describeQuestion, runsElsewhere } from '../../text/approvalQuestion.ts';
 import { makeCommandVisible, makeVisible, makeVisibleLine } from '../../text/visibleText.ts';
 import type { AcpClient } from '../acpClient.ts';
 
@@ -68,18 +68,11 @@ function describeCall(
 }
 
 /** Where it runs stands behind it in the title, and is the first that gets lost there. */
-function describeCommand(
-  { command, directory, isBackground }: ExecConfirmationDetails,
-  folder: string,
-): ToolCallContent[] {
-  const isElsewhere = directory !== undefined && resolve(directory) !== resolve(folder);
-  const place = [
-    ...(isElsewhere ? [`in ${makeVisibleLine(directory)}`] : []),
-    ...(isBackground ? ['in the background'] : []),
-  ].join(', ');
+function describeCommand(details: ExecConfirmationDetails, folder: string): ToolCallContent[] {
+  const isPlain = !runsElsewhere(details, folder) && !details.isBackground;
   return [
-    toLiteralEntry(makeCommandVisible(command)),
-    ...(place ? [toTextEntry(`This runs ${place}.`)] : []),
+    ...(isPlain ? [] : [toTextEntry(describeQuestion(details, folder))]),
+    toLiteralEntry(makeCommandVisible(details.command)),
   ];
 }
 

@@ -1,8 +1,8 @@
 import type { ContentBlock, PromptRequest, PromptResponse } from '@agentclientprotocol/sdk';
-import { RequestError } from '@agentclientprotocol/sdk';
 import { BRANCH_POINT_META_KEY, SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import type { Config } from '@tarn-code/core/config/config';
 import { toParts } from '@tarn-code/core/engine/content/parts';
+import { readMessage } from '@tarn-code/core/engine/conversation/userMessage';
 import type { InvocationContext } from '@tarn-code/core/runtime/asyncContexts';
 import { waitForAbortable } from '@tarn-code/core/utils/async/waitForAbortable';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
@@ -10,11 +10,11 @@ import { readMember } from '@tarn-code/core/utils/json/members';
 import { isSlashCommand } from '../../slashCommands/model/matchSlashCommand.ts';
 import { takeInterruptedTurn } from '../../slashCommands/registry/lastTurn.ts';
 import type { HeadlessPrompt } from '../../slashCommands/registry/runHeadlessSlashCommand.ts';
-import { internalError } from '../requestErrors.ts';
+import { internalError, invalidParams } from '../requestErrors.ts';
 import { getOpenQuestions } from '../restore/replayHistory.ts';
 import type { Session } from './acpSession.ts';
 import { parsePromptChannelDelivery, scheduleChannelDelivery } from './daemon/channelDelivery.ts';
-import { buildPromptContent } from './promptContent.ts';
+import { showNotices, toUserMessage } from './promptContent.ts';
 import { beginTurnRecording } from './turnRecording.ts';
 import type { FinishedTurn } from './turnRun.ts';
 
@@ -120,12 +120,14 @@ async function answer(
   // The prompt may need their tools, but a server that never answers must not keep the user waiting.
   const patience = AbortSignal.any([signal, AbortSignal.timeout(TOOL_SERVERS_TIMEOUT_MS)]);
   await waitForAbortable(config.waitForMcpReady(), patience).catch(() => signal.throwIfAborted());
-  const content = await buildPromptContent(prompt, config, messages, signal).catch(error => {
+  const message = toUserMessage(prompt, config.getTargetDir());
+  const { request, notices } = await readMessage(message, config, signal).catch(error => {
     signal.throwIfAborted();
-    if (error instanceof RequestError) throw error;
     throw internalError(getErrorMessage(error));
   });
-  return session.continuation.run({ ...common, ...content });
+  await showNotices(notices, messages);
+  if (request.parts.length === 0) throw invalidParams('The prompt is empty.');
+  return session.continuation.run({ ...common, ...request });
 }
 
 const TOOL_SERVERS_TIMEOUT_MS = 10_000;

@@ -5,6 +5,7 @@ import type {
   PromptRequest,
 } from '@tarn-code/core/engine/conversation/conversation';
 import { showWarnings } from '@tarn-code/core/engine/conversation/startSession';
+import { describeRefusedPrompt } from '@tarn-code/core/engine/conversation/turnTexts';
 import { parseAndFormatApiError } from '@tarn-code/core/utils/errors/apiErrorText';
 import { internalError, toRequestError } from '../requestErrors.ts';
 import { TurnUpdates } from '../updates/turnUpdates.ts';
@@ -65,7 +66,7 @@ export async function runTurn(
   await session.choices.tellOwnChanges();
   if (end.reason === 'unsaved') throw toRequestError(end.error);
   if (end.reason === 'error') {
-    const { failure } = updates;
+    const { failure } = updates.turn;
     throw internalError(
       failure
         ? parseAndFormatApiError(failure, session.config.getAuthType())
@@ -74,18 +75,18 @@ export async function runTurn(
   }
   const note = guard.note ?? describeEnd(end);
   if (note) await messages.emitNotice(note, 'turn_end');
-  if (guard.note) return { stopReason: 'max_turn_requests', finalText: updates.finalText };
+  if (guard.note) return { stopReason: 'max_turn_requests', finalText: updates.turn.answer };
   return {
     stopReason: end.reason === 'finished' && end.isCut ? 'max_tokens' : STOP_REASONS[end.reason],
-    finalText: updates.finalText,
+    finalText: updates.turn.answer,
     hasAnswered: end.reason === 'finished' && !end.isStoppedByHooks,
   };
 }
 
 /** What the client could not know otherwise. */
 function describeEnd(end: ConversationEnd): string | undefined {
-  const isTold = end.reason === 'blocked' || end.reason === 'finished' || end.reason === 'limit';
-  return (isTold && end.message) || undefined;
+  if (end.reason === 'blocked') return describeRefusedPrompt(end.message);
+  return 'message' in end ? end.message : undefined;
 }
 
 const HAS_ANSWERED: readonly string[] = ['answered', 'tool_calls'];

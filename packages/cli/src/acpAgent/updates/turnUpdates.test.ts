@@ -18,7 +18,7 @@ const WAIT: TurnEvent = {
 };
 
 test.each<[string, TurnEvent, string[]]>([
-  ['a wait', WAIT, ['Slow down. Trying again in 60s (2/6).']],
+  ['a wait', WAIT, ['Slow down. Retrying in 60 seconds… (attempt 2/6)']],
   [
     'another model',
     { type: 'model_fallback', fromModel: 'big', toModel: 'small' },

@@ -1,22 +1,22 @@
-import type { RequestFailure, TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
+import type { TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
 import { describeCompression } from '@tarn-code/core/engine/compression/compressionNotice';
 import { toolResultBoundaryArtifact } from '@tarn-code/core/engine/content/resultBoundaryDiagnostics';
 import type {
   ConversationEvent,
   ConversationListener,
 } from '@tarn-code/core/engine/conversation/conversation';
-import { LOOP_TYPE_LABELS } from '@tarn-code/core/engine/loopDetection/repeatedToolCalls';
-import { describeFallback, describeRetry } from '@tarn-code/core/engine/retry/retryText';
+import { type TurnChange, TurnFollower } from '@tarn-code/core/engine/conversation/turnFollower';
 import {
-  type CompletedToolCall,
-  isCompleted,
-  type ToolCall,
-} from '@tarn-code/core/engine/scheduler/toolCallRecords';
+  describeFallback,
+  describeRetry,
+  TURN_TEXTS,
+} from '@tarn-code/core/engine/conversation/turnTexts';
+import type { CompletedToolCall, ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { MISSING_TRANSCRIPT_TOOL_RESULT_MESSAGE } from '@tarn-code/core/sessions/replay/replayMachine';
 import type { EmitterContext } from '@tarn-code/core/sessions/updates/baseEmitter';
 import { ToolCallEmitter } from '@tarn-code/core/sessions/updates/toolCallEmitter';
-import type { ToolCallRequestInfo, ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
+import type { ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
 import { isShellProgressData } from '@tarn-code/core/tools/shell/shellDisplay';
 import { readMember } from '@tarn-code/core/utils/json/members';
 import type { CallApprovals } from '../permissions/callApprovals.ts';
@@ -31,25 +31,18 @@ export interface TurnUpdateOptions {
 
 /** Shows the client one turn as it happens, and has it asked about the calls that need a yes. */
 export class TurnUpdates {
-  /** Some events say more about the end that follows them than the end itself. */
-  failure: RequestFailure | undefined;
-  /** What the model has said since its last call. */
-  finalText = '';
-
+  readonly turn = new TurnFollower();
   private readonly context: EmitterContext;
   private readonly messages: MessageEmitter;
   private readonly calls: ToolCallEmitter;
   private readonly approvals: CallApprovals;
   private readonly signal: AbortSignal;
   private readonly options: TurnUpdateOptions;
-  /** Announced to the client, but without a result. */
-  private readonly openCalls = new Map<string, ToolCallRequestInfo>();
   private readonly runningCallIds = new Set<string>();
   /** Calls whose agent the client knows of. */
   private readonly readyCallIds = new Set<string>();
   /** The names of calls whose arguments are still on the way. */
   private readonly begunCalls = new Map<string, string>();
-  private askedAt = 0;
 
   constructor(
     context: EmitterContext,
@@ -68,21 +61,19 @@ export class TurnUpdates {
   readonly listener: ConversationListener = event => this.take(event);
 
   private take(event: ConversationEvent): void {
+    const { results, dropped } = this.turn.take(event);
+    if (dropped) this.dropAnswer(dropped);
+    for (const call of results) this.reportResult(call);
     switch (event.type) {
       case 'request':
-        this.askedAt = Date.now();
-        this.finalText = '';
-        this.failure = undefined;
+      case 'calls_finished':
         return;
       case 'calls_changed':
         this.approvals.take(event.calls, this.signal);
-        for (const call of event.calls) this.followCall(call);
+        for (const call of event.calls) if (call.status === 'executing') this.tellOfStart(call);
         return;
       case 'call_output':
         this.showProgress(event.callId, event.output);
-        return;
-      case 'calls_finished':
-        for (const call of event.calls) this.reportResult(call);
         return;
       case 'news':
         for (const { kind, displayText } of event.entries) {
@@ -99,7 +90,6 @@ export class TurnUpdates {
     const { messages, calls } = this;
     switch (event.type) {
       case 'content':
-        this.finalText += event.value;
         if (!this.options.tellAnswer) this.send(messages.emitMessage(event.value, 'assistant'));
         return;
       case 'thought': {
@@ -117,17 +107,14 @@ export class TurnUpdates {
       case 'tool_call': {
         const { callId, name, args } = event.value;
         this.begunCalls.delete(callId);
-        this.openCalls.set(callId, event.value);
         this.send(calls.emitStart(callId, name, args));
         return;
       }
       case 'retry':
-        if (!event.isContinuation) this.dropAnswer();
         // It is no part of the answer.
         if (event.retryInfo) this.sendThought(describeRetry(event.retryInfo));
         return;
       case 'model_fallback':
-        this.dropAnswer();
         this.sendThought(describeFallback(event));
         return;
       case 'compressed': {
@@ -135,33 +122,19 @@ export class TurnUpdates {
         this.notify(describeCompression(event.value, config?.getModel?.() ?? ''), 'compression');
         return;
       }
-      case 'error':
-        this.failure = event.value.error;
-        return;
       case 'stop_hook_loop':
         this.send(messages.emitStopHookLoop(event.value));
         return;
-      case 'loop_stopped': {
-        const labels: Readonly<Record<string, string>> = LOOP_TYPE_LABELS;
-        const what = labels[event.value] ?? event.value;
-        this.notify(
-          `The turn was stopped, because the model went in circles: ${what}.`,
-          'loop_stopped',
-        );
-        return;
-      }
-      case 'turn_end':
+      case 'turn_end': {
+        const { text, lastAnswerMs } = this.turn;
         this.discardBegunCalls();
-        if (event.usage) {
-          this.send(messages.emitUsageMetadata(event.usage, Date.now() - this.askedAt));
-        }
-        if (this.finalText) {
-          const told = this.options.tellAnswer?.(this.finalText, event.reason !== 'tool_calls');
+        if (event.usage) this.send(messages.emitUsageMetadata(event.usage, lastAnswerMs));
+        if (text) {
+          const told = this.options.tellAnswer?.(text, event.reason !== 'tool_calls');
           if (told) this.send(told);
         }
-        this.options.onResponse?.(this.finalText);
-        // What goes with calls is no answer, also when nothing comes after them.
-        if (event.reason === 'tool_calls') this.finalText = '';
+        this.options.onResponse?.(text);
+      }
     }
   }
 
@@ -170,16 +143,12 @@ export class TurnUpdates {
   }
 
   /** What was said so far can't be taken back, but nobody must take it for one text with the rest. */
-  private dropAnswer(): void {
+  private dropAnswer({ text, calls }: NonNullable<TurnChange['dropped']>): void {
     this.discardBegunCalls();
-    for (const { callId, name } of this.openCalls.values()) {
+    for (const { callId, name } of calls) {
       this.send(this.calls.emitPreparationDiscarded(callId, name));
     }
-    this.openCalls.clear();
-    if (!this.finalText) return;
-    this.finalText = '';
-    if (this.options.tellAnswer) return;
-    this.notify('(The answer was cut off and begins again.)', 'retry');
+    if (text && !this.options.tellAnswer) this.notify(TURN_TEXTS.newAnswer, 'retry');
   }
 
   /** They never came as a whole, or were not to be run. */
@@ -192,28 +161,22 @@ export class TurnUpdates {
 
   /** A limit may end the turn between the calls and their work. */
   closeOpenCalls(): void {
-    for (const { callId, name } of this.openCalls.values()) {
+    for (const { callId, name } of this.turn.takeOpenCalls()) {
       if (this.calls.isTodoWriteTool(name)) continue;
       const error = new Error(MISSING_TRANSCRIPT_TOOL_RESULT_MESSAGE);
       this.send(this.calls.emitError(callId, name, error));
     }
-    this.openCalls.clear();
   }
 
-  private followCall(call: ToolCall): void {
-    const { callId, name } = call.request;
-    if (isCompleted(call)) {
-      this.reportResult(call);
-      return;
-    }
-    if (call.status !== 'executing' || this.runningCallIds.has(callId)) return;
+  private tellOfStart({ request: { callId, name } }: ToolCall): void {
+    if (this.runningCallIds.has(callId)) return;
     this.runningCallIds.add(callId);
     if (this.calls.isTodoWriteTool(name)) return;
     this.updateCall(callId, { status: 'in_progress', _meta: { toolName: name } });
   }
 
   private showProgress(callId: string, output: ToolResultDisplay): void {
-    const toolName = this.openCalls.get(callId)?.name;
+    const toolName = this.turn.findOpenCall(callId)?.name;
     if (!toolName) return;
     if (isShellProgressData(output)) {
       this.updateCall(callId, {
@@ -235,10 +198,8 @@ export class TurnUpdates {
     this.send(this.context.sendUpdate(update as Parameters<EmitterContext['sendUpdate']>[0]));
   }
 
-  /** Once for each call, as soon as its result is there. */
   private reportResult({ request, status, response }: CompletedToolCall): void {
     const { callId, name, args } = request;
-    if (!this.openCalls.delete(callId)) return;
     const { responseParts, resultDisplay, error, artifacts, persistedOutputFiles } = response;
     this.send(
       this.calls.emitResult({

@@ -1,8 +1,10 @@
 import { RequestError } from '@agentclientprotocol/sdk';
 import type { Config } from '@tarn-code/core/config/config';
+import { admitText } from '@tarn-code/core/engine/conversation/admitText';
 import { GoalConflictError, GoalInvalidTransitionError } from '@tarn-code/core/goals/goalErrors';
 import type { GoalControlRequest } from '@tarn-code/core/goals/goalRuntimeTypes';
 import { EMPTY_GOAL_SNAPSHOT } from '@tarn-code/core/goals/goalState';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { invalidParams } from '../requestErrors.ts';
 
@@ -13,6 +15,11 @@ export async function dispatchGoalControl(config: Config, request: unknown): Pro
     throw new RequestError(-32003, 'Workspace is not trusted.', {
       errorKind: 'untrusted_workspace',
       httpStatus: 403,
+    });
+  }
+  if ('objective' in control) {
+    await admitText(control.objective, config).catch(error => {
+      throw invalidParams(getErrorMessage(error));
     });
   }
   try {

@@ -21,7 +21,7 @@ test('the daemon has a route for each method of the client', () => {
     log: createStderrLog(),
     registry: new WorkspaceRegistry(),
     getPort: () => 0,
-  } as ServeDaemon);
+  } as Partial<ServeDaemon> as ServeDaemon);
   const rows = [...Object.values(daemonRoutes), ...Object.values(namedWorkspaceRoutes)];
   const missing = new Set(
     rows.flatMap(({ label, path }) => {

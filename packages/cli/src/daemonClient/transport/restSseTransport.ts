@@ -76,7 +76,7 @@ export class RestSseTransport implements DaemonTransport {
     const { body, headers } = await this.connect(sessionId, options);
     const epoch = headers.get('X-Tarn-Event-Epoch');
     if (epoch !== null) onEpoch?.(epoch);
-    onSseStreamAccepted?.(headers.get('X-Tarn-Sse-Stream-Id') ?? undefined);
+    onSseStreamAccepted?.(headers.get('X-Tarn-Stream-Id') ?? undefined);
     if (!body) return;
     for await (const frames of readFrames(body, { signal, silenceMs: this.silenceMs })) {
       for (const frame of frames) {
@@ -115,9 +115,9 @@ function describeStream(options: TransportSubscribeOptions): Record<string, stri
     Accept: 'text/event-stream',
     ...(lastEventId !== undefined && { 'Last-Event-ID': String(lastEventId) }),
     ...(epoch !== undefined && { 'X-Tarn-Event-Epoch': epoch }),
-    ...(sseConnectReason !== undefined && { 'X-Tarn-Sse-Connect-Reason': sseConnectReason }),
+    ...(sseConnectReason !== undefined && { 'X-Tarn-Connect-Reason': sseConnectReason }),
     ...(previousSseStreamId !== undefined && {
-      'X-Tarn-Previous-Sse-Stream-Id': previousSseStreamId,
+      'X-Tarn-Previous-Stream-Id': previousSseStreamId,
     }),
   };
 }

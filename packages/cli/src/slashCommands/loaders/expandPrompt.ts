@@ -6,10 +6,10 @@
 import { getToolResponseDisplayText } from '@tarn-code/core/engine/content/content';
 import type { Part, PartUnion } from '@tarn-code/core/engine/content/contentTypes';
 import { appendToLastTextPart, toParts } from '@tarn-code/core/engine/content/parts';
+import { readNamedFiles } from '@tarn-code/core/engine/mentions/handleAtCommand';
 import { getShellConfiguration } from '@tarn-code/core/shell/execution/shellConfiguration';
 import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
 import { t } from '../../i18n/translate.ts';
-import { readNamedFiles } from '../../mentions/handleAtCommand.ts';
 import type { CommandContext } from '../model/slashCommand.ts';
 import { extractInjections } from './injections.ts';
 import { insertArguments } from './shellArguments.ts';

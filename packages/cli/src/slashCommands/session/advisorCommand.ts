@@ -1,4 +1,5 @@
 import { runForkedAgent } from '@tarn-code/core/agents/fork/runForkedAgent';
+import { admitText } from '@tarn-code/core/engine/conversation/admitText';
 import { buildBtwCacheSafeParams } from '@tarn-code/core/engine/speculation/sideQuestion';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
@@ -36,13 +37,14 @@ export async function askAdvisor(
   if (!config) throw new Error(t('Config not loaded.'));
   const cacheSafeParams = buildBtwCacheSafeParams(config);
   if (!cacheSafeParams) throw new Error(t('No conversation context available for /advisor'));
+  const admitted = focus && (await admitText(focus, config, signal));
   await ensureSignedIn(config);
   const ownModel = config.getAdvisorModel()?.trim();
   const { jsonResult, model } = await runForkedAgent({
     name: 'advisor',
     config,
     cacheSafeParams,
-    userMessage: buildAdvisorPrompt(focus),
+    userMessage: buildAdvisorPrompt(admitted),
     jsonSchema: REVIEW_SCHEMA,
     ...(ownModel && { model: ownModel }),
     // The model that is to be judged might answer in place of the judge.

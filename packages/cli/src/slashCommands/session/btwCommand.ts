@@ -1,5 +1,6 @@
 import { runForkedAgent } from '@tarn-code/core/agents/fork/runForkedAgent';
 import type { Config } from '@tarn-code/core/config/config';
+import { admitText } from '@tarn-code/core/engine/conversation/admitText';
 import { buildBtwCacheSafeParams } from '@tarn-code/core/engine/speculation/sideQuestion';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { t } from '../../i18n/translate.ts';
@@ -35,12 +36,13 @@ export async function askBtw(
   if (!config) throw new Error('Config not loaded');
   const cacheSafeParams = buildBtwCacheSafeParams(config);
   if (!cacheSafeParams) throw new Error(t('No conversation context available for /btw'));
+  const admitted = await admitText(question, config, signal);
   await ensureSignedIn(config);
   const { text } = await runForkedAgent({
     name: 'btw',
     config,
     cacheSafeParams,
-    userMessage: buildBtwPrompt(question),
+    userMessage: buildBtwPrompt(admitted),
     abortSignal: signal,
   });
   return text || t('No response received.');

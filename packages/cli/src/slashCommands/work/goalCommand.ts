@@ -34,7 +34,7 @@ export function parseGoalCommand(args: string): GoalCommand {
   return { kind: 'set', objective: text };
 }
 
-export const goal: CommandAction = async ({ services, executionMode }, args) => {
+export const goal: CommandAction = async ({ services, executionMode, abortSignal }, args) => {
   const answer = (content: string, messageType: 'info' | 'error' = 'info') =>
     ({ type: 'message', messageType, content }) as const;
   const command = parseGoalCommand(args);
@@ -45,7 +45,7 @@ export const goal: CommandAction = async ({ services, executionMode }, args) => 
     if (!(await waitForGoalRuntime(config, { timeoutMs: RESTORE_MS }))) {
       return answer('The goal of this session is still being read. Try again in a moment.');
     }
-    const text = await run(command, config, executionMode === 'interactive');
+    const text = await run(command, config, executionMode === 'interactive', abortSignal);
     return text ? answer(text) : undefined;
   } catch (error) {
     return answer(getErrorMessage(error), 'error');
@@ -61,11 +61,16 @@ async function run(
   command: ValidCommand,
   config: Config,
   hasRows: boolean,
+  signal: AbortSignal | undefined,
 ): Promise<string | undefined> {
   const { kind } = command;
   const known = config.getGoalRuntime()?.getSnapshot() ?? NO_GOAL;
   if (command.kind === 'status') return formatGoalState(known, 'get');
   if (kind !== 'set' && !known.goal) return formatGoalState(known, 'get');
+  if ('objective' in command) {
+    const { admitText } = await import('@tarn-code/core/engine/conversation/admitText');
+    await admitText(command.objective, config, signal);
+  }
   const { startGoalTurns } = await import('@tarn-code/core/goals/goalTurns');
   const runtime = await startGoalTurns(config);
   const { snapshot } = await runtime.dispatch(toRequest(command, runtime));

@@ -54,15 +54,13 @@ async function readLocalVideo(
   path: string,
   signal: AbortSignal = new AbortController().signal,
 ): Promise<Part[] | undefined> {
-  const { handleAtCommand } = await import('../../mentions/handleAtCommand.ts');
-  const { processedQuery, shouldProceed, filesRead, record } = await handleAtCommand({
+  const { handleAtCommand } = await import('@tarn-code/core/engine/mentions/handleAtCommand');
+  const { processedQuery, filesRead, record } = await handleAtCommand({
     config,
     signal,
     query: `${text}\n\n@${escapePath(path)}`,
-    messageId: Date.now(),
-    onDebugMessage: () => {},
   });
-  if (!shouldProceed || !processedQuery || filesRead.length === 0) return undefined;
+  if (filesRead.length === 0) return undefined;
   record();
   return processedQuery;
 }

@@ -6,7 +6,6 @@ import { subscribeToGoals } from '@tarn-code/core/goals/sessionGoals';
 import { Logger } from '@tarn-code/core/sessions/messageLog';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import type { WatcherFrontEnd } from '../../config/watchers/startWatchers.ts';
-import { isSlashCommand } from '../../slashCommands/model/matchSlashCommand.ts';
 import type { CommandContext } from '../../slashCommands/model/slashCommand.ts';
 import { StateStore } from '../../utils/stateStore.ts';
 import { readPreferredEditor } from '../editors/preferredEditor.ts';
@@ -14,7 +13,7 @@ import { describeGoalChange } from '../history/goalStatus.ts';
 import type { HistoryItemContent } from '../history/historyItem.ts';
 import { HistoryStore } from '../history/historyStore.ts';
 import { AgentQueueStore } from '../prompt/agentQueueStore.ts';
-import type { SubmitOptions } from '../prompt/submitPrompt.ts';
+import { type SortOptions, sortSubmission } from '../prompt/sortSubmission.ts';
 import type { StartingSession } from '../startupSequence.ts';
 import { writeOsc52 } from '../terminal/clipboardCopy.ts';
 import { CommandList } from './commandList.ts';
@@ -124,8 +123,8 @@ export class InterfaceSession {
       sendQueue: () => this.sendWaiting(),
     });
     recordWaitingPrompts(config, this.prompts.queue, () => !this.turns.isIdle());
-    this.agentQueues = new AgentQueueStore(config);
-    this.conversation.inbox.addSource(this.prompts.inboxSource);
+    this.agentQueues = new AgentQueueStore(config, text => void addItem({ type: 'error', text }));
+    this.conversation.hearUser(this.prompts.messageHost);
     this.conversation.inbox.subscribe(this.turns.deliverNews);
     this.prompts.state.subscribe(this.turns.deliverNews);
     subscribeToGoals(config, ({ goal }, cause, isRestored) => {
@@ -150,25 +149,22 @@ export class InterfaceSession {
   };
 
   /** Takes whatever the user sends off: prompts, commands and, behind a "!", shell lines. */
-  readonly submit = async (
-    text: string,
-    options: SubmitOptions & { shellModeActive?: boolean } = {},
-  ): Promise<void> => {
+  readonly submit = async (text: string, options: SortOptions = {}): Promise<void> => {
     const { start, messageLog, prompts } = this;
     this.endSuggestion(text);
-    const isQuit = QUIT_COMMAND.test(text);
+    const submission = sortSubmission(text, options);
+    const { kind } = submission;
     // Whoever wants to leave does not wait for the start of the session.
-    if (!start.isReady() && isQuit) {
+    if (!start.isReady() && kind === 'quit') {
       this.requests.send({ type: 'quit', messages: [] });
       return;
     }
-    const isForShell = options.shellModeActive || text.startsWith('!');
     // The first prompt may be faster than the log. Nobody wants to find "/quit" on top of it.
-    if (!isForShell && !isQuit) {
+    if (kind !== 'shell' && kind !== 'quit') {
       void messageLog.initialize().then(() => messageLog.logMessage('user', text));
     }
     // Commands work without a model, and "/quit" must work in any case.
-    if (!isForShell && !isSlashCommand(text) && !(await start.canReachModel())) {
+    if (kind === 'prompt' && !(await start.canReachModel())) {
       // While a model is being connected the prompt waits for it.
       if (start.isReady()) {
         this.requests.send({ type: 'restore_prompt', text });
@@ -177,7 +173,7 @@ export class InterfaceSession {
     }
     const { config } = this.starting;
     const mode = config.getApprovalMode();
-    await prompts.submit(text, options);
+    await prompts.submit(submission);
     // A command may have changed it while calls wait for an answer.
     if (config.getApprovalMode() !== mode) void this.autoApproveOnModeChange();
   };
@@ -209,25 +205,27 @@ export class InterfaceSession {
     } else {
       await goOnWithSession(config, this.conversation, sessionId, host);
     }
+    this.turns.leaveSession();
     this.messageLog.setSession(config.getSessionId());
     this.start.tellUnanswered();
+    this.start.followSchedules();
     // What others have written may be for this session, or have missed the last one.
     this.conversation.inbox.tell();
   };
 
-  /** Stops the turn, or else what goes on beside it. False when there was nothing. */
-  readonly cancelWork = (): boolean => {
-    if (this.prompts.cancel() || this.prompts.sideQuestion.cancel()) return true;
-    const arena = this.starting.config.getArenaManager();
-    if (!arena?.isRunning()) return false;
-    void arena.cancel();
-    return true;
-  };
-
-  /** Stops whatever is under way, also a goal that waits for its next turn. False when nothing was. */
+  /**
+   * Stops the turn, or else what goes on beside it, such as a goal that is being checked or waits for
+   * its next turn. False when there was nothing.
+   */
   readonly cancel = (): boolean => {
-    if (this.cancelWork()) return true;
-    const goals = this.starting.config.getGoalRuntime();
+    const { config } = this.starting;
+    if (this.prompts.cancel() || this.prompts.sideQuestion.cancel()) return true;
+    const arena = config.getArenaManager();
+    if (arena?.isRunning()) {
+      void arena.cancel();
+      return true;
+    }
+    const goals = config.getGoalRuntime();
     if (goals?.getSnapshot().goal?.status !== 'active') return false;
     goals
       .dispatch({ action: 'pause', reason: GOAL_PAUSE_REASON_INTERRUPTED })
@@ -295,5 +293,3 @@ export class InterfaceSession {
     if (this.turns.screen.state.get().streamingState === 'idle') this.prompts.drain();
   };
 }
-
-const QUIT_COMMAND = /^\s*\/(?:quit|exit)\s*$/;

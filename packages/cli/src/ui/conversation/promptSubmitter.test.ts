@@ -8,6 +8,7 @@ import {
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { loadCliConfig } from '../../config/cliConfig.ts';
 import { loadSettings } from '../../config/settings/settingsLoader.ts';
+import { type SortOptions, sortSubmission } from '../prompt/sortSubmission.ts';
 import { InterfaceSession } from './interfaceSession.ts';
 
 const LOADING_TIME = 10_000;
@@ -51,10 +52,12 @@ function start() {
     if (request.type === 'restore_prompt') restored.push(request.text);
   });
   const { prompts: submitter, shell, history, turns } = session;
+  const submit = (text: string, options?: SortOptions) =>
+    submitter.submit(sortSubmission(text, options));
   const waitForRequests = (count: number) =>
     vi.waitFor(() => expect(server.requests).toHaveLength(count), LOADING_TIME);
   const getTypes = () => history.items.get().map(({ type }) => type);
-  return { submitter, shell, history, turns, restored, waitForRequests, getTypes };
+  return { submit, submitter, shell, history, turns, restored, waitForRequests, getTypes };
 }
 
 const DONE: ModelStep = { text: 'Done.' };
@@ -63,12 +66,12 @@ const callShell = (command: string): ModelStep => ({
 });
 
 test('the model knows what the user ran by himself, and takes it for no request', async () => {
-  const { submitter, getTypes, waitForRequests } = start();
-  await submitter.submit('!printf o; printf k; exit 3');
+  const { submit, getTypes, waitForRequests } = start();
+  await submit('!printf o; printf k; exit 3');
   expect(getTypes()).toEqual(['user', 'tool_group']);
   expect(server.requests).toHaveLength(0);
   server.addSteps(DONE);
-  await submitter.submit('what was that?');
+  await submit('what was that?');
   await waitForRequests(1);
   expect(server.requests[0]!.bodyText).toMatch(
     /printf o; printf k[\s\S]*ok\\nThe command exited with code 3/,
@@ -77,10 +80,10 @@ test('the model knows what the user ran by himself, and takes it for no request'
 });
 
 test('a prompt stays in sight on its way from the input to the model', async () => {
-  const { submitter, turns, waitForRequests } = start();
+  const { submit, submitter, turns, waitForRequests } = start();
   server.addSteps(DONE);
   const prompt = { type: 'user', text: 'see @notes.txt' };
-  const sent = submitter.submit(prompt.text);
+  const sent = submit(prompt.text);
   expect(submitter.state.get().pendingItem).toEqual(prompt);
   await sent;
   expect(submitter.state.get().pendingItem).toBeNull();
@@ -89,8 +92,8 @@ test('a prompt stays in sight on its way from the input to the model', async () 
 });
 
 test('cancelling a command ends what it has started', async () => {
-  const { submitter, history } = start();
-  const end = submitter.submit('sleep 98765 & sleep 98765', { shellModeActive: true });
+  const { submit, submitter, history } = start();
+  const end = submit('sleep 98765 & sleep 98765', { shellModeActive: true });
   await vi.waitFor(() => expect(submitter.cancel()).toBe(true));
   await end;
   expect(history.items.get().at(-1)).toMatchObject({ tools: [{ status: 'Canceled' }] });
@@ -99,13 +102,13 @@ test('cancelling a command ends what it has started', async () => {
 
 test('a waiting prompt joins the running turn, one that was told to wait opens the next', async () => {
   home.write('notes.txt', 'NOTED');
-  const { submitter, waitForRequests, getTypes } = start();
+  const { submit, submitter, waitForRequests, getTypes } = start();
   server.addSteps(callShell('sleep 1'), DONE, DONE);
-  await submitter.submit('go');
+  await submit('go');
   await waitForRequests(1);
-  await submitter.submit('kiwi', { deferUntilIdle: true });
-  await submitter.submit('and see @notes.txt');
-  await submitter.submit('/tmp is full');
+  await submit('kiwi', { deferUntilIdle: true });
+  await submit('and see @notes.txt');
+  await submit('/tmp is full');
   expect(submitter.queue.state.get()).toHaveLength(3);
   expect(submitter.state.get().isWorking).toBe(false);
   await waitForRequests(3);
@@ -125,12 +128,12 @@ test('hooks judge what is typed while the agent works, too', async () => {
     hooks: { UserPromptSubmit: [{ hooks: [{ type: 'command', command: refuse }] }] },
   });
   await startSession();
-  const { submitter, waitForRequests, getTypes, restored } = start();
+  const { submit, waitForRequests, getTypes, restored } = start();
   server.addSteps(callShell('sleep 1'), DONE);
-  await submitter.submit('go');
+  await submit('go');
   await waitForRequests(1);
-  await submitter.submit('my SECRET plan');
-  await submitter.submit('be quick');
+  await submit('my SECRET plan');
+  await submit('be quick');
   await waitForRequests(2);
   expect(server.requests[1]!.bodyText).toContain('be quick');
   expect(server.requests[1]!.bodyText).not.toContain('SECRET');
@@ -139,24 +142,24 @@ test('hooks judge what is typed while the agent works, too', async () => {
 });
 
 test('after a cancel the waiting prompts stay until the user sends something', async () => {
-  const { submitter, waitForRequests, restored } = start();
+  const { submit, submitter, waitForRequests, restored } = start();
   server.addSteps({ ending: 'silence' }, DONE);
-  await submitter.submit('a [Pasted]', { submittedPrompt: 'a [Pasted]' });
+  await submit('a [Pasted]', { submittedPrompt: 'a [Pasted]' });
   await waitForRequests(1);
-  await submitter.submit('b');
+  await submit('b');
   submitter.cancel();
   expect(restored).toEqual(['a [Pasted]']);
   await new Promise(resolve => setTimeout(resolve, 100));
   expect(submitter.queue.state.get()).toMatchObject([{ text: 'b' }]);
-  await submitter.submit('c');
+  await submit('c');
   await waitForRequests(2);
   expect(server.requests[1]!.lastMessage).toMatch(/b\n\nc/);
 });
 
 test('a prompt that comes back brings its pastes along', async () => {
-  const { submitter, waitForRequests, restored } = start();
+  const { submit, submitter, waitForRequests, restored } = start();
   server.addSteps({ ending: 'silence' });
-  await submitter.submit('see all 200 lines', { submittedPrompt: 'see [Pasted text #1]' });
+  await submit('see all 200 lines', { submittedPrompt: 'see [Pasted text #1]' });
   await waitForRequests(1);
   submitter.cancel();
   expect(restored).toEqual(['see all 200 lines']);

@@ -1,27 +1,27 @@
 /** The one way of everything that is submitted: typed, sent from afar, or given at the start. */
 import type { Config } from '@tarn-code/core/config/config';
-import { fireUserPromptSubmitHook } from '@tarn-code/core/engine/client/turnHooks';
-import type { Part } from '@tarn-code/core/engine/content/contentTypes';
-import { partToString } from '@tarn-code/core/engine/content/parts';
-import type { InboxSource } from '@tarn-code/core/engine/conversation/inbox';
+import type {
+  MessageHost,
+  MessageOutcome,
+} from '@tarn-code/core/engine/conversation/midTurnMessages';
+import {
+  type ReadMessage,
+  readMessage,
+  type UserMessage,
+} from '@tarn-code/core/engine/conversation/userMessage';
 import type { WorkAhead } from '@tarn-code/core/engine/conversation/workAhead';
-import { wrapUserPromptSubmitContext } from '@tarn-code/core/hooks/promptContext';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
 import { noteInteraction } from '../../housekeeping/noteInteraction.ts';
-import { isBtwCommand, isSlashCommand } from '../../slashCommands/model/matchSlashCommand.ts';
 import type { CommandScreen } from '../../slashCommands/model/slashCommand.ts';
 import type { SlashCommandHost } from '../../slashCommands/registry/runSlashCommand.ts';
 import type { SlashOutcome } from '../../slashCommands/registry/slashOutcome.ts';
 import { StateStore } from '../../utils/stateStore.ts';
 import type { HistoryItemContent } from '../history/historyItem.ts';
-import { type NewSubmission, PromptQueue } from '../prompt/promptQueue.ts';
-import type { SubmitOptions } from '../prompt/submitPrompt.ts';
+import { type NewSubmission, PromptQueue, type QueuedSubmission } from '../prompt/promptQueue.ts';
 import type { InterfaceRequests } from './interfaceRequests.ts';
-import type { QueuedUserMessage } from './queuedMessages.ts';
 import { SideQuestion } from './sideQuestion.ts';
-import { prepareSteerInput, type ResolvedSteerMessages } from './steerInput.ts';
 import type { TurnRunner } from './turnRunner.ts';
 
 export interface PromptSubmitterOptions {
@@ -50,6 +50,9 @@ export interface SubmissionState {
   pendingItem: HistoryItemContent | null;
 }
 
+/** A command that takes longer works on something, and the prompt is free. */
+const DIALOG_MS = 500;
+
 export class PromptSubmitter {
   readonly queue = new PromptQueue();
   readonly state = new StateStore<SubmissionState>({ isWorking: false, pendingItem: null });
@@ -58,6 +61,7 @@ export class PromptSubmitter {
   private work: AbortController | undefined;
   /** A shell line may run for hours, and holds nobody up. */
   private isShellWork = false;
+  private commandStart: number | undefined;
   /** After a cancel nothing goes out by itself: whoever stops the agent wants to say something. */
   private isHeld = false;
   /** What was sent for the latest prompts, by what was typed. */
@@ -68,24 +72,22 @@ export class PromptSubmitter {
     this.sideQuestion = new SideQuestion(options.turns.screen.state);
   }
 
-  /** `text` as it goes to the model; in shell mode without the "!". */
-  readonly submit = async (
-    text: string,
-    options: SubmitOptions & { shellModeActive?: boolean } = {},
-  ): Promise<void> => {
-    if (text.trim() === '') return;
-    noteInteraction();
-    const submission = classify(text, options);
+  readonly submit = async (submission: NewSubmission): Promise<void> => {
     if (submission.text.trim() === '') return;
+    noteInteraction();
     if (this.isFree() && this.queue.isEmpty) return await this.process(submission);
-    if (submission.kind === 'command' && (await this.mayRunNow(submission.text))) {
-      if (await this.runCommand(submission, new AbortController().signal)) return;
-      // It only begins with a path, and waits or joins the turn like every other prompt.
-      submission.kind = 'prompt';
-    }
-    this.queue.add(submission);
+    const mayRunNow = isCommand(submission) && (await this.mayRunNow(submission.text));
+    if (mayRunNow && (await this.runCommand(submission, new AbortController().signal))) return;
+    // A text that only begins with a path waits or joins the turn like every other prompt.
+    this.queue.add(mayRunNow ? { ...submission, kind: 'prompt' } : submission);
     this.release();
   };
+
+  /** A command was sent just now. It may open a dialog, for which the next keys are meant. */
+  isCommandStarting(): boolean {
+    const { commandStart } = this;
+    return commandStart !== undefined && Date.now() - commandStart < DIALOG_MS;
+  }
 
   /** Whether something that the user has sent is about to go out. */
   isNext(): boolean {
@@ -135,13 +137,20 @@ export class PromptSubmitter {
     this.sentTexts.get(submittedPrompt) ?? submittedPrompt;
 
   /** Prompts that reach the model while it works. */
-  readonly inboxSource: InboxSource = {
-    kind: 'prompt',
-    take: signal =>
-      prepareSteerInput(this.queue.takeForRunningTurn(), signal, {
-        putBack: messages => this.queue.putBack(messages),
-        resolve: messages => this.resolveForRunningTurn(messages, signal),
+  readonly messageHost: MessageHost<WaitingMessage> = {
+    takeMessages: () =>
+      this.queue.takeForRunningTurn().map(submission => {
+        const { text, submittedPrompt: displayText = text } = submission;
+        return { text, displayText, submission };
       }),
+    settle: outcomes => {
+      this.queue.putBack(
+        outcomes.flatMap(({ kind, message }) =>
+          kind === 'needs_answer' ? message.submission : [],
+        ),
+      );
+      for (const outcome of outcomes) this.showOutcome(outcome);
+    },
   };
 
   private isFree(): boolean {
@@ -178,18 +187,23 @@ export class PromptSubmitter {
 
   /** False for a text that only looks like a command. */
   private async runCommand(submission: NewSubmission, signal: AbortSignal): Promise<boolean> {
-    const { text } = submission;
-    if (isBtwCommand(text)) {
+    const { kind, text } = submission;
+    if (kind === 'side_question') {
       void this.sideQuestion.ask(text, this.createHost());
       return true;
     }
-    const { runSlashCommand } = await loadSlashCommands();
-    const outcome = await runSlashCommand(text, this.createHost(), signal);
-    if (outcome.kind === 'not_a_command') return false;
-    const name = /^\s*\/(\S+)/.exec(text)?.[1];
-    if (name) this.options.onCommandUsed(name);
-    this.carryOut(outcome, submission);
-    return true;
+    this.commandStart = Date.now();
+    try {
+      const { runSlashCommand } = await loadSlashCommands();
+      const outcome = await runSlashCommand(text, this.createHost(), signal);
+      if (outcome.kind === 'not_a_command') return false;
+      const name = /^\s*\/(\S+)/.exec(text)?.[1];
+      if (name) this.options.onCommandUsed(name);
+      this.carryOut(outcome, submission);
+      return true;
+    } finally {
+      this.commandStart = undefined;
+    }
   }
 
   private createHost(): SlashCommandHost {
@@ -247,27 +261,36 @@ export class PromptSubmitter {
     { text, submittedPrompt = text }: NewSubmission,
     signal: AbortSignal,
   ): Promise<void> {
-    const { turns, addItem } = this.options;
+    const { turns } = this.options;
     this.rememberSentText(submittedPrompt, text);
     const item = { type: 'user', text: submittedPrompt } as const;
     // It has left the input already, and what it mentions may take its time.
     this.state.set({ isWorking: true, pendingItem: item });
-    const resolved = await this.resolveMentions(text, signal);
+    const read = await this.readPrompt({ text, displayText: submittedPrompt }, signal);
     this.state.set({ isWorking: true, pendingItem: null });
-    if (!resolved.parts) {
-      // The prompt must not get lost, whatever became of its mentions.
-      this.restore(text);
-      for (const item of resolved.items) addItem(item);
-      return;
-    }
-    const { parts, record } = resolved;
+    if (!read) return;
+    const { parts, onAccepted } = read.request;
     const workAhead = this.options.takeWorkAhead?.(text);
     void turns.submitTurn(parts, {
       submittedPrompt,
-      items: [item, ...resolved.items],
-      onAccepted: record,
+      items: [item, ...describeReads(read)],
+      ...(onAccepted && { onAccepted }),
       ...(workAhead && { workAhead }),
     });
+  }
+
+  /** The prompt must not get lost, whatever becomes of what it mentions. */
+  private async readPrompt(
+    message: UserMessage,
+    signal: AbortSignal,
+  ): Promise<ReadMessage | undefined> {
+    try {
+      return await readMessage(message, this.options.config, signal);
+    } catch (error) {
+      this.restore(message.text);
+      if (!signal.aborted) throw error;
+      return undefined;
+    }
   }
 
   private restore(text: string): void {
@@ -282,68 +305,16 @@ export class PromptSubmitter {
     if (this.sentTexts.size > MAX_SENT_TEXTS && oldest !== undefined) this.sentTexts.delete(oldest);
   }
 
-  private async resolveMentions(query: string, signal: AbortSignal): Promise<ResolvedPrompt> {
-    const { handleAtCommand } = await import('../../mentions/handleAtCommand.ts');
-    const { processedQuery, shouldProceed, toolDisplays, notices, record } = await handleAtCommand({
-      query,
-      signal,
-      config: this.options.config,
-      messageId: Date.now(),
-      onDebugMessage: message => logger.debug(message),
-    });
-    const items: HistoryItemContent[] = [
-      ...(toolDisplays.length > 0 ? [{ type: 'tool_group', tools: toolDisplays } as const] : []),
-      ...notices.map(text => ({ type: 'info', text }) as const),
-    ];
-    return { items, parts: shouldProceed ? (processedQuery ?? undefined) : undefined, record };
-  }
-
-  private async resolveForRunningTurn(
-    messages: readonly QueuedUserMessage[],
-    signal: AbortSignal,
-  ): Promise<ResolvedSteerMessages> {
-    const { config, addItem } = this.options;
-    const resolved: Array<ResolvedPrompt & { message: QueuedUserMessage }> = [];
-    const refused = new Set<QueuedUserMessage>();
-    for (const message of messages) {
-      const prompt = await this.resolveMentions(message.text, signal);
-      if (prompt.parts && !(await this.askHooks(message, prompt.parts, signal))) {
-        refused.add(message);
-      } else resolved.push({ message, ...prompt });
+  private showOutcome(outcome: MessageOutcome<WaitingMessage>): void {
+    const { addItem } = this.options;
+    const { text, displayText } = outcome.message;
+    if (outcome.kind === 'taken') {
+      addItem({ type: 'user', text: displayText });
+      for (const item of describeReads(outcome)) addItem(item);
+    } else if (outcome.kind === 'refused') {
+      addItem({ type: 'user_prompt_submit_blocked', reason: outcome.reason });
+      this.restore(text);
     }
-    const sent = resolved.flatMap(({ message, items, parts, record }) =>
-      parts ? [{ message, items, parts, record }] : [],
-    );
-    return {
-      parts: sent.flatMap(({ parts }) => parts),
-      restoreMessages: messages.filter(message => !refused.has(message)),
-      accept: () => {
-        for (const { message, items, parts, record } of sent) {
-          const { text, submittedPrompt = text } = message;
-          addItem({ type: 'user', text: submittedPrompt });
-          for (const item of items) addItem(item);
-          record();
-          config.getChatRecordingService()?.recordMidTurnUserMessage(parts, submittedPrompt);
-        }
-      },
-    };
-  }
-
-  /** As the engine does with a prompt that opens a turn. False when it must not be sent. */
-  private async askHooks(
-    { text, submittedPrompt = text }: QueuedUserMessage,
-    parts: Part[],
-    signal: AbortSignal,
-  ): Promise<boolean> {
-    const { config, addItem } = this.options;
-    const prompt = partToString(parts);
-    const verdict = await fireUserPromptSubmitHook(config, prompt, submittedPrompt, signal);
-    const { blockedBecause: reason, context } = verdict;
-    if (context) parts.push({ text: wrapUserPromptSubmitContext(context) });
-    if (reason === undefined) return true;
-    addItem({ type: 'user_prompt_submit_blocked', reason });
-    this.restore(text);
-    return false;
   }
 }
 
@@ -354,27 +325,22 @@ function loadSlashCommands(): Promise<
   return import('../../slashCommands/registry/runSlashCommand.ts');
 }
 
-interface ResolvedPrompt {
-  /** What is shown below the prompt. */
-  items: HistoryItemContent[];
-  /** Nothing when it can't be sent. */
-  parts: Part[] | undefined;
-  /** Notes in the transcript what was read for it. */
-  record: () => void;
+interface WaitingMessage extends UserMessage {
+  displayText: string;
+  submission: QueuedSubmission;
+}
+
+function isCommand({ kind }: NewSubmission): boolean {
+  return kind !== 'prompt' && kind !== 'shell';
+}
+
+/** What is shown below a prompt. */
+function describeReads({ reads, notices }: Pick<ReadMessage, 'reads' | 'notices'>) {
+  const items: HistoryItemContent[] = notices.map(({ text }) => ({ type: 'info', text }));
+  if (reads.length > 0) items.unshift({ type: 'tool_group', tools: reads });
+  return items;
 }
 
 const MAX_SENT_TEXTS = 20;
-
-function classify(
-  text: string,
-  { deferUntilIdle = false, submittedPrompt, shellModeActive = false }: SubmitClassification,
-): NewSubmission {
-  const common = { deferUntilIdle, ...(submittedPrompt !== undefined && { submittedPrompt }) };
-  if (shellModeActive) return { kind: 'shell', text, ...common };
-  if (text.startsWith('!')) return { kind: 'shell', text: text.slice(1).trim(), ...common };
-  return { kind: isSlashCommand(text) ? 'command' : 'prompt', text, ...common };
-}
-
-type SubmitClassification = SubmitOptions & { shellModeActive?: boolean };
 
 const logger = createDebugLogger('SUBMIT');

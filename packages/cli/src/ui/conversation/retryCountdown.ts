@@ -1,4 +1,5 @@
 import type { RetryInfo } from '@tarn-code/core/engine/client/turnEvents';
+import { TURN_TEXTS } from '@tarn-code/core/engine/conversation/turnTexts';
 import { t } from '../../i18n/translate.ts';
 import type { HistoryItemContent } from '../history/historyItem.ts';
 
@@ -63,7 +64,7 @@ function describeRetry({ message, attempt, maxRetries }: RetryInfo, left: number
         left === 0
           ? // The answer may take its time, and nothing is counted any more.
             t('Trying again… (attempt {{attempt}}/{{maxRetries}})', params)
-          : t('Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})', params),
+          : t(TURN_TEXTS.retry, params),
     },
   };
 }

@@ -1,4 +1,5 @@
 import type { CompressedNotice, TurnEvent } from '@tarn-code/core/engine/client/turnEvents';
+import { TurnFollower } from '@tarn-code/core/engine/conversation/turnFollower';
 import { expect, test } from 'vitest';
 import { HistoryStore } from '../history/historyStore.ts';
 import { findSafeSplit } from '../markdown/sourceBlocks.ts';
@@ -24,7 +25,8 @@ function play(events: TurnEvent[], type: TurnContext['type'] = 'prompt') {
     promptTime: 0,
     isCancelled: false,
   };
-  for (const event of events) handleTurnEvent(event, turn);
+  const follower = new TurnFollower();
+  for (const event of events) handleTurnEvent(event, turn, follower.take(event));
   retry.stop();
   const items = history.items.get().map(({ id: _, timestamp: __, ...item }) => item);
   return { items, state: screen.state.get(), turn };

@@ -7,6 +7,8 @@ import type {
   TurnEvent,
 } from '@tarn-code/core/engine/client/turnEvents';
 import { describeCompression } from '@tarn-code/core/engine/compression/compressionNotice';
+import type { TurnChange } from '@tarn-code/core/engine/conversation/turnFollower';
+import { TURN_TEXTS } from '@tarn-code/core/engine/conversation/turnTexts';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { parseAndFormatApiError } from '@tarn-code/core/utils/errors/apiErrorText';
 import { t } from '../../i18n/translate.ts';
@@ -30,9 +32,17 @@ export interface TurnContext {
   onGoalState?: (snapshot: unknown) => void;
 }
 
-export function handleTurnEvent(event: TurnEvent, turn: TurnContext): void {
+export function handleTurnEvent(
+  event: TurnEvent,
+  turn: TurnContext,
+  { dropped }: Pick<TurnChange, 'dropped'>,
+): void {
   if (turn.isCancelled) return;
   const { screen } = turn;
+  // What the terminal has scrolled away stays there.
+  if (dropped && screen.dropAnswer()) {
+    screen.addItem({ type: 'info', text: t(TURN_TEXTS.newAnswer) });
+  }
   switch (event.type) {
     case 'content':
       turn.retry.stop();
@@ -48,14 +58,12 @@ export function handleTurnEvent(event: TurnEvent, turn: TurnContext): void {
       screen.clearRetry();
       return;
     case 'retry':
-      if (!event.isContinuation) restartAnswer(turn);
       if (event.retryInfo) turn.retry.start(event.retryInfo);
       return;
     case 'model_fallback':
-      restartAnswer(turn);
       screen.addItem({
         type: 'info',
-        text: t('{{from}} does not answer. {{to}} takes over.', {
+        text: t(TURN_TEXTS.fallback, {
           from: event.fromModel,
           to: event.toModel,
         }),
@@ -84,12 +92,6 @@ export function handleTurnEvent(event: TurnEvent, turn: TurnContext): void {
     default:
       event satisfies never;
   }
-}
-
-/** What was shown of the answer no longer counts. What the terminal has scrolled away stays there. */
-function restartAnswer({ screen }: TurnContext): void {
-  if (!screen.dropAnswer()) return;
-  screen.addItem({ type: 'info', text: t('The answer broke off and begins anew.') });
 }
 
 export function onThoughtChunk(thought: ThoughtSummary, { screen }: TurnContext): void {

@@ -10,6 +10,7 @@ import type {
 } from '@tarn-code/core/engine/conversation/conversation';
 import { checkImageFormatsSupport } from '@tarn-code/core/engine/conversation/promptParts';
 import { showWarnings } from '@tarn-code/core/engine/conversation/startSession';
+import { TurnFollower } from '@tarn-code/core/engine/conversation/turnFollower';
 import type { ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import type { ToolCallResponseInfo } from '@tarn-code/core/tools/base/toolTypes';
@@ -51,6 +52,7 @@ interface RunningTurn extends TurnContext {
   submission: TurnSubmission;
   /** There once the conversation works on it. */
   prompt: RunningPrompt | undefined;
+  follower: TurnFollower;
   batchCount: number;
   /** Its prompt stands in the input again. */
   isTakenBack: boolean;
@@ -114,6 +116,12 @@ export class TurnRunner {
           ...(workAhead && { workAhead }),
         }),
     );
+  }
+
+  /** The next session has failed prompts of its own. */
+  leaveSession(): void {
+    this.lastTurn = undefined;
+    this.screen.clearRetry();
   }
 
   /** Sends again what failed, or ends the wait for the next attempt. False when there is neither. */
@@ -250,6 +258,7 @@ export class TurnRunner {
       prompt: undefined,
       isCancelled: false,
       isTakenBack: false,
+      follower: new TurnFollower(),
       batchCount: 0,
     };
     this.screen.setCanRetry(false);
@@ -293,6 +302,7 @@ export class TurnRunner {
 
   private take(event: ConversationEvent, turn: RunningTurn): void {
     const { tools } = this.options;
+    const change = turn.follower.take(event);
     switch (event.type) {
       case 'request':
       // They stand in the history already, or are shown as the prompt of this turn.
@@ -317,7 +327,7 @@ export class TurnRunner {
         return;
       }
       default:
-        handleTurnEvent(event, turn);
+        handleTurnEvent(event, turn, change);
     }
   }
 

@@ -1,6 +1,6 @@
+import { describeAtCommand } from '@tarn-code/core/engine/mentions/atCommandDisplay';
 import type { ChatRecord } from '@tarn-code/core/sessions/records/chatRecord';
 import { expect, test } from 'vitest';
-import { describeAtCommand } from '../../mentions/atCommandDisplay.ts';
 import { SUPERSEDED_FINDINGS_NOTICE } from '../components/toolGroups/findingsCoalescing.ts';
 import { applyCollapsePolicyAndSummary, keepNewestItems } from './collapseOnResume.ts';
 import { waitForGoalRuntime } from './goalStatus.ts';

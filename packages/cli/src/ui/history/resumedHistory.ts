@@ -3,6 +3,7 @@ import type { Config } from '@tarn-code/core/config/config';
 import { summarizeThought } from '@tarn-code/core/engine/client/answerReader';
 import type { Part } from '@tarn-code/core/engine/content/contentTypes';
 import { stripSystemReminderBlocks } from '@tarn-code/core/engine/content/systemReminderTags';
+import { describeAtCommand } from '@tarn-code/core/engine/mentions/atCommandDisplay';
 import { isGoalStateCause, isGoalStatus } from '@tarn-code/core/goals/goalState';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import type {
@@ -23,7 +24,6 @@ import { describeInvocation } from '@tarn-code/core/tools/base/describeBehindNam
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { t } from '../../i18n/translate.ts';
-import { describeAtCommand } from '../../mentions/atCommandDisplay.ts';
 import { coalesceFindingsHistoryItems } from '../components/toolGroups/findingsCoalescing.ts';
 import { describeArguments } from './describeArguments.ts';
 import { describeGoalChange } from './goalStatus.ts';

@@ -1,18 +1,23 @@
 import { isSettled } from '@tarn-code/core/agents/runtime/agentStatus';
 import { getOpenAgents } from '@tarn-code/core/agents/runtime/openAgents';
 import type { Config } from '@tarn-code/core/config/config';
+import { admitText } from '@tarn-code/core/engine/conversation/admitText';
 import { noteTypedPrompt } from '@tarn-code/core/engine/conversation/typedPrompts';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { StateStore } from '../../utils/stateStore.ts';
 import type { AgentQueueState, AgentQueues } from './agentQueues.ts';
 
 /** Follows the agents of a session, and keeps what the user has typed for each of them. */
 export class AgentQueueStore implements AgentQueues {
   private readonly config: Config;
+  private readonly showError: (text: string) => void;
   private readonly queues = new Map<string, StateStore<AgentQueueState>>();
   private readonly drafts = new Map<string, string>();
+  private deliveries: Promise<void> = Promise.resolve();
 
-  constructor(config: Config) {
+  constructor(config: Config, showError: (text: string) => void) {
     this.config = config;
+    this.showError = showError;
     getOpenAgents(config).subscribe(() => this.follow());
   }
 
@@ -29,12 +34,25 @@ export class AgentQueueStore implements AgentQueues {
     return queue;
   };
 
-  readonly enqueueMessage = (agentId: string, text: string): void => {
-    const open = getOpenAgents(this.config).get();
-    // It counts like any other word of the user.
-    noteTypedPrompt(this.config, text);
-    open.find(agent => agent.agentId === agentId)?.say(text);
+  /** One after the other, since hooks may take their time. */
+  readonly enqueueMessage = (agentId: string, text: string): Promise<void> => {
+    this.deliveries = this.deliveries.then(() => this.deliver(agentId, text));
+    return this.deliveries;
   };
+
+  private async deliver(agentId: string, text: string): Promise<void> {
+    const { config } = this;
+    try {
+      await admitText(text, config);
+      // It counts like any other word of the user.
+      noteTypedPrompt(config, text);
+      const open = getOpenAgents(config).get();
+      open.find(agent => agent.agentId === agentId)?.say(text);
+    } catch (error) {
+      if (!this.getDraft(agentId)) this.setDraft(agentId, text);
+      this.showError(getErrorMessage(error));
+    }
+  }
 
   /** The agent gets it as soon as it has ended what it does. */
   type(agentId: string, text: string): void {

@@ -17,7 +17,7 @@ export interface AgentQueueState {
 export interface AgentQueues {
   /** The same store for the same agent. */
   getAgent: (agentId: string) => StateStore<AgentQueueState>;
-  enqueueMessage: (agentId: string, text: string) => void;
+  enqueueMessage: (agentId: string, text: string) => Promise<void>;
 }
 
 export const AgentQueuesContext = createContext<AgentQueues | undefined>(undefined);

@@ -1,6 +1,6 @@
 import path from 'node:path';
+import { notePastedName } from '@tarn-code/core/engine/mentions/clipboardFolder';
 import { t } from '../../i18n/translate.ts';
-import { notePastedName } from '../../mentions/clipboardFolder.ts';
 import type { StateStore } from '../../utils/stateStore.ts';
 import type { KeypressEvent } from '../input/keypressEvent.ts';
 import { clipboardHasImage, saveClipboardImage } from '../selection/clipboardImages.ts';

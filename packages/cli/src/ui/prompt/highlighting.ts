@@ -1,4 +1,4 @@
-import { getMentionCore, MENTION_PATTERN } from '../../mentions/mentionSyntax.ts';
+import { getMentionCore, MENTION_PATTERN } from '@tarn-code/core/engine/mentions/mentionSyntax';
 import { findSlashCommandTokens } from '../../slashCommands/model/matchSlashCommand.ts';
 import type { SlashCommand } from '../../slashCommands/model/slashCommand.ts';
 import { cpLen, cpSlice } from '../../text/textWidth.ts';

@@ -6,7 +6,7 @@ import {
   getClipboardFolder,
   getPastedName,
   notePastedName,
-} from '../../mentions/clipboardFolder.ts';
+} from '@tarn-code/core/engine/mentions/clipboardFolder';
 import { cleanupOldClipboardImages } from '../selection/clipboardImages.ts';
 
 export interface Attachment {

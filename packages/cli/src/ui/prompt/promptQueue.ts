@@ -3,7 +3,8 @@ import { aggregateUserMessages, type QueuedUserMessage } from '../conversation/q
 
 /** What was submitted while something else was still under way. */
 export interface QueuedSubmission extends QueuedUserMessage {
-  kind: 'prompt' | 'command' | 'shell';
+  /** A command that leaves the program, or asks something beside the conversation, has its own. */
+  kind: 'prompt' | 'command' | 'quit' | 'side_question' | 'shell';
   /** It does not join the running turn. */
   deferUntilIdle: boolean;
 }
@@ -37,12 +38,11 @@ export class PromptQueue {
     return taken;
   }
 
-  putBack(messages: readonly QueuedUserMessage[]): void {
-    if (messages.length === 0) return;
-    const submissions = messages.map(
-      (message): QueuedSubmission => ({ kind: 'prompt', deferUntilIdle: false, ...message }),
-    );
-    this.state.set([...submissions, ...this.state.get()]);
+  /** The running turn could not take them. */
+  putBack(submissions: readonly QueuedSubmission[]): void {
+    if (submissions.length === 0) return;
+    const waiting = submissions.map(submission => ({ ...submission, deferUntilIdle: true }));
+    this.state.set([...waiting, ...this.state.get()]);
   }
 
   /** What goes out next: a command or shell line by itself, all prompts before one together. */

@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { formatMention } from '../../mentions/mentionSyntax.ts';
+import { formatMention } from '@tarn-code/core/engine/mentions/mentionSyntax';
 import type { Attachment } from './pastedImages.ts';
 import type { PasteStore } from './pendingPastes.ts';
 

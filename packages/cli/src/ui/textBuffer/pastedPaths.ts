@@ -1,6 +1,7 @@
 /** A file that is dragged onto the terminal arrives as its path, pasted. It becomes a mention. */
+
+import { formatMention } from '@tarn-code/core/engine/mentions/mentionSyntax';
 import { unescapePath } from '@tarn-code/core/utils/paths/paths';
-import { formatMention } from '../../mentions/mentionSyntax.ts';
 
 /** Shared by all segments of one paste. */
 export interface NonPathFlag {

@@ -7,6 +7,7 @@ import {
   toolResultBoundaryArtifact,
 } from '../../engine/content/resultBoundaryDiagnostics.ts';
 import type { ConversationEvent } from '../../engine/conversation/conversation.ts';
+import { TurnFollower } from '../../engine/conversation/turnFollower.ts';
 import {
   type CompletedToolCall,
   isCompleted,
@@ -39,8 +40,9 @@ export class AgentReporter implements Partial<ChatRecorder> {
   private readonly preToolUse: PreToolUse | undefined;
   private readonly approvals: ApprovalDeliveries;
   private readonly begun = new Set<string>();
-  private readonly ended = new Set<string>();
-  private streamed = '';
+  private turn = new TurnFollower();
+  /** Where the last answer begins in what was said. */
+  private answerStart = 0;
   private isAnswerComplete = false;
 
   constructor(core: Reported, preToolUse: PreToolUse | undefined) {
@@ -52,13 +54,13 @@ export class AgentReporter implements Partial<ChatRecorder> {
 
   /** What the model has said last, without what it has only thought aloud. */
   get answer(): string {
-    return stripClosedAnalysisBlocks(this.streamed).trim();
+    return stripClosedAnalysisBlocks(this.turn.text.slice(this.answerStart)).trim();
   }
 
   begin(): void {
-    this.streamed = '';
+    this.turn = new TurnFollower();
+    this.answerStart = 0;
     this.begun.clear();
-    this.ended.clear();
   }
 
   /** Nobody can answer any more. */
@@ -94,30 +96,27 @@ export class AgentReporter implements Partial<ChatRecorder> {
   }
 
   take(event: ConversationEvent): void {
+    const spokenLength = this.turn.text.length;
+    const { results, dropped } = this.turn.take(event);
+    if (dropped || event.type === 'request') this.answerStart = 0;
     switch (event.type) {
-      case 'request':
-        this.streamed = '';
-        break;
       case 'retry':
-      case 'model_fallback':
-        if (event.type === 'model_fallback' || !event.isContinuation) this.streamed = '';
-        if (event.type === 'retry' && event.retryInfo) {
+        if (event.retryInfo) {
           const { retryInfo } = event;
           this.emitter.emit('request_delayed', { ...this.frame(), retryInfo });
         }
         break;
       case 'content':
         // A hook may have sent the agent back, and then the next answer is the last one.
-        if (this.isAnswerComplete) this.streamed = '';
+        if (this.isAnswerComplete) this.answerStart = spokenLength;
         this.isAnswerComplete = false;
-        this.streamed += event.value;
         this.tellOfText(event.value, false);
         break;
       case 'thought':
         this.tellOfText(`${event.value.subject}\n${event.value.description}`.trim(), true);
         break;
       case 'calls_changed':
-        this.takeCalls(event.calls);
+        this.takeCalls(event.calls, results);
         break;
       case 'call_output': {
         const { callId, output } = event;
@@ -125,7 +124,7 @@ export class AgentReporter implements Partial<ChatRecorder> {
         break;
       }
       case 'calls_finished':
-        this.takeCalls(event.calls);
+        this.takeCalls(event.calls, results);
         this.emitter.emit('tool_responses_finalized', {
           ...this.frame(),
           round: this.core.stats.rounds,
@@ -141,17 +140,14 @@ export class AgentReporter implements Partial<ChatRecorder> {
     }
   }
 
-  private takeCalls(calls: readonly ToolCall[]): void {
+  private takeCalls(calls: readonly ToolCall[], results: readonly CompletedToolCall[]): void {
     for (const call of calls) {
       const { callId } = call.request;
-      if (!this.begun.has(callId)) {
-        this.begun.add(callId);
-        this.tellOfCall(call.request, isCompleted(call) ? call : undefined);
-      }
-      if (!isCompleted(call) || this.ended.has(callId)) continue;
-      this.ended.add(callId);
-      this.tellOfResult(call);
+      if (this.begun.has(callId)) continue;
+      this.begun.add(callId);
+      this.tellOfCall(call.request, isCompleted(call) ? call : undefined);
     }
+    for (const call of results) this.tellOfResult(call);
     this.approvals.update(calls);
   }
 

@@ -1,4 +1,5 @@
 import type { ConversationEnd } from '../../engine/conversation/conversation.ts';
+import { describeLoop } from '../../engine/loopDetection/loopTexts.ts';
 import type { LoopType } from '../../telemetry/events/toolEvents.ts';
 import type { AgentTerminateMode } from './agentEvents.ts';
 
@@ -27,11 +28,13 @@ export function describeLoopEnd(end: ConversationEnd, run: Run): LoopEnd {
     return { text, turnsUsed, terminateMode: 'TIMEOUT', message: 'The time limit is reached.' };
   }
   const terminateMode = TERMINATE_MODES[end.reason];
+  if (terminateMode === 'LOOP_DETECTED' && loopType) {
+    return { text, turnsUsed, terminateMode, loopType, message: describeLoop(loopType) };
+  }
   return {
     text,
     turnsUsed,
     terminateMode,
-    ...(terminateMode === 'LOOP_DETECTED' && loopType && { loopType }),
     ...('message' in end && end.message && { message: end.message }),
   };
 }

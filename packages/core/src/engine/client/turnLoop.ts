@@ -25,7 +25,8 @@ import { wrapSystemReminder } from '../content/systemReminderTags.ts';
 import type { UsageMetadata } from '../contentGenerator/contentGenerator.ts';
 import { getFailureGuardMode } from '../loopDetection/failureGuardMode.ts';
 import { reportFailureGuard } from '../loopDetection/failureGuardReport.ts';
-import { findRepeatedFailureLoop, LOOP_TYPE_LABELS } from '../loopDetection/repeatedToolCalls.ts';
+import { describeLoop, formatLoopDetectedMessage } from '../loopDetection/loopTexts.ts';
+import { findRepeatedFailureLoop } from '../loopDetection/repeatedToolCalls.ts';
 import { getHeaderValue } from '../retry/retryDelay.ts';
 import { projectActiveGoal } from './activeGoal.ts';
 import { AnswerReader } from './answerReader.ts';
@@ -69,7 +70,10 @@ export async function* runTurn(
     turn.keepToolResults();
     if (signal.aborted) noteStoppedAnswer(client, lastBefore);
     // Memories may still come in time for the next request of this prompt.
-    if (end?.reason !== 'tool_calls') client.memories.cancel(end?.reason ?? 'abandoned');
+    if (end?.reason !== 'tool_calls') {
+      client.memories.cancel(end?.reason ?? 'abandoned');
+      client.forgetPromptSignal();
+    }
   }
   yield end;
 }
@@ -318,11 +322,10 @@ class Turn {
   // The end
 
   private *stopLoop(type: LoopType): Generator<TurnEvent, TurnEndEvent, void> {
-    const message = `The turn was stopped because the model goes in circles: ${LOOP_TYPE_LABELS[type]}.`;
-    this.client.closeOpenCalls(`This call was not run. ${message}`);
+    this.client.closeOpenCalls(`This call was not run. ${describeLoop(type)}`);
     fireLoopDetectedStopFailure(this.config, type);
     yield { type: 'loop_stopped', value: type };
-    return this.end('loop', message);
+    return this.end('loop', formatLoopDetectedMessage(type));
   }
 
   private async askStopHook(): Promise<string | undefined> {

@@ -12,6 +12,7 @@ import { getFailureGuardMode } from '../loopDetection/failureGuardMode.ts';
 import { reportFailureGuard } from '../loopDetection/failureGuardReport.ts';
 import { takeRepeatedFailureAdvice } from '../loopDetection/repeatedToolCalls.ts';
 import {
+  getArenaSystemReminder,
   getManualPlanExitSystemReminder,
   getPlanModeSystemReminder,
 } from '../prompts/fixedReminders.ts';
@@ -86,21 +87,30 @@ function describeWork(
 ): Array<string | undefined> {
   const planExit = config.takePendingManualPlanExitNotice?.();
   const isAgain = kind === 'retry' || kind === 'automatic';
-  // Runs without a screen say it themselves, at the head of their first prompt.
-  const isPlanning =
-    kind !== 'tool_results' && config.isInteractive() && config.getApprovalMode() === 'plan';
+  const isPlanning = kind !== 'tool_results' && config.getApprovalMode() === 'plan';
   return [
     planExit && getManualPlanExitSystemReminder(planExit.currentMode),
     isPlanning ? getPlanModeSystemReminder(!canHandOverPlan(config)) : undefined,
     config.takeActiveTodoReminder?.(promptId, isAgain),
+    describeArena(config),
     kind === 'prompt' || kind === 'retry' ? getOutputStyleTurnReminder(config) : undefined,
     config.takePendingRecoveredAgentsNotice?.(),
   ];
 }
 
+/** Without a user in front of it the plan is the answer: nobody is there to approve it. */
 function canHandOverPlan(config: Config): boolean {
   const tools = config.getToolRegistry()?.getAllToolNames() ?? [];
-  return !config.getSdkMode() && tools.includes(ToolNames.EXIT_PLAN_MODE);
+  const hasUser = config.isInteractive() && !config.getSdkMode();
+  return hasUser && tools.includes(ToolNames.EXIT_PLAN_MODE);
+}
+
+/** A user of the interface sees it there. */
+function describeArena(config: Config): string | undefined {
+  const folder = config.isInteractive()
+    ? undefined
+    : config.getArenaManager()?.getArenaSessionDir();
+  return folder && getArenaSystemReminder(`${folder}/config.json`);
 }
 
 /** Their results come next, also when they go out with a prompt. */

@@ -20,6 +20,7 @@ import { beginCallBudget, takeCalls } from './callBudget.ts';
 import { findUnansweredCalls, sharedGoalPermit } from './callResults.ts';
 import { type CallEvent, type CallRefusal, CallRunner, type EditorHost } from './callRunner.ts';
 import { getInbox, type Inbox, type InboxEntry } from './inbox.ts';
+import { createMessageSource, type MessageHost } from './midTurnMessages.ts';
 import { hearAnswer, type ModelAnswer } from './modelAnswer.ts';
 import { NewsDelivery } from './newsDelivery.ts';
 import { createPromptId, readPromptNumber } from './promptIds.ts';
@@ -28,6 +29,7 @@ import { runInPromptSpan } from './promptSpan.ts';
 import { TurnModel } from './turnModel.ts';
 import { runTurnSteps } from './turnSteps.ts';
 import { forgetTypedPrompt, joinTexts, noteTypedPrompt } from './typedPrompts.ts';
+import type { UserMessage } from './userMessage.ts';
 import type { WorkAhead } from './workAhead.ts';
 
 export interface ConversationOptions {
@@ -73,7 +75,7 @@ export interface RunningPrompt {
   readonly request: PromptRequest;
   /** What the last request to the model said. */
   sentParts: readonly Part[];
-  /** There when it is the user's own. */
+  /** There when it is the user's own, and no hook has refused it. */
   typedText?: string;
   /** What the turn that runs owes to the session's goal. */
   goalTurn?: GoalTurn | undefined;
@@ -136,6 +138,14 @@ export class Conversation {
     const run = this.end.then(() => this.work(request, listener));
     this.end = run.catch(() => {});
     return run;
+  }
+
+  /**
+   * From now on the user may also speak while the model works. The host hears what has become of each
+   * message: taken, refused, or in need of an answer of its own. Gives a function that ends this.
+   */
+  hearUser<Message extends UserMessage>(host: MessageHost<Message>): () => void {
+    return this.inbox.addSource(createMessageSource(this.config, host));
   }
 
   /** Runs a call that the user's command asks for. The model is not told. */
@@ -233,6 +243,7 @@ export class Conversation {
   private async complete(prompt: RunningPrompt, tell: Tell): Promise<ConversationEnd> {
     try {
       const end = await this.converse(prompt, tell);
+      if (end.reason === 'refused') this.getClient().recordCancelled(prompt.id);
       await this.endGoalTurn(prompt, end);
       await runTurnSteps(this.config, step => step.afterPrompt?.(end, prompt));
       return end;
@@ -250,11 +261,9 @@ export class Conversation {
     await this.beginGoalTurn(prompt, kind === 'prompt');
     if (isForGoalOnly(news) && !prompt.goalTurn) return { reason: 'finished' };
     let message = typeof parts === 'function' ? parts() : parts;
+    let typedText: string | undefined;
     if (kind === 'prompt') {
-      if (this.isMain) {
-        prompt.typedText = request.displayText ?? joinTexts(message);
-        noteTypedPrompt(this.config, prompt.typedText);
-      }
+      typedText = request.displayText ?? joinTexts(message);
       message = await preparePromptParts(message, request.displayText, this.config);
     }
     if (news) message = [...message, ...(await this.news.read(news, prompt))];
@@ -267,9 +276,17 @@ export class Conversation {
     }
     // The results of calls come right behind them.
     if (kind !== 'tool_results') await this.news.noteOld();
-    let options: RequestOptions = { ...getFirstOptions(request), kind };
+    const accept = () => {
+      if (typedText !== undefined && this.isMain) {
+        prompt.typedText = typedText;
+        noteTypedPrompt(this.config, typedText);
+      }
+      request.onAccepted?.();
+    };
+    let options: RequestOptions = { ...getFirstOptions(request), kind, onAccepted: accept };
     const work = await request.workAhead?.takeOver(prompt.id, request.signal);
     if (work) {
+      accept();
       this.keepBeginning();
       if (work.openResults.length === 0) return { reason: 'finished' };
       message = work.openResults;
@@ -430,13 +447,12 @@ type RequestOptions = Omit<TurnOptions, 'promptId'>;
 
 /** What was typed and read for it belongs to the first request only. */
 function getFirstOptions(request: PromptRequest): Omit<RequestOptions, 'kind'> {
-  const { displayText, attachmentReferences, daemonPromptId, onAccepted } = request;
+  const { displayText, attachmentReferences, daemonPromptId } = request;
   const continuedPromptId = findContinuedPrompt(request);
   return {
     ...(displayText !== undefined && { displayText }),
     ...(attachmentReferences && { attachmentReferences }),
     ...(daemonPromptId !== undefined && { daemonPromptId }),
-    ...(onAccepted && { onAccepted }),
     ...(continuedPromptId !== undefined && { continuedPromptId }),
   };
 }

@@ -5,7 +5,6 @@ import type { Part } from '../content/contentTypes.ts';
 import { wrapSystemReminder } from '../content/systemReminderTags.ts';
 import type { ConversationOptions, RunningPrompt } from './conversation.ts';
 import type { Inbox, InboxDelivery, InboxEntry } from './inbox.ts';
-import { noteTypedPrompt } from './typedPrompts.ts';
 
 interface NewsOptions extends Pick<ConversationOptions, 'audience'> {
   config: Config;
@@ -26,17 +25,14 @@ export class NewsDelivery {
     prompt: RunningPrompt,
     tell: (entries: readonly InboxEntry[]) => void,
   ): Promise<Part[] | undefined> {
-    const { config, inbox, audience } = this.options;
+    const { inbox, audience } = this.options;
     const { signal } = prompt.request;
     const deliveries = await inbox.takeDeliveries(signal);
     if (signal.aborted) {
       for (const delivery of deliveries.reverse()) delivery.giveBack();
       return undefined;
     }
-    for (const delivery of deliveries) {
-      if (delivery.typedText) noteTypedPrompt(config, delivery.typedText);
-      delivery.accept();
-    }
+    for (const delivery of deliveries) delivery.accept();
     const entries = inbox.takeForResults(audience !== 'user');
     if (entries.length > 0) tell(entries);
     return [
@@ -80,7 +76,7 @@ export class NewsDelivery {
     for (const entry of entries) {
       const part = { text: await readText(entry) };
       this.record(entry, part, prompt);
-      parts.push(part);
+      parts.push(part, ...(entry.media ?? []));
     }
     return parts;
   }

@@ -1,7 +1,7 @@
 import type { SubagentConfig } from '../../agents/definitions/subagentConfig.ts';
 import { formatCompact } from '../../agents/records/agentStatistics.ts';
 import type { AgentHeadless } from '../../agents/runtime/agentHeadless.ts';
-import { describeRetryWait } from '../../engine/retry/retryText.ts';
+import { describeRetryWait } from '../../engine/conversation/turnTexts.ts';
 import { sanitizeLine } from '../../utils/text/sanitizeText.ts';
 import { describeBehindName } from '../base/describeBehindName.ts';
 import type { OutputCallback } from '../base/toolBase.ts';

@@ -4,6 +4,8 @@ export async function waitForAbortable<Result>(
   signal?: AbortSignal,
 ): Promise<Result> {
   if (!signal) return pending;
+  // Work that has begun in spite of it may fail as well, and then nobody else hears of that.
+  if (signal.aborted) pending.catch(() => {});
   signal.throwIfAborted();
   return await new Promise((resolve, reject) => {
     const stop = () => reject(signal.reason);

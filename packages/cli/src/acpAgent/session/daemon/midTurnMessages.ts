@@ -1,34 +1,29 @@
 import type { ContentBlock } from '@agentclientprotocol/sdk';
 import { MID_TURN_QUEUE_DRAIN_METHOD } from '@tarn-code/acp-bridge/protocol/extMethods';
-import type { AttachmentReference } from '@tarn-code/core/engine/chat/chatTypes';
-import type { Part } from '@tarn-code/core/engine/content/contentTypes';
-import type { InboxDelivery } from '@tarn-code/core/engine/conversation/inbox';
+import {
+  type AdmittedMessage,
+  admitMessage,
+  type MessageOutcome,
+} from '@tarn-code/core/engine/conversation/midTurnMessages';
+import { describeRefusedPrompt } from '@tarn-code/core/engine/conversation/turnTexts';
+import type { UserMessage } from '@tarn-code/core/engine/conversation/userMessage';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { waitForAbortable } from '@tarn-code/core/utils/async/waitForAbortable';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { cutText } from '@tarn-code/core/utils/text/formatters';
 import type { Session } from '../acpSession.ts';
 import { formatError } from '../formatError.ts';
-import { buildPromptContent } from '../promptContent.ts';
+import { showNotices, toUserMessage } from '../promptContent.ts';
 import { readDaemonAttachmentReferences } from './attachmentReferences.ts';
 
-export interface MidTurnMessage {
-  content: ContentBlock[];
-  displayText: string;
-  references?: AttachmentReference[] | undefined;
-}
-
-interface ReadyMessage extends MidTurnMessage {
-  parts: Part[];
-}
-
-/** What the user says while the model works reaches it together with the next results of tools. */
+/** Gets from the client what the user says while the model works. */
 export class MidTurnMessages {
   private readonly session: Session;
   /** The client gives each message away only once, so its answer counts also when it comes late. */
-  private asked: Promise<MidTurnMessage[]> | undefined;
-  /** The turn was stopped while they were on their way to the model. */
-  private unsent: ReadyMessage[] = [];
+  private asked: Promise<UserMessage[]> | undefined;
+  /** The turn has ended before they could join it. */
+  private left: UserMessage[] = [];
 
   constructor(session: Session) {
     this.session = session;
@@ -37,73 +32,85 @@ export class MidTurnMessages {
   /** Only clients that keep such messages are asked. Gives what ends it. */
   follow(): () => void {
     if (!this.session.client.offers(MID_TURN_QUEUE_DRAIN_METHOD)) return () => {};
-    return this.session.conversation.inbox.addSource({
-      kind: 'prompt',
-      take: signal => this.take(signal),
+    return this.session.conversation.hearUser({
+      takeMessages: signal => this.ask(signal),
+      settle: outcomes => {
+        for (const outcome of outcomes) this.take(outcome);
+      },
     });
   }
 
   /** After each turn. The user has ended it, or else the model still has to hear what comes late. */
   async settle(isCancelled: boolean): Promise<void> {
     const { asked } = this;
-    if (isCancelled) await this.keepLate();
-    else {
-      this.asked = undefined;
-      void asked?.then(messages => this.queue(messages));
+    if (isCancelled && asked) this.left.push(...(await this.ask(AbortSignal.timeout(LATE_MS))));
+    const left = this.left.splice(0);
+    if (isCancelled) {
+      for (const message of left) await this.admit(message, this.keep);
+      return;
     }
-    for (const message of this.unsent) {
-      this.record(message);
-      this.session.config.getLlmClient()?.addHistory({ role: 'user', parts: message.parts });
-    }
-    this.unsent = [];
+    this.asked = undefined;
+    void Promise.resolve(asked ?? []).then(async late => {
+      for (const message of [...left, ...late]) await this.admit(message, this.queue);
+    });
   }
 
-  private async keepLate(): Promise<void> {
-    if (!this.asked) return;
-    for (const message of await this.ask(AbortSignal.timeout(LATE_ANSWER_MS))) {
-      const parts = prefixMidTurnUserMessageParts([], message.displayText);
-      this.unsent.push({ ...message, parts });
+  private take(outcome: MessageOutcome): void {
+    if (outcome.kind === 'needs_answer') this.left.push(outcome.message);
+    else if (outcome.kind === 'refused') this.notify(describeRefusedPrompt(outcome.reason));
+    else showNotices(outcome.notices, this.session.messages).catch(() => {});
+  }
+
+  /** What comes too late for a turn passes the same steps as all that the user says. */
+  private async admit(
+    message: UserMessage,
+    deliver: (message: UserMessage, admitted: AdmittedMessage) => void,
+  ): Promise<void> {
+    const { config, messages } = this.session;
+    try {
+      const signal = AbortSignal.timeout(READ_MS);
+      const admitted = await waitForAbortable(admitMessage(message, config, signal), signal);
+      if (admitted.kind === 'refused') {
+        this.notify(describeRefusedPrompt(admitted.reason));
+        return;
+      }
+      deliver(message, admitted);
+      await showNotices(admitted.notices, messages);
+    } catch (error) {
+      this.notify(`Your message did not reach the model: ${getErrorMessage(error)}`);
     }
   }
 
-  private queue(messages: readonly MidTurnMessage[]): void {
-    for (const message of messages) {
-      const parts = prefixMidTurnUserMessageParts([], message.displayText);
-      this.session.conversation.inbox.add({
-        kind: 'prompt',
-        displayText: message.displayText,
-        isRecorded: true,
-        modelText: parts.map(({ text = '' }) => text).join(''),
-        onDelivered: () => this.record({ ...message, parts }),
-      });
-    }
-  }
+  /** The user has stopped the agent: it reads the message with the next prompt. */
+  private readonly keep = (_: UserMessage, { parts, record }: AdmittedMessage): void => {
+    record();
+    this.session.config.getLlmClient()?.addHistory({ role: 'user', parts });
+  };
 
-  private async take(signal: AbortSignal): Promise<InboxDelivery | undefined> {
-    const messages = await this.ask(signal);
-    if (messages.length === 0) return undefined;
-    const ready: ReadyMessage[] = [];
-    for (const message of messages)
-      ready.push({ ...message, parts: await this.resolve(message, signal) });
-    return {
-      parts: ready.flatMap(({ parts }) => parts),
-      typedText: ready.map(({ displayText }) => displayText).join('\n'),
-      accept: () => {
-        for (const message of ready) this.record(message);
-      },
-      giveBack: () => void this.unsent.push(...ready),
-    };
-  }
+  private readonly queue = (
+    { text, displayText = text }: UserMessage,
+    { parts, record }: AdmittedMessage,
+  ): void => {
+    this.session.conversation.inbox.add({
+      kind: 'prompt',
+      displayText,
+      isRecorded: true,
+      modelText: parts.flatMap(part => part.text ?? []).join(''),
+      media: parts.filter(part => part.text === undefined),
+      onDelivered: record,
+    });
+  };
 
   /** A slow client must not stop the turn. */
-  private async ask(signal: AbortSignal): Promise<MidTurnMessage[]> {
-    const { client, id: sessionId } = this.session;
-    this.asked ??= client
-      .request(MID_TURN_QUEUE_DRAIN_METHOD, { sessionId })
-      .then(readMidTurnDrainResponse, error => {
+  private async ask(signal: AbortSignal): Promise<UserMessage[]> {
+    const { client, config, id: sessionId } = this.session;
+    this.asked ??= client.request(MID_TURN_QUEUE_DRAIN_METHOD, { sessionId }).then(
+      answer => readMidTurnDrainResponse(answer, config.getTargetDir()),
+      error => {
         logger.warn(`The client did not say what was typed meanwhile: ${formatError(error)}`);
         return [];
-      });
+      },
+    );
     const limit = AbortSignal.any([signal, AbortSignal.timeout(DRAIN_TIMEOUT_MS)]);
     try {
       const messages = await waitForAbortable(this.asked, limit);
@@ -114,40 +121,21 @@ export class MidTurnMessages {
     }
   }
 
-  /** Files and pictures as in a prompt; the words alone when that fails. */
-  private async resolve(message: MidTurnMessage, signal: AbortSignal): Promise<Part[]> {
-    const { content, displayText } = message;
-    const { config, messages } = this.session;
-    try {
-      const { parts } = await buildPromptContent(content, config, messages, signal);
-      return prefixMidTurnUserMessageParts(parts, displayText);
-    } catch (error) {
-      logger.warn(`A message has lost what it refers to: ${formatError(error)}`);
-      return prefixMidTurnUserMessageParts([], displayText);
-    }
-  }
-
-  private record({ parts, displayText, references }: ReadyMessage): void {
-    this.session.config
-      .getChatRecordingService()
-      ?.recordMidTurnUserMessage(parts, displayText, undefined, references);
+  private notify(text: string): void {
+    this.session.messages.emitNotice(text, 'mid_turn_message').catch(() => {});
   }
 }
 
 /** Leaves out what is no message. */
-export function readMidTurnDrainResponse(response: unknown): MidTurnMessage[] {
+function readMidTurnDrainResponse(response: unknown, targetDir: string): UserMessage[] {
   const items = readMember(response, 'items');
   const texts = readMember(response, 'messages');
-  if (Array.isArray(items)) return items.flatMap(readItem);
+  if (Array.isArray(items)) return items.flatMap(item => readItem(item, targetDir));
   if (!Array.isArray(texts)) return [];
-  return texts.flatMap(text =>
-    typeof text === 'string' && text.trim() !== ''
-      ? { content: [{ type: 'text', text }], displayText: text }
-      : [],
-  );
+  return texts.flatMap(text => (typeof text === 'string' && text.trim() !== '' ? { text } : []));
 }
 
-function readItem(item: unknown): MidTurnMessage[] {
+function readItem(item: unknown, targetDir: string): UserMessage[] {
   const given = readMember(item, 'content');
   if (!Array.isArray(given)) {
     logger.warn('Dropped invalid mid-turn item: it has no content');
@@ -166,7 +154,9 @@ function readItem(item: unknown): MidTurnMessage[] {
       `Dropped ${droppedCount} invalid mid-turn content block(s): ${cutText(displayText, 80)}`,
     );
   }
-  return content.length > 0 ? [{ content, displayText, references }] : [];
+  if (content.length === 0) return [];
+  const message = toUserMessage(content, targetDir);
+  return [{ ...message, displayText, ...(references && { attachmentReferences: references }) }];
 }
 
 /** Links are left out: the daemon resolves them before. */
@@ -193,16 +183,8 @@ function isContentBlock(value: unknown): value is ContentBlock {
   }
 }
 
-/** The model must not take it for a result of the tools that it stands behind. */
-export function prefixMidTurnUserMessageParts(parts: readonly Part[], displayText: string): Part[] {
-  const [first, ...rest] = parts;
-  if (first?.text !== undefined) {
-    return [{ ...first, text: `${MID_TURN_USER_MESSAGE_PREFIX}${first.text}` }, ...rest];
-  }
-  return [{ text: `${MID_TURN_USER_MESSAGE_PREFIX}${displayText}` }, ...parts];
-}
-
-const MID_TURN_USER_MESSAGE_PREFIX = '[Message from the user while you were working] ';
 const DRAIN_TIMEOUT_MS = 5_000;
-const LATE_ANSWER_MS = 1_000;
+/** After a cancel the client still waits for the end of its prompt. */
+const LATE_MS = 1_000;
+const READ_MS = 10_000;
 const logger = createDebugLogger('ACP');

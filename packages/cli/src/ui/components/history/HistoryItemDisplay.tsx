@@ -1,3 +1,4 @@
+import { TURN_TEXTS } from '@tarn-code/core/engine/conversation/turnTexts';
 import type { GoalStateCause } from '@tarn-code/core/goals/goalState';
 import { sanitizeLine, sanitizeMultilineForDisplay } from '@tarn-code/core/utils/text/sanitizeText';
 import { Box, Text } from 'ink';
@@ -105,7 +106,9 @@ const DISPLAYS: DisplayTable = {
     </Box>
   ),
   // Many models begin with line breaks, and the sign would stand above the answer.
-  vururi: ({ text }, view) => <Answer text={text.replace(/^\s*\n/, '')} sign="✦" view={view} />,
+  vururi: ({ text }, { sourceCopyIndexOffsets: _, ...view }) => (
+    <Answer text={text.replace(/^\s*\n/, '')} sign="✦" view={view} />
+  ),
   vururi_content: ({ text }, view) => <Answer text={text} sign=" " view={view} />,
   vururi_thought: (item, view) => <Thought {...item} sign="∴" view={view} />,
   vururi_thought_content: (item, view) => <Thought {...item} sign=" " view={view} />,
@@ -181,7 +184,7 @@ const DISPLAYS: DisplayTable = {
   user_prompt_submit_blocked: ({ reason }) => (
     <NoticeMessage
       sign={ICON.CROSS}
-      text={t('A hook did not let the prompt pass: {{reason}}', { reason })}
+      text={t(TURN_TEXTS.refusedPrompt, { reason })}
       color={theme.status.error}
     />
   ),

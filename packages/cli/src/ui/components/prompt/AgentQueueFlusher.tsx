@@ -13,7 +13,7 @@ export function AgentQueueFlusher({ agentId }: { agentId: string }): null {
     const { queue } = state;
     if (verdict === 'deliver') delivered.current = queue;
     agent.set({ ...agent.get(), queue: [] });
-    if (verdict === 'deliver') enqueueMessage(agentId, queue.join('\n'));
+    if (verdict === 'deliver') void enqueueMessage(agentId, queue.join('\n'));
   }, [agent, agentId, enqueueMessage, state]);
   return null;
 }

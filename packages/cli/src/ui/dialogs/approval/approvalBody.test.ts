@@ -5,8 +5,9 @@ import { stripVTControlCharacters } from 'node:util';
 import type { ToolCallConfirmationDetails } from '@tarn-code/core/tools/base/toolTypes';
 import { createPatchSmart } from '@tarn-code/core/utils/text/smartPatch';
 import { expect, onTestFinished, test } from 'vitest';
+import { describeQuestion } from '../../../text/approvalQuestion.ts';
 import { loadHighlighter } from '../../markdown/codeHighlighting.ts';
-import { describeQuestion, drawApprovalBody } from './approvalBody.ts';
+import { drawApprovalBody } from './approvalBody.ts';
 
 const onConfirm = async () => {};
 

@@ -1,11 +1,8 @@
-import { join, relative, resolve } from 'node:path';
-import type {
-  ExecConfirmationDetails,
-  ToolCallConfirmationDetails,
-} from '@tarn-code/core/tools/base/toolTypes';
-import { formatDisplayPath, tildeifyPath } from '@tarn-code/core/utils/paths/paths';
+import { join, relative } from 'node:path';
+import type { ToolCallConfirmationDetails } from '@tarn-code/core/tools/base/toolTypes';
+import { tildeifyPath } from '@tarn-code/core/utils/paths/paths';
 import { realpathNearestExisting } from '@tarn-code/core/utils/paths/symlinks';
-import { t } from '../../../i18n/translate.ts';
+import { describeQuestion, runsElsewhere } from '../../../text/approvalQuestion.ts';
 import { expandTabs, getCachedStringWidth } from '../../../text/textWidth.ts';
 import { makeCommandVisible, makeVisible, makeVisibleLine } from '../../../text/visibleText.ts';
 import { type DrawnRow, drawDiff } from '../../components/messages/drawDiff.ts';
@@ -14,29 +11,6 @@ import { drawMarkdown } from '../../markdown/drawMarkdown.ts';
 import { wrapRows } from '../../markdown/wrapText.ts';
 import { themeManager } from '../../themes/themeManager.ts';
 import type { WaitingApproval } from './waitingApprovals.ts';
-
-/** In one row, and with everything in it that a terminal would hide. */
-export function describeQuestion(details: ToolCallConfirmationDetails, folder: string): string {
-  switch (details.type) {
-    case 'edit': {
-      const place = { file: makeVisibleLine(formatDisplayPath(details.filePath, folder)) };
-      return details.originalContent === null
-        ? t('Create {{file}}?', place)
-        : t('Apply this change to {{file}}?', place);
-    }
-    case 'exec':
-      return describeRun(details, folder);
-    case 'mcp':
-      return t('Use the tool {{tool}} of the server {{server}}?', {
-        tool: makeVisibleLine(details.toolDisplayName),
-        server: makeVisibleLine(details.serverName),
-      });
-    case 'plan':
-      return t('Go ahead with this plan?');
-    default:
-      return t('Do you want to go ahead?');
-  }
-}
 
 /** All of what is to be approved, row by row. */
 export function drawApprovalBody(
@@ -78,24 +52,6 @@ export function drawApprovalBody(
     case 'ask_user_question':
       return [];
   }
-}
-
-function describeRun(details: ExecConfirmationDetails, folder: string): string {
-  const { isBackground } = details;
-  if (!runsElsewhere(details, folder)) {
-    return isBackground ? t('Run this command in the background?') : t('Run this command?');
-  }
-  const place = { folder: makeVisibleLine(formatDisplayPath(details.directory, folder)) };
-  return isBackground
-    ? t('Run this command in {{folder}}, in the background?', place)
-    : t('Run this command in {{folder}}?', place);
-}
-
-function runsElsewhere(
-  details: ExecConfirmationDetails,
-  folder: string,
-): details is ExecConfirmationDetails & { directory: string } {
-  return details.directory !== undefined && resolve(details.directory) !== resolve(folder);
 }
 
 /** The whole path, where the question has no room for it or names a link that leads elsewhere. */

@@ -1,5 +1,5 @@
+import { matchMcpServerPrefix } from '@tarn-code/core/engine/mentions/mentionSyntax';
 import { expect, test } from 'vitest';
-import { matchMcpServerPrefix } from '../../../mentions/mentionSources.ts';
 import { suggestionWindow } from '../../../mentions/suggestion.ts';
 import type { SlashCommand } from '../../../slashCommands/model/slashCommand.ts';
 import { TextBufferStore } from '../../textBuffer/useTextBuffer.ts';

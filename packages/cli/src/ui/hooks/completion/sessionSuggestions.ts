@@ -1,5 +1,8 @@
+import {
+  escapeMentionTarget,
+  SESSION_MENTION_PREFIX,
+} from '@tarn-code/core/engine/mentions/mentionSyntax';
 import { t } from '../../../i18n/translate.ts';
-import { escapeMentionTarget, SESSION_MENTION_PREFIX } from '../../../mentions/mentionSyntax.ts';
 import type { Suggestion } from '../../../mentions/suggestion.ts';
 
 /** What a row needs of a stored session. */

@@ -1,4 +1,5 @@
 import type { Config } from '@tarn-code/core/config/config';
+import { escapeMentionTarget } from '@tarn-code/core/engine/mentions/mentionSyntax';
 import type { FileSearch } from '@tarn-code/core/files/search/fileSearch';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { useEffect, useReducer, useRef, useState } from 'react';
@@ -9,7 +10,6 @@ import {
   getMcpServerMentionSuggestions,
   getMcpServerSuggestions,
 } from '../../../mentions/mentionSources.ts';
-import { escapeMentionTarget } from '../../../mentions/mentionSyntax.ts';
 import type { Suggestion } from '../../../mentions/suggestion.ts';
 import {
   type AtCompletionState,
