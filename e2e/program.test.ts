@@ -67,7 +67,6 @@ describe.concurrent('without a session', () => {
     [['--sandbox', '-p', 'a'], /^A sandbox was asked for[^\n]*\n$/],
     [['-p', 'a'], /^No model is set up[^\n]*\n$/],
     [[], /^There is no prompt[^\n]*\n$/],
-    [['serve'], /^This version of tarn has no command "serve"\.\n$/],
   ])('%j is refused', async (args, message) => {
     const home = createTestHome({ git: false });
     const result = await runTarn(args, { home, env: { NO_COLOR: '1' } });

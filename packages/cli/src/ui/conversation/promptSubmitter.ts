@@ -160,8 +160,12 @@ export class PromptSubmitter {
 
   private async mayRunNow(text: string): Promise<boolean> {
     if (!this.options.isReady()) return false;
+    // The keys behind it must not reach the prompt while this is being found out.
+    this.commandStart = Date.now();
     const { mustDeferDuringStreaming } = await loadSlashCommands();
-    return !(await mustDeferDuringStreaming(text, this.options.config));
+    const mustWait = await mustDeferDuringStreaming(text, this.options.config);
+    if (mustWait) this.commandStart = undefined;
+    return !mustWait;
   }
 
   private async process(submission: NewSubmission): Promise<void> {
@@ -188,12 +192,12 @@ export class PromptSubmitter {
   /** False for a text that only looks like a command. */
   private async runCommand(submission: NewSubmission, signal: AbortSignal): Promise<boolean> {
     const { kind, text } = submission;
-    if (kind === 'side_question') {
-      void this.sideQuestion.ask(text, this.createHost());
-      return true;
-    }
     this.commandStart = Date.now();
     try {
+      if (kind === 'side_question') {
+        void this.sideQuestion.ask(text, this.createHost());
+        return true;
+      }
       const { runSlashCommand } = await loadSlashCommands();
       const outcome = await runSlashCommand(text, this.createHost(), signal);
       if (outcome.kind === 'not_a_command') return false;
