@@ -168,6 +168,10 @@ try {
   ]) {
     spawnSync(process.execPath, [await bundleScript(script)], { stdio: 'inherit' });
   }
+  // 5,000 turns.
+  const id = recordLongSession({ command: [tarn], env, cwd: project, entries: 10_000 });
+  const serveBench = [await bundleScript('scripts/benchServe.ts'), id];
+  spawnSync(process.execPath, serveBench, { stdio: 'inherit', cwd: project, env });
 } finally {
   modelServer.stop();
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });

@@ -1,9 +1,12 @@
 import { randomUUID } from 'node:crypto';
+import { readMember } from '@tarn-code/core/utils/json/members';
 import { BridgeClient } from '../client/bridgeClient.ts';
 import { WorkspaceDrainingError } from '../errors/serveErrors.ts';
 import { SESSION_EVENTS } from '../events/eventTypes.ts';
 import type { AgentChild } from '../process/agentChild.ts';
+import { DAEMON_META_KEYS } from '../protocol/metaKeys.ts';
 import type { BridgeState, ChannelInfo } from './bridgeState.ts';
+import { clearSettlement, createSettlement, findQuarantineReason } from './sessions/quarantine.ts';
 import { removeSession } from './sessions/sessionRemoval.ts';
 import { flushPromptTerminals } from './turns/turnEnd.ts';
 
@@ -29,13 +32,14 @@ async function startChannel(state: BridgeState): Promise<ChannelInfo> {
     id: randomUUID().slice(0, 8),
     child,
     client,
+    activeWork: readActiveWorkCapability(child),
     isDying: false,
     retireWhenSessionsDrain: false,
     emptyReapPending: false,
     sessionIds,
     sessionSpawnsInFlight: 0,
     pendingRestoreIds: new Set(),
-    unsettledAbandonedRestores: new Set(),
+    ...createSettlement(),
     workspaceControlInFlight: 0,
   };
   startingOn.channel = channel;
@@ -48,6 +52,11 @@ async function startChannel(state: BridgeState): Promise<ChannelInfo> {
   }
   state.liveChannel = channel;
   return channel;
+}
+
+function readActiveWorkCapability({ capabilities }: AgentChild): ChannelInfo['activeWork'] {
+  const categories = readMember(capabilities._meta, DAEMON_META_KEYS.activeWorkCategories);
+  return Array.isArray(categories) ? { categories: categories.map(String) } : undefined;
 }
 
 function advanceEpoch({ options: { runtimeEpoch }, runtimeEpoch: own }: BridgeState): number {
@@ -63,6 +72,7 @@ async function followEnd(state: BridgeState, channel: ChannelInfo): Promise<void
     channel.child.transportFailed,
   ]);
   const wasDying = channel.isDying;
+  clearSettlement(channel);
   channel.isDying = true;
   if (state.liveChannel === channel) state.liveChannel = undefined;
   const reason = failure?.message ?? 'The agent has ended.';
@@ -127,7 +137,8 @@ export async function reapPendingEmptyChannel(
 ): Promise<void> {
   const isDue =
     channel.emptyReapPending ||
-    (channel.retireWhenSessionsDrain && hasNoChannelWork(state, channel, options));
+    ((channel.retireWhenSessionsDrain || findQuarantineReason(channel) !== undefined) &&
+      hasNoChannelWork(state, channel, options));
   if (isDue) await killChannelWithLog(state, channel, 'no sessions left');
 }
 

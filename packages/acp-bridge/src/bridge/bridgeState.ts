@@ -1,9 +1,13 @@
+import type { AgentServices } from '../client/agentServices.ts';
 import type { BridgeClient } from '../client/bridgeClient.ts';
 import { InvalidClientIdError, SessionNotFoundError } from '../errors/serveErrors.ts';
 import { MultiClientPermissionMediator } from '../permissions/permissionMediator.ts';
+import type { PermissionPolicy } from '../permissions/permissionPolicies.ts';
 import type { AgentChild, AgentChildOptions, AgentRequestOptions } from '../process/agentChild.ts';
 import { DEFAULT_INIT_TIMEOUT_MS } from '../timeouts/agentTimeouts.ts';
 import { DEFAULT_SESSION_RESTORE_TIMEOUT_MS } from '../timeouts/restoreTimeout.ts';
+import type { BridgeTelemetry } from './bridgeTelemetry.ts';
+import type { ChannelSettlement } from './sessions/quarantine.ts';
 import type { SessionEntry } from './sessions/sessionEntries.ts';
 import type { PromptLedger } from './turns/promptLedger.ts';
 
@@ -14,6 +18,9 @@ export interface AcpSessionBridgeOptions {
   startAgent: (client: AgentHandlers) => Promise<AgentChild>;
   limits?: Partial<BridgeLimits>;
   services?: BridgeServices;
+  telemetry?: BridgeTelemetry | undefined;
+  /** Whose answer to a question of the agent counts. */
+  permissionPolicy?: PermissionPolicy | undefined;
   /** Diagnostics of the daemon, one line each. */
   log?: (line: string) => void;
   onSessionLifecycle?: (event: SessionLifecycleEvent) => void;
@@ -30,7 +37,9 @@ export interface AcpSessionBridgeOptions {
 export type AgentHandlers = Pick<AgentChildOptions, 'handlers' | 'onNotification'>;
 
 /** What the daemon does for its sessions. The agent is offered only what is there. */
-export interface BridgeServices {
+export interface BridgeServices extends AgentServices {
+  /** Fails when the stored session can't be opened. Gives its id as it is spelled on the disk. */
+  findRestorable?: (sessionId: string) => Promise<string>;
   promptLedger?: PromptLedger;
 }
 
@@ -44,6 +53,15 @@ export interface BridgeLimits {
   /** None, unless set. */
   promptDeadlineMs: number | undefined;
   channelIdleTimeoutMs: number;
+  /** How long what a caller has given up may take until the agent gets no new sessions. */
+  restoreSettlementGraceMs: number;
+  newSessionSettlementGraceMs: number;
+  /** After a prompt; for a session that shows no sign of life; how often is looked. 0 switches each off. */
+  sessionPromptSettledCloseGraceMs: number;
+  sessionIdleTimeoutMs: number;
+  sessionReapIntervalMs: number;
+  /** Bytes of finished turns that a session keeps for clients that join. */
+  maxReplayBytes: number | undefined;
   ringSize: number | undefined;
   maxSubscribers: number | undefined;
 }
@@ -56,6 +74,12 @@ const DEFAULT_LIMITS: BridgeLimits = {
   maxPendingPromptsPerSession: 10,
   promptDeadlineMs: undefined,
   channelIdleTimeoutMs: 10 * 60_000,
+  restoreSettlementGraceMs: 60_000,
+  newSessionSettlementGraceMs: 60_000,
+  sessionPromptSettledCloseGraceMs: 60_000,
+  sessionIdleTimeoutMs: 30 * 60_000,
+  sessionReapIntervalMs: 60_000,
+  maxReplayBytes: undefined,
   ringSize: undefined,
   maxSubscribers: undefined,
 };
@@ -68,10 +92,12 @@ export interface SessionLifecycleEvent {
 }
 
 /** One agent, which hosts several sessions. */
-export interface ChannelInfo {
+export interface ChannelInfo extends ChannelSettlement {
   readonly id: string;
   readonly child: AgentChild;
   readonly client: BridgeClient;
+  /** There when the agent tells what keeps its sessions busy, with the kinds of work that it tells of. */
+  readonly activeWork: { categories: readonly string[] } | undefined;
   /** It takes nothing new and never becomes live again. */
   isDying: boolean;
   retireWhenSessionsDrain: boolean;
@@ -79,7 +105,6 @@ export interface ChannelInfo {
   readonly sessionIds: Set<string>;
   sessionSpawnsInFlight: number;
   readonly pendingRestoreIds: Set<string>;
-  readonly unsettledAbandonedRestores: Set<string>;
   workspaceControlInFlight: number;
 }
 
@@ -116,6 +141,9 @@ export interface BridgeState {
   keepAliveUntil: number;
   activePromptCounter: number;
   runtimeEpoch: number;
+  sessionReaper: NodeJS.Timeout | undefined;
+  /** Told when what went on in a session without a prompt has ended. */
+  onSessionAtRest: ((entry: SessionEntry) => void) | undefined;
   shuttingDown: boolean;
 }
 
@@ -130,6 +158,7 @@ export function createBridgeState(options: AcpSessionBridgeOptions): BridgeState
     permissions: new MultiClientPermissionMediator({
       emit: (sessionId, event) => byId.get(sessionId)?.events.publish(event),
       log,
+      policy: options.permissionPolicy,
     }),
     byId,
     defaultEntry: undefined,
@@ -145,6 +174,8 @@ export function createBridgeState(options: AcpSessionBridgeOptions): BridgeState
     keepAliveUntil: 0,
     activePromptCounter: 0,
     runtimeEpoch: options.runtimeEpoch?.current ?? 0,
+    sessionReaper: undefined,
+    onSessionAtRest: undefined,
     shuttingDown: false,
   };
 }

@@ -8,11 +8,15 @@ import { SESSION_META_KEYS } from '../../protocol/metaKeys.ts';
 import { ensureChannel, settleChannelWork } from '../agentChannels.ts';
 import { askAgent, type BridgeState, type ChannelInfo } from '../bridgeState.ts';
 import { admitSession } from './admission.ts';
+import { noteAgentState } from './agentState.ts';
+import { startSessionReaper } from './autoClose.ts';
+import { findCloseOutcome } from './closeState.ts';
 import { closeInAgent } from './endSession.ts';
-import { noteAgentChoices } from './restore.ts';
+import { assertNotAbandoned, assertTakesSessions } from './quarantine.ts';
 import { createSessionEntry, registerClient, type SessionEntry } from './sessionEntries.ts';
 import { removeSession } from './sessionRemoval.ts';
 import { type SessionSummary, summarizeSession } from './sessionSummary.ts';
+import { requestNewSession } from './settlement.ts';
 
 export interface SpawnRequest {
   workspaceCwd: string;
@@ -65,8 +69,13 @@ async function findOrCreate(
   state: BridgeState,
   request: SpawnRequest,
 ): Promise<{ entry: SessionEntry; attached: boolean }> {
-  if (request.sessionScope === 'single' && request.sessionId === undefined) {
-    const known = state.defaultEntry ?? (await state.inFlightDefaultSpawn);
+  const { sessionId } = request;
+  const closeOutcome = findCloseOutcome(state, sessionId ?? state.defaultEntry?.sessionId);
+  if (closeOutcome) await closeOutcome;
+  if (request.sessionScope === 'single' && sessionId === undefined) {
+    // Only awaited when it is there: of two first requests, the second one has to find the start of the first.
+    const { inFlightDefaultSpawn } = state;
+    const known = state.defaultEntry ?? (inFlightDefaultSpawn && (await inFlightDefaultSpawn));
     if (known) return { entry: known, attached: true };
     const spawn = createSession(state, request);
     state.inFlightDefaultSpawn = spawn;
@@ -92,12 +101,16 @@ async function createSession(state: BridgeState, request: SpawnRequest): Promise
     const active = state.inFlightSpawns.has(wanted) ? 'spawn' : 'load';
     throw new RestoreInProgressError(wanted, active, 'spawn');
   }
+  if (wanted !== undefined) assertNotAbandoned(state.aliveChannels, wanted, 'spawn');
   const inFlightKey = wanted ?? Symbol('session');
   const releaseAdmission = admitSession(state);
   state.inFlightSpawns.add(inFlightKey);
   try {
-    const entry = await openSession(state, await ensureChannel(state), request);
+    const channel = await ensureChannel(state);
+    assertTakesSessions(channel);
+    const entry = await openSession(state, channel, request);
     entry.releaseAdmission = releaseAdmission;
+    startSessionReaper(state);
     return entry;
   } catch (error) {
     releaseAdmission?.();
@@ -118,7 +131,7 @@ async function openSession(
   let entry: SessionEntry;
   let answer: unknown;
   try {
-    answer = await askAgent(state, channel, 'session/new', {
+    const params = {
       cwd: state.boundWorkspace,
       mcpServers: [],
       _meta: {
@@ -128,7 +141,8 @@ async function openSession(
         ...(sourceType !== undefined && { [SESSION_META_KEYS.source]: { sourceType, sourceId } }),
         [SESSION_META_KEYS.initializationDeadline]: Date.now() + state.limits.initTimeoutMs,
       },
-    });
+    };
+    answer = await requestNewSession(state, channel, params, request.sessionId);
     // Nothing may wait from here to the end of the block: the agent goes on telling of the session.
     const sessionId = readText(answer, 'sessionId') ?? '';
     entry = createSessionEntry(state, channel, sessionId);
@@ -141,7 +155,7 @@ async function openSession(
   if (sourceType !== undefined) entry.sourceType = sourceType;
   if (sourceId !== undefined) entry.sourceId = sourceId;
   if (parentSessionId !== undefined) entry.parentSessionId = parentSessionId;
-  noteAgentChoices(entry, answer);
+  noteAgentState(entry, answer);
   try {
     await applyChoices(state, entry, { modelServiceId, approvalMode });
   } catch (error) {

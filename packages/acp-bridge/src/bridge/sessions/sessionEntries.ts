@@ -4,6 +4,7 @@ import { TurnBoundaryCompactionEngine } from '../../events/turnCompaction.ts';
 import type { BridgeState, ChannelInfo } from '../bridgeState.ts';
 import type { MidTurnMessage, PendingPrompt } from '../turns/pendingPrompt.ts';
 import type { EndedTurn } from '../turns/turnStatus.ts';
+import { type AutoClose, createAutoClose } from './closeState.ts';
 
 export interface SessionSource {
   sourceType?: string;
@@ -11,7 +12,7 @@ export interface SessionSource {
 }
 
 /** One live session. It is live as long as `byId` of the bridge maps its id to this very record. */
-export interface SessionEntry extends SessionSource {
+export interface SessionEntry extends SessionSource, AutoClose {
   readonly sessionId: string;
   readonly workspaceCwd: string;
   readonly createdAt: string;
@@ -21,7 +22,12 @@ export interface SessionEntry extends SessionSource {
   readonly history: TurnBoundaryCompactionEngine;
   /** The transcript has older records than those that the agent has told. */
   historyHasMore: boolean;
+  /** The agent had asked something when it was cut off. It asks again when somebody is there. */
+  hasOpenQuestionOfRestore: boolean;
   parentSessionId?: string;
+
+  /** What the agent has said of the session when it opened it. */
+  agentState: Record<string, unknown>;
 
   // Clients
   /** How often each one has registered. */
@@ -62,7 +68,13 @@ export interface SessionEntry extends SessionSource {
   planExecutionMode?: string;
   recordingDegraded: boolean;
 
+  /** When the agent has last told what keeps the session busy, and whether anything did. */
+  childHoldsAt: number | undefined;
+  hasChildHolds: boolean;
+
   closing: boolean;
+  /** Who has made the session wanted it gone; it stays until the others have left. */
+  spawnOwnerWantedKill: boolean;
   /** Gives back the place that the daemon has for it. */
   releaseAdmission?: (() => void) | undefined;
 }
@@ -72,8 +84,8 @@ export function createSessionEntry(
   state: BridgeState,
   channel: ChannelInfo,
   sessionId: string,
-  { events, history } = createEventBus(state),
 ): SessionEntry {
+  const { events, history } = createEventBus(state);
   return {
     sessionId,
     workspaceCwd: state.boundWorkspace,
@@ -97,17 +109,19 @@ export function createSessionEntry(
     enrichedTerminalPromptIds: new Set(),
     cancelBroadcastWithoutPrompt: false,
     recordingDegraded: false,
+    childHoldsAt: undefined,
+    hasChildHolds: false,
     closing: false,
+    spawnOwnerWantedKill: false,
+    ...createAutoClose(),
+    hasOpenQuestionOfRestore: false,
+    agentState: {},
   };
 }
 
-export interface RecordedBus {
-  events: EventBus;
-  history: TurnBoundaryCompactionEngine;
-}
-
-export function createEventBus({ limits, log }: BridgeState): RecordedBus {
-  const history = new TurnBoundaryCompactionEngine();
+function createEventBus({ limits, log }: BridgeState) {
+  const { maxReplayBytes } = limits;
+  const history = new TurnBoundaryCompactionEngine({ ...(maxReplayBytes && { maxReplayBytes }) });
   const events = new EventBus(limits.ringSize, limits.maxSubscribers, history, {
     onCompactionError: error =>
       log(`the history of a session is incomplete for clients that join: ${String(error)}`),

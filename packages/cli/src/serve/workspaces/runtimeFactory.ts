@@ -9,6 +9,8 @@ import type { TrustPolicySnapshot } from '../../config/trust/trustPolicySnapshot
 import type { DaemonLog } from '../log/daemonLog.ts';
 import type { ServeOptions } from '../runner/serveOptions.ts';
 import { createPromptLedgerSink } from '../sessions/promptTerminalLedger.ts';
+import { findRestorableSession } from '../sessions/sessionLocation.ts';
+import { createToolGuard } from '../toolGuards/createToolGuard.ts';
 import { createWorkspaceGenerationGuard } from './generationGuard.ts';
 import type { WorkspaceProvenance, WorkspaceRuntime } from './workspaceRuntime.ts';
 
@@ -31,7 +33,15 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
   const logLine = (line: string) => log.warn(line);
   const bridge = createAcpSessionBridge({
     boundWorkspace: workspaceCwd,
-    startAgent: client => startAgentChild({ entryScript, cwd: workspaceCwd, env, ...client }),
+    startAgent: client =>
+      startAgentChild({
+        entryScript,
+        // A question that stood open when an agent was cut off is asked again.
+        args: ['--restore-ask-user-question'],
+        cwd: workspaceCwd,
+        env,
+        ...client,
+      }),
     limits: {
       ...(options.maxSessions !== undefined && { maxSessions: options.maxSessions }),
       ...(options.maxPendingPrompts !== undefined && {
@@ -43,7 +53,12 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
       sessionRestoreTimeoutMs: resolveSessionRestoreTimeoutMs(options),
       promptDeadlineMs: options.promptDeadlineMs,
     },
-    services: { promptLedger: createPromptLedgerSink(store, logLine) },
+    permissionPolicy: options.permissionPolicy,
+    services: {
+      promptLedger: createPromptLedgerSink(store, logLine),
+      findRestorable: sessionId => findRestorableSession(store, sessionId),
+      toolGuard: createToolGuard(options, env),
+    },
     log: logLine,
   });
   return {

@@ -62,13 +62,15 @@ export function registerSessionTurns({ app, daemon, guards }: ServeRoutes): void
     runtime.bridge.removePendingPrompt(sessionId, params['promptId'] ?? '', context),
   );
 
-  change('post', '/mid-turn-message', ({ runtime: { bridge }, sessionId, body, context }) => {
+  change('post', '/mid-turn-message', async ({ runtime, sessionId, body, context }) => {
+    const { bridge } = runtime;
     const text = body['message'];
     if (typeof text !== 'string') throw new RequestError('`message` must be a string');
     const content =
       body['content'] === undefined ? undefined : readContentBlocks(body['content'], 'content');
     if (!text.trim() && !content) throw new RequestError('`message` must not be empty');
     const messageId = readOptionalText(body, 'messageId');
+    await bridge.findCloseOutcome(sessionId);
     return bridge.enqueueMidTurnMessage(sessionId, { text, messageId, content }, context);
   });
   read('/mid-turn-messages', ({ runtime: { bridge }, sessionId, context }) =>
