@@ -110,6 +110,8 @@ for (const [name, text] of Object.entries(createExtensions())) {
   mkdirSync(dirname(file), { recursive: true });
   writeFileSync(file, text);
 }
+const reviewStep = [tarn, 'review', 'parse-args', '7'];
+runs.push({ name: 'review step', command: reviewStep, goal: 3, cwd: project });
 runs.push({ name: 'tarn -p, updated', command: [await installUpdated(), '-p', 'hi'], goal: 5 });
 /** @type {NodeJS.ProcessEnv} */
 const env = {
@@ -165,6 +167,7 @@ try {
     'scripts/benchWorkflows.ts',
     'scripts/benchExport.ts',
     'scripts/benchAgentChild.ts',
+    'scripts/benchReview.ts',
   ]) {
     spawnSync(process.execPath, [await bundleScript(script)], { stdio: 'inherit' });
   }
@@ -196,17 +199,17 @@ async function installUpdated() {
 async function measureRun({ command, cwd, until, isReported, requestCount, hasExtensions }) {
   if (until) return measureInTerminal(command, until, { cwd });
   if (requestCount) return measureEditor(command, { cwd: project, env, requestCount });
-  return isReported ? readMeasurement(command) : measure(command, hasExtensions);
+  return isReported ? readMeasurement(command) : measure(command, { cwd, hasExtensions });
 }
 
 /**
  * @param {string[]} command
- * @param {boolean} hasExtensions
+ * @param {{ cwd?: string | undefined, hasExtensions?: boolean | undefined }} options
  */
-function measure(command, hasExtensions = false) {
+function measure(command, { cwd, hasExtensions } = {}) {
   const variables = hasExtensions ? { ...env, TARN_HOME: extendedHome } : env;
   const startedAt = performance.now();
-  const { status } = spawnSync(process.execPath, command, { stdio: 'ignore', env: variables });
+  const { status } = spawnSync(process.execPath, command, { cwd, stdio: 'ignore', env: variables });
   if (status !== 0) throw new Error(`Failed: node ${command.join(' ')}`);
   return performance.now() - startedAt;
 }

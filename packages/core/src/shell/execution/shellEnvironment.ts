@@ -24,6 +24,7 @@ export function buildShellEnvironment(
     ...(session && {
       TARN_CODE_SESSION_ID: session.id,
       TARN_CODE_PROJECT_DIR: session.projectDir,
+      TARN_CODE_PROMPT_ID: session.promptId ?? '',
     }),
     ...getMessagingVariables(),
     ...getTraceEnvironment(),
