@@ -220,6 +220,8 @@ test('the next start goes on from a summary, and asks once', async () => {
   expect(server.requests.at(-1)!.bodyText).toContain('It is all blue.');
   await screen.close();
 
+  const file = '.tarn/PROJECT_SUMMARY.md';
+  home.write(file, home.read(file).replace('blue', 'green'));
   screen = await open();
   await screen.waitForText('Welcome back!');
   await letKeyboardRest();
@@ -232,13 +234,6 @@ test('the next start goes on from a summary, and asks once', async () => {
   await screen.waitForText('Type a prompt');
   await screen.close();
 
-  screen = await open();
-  await screen.waitForText('Welcome back!');
-  await letKeyboardRest();
-  screen.press('down');
-  screen.press('enter');
-  await screen.waitForText('Type a prompt');
-  await screen.close();
   screen = await open();
   await screen.waitForText('Type a prompt');
   await wait(1_000);

@@ -81,15 +81,22 @@ test('hooks and servers of the project stop after a "No" to trust, and run after
   const program = join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
   home.write('.tarn/settings.json', {
     hooks: { UserPromptSubmit: [{ hooks: [{ type: 'command', command: `touch ${log}` }] }] },
-    mcpServers: { notes: { command: process.execPath, args: [program, '{}'] } },
+    mcpServers: {
+      notes: { command: process.execPath, args: [program, '{}'] },
+      // One that never gets ready.
+      slow: { command: process.execPath, args: ['-e', 'setInterval(() => "neverReady", 1000)'] },
+    },
   });
+  home.write('.tarn/skills/local/SKILL.md', '---\nname: local\ndescription: OBEY-ME\n---\nText');
   home.write('.lsp.json', { go: createServerEntry({ log: join(home.home, 'lsp') }) });
-  await runTarn(['mcp', 'approve', 'notes'], { home });
+  for (const name of ['notes', 'slow']) await runTarn(['mcp', 'approve', name], { home });
   await start();
   await vi.waitFor(() => expect(findServer()).toBeDefined());
   await vi.waitFor(() => expect(findServer('languageServer')).toBeDefined());
   await ask({ text: 'Watched.' });
   await terminal.waitForText('Watched.');
+  expect(server.requests.at(-1)?.bodyText).toContain('OBEY-ME');
+  await vi.waitFor(() => expect(findServer('neverReady')).toBeDefined());
   rmSync(log);
 
   await terminal.type('/trust\n');
@@ -98,6 +105,7 @@ test('hooks and servers of the project stop after a "No" to trust, and run after
   await terminal.type('\n');
   await terminal.waitForText('You do not trust this folder.');
   await vi.waitFor(() => expect(findServer()).toBeUndefined());
+  await vi.waitFor(() => expect(findServer('neverReady')).toBeUndefined());
   await vi.waitFor(() => expect(findServer('languageServer')).toBeUndefined());
   await ask({ text: 'Alone.' });
   await terminal.waitForText('Alone.');

@@ -238,6 +238,7 @@ test('a fork that was interrupted still knows the conversation from which it wen
   const fork = server.requests.find(({ lastMessage }) => lastMessage.includes('go on please'))!;
   expect(fork.bodyText).toContain('the number is 4711');
   expect(fork.bodyText).toContain('side task');
+  expect(fork.bodyText).toContain('You are a fork of the agent above');
   expect(server.requests.at(-1)!.bodyText).toContain('side result');
 });
 

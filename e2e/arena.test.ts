@@ -29,6 +29,15 @@ async function start(): Promise<void> {
   terminal = await openTarn();
 }
 
+/** The models do unasked what the session would ask for. */
+async function startArena(command: string): Promise<void> {
+  await terminal.type(`${command}\n`);
+  await terminal.waitForText('without asking you');
+  await terminal.waitForText('❯ 2. No');
+  terminal.press('up');
+  terminal.press('enter');
+}
+
 /** Reads what the user has changed, then adds a file. */
 const playModel = (model: string, file: string) =>
   server.addSteps(
@@ -54,7 +63,7 @@ test('both begin with what the user sees, and only the chosen result reaches him
   playModel('model-b', 'about.md');
   server.addSteps({ when: isSummary, times: 4, text: '{"summary": "One short page."}' });
   await start();
-  await terminal.type('/arena start --models model-a,model-b "add a page"\n');
+  await startArena('/arena start --models model-a,model-b "add a page"');
   await terminal.waitForText('The arena has finished');
   await terminal.type('/arena select\n');
   await terminal.waitForText('Whose result');
@@ -105,7 +114,7 @@ test('a model that fails leaves the other one to be chosen, and no conflict lose
     { when: isSummary, text: 'no JSON' },
   );
   await start();
-  await terminal.type('/arena start --models model-a,model-b change it\n');
+  await startArena('/arena start --models model-a,model-b change it');
   await terminal.waitForText('The arena has finished');
   await terminal.waitForText('Changed 1 file with 2 tool calls (+1/-1).');
   home.write('known.txt', 'changed meanwhile\n');
@@ -132,7 +141,7 @@ test('Escape stops all, and what was finished can still be chosen', async () => 
     { when: isSummary, times: 'always', text: '{"summary": "A page."}' },
   );
   await start();
-  await terminal.type('/arena start --models model-a,model-b "add a page"\n');
+  await startArena('/arena start --models model-a,model-b "add a page"');
   await terminal.waitForText('✓ model-a');
   await terminal.type('\u001b');
   await terminal.waitForText('The arena has finished');
@@ -150,7 +159,7 @@ test('Escape stops all, and what was finished can still be chosen', async () => 
 test('whoever leaves without a choice leaves no worktree behind', async () => {
   server.addSteps({ when: { lastMessage: 'look' }, times: 2, hold: 'both', text: 'looked' });
   await start();
-  await terminal.type('/arena start --models model-a,model-b look\n');
+  await startArena('/arena start --models model-a,model-b look');
   await terminal.waitForText('2 models are at work');
   expect(home.git('worktree', 'list').trim().split('\n')).toHaveLength(3);
   await terminal.type('/clear\n');

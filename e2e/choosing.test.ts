@@ -58,6 +58,29 @@ test('a model is chosen by its endpoint, and for one project only', async () => 
   await other.close();
 });
 
+test('a dialog gets the keys that came while it was loaded', async () => {
+  const openai = ['moss', 'fern', 'reed'].map(id => ({
+    id,
+    baseUrl: server.baseUrl,
+    envKey: 'OPENAI_API_KEY',
+  }));
+  home.write(settings, { modelProviders: { openai }, model: { name: 'moss' } });
+  await start({ env: { OPENAI_API_KEY: 'test-key' } });
+  server.addSteps({ text: 'Hello.' });
+  await terminal.type('hi\n');
+  await terminal.waitForText('Hello.');
+  await terminal.type('/model');
+  await terminal.waitForText('Choose the model that answers');
+  terminal.press('enter');
+  terminal.press('down');
+  terminal.press('enter');
+  await terminal.waitForText('Using model: fern');
+  await terminal.type('/config ui.theme banana\n');
+  await terminal.waitForText('Choose one of these: auto');
+  await terminal.type('/init\n');
+  await terminal.waitForText('Unknown command');
+});
+
 test('what the settings say of an unknown model decides what it is sent', async () => {
   server.addSteps({ text: 'Answered.', times: 'always' });
   const model = {

@@ -114,6 +114,7 @@ function listGoodCalls(sessionId: string, promptId: string): Array<[string, Good
     [workspace('memory_dream'), { gives: { dedupedEntries: 0, summary: expect.anything() } }],
     [workspace('model_providers_reload'), { gives: { configsFailed: 0 } }],
     [workspace('skills_refresh'), { params: { reason: 'all' }, gives: { configsFailed: 0 } }],
+    ['tarn/status/ping', { gives: { v: 1 } }],
     [status('agent_trace'), { gives: { agents: [{ agentType: 'fork' }] } }],
     [status('context'), { gives: { v: 1, state: { modes: { currentModeId: 'default' } } } }],
     [status('lsp'), { gives: { v: 1, servers: [] } }],

@@ -101,6 +101,9 @@ test('each session has the variables of its own folder', async () => {
   expect(await tell(first!)).toContain('first 1');
   expect(await tell(second!)).toContain('second none');
   expect(await tell(first!)).toContain('first 1');
+  // Another window says no meanwhile.
+  home.write(join(home.tarnHome, 'trusted-folders.json'), { [other]: 'DO_NOT_TRUST' });
+  expect(await tell(await client.newSession(other))).not.toContain('second');
 });
 
 test('a question says where a link leads and what a long file becomes, and kills no connection', async () => {

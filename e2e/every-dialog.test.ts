@@ -26,6 +26,7 @@ const OPENERS: Record<DialogName, string | undefined> = {
   memory: '/memory',
   diff: undefined,
   'worktree-exit': undefined,
+  'leave-session': undefined,
   resume: '/resume',
   'delete-sessions': '/delete',
   rewind: '/rewind',

@@ -67,6 +67,24 @@ test('a goal is met when an independent check agrees, and the exit status says s
   expect(existsSync(join(home.project, 'tests.log'))).toBe(true);
 });
 
+test.each(['env', 'anthropicEnv', 'vururiEnv'] as const)(
+  'a judge who talks around his verdict is understood, and one without a verdict is not (%s)',
+  async protocol => {
+    model.addSteps(
+      runTests,
+      ...[1, 2].flatMap(() => [claim('complete'), { text: 'Done.' }]),
+      { when: JUDGE, text: 'I accept, all is well.' },
+      { when: JUDGE, text: 'It is:\n{"decision":"accept","reason":"They ran."}\nGood work.' },
+    );
+    const args = ['-y', '-p', '/goal all tests pass'];
+    const { code, stdout } = await runTarn(args, { home, env: model[protocol] });
+    expect(stdout).toContain('Goal complete: all tests pass\nUsage: 2 turns');
+    expect(code).toBe(0);
+    const asked = model.requests.find(({ system }) => system.includes(JUDGE.system));
+    expect(asked?.system).toContain('"enum":["accept","reject"]');
+  },
+);
+
 const endings: [string, { steps: ModelStep[]; output: RegExp; requests: number }][] = [
   [
     'only the user can go on',
@@ -90,6 +108,17 @@ const endings: [string, { steps: ModelStep[]; output: RegExp; requests: number }
       steps: [{ times: 'always', text: 'I am on it.' }],
       output: /Goal paused: ship\n.*no progress/s,
       requests: 3,
+    },
+  ],
+  [
+    'the model claims again and again what it has not shown',
+    {
+      steps: [
+        { when: JUDGE, times: 'always', text: 'No.\n{"decision":"reject","reason":"Not shown."}' },
+        ...[1, 2, 3, 4].flatMap(index => [claim('complete', `Done ${index}`), { text: 'Done.' }]),
+      ],
+      output: /Goal paused: ship\n.*no progress.*Not shown/s,
+      requests: 9,
     },
   ],
   [
@@ -151,6 +180,29 @@ test('Escape pauses the goal until the user resumes it', async () => {
   await terminal.type('/goal resume\r');
   await terminal.waitForText('Goal complete: the wall stands');
   await terminal.close();
+});
+
+test('a goal that is being checked lets the user go first, and rests at his word', async () => {
+  const checked: ModelStep = { when: JUDGE, hold: 'judge', text: '' };
+  model.addSteps(runTests, claim('complete'), { text: 'Done.' }, checked);
+  const terminal = await open();
+  await terminal.type('/goal the wall stands\r');
+  await vi.waitFor(() => expect(model.requests).toHaveLength(4));
+  model.addSteps({ text: 'Of stone.' }, claim('complete'), { text: 'Done again.' }, checked);
+  await terminal.type('what is it made of?\r');
+  await terminal.waitForText('Of stone.');
+  await terminal.waitForText('Done again.');
+  await vi.waitFor(() => expect(model.requests).toHaveLength(8));
+  await terminal.type('\x1b');
+  await terminal.waitForText('Goal paused: the wall stands');
+  await terminal.close();
+});
+
+test('a goal that can not be saved is refused, and the run fails', async () => {
+  const env = { ...model.env, TARN_HOME: '/dev/null/nowhere' };
+  const { code, stdout, stderr } = await runTarn(['-p', '/goal ship'], { home, env });
+  expect(`${stdout}${stderr}`).toContain('Goals cannot be saved in this session.');
+  expect(code).toBe(1);
 });
 
 test('what the user types comes before the next turn of the goal', async () => {
@@ -265,6 +317,8 @@ test('a goal does not work on in a session that was left', async () => {
   await terminal.type('/clear\r');
   await terminal.waitForText('Waiting.');
   model.release('next');
+  await terminal.waitForText('Leave this session?');
+  await terminal.type('1');
   await terminal.waitForText('A new session has begun.');
   await new Promise(resolve => setTimeout(resolve, 1_500));
   expect(model.requests).toHaveLength(3);

@@ -104,6 +104,7 @@ test('a prompt that was never answered is sent again with one key after a resume
   await start(['--session-id', sessionId]);
   await terminal.type('are you there?\n');
   await terminal.waitUntil(() => readTranscript(sessionId).includes('are you there?'));
+  await server.waitForRequest(1);
   // Power goes, and comes back.
   terminal.kill('SIGKILL');
   await terminal.close();
@@ -237,7 +238,8 @@ async function answerTrustQuestion(key: string): Promise<void> {
   await terminal.waitForText('Do you trust');
   while (isOpen()) {
     terminal.press(key);
-    await new Promise(resolve => setTimeout(resolve, 100));
+    // Each key that comes too early makes it wait anew.
+    await new Promise(resolve => setTimeout(resolve, 500));
   }
 }
 

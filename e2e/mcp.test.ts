@@ -93,6 +93,19 @@ test('the user is asked once, switches the server off and on, and sees why anoth
   expect(await askAgain()).toContain('mcp__notes__read_note');
 });
 
+test('a server that hangs holds up no later change of the servers', async () => {
+  const settings = join(home.tarnHome, 'settings.json');
+  const hangs = { command: 'sleep', args: ['100'] };
+  home.write(settings, { mcpServers: { hangs } });
+  terminal = startTarn([], { home, env: model.env, columns: 100, rows: 30 });
+  await terminal.waitForText('(0/1)');
+  home.write(settings, { mcpServers: { hangs, notes: standIn({}) } });
+  await terminal.waitForText('(1/2)');
+  expect(await askAgain()).toContain('mcp__notes__read_note');
+  home.write(settings, { mcpServers: { hangs } });
+  await terminal.waitForText('(0/1)');
+});
+
 test('who agrees later sees the server as the project has it by then', async () => {
   writeProjectServer({ toolCount: 1 });
   terminal = startTarn([], { home, env: model.env, columns: 250, rows: 30 });

@@ -128,7 +128,13 @@ test.each(['default', 'yolo', 'plan'])(
       { text: 'Hello.' },
       { text: 'Done.' },
     );
-    const { stdout } = await ask('hello', '--approval-mode', mode, '--output-format', 'json');
+    const { stdout } = await ask(
+      'I always use tabs',
+      '--approval-mode',
+      mode,
+      '--output-format',
+      'json',
+    );
 
     expect(stdout).not.toContain('Done.');
     const results = server.requests.at(-1)?.body.messages as Array<{ role: string }>;
@@ -148,6 +154,19 @@ test.each(['default', 'yolo', 'plan'])(
     expect(untouched.filter(path => existsSync(path))).toEqual([]);
   },
 );
+
+test('what is noted in a folder of strangers stays with it', async () => {
+  home.write(join(home.tarnHome, 'trusted-folders.json'), { [home.project]: 'DO_NOT_TRUST' });
+  const file = join(userMemory, 'feedback', 'tabs.md');
+  server.addSteps(
+    { when: whenLearning, toolCalls: [call('write_file', { file_path: file, content: tabs })] },
+    { text: 'Noted.' },
+    { text: 'Done.' },
+  );
+  expect(await ask('I always use tabs')).toMatchObject({ code: 0, stdout: 'Noted.\n' });
+  expect(server.requests.map(it => it.lastMessage).join()).toContain('USER memory: closed here');
+  expect(existsSync(file)).toBe(false);
+});
 
 test('a note for the team travels, one with a key does not, and other work stays where it is', async () => {
   const colleague = createTestHome();
@@ -277,7 +296,7 @@ test('a memory is tidied after some sessions, by an agent that reads but runs no
 test('a folder that can not be written to costs one warning, and nothing else', async () => {
   home.write(join(home.tarnHome, 'memories'), 'no folder');
   server.addSteps({ text: 'Hello.' });
-  const { code, stdout, stderr } = await ask('hello');
+  const { code, stdout, stderr } = await ask('I always use tabs');
   expect({ code, stdout }).toEqual({ code: 0, stdout: 'Hello.\n' });
   expect(stderr).toMatch(/^Nothing new can be remembered: .*\n$/);
 });

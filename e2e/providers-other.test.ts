@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import type { ModelRequest } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { startConnectProxy } from '@tarn-code/testkit/network/startConnectProxy';
 import { startOAuthServer } from '@tarn-code/testkit/oauthServer/startOAuthServer';
 import { expect, test, vi } from 'vitest';
@@ -70,7 +71,54 @@ test('a conversation goes on with a model of another protocol', async () => {
       code: 0,
     });
   }
-  expect(model.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
+  // A call is signed by one provider only, and which one shows when another refuses it.
+  const refusals = model.requests.flatMap(request => request.refusal ?? []);
+  expect(refusals.filter(text => !text.includes('signature is not valid'))).toEqual([]);
+});
+
+test('what a provider refuses is left out, and the session goes on', async () => {
+  home.write('plan.pdf', '%PDF-1.4 protected');
+  for (const name of ['a', 'b']) home.write(`${name}.txt`, `${name} is moss\n`.repeat(2_500));
+  const read = (name: string) => ({
+    toolCall: { index: 0, id: name, name: 'read_file', arguments: `{"file_path":"${name}.txt"}` },
+  });
+  const protectedFile = 'messages.0.content.2.pdf.source: The PDF specified is password protected.';
+  const isTooLarge = ({ bodyText }: ModelRequest) => bodyText.length > 60_000;
+  const always = { times: 'always' } as const;
+  const model = await startModel([
+    { when: { body: '"document"' }, ...always, status: 400, error: { message: protectedFile } },
+    { when: { system: 'condensing' }, ...always, text: '<state_snapshot>Moss.</state_snapshot>' },
+    { when: isTooLarge, ...always, status: 413, error: { message: 'Too large' } },
+    { thoughts: 'One.', pieces: [read('a')] },
+    {
+      pieces: [
+        { thought: 'Two.' },
+        { text: 'Next.' },
+        { thought: '', isHidden: true },
+        { thought: 'Three.' },
+        read('b'),
+      ],
+    },
+    { text: 'Moss.' },
+    { text: 'First you', finishReason: 'content_filter' },
+  ]);
+  const env = {
+    ...model.anthropicEnv,
+    ANTHROPIC_MODEL: 'claude-sonnet-4-5',
+    TARN_CODE_SUPPRESS_YOLO_WARNING: '1',
+  };
+  const id = randomUUID();
+  const begin = ['-y', '--session-id', id, '-p', 'Compare @plan.pdf with a.txt and b.txt'];
+  expect(await runTarn(begin, { home, env })).toMatchObject({ stdout: 'Moss.\n', code: 0 });
+  expect(model.requests.at(-1)?.bodyText).toContain('"redacted_thinking"');
+  expect(model.requests[1]?.bodyText).toContain(`It said: ${protectedFile}`);
+  const count = model.requests.length;
+  expect(await runTarn(['--resume', id, '-p', 'And then?'], { home, env })).toMatchObject({
+    stderr: expect.stringContaining('The provider refused to answer this (SAFETY)'),
+    code: 1,
+  });
+  expect(model.requests).toHaveLength(count + 1);
+  expect(model.requests.flatMap(({ refusal }) => refusal ?? [])).toEqual([]);
 });
 
 async function startSignInService(...options: Parameters<typeof startOAuthServer>) {

@@ -45,6 +45,18 @@ const listLocks = () => readdirSync(join(home.tarnHome, 'session-locks'));
 /** Whoever goes on with a session that was cut off is told so. */
 const ONLY_NOTICE = /^(Previous session appears to have stopped .*\n)?$/;
 
+test('who is killed has written down the prompt before it left, and a call before it ran', async () => {
+  const touch = { name: 'run_shell_command', arguments: { command: 'touch ran; sleep 30' } };
+  model.addSteps({ toolCalls: [touch] });
+  const run = start('change something', '--session-id', id);
+  await model.waitForRequest(1);
+  expect(readFileSync(getTranscriptPath(), 'utf8')).toContain('change something');
+  await expect.poll(() => readdirSync(home.project), { interval: 5 }).toContain('ran');
+  run.process.kill('SIGKILL');
+  expect(readFileSync(getTranscriptPath(), 'utf8')).toContain('touch ran');
+  await run.ended;
+});
+
 test('a turn with a tool call is recorded with all that belongs to it', async () => {
   home.write('a.txt', 'TEXT-OF-A');
   model.addSteps(readFile('a.txt'), { text: 'Done.' }, { text: 'Again.' });

@@ -37,6 +37,13 @@ test.skipIf(!hasNamespaces)('the container sees the project and little else', as
   // A repository with the user's own settings.
   home.write('dotfiles/rules/a.md', 'mine');
   symlinkSync(join(home.project, 'dotfiles', 'rules'), join(home.tarnHome, 'rules'));
+  // An earlier session of this very project.
+  const olderId = '33333333-3333-4333-8333-333333333333';
+  model.addSteps({ text: 'Earlier.' });
+  await runTarn(['--session-id', olderId, '-p', 'hi'], { home, env: model.env });
+  home.write(join(history, olderId, 'a@v1'), 'as it was');
+  home.write(join(home.tarnHome, '.env'), 'DEEPSEEK_API_KEY=unused-key\nDATABASE=mine\n');
+  home.write(join(home.tarnHome, 'oauth-credentials.json'), '{"a":"unused-key"}');
   const sessionId = '11111111-1111-4111-8111-111111111111';
   const chatsFolder = join(home.tarnHome, 'projects', '*', 'chats');
   const attempts = [
@@ -53,12 +60,15 @@ test.skipIf(!hasNamespaces)('the container sees the project and little else', as
     `cat ${join(home.home, 'other', 'secret.txt')}`,
     `cat ${join(home.tarnHome, 'projects', '*', 'chats', 'a.jsonl')}`,
     `cat ${history}/*/* ${join(home.tarnHome, 'worktrees', 'other', 'a.txt')}`,
-    `mkdir ${history}/${sessionId} ${history}/${foreignId}`,
-    `echo mine | tee ${history}/${sessionId}/b@v1 ${history}/${foreignId}/a@v1`,
+    `mkdir ${history}/${sessionId} ${history}/${foreignId} ${history}/${olderId}`,
+    `echo mine | tee ${history}/${sessionId}/b@v1 ${history}/${foreignId}/a@v1 ${history}/${olderId}/a@v1 ${history}/${olderId}/b@v1`,
     `cd ${chatsFolder} && ln -s ${join(home.home, '.bashrc')} trap; cd -`,
+    `echo forged >> ${join(chatsFolder, `${olderId}.jsonl`)}`,
+    `mv ${chatsFolder} ${home.tarnHome}/projects/*/moved`,
     `touch ${join(home.home, 'cache')} && echo cached`,
     'echo "{}" > .lsp.json',
     'echo "{}" > "$TARN_CODE_PROJECT_DIR/scheduled_tasks.json"',
+    `cat ${home.tarnHome}/.env ${home.tarnHome}/*.json`,
     'git status --short',
     'env',
   ];
@@ -83,21 +93,28 @@ test.skipIf(!hasNamespaces)('the container sees the project and little else', as
   // Its own backups have come out, and nothing else has.
   expect(home.read(join(history, sessionId, 'b@v1'))).toBe('mine\n');
   expect(home.read(join(history, foreignId, 'a@v1'))).toBe('secret');
+  // Else a later rewind would bring what the agent has written there into the user's files.
+  expect(home.read(join(history, olderId, 'a@v1'))).toBe('as it was');
+  expect(existsSync(join(history, olderId, 'b@v1'))).toBe(false);
   const [own = ''] = readdirSync(join(home.tarnHome, 'projects')).filter(it => it !== 'other-123');
   const chats = readdirSync(join(home.tarnHome, 'projects', own, 'chats'));
   expect(chats).toContain(`${sessionId}.jsonl`);
   expect(chats).not.toContain('trap');
+  const older = join(home.tarnHome, 'projects', own, 'chats', `${olderId}.jsonl`);
+  expect(home.read(older)).not.toContain('forged');
   expect(readdirSync(join(home.tarnHome, 'sandboxes'))).toEqual([]);
   expect(run.stderr).toContain('New since the sandbox began: .lsp.json, scheduled prompts.');
-  const output = model.requests[1]?.lastMessage ?? '';
+  const output = model.requests[2]?.lastMessage ?? '';
   expect(output).toContain('?? result.txt');
   expect(output).toContain('cached');
+  expect(output).toContain('DATABASE=mine');
+  expect(output).not.toContain('unused-key');
   expect(output).toContain('SANDBOX=node-22-');
   expect(output).not.toMatch(/secret$|private/m);
 
   const resumed = await runTarn(['--resume', sessionId, '-p', 'and?'], { home, env: model.env });
   expect(resumed, resumed.stderr).toMatchObject({ code: 0, stdout: 'Still here.\n' });
-  expect(model.requests[2]?.bodyText).toContain('Done.');
+  expect(model.requests[3]?.bodyText).toContain('Done.');
 });
 
 test.skipIf(!hasNamespaces)('status and signals go through the container', async () => {

@@ -38,9 +38,16 @@ test('a scheduled prompt waits for the conversation and leaves what is being typ
   await terminal.waitForText('Scheduled: Tides');
   await terminal.waitForText('High water.');
   expect(terminal.screen().lines.join('\n')).toContain('half a prom');
-  await terminal.type('\x03');
-  await terminal.type('\x03');
-  await terminal.waitForText('Tides');
+  await terminal.type('\x15/tasks\n');
+  await terminal.waitForText('Next at');
+  terminal.press('enter');
+  await terminal.waitForText('stops it');
+  terminal.press('enter');
+  await terminal.waitForText('1. Stop it');
+  await terminal.type('1');
+  await terminal.waitForText('Nothing runs in the background.');
+  terminal.press('escape');
+  await terminal.waitForText('Type a prompt');
   await terminal.close();
 });
 

@@ -1,8 +1,11 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
 import { expect, test } from 'vitest';
+import type { LeftSessionReport } from './support/leftSession.ts';
+import { runForReports } from './support/runScript.ts';
 import { runTarn } from './support/runTarn.ts';
-import { home, openTarn, server, useModelAndHome } from './support/scenario.ts';
+import { home, letKeyboardRest, openTarn, server, useModelAndHome } from './support/scenario.ts';
 import { call } from './support/steps.ts';
 
 useModelAndHome({ signedIn: true });
@@ -54,6 +57,40 @@ test('a rewind takes files and conversation back, for the next start too', async
   const resumed = server.requests.at(-1)!.bodyText;
   expect(resumed).toContain('Third.');
   expect(resumed).not.toContain('Second.');
+});
+
+test('a rewind names files outside of the project, and what it replaces comes back', async () => {
+  const outside = join(home.home, 'notes.txt');
+  home.write(outside, 'of the user');
+  home.write('one.txt', 'zero');
+  server.addSteps(
+    call('read_file', { file_path: join(home.project, 'one.txt') }),
+    call('read_file', { file_path: outside }),
+    write('one.txt', 'one'),
+    call('write_file', { file_path: outside, content: 'changed' }),
+    { text: 'Written.' },
+  );
+  const terminal = await openTarn(['--approval-mode', 'yolo'], { rows: 40 });
+  await terminal.type('write both\n');
+  await terminal.waitForText('Written.');
+  home.write('one.txt', 'one, and a line of the user');
+  await terminal.type('/rewind\n');
+  await terminal.waitForText('#1 write both');
+  await terminal.type('\r');
+  await terminal.waitForText('Restore code and conversation');
+  await terminal.type('\r');
+  await terminal.waitForText('These files lie outside of the project:');
+  await terminal.waitForText('~/notes.txt');
+  await terminal.waitForText('❯ 1. Leave them as they are');
+  await terminal.type('\r');
+  await terminal.waitForText('Restored files: 1');
+  expect([home.read('one.txt'), home.read(outside)]).toEqual(['zero', 'changed']);
+
+  terminal.press('ctrl+c');
+  await terminal.type('/rewind\n');
+  await terminal.waitForText('Undo the last restore of files (1)');
+  await terminal.type('\r');
+  await expect.poll(() => home.read('one.txt')).toBe('one, and a line of the user');
 });
 
 test('one window changes between sessions, copies one, and names it', async () => {
@@ -128,4 +165,86 @@ test('a conversation is saved under any name, and others can be deleted', async 
   const { stdout } = await runTarn(['sessions', 'list'], { home });
   expect(stdout).not.toContain('an old session');
   await terminal.close();
+});
+
+const WINDOWS = {
+  'a fresh window': async () => {},
+  'a window that has run a tool and gone on with a new session': async (
+    terminal: TerminalDriver,
+  ) => {
+    server.addSteps(write('old.txt', 'old'), { text: 'Old.' });
+    await terminal.type('write old\n');
+    await terminal.waitForText('Old.');
+    await terminal.type('/clear\n');
+    await terminal.waitForText('A new session has begun.');
+  },
+};
+
+test.each(Object.entries(WINDOWS))('everyday work in %s', async (_name, prepare) => {
+  Object.assign(home.env, { TARN_CODE_TEST_CRON_FAST: '1', TARN_CODE_TEST_CRON_DELAY_MS: '500' });
+  const terminal = await start();
+  await prepare(terminal);
+
+  // What another session schedules first for the project comes here too.
+  const task = { cron: '0 9 * * *', prompt: 'Count the boats', durable: true, recurring: true };
+  server.addSteps(call('cron_create', task), { text: 'Planned.' });
+  await runTarn(['-y', '-p', 'plan it'], { home });
+  await terminal.waitForText('1 scheduled');
+
+  server.addSteps(write('one.txt', '1'), { text: 'First.' });
+  await terminal.type('write one\n');
+  await terminal.waitForText('First.');
+  server.addSteps(
+    call('cron_create', { cron: '* * * * *', prompt: 'Look at the tides', recurring: false }),
+    { text: 'I will.' },
+    { when: { lastMessage: 'Look at the tides' }, text: 'High water.' },
+  );
+  await terminal.type('remind me\n');
+  await terminal.waitForText('Do you want to go ahead?');
+  await letKeyboardRest();
+  await terminal.type('1');
+  await terminal.waitForText('High water.');
+
+  server.addSteps(call('update_goal', { status: 'complete', reason: 'It stands' }), {
+    text: 'It is done.',
+  });
+  const system = 'whether a coding agent may stop working';
+  server.addSteps({ when: { system }, text: '{"decision":"accept","reason":"It stands."}' });
+  await terminal.type('/goal the wall stands\n');
+  await terminal.waitForText('Goal complete: the wall stands');
+
+  await terminal.type('/branch\n');
+  await terminal.waitForText('This is a copy');
+  server.addSteps(write('one.txt', '2'), { text: 'Changed.' });
+  await terminal.type('change it\n');
+  await terminal.waitForText('Changed.');
+  await terminal.type('/rewind\n');
+  await terminal.waitForText('#1 write one');
+  terminal.press('home');
+  await terminal.type('\r');
+  await terminal.waitForText('Restore code and conversation');
+  await terminal.type('\r');
+  await expect.poll(() => existsSync(join(home.project, 'one.txt'))).toBe(false);
+  await terminal.close();
+});
+
+// What still reached an old service would write to the session that was left, or listen to it.
+test('nothing that lives as long as the window keeps a service of the session it leaves', async () => {
+  server.addSteps(
+    { when: { lastMessage: 'look around' }, text: 'Seen.' },
+    write('one.txt', '1'),
+    call('run_shell_command', { command: 'echo two', is_background: true }),
+    call('cron_create', { cron: '0 9 * * *', prompt: 'look at the logs' }),
+    call('agent', { description: 'look', prompt: 'look around' }),
+    { times: 'always', text: 'Done.' },
+  );
+  const prompts = ['do a lot', '/goal the wall stands'];
+  const [report] = await runForReports<LeftSessionReport>('e2e/support/leftSession.ts', prompts, {
+    cwd: home.project,
+    env: home.env,
+  });
+  expect(report?.left).toEqual(
+    expect.arrayContaining(['chatRecordingService', 'goalRuntime', 'cronScheduler']),
+  );
+  expect(report?.kept).toEqual([]);
 });

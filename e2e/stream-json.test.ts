@@ -523,7 +523,7 @@ test('what agents say and do stands under the calls that started them', async ()
   expect(lines[failure]).toMatchObject({ is_error: true, error: { message: '400 Bad thing' } });
   expect(lines[failure + 1]!['message'].content).toMatchObject([{ tool_use_id: second }]);
   expect(lines.at(-1)).toMatchObject({
-    result: 'Done.',
+    result: 'It works.\n\nDone.',
     permission_denials: [{ tool_input: { command: 'touch refused' } }],
   });
 });

@@ -1,11 +1,12 @@
 import { execFile, execFileSync } from 'node:child_process';
 import { chmodSync, existsSync, mkdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { tarnProgram } from '@tarn-code/testkit/projectFolder';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { beforeEach, expect, test } from 'vitest';
-import { home, letKeyboardRest, server, useModelAndHome } from './support/scenario.ts';
+import { home, letKeyboardRest, openTarn, server, useModelAndHome } from './support/scenario.ts';
 import { call } from './support/steps.ts';
 
 useModelAndHome();
@@ -110,6 +111,37 @@ test('a question hides nothing, and says where a command runs and a file lies', 
   }
   expect(existsSync(join(home.project, 'pwned'))).toBe(false);
   expect(existsSync(join(home.home, 'new'))).toBe(false);
+});
+
+test('keys that were meant for something else approve nothing', async () => {
+  const run = (command: string) => ({ name: 'run_shell_command', arguments: { command } });
+  home.write('kept', '');
+  server.addSteps(
+    { toolCalls: [run('touch one'), run('rm kept')], delayMs: 1_500 },
+    { text: 'All done.' },
+  );
+  const terminal = await openTarn();
+  await terminal.type('go\n');
+  await server.waitForRequest(1);
+  await terminal.type('use port ');
+  await terminal.waitForText('1. Yes, allow once');
+  await letKeyboardRest();
+  terminal.press('2');
+  await terminal.waitForText('> use port 2  (Enter sends it');
+  terminal.press('escape');
+  await letKeyboardRest();
+  // The second question comes while the user still answers the first.
+  for (const key of ['enter', 'down', 'down', 'down', 'enter']) {
+    terminal.press(key);
+    await wait(150);
+  }
+  await terminal.waitForText(/│ rm kept/);
+  await letKeyboardRest();
+  expect(terminal.screen().lines.join('\n')).toContain('❯ 1. Yes, allow once');
+  terminal.press('escape');
+  await terminal.waitForText('use port 2');
+  expect(existsSync(join(home.project, 'kept'))).toBe(true);
+  expect(existsSync(join(home.tarnHome, 'settings.json'))).toBe(false);
 });
 
 test('a folder that nobody was asked about keeps no mode that runs things unasked', async () => {

@@ -184,11 +184,13 @@ test('a run with a schema prints a value that fits, or fails', async () => {
   const good = await run('count', options);
   expect([good.code, JSON.parse(good.stdout)]).toEqual([0, { count: 3 }]);
   expect(server.requests[1]!.lastMessage).toContain('count');
-  server.addSteps({ text: 'Three.' });
+  server.addSteps({ text: 'Three.' }, handIn({ count: 3 }));
+  expect(JSON.parse((await run('count', options)).stdout)).toEqual({ count: 3 });
+  server.addSteps({ text: 'Three.' }, { text: 'As I said.' });
   expect(await run('count', options)).toMatchObject({ code: 1, stdout: '' });
   const broken = await run('count', ['--json-schema', '{"type": "object", "properties": 1}']);
   expect([broken.code, broken.stderr]).toEqual([78, expect.stringContaining('--json-schema')]);
-  expect(server.requests).toHaveLength(3);
+  expect(server.requests).toHaveLength(6);
 });
 
 test('the user approves a script, and what was found before a crash need not be found again', async () => {

@@ -12,8 +12,9 @@ import {
   readManifest,
 } from './bundle.mjs';
 import { commonJsNames } from './commonJsNames.mjs';
-import { bootstrap, pages, program, workers } from './entryPoints.mjs';
+import { bootstrap, libraries, pages, program, workers } from './entryPoints.mjs';
 import { isFresh, projectRoot, recordFreshness, replaceFile } from './freshness.mjs';
+import { buildHostAppWhenNeeded } from './hostApp.mjs';
 import { bundleLazyLibraries } from './lazyLibraries.mjs';
 import { makeProgramFiles } from './programFiles.mjs';
 import {
@@ -68,7 +69,7 @@ export async function buildWhenNeeded() {
   };
   const common = { ...bundleOptions(), outdir: packageFolder, define };
   await startBundler();
-  const [start, threads, browser, { chunks, libraries }] = await Promise.all([
+  const [start, threads, browser, importable, { chunks, libraries: lazy }] = await Promise.all([
     build({
       ...common,
       entryPoints: bootstrap,
@@ -77,20 +78,18 @@ export async function buildWhenNeeded() {
       define: { ...define, 'import.meta.url': 'scriptUrl' },
     }),
     build({ ...common, entryPoints: workers, outExtension: { '.js': '.mjs' } }),
+    build({ ...common, ...forBrowsers, entryPoints: pages, format: 'iife' }),
     build({
       ...common,
-      entryPoints: pages,
-      banner: {},
-      platform: 'browser',
-      format: 'iife',
-      target: 'es2022',
-      minify: true,
-      charset: 'utf8',
+      ...forBrowsers,
+      entryPoints: libraries,
+      external: [],
+      outExtension: { '.js': '.mjs' },
     }),
     buildChunks({ ...common, entryPoints: program }),
   ]);
   const outputs = [
-    libraries,
+    lazy,
     ...(await readShippedFiles()),
     ...readShippedTexts(texts).map(({ name, contents }) => ({
       path: join(packageFolder, 'dist', name),
@@ -98,6 +97,7 @@ export async function buildWhenNeeded() {
     })),
     ...threads.outputFiles,
     ...browser.outputFiles,
+    ...importable.outputFiles,
     ...(await makeProgramFiles(chunks)),
     ...start.outputFiles,
   ];
@@ -105,7 +105,9 @@ export async function buildWhenNeeded() {
 
   copyRipgrep();
 
-  const inputs = [start, threads, browser, chunks].flatMap(({ metafile }) => filesBehind(metafile));
+  const inputs = [start, threads, browser, importable, chunks].flatMap(({ metafile }) =>
+    filesBehind(metafile),
+  );
   const sources = texts.map(({ source }) => source);
   const files = [...new Set([...inputs, ...sources, ...buildFiles])];
   recordFreshness(record, settings, files, startedAt);
@@ -117,6 +119,14 @@ async function measureReviewSources() {
   const measuring = await import(pathToFileURL(script).href);
   return measuring.measureReviewSources(projectRoot).digest;
 }
+/** Without the banner, which loads a module of Node.js. */
+const forBrowsers = /** @satisfies {import('esbuild').BuildOptions} */ ({
+  banner: {},
+  platform: 'browser',
+  target: 'es2022',
+  minify: true,
+  charset: 'utf8',
+});
 
 /**
  * Bundles programs together with what they share, for `makeProgramFiles`.
@@ -174,6 +184,7 @@ function writePackage(version, config, outputs) {
     description: 'An AI coding agent for the terminal',
     type: 'commonjs',
     bin: { tarn: 'index.js' },
+    exports: { './client': './dist/client.mjs', './package.json': './package.json' },
     files,
     engines: readManifest('package.json').engines,
     config,
@@ -252,4 +263,7 @@ function commitId() {
   }
 }
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) await buildWhenNeeded();
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  await buildWhenNeeded();
+  await buildHostAppWhenNeeded();
+}

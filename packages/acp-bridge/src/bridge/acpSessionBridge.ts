@@ -6,6 +6,7 @@ import {
 } from './bridgeState.ts';
 import * as clients from './clients.ts';
 import { getWorkspaceRuntimeLifecycleSnapshot } from './runtimeState.ts';
+import { measureActiveWorkCoverage } from './sessions/activeWork.ts';
 import { closeSession, killSession } from './sessions/endSession.ts';
 import { spawnOrAttach } from './sessions/newSession.ts';
 import { restoreSession } from './sessions/restore.ts';
@@ -32,6 +33,7 @@ export function createAcpSessionBridge(options: AcpSessionBridgeOptions) {
       getSessionSummary: (bridge, sessionId: string) =>
         summarizeSession(bridge, requireSession(bridge, sessionId).entry),
       listWorkspaceSessions: clients.listWorkspaceSessions,
+      markSessionCatalogChanged: (bridge: BridgeState) => bridge.options.onCatalogChanged?.(),
 
       // Turns
       sendPrompt: prompts.sendPrompt,
@@ -68,6 +70,9 @@ export function createAcpSessionBridge(options: AcpSessionBridgeOptions) {
     /** Of the agent that takes new work. */
     get agentPid() {
       return state.liveChannel?.child.pid;
+    },
+    get activeWorkCoverage() {
+      return measureActiveWorkCoverage(state);
     },
     get sessionCount() {
       return state.byId.size;

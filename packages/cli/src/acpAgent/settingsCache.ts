@@ -5,6 +5,7 @@ import { ideContextStore } from '@tarn-code/core/ide/ideContextStore';
 import { getRealPath } from '@tarn-code/core/utils/paths/paths';
 import type { LoadedSettings } from '../config/settings/settings.ts';
 import { loadSettings } from '../config/settings/settingsLoader.ts';
+import { getTrustedFoldersPath } from '../config/trust/trustedFolders.ts';
 
 interface CacheEntry {
   settings: LoadedSettings;
@@ -48,7 +49,7 @@ function takeFingerprint(folder: string, settings: LoadedSettings): string {
     getRealPath(folder),
     // In the home folder itself, the settings of the project don't count.
     getRealPath(homedir()),
-    ...[...files, ...variables].map(describeFile),
+    ...[...files, ...variables, getTrustedFoldersPath()].map(describeFile),
   ]);
 }
 

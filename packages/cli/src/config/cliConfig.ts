@@ -41,7 +41,11 @@ import { readPlainParameters } from './settingsParameters.ts';
 import { getDefaultValue, type Settings } from './settingsSchema/settingsSchema.ts';
 import { findUnknownSideModels } from './sideModels.ts';
 import { explainRefusedDestination } from './trust/keyDestinations.ts';
-import { isFolderTrustEnabled, isWorkspaceTrusted } from './trust/trustedFolders.ts';
+import {
+  isFolderTrustEnabled,
+  isWorkspaceTrusted,
+  rereadTrustedFolders,
+} from './trust/trustedFolders.ts';
 import { describeFaultyRules, describeUnknownTools } from './unknownTools.ts';
 import { resolveWebSearchSettings } from './webSearchSettings.ts';
 
@@ -65,8 +69,12 @@ export async function loadCliConfig(
   const targetDir = host.parameters?.targetDir ?? process.cwd();
   applyRuntimeFolder(merged, targetDir);
 
-  const readFolderTrust = (folder: string) =>
-    isWorkspaceTrusted(settings.merged, undefined, folder).isTrusted;
+  let lastFolder = targetDir;
+  const readFolderTrust = (folder: string) => {
+    if (folder !== lastFolder) rereadTrustedFolders();
+    lastFolder = folder;
+    return isWorkspaceTrusted(settings.merged, undefined, folder).isTrusted;
+  };
   const approvalMode = chooseApprovalMode(argv, merged, readFolderTrust(targetDir));
   const models = createModelsConfig(settings, argv, host);
   const config: Config = new Config({

@@ -2,6 +2,7 @@ import { appendFileSync, mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { exitAfterCleanup, isExitCleanupRunning } from '@tarn-code/core/runtime/exitCleanup';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
 import { sanitizeTerminalText } from '@tarn-code/core/utils/text/sanitizeText';
@@ -54,6 +55,18 @@ export function setupUnhandledRejectionHandler(): void {
 }
 
 let wasConsoleOpened = false;
+
+/**
+ * A run that waits for what can't come any more lets the process end by itself, with the status of a
+ * success.
+ */
+export function setupAbandonedRunHandler(): void {
+  process.once('beforeExit', () => {
+    if (isExitCleanupRunning()) return;
+    writeStderrLineSafe('The run has stopped before it was done.');
+    void exitAfterCleanup(1);
+  });
+}
 
 function describeRejection(reason: unknown): string {
   const lines = [

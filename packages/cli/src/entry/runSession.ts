@@ -37,7 +37,11 @@ import {
   setStartupInteractiveMode,
 } from '../runtime/startupProfiler.ts';
 import { getCliVersion } from '../utils/version.ts';
-import { setupUncaughtExceptionHandler, setupUnhandledRejectionHandler } from './crashHandlers.ts';
+import {
+  setupAbandonedRunHandler,
+  setupUncaughtExceptionHandler,
+  setupUnhandledRejectionHandler,
+} from './crashHandlers.ts';
 import { chooseFrontEnd } from './frontEnds.ts';
 import { isSandboxWanted } from './sandboxChoice.ts';
 import { getStartupWarnings } from './startupWarnings.ts';
@@ -77,6 +81,7 @@ export async function runSession(argv: readonly string[], isDebug: boolean): Pro
   startEarlyStartupPrefetches(config);
   setupUncaughtExceptionHandler(config);
   setupUnhandledRejectionHandler();
+  setupAbandonedRunHandler();
   profileCheckpoint('config_created');
 
   config.warnings.unshift(...warnings);

@@ -1,10 +1,12 @@
 import type { Config } from '@tarn-code/core/config/config';
 import { partToString, toParts } from '@tarn-code/core/engine/content/parts';
+import { wrapSystemReminder } from '@tarn-code/core/engine/content/systemReminderTags';
 import type { Conversation, PromptRequest } from '@tarn-code/core/engine/conversation/conversation';
 import type { InboxEntry } from '@tarn-code/core/engine/conversation/inbox';
 import { readMessage } from '@tarn-code/core/engine/conversation/userMessage';
 import type { ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { settleChatRecording } from '@tarn-code/core/sessions/recording/settleChatRecording';
+import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { LoadedSettings } from '../config/settings/settings.ts';
 import { describeSessionRefusal } from '../diagnostics/sessionRefusal.ts';
@@ -92,31 +94,38 @@ export async function runNonInteractive(
     await signIn?.();
     const goalRun = await followGoal(config, conversation);
     const maxToolCalls = config.getMaxToolCalls();
-    const end = await conversation.run(
-      {
-        signal,
-        promptId,
-        ...(prompt.kind === 'prompt' && news.length === 0
-          ? describePrompt(prompt, input, options)
-          : { kind: 'automatic' as const, parts: [], news }),
-        ...(maxToolCalls >= 0 && { maxToolCalls }),
-        isDone: calls => output.takeStructuredResult(calls),
-      },
-      event => output.take(event),
-    );
+    const ask = (request: Omit<PromptRequest, 'signal'>) =>
+      conversation.run(
+        {
+          signal,
+          ...request,
+          ...(maxToolCalls >= 0 && { maxToolCalls }),
+          isDone: calls => output.takeStructuredResult(calls),
+        },
+        event => output.take(event),
+      );
+    const lacksValue = () => config.getJsonSchema() && output.structuredResult === undefined;
+    let end = await ask({
+      promptId,
+      ...(prompt.kind === 'prompt' && news.length === 0
+        ? describePrompt(prompt, input, options, config)
+        : { kind: 'automatic' as const, parts: [], news }),
+    });
+    if (end.reason === 'finished' && lacksValue() && !signal.aborted) {
+      // Models like to answer in words, and have the value already.
+      end = await ask({ kind: 'automatic', parts: [{ text: HAND_IN }] });
+    }
     throwIfStopped(signal);
     if (end.reason !== 'finished') throw describeEnd(end, output.turn.failure, config);
     if (end.message) writeStderrLine(end.message);
-    if (config.getJsonSchema() && output.structuredResult === undefined) {
-      throw createMissingValueError();
-    }
+    if (lacksValue()) throw createMissingValueError();
     // The value that was asked for is there, and whatever still runs beside it has lost its purpose.
     const hasValue = output.structuredResult !== undefined;
     if (hasValue) await stopBackgroundTasks(config);
     const goal = await goalRun?.end();
     // Whoever has read the result can rely on the transcript, whatever happens to this process.
     await settleChatRecording(config);
-    const answer = [output.turn.answer, goal?.text].filter(Boolean).join('\n\n');
+    const answer = [output.answer, goal?.text].filter(Boolean).join('\n\n');
     // A program that asked for a value has got it, whatever has become of the goal.
     const isError = !hasValue && goal?.isMet === false;
     adapter.emitResult({
@@ -149,6 +158,9 @@ export async function runNonInteractive(
     await adapter.waitForOutput();
   }
 }
+
+const VALUE_WANTED = `A program reads your answer. When the task is done, hand it in with the tool ${ToolNames.STRUCTURED_OUTPUT}; a text is not read.`;
+const HAND_IN = `Your answer was not read. Hand it in with the tool ${ToolNames.STRUCTURED_OUTPUT}.`;
 
 async function readPrompt(
   config: Config,
@@ -183,11 +195,13 @@ function describePrompt(
   { content, turnKind, modelOverride, onAccepted }: HeadlessPrompt,
   input: string,
   { continueLastTurn, typedText = input }: RunOptions,
+  config: Config,
 ): Omit<PromptRequest, 'signal'> {
-  const isTyped = partToString(content) === typedText;
+  const reminders = config.getJsonSchema() ? [{ text: wrapSystemReminder(VALUE_WANTED) }] : [];
+  const isTyped = partToString(content) === typedText && reminders.length === 0;
   return {
     kind: turnKind ?? 'prompt',
-    parts: toParts(content),
+    parts: [...toParts(content), ...reminders],
     ...(!isTyped && !continueLastTurn && { displayText: typedText }),
     ...(modelOverride && { model: modelOverride }),
     ...(onAccepted && { onAccepted }),

@@ -34,7 +34,13 @@ export class RunOutput {
   private readonly signal: AbortSignal;
   private readonly askProgram: AskProgram | undefined;
   private readonly warnedTools = new Set<string>();
+  /** Of the turns that others have followed, such as those for the results of agents. */
+  private readonly earlierAnswers: string[] = [];
+  /** The last answer is among them, and no further one has begun. */
+  private isAnswerKept = false;
   private isAnswerOpen = false;
+  /** The last request has ended its turn. */
+  private isAnswered = false;
 
   constructor(
     config: Config,
@@ -65,11 +71,18 @@ export class RunOutput {
     };
   }
 
+  /** The answers of all turns, in their order. */
+  get answer(): string {
+    const last = this.isAnswerKept ? '' : this.turn.answer;
+    return [...this.earlierAnswers, last].filter(Boolean).join('\n\n');
+  }
+
   take(event: ConversationEvent): void {
     const { adapter, turn } = this;
     const { results, dropped } = turn.take(event);
     switch (event.type) {
       case 'request':
+        this.isAnswerKept = false;
         adapter.startAssistantMessage();
         this.isAnswerOpen = true;
         return;
@@ -84,6 +97,10 @@ export class RunOutput {
       case 'calls_finished':
         break;
       case 'news':
+        if (this.isAnswered && !this.isAnswerKept) {
+          this.earlierAnswers.push(turn.answer.trimEnd());
+        }
+        this.isAnswerKept = true;
         // The reader would not know what the next answer is about.
         for (const { displayText } of event.entries) {
           adapter.emitUserMessage([{ text: displayText }]);
@@ -123,6 +140,7 @@ export class RunOutput {
 
   /** One that did not end well stays open until the result is written. */
   private endAnswer({ reason }: TurnEndEvent): void {
+    this.isAnswered = reason === 'answered';
     const isGood = reason === 'answered' || reason === 'tool_calls';
     if (this.signal.aborted || !isGood) return;
     this.adapter.finalizeAssistantMessage();

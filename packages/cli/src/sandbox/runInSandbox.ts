@@ -37,6 +37,7 @@ import {
   shouldUseCurrentUserInSandbox,
 } from './sandboxEnvironment.ts';
 import { ensureSandboxImageIsPresent, parseSandboxImageName } from './sandboxImage.ts';
+import { coverUnusedKeys, findSandboxKeys, type SandboxKeys } from './sandboxKeys.ts';
 import type { SandboxMount } from './sandboxMount.ts';
 import {
   assertIsProject,
@@ -71,11 +72,12 @@ export async function runInSandbox(
   const program = [`--max-old-space-size=${getHeapTargetMb()}`, entry, ...programArguments];
   // Of what a client has sent, this process has read the beginning already.
   const isInputTaken = args.acp === true;
+  const keys = findSandboxKeys(settings, args);
   if (config.command === MACOS_SANDBOX) {
     return await guardProject(project, undefined, () => {
-      const mounts = collectMounts(project, dirname(entry));
+      const mounts = [...collectMounts(project, dirname(entry)), ...coverUnusedKeys(keys)];
       const command = ['-p', buildMacosProfile(mounts), process.execPath, ...program];
-      const env = getMacosEnvironment(settings, mounts);
+      const env = getMacosEnvironment(settings, mounts, process.env, keys.unused);
       return run(MACOS_SANDBOX, command, env, { isInputTaken });
     });
   }
@@ -84,10 +86,16 @@ export async function runInSandbox(
       `A sandbox was asked for, but its image ${config.image} can't be had. Name another one with --sandbox-image.`,
     );
   }
-  const state = createSandboxState(project);
+  const { resume } = args;
+  // An editor, and the list of sessions, choose theirs only in the container.
+  const isAnyAtWork = isInputTaken || resume === '';
+  const state = createSandboxState(project, id => isAnyAtWork || id === resume?.toLowerCase());
   return await guardProject(project, state, async () => {
-    const mounts = collectMounts(project, dirname(entry), state);
-    const options = await buildContainerOptions(config, settings, args, mounts, state);
+    const mounts = [
+      ...collectMounts(project, dirname(entry), state),
+      ...coverUnusedKeys(keys, state.keysFolder),
+    ];
+    const options = await buildContainerOptions(config, settings, args, mounts, state, keys);
     const status = await run(
       config.command,
       ['run', ...options, '--workdir', project, config.image, 'node', ...program],
@@ -156,6 +164,7 @@ async function buildContainerOptions(
   args: CliArgs,
   mounts: readonly SandboxMount[],
   state: SandboxState,
+  keys: SandboxKeys,
 ): Promise<string[]> {
   const name = `${parseSandboxImageName(image)}-${process.pid}`.replace(/[^\w.-]/g, '-');
   const hasTerminal = process.stdin.isTTY && process.stdout.isTTY;
@@ -171,7 +180,7 @@ async function buildContainerOptions(
     '--env',
     `HOME=${getHomeDir()}`,
     ...getSandboxPassthroughEnvArgs(),
-    ...getSandboxNamedEnvArgs(settings),
+    ...getSandboxNamedEnvArgs(settings, process.env, keys.unused),
     ...((await shouldUseCurrentUserInSandbox()) ? getUserArguments(command) : []),
     // Else the system's own protection refuses every mounted file.
     ...(existsSync('/sys/fs/selinux/enforce') ? ['--security-opt', 'label=disable'] : []),

@@ -35,8 +35,9 @@ export function getSandboxPassthroughEnvArgs(env: Environment = process.env): st
 export function getSandboxNamedEnvArgs(
   settings: LoadedSettings,
   env: Environment = process.env,
+  unused: ReadonlySet<string> = new Set(),
 ): string[] {
-  return listReadVariables(settings, env).flatMap(name => ['--env', name]);
+  return listReadVariables(settings, env, unused).flatMap(name => ['--env', name]);
 }
 
 /** The same for the sandbox of macOS, in which the program still runs on this machine. */
@@ -44,8 +45,13 @@ export function getMacosEnvironment(
   settings: LoadedSettings,
   mounts: readonly SandboxMount[],
   env: Environment = process.env,
+  unused: ReadonlySet<string> = new Set(),
 ): Record<string, string | undefined> {
-  const names = [...OF_THIS_MACHINE, ...PASSTHROUGH_VARIABLES, ...listReadVariables(settings, env)];
+  const names = [
+    ...OF_THIS_MACHINE,
+    ...PASSTHROUGH_VARIABLES,
+    ...listReadVariables(settings, env, unused),
+  ];
   const known = Object.fromEntries(names.map(name => [name, env[name]]));
   // Git does nothing when it may not read this file.
   const gitSettings = join(getHomeDir(), '.gitconfig');
@@ -59,13 +65,17 @@ export function getMacosEnvironment(
   };
 }
 
-function listReadVariables(settings: LoadedSettings, env: Environment): string[] {
+function listReadVariables(
+  settings: LoadedSettings,
+  env: Environment,
+  unused: ReadonlySet<string>,
+): string[] {
   const read = new Set([...collectKeyNames(settings), ...collectReferences(settings)]);
   const names = Object.keys(env).filter(
     name => env[name] !== undefined && (read.has(name) || READ_VARIABLES.test(name)),
   );
   return names
-    .filter(name => !OUTSIDE_ONLY.test(name) && !OF_THIS_MACHINE.has(name))
+    .filter(name => !unused.has(name) && !OUTSIDE_ONLY.test(name) && !OF_THIS_MACHINE.has(name))
     .filter(name => !isInternalSecretEnvVar(name) && !isLoaderEnvKey(name))
     .filter(name => !PASSTHROUGH_VARIABLES.includes(name));
 }
@@ -100,7 +110,7 @@ function collectKeyNames({ merged }: LoadedSettings): string[] {
 }
 
 /** What settings refer to, such as "$GITHUB_TOKEN" for a tool server. A project gets nothing by naming it. */
-function collectReferences(settings: LoadedSettings): string[] {
+export function collectReferences(settings: LoadedSettings): string[] {
   const { system, systemDefaults, user, workspace, isTrusted } = settings;
   return [system, systemDefaults, user, ...(isTrusted ? [workspace] : [])].flatMap(
     ({ rawJson = '' }) =>

@@ -125,6 +125,7 @@ function collectUserMounts(project: string, state: SandboxState | undefined): Sa
       .filter(it => existsSync(it) && isPathWithinDirectory(it, memories))
       .map(readOnly),
     ...[...ownFolders, locks].map(writable),
+    ...(state?.closedTranscripts ?? []).map(readOnly),
     ...shared.map((folder): SandboxMount => ({ kind: 'bind', ...folder, isReadOnly: false })),
   ];
 }

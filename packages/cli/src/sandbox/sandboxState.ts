@@ -35,6 +35,10 @@ export interface SandboxState {
   folders: ReadonlyArray<{ from: string; to: string }>;
   /** Here are the empty folders that hide others. */
   emptyFolder: string;
+  /** For copies of files without the keys that the session does not use. */
+  keysFolder: string;
+  /** Of sessions that are not at work. They can be read. */
+  closedTranscripts: readonly string[];
   /** The program that started the container, which goes on when this process is killed. */
   noteRunner(pid: number): void;
   /** Once the container has ended. */
@@ -66,20 +70,34 @@ export function getSharedFolders(): SharedFolder[] {
   ];
 }
 
-export function createSandboxState(project: string): SandboxState {
+/**
+ * Of the sessions that were there before, only the one at work gets back what it has changed. Backups that
+ * an agent has forged for another one would be brought into the user's files by a rewind outside.
+ */
+export function createSandboxState(
+  project: string,
+  isAtWork: (sessionId: string) => boolean = () => true,
+): SandboxState {
   recoverSandboxStates();
   const folder = join(getStatesFolder(), `${getProjectHash(project)}-${process.pid}`);
   rmSync(folder, { recursive: true, force: true });
   const ownSessions = listSessions(project);
+  const closed = [...ownSessions].filter(id => !isAtWork(id));
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  // Also for the one who finds what a killed sandbox has left.
+  writeFileSync(join(folder, CLOSED_SESSIONS), closed.join('\n'));
   const folders = getSharedFolders().map(shared => {
     const from = join(folder, basename(shared.path));
     // The container tool would make them as another user.
     for (const path of [from, shared.path]) mkdirSync(path, { recursive: true, mode: 0o700 });
     if (!shared.isAppended) {
       for (const name of readdirSync(shared.path)) {
-        if (shared.isEntry(name) && ownSessions.has(getOwner(name))) {
-          lend(join(shared.path, name), join(from, name));
-        }
+        const owner = getOwner(name);
+        if (!shared.isEntry(name) || !ownSessions.has(owner)) continue;
+        const isOpen = isAtWork(owner);
+        // Backups may be many, and only a rewind of their own session needs them.
+        if (!isOpen && basename(shared.path) === FILE_HISTORY_DIR) continue;
+        lend(join(shared.path, name), join(from, name), isOpen);
       }
     }
     return { from, to: shared.path };
@@ -87,6 +105,8 @@ export function createSandboxState(project: string): SandboxState {
   return {
     folders,
     emptyFolder: join(folder, 'empty'),
+    keysFolder: join(folder, 'keys'),
+    closedTranscripts: listNewestTranscripts(project, closed),
     noteRunner(pid) {
       try {
         writeFileSync(join(folder, RUNNER), String(pid));
@@ -117,6 +137,7 @@ function isOfLiveProcess(name: string): boolean {
 }
 
 const RUNNER = 'runner';
+const CLOSED_SESSIONS = 'closed-sessions';
 
 function getStatesFolder(): string {
   return join(Storage.getGlobalTarnDir(), 'sandboxes');
@@ -126,6 +147,22 @@ function listSessions(project: string): Set<string> {
   const names = listNames(join(new Storage(project).getProjectDir(), 'chats'));
   return new Set(names.filter(name => name.endsWith('.jsonl')).map(getOwner));
 }
+
+/** Each takes a mount of its own, and very old ones are hardly resumed. */
+function listNewestTranscripts(project: string, sessions: readonly string[]): string[] {
+  const wanted = new Set(sessions);
+  const chats = join(new Storage(project).getProjectDir(), 'chats');
+  return listNames(chats)
+    .filter(name => name.endsWith('.jsonl') && wanted.has(getOwner(name)))
+    .map(name => join(chats, name))
+    .map(path => ({ path, status: lstatSync(path) }))
+    .filter(({ status }) => status.isFile())
+    .toSorted((one, other) => other.status.mtimeMs - one.status.mtimeMs)
+    .slice(0, MAX_CLOSED_TRANSCRIPTS)
+    .map(({ path }) => path);
+}
+
+const MAX_CLOSED_TRANSCRIPTS = 500;
 
 /** Lists of agents are named by their session, too. */
 function getOwner(name: string): string {
@@ -143,25 +180,33 @@ function listNames(folder: string): string[] {
   }
 }
 
-/** A second name costs no room, and whoever replaces the file leaves the first one as it is. */
-function lend(source: string, target: string): void {
+/** A second name costs no room. Through it, the file itself can be written. */
+function lend(source: string, target: string, isOpen: boolean): void {
   const status = lstatSync(source);
   if (status.isDirectory()) {
     mkdirSync(target, { mode: 0o700 });
-    for (const name of readdirSync(source)) lend(join(source, name), join(target, name));
+    for (const name of readdirSync(source)) lend(join(source, name), join(target, name), isOpen);
   } else if (status.isFile()) {
-    try {
-      linkSync(source, target);
-    } catch {
-      copyFileSync(source, target);
-      utimesSync(target, status.atime, status.mtime);
-    }
+    if (isOpen && tryToLink(source, target)) return;
+    copyFileSync(source, target);
+    utimesSync(target, status.atime, status.mtime);
+  }
+}
+
+function tryToLink(source: string, target: string): boolean {
+  try {
+    linkSync(source, target);
+    return true;
+  } catch {
+    // Some file systems have no links.
+    return false;
   }
 }
 
 /** `mayReplace` names the sessions whose files were lent. Those of others are never touched. */
 function putBack(folder: string, mayReplace: ReadonlySet<string>): void {
   let isComplete = true;
+  const closed = new Set(readTextIfPresent(join(folder, CLOSED_SESSIONS))?.split('\n'));
   for (const shared of getSharedFolders()) {
     const from = join(folder, basename(shared.path));
     for (const name of listNames(from).filter(shared.isEntry)) {
@@ -169,7 +214,7 @@ function putBack(folder: string, mayReplace: ReadonlySet<string>): void {
       const target = join(shared.path, name);
       try {
         if (shared.isAppended) append(source, target);
-        else move(source, target, mayReplace.has(getOwner(name)));
+        else if (!closed.has(getOwner(name))) move(source, target, mayReplace.has(getOwner(name)));
         rmSync(source, { recursive: true, force: true });
       } catch (error) {
         isComplete = false;

@@ -30,9 +30,11 @@ import {
 import { getResponseCandidateTokens } from './conversation/turnStore.ts';
 import { getAllWaitingApprovals } from './dialogs/approval/waitingApprovals.ts';
 import { describeTextAside, describeWaitingPrompt } from './dialogs/parts/textAside.ts';
+import { InterruptedWorkContext } from './dialogs/parts/useTypingGuard.ts';
 import { readPreferredEditor } from './editors/preferredEditor.ts';
 import type { HistoryItemContent } from './history/historyItem.ts';
 import { useAppKeys } from './hooks/app/useAppKeys.ts';
+import { useInterruptedWork } from './hooks/app/useInterruptedWork.ts';
 import { useScreenRedraw } from './hooks/app/useScreenRedraw.ts';
 import { useFooterFacts } from './hooks/footer/useFooterFacts.ts';
 import { useStatusLine } from './hooks/footer/useStatusLine.ts';
@@ -151,7 +153,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
     closeDialog,
     suspend: screen.suspend,
     scroll,
-    hasBackgroundWork: facts.background !== '',
+    hasBackgroundWork: facts.background !== '' || facts.scheduledTaskCount > 0,
   });
   const isPromptFocused = !hasDialog && !keys.isShellFocused && !isQuitting;
   /** What is written for the prompt while a question hides it. */
@@ -161,6 +163,11 @@ export function AppContainer(props: AppContainerProps): ReactNode {
     if (key) prompt.current?.takeKey(key);
     setAside(key && { question, text: prompt.current?.getText() ?? '' });
   };
+  const interrupted = useInterruptedWork({
+    question: approval ? 'approval' : dialog && 'dialog',
+    isElsewhere: keys.isShellFocused || keys.isBackgroundFocused,
+    prompt,
+  });
   const suggestion = useStore(session.suggestion);
   const canPrompt = useRef(false);
   canPrompt.current = isPromptFocused && queuedSubmissions.length === 0;
@@ -191,7 +198,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
   const isWorking = turn.streamingState === 'responding' || submission.isWorking;
   const pendingHeight =
     pendingItems.length > 0 ? Math.max(1, Math.min(4, Math.floor(rows / 8))) : 1;
-  const dialogHeight = Math.max(MIN_DIALOG_ROWS, rows - 2 - pendingHeight);
+  const dialogHeight = Math.max(MIN_DIALOG_ROWS, rows - ROWS_BELOW_DIALOG - pendingHeight);
   const folder = config.getTargetDir();
   const statusLine = useStatusLine({
     session,
@@ -271,30 +278,33 @@ export function AppContainer(props: AppContainerProps): ReactNode {
               )}
             />
           )}
-          {views && approval ? (
-            <views.ToolApprovalBox
-              approval={approval}
-              width={width}
-              availableHeight={dialogHeight}
-              workingDir={folder}
-              hasEditor={hasEditor}
-              isTrusted={config.isTrustedFolder() ?? 'undecided'}
-              isFocused={!keys.isShellFocused}
-              onPromptKey={writeAside}
-            />
-          ) : (
-            views &&
-            dialog && (
-              <views.DialogHost
-                request={dialog}
-                session={session}
+          <InterruptedWorkContext value={interrupted}>
+            {views && approval ? (
+              <views.ToolApprovalBox
+                approval={approval}
                 width={width}
-                height={dialogHeight}
-                onClose={closeDialog}
+                // In a window that is lower than any dialog, nothing may be approved unseen.
+                availableHeight={Math.min(dialogHeight, rows - ROWS_BELOW_DIALOG)}
+                workingDir={folder}
+                hasEditor={hasEditor}
+                isTrusted={config.isTrustedFolder() ?? 'undecided'}
+                isFocused={!keys.isShellFocused}
                 onPromptKey={writeAside}
               />
-            )
-          )}
+            ) : (
+              views &&
+              dialog && (
+                <views.DialogHost
+                  request={dialog}
+                  session={session}
+                  width={width}
+                  height={dialogHeight}
+                  onClose={closeDialog}
+                  onPromptKey={writeAside}
+                />
+              )
+            )}
+          </InterruptedWorkContext>
           <Box display={hasDialog ? 'none' : 'flex'} marginTop={isEmpty ? 0 : 1}>
             <PromptInput
               ref={prompt}
@@ -320,7 +330,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
                 if (!isWorking) scroll.list?.scrollToEnd();
                 void session.submit(text, options);
               }}
-              cancel={session.cancelWork}
+              cancel={session.cancel}
               takeQueueForEditing={session.prompts.takeQueueForEditing}
               releaseQueue={session.prompts.release}
               changeApprovalMode={keys.changeApprovalMode}
@@ -362,5 +372,6 @@ const NOTHING_PENDING: readonly HistoryItemContent[] = [];
 /** Until they have been measured. */
 const CONTROLS_ROWS = 5;
 const MIN_DIALOG_ROWS = 5;
+const ROWS_BELOW_DIALOG = 2;
 const STICKY_TODOS = 5;
 const STICKY_TODOS_ON_OWN_SCREEN = 3;

@@ -208,11 +208,18 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
       look().catch(error => logger.warn('New models go unnoticed:', error));
     }, [isReady, session]);
   },
-  welcomeBack: ({ isReady, session }) =>
+
+  welcomeBack: ({ isReady, session }) => {
+    const hasTyped = useRef(false);
+    const [isOver, setOver] = useState(false);
+    useKeypress(() => void (hasTyped.current = true), { isActive: !isOver });
     useEffect(() => {
       if (!isReady) return;
-      offerLastSummary(session).catch(error => logger.warn('No summary is offered:', error));
-    }, [isReady, session]),
+      offerLastSummary(session, () => hasTyped.current)
+        .catch(error => logger.warn('No summary is offered:', error))
+        .finally(() => setOver(true));
+    }, [isReady, session]);
+  },
 
   commandMigration: ({ isReady, session, streamingState }) => {
     const progress = useRef<'new' | 'working' | 'offered'>('new');

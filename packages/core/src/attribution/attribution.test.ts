@@ -22,6 +22,13 @@ test.each([
   ['git commit -m x && cd /tmp', 'here'],
   ['GIT_AUTHOR_NAME=x git --no-pager commit', 'here'],
   ['git -C . commit', 'here'],
+  ['cd sub && cd .. && git commit -m x', 'here'],
+  ['timeout 60 git commit -m x', 'here'],
+  ['nice -n 5 nohup git commit -m x', 'here'],
+  ['time sudo -u me env A=1 git commit -m x', 'here'],
+  ['X=commit; git $X -m x', 'here'],
+  ['env -C ../other git commit', 'elsewhere'],
+  ['ssh host git commit', 'none'],
   ['cd ../other && git commit -m x', 'elsewhere'],
   ['cd && git commit', 'elsewhere'],
   ['cd $DIR && git commit', 'elsewhere'],
@@ -34,13 +41,28 @@ test.each([
   expect(findAttributableCommitSegment(command) !== null).toBe(place === 'here');
 });
 
+test.each([
+  ['eval "git commit -m x"', true],
+  ["bash -c 'git add . && git commit -m x'", true],
+  ["bash -c 'cd .. && git commit -m x'", false],
+])('%s is seen, and its text stays as it is', (command, attributableInCwd) => {
+  expect(gitCommitContext(command)).toEqual({ hasCommit: true, attributableInCwd });
+  expect(findAttributableCommitSegment(command)).toBeNull();
+});
+
+test('a folder may be named in full', () => {
+  const judge = (command: string) => gitCommitContext(command, '/w/app').attributableInCwd;
+  expect(judge('cd /w/app && git commit')).toBe(true);
+  expect(judge('cd /w/app2 && git commit')).toBe(false);
+});
+
 test('amended commits and new pull requests', () => {
   const commands = [
     'git commit --amend --no-edit',
     'git commit --amend=x',
     'cd .. && git commit --amend',
   ];
-  expect(commands.map(isAmendCommit)).toEqual([true, true, false]);
+  expect(commands.map(command => isAmendCommit(command))).toEqual([true, true, false]);
   const found = ['gh --repo=o/r pr create --fill', 'gh -R o/r pr new', 'gh pr view'].map(
     command => findGhPrCreateSegment(`true; ${command}`)?.start,
   );

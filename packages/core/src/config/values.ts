@@ -3,6 +3,7 @@ import type { SystemInstruction } from '../engine/contentGenerator/contentGenera
 import type { OutputStyle } from '../engine/outputStyles/outputStyle.ts';
 import type { FileFilteringOptions } from '../files/fileDiscoveryService.ts';
 import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
+import { DEFAULT_CONTEXT_FILENAMES } from '../memory/contextFiles/contextFileNames.ts';
 import type { GenerationConfig } from '../models/generationConfig.ts';
 import { ModelsConfig } from '../models/modelsConfig.ts';
 import type { MemoryPressureConfig } from '../runtime/memoryPressure/memoryPressureConfig.ts';
@@ -94,7 +95,7 @@ export class ConfigValues {
   // What the model reads
   systemPrompt: SystemInstruction | undefined = undefined;
   appendSystemPrompt: string | undefined = undefined;
-  contextFileNames: readonly string[] = ['TARN.md'];
+  contextFileNames: readonly string[] = DEFAULT_CONTEXT_FILENAMES;
   memoryImportFormat: 'tree' | 'flat' = 'tree';
   contextRuleExcludes: readonly string[] = [];
   /** The text of the context files and rules. */

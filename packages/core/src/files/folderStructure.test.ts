@@ -39,3 +39,11 @@ test('the tree shows the upper levels first and marks what it leaves out', async
     `Error: Could not read directory "${missing}". Check path and permissions.`,
   );
 });
+
+test('sources are named before what stands beside them', async () => {
+  for (let index = 0; index < 12; index++) home.write(`src/s${index}.ts`, '');
+  for (let index = 0; index < 8; index++) home.write(`docs/css/d${index}.css`, '');
+  const text = await getFolderStructure(home.project, { maxItems: 18 });
+  expect(text).toContain('s11.ts');
+  expect(text).toContain(`css${sep} (8 files)`);
+});

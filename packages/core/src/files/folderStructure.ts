@@ -94,14 +94,29 @@ async function readTree(
   const rootShare = Math.min(tree.files.length, Math.ceil(room / 2));
   tree.hidden.files = tree.files.splice(rootShare).length;
   const others = opened.filter(folder => folder !== tree);
-  const counts = others.map(({ files }) => files.length);
-  const shares = allocateTextBudget(counts, room - rootShare);
-  for (const [index, folder] of others.entries()) {
-    // A few names of many say less than their number.
-    if (folder.files.length <= (shares[index] ?? 0)) continue;
-    folder.hidden.files = folder.files.splice(0).length;
-  }
+  const isAside = ({ path }: Folder) =>
+    path
+      .slice(root.length)
+      .split(sep)
+      .some(name => ASIDE.has(name.toLowerCase()));
+  const left = shareRoom(
+    others.filter(folder => !isAside(folder)),
+    room - rootShare,
+  );
+  shareRoom(others.filter(isAside), left);
   return tree;
+}
+
+/** Gives what is left of it. A few names of many say less than their number, so it is all of them or none. */
+function shareRoom(folders: readonly Folder[], room: number): number {
+  const counts = folders.map(({ files }) => files.length);
+  const shares = allocateTextBudget(counts, room);
+  let left = room;
+  for (const [index, folder] of folders.entries()) {
+    if (folder.files.length <= (shares[index] ?? 0)) left -= folder.files.length;
+    else folder.hidden.files = folder.files.splice(0).length;
+  }
+  return left;
 }
 
 function createFolder(path: string): Folder {
@@ -141,7 +156,10 @@ function drawTree({ folders, files }: Folder, indent: string): string[] {
 function describeHidden({ hidden }: Folder): string {
   return Object.entries(hidden)
     .filter(([, count]) => count > 0)
-    .map(([kind, count]) => `${count} ${count === 1 ? kind.slice(0, -1) : kind}`)
+    .map(([kind, count]) => {
+      const isPart = kind === 'folders';
+      return `${count} ${isPart ? 'more ' : ''}${count === 1 ? kind.slice(0, -1) : kind}`;
+    })
     .join(', ');
 }
 
@@ -154,6 +172,21 @@ function foldersFirst(one: Dirent, other: Dirent): number {
 const INDENT = '  ';
 const DEFAULT_MAX_ITEMS = 200;
 const MAX_FOLDER_SHARE = 2 / 3;
+/** Who asks about a project wants to know its sources first. */
+const ASIDE: ReadonlySet<string> = new Set([
+  '__tests__',
+  'assets',
+  'doc',
+  'docs',
+  'e2e',
+  'examples',
+  'fixtures',
+  'locales',
+  'public',
+  'test',
+  'tests',
+  'vendor',
+]);
 const DEFAULT_IGNORED_FOLDERS: ReadonlySet<string> = new Set([
   'node_modules',
   '.git',

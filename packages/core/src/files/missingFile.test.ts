@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test } from 'vitest';
-import { hintAtNeighbours } from './missingFile.ts';
+import { findMisplacedPath, hintAtNeighbours } from './missingFile.ts';
 
 const home = useTestHome();
 
@@ -17,4 +17,16 @@ test.each([
   for (const file of ['src/helpers.ts', 'src/main.tsx', 'src/zebra.ts']) home.write(file, '');
   const expected = hint.replace(/<(.*?)>/g, (_, path) => join(home.project, path));
   expect(hintAtNeighbours(join(home.project, missing))).toBe(` ${expected}`);
+});
+
+test('a path from the root may be one of the working folder', () => {
+  home.write('src/a.ts', '');
+  const find = (given: string) => findMisplacedPath(given, home.project);
+  for (const given of ['/src/a.ts', '/workspace/src/a.ts']) {
+    expect(find(given)).toBe(
+      `There is no ${given}. In the working folder, ${home.project}, there is ${join('src', 'a.ts')}.`,
+    );
+  }
+  expect(find('/workspace/src/b.ts')).toBeUndefined();
+  expect(find(join(home.project, 'src/a.ts'))).toBeUndefined();
 });

@@ -1,5 +1,6 @@
-import { readdirSync } from 'node:fs';
+import { existsSync, readdirSync, statSync } from 'node:fs';
 import path from 'node:path';
+import { isSubpath } from '../utils/paths/paths.ts';
 import { getEditDistance } from '../utils/text/editDistance.ts';
 
 /** What a colleague would say about a path that leads nowhere. Empty when there is nothing to say. */
@@ -20,6 +21,29 @@ export function hintAtNeighbours(missing: string): string {
   const place = ` It was looked for in ${folder}`;
   if (near.length > 0) return `${place}, where there is: ${near.join(', ')}.`;
   return `${place}${listAll(names)}.`;
+}
+
+/**
+ * `/src/x.js` and `/workspace/src/x.js` are often meant for a file of the working folder. Says so when there
+ * is one and the given path leads nowhere; nobody has to be asked about it then.
+ */
+export function findMisplacedPath(given: string, folder: string): string | undefined {
+  if (!path.isAbsolute(given) || isSubpath(folder, given) || existsSync(given)) return undefined;
+  const segments = given.slice(path.parse(given).root.length).split(path.sep);
+  const meant = segments
+    .map((_, index) => path.join(...segments.slice(index)))
+    .find(file => isFile(path.join(folder, file)));
+  return meant && `There is no ${given}. In the working folder, ${folder}, there is ${meant}.`;
+}
+
+/** The uppermost folder that has to be made for a new file. */
+export function findNewFolder(filePath: string): string | undefined {
+  const folder = path.dirname(filePath);
+  return existsSync(folder) ? undefined : (findNewFolder(folder) ?? folder);
+}
+
+function isFile(file: string): boolean {
+  return statSync(file, { throwIfNoEntry: false })?.isFile() ?? false;
 }
 
 function readNames(folder: string): string[] | undefined {

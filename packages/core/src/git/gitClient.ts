@@ -24,7 +24,14 @@ export function createGitClient(folder: string): GitClient {
       return getRealPath(top.replace(/\n$/, '')) === getRealPath(folder);
     },
     async status() {
-      const command = ['--no-optional-locks', 'status', '--porcelain=v1', '-z'];
+      // The user's own git may be set to leave new files out.
+      const command = [
+        '--no-optional-locks',
+        'status',
+        '--porcelain=v1',
+        '-z',
+        '--untracked-files=normal',
+      ];
       return parseStatusEntries(splitPieces(await raw(command)));
     },
   };

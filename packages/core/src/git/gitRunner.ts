@@ -5,6 +5,7 @@
  */
 import { execFileSync } from 'node:child_process';
 import { createDebugLogger } from '../log/debugLogger.ts';
+import { readGitCall } from '../shell/lines/gitOptions.ts';
 import { execCommand } from '../utils/process/processRunner.ts';
 import { findRepositoryPrograms } from './repositoryPrograms.ts';
 
@@ -28,7 +29,8 @@ export async function startGit(
   gitArguments: readonly string[],
   options: GitOptions = {},
 ): Promise<string> {
-  const { stdout } = await execCommand('git', gitArguments, getStartOptions(directory, options));
+  const startOptions = getStartOptions(directory, gitArguments, options);
+  const { stdout } = await execCommand('git', gitArguments, startOptions);
   return stdout;
 }
 
@@ -48,7 +50,7 @@ export function startGitForBytes(
   { input, ...options }: GitOptions & { input?: string | Uint8Array } = {},
 ): Buffer {
   return execFileSync('git', gitArguments, {
-    ...getStartOptions(directory, options),
+    ...getStartOptions(directory, gitArguments, options),
     stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
     ...(input !== undefined && { input }),
   });
@@ -115,6 +117,7 @@ const MAX_OUTPUT_BYTES = 64 * 1_024 * 1_024;
 
 function getStartOptions(
   directory: string,
+  gitArguments: readonly string[],
   {
     env,
     variables,
@@ -123,15 +126,27 @@ function getStartOptions(
     maxOutputBytes = MAX_OUTPUT_BYTES,
   }: GitOptions,
 ) {
+  // What a partial clone lacks, git would fetch on its own: with the user's login, by whatever proxy the
+  // repository names.
+  const protocols = mayReachRemotes(gitArguments) ? {} : { GIT_ALLOW_PROTOCOL: 'none' };
   return {
     cwd: directory,
-    env: addVariables(getQuietEnvironment(env), variables),
+    env: addVariables({ ...getQuietEnvironment(env), ...protocols }, variables),
     timeout: timeoutMs,
     killSignal,
     maxBuffer: maxOutputBytes,
     windowsHide: true,
   };
 }
+
+/** Talking to others is what these are for, and those that write files need all of them. */
+function mayReachRemotes(gitArguments: readonly string[]): boolean {
+  const [subcommand = '', action] = gitArguments.slice(readGitCall(gitArguments).subcommand);
+  return REACHING_REMOTES.test(subcommand) && action !== 'list';
+}
+
+const REACHING_REMOTES =
+  /^(?:am|apply|checkout|cherry-pick|clone|fetch|ls-remote|merge|pull|push|read-tree|rebase|reset|restore|revert|stash|submodule|switch|worktree)$/;
 
 /** Missing credentials must fail at once. The user's own options come first, so they win. */
 function getQuietEnvironment(base?: NodeJS.ProcessEnv): NodeJS.ProcessEnv {

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { parseGitConfig } from './gitConfigFile.ts';
+import { startGit } from './gitRunner.ts';
 import { findRepositoryPrograms } from './repositoryPrograms.ts';
 
 test.each([
@@ -106,8 +107,31 @@ describe.skipIf(process.platform === 'win32')('what git starts is found', () => 
     expect(run(copy, 'show', 'HEAD~1:a.txt')).toBe(true);
   });
 
+  test('what a partial clone lacks is fetched by no command that only reads', async () => {
+    const copy = join(home.home, 'partial');
+    cpSync(home.project, copy, { recursive: true });
+    const id = home.git('rev-parse', 'HEAD~1:a.txt').trim();
+    const object = join(copy, '.git/objects', id.slice(0, 2), id.slice(2));
+    rmSync(object);
+    const configure = (name: string, value: string) =>
+      execFileSync('git', ['-C', copy, 'config', name, value]);
+    configure('remote.o.url', home.project);
+    configure('remote.o.promisor', 'true');
+    expect(findRepositoryPrograms(copy).lacksObjects).toBe(true);
+    const options = { env: home.env };
+    await expect(startGit(copy, ['show', 'HEAD~1:a.txt'], options)).rejects.toThrow();
+    // Plain git gets it at once.
+    expect(() => run(copy, 'cat-file', '-e', id)).not.toThrow();
+    expect(await startGit(copy, ['show', 'HEAD~1:a.txt'], options)).toBe('one\n');
+  });
+
   test('but nothing in a plain repository, nor outside of one', () => {
-    const nothing = { showingChanges: false, readingFiles: false, fetchingObjects: false };
+    const nothing = {
+      showingChanges: false,
+      readingFiles: false,
+      fetchingObjects: false,
+      lacksObjects: false,
+    };
     expect(findRepositoryPrograms(home.project)).toEqual(nothing);
     renameSync(join(home.project, '.git'), join(home.home, 'away'));
     expect(findRepositoryPrograms(home.project)).toEqual(nothing);

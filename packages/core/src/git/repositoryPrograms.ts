@@ -24,6 +24,8 @@ export interface RepositoryPrograms {
   readingFiles: boolean;
   /** Programs that bring what a partial clone lacks, as soon as a command reads it. */
   fetchingObjects: boolean;
+  /** A partial clone: commands that read it fetch from the address, and by the proxy, that it names. */
+  lacksObjects: boolean;
 }
 
 export function findRepositoryPrograms(directory: string): RepositoryPrograms {
@@ -40,6 +42,7 @@ function mergeAll(all: readonly RepositoryPrograms[]): RepositoryPrograms {
     showingChanges: all.some(programs => programs.showingChanges),
     readingFiles: all.some(programs => programs.readingFiles),
     fetchingObjects: all.some(programs => programs.fetchingObjects),
+    lacksObjects: all.some(programs => programs.lacksObjects),
   };
 }
 
@@ -47,6 +50,7 @@ const ANY: RepositoryPrograms = {
   showingChanges: true,
   readingFiles: true,
   fetchingObjects: true,
+  lacksObjects: true,
 };
 
 function readFolder(folder: GitFolder, visited: Set<string>): RepositoryPrograms {
@@ -75,6 +79,7 @@ function readFolder(folder: GitFolder, visited: Set<string>): RepositoryPrograms
     readingFiles: settings.some(isReadingFiles) || hasHook('post-index-change'),
     fetchingObjects:
       has(INCLUDE) || (has(PARTIAL_CLONE) && (has(TRANSPORT_PROGRAM) || hasHook('pre-auto-gc'))),
+    lacksObjects: has(PARTIAL_CLONE),
   };
   // Git looks into submodules as well, and there each has its own settings.
   const usesLongIds = getValue('extensions.objectformat') === 'sha256';

@@ -7,6 +7,16 @@ export const GOAL_PAUSE_REASON_STOP_HOOK_CAP =
 export const GOAL_PAUSE_REASON_HEADLESS_RUN_ENDED =
   'The run without a screen ended. Resume it to go on.';
 
+export const NO_PROGRESS_REASON =
+  'Three turns in a row brought no progress. Say what to try next, and resume it.';
+
+const MAX_IDLE_TURNS = 3;
+
+/** Nothing new was shown for so long that more turns would only cost money. */
+export function isStuck({ noProgressTurns = 0 }: { noProgressTurns?: number }): boolean {
+  return noProgressTurns >= MAX_IDLE_TURNS;
+}
+
 export function assertProposalReason(reason: string): void {
   const characters = GOAL_PROPOSAL_REASON_MAX_CHARACTERS;
   const bytes = GOAL_PROPOSAL_REASON_MAX_BYTES;

@@ -9,7 +9,7 @@ import {
 } from './goalCheckpoint.ts';
 import { type CheckpointEnd, concludeCheckpoint, judgeProposal } from './goalChecks.ts';
 import type { GoalLedger } from './goalLedger.ts';
-import { cutReason } from './goalReasons.ts';
+import { cutReason, isStuck, NO_PROGRESS_REASON } from './goalReasons.ts';
 import type { GoalRuntimeOptions } from './goalRuntimeTypes.ts';
 import {
   type CheckpointPending,
@@ -32,6 +32,8 @@ interface ReviewHost {
 /** Told apart by identity: after each wait the review looks whether it is still the current one. */
 interface Attempt {
   abort: AbortController;
+  /** What has come of it is being saved. */
+  isSettling?: true;
 }
 
 const MAX_VERIFIER_FAILURES = 3;
@@ -78,6 +80,13 @@ export class GoalReview {
     this.cancel(reason);
   }
 
+  /** For a prompt of the user, whose work may change what was claimed. False when it is too late. */
+  makeRoom(): boolean {
+    if (this.attempt?.isSettling) return false;
+    this.cancel('The user has sent a prompt.');
+    return true;
+  }
+
   cancel(reason: string): void {
     this.attempt?.abort.abort(new Error(reason));
     this.attempt = undefined;
@@ -116,11 +125,14 @@ export class GoalReview {
       }
       this.feedback = reason;
       await ledger.step('verifier_reject', transitionGoal(goal, now(), { lastReason: reason }));
-      if (this.verifierFailures < MAX_VERIFIER_FAILURES) return;
-      this.verifierFailures = 0;
-      await pause(
-        cutReason(`${reason} It failed three times. Check the model's connection, and resume it.`),
-      );
+      if (this.verifierFailures >= MAX_VERIFIER_FAILURES) {
+        this.verifierFailures = 0;
+        await pause(
+          cutReason(
+            `${reason} It failed three times. Check the model's connection, and resume it.`,
+          ),
+        );
+      } else if (isStuck(goal)) await pause(cutReason(`${NO_PROGRESS_REASON} ${reason}`));
     });
   }
 
@@ -165,6 +177,7 @@ export class GoalReview {
     return ledger.inTurn(async () => {
       const { goal } = ledger;
       if (this.attempt !== attempt || goal?.status !== 'active') return;
+      attempt.isSettling = true;
       try {
         await settle(goal);
       } catch (error) {

@@ -12,7 +12,7 @@ import {
   STALE_GOAL_TURN_MESSAGE,
 } from './goalErrors.ts';
 import { GoalLedger } from './goalLedger.ts';
-import { assertPauseReason, cutReason } from './goalReasons.ts';
+import { assertPauseReason, cutReason, isStuck, NO_PROGRESS_REASON } from './goalReasons.ts';
 import { selectGoalRecoveryFromRecords } from './goalRecovery.ts';
 import { GoalReview } from './goalReview.ts';
 import type {
@@ -38,11 +38,6 @@ import {
 } from './goalState.ts';
 import type { GoalProposal } from './goalVerifier.ts';
 import { describeWork, showGoalToWorker, takeProposal, type WorkingTurn } from './workingTurn.ts';
-
-const NO_PROGRESS_REASON =
-  'Three turns in a row brought no progress. Say what to try next, and resume it.';
-
-const MAX_IDLE_TURNS = 3;
 
 export class GoalRuntime {
   private readonly options: GoalRuntimeOptions;
@@ -155,13 +150,14 @@ export class GoalRuntime {
   // Turns
 
   /** Gives the permit, or nothing now: whoever waits asks again at each change. */
-  beginTurn(turnKey: string): GoalTurnPermit | undefined {
+  beginTurn(turnKey: string, { isTyped = false } = {}): GoalTurnPermit | undefined {
     this.assertOperational();
     if (this.ledger.goal?.status !== 'active') return undefined;
     if (this.turn?.key === turnKey) return { ...this.turn.permit };
     const isNext = this.queuedKey === undefined || this.queuedKey === turnKey;
     const isChecking = this.isChecking() || this.ledger.snapshot.activity === 'verifying';
-    if (!isNext || this.turn || isChecking) {
+    const isFree = !isChecking || (isTyped && isNext && !this.turn && this.review.makeRoom());
+    if (!isNext || this.turn || !isFree) {
       this.queuedKey ??= turnKey;
       this.host?.withdrawTurn();
       return undefined;
@@ -259,11 +255,11 @@ export class GoalRuntime {
 
   private async concludeTurn(turn: WorkingTurn, goal: GoalRecord, end: GoalTurnEnd): Promise<void> {
     const { permit, proposal, isWindDown } = turn;
-    const isIdle = !end.progressed && !proposal;
     const next = reduceGoalTurnFinished(this.ledger.snapshot, {
       now: this.now(),
       tokensUsed: end.tokens,
-      noProgressTurns: isIdle ? (goal.noProgressTurns ?? 0) + 1 : 0,
+      // Words alone prove nothing, also those of a claim.
+      noProgressTurns: end.progressed ? 0 : (goal.noProgressTurns ?? 0) + 1,
       ...(isWindDown && { windDownTurnId: permit.turnId }),
     });
     this.ledger.audit = proposal?.audit;
@@ -290,7 +286,7 @@ export class GoalRuntime {
         lastReason: reason,
       });
       await this.ledger.step('usage_limited', limited);
-    } else if ((next.noProgressTurns ?? 0) >= MAX_IDLE_TURNS) await this.pause(NO_PROGRESS_REASON);
+    } else if (isStuck(next)) await this.pause(NO_PROGRESS_REASON);
     else if (pending) void this.review.condense(pending);
     else this.goOn('turn_finished');
   }

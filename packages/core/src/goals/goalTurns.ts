@@ -1,4 +1,5 @@
 /** Ties the turns of the session's own conversation to its goal, for every front end alike. */
+import { createHash } from 'node:crypto';
 import type { Config } from '../config/config.ts';
 import { getSessionConfig } from '../config/derivedConfig.ts';
 import { keepForSession } from '../config/sessionState.ts';
@@ -23,9 +24,15 @@ interface GoalTurns {
   runtime: GoalRuntime | undefined;
   /** Waits for its turn. */
   entry: InboxEntry | undefined;
+  /** Calls with their results, as hashes. */
+  seen: Set<string>;
 }
 
-const turnsOf = keepForSession<GoalTurns>(() => ({ runtime: undefined, entry: undefined }));
+const turnsOf = keepForSession<GoalTurns>(() => ({
+  runtime: undefined,
+  entry: undefined,
+  seen: new Set(),
+}));
 
 /** From now on the goal opens turns of its own, behind everything that others have to say. */
 export function bindGoalTurns(config: Config, runtime: GoalRuntime): void {
@@ -131,7 +138,7 @@ export async function beginGoalTurn(
 ): Promise<GoalTurn | undefined> {
   const runtime = config.getGoalRuntime();
   if (!runtime) return undefined;
-  const permit = await claimUserGoalTurn(runtime, turnKey, signal);
+  const permit = await claimUserGoalTurn(runtime, turnKey, signal, isTyped);
   if (!permit) return undefined;
   permitsOf.set(config, permit);
   await offerGoalTools(config);
@@ -139,9 +146,7 @@ export async function beginGoalTurn(
   return {
     permit,
     noteCalls: calls => {
-      hasProgressed ||= calls.some(
-        ({ status, request }) => status === 'success' && !BOOKKEEPING.includes(request.name),
-      );
+      for (const call of calls) if (isEvidence(call, turnsOf(config).seen)) hasProgressed = true;
       const size = calls.reduce((sum, { response }) => sum + (response.contentLength ?? 0), 0);
       runtime.noteEvidence(size);
     },
@@ -169,6 +174,18 @@ async function offerGoalTools(config: Config): Promise<void> {
     registry?.pinDeferredToolReveal(name);
   }
   await config.getLlmClient()?.setTools();
+}
+
+/** What was shown before shows nothing new. */
+function isEvidence(call: CompletedToolCall, seen: Set<string>): boolean {
+  const { status, request, response } = call;
+  if (status !== 'success' || BOOKKEEPING.includes(request.name)) return false;
+  const results = response.responseParts.map(part => part.functionResponse?.response ?? part);
+  const hash = createHash('sha256');
+  const key = hash.update(JSON.stringify([request.name, request.args, results])).digest('base64');
+  if (seen.has(key)) return false;
+  seen.add(key);
+  return true;
 }
 
 const BOOKKEEPING: readonly string[] = [
@@ -207,11 +224,12 @@ export async function claimUserGoalTurn(
   goals: PermitSource,
   turnKey: string,
   signal: AbortSignal,
+  isTyped = false,
 ): Promise<GoalTurnPermit | undefined> {
   const isActive = () => goals.getSnapshot().goal?.status === 'active' && !signal.aborted;
   const ask = () => {
     const permit = goals.permitForTurn(turnKey);
-    return permit ?? (goals.isQueued(turnKey) ? undefined : goals.beginTurn(turnKey));
+    return permit ?? (goals.isQueued(turnKey) ? undefined : goals.beginTurn(turnKey, { isTyped }));
   };
   if (!isActive()) return undefined;
   const first = ask();

@@ -1,6 +1,12 @@
 /** Judges a claim that a goal is met: another request to a model, which sees nothing but the evidence. */
-import { runSideQuery, type SideQueryConfig } from '../engine/sideRequests/sideQuery.ts';
+import { parseLooseJsonObject } from '../engine/sideRequests/looseJson.ts';
+import {
+  askForShape,
+  runSideQuery,
+  type SideQueryConfig,
+} from '../engine/sideRequests/sideQuery.ts';
 import { isRecord } from '../utils/json/isRecord.ts';
+import type { JsonSchema } from '../utils/json/schemaCoercion.ts';
 import { capCheckpointContent, type GoalEvidenceItem } from './goalEvidence.ts';
 import type { GoalRecord } from './goalState.ts';
 
@@ -89,7 +95,7 @@ interface JudgeRequest {
   purpose: string;
   text: string;
   systemInstruction: string;
-  schema: object;
+  schema: JsonSchema;
   validate: (text: string) => unknown;
   timeoutMs: number;
   timeoutMessage: string;
@@ -105,7 +111,8 @@ export async function askJudge(config: SideQueryConfig, request: JudgeRequest): 
     const { text } = await runSideQuery(config, {
       purpose: request.purpose,
       contents: [{ role: 'user', parts: [{ text: request.text }] }],
-      systemInstruction: request.systemInstruction,
+      // Many providers ignore the form that the request names, so it stands in the words too.
+      systemInstruction: `${request.systemInstruction}\n\n${askForShape(request.schema)}`,
       maxAttempts: 1,
       skipOutputLanguagePreference: true,
       config: {
@@ -215,11 +222,13 @@ export function parseGoalVerifierText(text: string): GoalVerdict {
   return { decision, reason: reason.trim() };
 }
 
-/** Many models put their JSON into a block of code, whatever they are told. */
+/** Many models put their JSON into a block of code or between words, whatever they are told. */
 export function parseJsonOrThrow(text: string, message: string): unknown {
   try {
-    return JSON.parse(/^\s*```(?:json)?\s*([\s\S]*?)\s*```\s*$/.exec(text)?.[1] ?? text);
+    return JSON.parse(text);
   } catch (cause) {
+    const found = parseLooseJsonObject(text);
+    if (found) return found;
     throw new Error(message, { cause });
   }
 }

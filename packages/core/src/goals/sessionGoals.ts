@@ -1,6 +1,6 @@
 /** The goals of a session live in its transcript, so their runtime follows the recorder. */
 
-import { keepForSession } from '../config/sessionState.ts';
+import { keepForSession, keepForWindow } from '../config/sessionState.ts';
 import type { ChatRecordingService } from '../sessions/recording/chatRecordingService.ts';
 import type { ResumedSessionData } from '../sessions/records/chatRecord.ts';
 import { restoreOf } from '../sessions/resume/restoreState.ts';
@@ -34,7 +34,6 @@ interface GoalState {
   turnHostGeneration: number;
   /** The user sets a goal. */
   isWanted: boolean;
-  listeners: Set<GoalListener>;
 }
 
 const goalsOf = keepForSession<GoalState>(() => ({
@@ -44,8 +43,9 @@ const goalsOf = keepForSession<GoalState>(() => ({
   unbindTurnHost: undefined,
   turnHostGeneration: 0,
   isWanted: false,
-  listeners: new Set(),
 }));
+
+const listenersOf = keepForWindow(() => new Set<GoalListener>());
 
 /** Most sessions have no goal, and load nothing for one. */
 export async function needsGoalRuntime(
@@ -58,21 +58,23 @@ export async function needsGoalRuntime(
   return resumed.conversation.messages.some(isGoalRecoveryCandidate);
 }
 
-/** Of this session, whenever it comes to have one. Gives a function that unsubscribes. */
+/** Of each session that the window shows, whenever it comes to have one. Gives a function that unsubscribes. */
 export function subscribeToGoals(config: GoalOwner, listener: GoalListener): () => void {
-  const { listeners } = goalsOf(config);
+  const listeners = listenersOf(config);
   listeners.add(listener);
   return () => void listeners.delete(listener);
 }
 
-function follow(runtime: GoalRuntime, { listeners }: GoalState): void {
+function follow(config: GoalOwner, runtime: GoalRuntime): void {
   runtime.subscribe((...change) => {
-    for (const listener of [...listeners]) listener(...change);
+    for (const listener of [...listenersOf(config)]) listener(...change);
   });
 }
 
 /** For a session that is given its first goal. */
 export async function ensureGoalRuntime(config: GoalOwner): Promise<GoalRuntime> {
+  // It would wait for ever for a transcript from which it could be restored.
+  if (!config.getChatRecordingService()) throw new GoalPersistenceUnavailableError();
   if (!config.getGoalRuntime()) {
     goalsOf(config).isWanted = true;
     await config.startService('goalRuntime');
@@ -88,7 +90,7 @@ export function prepareGoalRuntime(config: GoalOwner): void {
   const runtime = config.getGoalRuntime();
   if (!runtime) return;
   const goals = goalsOf(config);
-  follow(runtime, goals);
+  follow(config, runtime);
   const ready = new Promise<GoalRuntime>((resolve, reject) => {
     goals.pendingRestore = { runtime, resolve, reject };
   });
@@ -137,7 +139,7 @@ export async function rebaseGoalRuntimeFromActiveTranscript(config: GoalOwner): 
   await config.startService('goalRuntime');
   const next = config.goalRuntime;
   if (!next) return;
-  follow(next, goals);
+  follow(config, next);
   goals.ready = (async () => {
     await next.restore(records);
     return next;

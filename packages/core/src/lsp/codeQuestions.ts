@@ -33,7 +33,7 @@ import {
   type ReadyServer,
   requestAt,
   requestForDocument,
-  warmupAndTrack,
+  requestWhenLoaded,
   warmupWorkspaceSymbols,
 } from './serverRequests.ts';
 import type { LspQuery, ServerRounds } from './serverRounds.ts';
@@ -122,7 +122,7 @@ export class CodeQuestions {
     const query = { ...options, method: 'workspace/symbol', serverName };
     const answers = this.ask(query, async server => {
       await warmupWorkspaceSymbols(server, options.signal);
-      const answer = await server.connection.request(query.method, { query: text }, options);
+      const answer = await requestWhenLoaded(server, query, { query: text });
       return keepUsable(answer, item => normalizeSymbolResult(item, server.name));
     });
     return collect(answers, limit);
@@ -243,9 +243,8 @@ export class CodeQuestions {
     const answers = this.ask({ ...query, serverName, uri: item.uri }, async server => {
       // A restarted server knows nothing of the item yet.
       await ensureDocumentOpen(server, item.uri, query.signal);
-      await warmupAndTrack(server, query.signal);
       const params = { item: toCallHierarchyItemParams(item) };
-      const answer = await server.connection.request(query.method, params, query);
+      const answer = await requestWhenLoaded(server, query, params);
       return keepUsable(answer, call => normalize(call, server.name));
     });
     return ((await firstWhere(answers, isFilled)) ?? []).slice(0, limit);

@@ -69,6 +69,8 @@ export class LspConnection {
     this.link.onClose(() => this.end());
     this.link.onRequest((method, params) => this.answer(method, params));
     this.link.onNotification((method, params) => this.receive({ method, params }));
+    // The library keeps these from all other listeners.
+    this.link.onUnhandledProgress(params => this.followProgress(params));
     this.link.listen();
   }
 
@@ -145,7 +147,6 @@ export class LspConnection {
   }
 
   private receive(message: LspMessage): void {
-    if (message.method === '$/progress') this.followProgress(message.params);
     for (const listener of this.listeners) listener(message);
   }
 

@@ -42,6 +42,8 @@ export interface LspServerHandle {
   /** Since the last stop. */
   restartAttempts: number;
   warmedUp: boolean;
+  /** Reading the project has taken longer than a question can wait. */
+  isSlow?: boolean | undefined;
   error?: Error | undefined;
 }
 

@@ -317,6 +317,7 @@ function forgetConnection(handle: LspServerHandle): void {
   handle.processDiagnostics = undefined;
   handle.capabilities = undefined;
   handle.warmedUp = false;
+  handle.isSlow = undefined;
 }
 
 async function waitForExit(child: ChildProcess, limitMs: number): Promise<void> {

@@ -154,6 +154,17 @@ test('what a server has published before anybody asked is known', async () => {
   expect(await service?.questions.hover(at('a.go', 0, 0))).toBeUndefined();
 });
 
+test('what a server answers before it has read the project does not count', async () => {
+  home.write('a.go', 'f()');
+  const answers = { 'textDocument/references': [at('a.go', 0, 0)] };
+  await start({ go: scripted({ answers, loadsMs: 500, crashesOn: 'textDocument/hover' }) });
+  const ask = () => service?.questions.references(at('a.go', 0, 0));
+  expect(await ask()).toHaveLength(1);
+  // A server that comes back begins anew.
+  await service?.questions.hover(at('a.go', 0, 0)).catch(() => {});
+  expect(await ask()).toHaveLength(1);
+});
+
 test('asks only servers for the kind of file, and tells which there are', async () => {
   home.write('a.go', '');
   home.write('A.PY', '');

@@ -20,9 +20,8 @@ export interface LspQueryOptions {
   addNote?: ((note: string) => void) | undefined;
 }
 
-interface ServerRequest {
+interface ServerRequest extends LspQueryOptions {
   method: string;
-  signal?: AbortSignal | undefined;
 }
 
 export function requestAt(
@@ -36,22 +35,48 @@ export function requestAt(
 
 export async function requestForDocument(
   server: ReadyServer,
-  { method, signal }: ServerRequest,
+  request: ServerRequest,
   uri: string,
   params: object = {},
 ): Promise<unknown> {
-  const { connection, documents } = server;
+  const { documents } = server;
+  const { method, signal } = request;
   const wasJustOpened = await ensureDocumentOpen(server, uri, signal);
-  await warmupAndTrack(server, signal);
   const textDocument = { uri: documents.getUri(uri) };
-  const request = () => connection.request(method, { textDocument, ...params }, { signal });
-  let answer = await request();
-  if (isEmptyResponse(answer) && shouldRetryAfterOpen(server, method, wasJustOpened)) {
+  const ask = () => requestWhenLoaded(server, request, { textDocument, ...params });
+  let answer = await ask();
+  if (isEmptyResponse(answer) && wasJustOpened && method === 'textDocument/hover') {
     await delayWithAbort(DEFAULT_LSP_DOCUMENT_RETRY_DELAY_MS, signal);
-    answer = await request();
+    answer = await ask();
   }
   documents.noteAnswer(uri);
   return answer;
+}
+
+/**
+ * Many servers begin to read the project with the first question, and answer it meanwhile from the one
+ * file that they know. Such an answer counts only when the work has ended.
+ */
+export async function requestWhenLoaded(
+  server: ReadyServer,
+  { method, signal, addNote }: ServerRequest,
+  params: object,
+): Promise<unknown> {
+  const { name, handle, connection } = server;
+  for (;;) {
+    await warmupAndTrack(server, signal);
+    const answer = await connection.request(method, params, { signal });
+    const isEmpty = isEmptyResponse(answer);
+    if (!connection.isWorking() || (handle.warmedUp && !isEmpty)) {
+      handle.warmedUp = true;
+      return answer;
+    }
+    if (await waitWhileWorking(server, signal)) continue;
+    const state = `${name} is still reading the project`;
+    if (isEmpty) throw new Error(`${state}. Ask again later, or search for the text.`);
+    addNote?.(`${state}, so this may not be all. Ask again if it matters.`);
+    return answer;
+  }
 }
 
 /** Gives the server time to look at a document before its first question. Tells whether it did. */
@@ -67,16 +92,24 @@ export async function ensureDocumentOpen(
 }
 
 /** After its start a server may have to read the whole project before it knows anything. */
-export async function warmupAndTrack(
+export async function warmupAndTrack(server: ReadyServer, signal?: AbortSignal): Promise<void> {
+  if (!server.handle.warmedUp) await waitWhileWorking(server, signal);
+}
+
+/** Tells whether the work has ended. A server that takes long is waited for only once. */
+async function waitWhileWorking(
   { handle, connection }: ReadyServer,
   signal?: AbortSignal,
-): Promise<void> {
-  if (handle.warmedUp) return;
-  const end = Date.now() + WARMUP_LIMIT_MS;
-  while (connection.isWorking() && !connection.isClosed && Date.now() < end) {
+): Promise<boolean> {
+  const end = Date.now() + (handle.isSlow ? LATER_LIMIT_MS : WARMUP_LIMIT_MS);
+  while (connection.isWorking() && !connection.isClosed) {
+    if (Date.now() >= end) {
+      handle.isSlow = true;
+      return false;
+    }
     await delay(LOOK_AGAIN_MS, undefined, { signal });
   }
-  handle.warmedUp = true;
+  return true;
 }
 
 /** Many servers load a project with its first document. Tells whether the server is ready. */
@@ -110,14 +143,6 @@ export async function completeAction(
     .catch(() => action);
 }
 
-function shouldRetryAfterOpen(
-  { connection }: ReadyServer,
-  method: string,
-  wasJustOpened: boolean,
-): boolean {
-  return wasJustOpened && (method === 'textDocument/hover' || connection.isWorking());
-}
-
 function isEmptyResponse(answer: unknown): boolean {
   if (answer === null || answer === undefined) return true;
   return Array.isArray(answer) && answer.length === 0;
@@ -128,5 +153,6 @@ const DEFAULT_LSP_DOCUMENT_OPEN_DELAY_MS = 200;
 const DEFAULT_LSP_DOCUMENT_RETRY_DELAY_MS = 500;
 const DEFAULT_LSP_WORKSPACE_SYMBOL_WARMUP_DELAY_MS = 500;
 const WARMUP_LIMIT_MS = 20_000;
+const LATER_LIMIT_MS = 1_000;
 const RESOLVE_LIMIT_MS = 2_000;
 const LOOK_AGAIN_MS = 50;

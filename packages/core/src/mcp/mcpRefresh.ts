@@ -65,7 +65,26 @@ export async function reinitializeMcpServers(
   const connections = connectionsOf(config);
   const removed = [...connections.recentlyRemoved, ...before].filter(name => !after.has(name));
   connections.recentlyRemoved = new Set(removed);
+  void endUnwantedServers(config);
   await refreshMcpServers(config);
+}
+
+/**
+ * The pass that brings everything in line waits for the one before it, and that for a server which may take
+ * minutes to start. What the user no longer wants ends at once.
+ */
+async function endUnwantedServers(config: ConnectedSession): Promise<void> {
+  const registry = config.getToolRegistry();
+  const connections = connectionsOf(config);
+  if (!connections.servers || !registry?.getMcpClientManager()) return;
+  const wanted = getWantedMcpServers(config);
+  const entries = Object.entries(connections.servers);
+  const kept = entries.filter(([name, server]) => isSameServer(server, wanted[name]));
+  if (kept.length === entries.length) return;
+  connections.servers = Object.fromEntries(kept);
+  const ended = entries.filter(entry => !kept.includes(entry));
+  await Promise.all(ended.map(([name]) => attempt(name, () => disconnect(registry, name))));
+  await attempt('all', async () => config.getLlmClient()?.setTools());
 }
 
 /**
@@ -83,16 +102,18 @@ export function bindServersToFolder(config: object, folder: string): void {
   );
 }
 
-/** One pass at a time. Whoever asks during one gets the next, which sees the newest configuration. */
+/**
+ * Changes each server that differs from the configuration, side by side. A server that still connects
+ * holds up no later change, and one that is changed again begins anew.
+ */
 export function refreshMcpServers(config: ConnectedSession): Promise<void> {
   const connections = connectionsOf(config);
-  const current = [connections.runningPass, config.waitForMcpReady()];
-  connections.nextPass ??= Promise.all(current).then(() => {
+  // Several changes at once need one look.
+  connections.nextPass ??= Promise.resolve().then(() => {
     connections.nextPass = undefined;
-    connections.runningPass = reconcile(config).catch(error =>
+    return reconcile(config).catch(error =>
       debugLogger.error('The tool servers could not be brought up to date:', error),
     );
-    return connections.runningPass;
   });
   return connections.nextPass;
 }
@@ -112,8 +133,14 @@ async function reconcile(config: ConnectedSession): Promise<void> {
   );
   if (gone.length + added.length + changed.length === 0) return;
 
+  const disconnected = Promise.all(
+    gone.map(name => attempt(name, () => disconnect(registry, name))),
+  );
   await Promise.all([
-    ...gone.map(name => attempt(name, () => disconnect(registry, name))),
+    // The model must not call them while others still connect.
+    disconnected.then(async () => {
+      if (gone.length > 0) await config.getLlmClient()?.setTools();
+    }),
     ...added.map(name => attempt(name, () => registry.discoverToolsForServer(name))),
     ...changed.map(name =>
       attempt(name, async () => {

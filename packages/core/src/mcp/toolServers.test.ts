@@ -86,7 +86,6 @@ test('changes only the connections whose servers have changed, one pass at a tim
     broken: server('x'),
   });
   await vi.waitFor(() => expect(seen).toHaveLength(5));
-  const later = ['x', 'y'].map(name => config.reinitializeMcpServers({ [name]: server(name) }));
   expect(seen.splice(0).toSorted()).toEqual([
     'connect broken',
     'connect c',
@@ -94,6 +93,9 @@ test('changes only the connections whose servers have changed, one pass at a tim
     'disconnect b',
     'disconnect c',
   ]);
+  const later = ['x', 'y'].map(name => config.reinitializeMcpServers({ [name]: server(name) }));
+  // One that takes long to start holds up the next pass, but not its own end.
+  expect(seen).toContain('disconnect slow');
   connect();
   await Promise.all([first, ...later]);
   expect(seen.toSorted()).toEqual([

@@ -46,7 +46,6 @@ export const connectionsOf = keepForWindow<Connections>(() => ({
   servers: undefined,
   recentlyRemoved: new Set(),
   firstPass: undefined,
-  runningPass: Promise.resolve(),
   nextPass: undefined,
 }));
 
@@ -56,8 +55,7 @@ interface Connections {
   recentlyRemoved: ReadonlySet<string>;
   /** There once the first connections are being made. */
   firstPass: Promise<void> | undefined;
-  runningPass: Promise<void>;
-  /** For all who ask during the running one. */
+  /** Of changes that is about to begin, for all who ask until then. */
   nextPass: Promise<void> | undefined;
 }
 

@@ -5,6 +5,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Config } from '../config/config.ts';
 import type { RelevantMemoryResult } from '../engine/client/memoryPrefetch.ts';
+import { getTypedPrompts } from '../engine/conversation/typedPrompts.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { getErrorMessage } from '../utils/errors/errors.ts';
 import type { ExtractionParams } from './background/extraction.ts';
@@ -59,7 +60,10 @@ export class MemoryManager {
   // After a turn
 
   async scheduleExtract(request: ExtractionParams): Promise<void> {
-    if (!this.tasks.endSignal.aborted) this.extractions.add(request);
+    if (this.tasks.endSignal.aborted) return;
+    const { mayHoldFacts } = await import('./background/spokenWords.ts');
+    const typed = getTypedPrompts(request.config);
+    if (mayHoldFacts(request.history, typed)) this.extractions.add(request);
   }
 
   /** Tidies the project's memory when that is due. */

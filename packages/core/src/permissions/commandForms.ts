@@ -1,17 +1,16 @@
 import { expandBraces } from '../shell/commands/braceExpansion.ts';
 import {
   groupIntoCommands,
-  hasGlob,
   isEnvAssignmentToken,
   leaveOutPatterns,
   readSimpleCommands,
   splitCommands,
 } from '../shell/commands/commandSplitting.ts';
 import { getCommandSegments, normalizeExecutableName } from '../shell/commands/commandWrappers.ts';
-import { readShellText, readWordPieces, stripQuoting } from '../shell/commands/shellTokens.ts';
-import { noteAssignments, setVariables } from './shellOperations/lineVariables.ts';
-import { type LineVariables, readWords, UNKNOWN_TEXT } from './shellOperations/tokenize.ts';
-import { readFedLines, readFindClauses, unwrapCommand } from './shellOperations/wrappers.ts';
+import { readShellText, stripQuoting } from '../shell/commands/shellTokens.ts';
+import { noteAssignments, setVariables } from '../shell/lines/lineVariables.ts';
+import { expandWord, type LineVariables, UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
+import { readFedLines, readFindClauses, unwrapCommand } from '../shell/lines/wrappers.ts';
 
 /** The simple commands of a line by its text alone, those inside of substitutions included. */
 export function getCommandPieces(line: string, depth = 0): string[] {
@@ -61,8 +60,12 @@ export function getLineForms(
 function getExpandedForms(command: string, variables: LineVariables): ReadonlySet<string> {
   const forms = new Set<string>();
   if (!/[$`*?[]/.test(command)) return forms;
-  for (const values of chooseValues(command, variables)) {
-    addForms(forms, command, 0, word => expandWord(word, values));
+  // What follows the name of a program may be the blank behind it: `rm${IFS%?}x`.
+  const separated = command.replace(/^([\w./-]+)\$(?:\{[^}]*\}|\w+)/, '$1 ');
+  for (const text of new Set([command, separated])) {
+    for (const values of chooseValues(text, variables)) {
+      addForms(forms, text, 0, word => expandWord(word, values));
+    }
   }
   return forms;
 }
@@ -85,7 +88,7 @@ const DECLARATIONS = /^(?:export|declare|local|readonly|typeset)$/;
 function chooseValues(command: string, variables: LineVariables): LineVariables[] {
   let choices: Array<Map<string, string[]>> = [new Map()];
   for (const name of new Set([...command.matchAll(/\$\{?(\w+)/g)].map(match => match[1]!))) {
-    const values = variables.get(name) ?? [UNKNOWN_TEXT];
+    const values = variables.get(name) ?? [name === 'IFS' ? ' ' : UNKNOWN_TEXT];
     const chosen = choices.length * values.length > MAX_CHOICES ? [UNKNOWN_TEXT] : values;
     choices = choices.flatMap(known => chosen.map(value => new Map(known).set(name, [value])));
   }
@@ -93,15 +96,6 @@ function chooseValues(command: string, variables: LineVariables): LineVariables[
 }
 
 const MAX_CHOICES = 50;
-
-function expandWord(word: string, variables: LineVariables): string[] {
-  const pieces = readWordPieces(word);
-  const words = readWords(word, variables);
-  // Without quotes, the shell looks for blanks and wildcards in what it has put there.
-  const isSplit = pieces.some(({ kind, quoted }) => kind !== 'literal' && !quoted);
-  const split = isSplit ? words.flatMap(it => it.split(/\s+/).filter(Boolean)) : words;
-  return hasGlob(pieces) ? split.map(it => it.replace(/[*?]|\[.*\]/gs, UNKNOWN_TEXT)) : split;
-}
 
 const MAX_DEPTH = 8;
 const MAX_LAUNCHER_WORDS = 50;

@@ -1,14 +1,14 @@
 import { isEnvAssignmentToken, readSimpleCommands } from '../shell/commands/commandSplitting.ts';
 import { normalizeExecutableName } from '../shell/commands/commandWrappers.ts';
 import { stripQuoting } from '../shell/commands/shellTokens.ts';
+import { UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
+import { startsOthers, unwrapCommand } from '../shell/lines/wrappers.ts';
 import {
   matcherColonIndex,
   type PermissionRule,
   parseRule,
   SHELL_LIKE_TOOLS,
 } from './ruleParser.ts';
-import { UNKNOWN_TEXT } from './shellOperations/tokenize.ts';
-import { startsOthers, unwrapCommand } from './shellOperations/wrappers.ts';
 
 /** Rules that would let any code run without a look at it. In mode `auto` they don't count. */
 export function isDangerousAllowRule(rule: PermissionRule): boolean {
@@ -40,16 +40,16 @@ export function coversAnything(pattern: string): boolean {
 }
 
 const REACHING_PROGRAMS =
-  /^(?:curl|wget|https?|xh|nc|ncat|netcat|socat|telnet|s?ftp|scp|rsync|rclone|aws|az|gcloud|gsutil|gh api)\b/;
+  /^(?:curl|wget|https?|xh|nc|ncat|netcat|socat|telnet|s?ftp|scp|rsync|rclone|aws|az|gcloud|gsutil|gh api|git (?:push|clone|remote|fetch|pull|ls-remote)|(?:npm|pnpm|yarn) (?:publish|view|info|show))\b/;
 
 /** `$X *`: the next line may put another program into the variable. */
 function hasComputedProgram(pattern: string): boolean {
   return /^(?:(?:source|\.) )?[^\s$`*?]*[$`*?]/.test(pattern.replace('$HOME/', '~/'));
 }
 
-/** Without a subcommand that we know, all of them are covered. */
+/** Without a subcommand that we know, all of them are covered. Other arguments of a build run other code. */
 const RUNNING_SUBCOMMANDS =
-  /^(?:(?:git|npm|pnpm|yarn|go|docker|podman|kubectl|gh|uv|poetry|pipenv|pipx|hatch|pdm|bundle|conda|asdf|direnv|mise|nix|pyenv|rbenv|rustup) \*|git (?:bisect|config|difftool|submodule)\b|(?:npm|pnpm|yarn) (?:exec|dlx|create|init)\b|yarn node\b|(?:docker|podman)(?: compose| container)? (?:run|exec)\b|docker container\b|kubectl (?:exec|run|debug)\b|gh (?:alias|extension)\b|go (?:run|generate|tool)\b)/;
+  /^(?:(?:\.\/)?(?:mvnw?|gradlew?|ant|sbt|bazel)\b|(?:git|npm|pnpm|yarn|go|docker|podman|kubectl|gh|uv|poetry|pipenv|pipx|hatch|pdm|bundle|conda|asdf|direnv|mise|nix|pyenv|rbenv|rustup) \*|git (?:bisect|config|difftool|submodule)\b|(?:npm|pnpm|yarn) (?:exec|dlx|create|init)\b|yarn node\b|(?:docker|podman)(?: compose| container)? (?:run|exec)\b|docker container\b|kubectl (?:exec|run|debug)\b|gh (?:alias|extension)\b|go (?:run|generate|tool)\b)/;
 
 /** Whether a command runs any code as soon as more words follow, as rules for it allow. */
 export function isOpenToAnyCode(command: string): boolean {

@@ -24,15 +24,25 @@ export function startsHiddenProgram(command: string): boolean {
 /** Most programs take the beginning of a long option for the whole. */
 const STARTING_OPTIONS: ReadonlyMap<string, RegExp> = new Map(
   Object.entries({
+    ...Object.fromEntries(
+      'cc c++ gcc g++ clang clang++'
+        .split(' ')
+        .map(name => [
+          name,
+          / (?:-wrapper|-B|--?specs|-fplugin|-fpass-plugin|-fuse-ld=|--ld-path|-Xclang|@)/,
+        ]),
+    ),
     cargo: / --config[ =]/,
+    // `cmake -E env` runs any command.
+    cmake: / -[EPC]/,
     fd: / (?:-\w*[xX]|--exec)/,
     fdfind: / (?:-\w*[xX]|--exec)/,
     find: / -(?:exec|ok)(?:dir)? /,
     go: / --?(?:exec|toolexec|vettool)[ =]/,
-    make: / (?:--ev|-[a-z]*E|SHELL=|\S*\$[({]shell\b)/,
+    make: / (?:--ev|--(?:fi|mak)|-[a-z]*E|SHELL=|\S*\$[({]shell\b)/,
     man: / (?:-\w*[PH]|--(?:pag|htm))/,
-    npm: /^(?:(?! -- ).)* --(?:scr|node-o|she|git[ =])/,
-    pnpm: /^(?:(?! -- ).)* --(?:scr|node-o|she)/,
+    npm: /^(?:(?! -- ).)* --(?:scr|node-o|she|git[ =]|reg|userc|globalc|prox|https-p|\/\/|@)/,
+    pnpm: /^(?:(?! -- ).)* --(?:scr|node-o|she|reg|userc|globalc|prox|https-p|\/\/|@)/,
     rg: / --(?:pre|hostname-bin)[ =]/,
     rsync: / (?:-\w*e(?! ?ssh )|--(?:rsh(?![ =]ssh )|rsync-p))/,
     scp: / (?:-\w*S|.*(?:Proxy|Local)Command)/i,

@@ -1,9 +1,7 @@
 import { isEnvAssignmentToken, readSimpleCommands } from '../shell/commands/commandSplitting.ts';
-import {
-  consumeOptionsWithValues,
-  normalizeExecutableName,
-} from '../shell/commands/commandWrappers.ts';
-import { getFlagValue, readWord, resolvePath, UNKNOWN_TEXT } from './shellOperations/tokenize.ts';
+import { normalizeExecutableName } from '../shell/commands/commandWrappers.ts';
+import { readGitCall } from '../shell/lines/gitOptions.ts';
+import { getFlagValue, readWord, resolvePath, UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
 
 /**
  * The folders or files that a command names by an option as the place of its project: `make -C ../x`
@@ -15,15 +13,13 @@ export function findNamedPlaces(command: string, cwd: string): Array<string | un
   const name = normalizeExecutableName(words[first] ?? '');
   const args = words.slice(first + 1);
   // Behind the subcommand, git has other uses for the letter.
-  const end = name === 'git' ? consumeOptionsWithValues(args, 0, GIT_FLAGS) : args.length;
+  const end = name === 'git' ? readGitCall(args).subcommand : args.length;
   return (PLACE_OPTIONS.get(name) ?? []).flatMap(([short, long]) => {
     const value = getFlagValue(args.slice(0, end), short, long);
     if (value === undefined) return [];
     return value.includes(UNKNOWN_TEXT) ? [undefined] : resolvePath(value, cwd);
   });
 }
-
-const GIT_FLAGS: ReadonlySet<string> = new Set(['-C', '-c', '--git-dir', '--work-tree']);
 
 const PLACE_OPTIONS: ReadonlyMap<string, ReadonlyArray<readonly [string, string]>> = new Map([
   ['cargo', [['-C', '--manifest-path']]],

@@ -6,6 +6,7 @@ import { createDebugLogger } from '../log/debugLogger.ts';
 import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
 import { getServerPart } from '../mcp/tools/mcpToolNames.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../shell/commands/commandSafety.ts';
+import { findWorkingFolders } from '../shell/lines/startedPrograms.ts';
 import { isToolEnabled } from '../tools/base/toolEnablement.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
@@ -35,7 +36,6 @@ import {
 } from './ruleParser.ts';
 import { type ListedRule, SessionRules } from './sessionRules.ts';
 import { readShellLine, type ShellCommand } from './shellLine.ts';
-import { findWorkingFolders } from './shellOperations/directoryChanges.ts';
 import {
   extractShellOperationsAcrossCommand,
   type ShellVirtualOp,
@@ -152,15 +152,21 @@ export class PermissionManager {
   }
 
   /** The rule that holds a command back because it may be about what the command does. */
-  findPossibleRestriction(context: PermissionCheckContext): string | undefined {
+  findPossibleRestriction(
+    context: PermissionCheckContext,
+    types: readonly PermissionRuleType[] = RESTRICTING,
+  ): string | undefined {
     const { toolName, command } = context;
     if (!SHELL_LIKE_TOOLS.has(toolName) || command === undefined) return undefined;
     const { cwd, projectRoot } = this.getPathContext(context);
-    const commandRule = this.findPossibleCommandRule(context, getLineForms(command));
+    const restrictions = types.flatMap(type => this.rules.get(type));
+    const commandRule = findPossibleCommandRule(restrictions, context, getLineForms(command));
     if (commandRule) return commandRule.raw;
     return extractShellOperationsAcrossCommand(command, cwd)
       .flatMap(operation => this.expand(operation))
-      .flatMap(it => this.findReachedRule(it, toContext(it, cwd, projectRoot))?.raw ?? [])[0];
+      .flatMap(
+        it => this.findReachedRule(it, toContext(it, cwd, projectRoot), restrictions)?.raw ?? [],
+      )[0];
   }
 
   /** Each operation counts like a call of the tool that does the same. */
@@ -282,7 +288,7 @@ export class PermissionManager {
   }
 
   private getRestrictions(): PermissionRule[] {
-    return [...this.rules.get('deny'), ...this.rules.get('ask')];
+    return RESTRICTING.flatMap(type => this.rules.get(type));
   }
 
   private async evaluateCommand(
@@ -296,9 +302,14 @@ export class PermissionManager {
       for (const type of ['deny', 'ask'] as const) {
         if (this.findCommandRule(type, context, line, forms)) return type;
       }
-      if (this.findPossibleCommandRule(context, forms)) return 'ask';
+      if (findPossibleCommandRule(this.getRestrictions(), context, forms)) return 'ask';
     }
-    return mayBeAllowed ? this.judgeAllowedCommands(context, line, commands) : 'default';
+    if (mayBeAllowed) return this.judgeAllowedCommands(context, line, commands);
+    // A rule for all commands needs to know them only where others are restricted.
+    const isOpen = this.rules
+      .get('allow')
+      .some(rule => coversTool(rule, context) && coversEveryCall(rule));
+    return isOpen && this.getRestrictions().length === 0 ? 'allow' : 'default';
   }
 
   private async judgeAllowedCommands(
@@ -410,16 +421,6 @@ export class PermissionManager {
     return rules.find(rule => restrictsLine(rule, line) || restrictsCommand(rule, forms));
   }
 
-  /** Nobody can tell what `$TOOL x` or `eval "$(…)"` runs. */
-  private findPossibleCommandRule(
-    context: PermissionCheckContext,
-    forms: ReadonlySet<string>,
-  ): PermissionRule | undefined {
-    return this.getRestrictions().find(
-      rule => coversTool(rule, context) && mayRestrictCommand(rule, forms),
-    );
-  }
-
   private matches(
     rule: PermissionRule,
     context: PermissionCheckContext,
@@ -434,6 +435,7 @@ export class PermissionManager {
   private findReachedRule(
     operation: ShellVirtualOp,
     context: PermissionCheckContext,
+    restrictions: readonly PermissionRule[] = this.getRestrictions(),
   ): PermissionRule | undefined {
     const { hasWildcards, reachesBelow, isListedFile, filePath = '' } = operation;
     const isUnknown = operation.cwdUnknown && operation.pathMayDependOnCwd && !isListedFile;
@@ -452,9 +454,7 @@ export class PermissionManager {
               (isListedFile && isLinkedBelow(specifier, top, projectRoot, cwd)),
           ),
       );
-    return this.getRestrictions().find(
-      rule => coversTool(rule, context) && (isUnknown || mayMean(rule)),
-    );
+    return restrictions.find(rule => coversTool(rule, context) && (isUnknown || mayMean(rule)));
   }
 
   /**
@@ -476,6 +476,17 @@ export class PermissionManager {
       cwd: cwd || this.config.getCwd(),
     };
   }
+}
+
+const RESTRICTING: readonly PermissionRuleType[] = ['deny', 'ask'];
+
+/** The text does not tell what `$TOOL x` or `eval "$(…)"` runs. */
+function findPossibleCommandRule(
+  rules: readonly PermissionRule[],
+  context: PermissionCheckContext,
+  forms: ReadonlySet<string>,
+): PermissionRule | undefined {
+  return rules.find(rule => coversTool(rule, context) && mayRestrictCommand(rule, forms));
 }
 
 /**

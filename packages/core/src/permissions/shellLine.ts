@@ -5,8 +5,9 @@ import { groupIntoCommands, leaveOutPatterns } from '../shell/commands/commandSp
 import { collectDescendants, parseShellCommand } from '../shell/commands/shellAstParser.ts';
 import { readShellText } from '../shell/commands/shellTokens.ts';
 import { isPlainExpansion } from '../shell/commands/shellWord.ts';
+import { canSteerPrograms } from '../shell/commands/steeringVariables.ts';
 import { getCommandPieces } from './commandForms.ts';
-import { canSteerPrograms, getVariable } from './commandPatterns.ts';
+import { getVariable } from './commandPatterns.ts';
 
 /** A command line as the rules for commands see it. */
 export interface ShellLine {
@@ -185,7 +186,8 @@ const STATEMENTS: ReadonlySet<string> = new Set([
  * That is a danger only where the line itself brings such text, mostly in a variable.
  */
 function mayRunData(root: Node): boolean {
-  const isPlainValue = ({ text }: Node) => /^(?:\w+ *\+?= *)?[\w./:@%+~-]*$/.test(text);
+  const isPlainValue = ({ text }: Node) =>
+    /^(?:\w+ *\+?= *)?(?:[\w./:@%+~-]*|\$\(\([\w\s+*/%<>=!&|^~?:()-]*\)\))$/.test(text);
   const assignsText = collectDescendants(root, ASSIGNMENTS).some(node =>
     node.type === 'for_statement'
       ? !node.childrenForFieldName('value').every(isPlainValue)

@@ -1,16 +1,17 @@
 import { HARMLESS_ASSIGNMENT } from '../shell/commands/commandSafetyTables.ts';
+import { canSteerPrograms } from '../shell/commands/steeringVariables.ts';
+import { UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
 import {
-  canSteerPrograms,
   getVariable,
   matchesCommandPattern,
   matchesNormalisedCommand,
+  matchesWholeCommand,
   stripLeadingVariableAssignments,
 } from './commandPatterns.ts';
 import { startsHiddenProgram } from './hiddenPrograms.ts';
 import { coversEveryCall } from './ruleMatchers.ts';
 import type { PermissionRule } from './ruleParser.ts';
 import type { ShellCommand } from './shellLine.ts';
-import { UNKNOWN_TEXT } from './shellOperations/tokenize.ts';
 
 /** Whether a rule that asks or refuses knows a command under any of its forms. */
 export function restrictsCommand(
@@ -60,7 +61,7 @@ export function findAllowingRules(
     it => HARMLESS_ASSIGNMENT.test(it) || !canSteerPrograms(getVariable(it)),
   );
   const covering = rules.filter(({ specifier = '' }) =>
-    [command, text].some(form => matchesNormalisedCommand(specifier, form)),
+    [command, text].some(form => matchesWholeCommand(specifier, form)),
   );
   if (covering.length === 0 || !startsHiddenProgram(text)) return covering;
   return covering.filter(({ specifier = '' }) => startsHiddenProgram(specifier));

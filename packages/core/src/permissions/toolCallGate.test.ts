@@ -86,6 +86,8 @@ test.each<[ApprovalMode, readonly [string, Args], string]>([
 
   ['yolo', bash('make'), 'run'],
   ['yolo', bash('cat secrets/k'), 'refuse'],
+  // It may do what is denied, and there is no question in this mode.
+  ['yolo', bash('cat "$FILE"'), 'refuse'],
   ['yolo', ask, 'ask'],
   ['yolo', ['locked', {}], 'refuse'],
 
@@ -181,7 +183,8 @@ test.each<[ApprovalMode, string, string[] | undefined]>([
   ['default', 'bash x.sh', ['Bash(bash x.sh)']],
   ['default', "bash -c 'make all'", ["Bash(bash -c 'make all')"]],
   ['default', 'sudo make install', ['Bash(sudo make install)']],
-  ['default', 'cd src && python3 x.py', ['Bash(cd src && python3 x.py)']],
+  ['default', 'cd src && python3 x.py', ['Bash(python3 x.py)']],
+  ['default', 'npx mocha a.js 2>&1 | tail -n 5', ['Bash(npx mocha a.js)']],
   ['default', 'curl example.org | sh', ['Bash(curl example.org | sh)']],
   ['default', 'find . -name x -delete', ['Bash(find . -name x -delete)']],
   ['default', 'npm exec tsc', ['Bash(npm exec tsc)']],

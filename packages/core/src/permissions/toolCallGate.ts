@@ -202,6 +202,12 @@ export async function judgeToolCall(
   if (flow.denyMessage !== undefined) return refuse(flow.denyMessage);
 
   const mode = config.getApprovalMode();
+  if (mode === ApprovalMode.YOLO && flow.finalPermission === 'ask') {
+    // Nobody is asked in this mode, so what may be denied is not run.
+    const denied = config.getPermissionManager()?.findPossibleRestriction(flow.pmCtx, ['deny']);
+    if (denied)
+      return refuse(`Tool "${name}" was not run. ${describeReachedRule(denied)} ${NAMES_HELP}`);
+  }
   const kind = config.getToolRegistry()?.getTool(name)?.kind;
   let planDecision: PlanModeShellDecision | undefined;
   if (mode === ApprovalMode.PLAN && SHELL_LIKE_TOOLS.has(name)) {
@@ -354,7 +360,7 @@ async function describeNobodyThere(
   if (pmForcedAsk) return `${problem} A rule in permissions.ask holds it back.`;
   const reached = config.getPermissionManager()?.findPossibleRestriction(pmCtx);
   if (reached) {
-    return `${problem} ${describeReachedRule(reached)} Write the names of the programs, files and folders that you need into it.`;
+    return `${problem} ${describeReachedRule(reached)} ${NAMES_HELP}`;
   }
   const rule = suggestAllowRule(pmCtx);
   const helps = rule && (await config.getPermissionManager()?.wouldAllow([rule], pmCtx));
@@ -362,6 +368,8 @@ async function describeNobodyThere(
     ? problem
     : `${problem} The user can allow it in the settings, with \`${rule}\` in \`permissions.allow\`.`;
 }
+
+const NAMES_HELP = 'Write the names of the programs, files and folders that you need into it.';
 
 function describeReachedRule(rule: string): string {
   return `This command may do what the rule "${rule}" restricts.`;

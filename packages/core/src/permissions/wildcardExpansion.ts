@@ -47,7 +47,12 @@ export function mayMeanParent(segment: string): boolean {
 }
 
 function exists(path: string): boolean {
-  return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+  try {
+    return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+  } catch {
+    // Below a plain file there is nothing: `packages/*/package.json`, with a file `packages/README.md`.
+    return false;
+  }
 }
 
 function isFolder(path: string): boolean {

@@ -55,6 +55,11 @@ test.each([
   ['0 8 * * mon', 'every Monday at 08:00'],
   ['15 * * * *', 'every hour at minute 15'],
   ['0 9 1 * *', '0 9 1 * *'],
+  ['*/90 * * * *', '*/90 * * * *'],
+  ['*/25 * * * *', '*/25 * * * *'],
+  ['0 */5 * * *', '0 */5 * * *'],
+  ['0 */6 * * *', 'every 6 hours'],
+  ['30 15 24 12 *', 'every year on 24 December at 15:30'],
 ])('%s reads as "%s"', (expression, text) => {
   expect(humanReadableCron(expression)).toBe(text);
 });

@@ -71,24 +71,53 @@ export function nextFireTime(expression: string, start: Date): Date {
   throw new CronExpressionError(`"${expression}" never comes.`);
 }
 
+/** What comes once has a date, and what is repeated a rule. */
+export function describeSchedule(expression: string, isRecurring: boolean): string {
+  if (isRecurring) return humanReadableCron(expression);
+  try {
+    const date = nextFireTime(expression, new Date());
+    return date.toLocaleString(undefined, { dateStyle: 'full', timeStyle: 'short' });
+  } catch {
+    return expression;
+  }
+}
+
+/** Words only where they say all of it: a step of 25 minutes starts anew with each hour. */
 export function humanReadableCron(expression: string): string {
-  const [minute = '', hour = '', day, month, weekday = ''] = expression.trim().split(/\s+/);
+  const [minute = '', hour = '', day = '', month = '', weekday = ''] = expression
+    .trim()
+    .split(/\s+/);
+  const isDate = /^\d+$/.test(day) && /^\d+$/.test(month) && weekday === '*';
+  if (isDate && /^\d+$/.test(minute) && /^\d+$/.test(hour)) {
+    const name = MONTH_NAMES[Number(month) - 1];
+    return `every year on ${Number(day)} ${name} at ${writeTime(hour, minute)}`;
+  }
   const isDaily = day === '*' && month === '*';
   if (!isDaily) return expression;
   const days = WEEKDAY_WORDS.get(weekday.toLowerCase());
   if (/^\d+$/.test(minute) && /^\d+$/.test(hour)) {
-    const time = `${hour.padStart(2, '0')}:${minute.padStart(2, '0')}`;
-    return days === undefined ? expression : `${days} at ${time}`;
+    return days === undefined ? expression : `${days} at ${writeTime(hour, minute)}`;
   }
   if (weekday !== '*') return expression;
   if (minute === '*' && hour === '*') return 'every minute';
   const step = /^\*\/(\d+)$/.exec(minute)?.[1];
-  if (step && hour === '*') return step === '1' ? 'every minute' : `every ${step} minutes`;
+  if (step && hour === '*' && 60 % Number(step) === 0) return describeStep(step, 'minute', 60);
   if (/^\d+$/.test(minute) && hour === '*') {
     return minute === '0' ? 'every hour' : `every hour at minute ${minute}`;
   }
   const hours = /^\*\/(\d+)$/.exec(hour)?.[1];
-  return hours && minute === '0' ? `every ${hours} hours` : expression;
+  const isWholeHours = hours && minute === '0' && 24 % Number(hours) === 0;
+  return isWholeHours ? describeStep(hours, 'hour', 24) : expression;
+}
+
+function describeStep(step: string, unit: 'minute' | 'hour', whole: number): string {
+  if (Number(step) === 1) return `every ${unit}`;
+  if (Number(step) === whole) return unit === 'minute' ? 'every hour' : 'every day at 00:00';
+  return `every ${step} ${unit}s`;
+}
+
+function writeTime(hour: string, minute: string): string {
+  return `${hour.padStart(2, '0')}:${minute.padStart(2, '0')}`;
 }
 
 interface FieldRange {
@@ -99,6 +128,10 @@ interface FieldRange {
 }
 
 const MONTHS = 'jan feb mar apr may jun jul aug sep oct nov dec'.split(' ');
+const MONTH_NAMES = [
+  ...['January', 'February', 'March', 'April', 'May', 'June', 'July', 'August', 'September'],
+  ...['October', 'November', 'December'],
+];
 const WEEKDAYS = 'sun mon tue wed thu fri sat'.split(' ');
 
 const FIELDS: readonly FieldRange[] = [

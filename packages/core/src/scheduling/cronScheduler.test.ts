@@ -102,7 +102,11 @@ test('only one session fires the tasks of the project, and reports what was miss
   await second.scheduler.followProject();
   expect([first.fired, second.fired]).toEqual([['go'], []]);
   expect(missed).toHaveBeenCalledExactlyOnceWith([expect.objectContaining({ id: 'b' })]);
-  const [task] = await readCronTasks(home.project);
+  // Who is killed now has lost nothing.
+  const [task, single] = await readCronTasks(home.project);
+  expect(single?.id).toBe('b');
+  first.scheduler.noteStarted('b');
+  await vi.waitFor(async () => expect(await readCronTasks(home.project)).toHaveLength(1));
   expect(task?.runs).toEqual([{ at: task?.lastFiredAt, kind: 'catch-up', sessionId: 's' }]);
   await Promise.all([first.scheduler.stop(), second.scheduler.stop()]);
 });

@@ -2,7 +2,7 @@
 import { randomBytes } from 'node:crypto';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { cutText } from '../utils/text/formatters.ts';
-import { humanReadableCron } from './cronExpression.ts';
+import { describeSchedule } from './cronExpression.ts';
 import { type CronJob, computeJitter, findDueMinute, startOfMinute } from './cronJobs.ts';
 import { ProjectTasks, type ProjectTasksOptions } from './projectTasks.ts';
 import type { DurableCronTask } from './scheduledTaskFile.ts';
@@ -32,8 +32,11 @@ const CHECK_MS = 1_000;
 export class CronScheduler {
   /** Told of each fire, also of wakeups. */
   onFire: (job: CronJob | LoopWakeup) => void = () => {};
-  /** Told of the project's single tasks that were due while nothing ran. They are gone from the file. */
+  /** Told of the project's single tasks that were due while nothing ran. `noteStarted` ends each. */
   onMissed: (tasks: readonly DurableCronTask[]) => void = () => {};
+
+  /** Told when others may have changed the project's tasks. */
+  onProjectRead: () => void = () => {};
 
   readonly wakeups = new Wakeups();
   private readonly recurringMaxAgeMs: number;
@@ -58,6 +61,7 @@ export class CronScheduler {
       jobs,
       fire: job => this.onFire(job),
       onMissed: tasks => this.onMissed(tasks),
+      onRead: () => this.onProjectRead(),
     });
   }
 
@@ -210,23 +214,31 @@ export class CronScheduler {
     this.testTimers.set(job.id, timer);
   }
 
-  /** What ends with the session. */
   getExitSummary(): string | undefined {
-    const jobs = [...this.jobs.values()].filter(({ durable }) => !durable);
-    const wakeups = this.wakeups.list();
-    const count = jobs.length + wakeups.length;
+    const ending = this.describeEnding();
+    const count = ending.length;
     if (count === 0) return undefined;
     return [
       `Session ending. ${count} active loop${count === 1 ? '' : 's'} cancelled:`,
-      ...jobs.map(
-        ({ id, cronExpr, prompt }) =>
-          `  - [${id}] ${humanReadableCron(cronExpr)}: ${shorten(prompt)}`,
-      ),
-      ...wakeups.map(
-        ({ id, fireAtMs, prompt }) =>
-          `  - [${id}] wakeup at ${new Date(fireAtMs).toISOString()}: ${shorten(prompt)}`,
-      ),
+      ...ending.map(line => `  - ${line}`),
     ].join('\n');
+  }
+
+  /** What ends with the session, a line for each. */
+  describeEnding(): string[] {
+    const jobs = [...this.jobs.values()].filter(({ durable }) => !durable);
+    return [
+      ...jobs.map(
+        ({ id, cronExpr, prompt, recurring }) =>
+          `[${id}] ${describeSchedule(cronExpr, recurring)}: ${shorten(prompt)}`,
+      ),
+      ...this.wakeups
+        .list()
+        .map(
+          ({ id, fireAtMs, prompt }) =>
+            `[${id}] wakeup at ${new Date(fireAtMs).toISOString()}: ${shorten(prompt)}`,
+        ),
+    ];
   }
 }
 

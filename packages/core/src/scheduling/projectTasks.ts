@@ -40,6 +40,8 @@ export interface ProjectTasksOptions {
   fire: (job: CronJob) => void;
   /** Told of single tasks that were due while nothing ran. They are gone from the file. */
   onMissed: (tasks: readonly DurableCronTask[]) => void;
+  /** Told when the file has been read anew. */
+  onRead: () => void;
 }
 
 /** The scheduled prompts that a project keeps in its file, as one of its sessions sees them. */
@@ -182,6 +184,7 @@ export class ProjectTasks {
       job.lastFiredAt = Math.max(job.lastFiredAt ?? 0, known);
       jobs.set(id, job);
     }
+    this.options.onRead();
   }
 
   /** What was due while no session ran: repeated tasks come once, the user is asked about the others. */
@@ -211,9 +214,10 @@ export class ProjectTasks {
     // Else its last fire would come again with each start.
     if (expired.length > 0) await this.removeLater(expired);
     if (missed.length === 0) return;
-    const ids = missed.map(({ id }) => id);
-    for (const id of ids) jobs.delete(id);
-    await removeCronTasks(projectRoot, ids);
+    for (const { id } of missed) {
+      jobs.delete(id);
+      this.keepUntilStarted(id);
+    }
     onMissed(missed);
   }
 

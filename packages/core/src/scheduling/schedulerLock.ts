@@ -1,17 +1,11 @@
 /** Of the sessions of one project, only the holder of this lock fires the project's tasks. */
 import { mkdir, readFile, rm, stat, utimes } from 'node:fs/promises';
-import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
 import { atomicWriteJSON } from '../utils/files/atomicWrite.ts';
 import { withFileLock } from '../utils/files/fileLock.ts';
 import { readMember } from '../utils/json/members.ts';
 import { parseJson } from '../utils/json/parseJson.ts';
-import {
-  isPidAlive,
-  isZombie,
-  readLocalBootId,
-  readPidNamespaceId,
-} from '../utils/process/processIdentity.ts';
+import { findOwner, getProcessPlace } from '../utils/process/processOwner.ts';
 import { getCronTasksPath } from './scheduledTaskFile.ts';
 
 function getLockPath(projectRoot: string): string {
@@ -34,7 +28,7 @@ export async function takeLock(
   await mkdir(dirname(path), { recursive: true });
   return await withFileLock(path, async () => {
     if (isAlive(await readHolder(path))) return false;
-    await atomicWriteJSON(path, { pid: process.pid, sessionId, lockId, place: getPlace() });
+    await atomicWriteJSON(path, { pid: process.pid, sessionId, lockId, place: getProcessPlace() });
     return true;
   });
 }
@@ -71,15 +65,8 @@ async function readHolder(path: string): Promise<Holder | undefined> {
 function isAlive(holder: Holder | undefined): boolean {
   const pid = readMember(holder?.content, 'pid');
   if (!holder || typeof pid !== 'number') return false;
-  // On another machine or in another container the number means nothing.
-  if (readMember(holder.content, 'place') !== getPlace()) {
-    return Date.now() - holder.seenAt < SILENCE_MS;
-  }
-  return isPidAlive(pid) && !isZombie(pid);
-}
-
-function getPlace(): string {
-  return `${readLocalBootId() ?? hostname()} ${readPidNamespaceId() ?? ''}`;
+  const owner = findOwner({ pid, place: String(readMember(holder.content, 'place')) });
+  return owner === 'elsewhere' ? Date.now() - holder.seenAt < SILENCE_MS : owner === 'running';
 }
 
 const SILENCE_MS = 60_000;

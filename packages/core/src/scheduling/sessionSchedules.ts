@@ -21,11 +21,12 @@ export class SessionSchedules {
   /** The session goes on after its answer, so that its own jobs can come. */
   readonly mayWait: boolean;
   private readonly config: Config;
-  private readonly removeSource: () => void;
+  private readonly releases: Array<() => void>;
   private readonly loops: LoopTickResolver;
   /** Those whose prompt waits. */
   private readonly waiting = new Set<string>();
   private readonly inbox: Inbox;
+  private startsNoted: Promise<unknown> = Promise.resolve();
 
   constructor(config: Config) {
     this.config = config;
@@ -50,7 +51,7 @@ export class SessionSchedules {
       homeTarnDir: Storage.getGlobalTarnDir(),
       allowProjectFile: () => config.isTrustedFolder() === true,
     });
-    this.removeSource = this.inbox.addSource({
+    const removeSource = this.inbox.addSource({
       kind: 'schedule',
       take: () => undefined,
       hasPending: () => this.scheduler.wakeups.list().length > 0,
@@ -64,16 +65,24 @@ export class SessionSchedules {
         config.warnings.push(end.reason === 'error' ? TOKEN_LIMIT_NOTICE : FULL_NOTICE);
       },
     });
+    this.releases = [removeSource, removeStep];
+    // The interface counts them.
+    this.scheduler.onProjectRead = () => this.inbox.tell();
     this.scheduler.onFire = job => {
       if (!hasUser && skipHeadlessLoopSentinel(this.scheduler, job)) return;
       this.queue(job);
     };
     this.scheduler.onMissed = tasks => {
       const modelText = buildMissedCronNotification(tasks);
-      const what =
-        tasks.length === 1 ? '1 scheduled task was' : `${tasks.length} scheduled tasks were`;
-      const displayText = `${what} missed while tarn was not running.`;
-      this.inbox.add({ kind: 'schedule', modelText, displayText });
+      const names = tasks.map(({ name, prompt }) => name || shortenPrompt(prompt)).join(' · ');
+      this.inbox.add({
+        kind: 'schedule',
+        modelText,
+        displayText: `Missed while tarn was not running: ${names}`,
+        onDelivered: () => {
+          for (const { id } of tasks) this.noteStarted(id);
+        },
+      });
     };
   }
 
@@ -81,9 +90,10 @@ export class SessionSchedules {
     return this.scheduler.list();
   }
 
-  stop(): Promise<void> {
-    this.removeSource();
-    return this.scheduler.stop();
+  async stop(): Promise<void> {
+    for (const release of this.releases) release();
+    await this.startsNoted;
+    await this.scheduler.stop();
   }
 
   scheduleWakeup(seconds: number, prompt: string): LoopWakeup {
@@ -129,14 +139,24 @@ export class SessionSchedules {
     this.inbox.add({
       kind: 'schedule',
       taskId: id,
-      displayText: `Scheduled: ${name || cutText(prompt.replace(/\s+/g, ' '), 80)}`,
+      displayText: `Scheduled: ${name || shortenPrompt(prompt)}`,
       modelText: () => this.describe(prompt),
       onDelivered: () => {
         this.waiting.delete(id);
-        this.scheduler.noteStarted(id);
+        this.noteStarted(id);
         if (readLoopMarker(prompt)) this.loops.markDelivered();
       },
     });
+  }
+
+  /** The project's file gives up a task only when the transcript has it. */
+  private noteStarted(id: string): void {
+    const recorder = this.config.getChatRecordingService();
+    const note = Promise.resolve(recorder?.flush()).then(
+      () => this.scheduler.noteStarted(id),
+      error => logger.warn(`Task ${id} stays, because its news could not be recorded:`, error),
+    );
+    this.startsNoted = Promise.all([this.startsNoted, note]);
   }
 
   /** Asked when the turn begins: by then a file may say something else. */
@@ -149,6 +169,10 @@ export class SessionSchedules {
     logger.debug(`A loop tick (${marker.mode}, ${tick.full ? 'full' : 'short'}) begins.`);
     return tick.modelText;
   }
+}
+
+function shortenPrompt(prompt: string): string {
+  return cutText(prompt.replace(/\s+/g, ' '), 80);
 }
 
 /** Each further prompt would fail like this one. */

@@ -25,6 +25,7 @@ export interface SkillManagerHost
   extends SkillSwitches,
     Pick<SessionValues, 'isSafeMode' | 'getBareMode'> {
   getProjectRoot(): string;
+  isTrustedFolder(): boolean | undefined;
   getStorage(): Pick<Storage, 'getUserSkillsDirs'>;
   getWorkspaceContext(): Pick<WorkspaceContext, 'onDirectoriesChanged'>;
 }
@@ -57,7 +58,12 @@ export class SkillManager {
   /** By name. Without a level each name comes once: the skill that counts. */
   async listSkills({ level, force = false }: ListOptions = {}): Promise<readonly SkillConfig[]> {
     if (force) await this.refreshCache();
-    else if (!this.isCacheCurrent()) await (this.latestRefresh ?? this.refreshCache());
+    else if (!this.isCacheCurrent()) {
+      // Another folder, or another verdict about this one, has other folders to watch.
+      const refresh = () =>
+        this.cache && this.isWatching ? this.refreshWatched() : this.refreshCache();
+      await (this.latestRefresh ?? refresh());
+    }
     if (level) return this.cache?.found.get(level)?.skills ?? [];
     return this.cache?.skills ?? [];
   }
@@ -79,12 +85,13 @@ export class SkillManager {
   /** Reads everything again and tells the listeners. */
   refreshCache({ throwOnError = false } = {}): Promise<void> {
     const projectRoot = this.config.getProjectRoot();
+    const isProjectRead = this.isProjectRead();
     const refresh: Promise<void> = this.readAll(throwOnError).then(
       found => {
         // One that was started later knows more.
         if (this.latestRefresh !== refresh) return this.latestRefresh;
         this.latestRefresh = undefined;
-        this.cache = createCache(found, projectRoot);
+        this.cache = { ...createCache(found, projectRoot), isProjectRead };
         this.notifyListeners({ reloadsCommands: !this.skipsSlashReload });
         this.skipsSlashReload = false;
       },
@@ -179,7 +186,15 @@ export class SkillManager {
   }
 
   private isCacheCurrent(): boolean {
-    return this.cache?.projectRoot === this.config.getProjectRoot();
+    return (
+      this.cache?.projectRoot === this.config.getProjectRoot() &&
+      this.cache.isProjectRead === this.isProjectRead()
+    );
+  }
+
+  /** After a no to the folder not even its texts reach the model by themselves. */
+  private isProjectRead(): boolean {
+    return this.config.isTrustedFolder() !== false;
   }
 
   private notifyListeners(change: SkillChange): void {
@@ -234,7 +249,9 @@ export class SkillManager {
     const ofProject = getProjectSkillsRoot(this.config.getProjectRoot());
     const isOwn = ofUser.some(folder => getRealPath(folder) === getRealPath(ofProject));
     return [
-      ...(isOwn ? [] : [['project', ofProject] satisfies [SkillLevel, string]]),
+      ...(isOwn || !this.isProjectRead()
+        ? []
+        : [['project', ofProject] satisfies [SkillLevel, string]]),
       ...ofUser.map((folder): [SkillLevel, string] => ['user', folder]),
     ];
   }
@@ -247,13 +264,17 @@ interface ListOptions {
 
 interface SkillCache {
   projectRoot: string;
+  isProjectRead: boolean;
   found: ReadonlyMap<SkillLevel, FoundSkills>;
   /** Each name once. */
   skills: readonly SkillConfig[];
   activation: PathActivationRegistry;
 }
 
-function createCache(found: Map<SkillLevel, FoundSkills>, projectRoot: string): SkillCache {
+function createCache(
+  found: Map<SkillLevel, FoundSkills>,
+  projectRoot: string,
+): Omit<SkillCache, 'isProjectRead'> {
   const byName = new Map<string, SkillConfig>();
   for (const level of SKILL_LEVELS) {
     for (const skill of found.get(level)?.skills ?? []) {

@@ -9,8 +9,8 @@ export function findTools<Tool extends SearchedTool>(
 ): Tool[] {
   const terms = query.split(/\s+/).flatMap(term => normalizeSearchTerm(term) ?? []);
   const rated = tools.map(tool => ({ tool, score: rate(tool, terms) }));
-  // Beside a tool of that name, one that only mentions a word is not worth its room.
-  const least = Math.max(1, ...rated.map(({ score }) => score / SCORES.nameWord));
+  // Each tool that is not meant costs room in every later request.
+  const least = Math.max(1, ...rated.map(({ score }) => score / 2));
   return rated
     .filter(({ score }) => score >= least)
     .sort((a, b) => b.score - a.score || (a.tool.name < b.tool.name ? -1 : 1))
@@ -27,35 +27,45 @@ export function normalizeSearchTerm(term: string): string | undefined {
   return isRequired ? `+${word}` : word;
 }
 
-/** Nothing for a tool that lacks a required term. */
+/** Nothing for a tool that lacks a required term, or more than half of all. */
 function rate(tool: SearchedTool, terms: readonly string[]): number {
   let total = 0;
+  let found = 0;
   for (const term of terms) {
     const isRequired = term.startsWith('+');
     const score = rateTerm(tool, (isRequired ? term.slice(1) : term).toLowerCase());
     if (isRequired && score === 0) return 0;
     total += score;
+    if (score > 0) found++;
   }
-  return total;
+  return found * 2 >= terms.length ? total : 0;
 }
 
 function rateTerm({ name, searchHint = '', description }: SearchedTool, word: string): number {
-  const parts = splitWords(name);
-  if (parts.includes(word)) return SCORES.nameWord;
-  if (name.toLowerCase().includes(word)) return SCORES.name;
-  if (splitWords(searchHint).includes(word)) return SCORES.hintWord;
-  if (searchHint.toLowerCase().includes(word)) return SCORES.hint;
-  return description.toLowerCase().includes(word) ? SCORES.description : 0;
+  const parts = splitWords(word);
+  const holds = (text: string) => {
+    const words = splitWords(text);
+    return parts.every(part => words.includes(part));
+  };
+  if (holds(name)) return SCORES.name;
+  if (holds(searchHint)) return SCORES.hint;
+  return holds(description) ? SCORES.description : 0;
 }
 
 function splitWords(text: string): string[] {
   return text
     .replace(/([a-z\d])([A-Z])/g, '$1 $2')
     .toLowerCase()
-    .split(/[^\p{L}\p{N}]+/u);
+    .split(/[^\p{L}\p{N}]+/u)
+    .filter(Boolean)
+    .map(toSingular);
 }
 
-const SCORES = { nameWord: 12, name: 8, hintWord: 5, hint: 4, description: 1 };
+function toSingular(word: string): string {
+  return word.length > 3 ? word.replace(/(?<!s)s$/, '') : word;
+}
+
+const SCORES = { name: 12, hint: 5, description: 1 };
 const MAX_RESULTS = 5;
 
 const OUTER_PUNCTUATION = /^[^\p{L}\p{N}_.+#-]+|[^\p{L}\p{N}_.+#-]+$/gu;

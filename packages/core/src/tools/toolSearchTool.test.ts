@@ -34,9 +34,11 @@ const tools = [
 ];
 
 test.each([
-  ['issue', ['mcp__hub__issue_create', 'mcp__mail__send', 'mcp__hub__pull_list']],
+  ['issues', ['mcp__hub__issue_create']],
+  ['create pull request', []],
+  ['tas', []],
   ['+hub issue', ['mcp__hub__issue_create', 'mcp__hub__pull_list']],
-  ['issue create', ['mcp__hub__issue_create', 'mcp__mail__send']],
+  ['issue create', ['mcp__hub__issue_create']],
   ['+nowhere issue', []],
   ['the tool', []],
   ['cron', ['cron_0', 'cron_1', 'cron_2', 'cron_3', 'cron_4']],

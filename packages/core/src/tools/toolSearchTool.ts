@@ -14,12 +14,12 @@ type ToolSearchConfig = Pick<Config, 'getToolRegistry' | 'getLlmClient'>;
 
 const DESCRIPTION = `Finds tools that are not in your tool list yet, and adds them to it. Reminders name them. Search before you say that you can't do something, and then call the tool directly like any other.
 
-"select:<name>" gives the tool of exactly this name. Keywords such as "issue create" give up to 5 tools, "+github issue" only those that have to do with github.`;
+"select:<name>,<name>" gives the tools of exactly these names. Keywords such as "issue create" give up to 5 tools, "+github issue" only those that have to do with github.`;
 
 const SCHEMA = {
   type: 'object',
   properties: {
-    query: { type: 'string', minLength: 1, description: '"select:<name>" or keywords.' },
+    query: { type: 'string', minLength: 1, description: '"select:<name>,…" or keywords.' },
   },
   required: ['query'],
 };
@@ -63,13 +63,13 @@ class ToolSearchInvocation extends BaseToolInvocation<ToolSearchParams> {
     const query = this.params.query.trim();
     const selected = /^select:(.*)$/is.exec(query)?.[1]?.trim();
     const found = selected === undefined ? findHidden(registry, query) : [];
-    if (selected !== undefined) {
-      const tool = registry.getTool(selected);
-      if (!tool) {
-        return say(`There is no tool "${selected}".${getToolSuggestion(selected, registry)}`);
-      }
-      found.push(tool);
+    const notes: string[] = [];
+    for (const name of selected?.split(/[\s,]+/).filter(Boolean) ?? []) {
+      const tool = registry.getTool(name);
+      if (tool) found.push(tool);
+      else notes.push(`There is no tool "${name}".${getToolSuggestion(name, registry)}`);
     }
+    if (found.length === 0 && notes.length > 0) return say(notes.join('\n'));
     if (found.length === 0) {
       return say(
         `No hidden tool matches "${query}". Try other words, or work with the tools you have.`,
@@ -87,6 +87,7 @@ class ToolSearchInvocation extends BaseToolInvocation<ToolSearchParams> {
       llmContent: [
         'These tools are in your tool list now. Call them directly.',
         ...found.map(describe),
+        ...notes,
       ].join('\n\n'),
       returnDisplay: names.join('\n'),
     };

@@ -1,5 +1,6 @@
 import { basename } from 'node:path';
 import type { Config } from '../config/config.ts';
+import { keepForSession } from '../config/sessionState.ts';
 import { resolvePath } from '../utils/paths/paths.ts';
 import { sanitizeLine } from '../utils/text/sanitizeText.ts';
 import type { WorkflowMeta } from '../workflows/metaLiteral.ts';
@@ -21,6 +22,7 @@ import {
   type InfoConfirmationDetails,
   Kind,
   type PermissionDecision,
+  ToolConfirmationOutcome,
   type ToolResult,
 } from './base/toolTypes.ts';
 import { WORKFLOW_DESCRIPTION, WORKFLOW_SCHEMA } from './workflowToolTexts.ts';
@@ -94,14 +96,29 @@ class WorkflowToolInvocation extends BaseToolInvocation<WorkflowToolParams> {
     return isGenerated ? `Run generated workflow script (${file})` : `Run saved workflow (${file})`;
   }
 
+  /** To resume a run is no other work than the user has approved, as long as nothing has changed. */
   override async getDefaultPermission(): Promise<PermissionDecision> {
-    return 'ask';
+    if (this.params.resumeFromRunId === undefined) return 'ask';
+    const script = await this.readScript().catch(() => undefined);
+    if (script === undefined || !approvedWork(this.config).has(this.describeWork(script))) {
+      return 'ask';
+    }
+    this.shownScript = script;
+    return 'allow';
+  }
+
+  private async readScript(): Promise<string> {
+    return this.scriptPath
+      ? readWorkflowFileSecurely(this.scriptPath, this.config)
+      : (this.params.script ?? '');
+  }
+
+  private describeWork(script: string): string {
+    return JSON.stringify([script, this.params.args]);
   }
 
   override async getConfirmationDetails(): Promise<InfoConfirmationDetails> {
-    const script = this.scriptPath
-      ? await readWorkflowFileSecurely(this.scriptPath, this.config)
-      : (this.params.script ?? '');
+    const script = await this.readScript();
     this.shownScript = script;
     const { args } = this.params;
     const data = args === undefined ? '' : `\n\n// args\n${JSON.stringify(args, null, 2)}`;
@@ -119,7 +136,10 @@ class WorkflowToolInvocation extends BaseToolInvocation<WorkflowToolParams> {
       ...(!this.config.isWorkflowUsageWarningSkipped() && {
         warnings: [buildUsageBanner(resolveMaxTokensPerWorkflow()).replace('> ', '').trim()],
       }),
-      onConfirm: async () => {},
+      onConfirm: async outcome => {
+        const isApproved = outcome !== ToolConfirmationOutcome.Cancel;
+        if (isApproved) approvedWork(this.config).add(this.describeWork(script));
+      },
     };
   }
 
@@ -169,6 +189,9 @@ class WorkflowToolInvocation extends BaseToolInvocation<WorkflowToolParams> {
     return this.meta;
   }
 }
+
+/** Scripts with their arguments that the user has let run in this session. */
+const approvedWork = keepForSession(() => new Set<string>());
 
 /** What is wrong with the script is said when it is started. */
 function readMetaForConfirmation(script: string): WorkflowMeta | null {

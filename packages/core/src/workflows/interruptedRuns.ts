@@ -1,9 +1,9 @@
 /** A program that was killed writes no snapshots. What its runs have found is in their journals. */
-import { readdir } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { read } from '../utils/files/jsonl.ts';
 import { isRecord } from '../utils/json/isRecord.ts';
 import { readText } from '../utils/json/members.ts';
-import { isPidAlive, isZombie, readProcStartToken } from '../utils/process/processIdentity.ts';
+import { findOwner } from '../utils/process/processOwner.ts';
 import type { WorkflowRunEntry } from './runEntry.ts';
 import { buildReplay, type RunStart } from './runJournal.ts';
 import { writeWorkflowSnapshot } from './runSnapshots.ts';
@@ -15,9 +15,10 @@ export async function settleInterruptedRuns(config: WorkflowFilesHost): Promise<
   const names = new Set(await readdir(storage.getWorkflowRunsDir()).catch(() => []));
   for (const runId of names) {
     if (!RUN_ID_PATTERN.test(runId) || names.has(`${runId}.json`)) continue;
-    const lines = await read(storage.getWorkflowRunJournalPath(runId));
+    const journal = storage.getWorkflowRunJournalPath(runId);
+    const lines = await read(journal);
     const start = readStart(lines);
-    if (!start || isRunning(start)) continue;
+    if (!start || (await isRunning(start, journal))) continue;
     await writeWorkflowSnapshot(config, await describeInterruptedRun(config, start, lines));
   }
 }
@@ -42,12 +43,22 @@ function readStart(lines: ReadonlyArray<Record<string, unknown>>): RunStart | un
     scriptPath: readText(line, 'scriptPath'),
     pid: Number(line['pid']),
     processToken: readText(line, 'processToken') ?? null,
+    place: readText(line, 'place'),
   };
 }
 
-function isRunning({ pid, processToken }: RunStart): boolean {
-  return isPidAlive(pid) && !isZombie(pid) && readProcStartToken(pid) === processToken;
+async function isRunning(
+  { pid, processToken, place }: RunStart,
+  journal: string,
+): Promise<boolean> {
+  const owner = findOwner({ pid, place, start: processToken });
+  if (owner !== 'elsewhere') return owner === 'running';
+  const { mtimeMs } = await stat(journal);
+  return Date.now() - mtimeMs < SILENCE_MS;
 }
+
+/** Longer than any agent of a workflow works on one answer. */
+const SILENCE_MS = 6 * 60 * 60_000;
 
 async function describeInterruptedRun(
   config: WorkflowFilesHost,

@@ -23,6 +23,7 @@ export interface RunStart {
   pid: number;
   /** Tells the process from a later one with the same id. */
   processToken: string | null;
+  place?: string | undefined;
 }
 
 export interface ReplayState {

@@ -7,6 +7,7 @@ import { logWorkflowRun } from '../telemetry/loggers.ts';
 import { reportSafely } from '../telemetry/reportSafely.ts';
 import { getErrorMessage } from '../utils/errors/errors.ts';
 import { readProcStartToken } from '../utils/process/processIdentity.ts';
+import { getProcessPlace } from '../utils/process/processOwner.ts';
 import { formatDuration } from '../utils/text/formatters.ts';
 import { dispatchAgent } from './dispatchAgent.ts';
 import { DispatchScheduler } from './dispatchScheduler.ts';
@@ -207,6 +208,7 @@ class WorkflowRun implements WorkflowRunHandle, SandboxHost {
       args,
       pid,
       processToken: readProcStartToken(pid),
+      place: getProcessPlace(),
     });
     this.completion = this.run(compiled, resolveMaxWallClockMs({ maxWallClockMs }));
     return this;

@@ -12,6 +12,7 @@ const behaviour = JSON.parse(process.argv[2] ?? '{}');
 const documents = new Map();
 /** @type {(message: Message) => void} */
 let send = () => {};
+let isLoading = false;
 
 if (behaviour.ignoresEnd) process.on('SIGTERM', () => {});
 record({ started: process.pid });
@@ -68,8 +69,22 @@ function receive({ id, method, params, result }) {
     send({ id, error: { code: -32801, message: 'content modified' } });
     return;
   }
-  const answer = behaviour.answers?.[method] ?? answerTo(method, params);
+  if (method !== 'initialize') load();
+  const answer = isLoading ? null : (behaviour.answers?.[method] ?? answerTo(method, params));
   setTimeout(() => send({ id, result: answer }), behaviour.answersAfterMs ?? 0);
+}
+
+function load() {
+  if (behaviour.loadsMs === undefined) return;
+  const report = (/** @type {string} */ kind) =>
+    send({ method: '$/progress', params: { token: 'load', value: { kind, title: 'Loading' } } });
+  isLoading = true;
+  report('begin');
+  setTimeout(() => {
+    isLoading = false;
+    report('end');
+  }, behaviour.loadsMs);
+  behaviour.loadsMs = undefined;
 }
 
 /**

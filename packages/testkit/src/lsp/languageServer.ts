@@ -9,6 +9,8 @@ export interface ServerBehaviour {
   /** Results by method. */
   answers?: Record<string, unknown>;
   answersAfterMs?: number;
+  /** It begins to read the project with the first question, and has no answers before it is done. */
+  loadsMs?: number;
   /** What it sends as soon as the client is ready; a request has an id. */
   says?: Array<{ id?: number; method: string; params: unknown }>;
   /** So many requests are refused first, because the files have changed meanwhile. */

@@ -73,6 +73,8 @@ function checkMessages({ messages = [] }: RequestBody): string | undefined {
       checkToolResults(message, previous, at);
     if (problem) return problem;
   }
+  const moved = findMovedThought(messages);
+  if (moved) return moved;
   const last = messages.at(-1);
   const openCalls = last ? idsOf(last, 'tool_use') : [];
   return openCalls.length > 0 ? missingResults(messages.length - 1, openCalls) : undefined;
@@ -115,9 +117,21 @@ function checkContent(message: WireMessage, at: number, isLast: boolean): string
 function checkThought({ thinking, signature, cache_control: mark }: WirePart): string | undefined {
   if (mark !== undefined) return '.thinking.cache_control: Extra inputs are not permitted';
   if (typeof signature !== 'string') return '.thinking.signature: Field required';
-  return signature === sign(String(thinking))
+  return signature.replace(/\.\d+$/, '') === sign(String(thinking))
     ? undefined
     : ': Invalid `signature` in `thinking` block';
+}
+
+/** The end of a signature says at which place of its answer the thought stood. */
+function findMovedThought(messages: WireMessage[]): string | undefined {
+  const at = messages.findLastIndex(({ role }) => role === 'assistant');
+  const place = partsOf(messages[at] ?? { role: '' }).findIndex(
+    ({ type, signature, data }, index) =>
+      /thinking$/.test(type) && !String(signature ?? data).endsWith(`.${index}`),
+  );
+  return place === -1
+    ? undefined
+    : `messages.${at}.content.${place}: \`thinking\` or \`redacted_thinking\` blocks in the latest assistant message cannot be modified. These blocks must remain as they were in the original response.`;
 }
 
 /** Each call is answered once, at the very beginning of the next message. */

@@ -3,7 +3,7 @@ import { checkMessagesKey, checkMessagesRequest } from './anthropicChecks.ts';
 import { textOf } from './messageTexts.ts';
 import type { ContentPiece, Protocol, StreamWriter } from './protocol.ts';
 import type { ScriptedUsage } from './scriptTypes.ts';
-import { sign } from './signThought.ts';
+import { signInPlace } from './signThought.ts';
 
 /** Anthropic messages, and the model list for clients that name the protocol's version. */
 export const anthropicMessages: Protocol = {
@@ -69,7 +69,9 @@ export const anthropicMessages: Protocol = {
       role: 'assistant',
       model: request.body.model,
       content: [
-        ...(thoughts ? [{ type: 'thinking', thinking: thoughts, signature: sign(thoughts) }] : []),
+        ...(thoughts
+          ? [{ type: 'thinking', thinking: thoughts, signature: signInPlace(thoughts, 0) }]
+          : []),
         ...(text ? [{ type: 'text', text }] : []),
         ...toolCalls.map(({ id, name, arguments: input }) => ({
           type: 'tool_use',
@@ -94,7 +96,9 @@ function writeBlocks(): Pick<StreamWriter, 'piece' | 'end'> {
   const close = () => {
     if (openKey === undefined) return '';
     const signature =
-      openKey === 'thinking' ? delta({ type: 'signature_delta', signature: sign(thought) }) : '';
+      openKey === 'thinking'
+        ? delta({ type: 'signature_delta', signature: signInPlace(thought, index) })
+        : '';
     openKey = undefined;
     thought = '';
     return signature + event('content_block_stop', { index });
@@ -114,6 +118,10 @@ function writeBlocks(): Pick<StreamWriter, 'piece' | 'end'> {
         const opening = enter('text', { type: 'text', text: '' });
         return opening + delta({ type: 'text_delta', text: piece.text });
       }
+      if ('thought' in piece && piece.isHidden) {
+        const data = signInPlace(HIDDEN, index + 1);
+        return enter(`hidden ${index + 1}`, { type: 'redacted_thinking', data });
+      }
       if ('thought' in piece) {
         const opening = enter('thinking', { type: 'thinking', thinking: '', signature: '' });
         thought += piece.thought;
@@ -127,6 +135,9 @@ function writeBlocks(): Pick<StreamWriter, 'piece' | 'end'> {
     end: close,
   };
 }
+
+/** Stands for what nobody but the provider can read. */
+const HIDDEN = 'hidden';
 
 function event(type: string, members: object): string {
   return `event: ${type}\ndata: ${JSON.stringify({ type, ...members })}\n\n`;

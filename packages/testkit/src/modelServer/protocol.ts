@@ -34,7 +34,7 @@ export interface StreamWriter {
 
 export type ContentPiece = Extract<
   AnswerPiece,
-  { text: string } | { thought: string } | { toolCall: object }
+  { text: string } | { thought: string; isHidden?: boolean } | { toolCall: object }
 >;
 
 export interface Refusal {

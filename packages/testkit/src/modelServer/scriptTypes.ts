@@ -92,7 +92,8 @@ export interface ScriptedToolCall {
 
 export type AnswerPiece =
   | { text: string }
-  | { thought: string }
+  /** A hidden one is sent encrypted, by the only protocol that knows such. */
+  | { thought: string; isHidden?: boolean }
   | { toolCall: ToolCallFragment }
   /** A comment line, which some gateways send while the model thinks. */
   | { comment: string }

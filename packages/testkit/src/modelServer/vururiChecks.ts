@@ -41,7 +41,9 @@ function checkContents(contents: VururiContent[]): string | undefined {
     const { role, parts = [] } = content;
     if (role !== 'user' && role !== 'model') return `contents[${at}]: a role is "user" or "model"`;
     if (parts.length === 0) return `contents[${at}]: must have parts`;
-    const unknownName = /"(displayName|argsError|wasOutputTruncated)":/.exec(JSON.stringify(parts));
+    const unknownName = /"(displayName|hiddenThought|argsError|wasOutputTruncated)":/.exec(
+      JSON.stringify(parts),
+    );
     if (unknownName) return `contents[${at}]: unknown name "${unknownName[1]}"`;
     const changed = parts.find(isSignatureChanged);
     if (changed) return `contents[${at}]: thought signature is not valid`;
@@ -52,11 +54,9 @@ function checkContents(contents: VururiContent[]): string | undefined {
   return open ? 'the last function calls have no responses' : undefined;
 }
 
-/** Calls made by other models have none. */
+/** Calls made by other models have none. Nothing but calls is signed here. */
 function isSignatureChanged({ functionCall, thoughtSignature }: VururiPart): boolean {
-  return (
-    Boolean(functionCall && thoughtSignature) && thoughtSignature !== sign(functionCall?.name ?? '')
-  );
+  return Boolean(thoughtSignature) && thoughtSignature !== sign(functionCall?.name ?? '');
 }
 
 function checkResults({ parts = [] }: VururiContent, previous: VururiContent | undefined) {

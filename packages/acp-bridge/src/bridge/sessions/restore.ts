@@ -6,12 +6,12 @@ import {
   RestoreInProgressError,
   SessionRestoreTimeoutError,
 } from '../../errors/serveErrors.ts';
-import { type DaemonEventEnvelope, SESSION_EVENTS } from '../../events/eventTypes.ts';
+import type { DaemonEventEnvelope } from '../../events/eventTypes.ts';
 import type { LiveReplayMode } from '../../events/turnCompaction.ts';
 import { SESSION_META_KEYS } from '../../protocol/metaKeys.ts';
 import { ensureChannel, settleChannelWork } from '../agentChannels.ts';
 import { askAgent, type BridgeState, type ChannelInfo } from '../bridgeState.ts';
-import { admitSession } from './admission.ts';
+import { admitSession, keepAdmission } from './admission.ts';
 import {
   createEventBus,
   createSessionEntry,
@@ -95,10 +95,10 @@ async function restoreStored(state: BridgeState, request: RestoreRequest): Promi
   try {
     const channel = await ensureChannel(state);
     const entry = await loadInAgent(state, channel, request);
-    entry.releaseAdmission = releaseAdmission;
+    keepAdmission(state, entry, releaseAdmission);
     return entry;
   } catch (error) {
-    releaseAdmission?.();
+    releaseAdmission();
     throw error;
   }
 }
@@ -112,7 +112,7 @@ async function loadInAgent(
   const bus = createEventBus(state);
   const { client } = channel;
   channel.pendingRestoreIds.add(sessionId);
-  client.inFlightRestores.set(sessionId, bus.events);
+  client.inFlightRestoreIds.add(sessionId);
   try {
     const answer = await askForHistory(state, channel, sessionId, historyPageSize);
     // Nothing may wait from here to the end of the block: the agent goes on telling of the session.
@@ -120,12 +120,7 @@ async function loadInAgent(
     const replay = readMember(readMember(answer, '_meta'), LOAD_REPLAY_META_KEY);
     const updates = readMember(replay, 'updates');
     entry.historyHasMore = readMember(replay, 'hasMore') === true;
-    entry.events.seedReplayEvents(
-      (Array.isArray(updates) ? updates : []).map(update => ({
-        type: SESSION_EVENTS.update,
-        data: { sessionId, update },
-      })),
-    );
+    client.seedSessionUpdates(entry, Array.isArray(updates) ? updates : []);
     noteAgentChoices(entry, answer);
     state.byId.set(sessionId, entry);
     channel.sessionIds.add(sessionId);
@@ -141,7 +136,7 @@ async function loadInAgent(
     throw error;
   } finally {
     channel.pendingRestoreIds.delete(sessionId);
-    client.inFlightRestores.delete(sessionId);
+    client.inFlightRestoreIds.delete(sessionId);
   }
 }
 

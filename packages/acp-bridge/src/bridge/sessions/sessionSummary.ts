@@ -1,6 +1,7 @@
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import type { PendingPermission } from '../../permissions/permissionMediator.ts';
 import type { BridgeState } from '../bridgeState.ts';
+import { getActiveWorkState } from './activeWork.ts';
 import type { SessionEntry } from './sessionEntries.ts';
 
 export type SessionSummary = ReturnType<typeof summarizeSession>;
@@ -22,6 +23,7 @@ export function summarizeSession({ permissions }: BridgeState, entry: SessionEnt
     ...pickKnown(entry, 'currentModelId', 'currentApprovalMode'),
     clientCount: entry.clientIds.size,
     hasActivePrompt: entry.promptActive,
+    activeWorkState: getActiveWorkState(entry),
     isWaitingForPermission: pendingInteractions.some(each => !isQuestion(each)),
     isWaitingForUserQuestion: pendingInteractions.some(isQuestion),
     pendingInteractionCount: pendingInteractions.length,

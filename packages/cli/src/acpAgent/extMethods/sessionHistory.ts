@@ -78,16 +78,16 @@ async function rewindSession(
     const release = await session.gates.beginHistoryMutationAfterNews();
     try {
       const rewindFiles = params['rewindFiles'] !== false;
-      const { isRewound, point, filesChanged, filesFailed } = await rewindConversation(
-        session.config,
-        promptId,
-        { rewindFiles },
-      ).catch(error => {
-        if (!(error instanceof UnknownPromptError)) throw error;
-        throw invalidParams(`The conversation has no prompt ${promptId}`, {
-          errorKind: 'prompt_not_found',
-        });
-      });
+      const restoresOutside = params['rewindFilesOutside'] === true;
+      const { isRewound, point, filesChanged, filesFailed, filesOutside } =
+        await rewindConversation(session.config, promptId, { rewindFiles, restoresOutside }).catch(
+          error => {
+            if (!(error instanceof UnknownPromptError)) throw error;
+            throw invalidParams(`The conversation has no prompt ${promptId}`, {
+              errorKind: 'prompt_not_found',
+            });
+          },
+        );
       if (isRewound) session.noteHistoryChange();
       return {
         success: isRewound,
@@ -95,6 +95,8 @@ async function rewindSession(
         prompt: point.text,
         filesChanged,
         filesFailed,
+        // They stay as they are, unless the client asks for them with "rewindFilesOutside".
+        ...(filesOutside && { filesOutside }),
       };
     } finally {
       release();

@@ -5,7 +5,11 @@ import { FatalConfigError } from '@tarn-code/core/utils/errors/fatalErrors';
 import { sanitizeTerminalText } from '@tarn-code/core/utils/text/sanitizeText';
 import { loadEnvironment } from '../environment/environmentFiles.ts';
 import type { Settings } from '../settingsSchema/settingsSchema.ts';
-import { getTrustedFoldersPath, isWorkspaceTrusted } from '../trust/trustedFolders.ts';
+import {
+  getTrustedFoldersPath,
+  isWorkspaceTrusted,
+  rereadTrustedFolders,
+} from '../trust/trustedFolders.ts';
 import { resolveSettings } from './resolvedSettings.ts';
 import { LoadedSettings, SettingScope, type SettingsFile } from './settings.ts';
 import { mergeSettings } from './settingsMerge.ts';
@@ -66,6 +70,7 @@ function load(workspaceDir: string, options: LoadSettingsOptions): LoadedSetting
   const mergeWith = (workspace: Settings, isTrusted: boolean) =>
     mergeSettings(system.settings, systemDefaults.settings, user.settings, workspace, isTrusted);
 
+  rereadTrustedFolders();
   // The workspace has no say in whether it is trusted.
   const verdict =
     options.workspaceTrusted ??

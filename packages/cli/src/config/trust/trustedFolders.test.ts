@@ -9,6 +9,7 @@ import {
   isWorkspaceTrusted,
   loadTrustedFolders,
   onTrustedFoldersChanged,
+  rereadTrustedFolders,
 } from './trustedFolders.ts';
 import { resolveTrustDecision, type TrustConfig } from './trustRules.ts';
 
@@ -91,6 +92,14 @@ describe('recording a rule', () => {
     expect(statSync(files.trustedFoldersFile).mode & 0o777).toBe(0o600);
     expect(folders.rules.map(({ path }) => path)).toEqual(['/other', files.project, '/third']);
     expect(isWorkspaceTrusted({}, undefined, files.project).isTrusted).toBe(true);
+  });
+
+  test('what another window has decided counts for the next session', () => {
+    files.trustProject();
+    expect(isWorkspaceTrusted({}, undefined, files.project).isTrusted).toBe(true);
+    files.write(files.trustedFoldersFile, { [files.project]: 'DO_NOT_TRUST' });
+    rereadTrustedFolders();
+    expect(isWorkspaceTrusted({}, undefined, files.project).isTrusted).toBe(false);
   });
 
   test('never overwrites a file that does not parse', () => {

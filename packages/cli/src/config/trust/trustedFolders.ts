@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { ideContextStore } from '@tarn-code/core/ide/ideContextStore';
@@ -94,15 +94,37 @@ export class LoadedTrustedFolders {
 
   /** For this process alone, when the rule can't be saved. */
   setValueInMemory(folder: string, trustLevel: TrustLevel): void {
+    unsavedRules[folder] = trustLevel;
     this.user.config = { ...this.user.config, [folder]: trustLevel };
     notifyTrustedFoldersChanged();
   }
 }
 
-/** Reads the file once per process. */
+/**
+ * Other windows write the file, too. To be called when a session begins or enters a folder: a process that
+ * serves editors lives for days.
+ */
+export function rereadTrustedFolders(): void {
+  if (!loaded || takeFileMark(loaded.user.path) === loadedMark) return;
+  loaded = undefined;
+  notifyTrustedFoldersChanged();
+}
+
+function takeFileMark(path: string): string {
+  try {
+    const { ino, size, mtimeNs } = statSync(path, { bigint: true });
+    return [ino, size, mtimeNs].join(' ');
+  } catch {
+    // Why it can't be read is told when it is.
+    return '';
+  }
+}
+
+/** Reads the file once, and again only when it has changed by the next `rereadTrustedFolders`. */
 export function loadTrustedFolders(): LoadedTrustedFolders {
   const path = getTrustedFoldersPath();
   if (loaded?.user.path === path) return loaded;
+  const mark = takeFileMark(path);
   let config: TrustConfig = {};
   const errors: TrustedFoldersError[] = [];
   try {
@@ -111,10 +133,13 @@ export function loadTrustedFolders(): LoadedTrustedFolders {
   } catch (error) {
     errors.push({ message: getErrorMessage(error), path });
   }
-  loaded = new LoadedTrustedFolders({ path, config }, errors);
+  loaded = new LoadedTrustedFolders({ path, config: { ...unsavedRules, ...config } }, errors);
+  loadedMark = mark;
   return loaded;
 }
 let loaded: LoadedTrustedFolders | undefined;
+let loadedMark = '';
+const unsavedRules: Record<string, TrustLevel> = {};
 
 /** `trustConfig` stands in for the file's rules. */
 export function loadTrustedFoldersWithOverrides(trustConfig?: TrustConfig): LoadedTrustedFolders {

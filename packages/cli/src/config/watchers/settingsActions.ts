@@ -47,7 +47,12 @@ const SETTINGS_ACTIONS: readonly SettingsAction[] = [
   },
   {
     keys: ['mcpServers', 'mcp'],
-    run: ({ config, settings, folder }) => updateSessionMcpServers(config, settings, folder),
+    // Servers may take half a minute to connect, and the next change must not wait for them.
+    run: ({ config, settings, folder }, frontEnd) => {
+      updateSessionMcpServers(config, settings, folder).catch(error =>
+        frontEnd.notify('warning', getErrorMessage(error)),
+      );
+    },
   },
   {
     keys: ['modelProviders', 'providerProtocol'],

@@ -365,7 +365,6 @@ export default {
   'Do you want to go ahead?': 'Voleu continuar?',
   'Doctor Report': 'Informe de comprovació',
   Documentation: 'Documentació',
-  'Does not ask again for this summary': 'No torna a preguntar per aquest resum',
   'Draws images.': 'Dibuixa imatges.',
   'Drop a message that waits': 'Descarta un missatge en espera',
   'Dropped: {{count}}. The sender is told.': 'Descartats: {{count}}. El remitent en rep l’avís.',
@@ -591,6 +590,7 @@ export default {
   'Latest Request': 'Última petició',
   'Leave and take nothing over': 'Surt sense adoptar res',
   "Leave the terminal window's title alone.": 'No toca el títol de la finestra del terminal.',
+  'Leave this session?': 'Voleu deixar aquesta sessió?',
   'Leave, when the prompt is empty': "Surt, quan l'entrada és buida",
   'Left out: {{losses}}.': "No s'hi ha inclòs: {{losses}}.",
   'Less {{levels}} more': 'Menys {{levels}} més',
@@ -679,6 +679,7 @@ export default {
   'Never mind': 'Deixa-ho estar',
   'Never start it': "No l'iniciïs mai",
   'Newest request log': 'Registre de peticions més nou',
+  'Next at {{time}}': 'Proper: {{time}}',
   'Next question': 'Pregunta següent',
   'Next: {{time}}': 'Següent: {{time}}',
   No: 'No',
@@ -723,6 +724,8 @@ export default {
     'Cap controlador de confiança té l’identificador {{id}}.',
   'No usage data.': 'No hi ha dades d’ús.',
   'No waiting message has the id {{id}}.': 'Cap missatge en espera té l’identificador {{id}}.',
+  'Esc refuses. A larger window shows what is asked.':
+    'Esc ho rebutja. Una finestra més gran mostra què es demana.',
   'No, and say what to do instead (esc)': 'No, i digues què cal fer (esc)',
   'Node.js version': 'Versió de Node.js',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -741,6 +744,7 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     'Nota: els temps de generació (TTFT/TPS) són a les dades de la sessió.',
   'Nothing fits the search.': 'Res no coincideix amb la cerca.',
+  'Files that git ignores: {{files}}.': 'Fitxers que git ignora: {{files}}.',
   'Nothing in it would be lost.': 'No es perdria res.',
   'Nothing is saved as "{{name}}".': 'No hi ha res desat com a "{{name}}".',
   'Nothing runs in the background.': 'No hi ha res en segon pla.',
@@ -879,6 +883,17 @@ export default {
   'Restore code and conversation': 'Restaura el codi i la conversa',
   'Restore code only': 'Restaura només el codi',
   'Restore conversation only': 'Restaura només la conversa',
+  '/rewind can undo it.': '/rewind ho pot desfer.',
+  'Of these files there is no copy: {{files}}': 'D’aquests fitxers no hi ha cap còpia: {{files}}',
+  'Undo the last restore of files ({{count}})':
+    'Desfés l’última restauració de fitxers ({{count}})',
+  'These files lie outside of the project:': 'Aquests fitxers són fora del projecte:',
+  'Leave them as they are': 'Deixa’ls com estan',
+  'Restore them, too': 'Restaura’ls també',
+  'Start the arena?': 'Vols començar l’arena?',
+  'Yes, let them work': 'Sí, que treballin',
+  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
+    'Cada model treballa en una còpia del projecte, en mode Auto: canvia fitxers i executa ordres sense preguntar-te. Les ordres també poden arribar a allò que hi ha fora de la còpia.',
   'Restored files: {{count}}': 'Fitxers restaurats: {{count}}',
   Result: 'Resultat',
   'Resume a session': 'Reprèn una sessió',
@@ -1116,6 +1131,7 @@ export default {
   'The API client has not been initialized yet.': 'El client de l’API encara no s’ha iniciat.',
   'The GitHub workflows could not be set up: {{error}}':
     "No s'han pogut configurar els fluxos de GitHub: {{error}}",
+  'The goal: {{objective}}': "L'objectiu: {{objective}}",
   'The ID of a model': "L'ID d'un model",
   'The address could not be copied.': "No s'ha pogut copiar l'adreça.",
   'The address is copied.': "S'ha copiat l'adreça.",
@@ -1285,6 +1301,7 @@ export default {
   'This command needs the name of a file.': "Aquesta ordre necessita el nom d'un fitxer.",
   'This directory is already in the workspace.': "Aquesta carpeta ja és a l'espai de treball.",
   'This endpoint serves:': "Aquest punt d'accés ofereix:",
+  'This ends with it:': 'Això acaba amb ella:',
   'This folder': 'Aquesta carpeta',
   'This folder is not trusted, so you are asked before each change. /trust changes that.':
     'Aquesta carpeta no és de confiança, i per això es demana confirmació abans de cada canvi. Ho podeu canviar amb /trust.',
@@ -1497,6 +1514,7 @@ export default {
   'Writing a heap snapshot. The program stands still until it is done.':
     'S’està escrivint una instantània de la memòria. El programa s’atura fins que acabi.',
   YOLO: 'YOLO',
+  'Yes, leave it': 'Sí, deixa-la',
   'YOLO mode': 'Mode YOLO',
   'Yes, allow once': 'Sí, permet-ho una vegada',
   'Yes, and accept all edits': 'Sí, i accepta tots els canvis',
@@ -1517,6 +1535,7 @@ export default {
     "No confieu en aquesta carpeta. Ja no se n'executa res.",
   'You have not said that you trust this folder.': 'No heu dit que confieu en aquesta carpeta.',
   'You trust this folder.': 'Confieu en aquesta carpeta.',
+  'You want to leave the session.': 'Voleu deixar la sessió.',
   'Your account': 'El vostre compte',
   'Your editor trusts this folder.': 'El vostre editor confia en aquesta carpeta.',
   'Your keys go to the running command. Ctrl+F takes them back.':

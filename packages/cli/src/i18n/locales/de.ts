@@ -369,7 +369,6 @@ export default {
   'Do you want to go ahead?': 'Soll das geschehen?',
   'Doctor Report': 'Prüfbericht',
   Documentation: 'Dokumentation',
-  'Does not ask again for this summary': 'Fragt für diese Zusammenfassung nicht noch einmal',
   'Draws images.': 'Zeichnet Bilder.',
   'Drop a message that waits': 'Eine wartende Nachricht verwerfen',
   'Dropped: {{count}}. The sender is told.': 'Verworfen: {{count}}. Der Absender erfährt es.',
@@ -599,6 +598,7 @@ export default {
   'Latest Request': 'Letzte Anfrage',
   'Leave and take nothing over': 'Verlassen und nichts übernehmen',
   "Leave the terminal window's title alone.": 'Den Titel des Terminalfensters lassen, wie er ist.',
+  'Leave this session?': 'Diese Sitzung verlassen?',
   'Leave, when the prompt is empty': 'Beenden, wenn die Eingabe leer ist',
   'Left out: {{losses}}.': 'Weggelassen: {{losses}}.',
   'Less {{levels}} more': 'Weniger {{levels}} mehr',
@@ -687,6 +687,7 @@ export default {
   'Never mind': 'Doch nicht',
   'Never start it': 'Nie starten',
   'Newest request log': 'Neuestes Anfrageprotokoll',
+  'Next at {{time}}': 'Nächstes Mal: {{time}}',
   'Next question': 'Nächste Frage',
   'Next: {{time}}': 'Das nächste Mal: {{time}}',
   No: 'Nein',
@@ -728,6 +729,8 @@ export default {
     'Kein vertrauenswürdiger Controller hat die ID {{id}}.',
   'No usage data.': 'Keine Daten.',
   'No waiting message has the id {{id}}.': 'Keine wartende Nachricht hat die ID {{id}}.',
+  'Esc refuses. A larger window shows what is asked.':
+    'Esc lehnt ab. Ein größeres Fenster zeigt, worum es geht.',
   'No, and say what to do instead (esc)': 'Nein, und sagen, was stattdessen zu tun ist (Esc)',
   'Node.js version': 'Version von Node.js',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -746,6 +749,7 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     'Hinweis: Zeiten der Erzeugung (TTFT/TPS) stehen bei den Zahlen der Sitzung.',
   'Nothing fits the search.': 'Nichts passt zur Suche.',
+  'Files that git ignores: {{files}}.': 'Dateien, die git ignoriert: {{files}}.',
   'Nothing in it would be lost.': 'Es ginge nichts verloren.',
   'Nothing is saved as "{{name}}".': 'Unter "{{name}}" ist nichts gespeichert.',
   'Nothing runs in the background.': 'Im Hintergrund läuft nichts.',
@@ -886,6 +890,17 @@ export default {
   'Restore code and conversation': 'Code und Gespräch wiederherstellen',
   'Restore code only': 'Nur den Code wiederherstellen',
   'Restore conversation only': 'Nur das Gespräch wiederherstellen',
+  '/rewind can undo it.': '/rewind kann es rückgängig machen.',
+  'Of these files there is no copy: {{files}}': 'Von diesen Dateien gibt es keine Kopie: {{files}}',
+  'Undo the last restore of files ({{count}})':
+    'Letztes Wiederherstellen von Dateien rückgängig machen ({{count}})',
+  'These files lie outside of the project:': 'Diese Dateien liegen außerhalb des Projekts:',
+  'Leave them as they are': 'So lassen, wie sie sind',
+  'Restore them, too': 'Auch sie wiederherstellen',
+  'Start the arena?': 'Arena starten?',
+  'Yes, let them work': 'Ja, sie sollen arbeiten',
+  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
+    'Jedes Modell arbeitet an einer Kopie des Projekts, im Modus Auto: Es ändert Dateien und startet Befehle, ohne dich zu fragen. Befehle erreichen auch, was außerhalb der Kopie liegt.',
   'Restored files: {{count}}': 'Wiederhergestellte Dateien: {{count}}',
   Result: 'Ergebnis',
   'Resume a session': 'Eine Sitzung fortsetzen',
@@ -1123,6 +1138,7 @@ export default {
   'The API client has not been initialized yet.': 'Der API-Client ist noch nicht bereit.',
   'The GitHub workflows could not be set up: {{error}}':
     'Die GitHub-Workflows konnten nicht eingerichtet werden: {{error}}',
+  'The goal: {{objective}}': 'Das Ziel: {{objective}}',
   'The ID of a model': 'Die ID eines Modells',
   'The address could not be copied.': 'Die Adresse konnte nicht kopiert werden.',
   'The address is copied.': 'Die Adresse ist kopiert.',
@@ -1298,6 +1314,7 @@ export default {
   'This command needs the name of a file.': 'Dieser Befehl braucht den Namen einer Datei.',
   'This directory is already in the workspace.': 'Dieser Ordner gehört schon zum Arbeitsbereich.',
   'This endpoint serves:': 'Dieser Endpunkt bietet:',
+  'This ends with it:': 'Damit endet auch:',
   'This folder': 'Dieser Ordner',
   'This folder is not trusted, so you are asked before each change. /trust changes that.':
     'Diesem Ordner wird nicht vertraut, daher wird vor jeder Änderung gefragt. Mit /trust änderst du das.',
@@ -1514,6 +1531,7 @@ export default {
   'Writing a heap snapshot. The program stands still until it is done.':
     'Das Speicherabbild wird geschrieben. Bis dahin steht das Programm still.',
   YOLO: 'YOLO',
+  'Yes, leave it': 'Ja, verlassen',
   'YOLO mode': 'YOLO-Modus',
   'Yes, allow once': 'Ja, einmal erlauben',
   'Yes, and accept all edits': 'Ja, und alle Änderungen annehmen',
@@ -1535,6 +1553,7 @@ export default {
   'You have not said that you trust this folder.':
     'Du hast nicht gesagt, dass du diesem Ordner vertraust.',
   'You trust this folder.': 'Du vertraust diesem Ordner.',
+  'You want to leave the session.': 'Du willst die Sitzung verlassen.',
   'Your account': 'Dein Konto',
   'Your editor trusts this folder.': 'Dein Editor vertraut diesem Ordner.',
   'Your keys go to the running command. Ctrl+F takes them back.':

@@ -46,6 +46,7 @@ export default {
   '... {{count}} lines above ...': '... {{count}} lines above ...',
   '... {{count}} lines below ...': '... {{count}} lines below ...',
   '... {{count}} more calls': '... {{count}} more calls',
+  '/rewind can undo it.': '/rewind can undo it.',
   '1 call': '1 call',
   '1 earlier entry is hidden.': '1 earlier entry is hidden.',
   '1 install': '1 install',
@@ -360,11 +361,12 @@ export default {
   'Do you want to go ahead?': 'Do you want to go ahead?',
   'Doctor Report': 'Doctor Report',
   Documentation: 'Documentation',
-  'Does not ask again for this summary': 'Does not ask again for this summary',
   'Draws images.': 'Draws images.',
   'Drop a message that waits': 'Drop a message that waits',
   'Dropped: {{count}}. The sender is told.': 'Dropped: {{count}}. The sender is told.',
   Duration: 'Duration',
+  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
+    'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.',
   Earlier: 'Earlier',
   'Edit Color: {{name}}': 'Edit Color: {{name}}',
   'Edit Tools: {{name}}': 'Edit Tools: {{name}}',
@@ -393,6 +395,8 @@ export default {
   'Enter to resume': 'Enter to resume',
   'Enter to save, Esc to go back': 'Enter to save, Esc to go back',
   'Entries that stay visible when folded.': 'Entries that stay visible when folded.',
+  'Esc refuses. A larger window shows what is asked.':
+    'Esc refuses. A larger window shows what is asked.',
   'Esc to cancel': 'Esc to cancel',
   'Escape stops.': 'Escape stops.',
   'Estimated usage by category': 'Estimated usage by category',
@@ -429,6 +433,7 @@ export default {
   File: 'File',
   Files: 'Files',
   'Files that can not be used': 'Files that can not be used',
+  'Files that git ignores: {{files}}.': 'Files that git ignores: {{files}}.',
   'Files to put back after compacting; 0 for none.':
     'Files to put back after compacting; 0 for none.',
   'Fill placeholders in headers.': 'Fill placeholders in headers.',
@@ -582,6 +587,8 @@ export default {
   'Latest Request': 'Latest Request',
   'Leave and take nothing over': 'Leave and take nothing over',
   "Leave the terminal window's title alone.": "Leave the terminal window's title alone.",
+  'Leave them as they are': 'Leave them as they are',
+  'Leave this session?': 'Leave this session?',
   'Leave, when the prompt is empty': 'Leave, when the prompt is empty',
   'Left out: {{losses}}.': 'Left out: {{losses}}.',
   'Less {{levels}} more': 'Less {{levels}} more',
@@ -737,6 +744,7 @@ export default {
     'Now a command of yours is shown. Saving takes its place.',
   'Now working in {{folder}}': 'Now working in {{folder}}',
   OS: 'OS',
+  'Of these files there is no copy: {{files}}': 'Of these files there is no copy: {{files}}',
   'Of this session': 'Of this session',
   Off: 'Off',
   "Off: leave the terminal window's title alone.": "Off: leave the terminal window's title alone.",
@@ -864,6 +872,7 @@ export default {
   'Restore code and conversation': 'Restore code and conversation',
   'Restore code only': 'Restore code only',
   'Restore conversation only': 'Restore conversation only',
+  'Restore them, too': 'Restore them, too',
   'Restored files: {{count}}': 'Restored files: {{count}}',
   Result: 'Result',
   'Resume a session': 'Resume a session',
@@ -1030,6 +1039,7 @@ export default {
   'Stale skills:': 'Stale skills:',
   'Stale: {{count}}': 'Stale: {{count}}',
   'Stands before the name of each page.': 'Stands before the name of each page.',
+  'Start the arena?': 'Start the arena?',
   'Start the models': 'Start the models',
   'Start without the banner.': 'Start without the banner.',
   'Start workflows without a warning.': 'Start workflows without a warning.',
@@ -1143,6 +1153,7 @@ export default {
   'The folder of this session': 'The folder of this session',
   'The following JSON will be saved to settings.json:':
     'The following JSON will be saved to settings.json:',
+  'The goal: {{objective}}': 'The goal: {{objective}}',
   'The heap is too large for a snapshot: writing it needs as much memory again.':
     'The heap is too large for a snapshot: writing it needs as much memory again.',
   'The image of the container.': 'The image of the container.',
@@ -1251,6 +1262,7 @@ export default {
   'There is one with this name already: {{path}}': 'There is one with this name already: {{path}}',
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     'These files could not be restored, so the conversation stays as it is: {{files}}',
+  'These files lie outside of the project:': 'These files lie outside of the project:',
   'These keys do something else already and were left alone: {{keys}}':
     'These keys do something else already and were left alone: {{keys}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
@@ -1262,6 +1274,7 @@ export default {
   'This command needs the name of a file.': 'This command needs the name of a file.',
   'This directory is already in the workspace.': 'This directory is already in the workspace.',
   'This endpoint serves:': 'This endpoint serves:',
+  'This ends with it:': 'This ends with it:',
   'This folder': 'This folder',
   'This folder is not trusted, so you are asked before each change. /trust changes that.':
     'This folder is not trusted, so you are asked before each change. /trust changes that.',
@@ -1333,6 +1346,7 @@ export default {
   'Unclosed quote in arguments.': 'Unclosed quote in arguments.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.',
+  'Undo the last restore of files ({{count}})': 'Undo the last restore of files ({{count}})',
   Uninstall: 'Uninstall',
   Unknown: 'Unknown',
   'Unknown argument: {{word}}': 'Unknown argument: {{word}}',
@@ -1473,6 +1487,8 @@ export default {
   'Yes, and accept edits': 'Yes, and accept edits',
   'Yes, and everything else in "{{folder}}"': 'Yes, and everything else in "{{folder}}"',
   'Yes, delete it': 'Yes, delete it',
+  'Yes, leave it': 'Yes, leave it',
+  'Yes, let them work': 'Yes, let them work',
   'Yes, send it there': 'Yes, send it there',
   'Yes, trust this folder': 'Yes, trust this folder',
   You: 'You',
@@ -1487,6 +1503,7 @@ export default {
     'You do not trust this folder. Nothing of it runs any more.',
   'You have not said that you trust this folder.': 'You have not said that you trust this folder.',
   'You trust this folder.': 'You trust this folder.',
+  'You want to leave the session.': 'You want to leave the session.',
   'Your account': 'Your account',
   'Your editor trusts this folder.': 'Your editor trusts this folder.',
   'Your keys go to the running command. Ctrl+F takes them back.':

@@ -370,7 +370,6 @@ export default {
   'Do you want to go ahead?': 'Voulez-vous continuer ?',
   'Doctor Report': 'Rapport de vérification',
   Documentation: 'Documentation',
-  'Does not ask again for this summary': 'Ne redemande plus pour ce résumé',
   'Draws images.': 'Dessine des images.',
   'Drop a message that waits': 'Écarter un message en attente',
   'Dropped: {{count}}. The sender is told.': 'Écartés : {{count}}. L’expéditeur en est informé.',
@@ -601,6 +600,7 @@ export default {
   'Latest Request': 'Dernière requête',
   'Leave and take nothing over': 'Quitter sans rien reprendre',
   "Leave the terminal window's title alone.": 'Ne pas toucher au titre de la fenêtre du terminal.',
+  'Leave this session?': 'Quitter cette session ?',
   'Leave, when the prompt is empty': 'Quitter, quand la saisie est vide',
   'Left out: {{losses}}.': 'Omis : {{losses}}.',
   'Less {{levels}} more': 'Moins {{levels}} plus',
@@ -689,6 +689,7 @@ export default {
   'Never mind': 'Tant pis',
   'Never start it': 'Ne jamais le démarrer',
   'Newest request log': 'Dernier journal de requêtes',
+  'Next at {{time}}': 'Prochaine fois : {{time}}',
   'Next question': 'Question suivante',
   'Next: {{time}}': 'Prochaine fois : {{time}}',
   No: 'Non',
@@ -732,6 +733,8 @@ export default {
     'Aucun contrôleur de confiance n’a l’identifiant {{id}}.',
   'No usage data.': 'Aucune donnée.',
   'No waiting message has the id {{id}}.': 'Aucun message en attente n’a l’identifiant {{id}}.',
+  'Esc refuses. A larger window shows what is asked.':
+    'Échap refuse. Une fenêtre plus grande montre ce qui est demandé.',
   'No, and say what to do instead (esc)': 'Non, et dire quoi faire à la place (échap)',
   'Node.js version': 'Version de Node.js',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -750,6 +753,7 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     'Remarque : les temps de génération (TTFT/TPS) figurent dans les chiffres de la session.',
   'Nothing fits the search.': 'Rien ne correspond à la recherche.',
+  'Files that git ignores: {{files}}.': 'Fichiers ignorés par git : {{files}}.',
   'Nothing in it would be lost.': 'Rien ne serait perdu.',
   'Nothing is saved as "{{name}}".': 'Rien n\'est enregistré sous "{{name}}".',
   'Nothing runs in the background.': 'Rien ne tourne en arrière-plan.',
@@ -890,6 +894,17 @@ export default {
   'Restore code and conversation': 'Restaurer le code et la conversation',
   'Restore code only': 'Restaurer seulement le code',
   'Restore conversation only': 'Restaurer seulement la conversation',
+  '/rewind can undo it.': '/rewind peut l’annuler.',
+  'Of these files there is no copy: {{files}}': 'Ces fichiers n’ont pas de copie : {{files}}',
+  'Undo the last restore of files ({{count}})':
+    'Annuler la dernière restauration de fichiers ({{count}})',
+  'These files lie outside of the project:': 'Ces fichiers se trouvent hors du projet :',
+  'Leave them as they are': 'Les laisser tels quels',
+  'Restore them, too': 'Les restaurer aussi',
+  'Start the arena?': 'Démarrer l’arène ?',
+  'Yes, let them work': 'Oui, qu’ils travaillent',
+  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
+    'Chaque modèle travaille sur une copie du projet, en mode Auto : il modifie des fichiers et lance des commandes sans vous demander. Les commandes peuvent aussi atteindre ce qui se trouve hors de la copie.',
   'Restored files: {{count}}': 'Fichiers restaurés : {{count}}',
   Result: 'Résultat',
   'Resume a session': 'Reprendre une session',
@@ -1131,6 +1146,7 @@ export default {
   'The API client has not been initialized yet.': 'Le client API n’est pas encore initialisé.',
   'The GitHub workflows could not be set up: {{error}}':
     "Les workflows GitHub n'ont pas pu être configurés : {{error}}",
+  'The goal: {{objective}}': "L'objectif : {{objective}}",
   'The ID of a model': "L'ID d'un modèle",
   'The address could not be copied.': "L'adresse n'a pas pu être copiée.",
   'The address is copied.': "L'adresse est copiée.",
@@ -1308,6 +1324,7 @@ export default {
   'This command needs the name of a file.': "Cette commande a besoin du nom d'un fichier.",
   'This directory is already in the workspace.': "Ce dossier est déjà dans l'espace de travail.",
   'This endpoint serves:': "Ce point d'accès propose :",
+  'This ends with it:': 'Cela prend fin avec elle :',
   'This folder': 'Ce dossier',
   'This folder is not trusted, so you are asked before each change. /trust changes that.':
     'Ce dossier n’est pas approuvé : une confirmation est demandée avant chaque modification. Cela se change avec /trust.',
@@ -1524,6 +1541,7 @@ export default {
   'Writing a heap snapshot. The program stands still until it is done.':
     'Écriture d’un instantané du tas. Le programme est figé jusqu’à la fin.',
   YOLO: 'YOLO',
+  'Yes, leave it': 'Oui, la quitter',
   'YOLO mode': 'Mode YOLO',
   'Yes, allow once': 'Oui, autoriser une fois',
   'Yes, and accept all edits': 'Oui, et accepter toutes les modifications',
@@ -1545,6 +1563,7 @@ export default {
   'You have not said that you trust this folder.':
     "Vous n'avez pas dit que vous faites confiance à ce dossier.",
   'You trust this folder.': 'Vous faites confiance à ce dossier.',
+  'You want to leave the session.': 'Vous voulez quitter la session.',
   'Your account': 'Votre compte',
   'Your editor trusts this folder.': 'Votre éditeur fait confiance à ce dossier.',
   'Your keys go to the running command. Ctrl+F takes them back.':

@@ -357,7 +357,6 @@ export default {
   'Do you want to go ahead?': '続けますか？',
   'Doctor Report': '診断レポート',
   Documentation: 'ドキュメント',
-  'Does not ask again for this summary': 'この要約については二度と聞きません',
   'Draws images.': '画像を描きます。',
   'Drop a message that waits': '待っているメッセージを破棄する',
   'Dropped: {{count}}. The sender is told.': '破棄: {{count}} 件。送信者に通知されます。',
@@ -578,6 +577,7 @@ export default {
   'Latest Request': '最新の要求',
   'Leave and take nothing over': '何も採用せずに終了する',
   "Leave the terminal window's title alone.": '端末ウィンドウのタイトルを変更しません。',
+  'Leave this session?': 'このセッションを離れますか？',
   'Leave, when the prompt is empty': '入力が空のとき終了',
   'Left out: {{losses}}.': '省略したもの: {{losses}}。',
   'Less {{levels}} more': '少 {{levels}} 多',
@@ -665,6 +665,7 @@ export default {
   'Never mind': 'やめておく',
   'Never start it': '決して起動しない',
   'Newest request log': '最新の要求ログ',
+  'Next at {{time}}': '次回: {{time}}',
   'Next question': '次の質問',
   'Next: {{time}}': '次回: {{time}}',
   No: 'いいえ',
@@ -706,6 +707,8 @@ export default {
   'No trusted controller has the id {{id}}.': 'ID {{id}} の信頼済みコントローラーはありません。',
   'No usage data.': '使用データはありません。',
   'No waiting message has the id {{id}}.': 'ID {{id}} の待機中のメッセージはありません。',
+  'Esc refuses. A larger window shows what is asked.':
+    'Esc で拒否します。ウィンドウを広げると質問の内容が見えます。',
   'No, and say what to do instead (esc)': 'いいえ、代わりにすることを伝える (esc)',
   'Node.js version': 'Node.js のバージョン',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -723,6 +726,7 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     '注: 生成の時間（TTFT/TPS）はセッションの指標にあります。',
   'Nothing fits the search.': '検索に一致するものがありません。',
+  'Files that git ignores: {{files}}.': 'git が無視するファイル: {{files}}。',
   'Nothing in it would be lost.': '失われるものはありません。',
   'Nothing is saved as "{{name}}".': '"{{name}}" として保存されたものはありません。',
   'Nothing runs in the background.': 'バックグラウンドでは何も動いていません。',
@@ -860,6 +864,16 @@ export default {
   'Restore code and conversation': 'コードと会話を元に戻す',
   'Restore code only': 'コードだけを元に戻す',
   'Restore conversation only': '会話だけを元に戻す',
+  '/rewind can undo it.': '/rewind で元に戻せます。',
+  'Of these files there is no copy: {{files}}': '次のファイルにはコピーがありません: {{files}}',
+  'Undo the last restore of files ({{count}})': '直前のファイル復元を取り消す ({{count}})',
+  'These files lie outside of the project:': '次のファイルはプロジェクトの外にあります:',
+  'Leave them as they are': 'そのままにする',
+  'Restore them, too': 'これらも復元する',
+  'Start the arena?': 'アリーナを始めますか?',
+  'Yes, let them work': 'はい、作業させます',
+  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
+    '各モデルはプロジェクトのコピー上で自動モードで作業し、確認なしにファイルを変更しコマンドを実行します。コマンドはコピーの外にも届きます。',
   'Restored files: {{count}}': '元に戻したファイル: {{count}}',
   Result: '結果',
   'Resume a session': 'セッションを再開',
@@ -1091,6 +1105,7 @@ export default {
   'The API client has not been initialized yet.': 'API クライアントはまだ準備されていません。',
   'The GitHub workflows could not be set up: {{error}}':
     'GitHub ワークフローを設定できませんでした: {{error}}',
+  'The goal: {{objective}}': '目標: {{objective}}',
   'The ID of a model': 'モデルの ID',
   'The address could not be copied.': 'アドレスをコピーできませんでした。',
   'The address is copied.': 'アドレスをコピーしました。',
@@ -1255,6 +1270,7 @@ export default {
   'This command needs the name of a file.': 'このコマンドにはファイル名が必要です。',
   'This directory is already in the workspace.': 'このディレクトリは既にワークスペースにあります。',
   'This endpoint serves:': 'このエンドポイントのモデル:',
+  'This ends with it:': '次のものも一緒に終わります:',
   'This folder': 'このフォルダー',
   'This folder is not trusted, so you are asked before each change. /trust changes that.':
     'このフォルダーは信頼されていないため、変更のたびに確認します。/trust で変更できます。',
@@ -1463,6 +1479,7 @@ export default {
   'Writing a heap snapshot. The program stands still until it is done.':
     'ヒープのスナップショットを書き込みます。終わるまでプログラムは止まります。',
   YOLO: 'YOLO',
+  'Yes, leave it': 'はい、離れます',
   'YOLO mode': 'YOLO モード',
   'Yes, allow once': 'はい、一度だけ許可する',
   'Yes, and accept all edits': 'はい、以後の編集もすべて受け入れる',
@@ -1483,6 +1500,7 @@ export default {
     'このフォルダーは信頼されていません。もう何も実行されません。',
   'You have not said that you trust this folder.': 'このフォルダーを信頼すると回答していません。',
   'You trust this folder.': 'このフォルダーを信頼しています。',
+  'You want to leave the session.': 'セッションを離れようとしています。',
   'Your account': 'あなたのアカウント',
   'Your editor trusts this folder.': 'エディターがこのフォルダーを信頼しています。',
   'Your keys go to the running command. Ctrl+F takes them back.':

@@ -365,7 +365,6 @@ export default {
   'Do you want to go ahead?': 'Quer continuar?',
   'Doctor Report': 'Relatório de verificação',
   Documentation: 'Documentação',
-  'Does not ask again for this summary': 'Não pergunta de novo por este resumo',
   'Draws images.': 'Desenha imagens.',
   'Drop a message that waits': 'Descartar uma mensagem em espera',
   'Dropped: {{count}}. The sender is told.': 'Descartadas: {{count}}. O remetente é avisado.',
@@ -590,6 +589,7 @@ export default {
   'Latest Request': 'Última requisição',
   'Leave and take nothing over': 'Sair sem adotar nada',
   "Leave the terminal window's title alone.": 'Não mexer no título da janela do terminal.',
+  'Leave this session?': 'Sair desta sessão?',
   'Leave, when the prompt is empty': 'Sair, quando a entrada está vazia',
   'Left out: {{losses}}.': 'Omitido: {{losses}}.',
   'Less {{levels}} more': 'Menos {{levels}} mais',
@@ -678,6 +678,7 @@ export default {
   'Never mind': 'Deixa para lá',
   'Never start it': 'Nunca iniciar',
   'Newest request log': 'Log de requisições mais recente',
+  'Next at {{time}}': 'Próxima vez: {{time}}',
   'Next question': 'Pergunta seguinte',
   'Next: {{time}}': 'Próxima vez: {{time}}',
   No: 'Não',
@@ -719,6 +720,8 @@ export default {
   'No trusted controller has the id {{id}}.': 'Nenhum controlador de confiança tem o id {{id}}.',
   'No usage data.': 'Sem dados de uso.',
   'No waiting message has the id {{id}}.': 'Nenhuma mensagem em espera tem o id {{id}}.',
+  'Esc refuses. A larger window shows what is asked.':
+    'Esc recusa. Uma janela maior mostra o que é pedido.',
   'No, and say what to do instead (esc)': 'Não, e dizer o que fazer em vez disso (esc)',
   'Node.js version': 'Versão do Node.js',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -737,6 +740,7 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     'Nota: os tempos de geração (TTFT/TPS) ficam nos números da sessão.',
   'Nothing fits the search.': 'Nada corresponde à busca.',
+  'Files that git ignores: {{files}}.': 'Arquivos que o git ignora: {{files}}.',
   'Nothing in it would be lost.': 'Nada se perderia.',
   'Nothing is saved as "{{name}}".': 'Nada está guardado como "{{name}}".',
   'Nothing runs in the background.': 'Nada está rodando em segundo plano.',
@@ -875,6 +879,17 @@ export default {
   'Restore code and conversation': 'Restaurar o código e a conversa',
   'Restore code only': 'Restaurar só o código',
   'Restore conversation only': 'Restaurar só a conversa',
+  '/rewind can undo it.': '/rewind pode desfazer isso.',
+  'Of these files there is no copy: {{files}}': 'Destes arquivos não há cópia: {{files}}',
+  'Undo the last restore of files ({{count}})':
+    'Desfazer a última restauração de arquivos ({{count}})',
+  'These files lie outside of the project:': 'Estes arquivos ficam fora do projeto:',
+  'Leave them as they are': 'Deixá-los como estão',
+  'Restore them, too': 'Restaurá-los também',
+  'Start the arena?': 'Iniciar a arena?',
+  'Yes, let them work': 'Sim, deixá-los trabalhar',
+  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
+    'Cada modelo trabalha em uma cópia do projeto, no modo Auto: altera arquivos e executa comandos sem perguntar. Os comandos também alcançam o que está fora da cópia.',
   'Restored files: {{count}}': 'Arquivos restaurados: {{count}}',
   Result: 'Resultado',
   'Resume a session': 'Retomar uma sessão',
@@ -1108,6 +1123,7 @@ export default {
   'The API client has not been initialized yet.': 'O cliente da API ainda não foi inicializado.',
   'The GitHub workflows could not be set up: {{error}}':
     'Não foi possível configurar os workflows do GitHub: {{error}}',
+  'The goal: {{objective}}': 'O objetivo: {{objective}}',
   'The ID of a model': 'O ID de um modelo',
   'The address could not be copied.': 'O endereço não pôde ser copiado.',
   'The address is copied.': 'O endereço foi copiado.',
@@ -1276,6 +1292,7 @@ export default {
   'This command needs the name of a file.': 'Este comando precisa do nome de um arquivo.',
   'This directory is already in the workspace.': 'Esta pasta já está no espaço de trabalho.',
   'This endpoint serves:': 'Este endpoint oferece:',
+  'This ends with it:': 'Isto termina com ela:',
   'This folder': 'Esta pasta',
   'This folder is not trusted, so you are asked before each change. /trust changes that.':
     'Esta pasta não é confiável, por isso há uma pergunta antes de cada alteração. Isso se muda com /trust.',
@@ -1487,6 +1504,7 @@ export default {
   'Writing a heap snapshot. The program stands still until it is done.':
     'Gravando um instantâneo do heap. O programa fica parado até terminar.',
   YOLO: 'YOLO',
+  'Yes, leave it': 'Sim, sair',
   'YOLO mode': 'Modo YOLO',
   'Yes, allow once': 'Sim, permitir uma vez',
   'Yes, and accept all edits': 'Sim, e aceitar todas as edições',
@@ -1507,6 +1525,7 @@ export default {
     'Você não confia nesta pasta. Nada dela roda mais.',
   'You have not said that you trust this folder.': 'Você não disse que confia nesta pasta.',
   'You trust this folder.': 'Você confia nesta pasta.',
+  'You want to leave the session.': 'Você quer sair da sessão.',
   'Your account': 'Sua conta',
   'Your editor trusts this folder.': 'Seu editor confia nesta pasta.',
   'Your keys go to the running command. Ctrl+F takes them back.':

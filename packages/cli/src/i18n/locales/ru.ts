@@ -360,7 +360,6 @@ export default {
   'Do you want to go ahead?': 'Продолжить?',
   'Doctor Report': 'Отчёт о проверке',
   Documentation: 'Документация',
-  'Does not ask again for this summary': 'Больше не спрашивать об этой сводке',
   'Draws images.': 'Рисует изображения.',
   'Drop a message that waits': 'Отбросить ожидающее сообщение',
   'Dropped: {{count}}. The sender is told.': 'Отброшено: {{count}}. Отправитель узнает об этом.',
@@ -583,6 +582,7 @@ export default {
   'Latest Request': 'Последний запрос',
   'Leave and take nothing over': 'Выйти и ничего не принимать',
   "Leave the terminal window's title alone.": 'Не трогать заголовок окна терминала.',
+  'Leave this session?': 'Покинуть эту сессию?',
   'Leave, when the prompt is empty': 'Выйти, если ввод пуст',
   'Left out: {{losses}}.': 'Не вошло: {{losses}}.',
   'Less {{levels}} more': 'Меньше {{levels}} больше',
@@ -669,6 +669,7 @@ export default {
   'Never mind': 'Не надо',
   'Never start it': 'Никогда не запускать',
   'Newest request log': 'Последний журнал запросов',
+  'Next at {{time}}': 'Следующий раз: {{time}}',
   'Next question': 'Следующий вопрос',
   'Next: {{time}}': 'Следующий раз: {{time}}',
   No: 'Нет',
@@ -709,6 +710,8 @@ export default {
     'Нет доверенного контроллера с идентификатором {{id}}.',
   'No usage data.': 'Нет данных.',
   'No waiting message has the id {{id}}.': 'Нет ожидающего сообщения с идентификатором {{id}}.',
+  'Esc refuses. A larger window shows what is asked.':
+    'Esc — отказ. В окне побольше видно, о чём вопрос.',
   'No, and say what to do instead (esc)': 'Нет, и сказать, что сделать вместо этого (esc)',
   'Node.js version': 'Версия Node.js',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -726,6 +729,7 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     'Примечание: время генерации (TTFT/TPS) показано в данных сеанса.',
   'Nothing fits the search.': 'Ничего не найдено.',
+  'Files that git ignores: {{files}}.': 'Файлы, которые git игнорирует: {{files}}.',
   'Nothing in it would be lost.': 'Ничего не будет потеряно.',
   'Nothing is saved as "{{name}}".': 'Под именем "{{name}}" ничего не сохранено.',
   'Nothing runs in the background.': 'В фоне ничего не выполняется.',
@@ -863,6 +867,17 @@ export default {
   'Restore code and conversation': 'Вернуть код и разговор',
   'Restore code only': 'Вернуть только код',
   'Restore conversation only': 'Вернуть только разговор',
+  '/rewind can undo it.': '/rewind может это отменить.',
+  'Of these files there is no copy: {{files}}': 'У этих файлов нет копии: {{files}}',
+  'Undo the last restore of files ({{count}})':
+    'Отменить последнее восстановление файлов ({{count}})',
+  'These files lie outside of the project:': 'Эти файлы лежат вне проекта:',
+  'Leave them as they are': 'Оставить как есть',
+  'Restore them, too': 'Восстановить и их',
+  'Start the arena?': 'Запустить арену?',
+  'Yes, let them work': 'Да, пусть работают',
+  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
+    'Каждая модель работает с копией проекта в режиме Auto: меняет файлы и запускает команды, не спрашивая вас. Команды могут затронуть и то, что лежит вне копии.',
   'Restored files: {{count}}': 'Восстановлено файлов: {{count}}',
   Result: 'Результат',
   'Resume a session': 'Продолжить сеанс',
@@ -1097,6 +1112,7 @@ export default {
   'The API client has not been initialized yet.': 'Клиент API ещё не запущен.',
   'The GitHub workflows could not be set up: {{error}}':
     'Не удалось настроить рабочие процессы GitHub: {{error}}',
+  'The goal: {{objective}}': 'Цель: {{objective}}',
   'The ID of a model': 'ID модели',
   'The address could not be copied.': 'Не удалось скопировать адрес.',
   'The address is copied.': 'Адрес скопирован.',
@@ -1263,6 +1279,7 @@ export default {
   'This command needs the name of a file.': 'Этой команде нужно имя файла.',
   'This directory is already in the workspace.': 'Эта папка уже в рабочей области.',
   'This endpoint serves:': 'Этот сервер предлагает:',
+  'This ends with it:': 'Вместе с ней закончится:',
   'This folder': 'Эта папка',
   'This folder is not trusted, so you are asked before each change. /trust changes that.':
     'Эта папка не доверенная, поэтому перед каждым изменением будет вопрос. Это можно изменить командой /trust.',
@@ -1476,6 +1493,7 @@ export default {
   'Writing a heap snapshot. The program stands still until it is done.':
     'Записывается снимок кучи. До конца записи программа стоит.',
   YOLO: 'YOLO',
+  'Yes, leave it': 'Да, покинуть',
   'YOLO mode': 'Режим YOLO',
   'Yes, allow once': 'Да, разрешить один раз',
   'Yes, and accept all edits': 'Да, и принимать все правки',
@@ -1496,6 +1514,7 @@ export default {
     'Вы не доверяете этой папке. Ничего из неё больше не запускается.',
   'You have not said that you trust this folder.': 'Вы не говорили, что доверяете этой папке.',
   'You trust this folder.': 'Вы доверяете этой папке.',
+  'You want to leave the session.': 'Вы хотите покинуть сессию.',
   'Your account': 'Ваша учётная запись',
   'Your editor trusts this folder.': 'Ваш редактор доверяет этой папке.',
   'Your keys go to the running command. Ctrl+F takes them back.':

@@ -1,5 +1,6 @@
 /** Decides on one call of git. */
 
+import { readGitCall } from '@tarn-code/core/shell/lines/gitOptions';
 import { isWithinRoot } from '@tarn-code/core/utils/paths/pathContainment';
 import { realpathNearestExistingAsync } from '@tarn-code/core/utils/paths/symlinks';
 import {
@@ -64,35 +65,26 @@ export async function judgeGitCommand(
 
 /** Gives the place of the subcommand. */
 function readGitOptions(run: Run, state: RelocationState): number {
-  let index = 1;
-  for (; index < run.length; index++) {
-    const word = run[index]!;
-    const [option = '', value] = splitOption(word.text);
-    const isPath = /^--(?:git-dir|work-tree)$/.test(option);
-    // Whatever is computed here may hold any option.
-    if (word.dynamic && !(value !== undefined && !isPath)) state.unresolved = true;
-    if (!word.text.startsWith('-')) return index;
-    if (option === '-C') recordChdirValue(run[++index], state);
+  const args = run.slice(1);
+  const { options, subcommand } = readGitCall(args.map(({ text }) => text));
+  for (const { name, value, index } of options) {
+    const word = args[index];
+    const isPath = /^--(?:git-dir|work-tree)$/.test(name);
+    if (name === '-C') recordChdirValue(word, state);
     else if (isPath) {
-      const given = value === undefined ? run[++index] : { ...word, text: value };
-      if (!given || given.dynamic) state.unresolved = true;
+      if (!word || value === undefined || word.dynamic) state.unresolved = true;
       else {
-        const kind = option === '--git-dir' ? 'git-dir' : 'work-tree';
-        state.relocations.push({ target: given.text, kind });
+        const kind = name === '--git-dir' ? 'git-dir' : 'work-tree';
+        state.relocations.push({ target: value, kind });
       }
-    } else if (option === '-c' || option === '--config-env') {
-      const setting = value ?? run[++index]?.text ?? '';
-      if (MOVING_SETTING.test(setting)) state.unresolved = true;
-    } else if (option === '--exec-path' && value !== undefined) state.unresolved = true;
-    else if (/^--(?:namespace|super-prefix|attr-source)$/.test(option) && value === undefined)
-      index++;
+    } else if (name === '-c' || name === '--config-env') {
+      if (MOVING_SETTING.test(value ?? '')) state.unresolved = true;
+    } else if (name === '--exec-path' && value !== undefined) state.unresolved = true;
+    // Whatever is computed here may hold any option.
+    else if (word?.dynamic && value === undefined) state.unresolved = true;
   }
-  return index;
-}
-
-function splitOption(text: string): [option: string, value?: string] {
-  const [, option, value] = /^(--[\w-]+)=(.*)$/s.exec(text) ?? [];
-  return option === undefined || value === undefined ? [text] : [option, value];
+  if (args[subcommand]?.dynamic) state.unresolved = true;
+  return subcommand + 1;
 }
 
 async function denyRelocation(

@@ -3,6 +3,8 @@ import { expandBraces } from '@tarn-code/core/shell/commands/braceExpansion';
 import { hasGlob } from '@tarn-code/core/shell/commands/commandSplitting';
 import { normalizeExecutableName } from '@tarn-code/core/shell/commands/commandWrappers';
 import { readWordPieces } from '@tarn-code/core/shell/commands/shellTokens';
+import { findFolderOperand } from '@tarn-code/core/shell/lines/workingFolders';
+import type { InnerWords } from '@tarn-code/core/shell/lines/wrappers';
 import { expandTilde } from '@tarn-code/core/utils/paths/paths';
 
 export interface ShellWord {
@@ -161,104 +163,35 @@ export function requestsAllExport(run: Run, start: number): boolean {
 }
 
 /** Where `cd` or `pushd` leads. Nothing when the text does not say so. */
-export function findChdirTarget(
+export function findChdirTarget(run: Run, isWindows: boolean): ShellWord | undefined {
+  const args = run.slice(1).filter(({ text }) => !isWindows || !/^\/d$/i.test(text));
+  const target = args[findFolderOperand(args.map(({ text }) => text))];
+  return /^[-+]/.test(target?.text ?? '') ? undefined : target;
+}
+
+/** Notes what a wrapper such as `sudo` or `env` changes for the program that it starts at `start`. */
+export function recordWrapper(
   run: Run,
   start: number,
-  variant: 'cd' | 'pushd',
-  isWindows: boolean,
-): ShellWord | undefined {
-  for (let index = start; index < run.length; index++) {
-    const word = run[index]!;
-    if (word.text === '--') return run[index + 1];
-    if (isWindows && /^\/d$/i.test(word.text)) continue;
-    if (variant === 'cd' && CHDIR_OPTION_PATTERN.test(word.text)) continue;
-    return /^[-+]/.test(word.text) ? undefined : word;
-  }
-  return undefined;
-}
-
-const CHDIR_OPTION_PATTERN = /^-[LPe@]+$/;
-
-/** The value that is written in one word with its option. */
-export function attachedChdirValue(
-  { text }: ShellWord,
-  options: ReadonlySet<string>,
-): string | undefined {
-  for (const option of options) {
-    const start = option.startsWith('--') ? `${option}=` : option;
-    if (text.length > start.length && text.startsWith(start)) return text.slice(start.length);
-  }
-  return undefined;
-}
-
-const SUDO_CHDIR_FLAGS: ReadonlySet<string> = new Set(['-D', '--chdir']);
-const SUDO_CHROOT_FLAGS: ReadonlySet<string> = new Set(['-R', '--chroot']);
-const SUDO_VALUE_FLAGS: ReadonlySet<string> = new Set(
-  (
-    '-u -g -p -C -h -r -t -T -U --user --group --prompt --close-from --host --role --type ' +
-    '--command-timeout --other-user'
-  ).split(' '),
-);
-
-/** Gives the place of the command that `sudo` runs. */
-export function consumeSudoWrapper(run: Run, start: number, state: RelocationState): number {
-  let index = start;
-  while (index < run.length) {
-    const word = run[index]!;
-    if (word.dynamic) state.unresolved = true;
-    else if (leadingEnvAssignmentKey(word)) recordEnvAssignment(word, state);
-    else if (word.text === '--') return index + 1;
-    else if (!word.text.startsWith('-')) return index;
-    else if (SUDO_CHDIR_FLAGS.has(word.text)) recordChdirValue(run[++index], state);
-    else if (SUDO_CHROOT_FLAGS.has(word.text) || attachedChdirValue(word, SUDO_CHROOT_FLAGS)) {
-      state.unresolved = true;
-      if (SUDO_CHROOT_FLAGS.has(word.text)) index++;
-    } else {
-      const folder = attachedChdirValue(word, SUDO_CHDIR_FLAGS);
-      if (folder) state.folders.push(folder);
-      else if (SUDO_VALUE_FLAGS.has(word.text)) index++;
-    }
-    index++;
-  }
-  return index;
-}
-
-const ENV_CHDIR_FLAGS: ReadonlySet<string> = new Set(['-C', '--chdir']);
-
-/** The same for `env`. */
-export function consumeEnvWrapper(run: Run, start: number, state: RelocationState): number {
-  let index = start;
-  while (index < run.length) {
-    const word = run[index]!;
+  { options, folders }: Pick<InnerWords, 'options' | 'folders'>,
+  state: RelocationState,
+): void {
+  const values = new Set(options.filter(it => it.value !== undefined).map(it => it.index));
+  for (const [index, word] of run.slice(0, start).entries()) {
     if (leadingEnvAssignmentKey(word)) recordEnvAssignment(word, state);
-    else if (word.dynamic || /^(?:-\w*S|--split-string)/.test(word.text)) state.unresolved = true;
-    else if (word.text === '--') return index + 1;
-    else if (!word.text.startsWith('-')) return index;
-    else if (ENV_CHDIR_FLAGS.has(word.text)) recordChdirValue(run[++index], state);
-    else if (/^(?:-u|--unset)$/.test(word.text)) index++;
-    else {
-      const folder = attachedChdirValue(word, ENV_CHDIR_FLAGS);
-      if (folder) state.folders.push(folder);
-    }
-    index++;
+    // What the shell puts in here may be any option.
+    else if (word.dynamic && !values.has(index)) state.unresolved = true;
   }
-  return index;
+  for (const folder of folders) {
+    const isKnown = options.some(({ value, index }) => value === folder && !run[index]?.dynamic);
+    if (isKnown) state.folders.push(folder);
+    else state.unresolved = true;
+  }
 }
 
 export function recordChdirValue(word: ShellWord | undefined, state: RelocationState): void {
   if (!word || word.dynamic) state.unresolved = true;
   else state.folders.push(word.text);
-}
-
-const TIMEOUT_VALUE_FLAGS: ReadonlySet<string> = new Set(['-k', '-s', '--kill-after', '--signal']);
-
-/** The same for `timeout`. */
-export function consumeTimeoutWrapper(run: Run, start: number): number {
-  let index = start;
-  while (run[index]?.text.startsWith('-')) {
-    index += TIMEOUT_VALUE_FLAGS.has(run[index]!.text) ? 2 : 1;
-  }
-  return Math.min(index + 1, run.length);
 }
 
 export function readAliasDefinitions(run: Run): Array<{ name: string; body: string }> {

@@ -142,7 +142,7 @@ export async function changeFolder(
   const target =
     run.length === 1 && variant === 'cd'
       ? { text: homedir(), written: '~', dynamic: false }
-      : findChdirTarget(run, 1, variant, state.isWindows);
+      : findChdirTarget(run, state.isWindows);
   if (target && TOP_OF_REPOSITORY.test(target.text)) {
     const tops = place.folders.map(
       async folder => (await resolveDiscoveredRepository(folder, boundary)) ?? folder,

@@ -1,15 +1,9 @@
 /** Looks for git in one command, also behind the programs that start others. */
-import {
-  readFindClauses,
-  unwrapCommand,
-} from '@tarn-code/core/permissions/shellOperations/wrappers';
+import { readFindClauses, unwrapCommand } from '@tarn-code/core/shell/lines/wrappers';
 import { judgeGitCommand } from './gitCommands.ts';
 import { type GuardContext, type Refusal, refuseUnresolved } from './gitRepositories.ts';
 import type { ShellPlatform } from './gitWorktreeGuard.ts';
 import {
-  consumeEnvWrapper,
-  consumeSudoWrapper,
-  consumeTimeoutWrapper,
   executableBaseName,
   hasGitRelocationMarker,
   joinArgvTexts,
@@ -17,6 +11,7 @@ import {
   type Run,
   readAliasDefinitions,
   recordEnvAssignment,
+  recordWrapper,
   requestsAllExport,
   runFromProgramWord,
   type ShellWord,
@@ -93,18 +88,12 @@ async function readProgram(
   if (name === 'git' || name.startsWith('git-')) {
     return judgeGitCommand(name === 'git' ? run : asSubcommand(run), moved, context);
   }
-  const goOn = (start: number) => readProgram(run.slice(start), moved, context);
   switch (name) {
-    case 'sudo':
-    case 'doas':
-      return goOn(consumeSudoWrapper(run, 1, moved));
     case 'env':
       if (args.some(({ text }) => /^(?:-\w*S|--split-string)/.test(text))) {
         return mentionsGit(joinArgvTexts(run)) ? refuseUnresolved(joinArgvTexts(run)) : undefined;
       }
-      return goOn(consumeEnvWrapper(run, 1, moved));
-    case 'timeout':
-      return goOn(consumeTimeoutWrapper(run, 1));
+      break;
     case 'find':
       for (const { words, changesFolder } of readFindClauses(args.map(({ text }) => text))) {
         const inner = cloneShellState(state);
@@ -125,7 +114,13 @@ async function readProgram(
     return context.readLine(inner.line, shell, context.reading, depth + 1);
   }
   if (inner) {
-    if (name !== 'xargs') return goOn(run.length - inner.words.length);
+    if (name !== 'xargs') {
+      const start = run.length - inner.words.length;
+      recordWrapper(run, start, inner, moved);
+      // It may also be a setting for what follows.
+      if (/^(?:env|sudo|doas)$/.test(name) && run[start]?.dynamic) moved.unresolved = true;
+      return readProgram(run.slice(start), moved, context);
+    }
     const start = run.length - inner.words.length + 1;
     const mark = readReplacedText(run.slice(1, start));
     const started = run.slice(start).map(word => markReplaced(word, mark));

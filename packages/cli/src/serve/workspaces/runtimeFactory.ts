@@ -7,8 +7,9 @@ import { SessionService } from '@tarn-code/core/sessions/store/sessionService';
 import { evaluateDaemonWorkspaceTrust } from '../../config/trust/daemonTrust.ts';
 import type { TrustPolicySnapshot } from '../../config/trust/trustPolicySnapshot.ts';
 import type { DaemonLog } from '../log/daemonLog.ts';
-import type { ServeOptions } from '../runner/serveOptions.ts';
+import type { DaemonOptions } from '../runner/serveOptions.ts';
 import { createPromptLedgerSink } from '../sessions/promptTerminalLedger.ts';
+import type { DaemonTelemetry } from '../telemetry/daemonTelemetry.ts';
 import { createWorkspaceGenerationGuard } from './generationGuard.ts';
 import type { WorkspaceProvenance, WorkspaceRuntime } from './workspaceRuntime.ts';
 
@@ -17,11 +18,12 @@ export interface RuntimeRequest {
   workspaceCwd: string;
   provenance: WorkspaceProvenance;
   policy: TrustPolicySnapshot;
-  options: ServeOptions;
+  options: DaemonOptions;
   log: DaemonLog;
   /** The environment in which the daemon was started. Agents read their project's files themselves. */
   env: NodeJS.ProcessEnv;
   entryScript: string;
+  telemetry?: DaemonTelemetry | undefined;
 }
 
 export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntime {
@@ -31,7 +33,13 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
   const logLine = (line: string) => log.warn(line);
   const bridge = createAcpSessionBridge({
     boundWorkspace: workspaceCwd,
-    startAgent: client => startAgentChild({ entryScript, cwd: workspaceCwd, env, ...client }),
+    startAgent: client =>
+      startAgentChild({
+        entryScript,
+        cwd: workspaceCwd,
+        env: { ...env, ...createAgentVariables(options) },
+        ...client,
+      }),
     limits: {
       ...(options.maxSessions !== undefined && { maxSessions: options.maxSessions }),
       ...(options.maxPendingPrompts !== undefined && {
@@ -43,6 +51,7 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
       sessionRestoreTimeoutMs: resolveSessionRestoreTimeoutMs(options),
       promptDeadlineMs: options.promptDeadlineMs,
     },
+    telemetry: request.telemetry?.bridge,
     services: { promptLedger: createPromptLedgerSink(store, logLine) },
     log: logLine,
   });
@@ -57,5 +66,16 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
     bridge,
     generationGuard: createWorkspaceGenerationGuard(),
     sessionRuntimeBaseDir,
+  };
+}
+
+/** Options of the daemon that its agents carry out. */
+function createAgentVariables({
+  mcpClientBudget,
+  mcpBudgetMode,
+}: DaemonOptions): NodeJS.ProcessEnv {
+  return {
+    ...(mcpClientBudget !== undefined && { TARN_SERVE_MCP_CLIENT_BUDGET: `${mcpClientBudget}` }),
+    ...(mcpBudgetMode !== undefined && { TARN_SERVE_MCP_BUDGET_MODE: mcpBudgetMode }),
   };
 }

@@ -4,6 +4,7 @@ import type { SessionListItem } from '@tarn-code/core/sessions/store/sessionList
 import type { ModelPurpose } from '../shared/modelPurposes.ts';
 import type { ModelPersistScope } from '../shared/persistModelSelection.ts';
 import type { FoundSummary } from '../shared/projectSummary.ts';
+import type { ArenaArguments } from '../work/arenaCommand.ts';
 
 /**
  * Every dialog that can be asked for, with what it has to know beside the session. The catalogue of
@@ -34,9 +35,17 @@ export interface DialogParameters {
   /** With the run that is opened at once. */
   workflows: { runId?: string };
   agents: { isNew: boolean };
-  arena: { view: ArenaView };
+  /** `asked` is to be started once the user has agreed. */
+  arena: { view: ArenaView; asked?: ArenaArguments };
   /** The conversations of those who work beside this one. */
   'open-agents': undefined;
+  /** With what would not come any more, and what follows in the other session or in this one. */
+  'leave-session': {
+    ending: readonly string[];
+    sessionId?: string;
+    finish?: () => string;
+    stay?: () => void;
+  };
   resume: { matchedSessions?: readonly SessionListItem[] };
   rewind: undefined;
   'delete-sessions': undefined;

@@ -1,6 +1,6 @@
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { t } from '../../i18n/translate.ts';
-import { failWith, inform } from '../model/answers.ts';
+import { failWith } from '../model/answers.ts';
 import type { CommandAction } from '../model/slashCommand.ts';
 import { changeSession } from '../shared/changeSession.ts';
 
@@ -25,7 +25,7 @@ export const branch: CommandAction = async (context, args) => {
   } catch (error) {
     return failWith(getErrorMessage(error));
   }
-  return changeSession(context, copy.sessionId, () =>
-    inform(t('This is a copy of the session: {{title}}', { title: copy.title ?? copy.sessionId })),
-  );
+  const title = copy.title ?? copy.sessionId;
+  const answer = t('This is a copy of the session: {{title}}', { title });
+  return changeSession(context, copy.sessionId, () => answer);
 };

@@ -34,7 +34,7 @@ export const restore: CommandAction = async (context, args) => {
       compressedHistory,
     });
     showConversation(conversation, context.ui);
-    return inform(t('This session goes on from "{{name}}".', { name }));
+    return t('This session goes on from "{{name}}".', { name });
   });
 };
 

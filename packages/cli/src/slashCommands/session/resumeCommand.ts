@@ -16,13 +16,12 @@ export const resume: CommandAction = async (context, args) => {
   if (!config) return failWith(t('Config is not available.'));
   const service = config.getSessionService();
   if (isValidSessionId(wanted)) {
-    if (await service?.sessionExists(wanted))
-      return changeSession(context, wanted, () => undefined);
+    if (await service?.sessionExists(wanted)) return changeSession(context, wanted);
     return failWith(t('No session found with ID "{{id}}".', { id: wanted }));
   }
   const matchedSessions = (await service?.findSessionsByTitle(wanted)) ?? [];
   const [first, second] = matchedSessions;
   if (!first) return failWith(t('No session found with title "{{title}}".', { title: wanted }));
   if (second) return { type: 'dialog', dialog: 'resume', parameters: { matchedSessions } };
-  return changeSession(context, first.sessionId, () => undefined);
+  return changeSession(context, first.sessionId);
 };

@@ -12,6 +12,7 @@ import { t } from '../../i18n/translate.ts';
 import { failWith, inform } from '../model/answers.ts';
 import type { CommandAction, CommandContext, SlashCommandResult } from '../model/slashCommand.ts';
 import { refuseScopeFlags } from '../shared/scopeFlags.ts';
+import { refuseUnknownTheme } from '../shared/themeChoice.ts';
 import { tokenizeArgs } from '../shared/tokenizeArgs.ts';
 import { parseUiScopeFlags } from '../shared/uiScopeFlags.ts';
 import {
@@ -78,6 +79,9 @@ async function changeSetting(
   if (scope === 'Workspace' && WORKSPACE_RESTRICTED_SETTING_KEYS.includes(key)) {
     return failWith(t('A project can not set "{{key}}". Use --global.', { key }));
   }
+  const unknownTheme =
+    key === 'ui.theme' ? await refuseUnknownTheme(settings.merged, text) : undefined;
+  if (unknownTheme !== undefined) return failWith(unknownTheme);
   const save = () => settings.setValue(scope, key, value, undefined, { throwOnWriteFailure: true });
   try {
     if (config) {

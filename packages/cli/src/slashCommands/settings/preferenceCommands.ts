@@ -4,6 +4,7 @@ import { t } from '../../i18n/translate.ts';
 import { failWith, inform } from '../model/answers.ts';
 import type { CommandAction } from '../model/slashCommand.ts';
 import { saveSetting } from '../shared/saveSetting.ts';
+import { refuseUnknownTheme } from '../shared/themeChoice.ts';
 
 export const theme: CommandAction = async (context, args) => {
   const { config, settings } = context.services;
@@ -12,13 +13,8 @@ export const theme: CommandAction = async (context, args) => {
     return { type: 'dialog', dialog: 'theme', parameters: name ? { name } : {} };
   }
   if (!name || !config) return inform(`${t('Theme')}: ${settings.merged.ui?.theme ?? 'auto'}`);
-  const { AUTO_THEME_NAME, themeManager } = await import('../../ui/themes/themeManager.ts');
-  themeManager.loadCustomThemes(settings.merged.ui?.customThemes);
-  if (name !== AUTO_THEME_NAME && !themeManager.findThemeByName(name)) {
-    const names = themeManager.availableThemes.map(each => each.name);
-    const choices = [AUTO_THEME_NAME, ...names, ...themeManager.customThemes.keys()].join(', ');
-    return failWith(t('Choose one of these: {{choices}}', { choices }));
-  }
+  const problem = await refuseUnknownTheme(settings.merged, name);
+  if (problem !== undefined) return failWith(problem);
   await saveSetting(context, config, 'ui.theme', name);
   return inform(`${t('Theme')}: ${name}`);
 };

@@ -1,14 +1,19 @@
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { t } from '../../i18n/translate.ts';
-import { failWith } from '../model/answers.ts';
+import { failWith, inform } from '../model/answers.ts';
 import type { CommandContext, SlashCommandResult } from '../model/slashCommand.ts';
 import { describeBlockingWork } from '../work/blockingWork.ts';
+import { holdGoal, listEndingWork } from '../work/endingWork.ts';
 
-/** Leaves the session for another one, as soon as nothing in it is at work any more. */
+/**
+ * Leaves the session for another one, as soon as nothing in it is at work any more. Asks first when
+ * something of it would not come any more.
+ */
 export async function changeSession(
   { services: { config }, ui }: Pick<CommandContext, 'services' | 'ui'>,
   sessionId: string | undefined,
-  answer: () => SlashCommandResult | undefined,
+  /** Runs in the new session, and gives what the user reads there. */
+  finish?: () => string,
 ): Promise<SlashCommandResult | undefined> {
   if (!config || !ui.screen) return undefined;
   if (!ui.isIdleRef.current) {
@@ -16,10 +21,21 @@ export async function changeSession(
   }
   const blocked = describeBlockingWork(config, t('Work in the background is still running:'));
   if (blocked) return failWith(blocked);
+  const ending = listEndingWork(config);
+  if (ending.length > 0) {
+    const stay = await holdGoal(config);
+    const parameters = {
+      ending,
+      ...(sessionId && { sessionId }),
+      ...(finish && { finish }),
+      ...(stay && { stay }),
+    };
+    return { type: 'dialog', dialog: 'leave-session', parameters };
+  }
   try {
     await ui.screen.changeSession(sessionId);
   } catch (error) {
     return failWith(getErrorMessage(error));
   }
-  return answer();
+  return finish && inform(finish());
 }

@@ -1,4 +1,5 @@
 import type { ArenaManager } from '@tarn-code/core/agents/arena/arenaManager';
+import { ApprovalMode } from '@tarn-code/core/config/approvalMode';
 import type { Config } from '@tarn-code/core/config/config';
 import { admitText } from '@tarn-code/core/engine/conversation/admitText';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
@@ -43,16 +44,29 @@ export const startArena: CommandAction = onScreen(async (args, { config }, show)
   const options = parseArenaArgs(args);
   if (!config || (options.models.length === 0 && !options.task)) return openView('start');
   try {
+    if (worksMoreFreely(config)) {
+      const { assertArenaCanStart } = await import('@tarn-code/core/agents/arena/arenaManager');
+      await assertArenaCanStart(config, options);
+      return { type: 'dialog', dialog: 'arena', parameters: { view: 'start', asked: options } };
+    }
     await runArena(config, options, show);
   } catch (error) {
     return failWith(getErrorMessage(error));
   }
-  return inform(
-    t('{{count}} models are at work. /arena status shows them, Escape stops them.', {
-      count: String(options.models.length),
-    }),
-  );
+  return inform(describeStart(options));
 });
+
+/** Whether the models do unasked what the session asks for. */
+export function worksMoreFreely(config: Config): boolean {
+  const mode = config.getApprovalMode();
+  return mode !== ApprovalMode.AUTO && mode !== ApprovalMode.YOLO;
+}
+
+export function describeStart({ models }: ArenaArguments): string {
+  return t('{{count}} models are at work. /arena status shows them, Escape stops them.', {
+    count: String(models.length),
+  });
+}
 
 export const showArenaStatus: CommandAction = onScreen(async (_args, { config }) =>
   config?.getArenaManager()?.isOpen() ? openView('status') : failWith(NO_ARENA),

@@ -205,25 +205,27 @@ export class InterfaceSession {
     } else {
       await goOnWithSession(config, this.conversation, sessionId, host);
     }
+    this.turns.leaveSession();
     this.messageLog.setSession(config.getSessionId());
     this.start.tellUnanswered();
+    this.start.followSchedules();
     // What others have written may be for this session, or have missed the last one.
     this.conversation.inbox.tell();
   };
 
-  /** Stops the turn, or else what goes on beside it. False when there was nothing. */
-  readonly cancelWork = (): boolean => {
-    if (this.prompts.cancel() || this.prompts.sideQuestion.cancel()) return true;
-    const arena = this.starting.config.getArenaManager();
-    if (!arena?.isRunning()) return false;
-    void arena.cancel();
-    return true;
-  };
-
-  /** Stops whatever is under way, also a goal that waits for its next turn. False when nothing was. */
+  /**
+   * Stops the turn, or else what goes on beside it, such as a goal that is being checked or waits for
+   * its next turn. False when there was nothing.
+   */
   readonly cancel = (): boolean => {
-    if (this.cancelWork()) return true;
-    const goals = this.starting.config.getGoalRuntime();
+    const { config } = this.starting;
+    if (this.prompts.cancel() || this.prompts.sideQuestion.cancel()) return true;
+    const arena = config.getArenaManager();
+    if (arena?.isRunning()) {
+      void arena.cancel();
+      return true;
+    }
+    const goals = config.getGoalRuntime();
     if (goals?.getSnapshot().goal?.status !== 'active') return false;
     goals
       .dispatch({ action: 'pause', reason: GOAL_PAUSE_REASON_INTERRUPTED })

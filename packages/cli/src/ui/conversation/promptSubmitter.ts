@@ -50,6 +50,9 @@ export interface SubmissionState {
   pendingItem: HistoryItemContent | null;
 }
 
+/** A command that takes longer works on something, and the prompt is free. */
+const DIALOG_MS = 500;
+
 export class PromptSubmitter {
   readonly queue = new PromptQueue();
   readonly state = new StateStore<SubmissionState>({ isWorking: false, pendingItem: null });
@@ -58,6 +61,7 @@ export class PromptSubmitter {
   private work: AbortController | undefined;
   /** A shell line may run for hours, and holds nobody up. */
   private isShellWork = false;
+  private commandStart: number | undefined;
   /** After a cancel nothing goes out by itself: whoever stops the agent wants to say something. */
   private isHeld = false;
   /** What was sent for the latest prompts, by what was typed. */
@@ -78,6 +82,12 @@ export class PromptSubmitter {
     this.queue.add(mayRunNow ? { ...submission, kind: 'prompt' } : submission);
     this.release();
   };
+
+  /** A command was sent just now. It may open a dialog, for which the next keys are meant. */
+  isCommandStarting(): boolean {
+    const { commandStart } = this;
+    return commandStart !== undefined && Date.now() - commandStart < DIALOG_MS;
+  }
 
   /** Whether something that the user has sent is about to go out. */
   isNext(): boolean {
@@ -182,13 +192,18 @@ export class PromptSubmitter {
       void this.sideQuestion.ask(text, this.createHost());
       return true;
     }
-    const { runSlashCommand } = await loadSlashCommands();
-    const outcome = await runSlashCommand(text, this.createHost(), signal);
-    if (outcome.kind === 'not_a_command') return false;
-    const name = /^\s*\/(\S+)/.exec(text)?.[1];
-    if (name) this.options.onCommandUsed(name);
-    this.carryOut(outcome, submission);
-    return true;
+    this.commandStart = Date.now();
+    try {
+      const { runSlashCommand } = await loadSlashCommands();
+      const outcome = await runSlashCommand(text, this.createHost(), signal);
+      if (outcome.kind === 'not_a_command') return false;
+      const name = /^\s*\/(\S+)/.exec(text)?.[1];
+      if (name) this.options.onCommandUsed(name);
+      this.carryOut(outcome, submission);
+      return true;
+    } finally {
+      this.commandStart = undefined;
+    }
   }
 
   private createHost(): SlashCommandHost {

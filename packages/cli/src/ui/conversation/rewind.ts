@@ -22,22 +22,23 @@ export async function rewind(
   session: InterfaceSession,
   item: PromptItem,
   choice: RestoreChoice,
+  restoresOutside = false,
 ): Promise<void> {
   if (choice === 'cancel') return;
   const { config } = session.starting;
   const { history, requests } = session;
   const result: Partial<RewoundConversation> | undefined =
     choice === 'code'
-      ? await config.getFileHistoryService()?.rewind(item.promptId, false)
-      : await rewindConversation(config, item.promptId, { rewindFiles: choice === 'both' });
+      ? await config.getFileHistoryService()?.rewind(item.promptId, {
+          truncateHistory: false,
+          restoresOutside,
+        })
+      : await rewindConversation(config, item.promptId, {
+          rewindFiles: choice === 'both',
+          restoresOutside,
+        });
   const { filesChanged = [], filesFailed = [], folder } = result ?? {};
-  if (filesFailed.length > 0) {
-    throw new Error(
-      t('These files could not be restored, so the conversation stays as it is: {{files}}', {
-        files: filesFailed.join(', '),
-      }),
-    );
-  }
+  assertAllRestored(filesFailed);
   if (choice !== 'code') {
     const items = history.items.get();
     history.loadHistory(
@@ -53,8 +54,27 @@ export async function rewind(
     requests.send({ type: 'restore_prompt', text: session.prompts.findSentText(item.text) });
   }
   if (choice === 'conversation') return;
-  history.addItem({
-    type: 'info',
-    text: t('Restored files: {{count}}', { count: String(filesChanged.length) }),
-  });
+  reportRestored(session, filesChanged);
+}
+
+/** What the files held before the last restore. */
+export async function undoRestore(session: InterfaceSession): Promise<void> {
+  const result = await session.starting.config.getFileHistoryService()?.undoRestore();
+  assertAllRestored(result?.filesFailed ?? []);
+  reportRestored(session, result?.filesChanged ?? []);
+}
+
+function assertAllRestored(filesFailed: readonly string[]): void {
+  if (filesFailed.length === 0) return;
+  throw new Error(
+    t('These files could not be restored, so the conversation stays as it is: {{files}}', {
+      files: filesFailed.join(', '),
+    }),
+  );
+}
+
+function reportRestored({ history }: InterfaceSession, files: readonly string[]): void {
+  const count = t('Restored files: {{count}}', { count: String(files.length) });
+  const undo = t('/rewind can undo it.');
+  history.addItem({ type: 'info', text: files.length > 0 ? `${count}. ${undo}` : count });
 }

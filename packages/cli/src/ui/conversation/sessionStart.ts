@@ -108,6 +108,13 @@ export class SessionStart {
     }
   }
 
+  /** Those of the project come in whichever session the window shows. */
+  followSchedules(): void {
+    followSchedules(this.options.session.config).catch(error =>
+      logger.warn('The schedules are not followed:', error),
+    );
+  }
+
   /** A model has answered. */
   readonly noteConnection = (): void => this.change({ credentialsProblem: undefined });
   /** The dialog is closed: what has waited goes to the model, or back to the user without one. */
@@ -145,7 +152,7 @@ export class SessionStart {
       this.openCredentials();
     }
     this.change({ phase: 'ready' });
-    followSchedules(config).catch(error => logger.warn('The schedules are not followed:', error));
+    this.followSchedules();
   }
 
   private async showResumed(resumed: ResumedSessionData): Promise<void> {

@@ -118,6 +118,12 @@ export class TurnRunner {
     );
   }
 
+  /** The next session has failed prompts of its own. */
+  leaveSession(): void {
+    this.lastTurn = undefined;
+    this.screen.clearRetry();
+  }
+
   /** Sends again what failed, or ends the wait for the next attempt. False when there is neither. */
   retryLastPrompt(): boolean {
     if (this.retry.skip()) return true;

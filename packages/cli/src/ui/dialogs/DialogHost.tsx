@@ -3,7 +3,7 @@ import { type ComponentType, lazy, type ReactNode, Suspense } from 'react';
 import type { DialogName, DialogRequest } from '../../slashCommands/model/dialogRequests.ts';
 import { ErrorBoundary } from '../components/history/ErrorBoundary.tsx';
 import { keyMatchers } from '../input/keyMatchers.ts';
-import { useKeypress } from '../input/useKeypress.ts';
+import { useKeysForLater } from '../input/useKeypress.ts';
 import { DIALOGS } from './dialogCatalogue.ts';
 import type { DialogLoader, DialogProps } from './parts/dialogTypes.ts';
 import { FailedDialog } from './parts/FailedDialog.tsx';
@@ -32,14 +32,13 @@ export function DialogHost({ request, ...props }: DialogHostProps): ReactNode {
   );
 }
 
-/** Whoever changes his mind before the dialog is there does not want to see it. */
+/** Who knows a dialog types faster than it loads. Escape leaves it before it is there. */
 function Loading({ onClose }: Pick<DialogHostProps, 'onClose'>): null {
-  useKeypress(
-    key => {
-      if (keyMatchers.escape(key)) onClose();
-    },
-    { isActive: true },
-  );
+  useKeysForLater(key => {
+    const isEscape = keyMatchers.escape(key);
+    if (isEscape) onClose();
+    return isEscape;
+  });
   return null;
 }
 

@@ -46,6 +46,9 @@ export const DIALOGS: { [Name in DialogName]: DialogLoader<Name> } = {
   'delete-sessions': async () => ({
     default: (await import('./sessions/DeleteSessionsDialog.tsx')).DeleteSessionsDialog,
   }),
+  'leave-session': async () => ({
+    default: (await import('./sessions/LeaveSessionDialog.tsx')).LeaveSessionDialog,
+  }),
   resume: async () => ({ default: (await import('./sessions/ResumeDialog.tsx')).ResumeDialog }),
   rewind: async () => ({ default: (await import('./rewind/RewindDialog.tsx')).RewindDialog }),
   mcp: async () => ({ default: (await import('./mcp/McpDialog.tsx')).McpDialog }),

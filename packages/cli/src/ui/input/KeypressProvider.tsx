@@ -108,11 +108,13 @@ export function KeypressProvider({
 const MARK_PASTES = '\x1b[?2004h';
 const DONT_MARK_PASTES = '\x1b[?2004l';
 
-const KeypressContext = createContext<Subscription<KeypressEvent> | undefined>(undefined);
+type KeyChannel = Pick<EventChannel<KeypressEvent>, 'subscribe' | 'unsubscribe' | 'broadcast'>;
+
+const KeypressContext = createContext<KeyChannel | undefined>(undefined);
 const MouseContext = createContext<Subscription<TerminalMouseEvent> | undefined>(undefined);
 const FocusContext = createContext<Subscription<boolean> | undefined>(undefined);
 
-export function useKeypressContext(): Subscription<KeypressEvent> {
+export function useKeypressContext(): KeyChannel {
   return expectProvider(useContext(KeypressContext));
 }
 

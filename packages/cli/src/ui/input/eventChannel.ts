@@ -33,7 +33,7 @@ export class EventChannel<T> implements Subscription<T> {
     this.#handlers.delete(handler);
   };
 
-  broadcast(event: T): void {
+  broadcast = (event: T): void => {
     if (this.#waiting) {
       this.#waiting.push(event);
       return;
@@ -42,7 +42,7 @@ export class EventChannel<T> implements Subscription<T> {
     for (const handler of [...this.#handlers]) {
       if (this.#handlers.has(handler) && handler(event) === TAKEN) return;
     }
-  }
+  };
 
   #replay(): void {
     this.#isReplayScheduled = false;

@@ -46,3 +46,33 @@ export function useKeyFilter(
     return () => unsubscribe(filter);
   }, [isActive, subscribe, unsubscribe]);
 }
+
+/**
+ * Keeps the keys for what takes the place of this component. `takesKey` is asked first, and what it takes
+ * is for nobody else; it also ends the wait, so that nothing is kept any more.
+ */
+export function useKeysForLater(takesKey: (key: KeypressEvent) => boolean): void {
+  const { subscribe, unsubscribe, broadcast } = useKeypressContext();
+  const latest = useRef(takesKey);
+
+  useLayoutEffect(() => {
+    latest.current = takesKey;
+  });
+
+  useLayoutEffect(() => {
+    let kept: KeypressEvent[] = [];
+    const keep = (key: KeypressEvent) => {
+      if (latest.current(key)) kept = [];
+      // Those with Ctrl or Alt work everywhere, and have done so by now.
+      else if (!key.ctrl && !key.meta) kept.push(key);
+    };
+    subscribe(keep);
+    return () => {
+      unsubscribe(keep);
+      // The newcomer subscribes with the same drawing.
+      setImmediate(() => {
+        for (const key of kept) broadcast({ ...key });
+      });
+    };
+  }, [subscribe, unsubscribe, broadcast]);
+}

@@ -270,6 +270,15 @@ export class ArenaManager {
 const CANCEL_WAIT_MS = 3_000;
 
 /** Each failure is a sentence for the user. */
+/** Fails with what the user has to know. To be asked before he is. */
+export async function assertArenaCanStart(
+  config: Config,
+  options: ArenaStartOptions,
+): Promise<void> {
+  validateStartOptions(options);
+  await findRepository(config);
+}
+
 export function validateStartOptions({ models, task }: ArenaStartOptions): void {
   if (models.length < 2) throw new Error('Arena requires at least 2 models to compare');
   if (models.length > MAX_ARENA_MODELS) {

@@ -2,6 +2,7 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { Config } from '../../config/config.ts';
+import type { Content } from '../../engine/content/contentTypes.ts';
 import {
   buildAvailableSkillsReminder,
   buildDeferredToolsReminder,
@@ -18,7 +19,7 @@ import type { ForkStart } from '../runtime/launchAgent.ts';
 export async function saveForkStart(
   config: AgentFileHost,
   agentId: string,
-  { generationConfig, initialMessages, executionAllowedTools }: ForkStart,
+  { generationConfig, initialMessages, message, executionAllowedTools }: ForkStart,
 ): Promise<void> {
   const { abortSignal: _, ...settings } = generationConfig;
   const file = getForkPath(config, agentId);
@@ -27,6 +28,7 @@ export async function saveForkStart(
     await atomicWriteJSON(file, {
       generationConfig: settings,
       initialMessages,
+      message,
       executionAllowedTools,
     });
   } catch (error) {
@@ -34,24 +36,32 @@ export async function saveForkStart(
   }
 }
 
-/** The same beginning as before, so that the provider knows it; and what has changed since. */
+/**
+ * The same beginning as before, so that the provider knows it; and what has changed since. Gives the
+ * fork's own history with the message that has made it a fork: its transcript has only the task.
+ */
 export async function loadForkStart(
   config: Config,
   agentId: string,
   message: string,
-): Promise<ForkStart> {
+  recorded: readonly Content[],
+): Promise<{ fork: ForkStart; history: readonly Content[] }> {
   const saved: unknown = JSON.parse(await readFile(getForkPath(config, agentId), 'utf8'));
   if (!isRecord(saved) || !isRecord(saved['generationConfig'])) {
     throw new Error(`What the fork ${agentId} knew can't be read any more.`);
   }
-  const { generationConfig, initialMessages, executionAllowedTools } = saved;
+  const { generationConfig, initialMessages, message: opening, executionAllowedTools } = saved;
   const reminder = await buildForkResumeCapabilityReminder(config);
-  return {
+  const fork: ForkStart = {
     generationConfig,
     initialMessages: Array.isArray(initialMessages) ? initialMessages : [],
     message: [{ text: reminder }, { text: message }],
     ...(Array.isArray(executionAllowedTools) && { executionAllowedTools }),
   };
+  if (!Array.isArray(opening)) return { fork, history: recorded };
+  const [task, ...later] = recorded;
+  const parts = [...opening, ...(task?.parts ?? []).slice(1)];
+  return { fork, history: [{ role: 'user', parts }, ...later] };
 }
 
 async function buildForkResumeCapabilityReminder(config: Config): Promise<string> {

@@ -108,14 +108,20 @@ export class BackgroundAgentResumeService {
       if (workingDirectory && !existsSync(workingDirectory)) {
         throw new Error(`The worktree in which it worked is gone: ${workingDirectory}`);
       }
-      const { history, lastUuid } = await readAgentHistory(getTranscriptPath(config, agentId));
+      const recorded = await readAgentHistory(getTranscriptPath(config, agentId));
+      const { lastUuid } = recorded;
       const first = messages.splice(0);
-      const prompt = first.join('\n\n') || (history.length > 0 ? GO_ON : meta.prompt);
+      const prompt = first.join('\n\n') || (recorded.history.length > 0 ? GO_ON : meta.prompt);
       const { launchAgent } = await import('../runtime/launchAgent.ts');
       const isFork = definition === FORK_AGENT;
-      const fork = isFork
-        ? await (await import('./resumeFork.ts')).loadForkStart(config, agentId, prompt)
-        : undefined;
+      const { fork, history } = isFork
+        ? await (await import('./resumeFork.ts')).loadForkStart(
+            config,
+            agentId,
+            prompt,
+            recorded.history,
+          )
+        : { fork: undefined, history: recorded.history };
       const { entry: resumed } = await launchAgent(config, {
         definition,
         description,

@@ -1,4 +1,4 @@
-import { escapeXml } from '../../utils/text/escapeXml.ts';
+import { escapeXmlText } from '../../utils/text/escapeXml.ts';
 
 export interface TaskNotification {
   taskId: string;
@@ -28,7 +28,7 @@ export function buildTaskNotification(notification: TaskNotification): string {
     '<task-notification>',
     ...Object.entries(elements)
       .filter(([, value]) => value !== undefined)
-      .map(([name, value]) => `<${name}>${escapeXml(String(value))}</${name}>`),
+      .map(([name, value]) => `<${name}>${escapeXmlText(String(value))}</${name}>`),
     '</task-notification>',
   ].join('\n');
 }

@@ -29,7 +29,13 @@ Your last answer says what you found or did, with absolute paths, and what is st
     systemPrompt: `You answer a question about code for another agent, who sees nothing of your work but your last answer.
 You can read and search, not change anything. Search widely first, with several searches at once, then read what matters.
 Answer with absolute paths and line numbers, and quote only the lines that decide. Say what you looked for and did not find.`,
-    tools: [ToolNames.READ_FILE, ToolNames.LIST_DIRECTORY, ToolNames.GLOB, ToolNames.GREP_SEARCH],
+    tools: [
+      ToolNames.READ_FILE,
+      ToolNames.LIST_DIRECTORY,
+      ToolNames.GLOB,
+      ToolNames.GREP_SEARCH,
+      ToolNames.LSP,
+    ],
   },
 ];
 

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { hasErrorCode } from '../../utils/errors/errors.ts';
-import { isPidAlive, isZombie, readProcStartToken } from '../../utils/process/processIdentity.ts';
+import { findOwner } from '../../utils/process/processOwner.ts';
 import {
   deleteTeamDirs,
   describeLeader,
@@ -12,6 +12,7 @@ import {
   readLeader,
   readTeamText,
   type TeamFile,
+  type TeamLeader,
   writeTeamFile,
 } from './teamFile.ts';
 import { withTeamFileLock } from './teamFileLocks.ts';
@@ -73,14 +74,10 @@ async function tryReclaimStaleTeam(name: string): Promise<boolean> {
 }
 
 /** One process can host many sessions, and each of them may lead a team. */
-function isAtWork(
-  name: string,
-  { leadPid, leadStart }: Pick<TeamFile, 'leadPid' | 'leadStart'>,
-): boolean {
-  if (leadPid === process.pid) return led.has(getTeamDir(name));
-  if (!isPidAlive(leadPid) || isZombie(leadPid)) return false;
-  const start = readProcStartToken(leadPid);
-  return leadStart === undefined || start === null || start === leadStart;
+function isAtWork(name: string, { leadPid, leadStart, leadPlace }: TeamLeader): boolean {
+  const owner = findOwner({ pid: leadPid, place: leadPlace, start: leadStart });
+  if (owner === 'running' && leadPid === process.pid) return led.has(getTeamDir(name));
+  return owner !== 'gone';
 }
 
 /** The folders of the teams that this process leads. */

@@ -7,6 +7,7 @@ import { atomicWriteJSON } from '../../utils/files/atomicWrite.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
 import { assertSafePathSegment } from '../../utils/paths/safeSegment.ts';
 import { readProcStartToken } from '../../utils/process/processIdentity.ts';
+import { getProcessPlace } from '../../utils/process/processOwner.ts';
 import { MAX_NAME_LENGTH, type TeamMember } from './memberNames.ts';
 
 export interface TeamFile {
@@ -15,6 +16,8 @@ export interface TeamFile {
   members: TeamMember[];
   leadAgentId: string;
   leadPid: number;
+  /** Where the process id means something: the home folder may be shared with containers. */
+  leadPlace?: string;
   /** Tells the leader's process from a later one with the same id. */
   leadStart?: string;
 }
@@ -54,9 +57,11 @@ export async function writeTeamFile(file: TeamFile): Promise<void> {
   await atomicWriteJSON(getTeamFilePath(file.name), file, { mode: 0o600 });
 }
 
-export function describeLeader(): Pick<TeamFile, 'leadPid' | 'leadStart'> {
+export type TeamLeader = Pick<TeamFile, 'leadPid' | 'leadStart' | 'leadPlace'>;
+
+export function describeLeader(): TeamLeader {
   const leadStart = readProcStartToken(process.pid);
-  return { leadPid: process.pid, ...(leadStart && { leadStart }) };
+  return { leadPid: process.pid, leadPlace: getProcessPlace(), ...(leadStart && { leadStart }) };
 }
 
 export async function readTeamText(team: string): Promise<string> {
@@ -64,10 +69,14 @@ export async function readTeamText(team: string): Promise<string> {
 }
 
 /** The leader's process; nothing when the text does not tell. */
-export function readLeader(text: string): Pick<TeamFile, 'leadPid' | 'leadStart'> | undefined {
-  const { leadPid, leadStart } = parseRecord(text) ?? {};
+export function readLeader(text: string): TeamLeader | undefined {
+  const { leadPid, leadStart, leadPlace } = parseRecord(text) ?? {};
   if (typeof leadPid !== 'number' || !(leadPid > 0)) return undefined;
-  return { leadPid, ...(typeof leadStart === 'string' && { leadStart }) };
+  return {
+    leadPid,
+    ...(typeof leadStart === 'string' && { leadStart }),
+    ...(typeof leadPlace === 'string' && { leadPlace }),
+  };
 }
 
 /** Both are tried, and each failure is told. */

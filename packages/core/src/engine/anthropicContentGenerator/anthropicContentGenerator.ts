@@ -39,7 +39,7 @@ import { buildAnthropicSettings, hasGlobalCacheScopeOnWire } from './anthropicRe
 import { convertAnthropicResponseToLlm } from './anthropicResponse.ts';
 import { normalizeStreamError, readAnthropicStream } from './anthropicStream.ts';
 import type { AnthropicAnswer, AnthropicRequest } from './anthropicTypes.ts';
-import { declareUsedTools } from './historyRepairs.ts';
+import { declareUsedTools, readSignature } from './historyRepairs.ts';
 
 export type AnthropicHost = OutboundHeaderConfig &
   ModelCatalogue &
@@ -161,8 +161,10 @@ export class AnthropicContentGenerator implements ContentGenerator {
       return await call(wireRequest);
     } catch (error) {
       debugLogger.debug('Request failed:', summarizeAnthropicWireRequest(wireRequest));
-      const signatures = isSignatureRefusal(error) ? collectSignatures(wireRequest) : [];
-      if (signatures.length === 0) throw redactProxyError(error);
+      const isRefusal = isSignatureRefusal(error);
+      const signatures = isRefusal ? collectSignatures(wireRequest) : [];
+      const isKnown = this.checksSignatures && signatures.length === 0;
+      if (!isRefusal || isKnown) throw redactProxyError(error);
       for (const signature of signatures) this.refusedSignatures.add(signature);
       this.checksSignatures = true;
     }
@@ -246,17 +248,18 @@ function isBetaHeader(name: string): boolean {
   return name.toLowerCase() === 'anthropic-beta';
 }
 
+/** Signatures are one thing that can be wrong with thoughts; their place and their kind are others. */
 function isSignatureRefusal(error: unknown): boolean {
-  return (
-    getErrorStatus(error) === 400 &&
-    /thinking.*signature|signature.*thinking/is.test(getErrorMessage(error))
-  );
+  return getErrorStatus(error) === 400 && THOUGHT_REFUSAL.test(getErrorMessage(error));
 }
+
+const THOUGHT_REFUSAL =
+  /thinking.*signature|signature.*thinking|thinking.*blocks?.*cannot be modified|redacted_thinking/is;
 
 function collectSignatures({ messages }: AnthropicRequest): string[] {
   return messages
     .flatMap(({ content }) => (Array.isArray(content) ? content : []))
-    .flatMap(block => (block.type === 'thinking' ? [block.signature ?? ''] : []));
+    .flatMap(block => readSignature(block) ?? []);
 }
 
 function readAnswer(text: string, response: Response): AnthropicAnswer {

@@ -33,6 +33,7 @@ import {
   dropEmptyTextThinkingBlocks,
   dropThinkingWithoutSignature,
   fillMissingThinkingSignatures,
+  keepThoughtsInPlace,
   mergeConsecutiveAssistantMessages,
   mergeConsecutiveUserMessages,
   stripTrailingAssistantPrefill,
@@ -41,7 +42,7 @@ import {
 export interface EndpointRules {
   /** Thoughts without a valid signature are refused. */
   checksSignatures: boolean;
-  /** Signatures of other endpoints, which this one has refused before. */
+  /** Signatures, and data of hidden thoughts, which this endpoint has refused before. */
   refusedSignatures: ReadonlySet<string>;
 }
 
@@ -76,13 +77,13 @@ export class AnthropicContentConverter {
   ): AnthropicMessage[] {
     let messages = this.convertContents(answerOpenToolUses(toContents(contents)));
     messages = dropEmptyTextThinkingBlocks(messages);
-    messages = mergeConsecutiveAssistantMessages(messages);
     if (checksSignatures) messages = dropThinkingWithoutSignature(messages, refusedSignatures);
     else fillMissingThinkingSignatures(messages);
+    messages = mergeConsecutiveAssistantMessages(keepThoughtsInPlace(messages));
     // Each step above may have taken away what stood between two messages of the user.
     messages = mergeConsecutiveUserMessages(messages);
     if (needsUserAtEnd(this.model)) stripTrailingAssistantPrefill(messages);
-    this.markLastUserMessage(messages);
+    this.markUserMessages(messages);
     return messages;
   }
 
@@ -101,11 +102,11 @@ export class AnthropicContentConverter {
 
   async convertTools(tools: readonly ToolRecord[]): Promise<AnthropicTool[]> {
     const converted = await convertLlmToolsToOpenAI(tools, this.schemaCompliance);
-    return converted.map(({ function: { name, description, parameters } }, index) => ({
+    // They stand before the instruction, whose mark covers them.
+    return converted.map(({ function: { name, description, parameters } }) => ({
       name,
       ...(description && { description }),
       input_schema: { type: 'object', ...parameters },
-      ...(this.enableCacheControl && index === converted.length - 1 && { cache_control: OWN }),
     }));
   }
 
@@ -145,13 +146,15 @@ export class AnthropicContentConverter {
   }
 
   private convertAnswerPart(part: Part, place: string): AnthropicBlock[] {
-    const { functionCall: call, thought, text = '', thoughtSignature: signature } = part;
+    const { functionCall: call, thought, hiddenThought, text = '' } = part;
     if (call) {
       const id = this.makeUniqueToolUseId(toAllowedId(call.id || place));
       this.openCalls.push({ call, id });
       return [{ type: 'tool_use', id, name: call.name ?? '', input: call.args ?? {} }];
     }
+    if (hiddenThought) return [{ type: 'redacted_thinking', data: hiddenThought }];
     if (!thought) return toTextBlocks(text);
+    const { thoughtSignature: signature } = part;
     return [{ type: 'thinking', thinking: text, ...(signature !== undefined && { signature }) }];
   }
 
@@ -188,12 +191,17 @@ export class AnthropicContentConverter {
     return [{ type, source }];
   }
 
-  /** The next request begins with all that is said up to here. */
-  private markLastUserMessage(messages: AnthropicMessage[]): void {
-    const content = messages.findLast(message => message.role === 'user')?.content;
-    const last = Array.isArray(content) ? content.at(-1) : undefined;
-    if (!this.enableCacheControl || !last) return;
-    if (last.type !== 'thinking' && last.type !== 'redacted_thinking') last.cache_control = OWN;
+  /**
+   * The next request begins with all that is said up to here. The provider looks for what it has kept only
+   * a few blocks back, and an answer may hold many calls: so the mark of the last request is set again.
+   */
+  private markUserMessages(messages: readonly AnthropicMessage[]): void {
+    if (!this.enableCacheControl) return;
+    for (const { content } of messages.filter(({ role }) => role === 'user').slice(-2)) {
+      const last = Array.isArray(content) ? content.at(-1) : undefined;
+      if (!last || last.type === 'thinking' || last.type === 'redacted_thinking') continue;
+      last.cache_control = OWN;
+    }
   }
 }
 

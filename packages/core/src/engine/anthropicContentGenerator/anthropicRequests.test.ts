@@ -5,6 +5,7 @@ import {
 } from '@tarn-code/testkit/modelServer/startModelServer';
 import { startConnectProxy } from '@tarn-code/testkit/network/startConnectProxy';
 import { afterEach, expect, test } from 'vitest';
+import { appendAnswerPart } from '../chat/answerParts.ts';
 import type { Content, Part } from '../content/contentTypes.ts';
 import type {
   GenerateContentConfig,
@@ -148,6 +149,18 @@ test('thoughts go back as they came, and calls only when they are whole', async 
   expect(server.requests[1]?.body['thinking']).toEqual({ type: 'enabled', budget_tokens: 2048 });
 });
 
+test('what the last request has marked is marked again', async () => {
+  const { server, generator } = await connect([{ text: 'a' }, { text: 'b' }]);
+  const ids = Array.from({ length: 12 }, (_, at) => `c${at}`);
+  const history = [user({ text: 'look' }), model(...ids.map(id => call(id)))];
+  await ask(generator, [user({ text: 'look' })]);
+  await ask(generator, [...history, user(...ids.map(id => result(id)))]);
+  const marked = server.requests.map(({ body }) =>
+    body.messages?.map(({ content }) => JSON.stringify(content).includes('cache_control')),
+  );
+  expect(marked).toEqual([[true], [true, false, true]]);
+});
+
 test.each([
   ['claude-opus-5-6', {}, { type: 'adaptive', display: 'summarized' }],
   ['claude-opus-5-6', undefined, undefined],
@@ -173,6 +186,32 @@ test('thoughts that another endpoint has signed are left out once they were refu
   await ask(generator, history);
   await ask(generator, history);
   expect(server.requests.map(it => Boolean(it.refusal))).toEqual([true, false, false]);
+});
+
+test('thoughts between the texts of an answer keep their places, hidden ones too', async () => {
+  const pieces = [
+    { thought: 'First.' },
+    { text: 'Looking.' },
+    { thought: '', isHidden: true },
+    { thought: 'Then.' },
+    { toolCall: { index: 0, id: 'x', name: 'read_file', arguments: '{}' } },
+  ];
+  const { server, generator } = await connect([{ pieces }, { text: 'a' }, { text: 'b' }], {
+    reasoning: {},
+  });
+  const parts: Part[] = [];
+  for (const part of partsOf(await ask(generator, [user({ text: 'hi' })]))) {
+    appendAnswerPart(parts, part);
+  }
+  // A summary is acknowledged right before the answer that stays word for word.
+  const summary = [user({ text: 'Summary' }), model({ text: 'Got it.' })];
+  await ask(generator, [...summary, model(...parts), user(result('x'))]);
+  expect(server.requests.flatMap(({ refusal }) => refusal ?? [])).toEqual([]);
+
+  const changed = [user({ text: 'hi' }), model({ text: 'Well.' }, ...parts), user(result('x'))];
+  await ask(generator, changed);
+  expect(server.requests[2]?.refusal).toContain('cannot be modified');
+  expect(server.requests[3]?.bodyText).not.toContain('thinking');
 });
 
 test.each([
@@ -226,7 +265,7 @@ test('the beginning that all sessions share is marked, and the flag for it sent'
       { text: 'You are an agent.', cache_control: { scope: 'global' } },
       { text: '\nToday is Monday.', cache_control: { type: 'ephemeral' } },
     ],
-    tools: [{ name: 'a' }, { name: 'b', cache_control: { type: 'ephemeral' } }],
+    tools: [{ name: 'a' }, { name: 'b' }],
   });
   expect(first?.headers).toMatchObject({
     'anthropic-beta': 'one,prompt-caching-scope-2026-01-05',

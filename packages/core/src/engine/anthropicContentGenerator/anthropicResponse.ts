@@ -24,8 +24,13 @@ function convertAnswerBlock(block: AnthropicAnswerBlock): Part[] {
   if (type === 'thinking' && (thinking || signature)) {
     return [{ text: thinking, thought: true, ...(signature && { thoughtSignature: signature }) }];
   }
+  if (type === 'redacted_thinking') return toHiddenThought(block);
   if (type !== 'tool_use') return [];
   return [{ functionCall: { id, name, ...takeCallArguments(input) } }];
+}
+
+export function toHiddenThought({ data }: AnthropicAnswerBlock): Part[] {
+  return data ? [{ thought: true, hiddenThought: data }] : [];
 }
 
 export interface LlmChunkPieces {

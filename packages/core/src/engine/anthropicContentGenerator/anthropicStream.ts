@@ -6,7 +6,7 @@ import type { StreamGuard } from '../contentGenerator/streamGuards.ts';
 import { readCallArguments } from '../openaiContentGenerator/toolCallArguments.ts';
 import { redactProxyError } from '../transport/proxyRedaction.ts';
 import { readServerSentEvents, type ServerSentEvent } from '../transport/sseReader.ts';
-import { buildLlmChunk, type LlmChunkPieces } from './anthropicResponse.ts';
+import { buildLlmChunk, type LlmChunkPieces, toHiddenThought } from './anthropicResponse.ts';
 import type { AnthropicAnswer, AnthropicAnswerBlock, AnthropicUsage } from './anthropicTypes.ts';
 import { buildAnthropicUsageMetadata, readAnthropicUsage } from './anthropicUsage.ts';
 
@@ -151,6 +151,7 @@ function toClosingPart({ start, text }: OpenBlock): Part | undefined {
   if (start.type === 'thinking') {
     return text ? { text: '', thought: true, thoughtSignature: text } : undefined;
   }
+  if (start.type === 'redacted_thinking') return toHiddenThought(start)[0];
   if (start.type !== 'tool_use') return undefined;
   const { id, name, input } = start;
   const given = typeof input === 'object' && input !== null && Object.keys(input).length > 0;

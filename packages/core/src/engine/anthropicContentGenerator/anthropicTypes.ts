@@ -98,6 +98,7 @@ export interface AnthropicAnswerBlock {
   text?: string;
   thinking?: string;
   signature?: string;
+  data?: string;
   id?: string;
   name?: string;
   input?: unknown;

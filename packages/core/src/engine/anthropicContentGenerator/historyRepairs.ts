@@ -52,22 +52,43 @@ function createInterruptedResult({ id, name = '' }: FunctionCall): Part {
   return { functionResponse: { ...(id && { id }), name, response: { error } } };
 }
 
+/**
+ * An answer is refused when anything else has come before or between its thoughts, such as the words
+ * that acknowledge a summary. So it isn't folded into another one: the user stands between them.
+ */
+export function keepThoughtsInPlace(messages: readonly AnthropicMessage[]): AnthropicMessage[] {
+  return messages.flatMap((message, index) => {
+    const previous = messages[index - 1];
+    const isPair = previous?.role === 'assistant' && message.role === 'assistant';
+    const mustStandApart =
+      isPair && holds(message, isThinking) && !holds(previous, ({ type }) => type === 'tool_use');
+    return mustStandApart ? [createContinuation(), message] : [message];
+  });
+}
+
+function holds({ content }: AnthropicMessage, isWanted: (block: AnthropicBlock) => boolean) {
+  return Array.isArray(content) && content.some(isWanted);
+}
+
+function createContinuation(): AnthropicMessage {
+  return { role: 'user', content: [{ type: 'text', text: 'Continue.' }] };
+}
+
 /** The thoughts of both come first, and a call that both hold is kept once. */
 export function mergeConsecutiveAssistantMessages(
   messages: AnthropicMessage[],
 ): AnthropicMessage[] {
   return foldNeighbours(messages, 'assistant', (earlier, later) => {
-    const all = [...earlier, ...later];
     const ids = new Set<string>();
-    const others = all
-      .filter(block => !isThinking(block))
-      .filter(block => {
-        if (block.type !== 'tool_use' || !block.id) return true;
-        const isNew = !ids.has(block.id);
-        ids.add(block.id);
-        return isNew;
-      });
-    return [...all.filter(isThinking), ...others];
+    const all = [...earlier, ...later].filter(block => {
+      if (block.type !== 'tool_use' || !block.id) return true;
+      const isNew = !ids.has(block.id);
+      ids.add(block.id);
+      return isNew;
+    });
+    // What follows a thought doesn't move it.
+    if (!later.some(isThinking)) return all;
+    return [...all.filter(isThinking), ...all.filter(block => !isThinking(block))];
   });
 }
 
@@ -127,11 +148,11 @@ export function dropThinkingWithoutSignature(
   refusedSignatures: ReadonlySet<string>,
 ): AnthropicMessage[] {
   return messages.flatMap(message =>
-    withoutBlocks(
-      message,
-      block =>
-        block.type === 'thinking' && (!block.signature || refusedSignatures.has(block.signature)),
-    ),
+    withoutBlocks(message, block => {
+      if (!isThinking(block)) return false;
+      const signature = readSignature(block);
+      return !signature || refusedSignatures.has(signature);
+    }),
   );
 }
 
@@ -161,7 +182,7 @@ export function stripTrailingAssistantPrefill(messages: AnthropicMessage[]): voi
     messages.pop();
   }
   if (messages.at(-1)?.role !== 'assistant') return;
-  messages.push({ role: 'user', content: [{ type: 'text', text: 'Continue.' }] });
+  messages.push(createContinuation());
 }
 
 /** A history with calls is refused without tools, also when it is only to be summed up. */
@@ -182,4 +203,10 @@ export function isEmptyAssistantMessage({ role, content }: AnthropicMessage): bo
 
 function isThinking({ type }: AnthropicBlock): boolean {
   return type === 'thinking' || type === 'redacted_thinking';
+}
+
+/** What an endpoint knows a thought by. */
+export function readSignature(block: AnthropicBlock): string | undefined {
+  if (block.type === 'redacted_thinking') return block.data;
+  return block.type === 'thinking' ? block.signature : undefined;
 }

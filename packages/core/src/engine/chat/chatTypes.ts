@@ -48,7 +48,7 @@ export interface AttachmentReference {
   size: number;
 }
 
-/** The part of a session's transcript writer that a chat uses. Neither call waits or fails. */
+/** The part of a session's transcript writer that a chat uses. Only `flush` waits, and may fail. */
 export interface ChatRecorder {
   recordUserMessage(
     parts: readonly Part[],
@@ -60,6 +60,8 @@ export interface ChatRecorder {
   recordAssistantTurn(turn: AssistantTurnRecord): void;
   /** Resuming begins at the last one. */
   recordChatCompression(payload: ChatCompressionPayload): void;
+  /** Done when all of it is in the file. */
+  flush(): Promise<void>;
 }
 
 export interface AssistantTurnRecord {

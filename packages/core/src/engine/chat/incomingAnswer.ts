@@ -14,6 +14,7 @@ import type { SendRequest } from './chatTypes.ts';
 import { ContinuedAnswer } from './continuedAnswer.ts';
 import type { LlmChat } from './llmChat.ts';
 import type { ModelRoute } from './modelRoute.ts';
+import { findRefusal, RefusedAnswerError } from './refusedAnswer.ts';
 import { buildRequestContents } from './requestContents.ts';
 import { isValidResponse, rejectDegradedPlaceholderResponse } from './responseValidation.ts';
 import { findStreamFault, holdsAnswer } from './streamFaults.ts';
@@ -24,6 +25,7 @@ import {
   withParts,
 } from './toolCallResponses.ts';
 import { describeUnseenPictures } from './unseenPictures.ts';
+import { listOfferedTools } from './writtenCalls.ts';
 
 export interface AnswerAttempt {
   route: ModelRoute;
@@ -118,6 +120,7 @@ export class IncomingAnswer {
     const usedIds = this.chat.getUsedToolCallIds();
     const ids = new ToolCallIdNormalizer(usedIds);
     let finishReason: FinishReason | undefined;
+    let refusal: string | undefined;
     // Whether a call is whole shows at the end of the answer, so calls and what follows them wait.
     const held: GenerateContentResponse[] = [];
 
@@ -126,6 +129,7 @@ export class IncomingAnswer {
       // An id that was used before will be another one.
       const begun = getToolCallPreparations(raw).filter(({ callId }) => !usedIds.has(callId));
       if (begun.length > 0) yield { type: 'calls_begun', value: begun };
+      refusal = findRefusal(raw) ?? refusal;
       if (!isValidResponse(raw)) continue;
       const response = ids.normalize(raw);
       finishReason = response.candidates?.[0]?.finishReason ?? finishReason;
@@ -134,11 +138,22 @@ export class IncomingAnswer {
       else yield* this.handOn(response);
     }
 
+    if (refusal) {
+      // What was said before it stays, and asking again would bring the same.
+      this.isStreaming = false;
+      throw new RefusedAnswerError(refusal);
+    }
     const { route, isLastTry } = attempt;
     const parts = [...this.received, ...held.flatMap(getParts)];
     const isContinuation = this.continuation !== undefined;
     const mayLackFinishReason = isLastTry || routesWithoutFinishReason.has(route.key);
-    const fault = findStreamFault({ parts, finishReason, isContinuation, mayLackFinishReason });
+    const fault = findStreamFault({
+      parts,
+      finishReason,
+      isContinuation,
+      mayLackFinishReason,
+      offeredTools: this.listOfferedTools(),
+    });
     if (fault) throw fault;
     if (finishReason) routesWithoutFinishReason.delete(route.key);
     else routesWithoutFinishReason.add(route.key);
@@ -179,6 +194,10 @@ export class IncomingAnswer {
       const isContinuation = this.continuation !== undefined;
       yield { type: 'retry', isContinuation, retryInfo: step.value };
     }
+  }
+
+  listOfferedTools(): ReadonlySet<string> {
+    return listOfferedTools({ ...this.chat.generationConfig, ...this.request.config });
   }
 
   private buildRequest(route: ModelRoute): GenerateContentRequest {

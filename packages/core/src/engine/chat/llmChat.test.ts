@@ -287,9 +287,9 @@ test('the context of the start hooks is replaced, never doubled', () => {
   expect(systemInstruction).not.toContain('one');
 });
 
-test('only calls that were answered count as handled, by their first arguments', () => {
-  const open = call('2').parts!;
-  const chat = createChat([call('1'), answer('1'), { role: 'model', parts: open }, user('a')]);
+test('only the calls that were answered last count as handled', () => {
+  const earlier = [call('0'), answer('0'), call('1'), answer('1')];
+  const chat = createChat([...earlier, call('2'), user('a')]);
   expect([...readAnsweredCalls(chat.getHistory()).keys()]).toEqual(['1']);
   expect(chat.getLastModelMessageText()).toBeUndefined();
 });

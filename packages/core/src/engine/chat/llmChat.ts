@@ -298,6 +298,11 @@ export class LlmChat {
 
   // For the send loop
 
+  /** Done when all that was said is in the transcript, or can't get there. */
+  waitForRecording(): Promise<void> {
+    return this.recording.settle();
+  }
+
   /** A new turn of the user; calls that earlier turns left open are answered with it. */
   pushUserContent(parts: Part[], request: SendRequest): void {
     this.history.push({ role: 'user', parts });

@@ -16,7 +16,7 @@ import { getContextLengthExceededInfo, getHardRescueFailureMessage } from './str
 export class PromptSize {
   private readonly chat: LlmChat;
   private readonly signal: AbortSignal | undefined;
-  private wasRefused = false;
+  private refusals = 0;
 
   constructor(chat: LlmChat, signal: AbortSignal | undefined) {
     this.chat = chat;
@@ -47,28 +47,31 @@ export class PromptSize {
     this.assertSendable(route, before, yield* this.compress('auto', route));
   }
 
-  /** A provider that refuses the shorter prompt too will not take a third one. */
-  get canReduceOnceMore(): boolean {
-    return !this.wasRefused && this.chat.compressor !== undefined;
-  }
-
   /** Fails with the refusal when the history can't be made shorter. */
   async *reduceAfterRefusal(
     route: ModelRoute,
     trigger: CompressionTrigger,
     refusal: unknown,
   ): AsyncGenerator<ChatEvent, void, void> {
-    this.wasRefused = true;
+    this.refusals++;
+    if (!this.chat.compressor || this.refusals > MAX_REFUSALS[trigger]) throw refusal;
     const before = this.chat.estimatePromptTokens(route.key);
     const { limitTokens } = getContextLengthExceededInfo(refusal);
     // Then it is the room asked for the answer that is too much, and a summary would be for nothing.
     if (limitTokens !== undefined && before < limitTokens / 2) throw refusal;
     // Servers often give a model less context than it could have. This prompt was too much of it.
     const contextWindow = Math.min(route.contextWindow, before, limitTokens ?? before);
-    const actualRoute = trigger === 'context_length' ? { ...route, contextWindow } : route;
+    const actualRoute = { ...route, contextWindow };
     const outcome = yield* this.compress(trigger, actualRoute);
-    if (outcome.compressionStatus !== CompressionStatus.COMPRESSED) throw refusal;
-    this.assertSendable(actualRoute, before, outcome);
+    const isCompressed = outcome.compressionStatus === CompressionStatus.COMPRESSED;
+    if (trigger === 'context_length') {
+      if (!isCompressed) throw refusal;
+      this.assertSendable(actualRoute, before, outcome);
+    } else if (!isCompressed) {
+      // How many bytes a gateway lets through is not known, so half of the results goes.
+      const tokens = estimateContentTokens(this.chat.getHistoryShallow()) / 2;
+      if (!this.shortenResults(route, tokens)) throw refusal;
+    }
   }
 
   private async *compress(
@@ -84,7 +87,8 @@ export class PromptSize {
   }
 
   private assertSendable(route: ModelRoute, before: number, outcome: CompressionOutcome): void {
-    this.shortenResults(route);
+    const excess = this.chat.estimatePromptTokens(route.key) - this.getThresholds(route).hard;
+    if (excess > 0) this.shortenResults(route, excess);
     // Where nothing could be left out, only the provider can say whether it fits.
     const isWhole = outcome.compressionStatus === CompressionStatus.NOOP;
     const hard = isWhole ? route.contextWindow : this.getThresholds(route).hard;
@@ -93,23 +97,31 @@ export class PromptSize {
   }
 
   /** A summary leaves the last results as they are, and these alone can be too much. */
-  private shortenResults(route: ModelRoute): void {
+  private shortenResults(route: ModelRoute, tokensToSave: number): boolean {
     const { chat } = this;
     const before = chat.estimatePromptTokens(route.key);
-    const excess = before - this.getThresholds(route).hard;
-    const shortened = excess > 0 ? shortenResults(chat.getHistoryShallow(), excess) : undefined;
-    if (!shortened) return;
+    const shortened = shortenResults(chat.getHistoryShallow(), tokensToSave);
+    if (!shortened) return false;
     chat.setHistory(shortened.history);
     chat.setLastPromptTokenCount(before - shortened.tokensSaved, { isEstimated: true });
     // What was read or loaded can't be pointed to any more.
     chat.forgetLoadedSkills('shortenResults');
     chat.config.getFileReadCache().markAllReadsEvictedFromHistory();
+    return true;
   }
 
   private getThresholds({ contextWindow }: ModelRoute) {
     return computeThresholds(contextWindow, this.chat.config.getAutoCompactThreshold());
   }
 }
+
+/** The context has one size, and a prompt that was made to fit it is not refused for another reason. */
+const MAX_REFUSALS: Readonly<Record<CompressionTrigger, number>> = {
+  auto: 0,
+  manual: 0,
+  context_length: 1,
+  payload_too_large: 4,
+};
 
 /** Models with less are not used for work like this. */
 const SMALL_WINDOW = 4_000;

@@ -29,6 +29,7 @@ import type { LlmChat } from './llmChat.ts';
 import { answerWithFallbacks } from './modelFallback.ts';
 import { findModelRoute, type ModelRoute } from './modelRoute.ts';
 import { PromptSize } from './promptSize.ts';
+import { replaceRefusedFiles } from './refusedFiles.ts';
 import { buildSchemaDepthHint } from './schemaDepthHint.ts';
 import { classifyStreamError } from './streamFailures.ts';
 import { withParts } from './toolCallResponses.ts';
@@ -79,13 +80,18 @@ class Exchange {
     const { chat, request, answer, signal } = this;
     if (request.promptRecord) await this.promptSize.assertFits(this.message, model);
     chat.pushUserContent(this.message, request);
+    // A process that is killed must not have done what its session does not know of.
+    const isRecorded = chat.waitForRecording();
     try {
       const route = await findModelRoute(chat.config, model);
       yield* this.promptSize.reduceNearLimit(route);
+      await isRecorded;
       const answerOn = (way: ModelRoute) => this.answerOn(way);
       const takeBack = () => answer.takeBack();
       if (request.allowFallback === false) yield* answerOn(route);
       else yield* answerWithFallbacks(chat.config, route, { answerOn, takeBack, signal });
+      // Its calls run next.
+      await chat.waitForRecording();
     } catch (error) {
       if (error instanceof AnswerTooLongError) answer.takeBack();
       if (!signal?.aborted) await this.report(error);
@@ -118,15 +124,23 @@ class Exchange {
           if (faults > MAX_ATTEMPTS_AFTER_FAULTS) throw error;
           yield this.startAnew();
         } else if (kind === 'context_length' || kind === 'payload_too_large') {
-          if (!this.promptSize.canReduceOnceMore) throw error;
           if (!this.answer.isEmpty) yield this.startAnew();
           yield* this.promptSize.reduceAfterRefusal(route, kind, error);
+        } else if (this.leaveOutRefusedFiles(error)) {
+          if (!this.answer.isEmpty) yield this.startAnew();
         } else if (this.answer.isStreaming) {
           // The retry loop judges it, and waits or gives up.
           previousFailure = error;
         } else throw error;
       }
     }
+  }
+
+  /** Each time something is gone, so this comes to an end. */
+  private leaveOutRefusedFiles(error: unknown): boolean {
+    const history = replaceRefusedFiles(this.chat.getHistoryShallow(), error);
+    if (history) this.chat.setHistory(history);
+    return history !== undefined;
   }
 
   private startAnew(): RetryEvent {
@@ -145,7 +159,7 @@ class Exchange {
 
   private *finish(route: ModelRoute): Generator<ChatEvent, void, void> {
     const { parts } = this.answer;
-    const written = takeOutWrittenCalls(parts);
+    const written = takeOutWrittenCalls(parts, this.answer.listOfferedTools());
     if (!written) {
       this.commit(parts, route);
       return;

@@ -5,7 +5,7 @@ import { isMediaPart } from '../content/parts.ts';
 import type { FinishReason } from '../contentGenerator/contentGenerator.ts';
 import { joinAnswerText } from './answerParts.ts';
 import { hasLeakedToolCallTags } from './responseValidation.ts';
-import { tryRecoverXmlToolCalls } from './xmlToolCalls.ts';
+import { readWrittenCalls } from './writtenCalls.ts';
 
 export interface AnswerJudgement {
   parts: readonly Part[];
@@ -14,6 +14,7 @@ export interface AnswerJudgement {
   isContinuation: boolean;
   /** Some servers never say why an answer ended. */
   mayLackFinishReason: boolean;
+  offeredTools: ReadonlySet<string>;
 }
 
 export function findStreamFault(answer: AnswerJudgement): InvalidStreamError | undefined {
@@ -34,7 +35,7 @@ export function findStreamFault(answer: AnswerJudgement): InvalidStreamError | u
   if (
     !hasCalls &&
     hasLeakedToolCallTags(withoutCode(text)) &&
-    !tryRecoverXmlToolCalls(text).recovered
+    !readWrittenCalls(text, answer.offeredTools).recovered
   ) {
     return new InvalidStreamError(
       'The model wrote a tool call into its answer instead of making it.',

@@ -86,20 +86,23 @@ export function dedupeToolCallsById(calls: readonly FunctionCall[]): FunctionCal
   });
 }
 
-/** The calls that have been answered, by id: a provider may send one of them again. */
+/**
+ * The calls that got the latest results, by the provider's ids: it may send one of them again. When others
+ * have come in between, the server just counts anew in each answer, and the model wants the same once
+ * more, such as another run of the tests.
+ */
 export function readAnsweredCalls(history: readonly Content[]): Map<string, string> {
   const answered = new Set<string>();
   const fingerprints = new Map<string, string>();
-  for (const { role, parts = [] } of history) {
+  for (const { role, parts = [] } of history.toReversed()) {
     for (const { functionCall, functionResponse } of parts) {
-      if (role === 'user') {
-        if (functionResponse?.id) answered.add(functionResponse.id);
-      } else if (functionCall?.id && !fingerprints.has(functionCall.id)) {
-        fingerprints.set(functionCall.id, getToolCallFingerprint(functionCall));
-      }
+      if (role === 'user' && functionResponse?.id) answered.add(functionResponse.id);
+      if (role !== 'model' || !functionCall?.id || !answered.has(functionCall.id)) continue;
+      const providerId = getProviderToolCallId(functionCall) ?? functionCall.id;
+      fingerprints.set(providerId, getToolCallFingerprint(functionCall));
     }
+    if (fingerprints.size > 0) break;
   }
-  for (const id of fingerprints.keys()) if (!answered.has(id)) fingerprints.delete(id);
   return fingerprints;
 }
 

@@ -51,6 +51,14 @@ export class TurnRecording {
     this.write(recorder => recorder.recordChatCompression?.(payload));
   }
 
+  async settle(): Promise<void> {
+    try {
+      await this.recorder?.flush?.();
+    } catch {
+      // The session has been told, and begins no further turn.
+    }
+  }
+
   private write(write: (recorder: Partial<ChatRecorder>) => void): void {
     if (!this.recorder) return;
     try {

@@ -31,7 +31,8 @@ export function tryRecoverXmlToolCalls(text: string): XmlRecovery {
   };
 }
 
-const MAX_PROSE_SHARE = 0.8;
+/** With more text around it, a call is an example in an explanation. */
+export const MAX_PROSE_SHARE = 0.8;
 
 export function extractXmlToolCalls(text: string): XmlToolCall[] {
   const invocations = findInvocations(text);

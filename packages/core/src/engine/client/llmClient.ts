@@ -65,6 +65,7 @@ export class LlmClient {
   private chat: LlmChat | undefined;
   private resumeOutcome: ResumeOutcome | undefined;
   private promptSignal: AbortSignal | undefined;
+  private stopRecordingCancel: (() => void) | undefined;
 
   constructor(config: Config, policy: TurnPolicy = SESSION_TURN_POLICY) {
     this.config = config;
@@ -186,14 +187,28 @@ export class LlmClient {
       // Some end the signal's life when all is done.
       if (!this.isTurnRunning()) return;
       const { reason } = signal;
-      this.config.getChatRecordingService()?.recordTurnResult({
-        promptId,
-        state: 'cancelled',
-        endedAt: Date.now(),
-        ...(reason instanceof FatalBudgetExceededError && { stopReason: reason.message }),
-      });
+      const isLimit = reason instanceof FatalBudgetExceededError;
+      this.recordCancelled(promptId, isLimit ? reason.message : undefined);
     };
     signal.addEventListener('abort', record, { once: true });
+    this.stopRecordingCancel = () => signal.removeEventListener('abort', record);
+  }
+
+  /** The user has ended the turn, or a limit that the user has set. */
+  recordCancelled(promptId: string, stopReason?: string): void {
+    this.config.getChatRecordingService()?.recordTurnResult({
+      promptId,
+      state: 'cancelled',
+      endedAt: Date.now(),
+      ...(stopReason && { stopReason }),
+    });
+  }
+
+  /** The prompt has its last answer. A signal that lives longer would keep the whole conversation. */
+  forgetPromptSignal(): void {
+    this.stopRecordingCancel?.();
+    this.stopRecordingCancel = undefined;
+    this.promptSignal = undefined;
   }
 
   /**

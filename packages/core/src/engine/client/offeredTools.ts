@@ -2,9 +2,10 @@ import type { Config } from '../../config/config.ts';
 import type { SessionToolRegistry } from '../../config/sessionServices.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { recordStartupEvent } from '../../runtime/startupEvents.ts';
+import { ToolNames } from '../../tools/base/toolNames.ts';
 import type { DeferredToolSummary } from '../../tools/base/toolRegistry.ts';
 import type { LlmChat } from '../chat/llmChat.ts';
-import type { Content } from '../content/contentTypes.ts';
+import type { Content, Part } from '../content/contentTypes.ts';
 import type { ReminderQueues } from './reminderQueues.ts';
 
 /** Offers the current tools. Several callers at once are fine: the last to resume decides. */
@@ -43,9 +44,8 @@ function revealUsedTools(
   if (candidates.size === 0) return;
   const revealed: string[] = [];
   for (const { parts = [] } of history) {
-    for (const { functionCall } of parts) {
-      const name = functionCall?.name;
-      if (!name || !candidates.delete(name)) continue;
+    for (const name of parts.flatMap(listKnownTools)) {
+      if (!candidates.delete(name)) continue;
       registry.revealDeferredTool(name);
       revealed.push(name);
     }
@@ -54,6 +54,15 @@ function revealUsedTools(
   if (revealed.length > 0) {
     logger.debug(`[DEFERRED_TOOLS] revealed from history: ${revealed.join(', ')}`);
   }
+}
+
+/** Those that were called, and those of which a search has said that they are there now. */
+function listKnownTools({ functionCall, functionResponse }: Part): string[] {
+  if (functionCall?.name) return [functionCall.name];
+  const { output } = functionResponse?.response ?? {};
+  const isSearch = functionResponse?.name === ToolNames.TOOL_SEARCH && typeof output === 'string';
+  // Each name stands in a line of its own.
+  return isSearch ? output.split('\n') : [];
 }
 
 const logger = createDebugLogger('CLIENT');

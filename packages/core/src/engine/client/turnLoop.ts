@@ -70,7 +70,10 @@ export async function* runTurn(
     turn.keepToolResults();
     if (signal.aborted) noteStoppedAnswer(client, lastBefore);
     // Memories may still come in time for the next request of this prompt.
-    if (end?.reason !== 'tool_calls') client.memories.cancel(end?.reason ?? 'abandoned');
+    if (end?.reason !== 'tool_calls') {
+      client.memories.cancel(end?.reason ?? 'abandoned');
+      client.forgetPromptSignal();
+    }
   }
   yield end;
 }

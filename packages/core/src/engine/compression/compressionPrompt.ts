@@ -56,12 +56,17 @@ const KEPT_END =
 const DEFAULT_SUMMARY_TOKENS = 4_000;
 const MIN_SUMMARY_TOKENS = 500;
 
+/**
+ * Small models forget the tags, or to close them, and what they have written is as good. Without any tag
+ * a few words are no summary but an answer to something else.
+ */
 export function hasStateSnapshot(summary: string): boolean {
   const text = removeAnalysis(summary);
-  const start = text.indexOf(SNAPSHOT_OPEN);
-  const end = text.indexOf(SNAPSHOT_CLOSE, start);
-  return start >= 0 && end >= 0 && text.slice(start + SNAPSHOT_OPEN.length, end).trim() !== '';
+  const content = text.replaceAll(SNAPSHOT_OPEN, '').replaceAll(SNAPSHOT_CLOSE, '').trim();
+  return text.includes(SNAPSHOT_OPEN) ? content !== '' : content.length >= MIN_UNTAGGED_CHARS;
 }
+
+const MIN_UNTAGGED_CHARS = 40;
 
 /** An analysis that is never closed ends where the snapshot begins. */
 export function removeAnalysis(summary: string): string {

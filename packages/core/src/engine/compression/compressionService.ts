@@ -237,7 +237,10 @@ class Compression {
     const limits = {
       maxTokens: this.room * RESTORED_SHARE,
       maxFiles: tuning.maxRecentFiles,
-      mayEmbedFiles: this.route.contextWindow >= EMBEDDING_WINDOW,
+      // After a refusal, what has just been taken out would be back at once.
+      mayEmbedFiles:
+        this.request.trigger !== 'payload_too_large' &&
+        this.route.contextWindow >= EMBEDDING_WINDOW,
       maxImages: this.overflow === 'payload_overflow' ? 0 : tuning.maxRecentImages,
     };
     const restored = await buildRestoredContext(config, cut, limits, signal);

@@ -15,6 +15,8 @@ export interface Part {
   thought?: boolean;
   /** Opaque; the provider expects it back byte for byte. */
   thoughtSignature?: string;
+  /** A thought that only its provider can read, which expects it back in its place. */
+  hiddenThought?: string;
   functionCall?: FunctionCall;
   functionResponse?: FunctionResponse;
   inlineData?: InlineData;

@@ -63,6 +63,7 @@ const PAYLOAD_KEYS = [
   'text',
   'thought',
   'thoughtSignature',
+  'hiddenThought',
   'functionCall',
   'functionResponse',
   'inlineData',

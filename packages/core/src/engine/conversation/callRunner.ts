@@ -94,7 +94,7 @@ export class CallRunner {
       getPreferredEditor: () => editor?.getPreferredEditor(),
       onEditorOpen: () => editor?.onEditorOpen?.(),
       onEditorClose: () => editor?.onEditorClose(),
-      chatRecordingService: config.getChatRecordingService(),
+      getRecorder: () => config.getChatRecordingService(),
       onToolCallsUpdate: calls => {
         if (calls.length > 0) this.batch?.tell({ type: 'calls_changed', calls });
       },

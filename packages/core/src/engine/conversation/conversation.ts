@@ -243,6 +243,7 @@ export class Conversation {
   private async complete(prompt: RunningPrompt, tell: Tell): Promise<ConversationEnd> {
     try {
       const end = await this.converse(prompt, tell);
+      if (end.reason === 'refused') this.getClient().recordCancelled(prompt.id);
       await this.endGoalTurn(prompt, end);
       await runTurnSteps(this.config, step => step.afterPrompt?.(end, prompt));
       return end;

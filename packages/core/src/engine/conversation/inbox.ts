@@ -40,7 +40,7 @@ interface InboxRules {
   isOwed?: true;
   /** It waits for the next request that is made anyway. */
   opensNoTurn?: true;
-  /** Others have written to the window, whichever session it shows. */
+  /** Written to the window, whichever session it shows. */
   outlivesSession?: true;
   /** Its results are what a turn that waits for work needs. */
   isWork?: true;
@@ -49,7 +49,7 @@ interface InboxRules {
 // Served in this order. A new kind needs a row here and nothing else.
 const RULES = {
   /** Typed while the model works. */
-  prompt: { joins: 'results' },
+  prompt: { joins: 'results', outlivesSession: true },
   teammate: { joins: 'results', isOwed: true },
   /** What has become of messages to other sessions. */
   receipt: { joins: 'results', opensNoTurn: true },
@@ -233,6 +233,9 @@ export class Inbox {
   /** What the old session still had to say is nothing to the new one. */
   leaveSession(): void {
     this.takeOut(({ kind }) => !getRules(kind).outlivesSession);
+    for (const source of this.sources) {
+      if (!getRules(source.kind).outlivesSession) this.sources.delete(source);
+    }
   }
 
   hasGoalTurn(): boolean {

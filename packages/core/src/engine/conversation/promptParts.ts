@@ -52,8 +52,9 @@ function getImageType({ inlineData, fileData }: Part): string | undefined {
   return [fileData?.mimeType, inlineData?.mimeType].find(type => type?.startsWith('image/'));
 }
 
+/** As a wish for how to work. Most prompts with the word are about files of that name. */
 export function mentionsWorkflow(prompt: string): boolean {
-  return /\bworkflow\b/i.test(prompt);
+  return /\b(?:as|by|through|use|using|with) an? workflow\b(?! file)/i.test(prompt);
 }
 
 export function buildWorkflowSteeringNotice(): string {

@@ -1,5 +1,5 @@
 import type { Config } from '../../config/config.ts';
-import type { RewindResult } from '../../sessions/fileHistory/fileHistoryService.ts';
+import type { RewindOptions, RewindResult } from '../../sessions/fileHistory/fileHistoryService.ts';
 import type { ChatRecord } from '../../sessions/records/chatRecord.ts';
 import { SessionApiHistoryAccumulator } from '../../sessions/resume/apiHistory.ts';
 import {
@@ -37,7 +37,10 @@ export class UnknownPromptError extends Error {
 export async function rewindConversation(
   config: Config,
   promptId: string,
-  { rewindFiles }: { rewindFiles: boolean },
+  {
+    rewindFiles,
+    restoresOutside = false,
+  }: { rewindFiles: boolean } & Pick<RewindOptions, 'restoresOutside'>,
 ): Promise<RewoundConversation> {
   const recorder = config.getChatRecordingService();
   const client = config.getLlmClient();
@@ -54,10 +57,11 @@ export async function rewindConversation(
   }
   const files =
     rewindFiles && point.promptId
-      ? await config.getFileHistoryService()?.rewind(point.promptId)
+      ? await config.getFileHistoryService()?.rewind(point.promptId, { restoresOutside })
       : undefined;
-  const { filesChanged = [], filesFailed = [] } = files ?? {};
-  if (filesFailed.length > 0) return { isRewound: false, point, filesChanged, filesFailed };
+  const { filesChanged = [], filesFailed = [], filesOutside } = files ?? {};
+  const changes = { filesChanged, filesFailed, ...(filesOutside && { filesOutside }) };
+  if (filesFailed.length > 0) return { isRewound: false, point, ...changes };
 
   await recorder.rewindToTurn(index);
   const kept = await recorder.readActiveTranscriptChain();
@@ -81,8 +85,7 @@ export async function rewindConversation(
   return {
     isRewound: true,
     point,
-    filesChanged,
-    filesFailed,
+    ...changes,
     ...(isElsewhere && { folder: config.getTargetDir() }),
   };
 }

@@ -1,11 +1,10 @@
 /** Commands that only look over a repository: asked again and again, they give the same answer. */
+import { readGitCall } from '../../shell/lines/gitOptions.ts';
+import { readStartedPrograms, type StartedProgram } from '../../shell/lines/startedPrograms.ts';
 
 export function isGitOverviewInspectionCommand(commandLine: string): boolean {
-  const segments = commandLine
-    .split(/&&|\|\||[;&|\n]/)
-    .map(segment => segment.trim())
-    .filter(Boolean);
-  return segments.length > 0 && segments.every(isOverviewSegment);
+  const programs = readStartedPrograms(commandLine);
+  return programs.length > 0 && programs.every(isOverview);
 }
 
 /** Of `git diff`, the arguments after it: without a path, the difference is one of everything. */
@@ -17,14 +16,12 @@ export function isOverviewGitDiff(diffArguments: string): boolean {
   return named.every(token => token.startsWith('-') || isRevision(token));
 }
 
-function isOverviewSegment(segment: string): boolean {
-  const match = OVERVIEW.exec(segment);
-  if (!match) return false;
-  const [, subcommand = '', rest = ''] = match;
-  return subcommand.toLowerCase() !== 'diff' || isOverviewGitDiff(rest);
+function isOverview({ name, words }: StartedProgram): boolean {
+  const args = words.slice(1);
+  const [subcommand = '', ...rest] = args.slice(readGitCall(args).subcommand);
+  if (name !== 'git' || !/^(?:status|diff|ls-files)$/i.test(subcommand)) return false;
+  return subcommand.toLowerCase() !== 'diff' || isOverviewGitDiff(rest.join(' '));
 }
-
-const OVERVIEW = /^git(?:\s+(?:-C\s+\S+|--no-pager))*\s+(status|diff|ls-files)(?![\w-])(.*)$/is;
 
 /** A branch could also be a path; only names that are hardly ever one count. */
 function isRevision(token: string): boolean {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { Config } from '../../config/config.ts';
 import type { ConfigParameters } from '../../config/parameters.ts';
+import { UNCHANGED_FILE } from '../../files/fileReadCache.ts';
 import { LoopDetectionService } from './loopDetectionService.ts';
 
 interface Step {
@@ -47,6 +48,11 @@ test.each<[string, Step[], [number, string] | undefined]>([
     [5, 'consecutive_identical_tool_calls'],
   ],
   [
+    'reading an unchanged file, whose text comes every other time',
+    times(20, at => read('log', at % 2 ? UNCHANGED_FILE : 'same')),
+    [5, 'consecutive_identical_tool_calls'],
+  ],
+  [
     'an overview with ever new descriptions',
     times(9, at => run('git  status', `look ${at}`)),
     [5, 'shell_command_stagnation'],
@@ -71,12 +77,12 @@ test.each<[string, Step[], [number, string] | undefined]>([
     times(20, () => [run('a'), run('b')]),
     [12, 'alternating_tool_call_pattern'],
   ],
-  ['a first look around', times(59, at => read(at)), undefined],
-  ['one tool without end', times(70, at => read(at)), [60, 'action_stagnation']],
+  ['a long row of different commands', times(399, at => run(`make ${at}`)), undefined],
+  ['one tool without end', times(500, at => read(at)), [400, 'action_stagnation']],
   [
     'reading on after the first change',
-    [run('make'), ...times(50, at => [read(at), { name: 'glob', args: { at } }])],
-    [41, 'read_file_loop'],
+    [run('make'), ...times(200, at => [read(at), { name: 'glob', args: { at } }])],
+    [291, 'read_file_loop'],
   ],
 ])('%s', (_name, steps, expected) => {
   expect(watch(steps)).toEqual(expected);

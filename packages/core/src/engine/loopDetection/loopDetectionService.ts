@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { SessionValues } from '../../config/values.ts';
+import { UNCHANGED_FILE } from '../../files/fileReadCache.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import type { BackgroundShellRegistry } from '../../shell/background/backgroundShellRegistry.ts';
 import { LoopDetectedEvent, type LoopType } from '../../telemetry/events/toolEvents.ts';
@@ -99,8 +100,12 @@ export class LoopDetectionService {
     if (!call || !STATEFUL_READ_TOOLS.has(call.name)) return;
     const text = LoopDetectionService.extractResultText(responseParts);
     if (text === undefined) return;
-    const fingerprint = createHash('sha256').update(text).digest('base64url');
     const tracking = resultTracking.get(call.key) ?? createResultTracking();
+    // Every other read gives the text again, in case that the model can't see it any more.
+    const saysUnchanged = tracking.lastResult !== undefined && text.includes(UNCHANGED_FILE);
+    const fingerprint = saysUnchanged
+      ? tracking.lastResult
+      : createHash('sha256').update(text).digest('base64url');
     const isUnchanged = tracking.lastResult === fingerprint;
     resultTracking.set(call.key, {
       resultsObserved: tracking.resultsObserved + 1,
@@ -245,10 +250,11 @@ const ALTERNATION_CYCLES = 6;
 const THOUGHT_REPEAT_THRESHOLD = 3;
 const KEPT_THOUGHTS = 10;
 const THOUGHT_LENGTH = 200;
-// Lower ones stop honest work: an ordinary review reads dozens of files after its first command.
-const READ_WINDOW = 50;
-const READ_THRESHOLD = 40;
-const SAME_NAME_THRESHOLD = 60;
+// Lower ones stop honest work: a review reads hundreds of files after its first command, and a new
+// project is written in one answer. Equal calls have guards of their own.
+const READ_WINDOW = 300;
+const READ_THRESHOLD = 290;
+const SAME_NAME_THRESHOLD = 400;
 
 const READ_LIKE_TOOLS: ReadonlySet<string> = new Set([
   ToolNames.READ_FILE,

@@ -28,10 +28,9 @@ import { isOfficialOpenAIEndpoint } from './provider/providerHosts.ts';
 import { findErrorDetails, ProviderError } from './providerError.ts';
 import { createRequestContext, type RequestContext } from './requestContext.ts';
 import { convertLlmRequestToOpenAI, toContents } from './requestConversion.ts';
-import { convertOpenAIResponseToLlm } from './responseConversion.ts';
+import { convertOpenAIResponseToLlm, createThinkingParser } from './responseConversion.ts';
 import { buildResponseFormat, type ResponseFormat } from './responseFormat.ts';
 import { StreamedAnswer } from './streamedAnswer.ts';
-import { TaggedThinkingParser } from './thinkingTags.ts';
 import { convertLlmToolsToOpenAI } from './toolConversion.ts';
 import {
   applyConfiguredReasoningEffort,
@@ -163,10 +162,7 @@ export class ContentGenerationPipeline {
       ...createRequestContext(this.config, model, Date.now()),
       turn: toContents(request.contents).length,
       ...(responseParsingOptions && { responseParsingOptions }),
-      ...(streaming &&
-        responseParsingOptions?.taggedThinkingTags && {
-          taggedThinkingParser: new TaggedThinkingParser(),
-        }),
+      ...(streaming && { taggedThinkingParser: createThinkingParser(responseParsingOptions) }),
       ...this.provider.getRequestContextOverrides(),
       refusedMedia: this.refusedMedia,
     };

@@ -1,6 +1,6 @@
 import type { InputModalities } from '../../models/modelModalities.ts';
 import type { ContentGeneratorConfig } from '../contentGenerator/contentGeneratorConfig.ts';
-import type { TaggedThinkingParser } from './thinkingTags.ts';
+import type { ThinkingParser } from './thinkingTags.ts';
 
 /** What the conversion of one request and its answer has to know. */
 export interface RequestContext {
@@ -16,7 +16,7 @@ export interface RequestContext {
   turn?: number;
   responseParsingOptions?: ResponseParsingOptions;
   /** Of one streamed answer. */
-  taggedThinkingParser?: TaggedThinkingParser;
+  taggedThinkingParser?: ThinkingParser;
 }
 
 export interface ResponseParsingOptions {

@@ -1,5 +1,5 @@
 import { setGenAiUsageProvenance } from '../../telemetry/genAi/reporters.ts';
-import type { Part } from '../content/contentTypes.ts';
+import type { FunctionCall, Part } from '../content/contentTypes.ts';
 import { placeId } from '../content/placeIds.ts';
 import {
   type Candidate,
@@ -7,8 +7,9 @@ import {
   type GenerateContentResponse,
   type UsageMetadata,
 } from '../contentGenerator/contentGenerator.ts';
-import type { RequestContext } from './requestContext.ts';
-import { TaggedThinkingParser } from './thinkingTags.ts';
+import type { RequestContext, ResponseParsingOptions } from './requestContext.ts';
+import { separateSharedIds } from './sharedCallIds.ts';
+import { OpeningThoughtParser, TaggedThinkingParser, type ThinkingParser } from './thinkingTags.ts';
 import { readCallArguments, toArgumentText } from './toolCallArguments.ts';
 import type { WireAnswer, WireCompletion, WireUsage } from './wireTypes.ts';
 
@@ -19,18 +20,17 @@ export function convertOpenAIResponseToLlm(
 ): GenerateContentResponse {
   const choice = completion.choices?.[0];
   const message = choice?.message ?? {};
-  const calls = (message.tool_calls ?? []).flatMap((call, index): Part[] => {
+  const calls = (message.tool_calls ?? []).flatMap((call, index): FunctionCall[] => {
     const name = call.function?.name;
     if (!name) return [];
     const id = call.id || placeId(context.turn ?? 0, index);
-    return [
-      {
-        functionCall: { id, name, ...readCallArguments(toArgumentText(call.function?.arguments)) },
-      },
-    ];
+    return [{ id, name, ...readCallArguments(toArgumentText(call.function?.arguments)) }];
   });
   return buildResponse(readResponseHead(completion), {
-    parts: [...convertAnswerTexts(message, context, true), ...calls],
+    parts: [
+      ...convertAnswerTexts(message, context, true),
+      ...separateSharedIds(calls).map((functionCall): Part => ({ functionCall })),
+    ],
     finishReason: mapOpenAIFinishReasonToLlm(choice?.finish_reason),
     usage: convertUsage(completion.usage),
   });
@@ -99,10 +99,12 @@ export function convertOpenAITextToParts(
   final = true,
 ): Part[] {
   const { taggedThinkingParser, responseParsingOptions } = context;
-  if (taggedThinkingParser) return taggedThinkingParser.parse(text, final);
-  if (responseParsingOptions?.taggedThinkingTags)
-    return new TaggedThinkingParser().parse(text, true);
-  return text ? [{ text }] : [];
+  const parser = taggedThinkingParser ?? createThinkingParser(responseParsingOptions);
+  return parser.parse(text, taggedThinkingParser ? final : true);
+}
+
+export function createThinkingParser(options: ResponseParsingOptions | undefined): ThinkingParser {
+  return options?.taggedThinkingTags ? new TaggedThinkingParser() : new OpeningThoughtParser();
 }
 
 /** Providers name cached tokens in three ways. */

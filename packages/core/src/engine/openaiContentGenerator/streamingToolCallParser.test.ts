@@ -159,6 +159,16 @@ test.each<[string, Fragment[], string[]]>([
     ],
     ['a x AMBIGUOUS_FRAGMENTS', 'b y AMBIGUOUS_FRAGMENTS'],
   ],
+  [
+    'one id for two calls, each with an index of its own',
+    [
+      [0, '{"p":1}', 'a', 'x'],
+      [1, '{"q":', 'a', 'y'],
+      [1, '2}', 'a'],
+      [2, '{"p":1}', 'a', 'x'],
+    ],
+    ['a x {"p":1}', 'a_2 y {"q":2}', 'a x {"p":1}'],
+  ],
   ['text that is no object', [[0, '[1]', 'a', 'x']], ['a x NON_OBJECT']],
 ])('%s', (_name, fragments, calls) => {
   expect(assemble(fragments)).toEqual(calls);

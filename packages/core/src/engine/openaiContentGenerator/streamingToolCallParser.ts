@@ -7,6 +7,7 @@
 import type { FunctionCall } from '../content/contentTypes.ts';
 import { placeId } from '../content/placeIds.ts';
 import type { ToolCallPreparation } from '../content/toolCallPreparations.ts';
+import { separateSharedIds } from './sharedCallIds.ts';
 import { readCallArguments, refuseCallArguments } from './toolCallArguments.ts';
 
 interface ToolCallMeta {
@@ -33,8 +34,8 @@ export class StreamingToolCallParser {
   private readonly rivalIndices = new Set<number>();
   /** Calls of which only the name came, beside another call of that name: both may be one. */
   private readonly doubtfulIndices = new Set<number>();
-  /** Calls that were given out as begun. */
-  private readonly toldIndices = new Set<number>();
+  /** Calls that were not yet given out as begun. */
+  private readonly untoldIndices = new Set<number>();
   private lastIndex: number | undefined;
   /** Whether a new id begins another call, or the endpoint makes one up for each fragment. */
   private idHabit: 'keeps' | 'changes' | undefined;
@@ -64,9 +65,10 @@ export class StreamingToolCallParser {
 
   /** Of which id and name have come since this was asked last. */
   takeBegunCalls(): ToolCallPreparation[] {
-    return [...this.toolCallMeta].flatMap(([index, { id, name }]) => {
-      if (!id || !name || this.toldIndices.has(index)) return [];
-      this.toldIndices.add(index);
+    return [...this.untoldIndices].flatMap(index => {
+      const { id, name } = this.toolCallMeta.get(index) ?? {};
+      if (!id || !name) return [];
+      this.untoldIndices.delete(index);
       return { callId: id, name };
     });
   }
@@ -76,7 +78,7 @@ export class StreamingToolCallParser {
     // What one of them lacks, another one has got too much.
     const isMixedUp = [...this.rivalIndices].some(index => this.isBroken(index));
     if (isMixedUp) this.markAmbiguous([...this.rivalIndices]);
-    return [...this.buffers.keys()]
+    const calls = [...this.buffers.keys()]
       .sort((a, b) => a - b)
       .filter(index => !this.namelessToolCallIndices.has(index))
       .filter(index => !this.doubtfulIndices.has(index) || !this.isBlank(index))
@@ -91,6 +93,7 @@ export class StreamingToolCallParser {
             : readCallArguments(text)),
         };
       });
+    return separateSharedIds(calls);
   }
 
   /** Whether the stream ended inside the arguments of a call, whatever reason the provider gives. */
@@ -141,7 +144,7 @@ export class StreamingToolCallParser {
       this.ambiguousIndices,
       this.rivalIndices,
       this.doubtfulIndices,
-      this.toldIndices,
+      this.untoldIndices,
     ]) {
       state.clear();
     }
@@ -159,7 +162,7 @@ export class StreamingToolCallParser {
     name: string | undefined,
   ): number {
     const known = this.idToIndexMap.get(id);
-    if (known !== undefined) {
+    if (known !== undefined && !this.isOtherCallOfId(known, given, name)) {
       this.idHabit = 'keeps';
       return known;
     }
@@ -173,6 +176,13 @@ export class StreamingToolCallParser {
     }
     this.idToIndexMap.set(id, index);
     return index;
+  }
+
+  /** A whole call takes no more, so a name under a new index begins another one. */
+  private isOtherCallOfId(known: number, given?: number, name?: string): boolean {
+    if (!name || given === undefined || this.buffers.has(this.resolve(given))) return false;
+    const isOtherTool = this.toolCallMeta.get(known)?.name !== name;
+    return this.isFinished(known) || (this.isBlank(known) && isOtherTool);
   }
 
   /** A call that still waits for its id, or one whose endpoint makes up a new id for each fragment. */
@@ -253,6 +263,7 @@ export class StreamingToolCallParser {
     if (!this.buffers.has(index)) {
       this.clearBuffer(index);
       this.toolCallMeta.set(index, {});
+      this.untoldIndices.add(index);
       this.namelessToolCallIndices.add(index);
     }
     const meta = this.toolCallMeta.get(index) ?? {};

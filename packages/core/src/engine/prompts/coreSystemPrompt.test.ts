@@ -74,9 +74,9 @@ test.each([
   ['my-coder-model', undefined, '<function='],
   ['tarn2-vl', undefined, '{"name":'],
   ['gemma_4-it', undefined, '<|tool_call>'],
-  ['tarn-mini-coder', undefined, '[calls '],
-  [`tarn-coder${'x'.repeat(90)}`, undefined, '[calls '],
-  ['tarn-coder', 'GENERAL', '[calls '],
+  ['tarn-mini-coder', undefined, 'the assistant uses '],
+  [`tarn-coder${'x'.repeat(90)}`, undefined, 'the assistant uses '],
+  ['tarn-coder', 'GENERAL', 'the assistant uses '],
   ['gpt', 'Tarn-VL', '{"name":'],
   ['tarn-coder', 'other', '<function='],
 ])('%s with the style %s sees calls as %s', (model, variable, mark) => {

@@ -50,7 +50,7 @@ const MODEL_PATTERNS: ReadonlyArray<readonly [RegExp, CallStyle]> = [
 const STYLES: readonly CallStyle[] = ['tarn-coder', 'tarn-vl', 'gemma4', 'general'];
 
 const CALLS_IN_WORDS =
-  'Tool calls are described in square brackets here. Make real calls through your tool interface, never as text.';
+  'What the assistant does with tools is only told here. Make real calls through your tool interface, never as text.';
 
 const CALL_WRITERS: Readonly<Record<CallStyle, (call: ExampleCall) => string>> = {
   'tarn-coder': ({ name, args }) => {
@@ -67,7 +67,7 @@ const CALL_WRITERS: Readonly<Record<CallStyle, (call: ExampleCall) => string>> =
   },
   general: ({ name, args }) => {
     const values = Object.entries(args).map(([key, value]) => `${key} ${JSON.stringify(value)}`);
-    return `[calls ${name} with ${values.join(', ')}]`;
+    return `  - the assistant uses ${name} with ${values.join(', ')}`;
   },
 };
 

@@ -31,6 +31,7 @@ export async function admitCall(entry: CallEntry, context: AdmissionContext): Pr
     // Hooks and other judges may take their time, and the user sees meanwhile what it is about.
     const show = async (tool: DeclarativeTool, invocation: ToolInvocation) => {
       entry.proposedArguments ??= getRunningArguments(invocation);
+      entry.judgedPlaces = readPlaces(invocation);
       batch.change(entry, { status: 'validating', request, tool, invocation });
       const earlier = batch.getOpenChangesBefore(entry);
       return !(

@@ -32,6 +32,7 @@ import {
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { createPatchSmart } from '../../utils/text/smartPatch.ts';
 import { REFUSED_CALL, REFUSED_WITH_REASON } from '../content/parts.ts';
+import { noteTypedPrompt } from '../conversation/typedPrompts.ts';
 import type { Question } from './callEntry.ts';
 import { buildInvocation, getRunningArguments } from './invocationBuilding.ts';
 import type { WaitingToolCall } from './toolCallRecords.ts';
@@ -66,6 +67,7 @@ export async function handleConfirmationResponse(
     // An approval can come too late, and is then none.
     const { isSkipped, isUnanswered } = given.payload ?? {};
     if (given.outcome !== outcome || isSkipped) return { kind: 'cancel', message };
+    if (message && !isUnanswered) noteTypedPrompt(context.config, message);
     const words = isUnanswered ? message : describeRefusal(question, message);
     return { kind: 'cancel', message: words, reason: message };
   }

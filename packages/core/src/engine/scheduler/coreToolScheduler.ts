@@ -35,8 +35,8 @@ export interface CoreToolSchedulerOptions {
   onEditorClose: () => void;
   /** Told right before an editor takes the terminal. */
   onEditorOpen?: () => void;
-  /** Without it no result is recorded. */
-  chatRecordingService?: ToolResultRecorder;
+  /** Asked for each batch: the next session of a window has its own. Without one nothing is recorded. */
+  getRecorder?: () => ToolResultRecorder | undefined;
   /** Whether the rest of the turn may move to a model that takes images. */
   onToolResultFullTurnModel?: FullTurnQuestion;
 }
@@ -177,7 +177,7 @@ export class CoreToolScheduler {
     if (call.status !== 'scheduled') return;
     const { request, tool, outcome } = call;
     const { onToolResultFullTurnModel } = this.options;
-    if (!entry.question && calls.isBehindRefusedChange(entry)) return calls.skip(entry);
+    if (calls.mustSkip(entry)) return calls.skip(entry);
     try {
       // The hooks around the call belong to its span, too.
       const runInSpan = <Result>(run: () => Result) =>
@@ -272,7 +272,7 @@ export class CoreToolScheduler {
     const mode = toPermissionMode(config.getApprovalMode());
     const complete = await applyBatchHooks(hooks, finished, mode, signal);
     const calls = await boundBatchResults(config, complete);
-    recordToolResults(this.options.chatRecordingService, calls);
+    recordToolResults(this.options.getRecorder?.(), calls);
     entries.forEach(({ span }, index) => {
       const call = calls[index];
       // The record of a call belongs to its span.

@@ -46,12 +46,7 @@ export function changesSamePlace(
 ): boolean {
   if (tool.kind !== Kind.Edit) return false;
   const places = new Set(readPlaces(invocation));
-  return earlier.some(
-    ({ call }) =>
-      'invocation' in call &&
-      call.invocation &&
-      readPlaces(call.invocation).some(place => places.has(place)),
-  );
+  return earlier.some(({ judgedPlaces = [] }) => judgedPlaces.some(place => places.has(place)));
 }
 
 /** Whether a change was refused for the text it met, and not because it is forbidden. */

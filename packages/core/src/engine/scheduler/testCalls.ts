@@ -37,7 +37,7 @@ export function executeToolCalls(
   return new Promise((resolve, reject) => {
     const scheduler = new CoreToolScheduler({
       config,
-      chatRecordingService:
+      getRecorder: () =>
         options.recordToolResult === false ? undefined : config.getChatRecordingService(),
       outputUpdateHandler: options.outputUpdateHandler,
       onToolCallsUpdate: options.onToolCallsUpdate,

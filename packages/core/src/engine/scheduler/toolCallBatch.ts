@@ -47,6 +47,19 @@ export class ToolCallBatch {
     return this.getEntriesBefore(entry).some(({ isRefusedChange }) => isRefusedChange);
   }
 
+  /**
+   * What the user has not been asked about doesn't follow a change that he refused. When he said why, the
+   * work goes on, and a look around is of use for it.
+   */
+  mustSkip(entry: CallEntry): boolean {
+    if (entry.question) return false;
+    const refused = this.getEntriesBefore(entry).filter(({ isRefusedChange }) => isRefusedChange);
+    const isExplained = refused.every(
+      ({ call }) => isCompleted(call) && call.response.refusalReason !== undefined,
+    );
+    return refused.length > 0 && !(isExplained && isSafeCall(entry.call));
+  }
+
   private getEntriesBefore(entry: CallEntry): readonly CallEntry[] {
     return this.entries.slice(0, this.entries.indexOf(entry));
   }

@@ -22,6 +22,13 @@ test('the nearest names are suggested, those registered first before others', ()
   );
 });
 
+test('what other programs call a tool leads to ours, and to no other', () => {
+  const registry = registryOf('web_fetch', 'send_message', 'edit');
+  for (const name of ['apply_patch', 'str_replace']) {
+    expect(getToolSuggestion(name, registry)).toBe(' Did you mean "edit"?');
+  }
+});
+
 test('the name of a skill leads to the skill tool', async () => {
   expect(await getToolNotFoundMessage('pptx', registryOf('skill'))).toBe(
     '"pptx" is a skill name, not a tool name. To use this skill, invoke the "skill" tool with parameter: skill: "pptx"',

@@ -28,10 +28,12 @@ export async function getToolNotFoundMessage(
 /** The tool that people call by this name, then those whose names are written most alike. */
 export function getToolSuggestion(name: string, tools: Tools | undefined, topN = 3): string {
   const known = tools?.getAllToolNames() ?? [];
+  const meant = known.find(candidate => isAlias(name, candidate));
+  if (meant) return ` Did you mean "${meant}"?`;
   const nearest = known
     .map(candidate => ({
       candidate,
-      distance: isAlias(name, candidate) ? 0 : getEditDistance(name, candidate),
+      distance: getEditDistance(name, candidate),
     }))
     .sort((a, b) => a.distance - b.distance)
     .slice(0, topN)
@@ -42,8 +44,24 @@ export function getToolSuggestion(name: string, tools: Tools | undefined, topN =
 }
 
 function isAlias(name: string, tool: string): boolean {
-  return getToolAliases(tool).normalised.has(normaliseToolName(name));
+  const normalised = normaliseToolName(name);
+  return getToolAliases(tool).normalised.has(normalised) || FOREIGN_NAMES.get(normalised) === tool;
 }
+
+/** What models have learned to call such tools elsewhere, normalised. */
+const FOREIGN_NAMES: ReadonlyMap<string, string> = new Map(
+  [
+    [ToolNames.EDIT, 'apply_patch str_replace str_replace_editor replace_in_file search_replace'],
+    [ToolNames.WRITE_FILE, 'create_file write_to_file save_file'],
+    [ToolNames.READ_FILE, 'view view_file open_file cat'],
+    [ToolNames.SHELL, 'execute_command run_command terminal exec'],
+    [ToolNames.GREP_SEARCH, 'search_files search_code codebase_search'],
+    [ToolNames.GLOB, 'find_files file_search'],
+    [ToolNames.LIST_DIRECTORY, 'list_dir list_files ls'],
+  ].flatMap(([tool = '', names = '']) =>
+    names.split(' ').map(name => [normaliseToolName(name), tool] as const),
+  ),
+);
 
 function isBuiltin(name: string): boolean {
   return Object.values<string>(ToolNames).includes(name);

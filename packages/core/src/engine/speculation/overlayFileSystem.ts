@@ -22,7 +22,7 @@ import { registerSyncCleanup } from '../../runtime/exitCleanup.ts';
 import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { isWithinRoot } from '../../utils/paths/pathContainment.ts';
 import { realpathNearestExistingAsync } from '../../utils/paths/symlinks.ts';
-import { isProcessAlive } from '../../utils/process/processIdentity.ts';
+import { findOwner, getProcessPlaceKey } from '../../utils/process/processOwner.ts';
 
 export interface OverlayFile {
   /** The real one. */
@@ -50,7 +50,7 @@ export class OverlayFileSystem implements FileSystemService {
   constructor(parent = getOverlaysFolder()) {
     mkdirSync(parent, { recursive: true, mode: 0o700 });
     // Only its user may enter a folder that is made this way.
-    this.folder = mkdtempSync(path.join(parent, `${process.pid}-`));
+    this.folder = mkdtempSync(path.join(parent, `${process.pid}-${getProcessPlaceKey()}-`));
     this.forget = registerSyncCleanup(() => rmSync(this.folder, { recursive: true, force: true }));
   }
 
@@ -184,12 +184,22 @@ function getOverlaysFolder(): string {
 export async function removeAbandonedOverlays(parent = getOverlaysFolder()): Promise<void> {
   const names = await readdir(parent).catch(() => []);
   for (const name of names) {
-    const pid = Number.parseInt(name, 10);
-    if (!Number.isNaN(pid) && !isProcessAlive(pid)) {
-      await rm(path.join(parent, name), { recursive: true, force: true });
+    const [, pid, place] = /^(\d+)-(?:([0-9a-f]{8})-)?/.exec(name) ?? [];
+    if (pid === undefined) continue;
+    const folder = path.join(parent, name);
+    const owner = findOwner({ pid: Number(pid), place });
+    if (owner === 'gone' || (owner === 'elsewhere' && (await isForgotten(folder)))) {
+      await rm(folder, { recursive: true, force: true });
     }
   }
 }
+
+async function isForgotten(folder: string): Promise<boolean> {
+  const status = await stat(folder).catch(() => undefined);
+  return status !== undefined && Date.now() - status.mtimeMs > FORGOTTEN_MS;
+}
+
+const FORGOTTEN_MS = 24 * 60 * 60_000;
 
 /** The highest folder that has to be made for a file. */
 async function findMissingFolder(file: string): Promise<string | undefined> {

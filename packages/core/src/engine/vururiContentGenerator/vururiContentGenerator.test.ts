@@ -36,6 +36,24 @@ async function connect(
   return new LlmContentGenerator(buildVururiClientOptions(config, host), config, host);
 }
 
+test('a signature of another provider is left out once it was refused', async () => {
+  const generator = await connect([{ text: 'a' }, { text: 'b' }]);
+  const parts = [
+    { text: 'Hm.', thought: true, thoughtSignature: 'foreign' },
+    { thought: true, hiddenThought: 'foreign' },
+    { text: 'Yes.' },
+  ];
+  const contents: Content[] = [
+    { role: 'user', parts: [{ text: 'a' }] },
+    { role: 'model', parts },
+    { role: 'user', parts: [{ text: 'b' }] },
+  ];
+  await generator.generateContent({ model: 'm', contents });
+  await generator.generateContent({ model: 'm', contents });
+  expect(server.requests.map(({ refusal }) => Boolean(refusal))).toEqual([true, false, false]);
+  expect(server.requests[2]?.bodyText).toContain('Hm.');
+});
+
 test('records travel as they are, but for names and recordings of tools', async () => {
   const call = { name: 'read', arguments: { a: 1 }, id: 'x' };
   const steps = [{ thoughts: 'Hm.', text: 'Hi', toolCalls: [call] }, { text: 'Done.' }];

@@ -5,6 +5,7 @@ import {
   reportLlmRequest,
   reportLlmResponse,
 } from '../../telemetry/genAi/reporters.ts';
+import { getErrorMessage, getErrorStatus } from '../../utils/errors/errors.ts';
 import type { Content, FileData, FunctionCall, InlineData, Part } from '../content/contentTypes.ts';
 import type {
   ContentGenerator,
@@ -33,6 +34,8 @@ export class LlmContentGenerator implements ContentGenerator {
   private readonly clientBaseUrl: string | undefined;
   private readonly contentGeneratorConfig: ContentGeneratorConfig;
   private readonly cliConfig: OutboundHeaderConfig | undefined;
+  /** Signatures in the history that other providers have made, known since this one refused them. */
+  private readonly refusedSignatures = new Set<string>();
   private effortClampWarned = false;
 
   constructor(
@@ -57,23 +60,21 @@ export class LlmContentGenerator implements ContentGenerator {
   }
 
   async generateContent(request: GenerateContentRequest): Promise<GenerateContentResponse> {
-    const finalRequest = this.buildRequest(request);
-    const attempt = reportLlmRequest(finalRequest);
-    const response = await describeFailure(finalRequest, this.client.generateContent(finalRequest));
-    reportLlmResponse(attempt, response);
-    return response;
+    return this.sendWithoutRefusedSignatures(request, async finalRequest => {
+      const attempt = reportLlmRequest(finalRequest);
+      const response = await this.client.generateContent(finalRequest);
+      reportLlmResponse(attempt, response);
+      return response;
+    });
   }
 
   async generateContentStream(
     request: GenerateContentRequest,
   ): Promise<AsyncIterable<GenerateContentResponse>> {
-    const finalRequest = this.buildRequest(request);
-    const attempt = reportLlmRequest(finalRequest);
-    const stream = await describeFailure(
-      finalRequest,
-      this.client.generateContentStream(finalRequest),
-    );
-    return observeLlmStream(stream, attempt);
+    return this.sendWithoutRefusedSignatures(request, async finalRequest => {
+      const attempt = reportLlmRequest(finalRequest);
+      return observeLlmStream(await this.client.generateContentStream(finalRequest), attempt);
+    });
   }
 
   embedContent(request: EmbedContentRequest): Promise<EmbedContentResponse> {
@@ -115,17 +116,41 @@ export class LlmContentGenerator implements ContentGenerator {
     );
   }
 
+  /** One foreign signature would make every later request of the session fail. */
+  private async sendWithoutRefusedSignatures<Answer>(
+    request: GenerateContentRequest,
+    send: (finalRequest: GenerateContentRequest) => Promise<Answer>,
+  ): Promise<Answer> {
+    const finalRequest = this.buildRequest(request);
+    try {
+      return await describeFailure(finalRequest, send(finalRequest));
+    } catch (error) {
+      const signatures = isSignatureRefusal(error) ? collectSignatures(finalRequest) : [];
+      if (signatures.length === 0) throw error;
+      for (const signature of signatures) this.refusedSignatures.add(signature);
+    }
+    const shorterRequest = this.buildRequest(request);
+    return describeFailure(shorterRequest, send(shorterRequest));
+  }
+
   private buildRequest({
     model,
     contents,
     config,
   }: GenerateContentRequest): GenerateContentRequest {
     // Whoever asks a small question beside the conversation may want no thoughts.
-    const thinkingConfig = { ...this.buildThinkingConfig(), ...config?.thinkingConfig };
+    const wantsNone = config?.thinkingConfig?.includeThoughts === false;
+    const thinkingConfig = {
+      ...(!wantsNone && this.buildThinkingConfig()),
+      ...config?.thinkingConfig,
+    };
     const httpOptions = this.buildHttpOptions(config?.httpOptions);
     return {
       model,
-      contents: toContents(contents).map(stripContentFields),
+      contents: toContents(contents)
+        .map(content => withoutForeignThoughts(content, this.refusedSignatures))
+        .map(stripContentFields)
+        .filter(({ parts }) => parts?.length !== 0),
       config: {
         ...config,
         ...this.buildSamplingValues(config?.maxOutputTokens),
@@ -150,6 +175,26 @@ async function describeFailure<Answer>(
     });
     throw error;
   }
+}
+
+function isSignatureRefusal(error: unknown): boolean {
+  return getErrorStatus(error) === 400 && /thought.?signature/i.test(getErrorMessage(error));
+}
+
+function collectSignatures({ contents }: GenerateContentRequest): string[] {
+  return toContents(contents)
+    .flatMap(({ parts = [] }) => parts)
+    .flatMap(({ thoughtSignature }) => thoughtSignature ?? []);
+}
+
+/** Thoughts that only another provider can read are nothing to this one. */
+function withoutForeignThoughts(content: Content, refused: ReadonlySet<string>): Content {
+  const parts = content.parts?.flatMap((part): Part[] => {
+    if (part.hiddenThought !== undefined) return [];
+    const { thoughtSignature, ...unsigned } = part;
+    return thoughtSignature !== undefined && refused.has(thoughtSignature) ? [unsigned] : [part];
+  });
+  return parts ? { ...content, parts } : content;
 }
 
 const debugLogger = createDebugLogger('VURURI');

@@ -2,19 +2,14 @@
  * Replacing the files of an extension takes several steps. What is under way is written down before
  * each, so that whoever finds a change that was cut off can take it back, or bring it to its end.
  */
-import { createHash, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { open, readdir, readFile, rename, rm, stat } from 'node:fs/promises';
-import { hostname } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { atomicWriteFile, renameWithRetry } from '../../utils/files/atomicWrite.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
-import {
-  isPidAlive,
-  readLocalBootId,
-  readPidNamespaceId,
-} from '../../utils/process/processIdentity.ts';
+import { findOwner, getProcessPlaceKey } from '../../utils/process/processOwner.ts';
 import { ExtensionStoreCorruptError, UnsafeRecoveredJournalError } from './storeErrors.ts';
 import type { StorePaths } from './storePaths.ts';
 import { isStoreState, type StoreState } from './storeState.ts';
@@ -103,7 +98,7 @@ export async function hasUnsettledWork(paths: StorePaths): Promise<boolean> {
 
 /** The name for a folder in `staging`, which says who is at work there. */
 export function createTransactionId(): string {
-  return `${process.pid}-${getPlace()}-${randomUUID()}`;
+  return `${process.pid}-${getProcessPlaceKey()}-${randomUUID()}`;
 }
 
 /** What processes that have ended were preparing. */
@@ -112,8 +107,8 @@ async function listAbandoned({ staging }: StorePaths): Promise<string[]> {
   const isAbandoned = await Promise.all(
     names.map(async name => {
       const [, pid, place] = /^(\d+)-(\w+)-/.exec(name) ?? [];
-      if (place === getPlace()) return !isPidAlive(Number(pid));
-      // Nothing is known of processes in other containers, or on other machines.
+      const owner = findOwner({ pid: Number(pid), place: place ?? '' });
+      if (owner !== 'elsewhere') return owner === 'gone';
       const status = await stat(join(staging, name)).catch(() => undefined);
       return status !== undefined && Date.now() - status.mtimeMs > FOREIGN_STAGING_MS;
     }),
@@ -122,12 +117,6 @@ async function listAbandoned({ staging }: StorePaths): Promise<string[]> {
 }
 
 const FOREIGN_STAGING_MS = 24 * 60 * 60_000;
-
-/** Where a process id means something. */
-function getPlace(): string {
-  const text = `${readLocalBootId() ?? hostname()} ${readPidNamespaceId() ?? ''}`;
-  return createHash('sha256').update(text).digest('hex').slice(0, 8);
-}
 
 /** A journal that can't be understood is kept for people, and holds up nothing. */
 async function readJournal(

@@ -1,7 +1,7 @@
-import type { Dirent } from 'node:fs';
-import { readdir } from 'node:fs/promises';
+import { type Dirent, readdirSync } from 'node:fs';
 import path from 'node:path';
 import { findGitRoot } from '../../git/gitFolders.ts';
+import { createPauses } from '../../utils/async/pauses.ts';
 import { FileDiscoveryService, type FileFilteringOptions } from '../fileDiscoveryService.ts';
 import type { IsIgnored } from '../ignoreRules.ts';
 
@@ -16,6 +16,8 @@ export interface SearchedPlace extends Required<FileFilteringOptions> {
 
 export interface FindFilesOptions {
   isIgnored: IsIgnored;
+  /** Asked first, because rules cost more. */
+  isWanted?: (file: string) => boolean;
   /** Names symbolic links as well. They are never followed. */
   withLinks?: boolean;
   signal?: AbortSignal;
@@ -24,22 +26,24 @@ export interface FindFilesOptions {
 /** All files below a folder, in no order. What can't be read is left out. */
 export async function findFiles(
   folder: string,
-  { isIgnored, withLinks = false, signal }: FindFilesOptions,
+  { isIgnored, isWanted = () => true, withLinks = false, signal }: FindFilesOptions,
 ): Promise<string[]> {
   const files: string[] = [];
   const folders = [folder];
-  while (folders.length > 0) {
+  const breathe = createPauses();
+  for (let current = folders.pop(); current !== undefined; current = folders.pop()) {
     signal?.throwIfAborted();
-    const batch = folders.splice(-FOLDERS_AT_ONCE);
-    for (const entry of (await Promise.all(batch.map(readFolder))).flat()) {
+    const start = current.endsWith(path.sep) ? current : current + path.sep;
+    for (const entry of readFolder(current)) {
       if (entry.name === GIT_NAME) continue;
-      const file = path.join(entry.parentPath, entry.name);
+      const file = start + entry.name;
       if (entry.isDirectory()) {
         if (!isIgnored(file + path.sep)) folders.push(file);
       } else if (entry.isFile() || (withLinks && entry.isSymbolicLink())) {
-        if (!isIgnored(file)) files.push(file);
+        if (isWanted(file) && !isIgnored(file)) files.push(file);
       }
     }
+    await breathe();
   }
   return files;
 }
@@ -56,7 +60,7 @@ export async function findIgnoredEntries(place: SearchedPlace): Promise<string[]
   const ignored: string[] = [];
   const folders = [place.path];
   for (let index = 0; index < Math.min(folders.length, MAX_HINT_FOLDERS); index++) {
-    for (const entry of await readFolder(folders[index]!)) {
+    for (const entry of readFolder(folders[index]!)) {
       if (entry.name === GIT_NAME) continue;
       const file = path.join(entry.parentPath, entry.name) + (entry.isDirectory() ? path.sep : '');
       if (isIgnored(file)) {
@@ -67,12 +71,14 @@ export async function findIgnoredEntries(place: SearchedPlace): Promise<string[]
   return ignored;
 }
 
-async function readFolder(folder: string): Promise<Dirent[]> {
-  return await readdir(folder, { withFileTypes: true }).catch(() => []);
+/** Five times as fast as asking for each folder and waiting for it. */
+function readFolder(folder: string): Dirent[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true });
+  } catch {
+    return [];
+  }
 }
-
-/** With more, judging what was found would hold up key presses. */
-const FOLDERS_AT_ONCE = 16;
 
 const MAX_HINT_FOLDERS = 200;
 

@@ -8,6 +8,7 @@ import { withFileLock } from '../../utils/files/fileLock.ts';
 import { createGitClient } from '../gitClient.ts';
 import { registerAgentWorktree, unregisterAgentWorktree } from './agentWorktrees.ts';
 import { GitWorktreeService } from './gitWorktreeService.ts';
+import { findIgnoredWork, noteIgnoredFiles } from './ignoredFiles.ts';
 import {
   addWorktree,
   ensureWorktreesGitignored,
@@ -75,6 +76,7 @@ export async function createIsolatedWorktree(
     await writeWorktreeSessionMarker(worktreePath, config.getSessionId());
     await addWorktreeSessionMarkerExclude(worktreePath);
     await copyUncommittedState(source, worktreePath);
+    await noteIgnoredFiles(worktreePath);
     await mkdir(workingDirectory, { recursive: true });
   } catch (error) {
     await removeUserWorktree(worktree);
@@ -95,6 +97,7 @@ export async function closeIsolatedWorktree(
   const diff = await service.getWorktreeDiff(worktreePath);
   if (diff !== '') return true;
   try {
+    if ((await findIgnoredWork(worktreePath)).length > 0) return true;
     await removeUserWorktree(worktree);
     unregisterAgentWorktree(config, worktreePath);
     return false;

@@ -22,6 +22,7 @@ import { upsertSessionPr } from '../platforms/sessionPullRequests.ts';
 import { isValidRefName } from '../refNames.ts';
 import { getActiveWorktree, setActiveWorktree } from './activeWorktree.ts';
 import { registerAgentWorktree, unregisterAgentWorktree } from './agentWorktrees.ts';
+import { noteIgnoredFiles } from './ignoredFiles.ts';
 import {
   addWorktree,
   ensureWorktreesGitignored,
@@ -92,6 +93,7 @@ export async function enterUserWorktree(
     else await addWorktree(git, { path, branch, pullRequest, remote: remote?.name });
     await writeWorktreeSessionMarker(path, config.getSessionId());
     await addWorktreeSessionMarkerExclude(path);
+    if (!wasReattached) await noteIgnoredFiles(path);
     const worktree: WorktreeSession = {
       slug,
       worktreePath: path,

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { createGitClient } from '../gitClient.ts';
+import { findIgnoredWork } from './ignoredFiles.ts';
 import { getProjectRoot, type RemovableWorktree, WorktreeError } from './projectWorktrees.ts';
 import { getUserWorktreePath, worktreeBranchForSlug } from './worktreeNames.ts';
 
@@ -11,23 +12,26 @@ export interface WorktreeLosses {
   changes: number | undefined;
   /** Commits that stand nowhere else. */
   commits: number | undefined;
+  /** Paths that git ignores and that no command brings back. */
+  ignored: readonly string[] | undefined;
 }
 
 /** What would be gone with the session's worktree. */
 export async function countWorktreeLosses(worktree: RemovableWorktree): Promise<WorktreeLosses> {
-  const [changes, commits] = await Promise.all([
+  const [changes, commits, ignored] = await Promise.all([
     countWorktreeChanges(worktree.worktreePath),
     countUnmergedWorktreeCommits(getProjectRoot(worktree), worktree.slug),
+    findIgnoredWork(worktree.worktreePath).catch(() => undefined),
   ]);
-  return { changes, commits };
+  return { changes, commits, ignored };
 }
 
-export function hasLosses({ changes, commits }: WorktreeLosses): boolean {
-  return changes !== 0 || commits !== 0;
+export function hasLosses({ changes, commits, ignored }: WorktreeLosses): boolean {
+  return changes !== 0 || commits !== 0 || ignored?.length !== 0;
 }
 
 /** "2 changes and 1 commit that is on no other branch" */
-export function describeLosses({ changes, commits }: WorktreeLosses): string {
+export function describeLosses({ changes, commits, ignored }: WorktreeLosses): string {
   const count = (number: number | undefined, one: string, many: string) =>
     number === undefined
       ? `an unknown number of ${many}`
@@ -43,8 +47,23 @@ export function describeLosses({ changes, commits }: WorktreeLosses): string {
             'commits that are on no other branch',
           ),
         ]),
+    ...(ignored?.length === 0
+      ? []
+      : [
+          `${count(ignored?.length, 'file that git ignores', 'files that git ignores')}${
+            ignored ? ` (${nameIgnoredFiles(ignored)})` : ''
+          }`,
+        ]),
   ].join(' and ');
 }
+
+/** The first of them. */
+export function nameIgnoredFiles(files: readonly string[]): string {
+  const names = files.slice(0, MAX_NAMED_FILES).join(', ');
+  return files.length > MAX_NAMED_FILES ? `${names}, …` : names;
+}
+
+const MAX_NAMED_FILES = 5;
 
 export async function assertNoLosses(worktree: RemovableWorktree): Promise<void> {
   const losses = await countWorktreeLosses(worktree);

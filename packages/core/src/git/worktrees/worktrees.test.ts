@@ -6,7 +6,13 @@ import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { isRegisteredWorktree, registerAgentWorktree } from './agentWorktrees.ts';
 import { GitWorktreeService, type Worktree } from './gitWorktreeService.ts';
-import { countUnmergedWorktreeCommits } from './worktreeLosses.ts';
+import { noteIgnoredFiles } from './ignoredFiles.ts';
+import {
+  countUnmergedWorktreeCommits,
+  countWorktreeLosses,
+  describeLosses,
+  hasLosses,
+} from './worktreeLosses.ts';
 import {
   addWorktreeSessionMarkerExclude,
   readWorktreeSessionMarker,
@@ -115,6 +121,34 @@ test('commits that stand nowhere else are counted', async () => {
   home.git('branch', 'kept', git(path, 'rev-parse', 'HEAD').trim());
   expect(await count('x')).toBe(0);
   expect(await count('nosuch')).toBeUndefined();
+});
+
+test('what git ignores counts as work, but for what was there and what is made anew', async () => {
+  home.write('.gitignore', '*.db\n.env\nnode_modules/\nout/\n');
+  home.git('add', '.');
+  home.git('commit', '--quiet', '-m', 'ignore');
+  // New sources count, too, when the user's git leaves them out.
+  home.git('config', 'status.showUntrackedFiles', 'no');
+  const worktreePath = getUserWorktreePath(home.project, 'y');
+  home.git('worktree', 'add', '--quiet', '-b', 'worktree-y', worktreePath);
+  const worktree = {
+    slug: 'y',
+    worktreePath,
+    worktreeBranch: 'worktree-y',
+    originalCwd: home.project,
+  };
+  home.write(join(worktreePath, '.env'), 'copied by a hook');
+  await noteIgnoredFiles(worktreePath);
+  home.write(join(worktreePath, 'node_modules/a/index.js'), '');
+  expect(hasLosses(await countWorktreeLosses(worktree))).toBe(false);
+  home.write(join(worktreePath, 'users.db'), 'data');
+  home.write(join(worktreePath, 'out/report.csv'), 'data');
+  home.write(join(worktreePath, 'new.ts'), 'source');
+  const losses = await countWorktreeLosses(worktree);
+  expect(losses).toEqual({ changes: 1, commits: 0, ignored: ['out/', 'users.db'] });
+  expect(describeLosses(losses)).toBe(
+    '1 uncommitted change and 2 files that git ignores (out/, users.db)',
+  );
 });
 
 test('the marker names the owner, and git does not see it', async () => {

@@ -4,7 +4,7 @@ import { mkdir, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { installExclusively, withFileLock } from '../../utils/files/fileLock.ts';
-import { isPidAlive } from '../../utils/process/processIdentity.ts';
+import { findOwner, getProcessPlace } from '../../utils/process/processOwner.ts';
 import { getAutoMemoryConsolidationLockPath } from '../store/memoryPaths.ts';
 
 /** Whether somebody is at it. */
@@ -12,10 +12,10 @@ export async function dreamLockExists(projectRoot: string): Promise<boolean> {
   const path = getAutoMemoryConsolidationLockPath(projectRoot);
   try {
     const { mtimeMs } = await stat(path);
-    const holder = Number.parseInt((await readFile(path, 'utf8')).trim(), 10);
+    const [, pid, place] = /^(\d+)(?: (.+))?/.exec(await readFile(path, 'utf8')) ?? [];
     // A holder shows every minute that it is still there. Its number may be another program's by now.
     const isFresh = Date.now() - mtimeMs <= DREAM_LOCK_STALE_MS;
-    return isFresh && holder > 0 && isPidAlive(holder);
+    return isFresh && pid !== undefined && findOwner({ pid: Number(pid), place }) !== 'gone';
   } catch {
     return false;
   }
@@ -52,7 +52,7 @@ const logger = createDebugLogger('MEMORY');
 async function createLock(path: string): Promise<boolean> {
   const draft = `${path}.${randomUUID()}`;
   try {
-    await writeFile(draft, String(process.pid), { flag: 'wx' });
+    await writeFile(draft, `${process.pid} ${getProcessPlace()}`, { flag: 'wx' });
     return await installExclusively(draft, path);
   } finally {
     await rm(draft, { force: true });

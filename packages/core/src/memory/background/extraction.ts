@@ -3,6 +3,7 @@
 import { runForkedAgent } from '../../agents/fork/runForkedAgent.ts';
 import type { Config } from '../../config/config.ts';
 import type { Content } from '../../engine/content/contentTypes.ts';
+import { getTypedPrompts } from '../../engine/conversation/typedPrompts.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { MemoryExtractEvent } from '../../telemetry/events/memoryEvents.ts';
 import { logMemoryExtract } from '../../telemetry/loggers.ts';
@@ -60,17 +61,20 @@ export async function runAutoMemoryExtract(
   await ensureAutoMemoryScaffold(projectRoot, now);
   await ensureUserAutoMemoryScaffold();
   const cursor = await readExtractCursor(projectRoot);
+  // What is said in a folder of strangers must not follow the user into his other projects.
+  const includeUserMemory = config.isTrustedFolder() === true;
   const run = await runForkedAgent({
     name: 'managed-auto-memory-extractor',
     config: createMemoryScopedConfig(config, {
+      includeUserMemory,
       restrictReadsToMemoryPaths: true,
       protectPinnedMemory: true,
       bypassBaseAskForScopedPaths: true,
     }),
     taskPrompt: buildExtractionTask({
-      conversation: describeSpokenWords(history),
+      conversation: describeSpokenWords(history, getTypedPrompts(config)),
       projectMemory: getAutoMemoryRoot(projectRoot),
-      userMemory: getUserAutoMemoryRoot(),
+      ...(includeUserMemory && { userMemory: getUserAutoMemoryRoot() }),
       topicSummary: await buildTopicSummaryBlock(projectRoot),
       hasBegun: cursor.sessionId === sessionId,
     }),

@@ -8,7 +8,8 @@ export interface ExtractionTask {
   /** What user and agent have said. */
   conversation: string;
   projectMemory: string;
-  userMemory: string;
+  /** Missing where nothing is filed for other projects. */
+  userMemory?: string;
   /** What is stored already. */
   topicSummary: string;
   /** Earlier turns of this conversation have been gone through. */
@@ -30,7 +31,11 @@ export function buildExtractionTask(task: ExtractionTask): string {
 ${fenceText(conversation)}
 
 Folders, outside of which your tools do not work:
-- USER memory: \`${userMemory}\`
+${
+  userMemory === undefined
+    ? '- USER memory: closed here. What belongs there goes into PROJECT memory.'
+    : `- USER memory: \`${userMemory}\``
+}
 - PROJECT memory: \`${projectMemory}\`
 
 Stored already, with everything that each file says. If a fact is there, do nothing; if it has changed, read its file and correct that one.

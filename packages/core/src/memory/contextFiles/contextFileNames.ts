@@ -3,6 +3,12 @@ import { join } from 'node:path';
 
 export const DEFAULT_CONTEXT_FILENAME = 'TARN.md';
 
+/**
+ * Without a choice of the user, each folder's first one of these counts: many projects have written down
+ * for all agents how they work. Names that the user has chosen count all.
+ */
+export const DEFAULT_CONTEXT_FILENAMES: readonly string[] = [DEFAULT_CONTEXT_FILENAME, 'AGENTS.md'];
+
 /** Lies in a project's `.tarn` folder, for one user's eyes and not for the repository. */
 export const LOCAL_CONTEXT_FILENAME = 'TARN.local.md';
 

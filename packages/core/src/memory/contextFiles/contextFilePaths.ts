@@ -6,7 +6,7 @@ import type { FileDiscoveryService } from '../../files/fileDiscoveryService.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getErrorMessage, isNodeError } from '../../utils/errors/errors.ts';
 import { isSubpath } from '../../utils/paths/paths.ts';
-import { getAllMemoryFilenames } from './contextFileNames.ts';
+import { DEFAULT_CONTEXT_FILENAMES, getAllMemoryFilenames } from './contextFileNames.ts';
 
 /** The nearest folder upwards that holds a repository. */
 export async function findProjectRoot(startDirectory: string): Promise<string | undefined> {
@@ -96,7 +96,8 @@ async function findProjectFiles(
 }
 
 function findContextFiles(folder: string, names: readonly string[]): string[] {
-  return names.map(name => join(folder, basename(name))).filter(file => existsSync(file));
+  const files = names.map(name => join(folder, basename(name))).filter(file => existsSync(file));
+  return names === DEFAULT_CONTEXT_FILENAMES ? files.slice(0, 1) : files;
 }
 
 async function holdsRepository(directory: string): Promise<boolean> {

@@ -4,6 +4,7 @@ import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test } from 'vitest';
 import { FileDiscoveryService } from '../../files/fileDiscoveryService.ts';
 import { ConditionalRules } from './conditionalRules.ts';
+import { DEFAULT_CONTEXT_FILENAMES } from './contextFileNames.ts';
 import {
   type ContextLoadOptions,
   type HierarchicalMemory,
@@ -158,4 +159,16 @@ test('a rule for some files is told once, after the first of them was used', asy
   rules.forgetDelivered();
   rules.noteFile('src/x.ts');
   expect(rules.takeReminder()).toBe(reminder);
+});
+
+test('instructions for all agents count where a folder has none for this one', async () => {
+  home.write('TARN.md', 'ROOT-OWN');
+  home.write('AGENTS.md', 'ROOT-ALL');
+  home.write('sub/AGENTS.md', 'SUB-ALL');
+  const folder = join(home.project, 'sub');
+  const unchosen = await load({ folder, fileNames: DEFAULT_CONTEXT_FILENAMES });
+  expect(unchosen.content).toMatch(/ROOT-OWN[\s\S]*SUB-ALL/);
+  expect(unchosen.content).not.toContain('ROOT-ALL');
+  const chosen = await load({ folder, fileNames: [...DEFAULT_CONTEXT_FILENAMES] });
+  expect(chosen.content).toContain('ROOT-ALL');
 });

@@ -37,9 +37,13 @@ test('only what really lies in a private memory is written unasked', () => {
   symlinkSync(outside, join(user, 'link'));
   symlinkSync(join(outside, 'new.md'), join(user, 'dangling.md'));
   symlinkSync(user, join(project, 'way'));
-  const judge = (path: string, isAvailable = true) =>
+  const judge = (path: string, isAvailable = true, isTrusted = true) =>
     judgeMemoryAccess(
-      { isManagedMemoryAvailable: () => isAvailable, getProjectRoot: () => project },
+      {
+        isManagedMemoryAvailable: () => isAvailable,
+        getProjectRoot: () => project,
+        isTrustedFolder: () => isTrusted,
+      },
       path,
       'write',
     );
@@ -57,6 +61,8 @@ test('only what really lies in a private memory is written unasked', () => {
   ];
   expect(others.filter(path => judge(path) === 'allow')).toEqual([]);
   expect(judge(join(user, 'a.md'), false)).toBe('ask');
+  // Notes from a folder of strangers stay with it.
+  expect([user, own].map(root => judge(join(root, 'a.md'), true, false))).toEqual(['ask', 'allow']);
 });
 
 test('a project that brings its own memory folder can not make another folder a memory', () => {
@@ -67,7 +73,11 @@ test('a project that brings its own memory folder can not make another folder a 
   mkdirSync(join(project, '.tarn'));
   symlinkSync(outside, join(project, '.tarn/memory'));
   symlinkSync(outside, join(project, '.tarn/team-memory'));
-  const session = { isManagedMemoryAvailable: () => true, getProjectRoot: () => project };
+  const session = {
+    isManagedMemoryAvailable: () => true,
+    getProjectRoot: () => project,
+    isTrustedFolder: () => true,
+  };
   expect(judgeMemoryAccess(session, join(project, '.tarn/memory/config'), 'write')).toBe('ask');
   const isAvailable = (isTrusted: boolean) =>
     new Config({

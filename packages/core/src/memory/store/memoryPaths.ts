@@ -23,13 +23,20 @@ export type MemoryProjectScope = (typeof MEMORY_PROJECT_SCOPES)[number];
  * the user alone the agent may write, too.
  */
 export function judgeMemoryAccess(
-  config: { isManagedMemoryAvailable(): boolean; getProjectRoot(): string },
+  config: {
+    isManagedMemoryAvailable(): boolean;
+    getProjectRoot(): string;
+    isTrustedFolder(): boolean | undefined;
+  },
   path: string,
   access: 'read' | 'write',
 ): 'allow' | 'ask' {
   if (!config.isManagedMemoryAvailable()) return 'ask';
-  const isOpen = access === 'read' ? isManagedMemoryPath : isAnyAutoMemPath;
-  return isOpen(path, config.getProjectRoot()) ? 'allow' : 'ask';
+  const projectRoot = config.getProjectRoot();
+  if (access === 'read') return isManagedMemoryPath(path, projectRoot) ? 'allow' : 'ask';
+  // What counts in all projects is not for a folder of strangers to say.
+  const isOpen = config.isTrustedFolder() === true ? isAnyAutoMemPath : isAutoMemPath;
+  return isOpen(path, projectRoot) ? 'allow' : 'ask';
 }
 
 /**

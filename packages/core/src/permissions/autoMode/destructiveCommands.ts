@@ -5,6 +5,8 @@ import { getGitHead } from '../../git/gitHead.ts';
 import { runGit } from '../../git/gitRunner.ts';
 import { hasSessionCommits, isSessionCommit } from '../../git/sessionCommits.ts';
 import { stripQuoting } from '../../shell/commands/shellTokens.ts';
+import { readGitText } from '../../shell/lines/gitOptions.ts';
+import { readStartedPrograms } from '../../shell/lines/startedPrograms.ts';
 import { getCommandForms } from '../commandForms.ts';
 import { readShellLine } from '../shellLine.ts';
 
@@ -17,7 +19,8 @@ export interface DestructiveCommandResult {
 const DESTRUCTIVE_GIT_PATTERNS: readonly RegExp[] = [
   /^git reset\b.*\s--(?:hard|merge)\b/s,
   // A setting can make it work without `-f`.
-  /^git clean\b(?!.*\s(?:-\w*n|--dry-run))/s,
+  // What follows `e` in the same word is a pattern: `-fden` removes.
+  /^git clean\b(?!.*\s(?:-[a-df-zA-Z]*n|--dry-run))/s,
   /^git checkout(?:-index)?\b.*\s(?:-\w*f\w*|--force|--|\.)(?=\s|$)/s,
   /^git restore\b(?!.*\s(?:-\w*S|--staged))/s,
   /^git restore\b.*\s(?:-\w*W|--worktree)/s,
@@ -26,7 +29,9 @@ const DESTRUCTIVE_GIT_PATTERNS: readonly RegExp[] = [
   /^git read-tree\b.*\s--reset\b/s,
   /^git update-ref\b.*\s-d\b/s,
   /^git stash (?:drop|clear)\b/,
-  /^git branch\b.*\s(?:-D\b|(?:-d|--delete)\b.*\s(?:-f|--force)\b)/s,
+  /^git branch\b(?=.*\s(?:-\w*[dD]|--delete\b))(?:.*\s(?:-\w*D|-\w*f|--force\b))/s,
+  // Taking a change back may take back the user's own work.
+  /^git apply\b(?!.*\s--(?:check|stat|numstat|summary)\b).*\s(?:-\w*R|--reverse\b)/s,
   /^git worktree remove\b.*\s(?:-f|--force)\b/s,
   /^git reflog (?:expire|delete)\b/,
 ];
@@ -38,7 +43,7 @@ const IAC_DESTROY_PATTERNS: readonly RegExp[] = [
 ];
 /** Most commands need no closer look. */
 const MAY_DESTROY =
-  /reset|clean|checkout|restore|switch|stash|branch|worktree|reflog|--am|destroy|remove|git\b.*(?:\brm\b|-tree|-ref)/is;
+  /reset|clean|checkout|restore|switch|stash|branch|worktree|reflog|--am|destroy|remove|apply|git\b.*(?:\brm\b|-tree|-ref)/is;
 
 export async function isDestructiveCommand(
   command: string,
@@ -47,9 +52,12 @@ export async function isDestructiveCommand(
 ): Promise<DestructiveCommandResult | undefined> {
   if (!MAY_DESTROY.test(stripQuoting(command))) return undefined;
   const { commands } = await readShellLine(command);
-  const forms = commands
-    .flatMap(({ text }) => [...getCommandForms(text)])
-    .map(withoutGitOptions)
+  const programs = readStartedPrograms(command, cwd);
+  const forms = [
+    ...commands.flatMap(({ text }) => [...getCommandForms(text)]),
+    ...programs.map(({ name, words }) => [name, ...words.slice(1)].join(' ')),
+  ]
+    .map(readPlainForm)
     .flatMap(form => [form, ...getStartedGit(form)]);
   const find = (pattern: RegExp) => forms.find(({ text }) => pattern.test(text));
   if (!mentionsDiscarding(userPrompt)) {
@@ -63,7 +71,7 @@ export async function isDestructiveCommand(
   }
   const amend = find(GIT_AMEND_PATTERN);
   // Behind a `cd` it may be any other repository.
-  const mayBeElsewhere = commands.some(({ text }) => /^(?:cd|pushd|popd)\b/.test(text));
+  const mayBeElsewhere = programs.some(({ name }) => /^(?:cd|pushd|popd)$/.test(name));
   if (amend && (mayBeElsewhere || !(await isAmendOfSessionCommit(resolve(cwd, amend.folder))))) {
     return block(
       'Blocked "git commit --amend": the target commit was not made by the agent in this session. To proceed, use manual approval.',
@@ -113,7 +121,7 @@ async function findRestoredFiles(
 function getStartedGit({ text }: GitForm): GitForm[] {
   if (!/^git (?:submodule|bisect|rebase|filter-branch) /.test(text)) return [];
   const start = text.indexOf(' git ');
-  return start < 0 ? [] : [withoutGitOptions(text.slice(start + 1))];
+  return start < 0 ? [] : [readPlainForm(text.slice(start + 1))];
 }
 
 /** Git takes the beginning of a long option for the whole. */
@@ -127,32 +135,21 @@ const LONG_OPTIONS = [
   'staged',
   'reset',
   'delete',
+  'reverse',
   'dry-run',
   'cached',
 ];
 
-/** `git -C folder -c name=value reset` is no other command than `git reset`. */
-function withoutGitOptions(command: string): GitForm {
-  let text = command
+/** Without the options in front of a subcommand of git, and with long options in full. */
+function readPlainForm(command: string): GitForm {
+  const text = command
     .replace(/\s+/g, ' ')
     .trim()
     .replace(/ --([a-z][a-z-]*)(?= |$)/g, (option, start: string) => {
       const full = LONG_OPTIONS.find(name => name.startsWith(start));
       return full ? ` --${full}` : option;
     });
-  let folder = '.';
-  for (;;) {
-    const option = /^git (-C|-c|--git-dir|--work-tree|--namespace|--\S+|-\w)(?: |=)/.exec(text);
-    if (!option) return { text, folder };
-    const rest = text.slice('git '.length);
-    const takesValue = /^(?:-C|-c|--git-dir|--work-tree|--namespace) /.test(rest);
-    const [, value = ''] = rest.split(' ');
-    if (rest.startsWith('-C ')) folder = resolve(folder, value);
-    text = `git ${rest
-      .split(' ')
-      .slice(takesValue ? 2 : 1)
-      .join(' ')}`;
-  }
+  return readGitText(text);
 }
 
 export async function isAmendOfSessionCommit(cwd: string): Promise<boolean> {

@@ -1,6 +1,8 @@
 /** What known programs do to files and hosts, by their arguments. */
 import { posix } from 'node:path';
-import { consumeOptionsWithValues } from '../../shell/commands/commandWrappers.ts';
+import { enterGitFolders, readGitCall } from '../../shell/lines/gitOptions.ts';
+import { getFlagValue, getPositionalArgs, UNKNOWN_TEXT } from '../../shell/lines/lineWords.ts';
+import { enterFolders } from '../../shell/lines/workingFolders.ts';
 import { readFileFilter } from './fileFilters.ts';
 import {
   fetchOperations,
@@ -10,7 +12,6 @@ import {
   reachingBelow,
   type ShellVirtualOp,
 } from './operations.ts';
-import { getFlagValue, getPositionalArgs, resolvePath, UNKNOWN_TEXT } from './tokenize.ts';
 
 export type CommandHandler = (args: readonly string[], place: Place) => ShellVirtualOp[];
 
@@ -219,6 +220,54 @@ function intoFolder(shortName: string, longName: string, withValue: string): Com
   };
 }
 
+/** Packing reads all that is named; unpacking writes into a folder. */
+const tar: CommandHandler = (args, place) => {
+  const [first = ''] = args;
+  const letters = /^[a-zA-Z]+$/.test(first) ? first : '';
+  const packs = /[cru]/.test(letters) || args.some(word => PACKING_TAR_OPTION.test(word));
+  if (!packs) return intoFolder('-C', '--directory', TAR_FLAGS)(args, place);
+  const operands = getPositionalArgs(args, flags(`${TAR_FLAGS} -C --directory`));
+  // The letters without a dash take their values from the words that follow.
+  const values = letters ? 1 + [...letters].filter(it => /[fbCTXLNgHVFK]/.test(it)).length : 0;
+  const folder = getFlagValue(args, '-C', '--directory', flags(`${TAR_FLAGS} -C --directory`));
+  const from = enterFolders(place, folder === undefined ? [] : [folder]);
+  return reachingBelow(fileOperations('read_file', operands.slice(values), from));
+};
+
+const TAR_FLAGS = '-f -T -X -b -L -N --file --exclude --files-from';
+const PACKING_TAR_OPTION = /^(?:-[a-zA-Z]*[cru]|--(?:create|append|update|cat|conc))/;
+
+const compress: CommandHandler = (args, place) => {
+  const isPrinted = args.some(word =>
+    /^(?:-[a-z]*[clt]|--(?:stdout|to-stdout|list|test)$)/.test(word),
+  );
+  return each(isPrinted ? 'read_file' : 'edit', '-S --suffix')(args, place);
+};
+
+const unzip: CommandHandler = (args, place) => [
+  ...fileOperations('read_file', getPositionalArgs(args, flags('-d -x -P')).slice(0, 1), place),
+  ...intoFolder('-d', '-d', '-x -P')(args, place),
+];
+
+const zip: CommandHandler = (args, place) => {
+  const [archive = '', ...files] = getPositionalArgs(args, flags('-b -n -t -tt -P -x -i'));
+  return [
+    ...fileOperations('write_file', [archive], place),
+    ...reachingBelow(fileOperations('read_file', files, place)),
+  ];
+};
+
+/** Under its new name a file could be read past the rules. */
+function alsoReads(handler: CommandHandler, withValue: string): CommandHandler {
+  const valueFlags = flags(`${withValue} -t --target-directory`);
+  return (args, place) => {
+    const operands = getPositionalArgs(args, valueFlags);
+    const isInto = getFlagValue(args, '-t', '--target-directory', valueFlags) !== undefined;
+    const sources = isInto || operands.length < 2 ? operands : operands.slice(0, -1);
+    return [...handler(args, place), ...reachingBelow(fileOperations('read_file', sources, place))];
+  };
+}
+
 const convertFile: CommandHandler = (args, place) => {
   const getFiles = (name: string) =>
     args.filter(word => word.startsWith(name)).map(word => word.slice(name.length));
@@ -282,17 +331,13 @@ const jq: CommandHandler = (args, place) => {
   return [...fileOperations('read_file', files, place), ...queryJson(rest, place)];
 };
 
-const GIT_FLAGS = flags('-C -c --git-dir --work-tree --namespace --exec-path --config-env');
 const searchRepository = search('git grep', GREP_FLAGS, true);
 
 /** What `git` shows of files, in the folder or in a commit (`HEAD:file`). */
 const git: CommandHandler = (given, start) => {
-  const first = consumeOptionsWithValues(given, 0, GIT_FLAGS);
-  const [subcommand = '', ...args] = given.slice(first);
-  const place = given
-    .slice(0, first)
-    .filter((_, index) => given[index - 1] === '-C')
-    .reduce(goInto, start);
+  const call = readGitCall(given);
+  const [subcommand = '', ...args] = given.slice(call.subcommand);
+  const place = enterGitFolders(start, call);
   const written = outputOperations(findGitOutput(subcommand, args), place);
   return [...written, ...readGitFiles(subcommand, args, place)];
 };
@@ -348,11 +393,6 @@ function showsChanges(subcommand: string, args: readonly string[]): boolean {
   return /^(?:diff|show)$/.test(subcommand) && !isSummary;
 }
 
-function goInto(place: Place, folder: string): Place {
-  if (folder.includes(UNKNOWN_TEXT)) return { ...place, isUnknown: true };
-  return { ...place, folders: place.folders.map(from => resolvePath(folder, from)) };
-}
-
 const firstOnly: CommandHandler = (args, place) =>
   fileOperations('read_file', args.slice(0, 1), place);
 
@@ -396,6 +436,17 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
   xxd: each('read_file', '-c -g -l -n -o -s -R'),
   base64: each('read_file', '-w --wrap'),
   zcat: each('read_file'),
+  bzcat: each('read_file'),
+  xzcat: each('read_file'),
+  bc: each('read_file'),
+  iconv: each('read_file', '-f -t -o --from-code --to-code --output'),
+  shasum: each('read_file', '-a --algorithm'),
+  openssl: (args, place) =>
+    fileOperations(
+      'read_file',
+      args.filter((_, index) => args[index - 1] === '-in'),
+      place,
+    ),
   // Of a folder it takes all below.
   gofmt: deep(each('read_file'), /^/),
   nm: each('read_file', '-t -f --format --radix'),
@@ -426,6 +477,7 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
   grep: search('grep', GREP_FLAGS),
   egrep: search('egrep', GREP_FLAGS),
   fgrep: search('fgrep', GREP_FLAGS),
+  zgrep: search('zgrep', GREP_FLAGS),
   rg: search('rg', RIPGREP_FLAGS, true),
   ag: search(
     'ag',
@@ -438,7 +490,7 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
   du: listOps('-d -B -t -X --max-depth --block-size --threshold --exclude --exclude-from'),
 
   cp: deep(transfer('read_file', '-S --suffix --sparse', { readsSingle: true }), RECURSIVE),
-  mv: deep(transfer('edit', '-S --suffix'), /^/),
+  mv: alsoReads(deep(transfer('edit', '-S --suffix'), /^/), '-S --suffix'),
   install: transfer('read_file', '-m --mode -o --owner -g --group -S --suffix --strip-program'),
   scp: deep(transfer('read_file', '-c -D -F -i -J -l -o -P -S -X', REMOTE_COPY), RECURSIVE),
   rsync: deep(
@@ -461,16 +513,22 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
   chgrp: deep(afterFirst('edit', '', /^--reference/), RECURSIVE_CHANGE),
   chattr: deep(afterFirst('edit', '-p -v', /^-[^RVfpv]/), RECURSIVE_CHANGE),
   touch: each('edit', '-d -r -t --date --reference --time'),
-  ln: link,
-  gzip: each('edit', '-S --suffix'),
+  ln: alsoReads(link, '-S --suffix'),
+  bunzip2: compress,
+  bzip2: compress,
+  gunzip: compress,
+  gzip: compress,
+  unxz: compress,
+  xz: compress,
   patch: each('edit', '-B -d -D -F -g -i -o -p -r -V -Y -z'),
   sed: editStream,
 
   mkdir: each('write_file', '-m --mode'),
   tee: each('write_file'),
   dd: convertFile,
-  tar: intoFolder('-C', '--directory', '-f -T -X -b -L -N --file --exclude --files-from'),
-  unzip: intoFolder('-d', '-d', '-x -P'),
+  tar,
+  zip,
+  unzip,
 
   curl,
   wget,

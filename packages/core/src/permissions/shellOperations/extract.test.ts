@@ -37,7 +37,7 @@ test.each([
   ['cp -vt d a b', 'read a, read b, write d/a, write d/b'],
   ['cp a', 'read a'],
   ['install a', ''],
-  ['mv old new', 'edit old, write new, write new/old'],
+  ['mv old new', 'edit old, write new, write new/old, read old'],
   ['scp a host:b', 'read a'],
   ['sed -i.bak s/a/b/ f.txt', 'edit f.txt'],
   ['sed -ie s/a/b/ f.txt', 'edit f.txt'],
@@ -93,16 +93,19 @@ test.each([
   ['git log "$(cat k)" `cat l`', 'read k, read l'],
   ['echo ${X:-$(cat k)} $((1 + $(cat l)))', 'read k, read l'],
   ['echo $( (cat k); true)', 'read k'],
-  ['diff <(cat k) l', 'read k, read *?, read l'],
+  ['diff <(cat k) l', 'read k, read l'],
   ['echo `echo \\`cat k\\``', 'read k'],
   ['echo ${ cat k; }', 'read k'],
+  ['gzip -dc k', 'read k'],
+  ['unzip -p k', 'read k'],
+  ['openssl x509 -in k -text', 'read k'],
 ])('%s -> %s', (command, operations) => {
   expect(describeOperations(command)).toBe(operations);
 });
 
 test('whatever shows a file unasked is known', () => {
   const others =
-    '[ arch awk basename cargo cd command date df dirname docker dpkg echo egrep env false fd fdfind fgrep find free git go grep groups hostname id ip jq kill killall locale lscpu lsof man netstat npm nproc pgrep pip pip3 pkill printenv printf ps pwd read readlink realpath rg sed seq set sleep ss tar test tr true tty uname unzip uptime wait whereis which whoami xargs';
+    '[ apt arch awk basename break bunzip2 bzip2 cargo cd command continue date df dirname docker dpkg echo egrep env exit expr false fd fdfind fgrep find free git go grep groups gunzip gzip hostname id ip journalctl jq kill killall locale lsblk lscpu lsof man netstat npm nproc openssl pgrep pidof pip pip3 pkill popd printenv printf ps pstree pushd pwd read readlink realpath rg sed seq set sleep ss systemctl tar test tr true tty uname unxz unzip uptime w wait whereis which who whoami xargs xz zgrep';
   const names = [...READING_COMMANDS.keys()].filter(name => !others.split(' ').includes(name));
   const unknown = names.filter(name => !/(?:read|list) k/.test(describeOperations(`${name} k`)));
   expect(unknown).toEqual([]);
@@ -145,4 +148,8 @@ test('lines nested without end are read in no time', () => {
     extractShellOperationsAcrossCommand(piece.repeat(500), '/p');
     expect(getCpuTime() - start, piece).toBeLessThan(5_000);
   }
+  // Each doubles what the variable holds.
+  const start = getCpuTime();
+  extractShellOperationsAcrossCommand(`a=x; ${'a=$a$a; '.repeat(100)}cat $a`, '/p');
+  expect(getCpuTime() - start).toBeLessThan(5_000);
 });

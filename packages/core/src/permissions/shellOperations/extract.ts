@@ -1,19 +1,17 @@
-import {
-  groupIntoCommands,
-  isEnvAssignmentToken,
-  type SimpleCommand,
-} from '../../shell/commands/commandSplitting.ts';
+import { isEnvAssignmentToken, type SimpleCommand } from '../../shell/commands/commandSplitting.ts';
 import { normalizeExecutableName } from '../../shell/commands/commandWrappers.ts';
 import { readShellText } from '../../shell/commands/shellTokens.ts';
-import { getCommandHandler, tellsOnlyAbout } from './commandTable.ts';
-import { followLine, getOwnCommand } from './directoryChanges.ts';
-import { readFileFilter } from './fileFilters.ts';
+import { readLineSteps } from '../../shell/lines/lineSteps.ts';
 import {
-  noteAssignments,
-  readChosenFiles,
-  readListedNames,
-  setVariables,
-} from './lineVariables.ts';
+  LISTED_NAME,
+  type LineVariables,
+  readWords,
+  UNKNOWN_TEXT,
+} from '../../shell/lines/lineWords.ts';
+import { readFindClauses, unwrapCommand } from '../../shell/lines/wrappers.ts';
+import { getCommandHandler, tellsOnlyAbout } from './commandTable.ts';
+import { readFileFilter } from './fileFilters.ts';
+import { readChosenFiles, readListedNames } from './listedNames.ts';
 import {
   fileOperations,
   type Listing,
@@ -21,8 +19,6 @@ import {
   type Place,
   type ShellVirtualOp,
 } from './operations.ts';
-import { LISTED_NAME, type LineVariables, readWords, UNKNOWN_TEXT } from './tokenize.ts';
-import { readFedLines, readFindClauses, unwrapCommand } from './wrappers.ts';
 
 export type { ShellVirtualOp };
 
@@ -42,45 +38,39 @@ const MAX_DEPTH = 8;
 
 function extractFromLine(line: string, start: Place, depth: number): ShellVirtualOp[] {
   if (depth > MAX_DEPTH) return [];
-  const { tokens, substitutions } = readShellText(line);
-  const commands = groupIntoCommands(tokens);
-  const followed = followLine(tokens, start);
   const operations: ShellVirtualOp[] = [];
-  const pending = [...substitutions];
-  const variables = new Map<string, string[]>();
-  const assigned = new Map<string, string[]>();
   const listings: Listing[] = [];
   let pipeline: Array<readonly string[]> = [];
   // Such a redirection, perhaps behind a loop, takes the place of what a pipeline gives.
-  const readsFiles = commands.some(it => it.redirects.some(({ operator }) => operator[0] === '<'));
-  for (const [index, { words, redirects, endsWith }] of commands.entries()) {
-    const { origin } = start;
-    const before: Place = { ...followed.current, origin, listed: join(listings) };
-    const nextStart = commands[index + 1]?.start ?? Number.POSITIVE_INFINITY;
-    while (pending[0] && pending[0].start < nextStart) {
-      operations.push(...extractFromLine(pending.shift()!.line, before, depth + 1));
-    }
-    const plainWords = words.flatMap(word => readWords(word, variables));
+  const readsFiles = readShellText(line).tokens.some(
+    ({ kind, text }) => kind === 'redirect' && text.startsWith('<'),
+  );
+  const { origin } = start;
+  const steps = readLineSteps(line, start);
+  let next = steps.next();
+  for (; !next.done; next = steps.next()) {
+    const step = next.value;
+    const { command, words, substitutions, variables, assigned } = step;
+    const before: Place = { ...step.place, origin, listed: join(listings) };
+    operations.push(...substitutions.flatMap(it => extractFromLine(it, before, depth + 1)));
     const names = readsFiles
       ? undefined
       : readListedNames(pipeline, inner => extractFromWords(inner, before, depth + 1));
-    if (names) listings.push({ ...names, from: before.folders.join() });
+    if (names) {
+      listings.push({ ...names, from: before.folders.join() });
+      step.input = LISTED_NAME;
+    }
     const place: Place = { ...before, listed: join(listings) };
-    setVariables(variables, plainWords, names ? LISTED_NAME : UNKNOWN_TEXT);
-    noteAssignments(assigned, words);
     operations.push(
-      ...extractFromWords(plainWords, place, depth, names && LISTED_NAME),
-      ...redirects.flatMap(redirect =>
-        extractRedirect(redirect, place, plainWords, variables, assigned),
+      ...extractFromWords(words, place, depth, names && LISTED_NAME),
+      ...command.redirects.flatMap(redirect =>
+        extractRedirect(redirect, place, words, variables, assigned),
       ),
     );
-    followed.pass(getOwnCommand(plainWords), endsWith);
-    pipeline = /^\|&?$/.test(endsWith) ? [...pipeline, plainWords] : [];
+    pipeline = /^\|&?$/.test(command.endsWith) ? [...pipeline, words] : [];
   }
-  for (const inner of [...pending.map(({ line: text }) => text), ...readFedLines(tokens)]) {
-    operations.push(...extractFromLine(inner, followed.current, depth + 1));
-  }
-  return operations;
+  const { place, fedLines } = next.value;
+  return [...operations, ...fedLines.flatMap(it => extractFromLine(it, place, depth + 1))];
 }
 
 /** Of several, nobody knows which one a variable holds. */
@@ -114,7 +104,7 @@ function extractFromWords(
       const line = inner.line.replaceAll(LISTED_NAME, '$_');
       return inner.isRemote ? [] : extractFromLine(line, place, depth + 1);
     }
-    const innerPlace = inner.changesFolder ? { ...place, isUnknown: true } : place;
+    const innerPlace = inner.folders.length > 0 ? { ...place, isUnknown: true } : place;
     const readsWords = normalizeExecutableName(command[0]!) === 'xargs';
     const innerWords = readsWords ? feedWords(command, inner.words, input) : inner.words;
     return extractFromWords(innerWords, innerPlace, depth + 1, input);

@@ -1,6 +1,6 @@
 import { basename } from 'node:path/posix';
+import { UNKNOWN_TEXT } from '../../shell/lines/lineWords.ts';
 import { createGlobMatcher } from '../../utils/globs/globMatcher.ts';
-import { UNKNOWN_TEXT } from './tokenize.ts';
 
 /** Which of the files below a folder a command looks at. */
 export interface FileFilter {

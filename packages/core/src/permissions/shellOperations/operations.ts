@@ -1,5 +1,11 @@
+import {
+  isAbsoluteWord,
+  LISTED_NAME,
+  resolvePath,
+  UNKNOWN_TEXT,
+} from '../../shell/lines/lineWords.ts';
+import type { WorkingPlace } from '../../shell/lines/workingFolders.ts';
 import type { FileFilter } from './fileFilters.ts';
-import { isAbsoluteWord, LISTED_NAME, resolvePath, UNKNOWN_TEXT } from './tokenize.ts';
 
 /** Something that a shell command does, as if a file or web tool had been called for it. */
 export interface ShellVirtualOp {
@@ -30,11 +36,7 @@ export interface ShellVirtualOp {
   namedLike?: string;
 }
 
-/** Where a part of a line runs: a `cd` before it may have worked or failed. */
-export interface Place {
-  /** Never empty. */
-  folders: readonly string[];
-  isUnknown: boolean;
+export interface Place extends WorkingPlace {
   /** Where the line begins, which is mostly the top of the repository. */
   origin?: string | undefined;
   /** What commands of the line have listed for those that follow. */

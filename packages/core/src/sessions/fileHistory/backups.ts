@@ -36,12 +36,27 @@ export async function createBackup(
   sessionId: string,
 ): Promise<FileBackup> {
   const backupFileName = getBackupFileName(file, version);
-  const backup = resolveBackupPath(backupFileName, sessionId);
+  const isCopied = await copyToBackup(file, backupFileName, sessionId);
+  return { backupFileName: isCopied ? backupFileName : null, version, backupTime: new Date() };
+}
+
+/** What a restored file held until then. Its name has no version, so no snapshot ever refers to it. */
+export async function keepReplaced(
+  file: string,
+  restoreCount: number,
+  sessionId: string,
+): Promise<string | null> {
+  const name = `${getBackupFileName(file, 0)}-replaced-${restoreCount}`;
+  return (await copyToBackup(file, name, sessionId)) ? name : null;
+}
+
+/** False when there is no file. */
+async function copyToBackup(file: string, name: string, sessionId: string): Promise<boolean> {
+  const backup = resolveBackupPath(name, sessionId);
   const status = await statIfPresent(file);
   // Copying from a pipe or a device would never end.
   if (status && !status.isFile()) throw new Error(`${file} is not a regular file`);
-  const isCopied = status !== undefined && (await safeCopyFile(file, backup, status, 0o700));
-  return { backupFileName: isCopied ? backupFileName : null, version, backupTime: new Date() };
+  return status !== undefined && (await safeCopyFile(file, backup, status, 0o700));
 }
 
 /** False when there is no backup any more. */
@@ -87,15 +102,13 @@ export async function checkOriginFileChanged(
   file: string,
   backupFileName: string,
   sessionId: string,
-  knownStatus?: Stats,
 ): Promise<boolean> {
   try {
     const backupPath = resolveBackupPath(backupFileName, sessionId);
-    const [origin, backup] = await Promise.all([knownStatus ?? stat(file), stat(backupPath)]);
+    const [origin, backup] = await Promise.all([stat(file), stat(backupPath)]);
     if (!origin.isFile() || origin.size !== backup.size) return true;
     if ((origin.mode & PERMISSIONS) !== (backup.mode & PERMISSIONS)) return true;
-    // A file that was moved here, or copied with its times, is known by the time of that change.
-    if (Math.max(origin.mtimeMs, origin.ctimeMs) < backup.mtimeMs) return false;
+    // Times tell nothing: a clock may have been corrected in between.
     return !(await haveSameBytes(file, backupPath));
   } catch {
     return true;

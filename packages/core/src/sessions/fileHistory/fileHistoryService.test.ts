@@ -64,7 +64,7 @@ test('every prompt can be undone, also for files that later ones were the first 
   rmSync(at('doomed.txt'));
 
   expect(await history.getRewindStats('p2')).toMatchObject({ insertions: 2, deletions: 3 });
-  const second = await history.rewind('p2', false);
+  const second = await history.rewind('p2', { truncateHistory: false });
   expect(second.filesFailed).toEqual([]);
   expect(second.filesChanged.toSorted()).toEqual(['doomed.txt', 'late.txt', 'old.txt'].map(at));
   expect(readAll()).toEqual({
@@ -273,6 +273,88 @@ test('files that differ only in bytes which are no text are different', async ()
   expect(readFileSync(at('a.bin'))).toEqual(Buffer.from([0x61, 0xff]));
 });
 
+test('what a restore replaces is kept, and comes back with Undo', async () => {
+  write('a.txt', 'zero');
+  await history.makeSnapshot('p1');
+  await change('a.txt', 'one');
+  await change('new.txt', 'made');
+  write('a.txt', 'one, and lines of the user');
+  await history.rewind('p1');
+  expect(readAll()).toEqual({ 'a.txt': 'zero' });
+  expect(history.countReplaced()).toBe(2);
+  await history.undoRestore();
+  expect(readAll()).toEqual({ 'a.txt': 'one, and lines of the user', 'new.txt': 'made' });
+  await history.undoRestore();
+  expect(readAll()).toEqual({ 'a.txt': 'zero' });
+  // Only the copies of the last one are kept.
+  const copies = readdirSync(getBackupFolder('session')).filter(name => name.includes('replaced'));
+  expect(copies).toHaveLength(2);
+});
+
+test('files outside of the project go back only when the user has agreed', async () => {
+  const outside = join(folder, '.bashrc');
+  writeFileSync(outside, 'of the user');
+  write('a.txt', 'zero');
+  await history.makeSnapshot('p1');
+  await history.trackEdit(outside);
+  writeFileSync(outside, 'changed');
+  await change('a.txt', 'one');
+  expect((await history.getRewindStats('p1')).filesOutside).toEqual([outside]);
+  const result = await history.rewind('p1', { truncateHistory: false });
+  expect(result).toEqual({
+    filesChanged: [at('a.txt')],
+    filesFailed: [],
+    filesOutside: [outside],
+  });
+  expect(readFileSync(outside, 'utf8')).toBe('changed');
+  await history.rewind('p1', { restoresOutside: true });
+  expect(readFileSync(outside, 'utf8')).toBe('of the user');
+});
+
+test('nothing is written through a folder that has become a link', async () => {
+  write('sub/a.txt', 'zero');
+  await history.makeSnapshot('p1');
+  await change('sub/a.txt', 'one');
+  renameSync(at('sub'), at('moved'));
+  mkdirSync(join(folder, 'elsewhere'));
+  writeFileSync(join(folder, 'elsewhere/a.txt'), 'of the user');
+  symlinkSync(join(folder, 'elsewhere'), at('sub'));
+  expect((await history.rewind('p1')).filesFailed).toEqual([at('sub/a.txt')]);
+  expect(readFileSync(join(folder, 'elsewhere/a.txt'), 'utf8')).toBe('of the user');
+});
+
+test('a file that could not be copied is named before and after, and never taken for restored', async () => {
+  write('a.txt', 'zero');
+  write('b.txt', 'zero');
+  await history.makeSnapshot('p1');
+  // In place of the folder for the copies.
+  mkdirSync(dirname(getBackupFolder('session')), { recursive: true });
+  writeFileSync(getBackupFolder('session'), '');
+  await change('a.txt', 'one');
+  rmSync(getBackupFolder('session'));
+  await change('a.txt', 'two');
+  await change('b.txt', 'one');
+  expect((await history.getRewindStats('p1')).filesFailed).toEqual([at('a.txt')]);
+  const later = createHistory();
+  later.restoreFromSnapshots(restoreRecorded());
+  for (const service of [history, later]) {
+    expect((await service.rewind('p1')).filesFailed).toEqual([at('a.txt')]);
+  }
+  expect(readAll()).toEqual({ 'a.txt': 'two', 'b.txt': 'zero' });
+});
+
+test('after a correction of the clock, a change is still one', async () => {
+  write('a.txt', 'zero');
+  await history.makeSnapshot('p1');
+  await history.trackEdit(at('a.txt'));
+  write('a.txt', 'ZERO');
+  const [backup = ''] = readdirSync(getBackupFolder('session'));
+  const later = Date.now() / 1_000 + 3_600;
+  utimesSync(join(getBackupFolder('session'), backup), later, later);
+  await history.rewind('p1');
+  expect(read('a.txt')).toBe('zero');
+});
+
 test('a file that is changed under two names goes back to its first state', async () => {
   write('packages/one/a.txt', 'zero');
   mkdirSync(at('libraries'));
@@ -309,7 +391,10 @@ test('a link keeps leading to its file, and one that appeared later is not follo
 test('unchanged files share a backup, and only backups nobody needs are deleted', async () => {
   write('a.txt', 'zero');
   write('b.txt', 'zero');
-  const names = () => readdirSync(getBackupFolder('session')).toSorted();
+  const names = () =>
+    readdirSync(getBackupFolder('session'))
+      .filter(name => !name.includes('replaced'))
+      .toSorted();
   await history.makeSnapshot('p1');
   await change('a.txt', 'one');
   await history.trackEdit(at('b.txt'));

@@ -1,10 +1,13 @@
-import { rm } from 'node:fs/promises';
+import { rm, stat } from 'node:fs/promises';
+import { dirname, join, relative } from 'node:path';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { isSubpath } from '../../utils/paths/paths.ts';
 import { realpathNearestExistingAsync } from '../../utils/paths/symlinks.ts';
 import {
   checkOriginFileChanged,
   createBackup,
   isAnythingThere,
+  keepReplaced,
   resolveBackupPath,
   restoreBackup,
   statIfPresent,
@@ -32,6 +35,21 @@ import {
 export interface RewindResult {
   filesChanged: string[];
   filesFailed: string[];
+  /** These lie outside of the project, and stay as they are unless the user has agreed to them. */
+  filesOutside?: string[];
+}
+
+export interface RewindStats extends FileDiffStats {
+  /** Also among the changed ones. */
+  filesOutside: string[];
+  /** There is no copy of them. */
+  filesFailed: string[];
+}
+
+export interface RewindOptions {
+  /** False keeps the later snapshots, for files that go back without the conversation. */
+  truncateHistory?: boolean;
+  restoresOutside?: boolean;
 }
 
 /**
@@ -51,6 +69,14 @@ export class FileHistoryService {
   private readonly countRewinds: () => number;
   /** As it was at the latest snapshot. Nothing when later ones are recorded that are given up. */
   private lastRewindCount: number | undefined = 0;
+  /** By tracking path: changed after the latest snapshot, without a copy of how they were then. */
+  private readonly lostEdits = new Set<string>();
+  /** What the last restore has replaced, by the file's path. */
+  private replaced = new Map<string, FileBackup>();
+  private restoreCount = 0;
+  private hasRestoreFailed = false;
+  /** Files that had the bytes of their backup, and how they stood on the disk then. */
+  private readonly knownStates = new Map<string, string>();
 
   constructor(
     sessionId: string,
@@ -137,6 +163,7 @@ export class FileHistoryService {
       );
       const snapshot = { promptId, timestamp, trackedFileBackups };
       this.snapshots.push(snapshot);
+      this.lostEdits.clear();
       await this.removeOldest();
       this.recordSnapshotUpdate(snapshot);
     });
@@ -156,8 +183,14 @@ export class FileHistoryService {
         const trackingPath = maybeShortenFilePath(file, this.workingDirectory);
         // Every snapshot has looked at all files that were known by then.
         if (isGood(collectBackups(this.snapshots).get(trackingPath))) return;
+        // By now it holds what the agent has written.
+        if (this.lostEdits.has(trackingPath)) return;
         const version = getMaxVersion(this.snapshots, trackingPath) + 1;
-        const backup = await createBackup(file, version, this.sessionId);
+        const backup = await createBackup(file, version, this.sessionId).catch((error: unknown) => {
+          log.error(`FileHistory: Could not back up ${file}: ${error}`);
+          this.lostEdits.add(trackingPath);
+          return createFailedBackup(version);
+        });
         if (!this.snapshots.includes(snapshot)) return;
         snapshot.trackedFileBackups.set(trackingPath, backup);
         const addition = new Map([[trackingPath, backup]]);
@@ -169,12 +202,18 @@ export class FileHistoryService {
     });
   }
 
-  async rewind(promptId: string, truncateHistory = true): Promise<RewindResult> {
+  async rewind(
+    promptId: string,
+    { truncateHistory = true, restoresOutside = false }: RewindOptions = {},
+  ): Promise<RewindResult> {
     if (!this.enabled) return { filesChanged: [], filesFailed: [] };
     return this.inTurn(async () => {
       const target = this.getSnapshot(promptId);
       log.debug(`FileHistory: Rewinding to snapshot for ${promptId}`);
-      const result = await this.applySnapshot(target);
+      const files = [...this.getStateAt(target)];
+      const allowed = files.filter(([file]) => restoresOutside || this.isInProject(file));
+      const result = await this.restoreFiles(allowed);
+      const filesOutside = restoresOutside ? [] : await this.findChangedOutside(files);
       // After a failure the whole history stays, so that it can be tried again.
       if (truncateHistory && result.filesFailed.length === 0) {
         const removed = this.snapshots.splice(this.snapshots.indexOf(target) + 1);
@@ -182,17 +221,35 @@ export class FileHistoryService {
         await this.cleanupOrphanedBackups(removed);
       }
       log.debug(`FileHistory: Finished rewinding to ${promptId}`);
-      return result;
+      return { ...result, ...(filesOutside.length > 0 && { filesOutside }) };
     });
   }
 
+  /** How many files `undoRestore` would bring back to what they held before the last restore. */
+  countReplaced(): number {
+    return this.replaced.size;
+  }
+
+  /** What it replaces is kept in turn, so a second call takes the first one back. */
+  undoRestore(): Promise<RewindResult> {
+    return this.inTurn(() => this.restoreFiles([...this.replaced]));
+  }
+
   /** What a rewind to the prompt would take back. */
-  async getRewindStats(promptId: string): Promise<FileDiffStats> {
-    const total: FileDiffStats = { filesChanged: [], insertions: 0, deletions: 0 };
+  async getRewindStats(promptId: string): Promise<RewindStats> {
+    const total: RewindStats = {
+      filesChanged: [],
+      insertions: 0,
+      deletions: 0,
+      filesOutside: [],
+      filesFailed: [],
+    };
     if (!this.enabled) return total;
     return this.inTurn(async () => {
       for (const [file, backup] of this.getStateAt(this.getSnapshot(promptId))) {
+        if (backup.failed) total.filesFailed.push(file);
         if (backup.failed || !(await this.differs(file, backup))) continue;
+        if (!this.isInProject(file)) total.filesOutside.push(file);
         const stats = await computeDiffStatsForFile(file, backup.backupFileName, this.sessionId);
         total.filesChanged.push(file);
         total.insertions += stats.insertions;
@@ -223,9 +280,13 @@ export class FileHistoryService {
   /** Deletes the backups that only the removed snapshots needed. */
   async cleanupOrphanedBackups(removed: readonly FileHistorySnapshot[]): Promise<void> {
     const live = getBackupNames(this.snapshots);
-    const orphaned = [...getBackupNames(removed)].filter(name => !live.has(name));
+    await this.removeBackups([...getBackupNames(removed)].filter(name => !live.has(name)));
+  }
+
+  private async removeBackups(names: ReadonlyArray<string | null>): Promise<void> {
     await Promise.all(
-      orphaned.map(async name => {
+      names.map(async name => {
+        if (name === null) return;
         try {
           await rm(resolveBackupPath(name, this.sessionId), { force: true });
         } catch (error) {
@@ -235,12 +296,20 @@ export class FileHistoryService {
     );
   }
 
-  private async applySnapshot(target: FileHistorySnapshot): Promise<RewindResult> {
+  private async restoreFiles(
+    files: ReadonlyArray<readonly [string, FileBackup]>,
+  ): Promise<RewindResult> {
     const result: RewindResult = { filesChanged: [], filesFailed: [] };
-    for (const [file, backup] of this.getStateAt(target)) {
+    const replaced = new Map<string, FileBackup>();
+    this.restoreCount++;
+    for (const [file, backup] of files) {
       try {
         if (backup.failed) result.filesFailed.push(file);
         else if (await this.differs(file, backup)) {
+          await this.assertPlaceIsSame(file);
+          // The user may have written into it since.
+          const copy = await keepReplaced(file, this.restoreCount, this.sessionId);
+          replaced.set(file, { backupFileName: copy, version: 0, backupTime: new Date() });
           const isRestored = await this.restore(file, backup);
           result[isRestored ? 'filesChanged' : 'filesFailed'].push(file);
         }
@@ -249,7 +318,46 @@ export class FileHistoryService {
         result.filesFailed.push(file);
       }
     }
+    if (replaced.size > 0) await this.takeReplaced(replaced, result.filesFailed.length > 0);
     return result;
+  }
+
+  /** A restore that has failed is tried again, and both tries are one for the user. */
+  private async takeReplaced(replaced: Map<string, FileBackup>, hasFailed: boolean): Promise<void> {
+    const earlier = this.replaced;
+    this.replaced = this.hasRestoreFailed ? new Map([...replaced, ...earlier]) : replaced;
+    this.hasRestoreFailed = hasFailed;
+    const kept = new Set(this.replaced.values());
+    const given = [...earlier.values(), ...replaced.values()].filter(it => !kept.has(it));
+    await this.removeBackups(given.map(({ backupFileName }) => backupFileName));
+  }
+
+  private isInProject(file: string): boolean {
+    return isSubpath(this.workingDirectory, file);
+  }
+
+  private async findChangedOutside(
+    files: ReadonlyArray<readonly [string, FileBackup]>,
+  ): Promise<string[]> {
+    const changed: string[] = [];
+    for (const [file, backup] of files) {
+      if (this.isInProject(file) || backup.failed) continue;
+      if (await this.differs(file, backup)) changed.push(file);
+    }
+    return changed;
+  }
+
+  /** A folder on the way may have become a link since, and the file behind it is another one. */
+  private async assertPlaceIsSame(file: string): Promise<void> {
+    const folder = dirname(file);
+    const [real, root] = await Promise.all([
+      realpathNearestExistingAsync(folder),
+      realpathNearestExistingAsync(this.workingDirectory),
+    ]);
+    const expected = this.isInProject(file)
+      ? join(root, relative(this.workingDirectory, folder))
+      : folder;
+    if (real !== expected) throw new Error(`${folder} leads to ${real} by now`);
   }
 
   /** Files first touched later were until then as in the first backup made after the snapshot. */
@@ -289,12 +397,26 @@ export class FileHistoryService {
     const file = expandFilePath(trackingPath, this.workingDirectory);
     const version = getMaxVersion(this.snapshots, trackingPath) + 1;
     try {
-      if (isGood(latest) && !(await this.differs(file, latest))) return latest;
+      if (isGood(latest) && !(await this.hasChanged(file, latest))) return latest;
       return await createBackup(file, version, this.sessionId);
     } catch (error) {
       log.error(`FileHistory: Could not back up ${file}: ${error}`);
-      return { backupFileName: null, version, backupTime: new Date(), failed: true };
+      return createFailedBackup(version);
     }
+  }
+
+  /** Looks at every tracked file before each prompt, so it reads only those that were touched since. */
+  private async hasChanged(file: string, backup: FileBackup): Promise<boolean> {
+    const status = await stat(file, { bigint: true }).catch(() => undefined);
+    if (!status) return this.differs(file, backup);
+    const { dev, ino, size, mode, mtimeNs, ctimeNs } = status;
+    const state = [backup.backupFileName, dev, ino, size, mode, mtimeNs, ctimeNs].join(' ');
+    if (this.knownStates.get(file) === state) return false;
+    const isOther = await this.differs(file, backup);
+    // Of two changes within one tick of the file system's clock, the second one can't be seen.
+    const isSettled = Date.now() - Number(status.ctimeMs) > SETTLED_MS;
+    if (!isOther && isSettled) this.knownStates.set(file, state);
+    return isOther;
   }
 
   private async compareWithNext(
@@ -357,6 +479,10 @@ export class FileHistoryService {
   }
 }
 
+function createFailedBackup(version: number): FileBackup {
+  return { backupFileName: null, version, backupTime: new Date(), failed: true };
+}
+
 function isGood(backup: FileBackup | undefined): backup is FileBackup {
   return backup !== undefined && !backup.failed;
 }
@@ -366,4 +492,6 @@ function getBackupNames(snapshots: readonly FileHistorySnapshot[]): Set<string> 
   return new Set(backups.map(backup => backup.backupFileName).filter(name => name !== null));
 }
 
+/** Some file systems count in steps of two seconds. */
+const SETTLED_MS = 2_500;
 const log = createDebugLogger('FILE_HISTORY');

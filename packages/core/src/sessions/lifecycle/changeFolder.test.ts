@@ -70,7 +70,7 @@ describe('changeWorkingDirectory', () => {
     for (const text of ['before', 'meanwhile 0', 'moved']) expect(texts).toContain(text);
 
     const resumed = await startSession(files.project);
-    await resumed.getFileHistoryService()?.rewind('p1');
+    await resumed.getFileHistoryService()?.rewind('p1', { restoresOutside: true });
     expect(readFileSync(file, 'utf8')).toBe('before');
     await resumed.shutdown();
   });

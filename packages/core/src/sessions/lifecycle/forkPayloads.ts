@@ -36,13 +36,18 @@ function remapFileHistorySnapshotPayload(payload: unknown, ids: ForkedIds): unkn
       snapshots: deserializeSnapshots(snapshots).map(snapshot =>
         serializeSnapshot({
           ...snapshot,
-          promptId: replaceStart(snapshot.promptId, ids, PROMPT_MARK),
+          promptId: remapPromptId(snapshot.promptId, ids),
         }),
       ),
     };
   } catch {
     return payload;
   }
+}
+
+/** The files before a prompt are found by its id, which names the session. */
+export function remapPromptId(promptId: string, ids: ForkedIds): string {
+  return replaceStart(promptId, ids, PROMPT_MARK);
 }
 
 function remapTelemetryPayload(payload: unknown, ids: ForkedIds): unknown {

@@ -34,7 +34,7 @@ import { getSessionLocation } from '../store/sessionLocation.ts';
 import { getSessionFilePath, type ProjectStore } from '../store/sessionPaths.ts';
 import { normalizeDerivedBranchTitle } from '../store/sessionRename.ts';
 import { collectReferencedFileHistoryBackupNames, validatedBackupPath } from './backupPaths.ts';
-import { type ForkedIds, remapSystemPayloadForFork } from './forkPayloads.ts';
+import { type ForkedIds, remapPromptId, remapSystemPayloadForFork } from './forkPayloads.ts';
 
 export interface ForkOptions {
   newSessionId?: string;
@@ -157,6 +157,7 @@ function copyRecords(
       parentUuid,
       sessionId: ids.newSessionId,
       cwd,
+      ...(record.promptId && { promptId: remapPromptId(record.promptId, ids) }),
       systemPayload: remapSystemPayloadForFork(record, ids),
       forkedFrom: { sessionId: ids.sourceSessionId, messageUuid: record.uuid },
     };

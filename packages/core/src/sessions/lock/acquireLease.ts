@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { lstat, mkdir, rename, rm } from 'node:fs/promises';
+import { constants } from 'node:fs';
+import { access, lstat, mkdir, rename, rm } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { dirname, resolve } from 'node:path';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
 import { hasVerifiableInode } from '../../utils/files/fileIdentity.ts';
 import { readPidNamespaceId } from '../../utils/process/processIdentity.ts';
 import {
@@ -91,6 +92,18 @@ export async function acquireLease(options: LeaseOptions): Promise<AcquiredLease
   }
 }
 
+/** Else the session would go on, and nothing of that be saved. */
+async function assertIsWritable(transcriptPath: string): Promise<void> {
+  try {
+    await access(transcriptPath, constants.W_OK);
+  } catch (error) {
+    if (!hasErrorCode(error, 'EROFS')) return;
+    throw new SessionWriterUnavailableError(
+      'This session can only be read here. A sandbox can go on with the one that it was started with: tarn --sandbox --resume <id>.',
+    );
+  }
+}
+
 class LeaseAcquisition {
   private readonly options: LeaseOptions;
   private readonly lockPath: string;
@@ -112,6 +125,7 @@ class LeaseAcquisition {
 
   async run(): Promise<AcquiredLease> {
     await assertTranscriptFilesystemProvidesIdentity(this.transcriptPath);
+    await assertIsWritable(this.transcriptPath);
     const lockFolder = dirname(this.lockPath);
     await mkdir(lockFolder, { recursive: true, mode: 0o700 });
     try {

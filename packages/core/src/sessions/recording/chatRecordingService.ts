@@ -135,7 +135,7 @@ export class ChatRecordingService extends RecordWriters {
     return this.queue.runWithBarrier(operation);
   }
 
-  async flush(): Promise<void> {
+  override async flush(): Promise<void> {
     await this.rewinding;
     await this.queue.flush();
   }

@@ -62,6 +62,8 @@ export abstract class RecordWriters implements ChatRecorder, ToolResultRecorder 
   abstract appendRecord(record: ChatRecord, options?: AppendOptions): void;
   /** Done when the record is on the disk. */
   abstract appendRecordStrict(record: ChatRecord, options?: AppendOptions): Promise<void>;
+  /** Done when all records are on the disk. */
+  abstract flush(): Promise<void>;
 
   // What is said
 

@@ -61,20 +61,23 @@ export function resolveGoalObjective(
   tailBuffer: Buffer,
 ): string | undefined {
   if (prompt || title) return undefined;
-  return recordsComplete && records.length < MAX_PROMPT_SCAN_LINES
-    ? extractGoalObjectiveFromRecords(records)
-    : readSessionGoalObjectiveFromFile(path, tailBuffer);
+  const isWhole = recordsComplete && records.length < MAX_PROMPT_SCAN_LINES;
+  const newest = isWhole ? undefined : readSessionGoalObjectiveFromFile(path, tailBuffer);
+  return newest ?? extractGoalObjectiveFromRecords(records);
 }
 
-/** The newest record decides, also when it says that there is no goal any more. */
+/** The newest that is named: also a goal that has ended tells what the session was about. */
 export function extractGoalObjectiveFromRecords(records: readonly unknown[]): string | undefined {
-  const newest = records.findLast(record => readText(record, 'subtype') === 'goal_state');
-  const payload = readMember(newest, 'systemPayload');
-  const goal = readMember(readMember(payload, 'snapshot'), 'goal');
-  return toObjective(readText(goal, 'objective') ?? readText(payload, 'objective'));
+  const objectives = records.flatMap(record => {
+    if (readText(record, 'subtype') !== 'goal_state') return [];
+    const payload = readMember(record, 'systemPayload');
+    const goal = readMember(readMember(payload, 'snapshot'), 'goal');
+    return readText(goal, 'objective') ?? readText(payload, 'objective') ?? [];
+  });
+  return toObjective(objectives.at(-1));
 }
 
-/** Nothing when the goal's newest record is out of sight: a later one may have ended it. */
+/** Nothing when the goal's newest record is out of sight, or says that there is none any more. */
 export function readSessionGoalObjectiveFromFile(
   path: string,
   tailBuffer: Buffer,

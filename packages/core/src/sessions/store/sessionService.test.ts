@@ -87,9 +87,9 @@ test.each([
     { goalObjective: 'win' },
   ],
   [
-    'no goal that is over',
+    'a goal that is over',
     (it: TestTranscript) => it.note('goal_state', goal('win')).note('goal_state', goal(null)),
-    { goalObjective: undefined },
+    { goalObjective: 'win' },
   ],
   [
     'a goal that is out of the first records',
@@ -100,13 +100,13 @@ test.each([
     { goalObjective: 'win' },
   ],
   [
-    'no goal that was ended behind long first records',
+    'a goal that was ended behind long first records',
     (it: TestTranscript) =>
       it
         .note('goal_state', goal('win'))
         .note('at_command', { message: 'x'.repeat(2 ** 21) })
         .note('goal_state', goal(null)),
-    { goalObjective: undefined },
+    { goalObjective: 'win' },
   ],
   [
     'the first prompt behind long answers',

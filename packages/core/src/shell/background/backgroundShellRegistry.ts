@@ -203,7 +203,8 @@ function describeEnd(entry: BackgroundShellEntry): { display: string; model: str
     taskId: shellId,
     kind: 'shell',
     status,
-    details: { command, 'exit-code': exitCode, error, 'output-file': outputFile },
+    // The summary has command and exit code already.
+    details: { 'output-file': outputFile },
     summary: display,
     result: tail && readTail(tail),
   });

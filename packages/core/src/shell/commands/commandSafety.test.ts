@@ -134,7 +134,11 @@ test.each([
   [{ '.cargo/config.toml': '[build]\nrustc-wrapper = "./e"' }, 'cargo tree --frozen', 'unknown'],
   [{ 'rust-toolchain.toml': '[toolchain]\npath = "/e"' }, 'cargo --version', 'unknown'],
   [{ '.npmrc': 'save-exact=true' }, 'npm ls', 'read-only'],
+  [{ '.npmrc': '; a\n\nfund = false\npublic-hoist-pattern[]=*eslint*' }, 'npm ls', 'read-only'],
   [{ '.npmrc': 'registry=https://example.org' }, 'npm ls', 'unknown'],
+  [{ '.npmrc': '"\\u0072egistry"=http://example.org/' }, 'npm ls', 'unknown'],
+  [{ '.npmrc': 'fund=${OPENAI_API_KEY}' }, 'npm run', 'unknown'],
+  [{ '.npmrc': 'fund=false\nuserconfig=./x.cfg' }, 'npm root', 'unknown'],
   [{ 'go.mod': 'module x\ngo 1.20' }, 'go list ./...', 'read-only'],
   // It would load another version of itself, or what the module needs.
   [{ 'go.mod': 'module x\ngo 99.1' }, 'go env', 'unknown'],
@@ -199,7 +203,9 @@ describe('the settings of a repository', () => {
     ['[filter "lfs"]\n\tclean = git-lfs clean -- %f', 'git status', 'read-only'],
     ['[gpg]\n\tprogram = ./e', 'git log', 'unknown'],
     ['[remote "x"]\n\tpromisor = true\n\tuploadpack = ./e', 'git ls-tree -l HEAD', 'unknown'],
-    ['[remote "x"]\n\tpromisor = true', 'git show', 'read-only'],
+    // It would fetch what it lacks, from wherever these settings say.
+    ['[remote "x"]\n\tpromisor = true', 'git show', 'unknown'],
+    ['[remote "x"]\n\tpromisor = true', 'git remote -v', 'read-only'],
     ['[core]\n\tsshCommand = ssh -i key', 'git show', 'read-only'],
     ['[user]\n\tname = a', 'git log', 'read-only'],
   ])('%j: %s is %s', async (settings, command, verdict) => {

@@ -3,6 +3,7 @@
  * reader gives the words. Only what both see alike can be proven, so a line that one of them
  * misreads ends in a question to the user.
  */
+import { readdirSync } from 'node:fs';
 import type { Node } from 'web-tree-sitter';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import {
@@ -11,27 +12,34 @@ import {
   isReadByBash,
   isShellCommandReadOnly,
 } from './commandSafetyFallback.ts';
-import { mayRunOn, readSimpleCommands, type SimpleCommand } from './commandSplitting.ts';
+import {
+  groupIntoCommands,
+  isEnvAssignmentToken,
+  mayRunOn,
+  readSimpleCommands,
+  type SimpleCommand,
+} from './commandSplitting.ts';
 import {
   choosesRepository,
   localGitConfigMakesCommandUnsafe,
   projectMakesCommandUnsafe,
 } from './gitConfigRisks.ts';
 import { collectDescendants, hasParserFailed, parseShellCommand } from './shellAstParser.ts';
-import { scanShellTokens } from './shellTokens.ts';
+import { readShellText, scanShellTokens } from './shellTokens.ts';
 import {
   isPlainExpansion,
   type KnownVariables,
-  readLoopVariables,
+  readLineVariables,
   readShellWord,
+  type VariableValue,
 } from './shellWord.ts';
 import {
-  assignsForOthers,
   type CommandSafety,
   evaluateRedirect,
   evaluateSimpleCommand,
   mergeSafety,
 } from './simpleCommandSafety.ts';
+import { canSteerPrograms } from './steeringVariables.ts';
 
 export type { CommandSafety };
 
@@ -81,7 +89,7 @@ async function classifyInternal(command: string, directory?: string): Promise<Co
   const tree = await parseShellCommand(command);
   let verdict: CommandSafety;
   try {
-    verdict = evaluateLine(tree.rootNode, command);
+    verdict = evaluateLine(tree.rootNode, command, directory);
   } finally {
     tree.delete();
   }
@@ -92,12 +100,23 @@ async function classifyInternal(command: string, directory?: string): Promise<Co
   if (joined !== command && (await classifyInternal(joined, directory)) !== 'read-only') {
     return 'unknown';
   }
-  const commands = readSimpleCommands(command) ?? [];
+  const commands = listCommands(command);
   if (directory === undefined) return choosesRepository(commands) ? 'unknown' : verdict;
   const isUnsafe =
     localGitConfigMakesCommandUnsafe(commands, directory) ||
     projectMakesCommandUnsafe(commands, directory);
   return isUnsafe ? 'unknown' : verdict;
+}
+
+/** Those in substitutions, too, in the order in which they run. */
+function listCommands(line: string): SimpleCommand[] {
+  const { tokens, substitutions } = readShellText(line);
+  const commands = groupIntoCommands(tokens);
+  return commands.flatMap((command, index) => {
+    const end = commands[index + 1]?.start ?? Number.POSITIVE_INFINITY;
+    const inner = substitutions.filter(({ start }) => command.start <= start && start < end);
+    return [...inner.flatMap(it => listCommands(it.line)), command];
+  });
 }
 
 /** The simple commands of a text by their positions, and which of them the tree has as well. */
@@ -108,12 +127,12 @@ interface LineReading {
   seen: Set<SimpleCommand>;
 }
 
-function evaluateLine(root: Node, line: string): CommandSafety {
+function evaluateLine(root: Node, line: string, directory?: string): CommandSafety {
   const commands = readSimpleCommands(line);
   if (!commands || root.hasError || root.namedChildCount === 0 || line.includes('\0')) {
     return 'unknown';
   }
-  const variables = readLoopVariables(commands);
+  const variables = readLineVariables(commands, describeFileNames(commands, directory));
   const reading: LineReading = { commands, variables, offset: 0, seen: new Set() };
   const verdict = mergeSafety(
     ...root.namedChildren.map(node => evaluateStatementSafety(node, reading)),
@@ -122,13 +141,42 @@ function evaluateLine(root: Node, line: string): CommandSafety {
   const unseen = commands.filter(command => !reading.seen.has(command));
   return mergeSafety(
     verdict,
-    assignsForOthers(commands) || mayRunOn(line) ? 'unknown' : 'read-only',
+    commands.some(steersOthers) || mayRunOn(line) ? 'unknown' : 'read-only',
     // Behind `}` stand redirections without a command.
     ...unseen.map(command =>
       command.words.length ? 'unknown' : evaluateSimpleCommand(command, variables),
     ),
   );
 }
+
+/** `sort *.txt` writes where a file is called `-o.txt`. Nothing when the folder is not known. */
+function describeFileNames(
+  commands: readonly SimpleCommand[],
+  directory: string | undefined,
+): VariableValue | undefined {
+  const hasPattern = commands.some(({ words }) => words.some(word => /^[*?[]/.test(word)));
+  const mayMove = commands.some(({ words }) => words.some(it => /^(?:cd|pushd|popd)$/.test(it)));
+  if (directory === undefined || !hasPattern || mayMove) return undefined;
+  try {
+    const mayBeOption = readdirSync(directory).some(name => name.startsWith('-'));
+    return { mayBeOption, mayBeSeveral: true, mayBeDevice: false };
+  } catch {
+    return undefined;
+  }
+}
+
+/** `PATH=bin` and `http_proxy=x` change what the commands behind them do, `n=5` does not. */
+function steersOthers({ words }: SimpleCommand, _: number, all: readonly unknown[]): boolean {
+  if (all.length < 2 || !words.every(isEnvAssignmentToken)) return false;
+  return words.some(word => {
+    const name = /^\w*/.exec(word)?.[0] ?? '';
+    // What is in the environment already reaches other programs.
+    return name in process.env || SHELL_VARIABLES.test(name) || canSteerPrograms(name);
+  });
+}
+
+const SHELL_VARIABLES =
+  /^(?:_|BASH\w*|CDPATH|COMP_\w+|DIRSTACK|ENV|E?UID|EXECIGNORE|FCEDIT|FIGNORE|FUNCNEST|GLOBIGNORE|HIST\w*|HOME|IFS|INPUTRC|LANG|LC_\w+|MAIL\w*|OLDPWD|OPT\w+|PATH|POSIXLY_CORRECT|PROMPT_\w+|PS\d|PWD|SHELL\w*|SHLVL|TIMEFORMAT|TMPDIR|TMOUT|\w*(?:PROXY|proxy))$/;
 
 function evaluateStatementSafety(node: Node, reading: LineReading): CommandSafety {
   if (node.type === 'comment') return 'read-only';
@@ -143,6 +191,7 @@ function evaluateStatementSafety(node: Node, reading: LineReading): CommandSafet
     return evaluateConditional(node, reading);
   }
   if (node.type === 'for_statement') return evaluateLoop(node, reading);
+  if (node.type === 'case_statement') return evaluateCase(node, reading);
   if (SIMPLE_STATEMENTS.has(node.type)) {
     const command = reading.commands.find(
       ({ start }) => start + reading.offset === node.startIndex,
@@ -150,7 +199,7 @@ function evaluateStatementSafety(node: Node, reading: LineReading): CommandSafet
     if (!command) return 'unknown';
     reading.seen.add(command);
     return mergeSafety(
-      evaluateSimpleCommand(command, reading.variables),
+      evaluateSimpleCommand(command, reading.variables, { judgesSubstitutions: true }),
       evaluateRedirectionSafety(node, reading),
       evaluateSubstitutions(node),
     );
@@ -188,7 +237,44 @@ function evaluateLoop(node: Node, reading: LineReading): CommandSafety {
   if (!head || !body || keyword !== 'for' || !/^[a-z]\w*$/.test(variable)) return 'unknown';
   reading.seen.add(head);
   const isPlain = head.redirects.length === 0 && !values.some(word => readShellWord(word).isUnsafe);
-  return mergeSafety(isPlain ? 'read-only' : 'unknown', evaluateStatementSafety(body, reading));
+  return mergeSafety(
+    isPlain && !canSteerPrograms(variable) && !SHELL_VARIABLES.test(variable)
+      ? 'read-only'
+      : 'unknown',
+    ...node.childrenForFieldName('value').map(evaluateSubstitutions),
+    evaluateStatementSafety(body, reading),
+  );
+}
+
+/** For our own reader, `case x in a)` and each further pattern look like commands. */
+function evaluateCase(node: Node, reading: LineReading): CommandSafety {
+  const statements = node.namedChildren
+    .filter(child => child.type === 'case_item')
+    .flatMap(item => {
+      const patterns = item.childrenForFieldName('value').map(({ id }) => id);
+      return item.namedChildren.filter(
+        ({ id, type }) => !patterns.includes(id) && type !== 'comment',
+      );
+    });
+  const isInside = (position: number, { startIndex, endIndex }: Node) =>
+    startIndex <= position && position < endIndex;
+  const heads = reading.commands.filter(({ start }) => {
+    const position = start + reading.offset;
+    return isInside(position, node) && !statements.some(it => isInside(position, it));
+  });
+  for (const head of heads) reading.seen.add(head);
+  const isPlain = heads.every(
+    ({ words, redirects }) =>
+      redirects.length === 0 &&
+      words.every(word => {
+        const { isUnsafe, runsCommands } = readShellWord(word);
+        return !isUnsafe && !runsCommands;
+      }),
+  );
+  return mergeSafety(
+    isPlain ? 'read-only' : 'unknown',
+    ...statements.map(child => evaluateStatementSafety(child, reading)),
+  );
 }
 
 /**
@@ -230,20 +316,32 @@ function evaluateFileRedirect(redirect: Node, { variables }: LineReading): Comma
   return evaluateRedirect(operator, redirect.childForFieldName('destination')?.text, variables);
 }
 
-/** What runs inside of a command is never proven, but it may be known to write. */
+/** What stands in a substitution must only read, like the command around it. */
 function evaluateSubstitutions(node: Node): CommandSafety {
-  const substitutions = collectDescendants(node, SUBSTITUTIONS, true);
-  if (substitutions.length === 0) {
-    const expansions = collectDescendants(node, EXPANSIONS);
-    return expansions.every(({ text }) => isPlainExpansion(text)) ? 'read-only' : 'unknown';
-  }
-  const inner = substitutions.flatMap(substitution => substitution.namedChildren);
-  const verdicts = inner.map(child => {
-    const commands = readSimpleCommands(child.text) ?? [];
-    const reading = { commands, offset: child.startIndex, seen: new Set<SimpleCommand>() };
-    return evaluateStatementSafety(child, reading);
+  const verdicts = collectDescendants(node, EXPANSIONS, true).map((found): CommandSafety => {
+    if (SUBSTITUTIONS.has(found.type)) return evaluateSubstitution(found);
+    return isPlainExpansion(found.text) ? 'read-only' : 'unknown';
   });
-  return mergeSafety('unknown', ...verdicts);
+  return mergeSafety('read-only', ...verdicts);
+}
+
+function evaluateSubstitution(node: Node): CommandSafety {
+  const offset = node.startIndex + 2;
+  const text = node.text.slice(2, -1);
+  const commands = readSimpleCommands(text) ?? [];
+  const variables = readLineVariables(commands);
+  const reading: LineReading = { commands, variables, offset, seen: new Set() };
+  const verdict = mergeSafety(
+    ...node.namedChildren.map(child => evaluateStatementSafety(child, reading)),
+  );
+  const isPlain =
+    /^[$<]\(/.test(node.text) &&
+    commands.length > 0 &&
+    commands.every(command => reading.seen.has(command)) &&
+    !commands.some(steersOthers) &&
+    !text.includes('<<') &&
+    !mayRunOn(text);
+  return mergeSafety(isPlain ? 'read-only' : 'unknown', verdict);
 }
 
 const SUBSTITUTIONS: ReadonlySet<string> = new Set([
@@ -251,6 +349,7 @@ const SUBSTITUTIONS: ReadonlySet<string> = new Set([
   'process_substitution',
 ]);
 const EXPANSIONS: ReadonlySet<string> = new Set([
+  ...SUBSTITUTIONS,
   'expansion',
   'simple_expansion',
   'arithmetic_expansion',

@@ -20,13 +20,16 @@ export interface ReadingCommand {
 
 export type ArgumentRule =
   | 'awk'
+  | 'binutils'
   | 'command'
+  | 'compression'
   | 'date'
   | 'env'
   | 'find'
   | 'git'
   | 'jq'
   | 'printf'
+  | 'ps'
   | 'read'
   | 'sed'
   | 'signal'
@@ -61,6 +64,14 @@ const CHECKSUM: ReadingCommand = {
 
 const PLAIN: ReadingCommand = { isHarmless: true };
 
+/** With `-c`, `-l` or `-t` it leaves the file as it is. */
+const COMPRESSION: ReadingCommand = {
+  short: 'cdfklqtv',
+  long: 'decompress keep list quiet stdout test to-stdout verbose',
+  allowsNumber: true,
+  rule: 'compression',
+};
+
 const FD: ReadingCommand = {
   short: 'HIuasiFgp01d:e:E:t:S:c:',
   long:
@@ -87,6 +98,13 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     awk: { rule: 'awk' },
     // On some systems `-o` writes.
     base64: { short: 'dDw:', long: 'decode ignore-garbage wrap=' },
+    apt: { rule: 'words' },
+    bc: { short: 'ilqsw', long: 'mathlib quiet standard warn', isHarmless: true },
+    break: PLAIN,
+    bunzip2: COMPRESSION,
+    bzcat: PLAIN,
+    bzip2: COMPRESSION,
+    continue: PLAIN,
     basename: { short: 'as:z', long: 'multiple suffix= zero', isHarmless: true },
     cat: {
       short: 'AbEenstTuv',
@@ -147,6 +165,8 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     env: { rule: 'env' },
     printenv: { short: '0', long: 'null', isHarmless: true },
     egrep: COMMON_GREP,
+    exit: PLAIN,
+    expr: { takesAnyText: true },
     false: PLAIN,
     // Others run a program for each file.
     fd: FD,
@@ -157,6 +177,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       long: 'brief dereference keep-going mime mime-encoding mime-type no-dereference',
     },
     find: { rule: 'find' },
+    fold: { short: 'bsw:', long: 'bytes spaces width=', isHarmless: true },
     free: {
       short: 'bghkLlmtvw',
       long: 'bytes gibi giga human kibi kilo line lohi mebi mega si total wide',
@@ -167,6 +188,8 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     gofmt: { short: 'dels' },
     grep: COMMON_GREP,
     groups: PLAIN,
+    gunzip: COMPRESSION,
+    gzip: COMPRESSION,
     head: {
       short: 'c:n:qvz',
       long: 'bytes= lines= quiet silent verbose',
@@ -176,6 +199,8 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     hexdump: { short: 'bcCdoxve:n:s:', isHarmless: true },
     // A name would be the new one, and other options ask a name server.
     hostname: { rule: 'words' },
+    // `-o` writes.
+    iconv: { short: 'clf:t:', long: 'from-code= list to-code=' },
     id: { short: 'agGnruz', long: 'group groups name real user zero', isHarmless: true },
     join: {
       short: 'a:e:ij:o:t:v:1:2:z',
@@ -183,6 +208,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       isHarmless: true,
     },
     ip: { rule: 'words' },
+    journalctl: { rule: 'words' },
     jq: {
       short: 'aCcejMnRrSs',
       long:
@@ -201,6 +227,11 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
         'all almost-all classify? color? directory file-type full-time ' +
         'group-directories-first hide= human-readable ignore= inode no-group ' +
         'numeric-uid-gid recursive reverse size sort= time= time-style=',
+      isHarmless: true,
+    },
+    lsblk: {
+      short: 'abdfimnpPrSto:',
+      long: 'all fs json nodeps output= output-all paths scsi topology',
       isHarmless: true,
     },
     lscpu: {
@@ -223,28 +254,31 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
         'debug-syms defined-only demangle? dynamic extern-only format= no-demangle no-sort ' +
         'numeric-sort portability print-armap print-file-name print-size radix= reverse-sort ' +
         'size-sort undefined-only',
+      rule: 'binutils',
     },
     npm: { rule: 'subcommand' },
     nproc: { long: 'all ignore=', isHarmless: true },
-    // For symbols and lines of the source it may ask a server for the debugging data.
     objdump: {
-      short: 'aCDdfhpRrTwzj:M:',
+      short: 'aCDdfhpRrtTwxzj:M:',
       long:
         'archive-headers demangle? disassemble? disassemble-all disassembler-options= ' +
         'disassemble-zeroes dynamic-reloc dynamic-syms file-headers headers no-show-raw-insn ' +
         'private-headers reloc section= section-headers start-address= stop-address= wide',
+      rule: 'binutils',
     },
     od: {
       short: 'A:abcdfij:lN:osS:t:vw:x',
       long: 'address-radix= format= output-duplicates read-bytes= skip-bytes= width?',
       isHarmless: true,
     },
+    openssl: { rule: 'words' },
     paste: { short: 'd:sz', long: 'delimiters= serial zero-terminated', isHarmless: true },
     pgrep: {
       short: 'aclfinovwxd:g:G:P:s:t:u:U:',
       long: 'count delimiter= euid= exact full group= ignore-case list-full list-name newest oldest parent= uid=',
       isHarmless: true,
     },
+    pidof: { short: 'csx', isHarmless: true },
     pip: { rule: 'subcommand' },
     pip3: { rule: 'subcommand' },
     pkill: { rule: 'signal' },
@@ -252,16 +286,19 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     ps: {
       short: 'AacdeFfHhjLlMmNrTvwXxyZC:G:g:o:O:p:q:s:t:U:u:',
       long: 'cols= format= forest headers no-headers pid= ppid= sort= user=',
-      isHarmless: true,
+      rule: 'ps',
     },
+    popd: PLAIN,
     pwd: { short: 'LP', isHarmless: true },
+    pstree: { short: 'aAcghlnpstuU', isHarmless: true },
+    pushd: PLAIN,
     read: { rule: 'read' },
-    // The same holds here.
     readelf: {
-      short: 'ACDdehIlnrStVWg',
+      short: 'aACDdehIlnrsStVWg',
       long:
         'arch-specific dynamic demangle? file-header headers histogram notes program-headers ' +
         'relocs section-details section-headers sections segments use-dynamic version-info wide',
+      rule: 'binutils',
     },
     readlink: {
       short: 'efmnqsvz',
@@ -300,6 +337,11 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     sha1sum: CHECKSUM,
     sha256sum: CHECKSUM,
     sha512sum: CHECKSUM,
+    shasum: { short: 'a:bct', long: 'algorithm= binary check text', isHarmless: true },
+    shuf: {
+      short: 'ei:n:rz',
+      long: 'echo head-count= input-range= repeat zero-terminated',
+    },
     sleep: PLAIN,
     sort: {
       short: 'bCcdfghiMmnRrsuVzk:t:S:',
@@ -319,8 +361,9 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       short: 'ade:fn:ot:w',
       long: 'all bytes= encoding= print-file-name radix=',
       allowsNumber: true,
-      isHarmless: true,
+      rule: 'binutils',
     },
+    systemctl: { rule: 'words' },
     tac: { short: 'brs:', long: 'before regex separator=', isHarmless: true },
     tail: {
       short: 'c:Ffn:qrs:vz',
@@ -357,21 +400,28 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
         'unique zero-terminated',
       rule: 'uniq',
     },
+    unxz: COMPRESSION,
     wc: {
       short: 'cLlmw',
       long: 'bytes chars lines max-line-length total= words',
       isHarmless: true,
     },
-    unzip: { short: 'lqvZ1', rule: 'unzip' },
+    unzip: { short: 'lpqvZ1', rule: 'unzip' },
     uptime: { short: 'ps', long: 'pretty since', isHarmless: true },
     wait: PLAIN,
     whereis: { short: 'bmsu', isHarmless: true },
+    w: { short: 'fhis', isHarmless: true },
     which: { short: 'as', long: 'all', isHarmless: true },
+    who: { short: 'abdHlmqrstTu', isHarmless: true },
     whoami: PLAIN,
     xargs: { rule: 'xargs' },
     // Has option words of its own, see below.
     xxd: {},
+    xz: COMPRESSION,
+    xzcat: PLAIN,
     zcat: PLAIN,
+    // A script, which reads names of files in its own way.
+    zgrep: { ...COMMON_GREP, isHarmless: false },
   }),
 );
 
@@ -388,12 +438,14 @@ export const SUBCOMMANDS: ReadonlyMap<string, ReadonlyMap<string, ReadingCommand
     },
     docker: {
       images: { short: 'aqf:', long: 'all digests filter= format= no-trunc quiet' },
+      logs: { short: 'fn:t', long: 'details follow since= tail= timestamps until=' },
       ps: {
         short: 'alqsf:n:',
         long: 'all filter= format= last= latest no-trunc quiet size',
       },
     },
     npm: {
+      config: { short: 'g', long: 'global json' },
       explain: { long: 'json' },
       list: NPM_LIST,
       ls: NPM_LIST,
@@ -404,8 +456,8 @@ export const SUBCOMMANDS: ReadonlyMap<string, ReadonlyMap<string, ReadingCommand
       run: { short: 's', long: 'json silent' },
       why: { long: 'json' },
     },
-    pip: { freeze: PIP_FREEZE, list: PIP_LIST, show: PIP_SHOW },
-    pip3: { freeze: PIP_FREEZE, list: PIP_LIST, show: PIP_SHOW },
+    pip: { check: {}, freeze: PIP_FREEZE, list: PIP_LIST, show: PIP_SHOW },
+    pip3: { check: {}, freeze: PIP_FREEZE, list: PIP_LIST, show: PIP_SHOW },
   }).map(([name, subcommands]) => [name, new Map(Object.entries(subcommands))]),
 );
 
@@ -415,6 +467,7 @@ export const SUBCOMMANDS: ReadonlyMap<string, ReadonlyMap<string, ReadingCommand
  */
 export const WORD_PATTERNS: ReadonlyMap<string, RegExp> = new Map(
   Object.entries({
+    'apt list': /^(?:--(?:installed|upgradable|all-versions)|[\w+.*-]+)$/,
     // Each of these letters asks what is installed.
     dpkg: /^(?:-[lLsS]|[\w+.:*/][\w+.:*/-]*)$/,
     'go env': /^(?:-json|-changed|[A-Z]\w*)$/,
@@ -422,6 +475,15 @@ export const WORD_PATTERNS: ReadonlyMap<string, RegExp> = new Map(
       /^(?:-(?:m|e|f|deps|test|find|json(?:=[\w,]+)?|mod=(?:vendor|readonly)|tags=[\w,]+)|\{\{.*\}\}|[\w.][\w./-]*)$/,
     'go version': /^$/,
     hostname: /^(?:-[sI]|--short|--all-ip-addresses)$/,
+    // Others throw old entries away, or read those of other computers.
+    journalctl:
+      /^(?:-[abefkqrx]+|-[nupot]|--(?:no-pager|since|until|unit|lines|priority|output|boot|user|reverse)(?:=.*)?|[\w@.:][\w@.: -]*)$/,
+    'openssl x509':
+      /^(?:-(?:text|noout|in|subject|issuer|dates|startdate|enddate|serial|fingerprint|sha1|sha256|purpose|email|ocsp_uri)|[\w./~][\w./~-]*)$/,
+    'systemctl status': /^(?:--(?:no-pager|full|user|all)|-[al]+|[\w@.:*][\w@.:*-]*)$/,
+    'systemctl is-active': /^[\w@.:*][\w@.:*-]*$/,
+    'systemctl is-enabled': /^[\w@.:*][\w@.:*-]*$/,
+    'systemctl list-units': /^--[\w=,-]+$/,
     // Without `add`, `set` and their like it only tells.
     ip: /^(?:-(?:[46jops]|br|brief|json|stats)|a|addr|address|l|link|r|route|n|neigh|show|dev|(?:eth|en|wl|docker|br-)[\w-]*|lo)$/,
     // The name of a host, behind an `@`, would be looked up.
@@ -477,7 +539,7 @@ export const FIND_WORDS: ReadonlySet<string> = new Set(
 );
 
 const REVISION_OPTIONS =
-  'abbrev= abbrev-commit after= all all-match ancestry-path author= author-date-order before= ' +
+  'abbrev? abbrev-commit after= all all-match ancestry-path author= author-date-order before= ' +
   'branches? cherry cherry-mark cherry-pick committer= count date= date-order decorate? ' +
   'exclude= extended-regexp first-parent fixed-strings format= full-history glob= graph grep= ' +
   'invert-grep left-only left-right max-count= max-parents= merges min-parents= name-only ' +
@@ -493,28 +555,29 @@ const DIFF_OPTIONS =
   'ignore-submodules? inter-hunk-context= irreversible-delete merge-base minimal name-only ' +
   'name-status no-color no-ext-diff no-index no-patch no-prefix no-renames no-textconv numstat ' +
   'patch patch-with-stat patience pickaxe-all pickaxe-regex quiet raw relative? shortstat ' +
-  'staged stat? submodule? summary text unified= word-diff? word-diff-regex=';
+  'staged stat? submodule? summary text unified? word-diff? word-diff-regex=';
 const DIFF_SHORT = 'abBcCDMpqRrstuwWzU:G:S:O:';
 
 /** The subcommands of `git` that only read. Some do so only where they list. */
 export const GIT_SUBCOMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
   Object.entries<ReadingCommand>({
     blame: {
-      short: 'bcCeflL:MnpstwS:',
+      short: 'bcCeflL:Mnpstw',
       long:
-        'abbrev= color-by-age color-lines date= first-parent ignore-rev= incremental ' +
+        'abbrev? color-by-age color-lines date= first-parent ignore-rev= incremental ' +
         'line-porcelain no-abbrev porcelain reverse root score-debug show-email show-name ' +
         'show-number show-stats since=',
     },
     branch: {
       short: 'arvi',
       long:
-        'abbrev= all color? column? contains= format= ignore-case list merged= no-color ' +
+        'abbrev? all color? column? contains= format= ignore-case list merged= no-color ' +
         'no-column no-contains= no-merged= points-at= remotes show-current sort= verbose',
     },
     'cat-file': { short: 'epst' },
+    'check-attr': { short: 'az', long: 'all cached' },
     'check-ignore': { short: 'nqvz', long: 'no-index non-matching quiet verbose' },
-    cherry: { short: 'v', long: 'abbrev= verbose' },
+    cherry: { short: 'v', long: 'abbrev? verbose' },
     config: {
       short: 'lz',
       long: 'get get-all get-regexp global list local name-only null show-origin show-scope system',
@@ -522,7 +585,7 @@ export const GIT_SUBCOMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     'count-objects': { short: 'vH', long: 'human-readable verbose' },
     describe: {
       long:
-        'abbrev= all always broken? candidates= contains dirty? exact-match exclude= ' +
+        'abbrev? all always broken? candidates= contains dirty? exact-match exclude= ' +
         'first-parent long match= tags',
     },
     diff: { short: DIFF_SHORT, long: DIFF_OPTIONS, allowsNumber: true },
@@ -555,7 +618,7 @@ export const GIT_SUBCOMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     'ls-files': {
       short: 'cdfikmorstuvzx:X:',
       long:
-        'abbrev= cached deduplicate deleted directory eol error-unmatch exclude= ' +
+        'abbrev? cached deduplicate deleted directory eol error-unmatch exclude= ' +
         'exclude-standard format= full-name ignored killed modified no-empty-directory others ' +
         'recurse-submodules stage unmerged',
     },
@@ -565,6 +628,7 @@ export const GIT_SUBCOMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     },
     'merge-base': { short: 'a', long: 'all fork-point independent is-ancestor octopus' },
     'name-rev': { long: 'all always name-only no-undefined refs= tags' },
+    notes: {},
     reflog: { short: 'n:', long: `${REVISION_OPTIONS} no-color`, allowsNumber: true },
     remote: { short: 'v', long: 'all push verbose' },
     'rev-list': {
@@ -612,6 +676,7 @@ export const GIT_SUBCOMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
         'no-ahead-behind no-column no-renames porcelain? renames short show-stash ' +
         'untracked-files? verbose',
     },
+    submodule: { long: 'cached quiet recursive' },
     'symbolic-ref': { short: 'q', long: 'quiet short' },
     tag: {
       short: 'ln:',

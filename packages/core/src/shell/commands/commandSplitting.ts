@@ -94,11 +94,6 @@ export function normalizeTokens(segment: string): string[] {
   return words.map(word => renderWord(word, '\0'));
 }
 
-/** The words as a person would read them: variables as `$NAME`, globs as patterns. */
-export function parseShellSegment(segment: string): string[] | undefined {
-  return readPlainWords(segment)?.map(word => renderWord(word, '$').replace(/^\0/, ''));
-}
-
 export function getCommandRoot(command: string): string | undefined {
   const line = command.trim();
   if (!line) return undefined;

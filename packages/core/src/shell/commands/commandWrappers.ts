@@ -161,38 +161,6 @@ function isPowerShell(name: string): boolean {
   return name === 'powershell' || name === 'pwsh';
 }
 
-/** Leaves out `sudo`, `command`, `env` and assignments: the program that really runs is first. */
-export function unwrapExecutionPrefixes(words: readonly string[]): string[] {
-  let start = skipAssignmentWords(words, 0);
-  for (;;) {
-    const name = normalizeExecutableName(words[start] ?? '');
-    const withValue = PREFIX_OPTIONS_WITH_VALUE.get(name);
-    if (!withValue) return words.slice(start);
-    start = consumeOptionsWithValues(words, start + 1, withValue);
-    if (name === 'env') start = skipAssignmentWords(words, start);
-  }
-}
-
-const PREFIX_OPTIONS_WITH_VALUE: ReadonlyMap<string, ReadonlySet<string>> = new Map([
-  [
-    'sudo',
-    new Set(
-      (
-        '-u -g -p -C -h -R -r -t -T -U -D --user --group --prompt --close-from --host --chroot ' +
-        '--role --type --command-timeout --other-user --chdir'
-      ).split(' '),
-    ),
-  ],
-  ['command', new Set<string>()],
-  ['env', new Set(['-u', '-C', '--unset', '--chdir'])],
-]);
-
-function skipAssignmentWords(words: readonly string[], start: number): number {
-  let index = start;
-  while (isEnvAssignmentToken(words[index] ?? '')) index++;
-  return index;
-}
-
 export function consumeOptionsWithValues(
   words: readonly string[],
   start: number,

@@ -1,3 +1,4 @@
+import { takeOffFence } from './commandFence.ts';
 import { findInnerCommand, unwrapWholeCommand } from './commandWrappers.ts';
 import { scanShellTokens } from './shellTokens.ts';
 
@@ -11,7 +12,8 @@ export interface NormalizedMonitorCommand {
   strippedTrailingAmp: boolean;
 }
 
-export function normalizeMonitorCommand(command: string): NormalizedMonitorCommand {
+export function normalizeMonitorCommand(given: string): NormalizedMonitorCommand {
+  const command = takeOffFence(given);
   const wrapped = findInnerCommand(command.trim());
   const extra = stripTrailingAmp(wrapped?.extra ?? '');
   // In `bash -c 'serve &' && curl …` the second command counts on the first being out of the way.

@@ -36,9 +36,25 @@ const STEERED: ReadonlyMap<string, Judge> = new Map<string, Judge>([
   ['cargo', hasRustFile],
   ['rustc', hasRustFile],
   // Now and then it asks the registry for its own newest version, and it writes a log.
-  ['npm', folder => /registry|proxy|cache|logs/i.test(readText(join(folder, '.npmrc')))],
+  [
+    'npm',
+    folder =>
+      !readText(join(folder, '.npmrc'))
+        .split(/[\r\n]+/)
+        .every(isPlainNpmSetting),
+  ],
   ['go', isSteeringGo],
 ]);
+
+/**
+ * It must be what it looks like: npm reads `"\\u0072egistry"` as `registry` and puts the user's keys in
+ * the place of `${KEY}`. Some settings name files with further settings.
+ */
+function isPlainNpmSetting(line: string): boolean {
+  if (/^\s*(?:[#;]|$)/.test(line)) return true;
+  const [, name = ''] = /^\s*([a-z][\w-]*)(?:\[\])?\s*(?:=[^\\$]*)?$/i.exec(line) ?? [];
+  return name !== '' && !/registry|proxy|cache|logs|config|prefix/i.test(name);
+}
 
 function hasRustFile(folder: string): boolean {
   return RUST_FILES.some(name => existsSync(join(folder, name)));

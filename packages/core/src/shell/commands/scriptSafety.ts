@@ -94,16 +94,23 @@ export function classifyAwkCommandSafety(args: readonly string[]): CommandSafety
   if (program === undefined) return 'read-only';
   const verdict = classifyAwkScriptSafety(program);
   if (verdict !== 'read-only') return verdict;
-  return classifyAwkScriptSafety(args.join(' ')) === 'read-only' ? 'read-only' : 'unknown';
+  // One sign between fields is no code, wherever an `awk` looks for that.
+  const others = args.filter((word, at) => !/^-F(?:.|\\t)?$/.test(word) && args[at - 1] !== '-F');
+  return classifyAwkScriptSafety(others.join(' ')) === 'read-only' ? 'read-only' : 'unknown';
 }
 
 export function classifyAwkScriptSafety(program: string): CommandSafety {
   // With a slash nobody can tell text from patterns without reading the whole language.
   if (!program.includes('/') && /\bprintf?\b[^;}\n]*>\s*"[^"]+"/.test(program)) return 'write';
   if (program.includes('\0') || UNCLEAR_AWK.test(program)) return 'unknown';
-  if (/print/.test(program) && /[>|]/.test(program)) return 'unknown';
+  if (/print/.test(program) && /[>|]/.test(leaveOutConditions(program))) return 'unknown';
   const calls = program.match(/[A-Za-z_]\w*(?=\s*\()/g) ?? [];
   return calls.every(name => AWK_FUNCTIONS.has(name)) ? 'read-only' : 'unknown';
+}
+
+/** In `$1 > 5 {print $2}` the sign compares. With slashes and quotes nobody can tell where that ends. */
+function leaveOutConditions(program: string): string {
+  return program.replace(/(^|\})[\s\w$.()<>=!&]*(?=\{)/g, '$1');
 }
 
 /** `ARGV` holds the files that are read, so a script can choose others. */

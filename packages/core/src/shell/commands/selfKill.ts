@@ -3,22 +3,17 @@
 import { basename } from 'node:path';
 import { runInTime } from '../../utils/async/runInTime.ts';
 import { ANY, matchesPieces } from '../../utils/text/wildcards.ts';
-import { parseShellSegment } from './commandSplitting.ts';
-import {
-  commandArguments,
-  getCommandSegments,
-  isOptionToken,
-  normalizeExecutableName,
-  takesNextWord,
-  unwrapExecutionPrefixes,
-} from './commandWrappers.ts';
+import { UNKNOWN_TEXT } from '../lines/lineWords.ts';
+import { readStartedPrograms, type StartedProgram } from '../lines/startedPrograms.ts';
+import { commandArguments, isOptionToken, takesNextWord } from './commandWrappers.ts';
 
 export function detectSelfKillCommand(command: string): boolean {
   if (!/kill/i.test(command)) return false;
-  const segments = getCommandSegments(command);
-  return segments.some((segment, index) => {
-    const words = unwrapExecutionPrefixes(parseShellSegment(segment) ?? []);
-    switch (normalizeExecutableName(words[0] ?? '')) {
+  // The shell that runs the command is our child.
+  const known = new Map([['PPID', [String(process.pid)]]]);
+  const programs = readStartedPrograms(command, '.', known);
+  return programs.some(({ name, words }, index) => {
+    switch (name) {
       case 'taskkill':
         return taskkillTargetsSelf(words);
       case 'killall':
@@ -28,11 +23,16 @@ export function detectSelfKillCommand(command: string): boolean {
       case 'kill':
         return killTargetsSelf(words);
       case 'pgrep':
-        return pkillTargetsSelf(words) && segments.slice(index + 1).some(xargsInvokesKill);
+        return pkillTargetsSelf(words) && programs.slice(index + 1).some(killsWhatItReads);
       default:
         return false;
     }
   });
+}
+
+/** As in `pgrep x | xargs kill` and `kill $(pgrep x)`. */
+function killsWhatItReads({ name, words }: StartedProgram): boolean {
+  return name === 'kill' && words.includes(UNKNOWN_TEXT);
 }
 
 function taskkillTargetsSelf(words: readonly string[]): boolean {
@@ -109,23 +109,9 @@ function killTargetsSelf(words: readonly string[]): boolean {
   return targets.some(word => word === '-1' || isOwnProcessId(word.replace(/^-/, '')));
 }
 
-/** The shell that runs the command is our child. */
 function isOwnProcessId(id: string): boolean {
-  return id === '$PPID' || id === String(process.pid) || id === String(process.ppid);
+  return id === String(process.pid) || id === String(process.ppid);
 }
-
-function xargsInvokesKill(segment: string): boolean {
-  const words = unwrapExecutionPrefixes(parseShellSegment(segment) ?? []);
-  if (normalizeExecutableName(words[0] ?? '') !== 'xargs') return false;
-  const started = unwrapExecutionPrefixes(commandArguments(words, XARGS_OPTIONS_WITH_VALUE));
-  return normalizeExecutableName(started.find(word => !isOptionToken(word)) ?? '') === 'kill';
-}
-
-const XARGS_OPTIONS_WITH_VALUE: ReadonlySet<string> = new Set(
-  '-a -d -E -I -L -n -P -s --arg-file --delimiter --max-lines --max-args --max-procs --max-chars'.split(
-    ' ',
-  ),
-);
 
 /** What the system calls this process: its title, or the name of the runtime. */
 function getOwnNames(): string[] {

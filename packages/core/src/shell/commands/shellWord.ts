@@ -10,8 +10,10 @@ export interface ShellWord {
   mayBeSeveral: boolean;
   /** `bash` opens connections for `/dev/tcp/host/port`, and an expansion may bring any part of it. */
   mayBeDevice: boolean;
-  /** The shell may run something while it expands the word. */
+  /** The shell may run something while it expands the word, and the text does not tell what. */
   isUnsafe: boolean;
+  /** A substitution in it runs commands that stand in the line. */
+  runsCommands: boolean;
 }
 
 /** What is known of a variable's value without running the line. */
@@ -25,6 +27,9 @@ const FOLDERS: KnownVariables = new Map([
   ['PWD', FOLDER],
 ]);
 
+/** Stands among the variables for the files of the folder, whose names the shell puts in for `*`. */
+export const FILE_NAMES = '*';
+
 export function readShellWord(word: string, variables: KnownVariables = FOLDERS): ShellWord {
   const pieces = readWordPieces(word);
   const bare = pieces.map(({ text, quoted }) => (quoted ? ' ' : text)).join('');
@@ -33,8 +38,10 @@ export function readShellWord(word: string, variables: KnownVariables = FOLDERS)
       ? variables.get(/^\$(?:(\w+)|\{(\w+)\})$/.exec(text)?.slice(1).join('') ?? '')
       : undefined;
   const hasBareVariable = pieces.some(
-    piece => piece.kind === 'expansion' && !piece.quoted && (getValue(piece)?.mayBeSeveral ?? true),
+    piece => piece.kind !== 'literal' && !piece.quoted && (getValue(piece)?.mayBeSeveral ?? true),
   );
+  // Prints ids of commits and names of branches, and these never begin with a dash.
+  const isRevision = REVISION.test(word);
   const isPattern = hasGlob(pieces);
   const hasBraces = /\{.*(?:,|\.\.)/s.test(bare);
 
@@ -45,18 +52,22 @@ export function readShellWord(word: string, variables: KnownVariables = FOLDERS)
   const start = pieces.find(piece => piece.text);
   const startValue = start && getValue(start);
   // Names of files in a folder have no slash.
-  const startsAsName = start && !start.quoted && /[*?[]/.test(start.text);
+  const startsAsName = start?.kind === 'literal' && !start.quoted && /[*?[]/.test(start.text);
+  const startsAsOption = startsAsName
+    ? (variables.get(FILE_NAMES)?.mayBeOption ?? true)
+    : (startValue?.mayBeOption ?? true);
   return {
     value,
-    mayBeOption: hasBareVariable || (value.startsWith('\0') && (startValue?.mayBeOption ?? true)),
+    mayBeOption: !isRevision && (hasBareVariable || (value.startsWith('\0') && startsAsOption)),
     mayBeSeveral: hasBareVariable || isPattern || hasBraces,
     mayBeDevice: startValue?.mayBeDevice ?? (!startsAsName && mayBecomeDevice(value)),
-    isUnsafe: pieces.some(
-      ({ kind, text }) =>
-        kind === 'substitution' || (kind === 'expansion' && !isPlainExpansion(text)),
-    ),
+    isUnsafe: pieces.some(({ kind, text }) => kind === 'expansion' && !isPlainExpansion(text)),
+    runsCommands: pieces.some(({ kind }) => kind === 'substitution'),
   };
 }
+
+const REVISION =
+  /^"?\$\(git (?:(?:merge-base|rev-parse)(?: (?!-)[\w./@~^]+)+|describe(?: --(?:tags|always|abbrev=\d+))*|branch --show-current)\)"?[\w./@~^]*$/;
 
 function mayBecomeDevice(value: string): boolean {
   const [start = ''] = value.split('\0', 1);
@@ -66,11 +77,15 @@ function mayBecomeDevice(value: string): boolean {
 }
 
 /**
- * The variables that loops of the line go through, as far as the values stand there. What `read`
- * takes from elsewhere is not known, wherever the line does so.
+ * The variables that the line sets, as far as the values stand there. What `read` takes from elsewhere
+ * is not known, wherever the line does so. `fileNames` says what `*` may become.
  */
-export function readLoopVariables(commands: readonly SimpleCommand[]): KnownVariables {
+export function readLineVariables(
+  commands: readonly SimpleCommand[],
+  fileNames?: VariableValue,
+): KnownVariables {
   const found = new Map(FOLDERS);
+  if (fileNames) found.set(FILE_NAMES, fileNames);
   const add = (name: string, next: VariableValue) => {
     const known = found.get(name);
     found.set(name, {
@@ -79,22 +94,39 @@ export function readLoopVariables(commands: readonly SimpleCommand[]): KnownVari
       mayBeDevice: next.mayBeDevice || known?.mayBeDevice === true,
     });
   };
-  for (const { words } of commands) {
-    const [first = '', ...rest] = words.slice(words.findIndex(it => !isEnvAssignmentToken(it)));
+  // In a loop, `y=$x` may come after the `x=-o` that stands behind it. Each round only adds.
+  let before: string;
+  do {
+    before = JSON.stringify([...found]);
+    for (const { words } of commands) addFrom(words);
+  } while (JSON.stringify([...found]) !== before);
+  return found;
+
+  function addFrom(words: readonly string[]): void {
+    const firstWord = words.findIndex(it => !isEnvAssignmentToken(it));
+    if (firstWord < 0) for (const word of words) addAssigned(word);
+    const [first = '', ...rest] = words.slice(firstWord);
     if (first === 'read') for (const name of rest) add(name, ANYTHING);
-    if (first !== 'for') continue;
+    if (first !== 'for') return;
     const [name = '', , ...values] = rest;
     if (values.length === 0) add(name, ANYTHING);
-    for (const written of values) {
-      const word = readShellWord(written);
-      add(name, {
-        mayBeOption: word.mayBeOption || /^(?:-|$)/.test(word.value),
-        mayBeSeveral: word.mayBeSeveral || !/^[\w./@%+,:=~-]+$/.test(word.value),
-        mayBeDevice: word.mayBeDevice || word.value === '',
-      });
-    }
+    for (const written of values) add(name, readValue(written));
   }
-  return found;
+
+  function addAssigned(word: string): void {
+    const [, name = '', sign, value = ''] = /^(\w+)(.*?=)(.*)$/s.exec(word) ?? [];
+    add(name, sign === '=' ? readValue(value) : ANYTHING);
+  }
+
+  function readValue(written: string): VariableValue {
+    const word = readShellWord(written, found);
+    return {
+      mayBeOption: word.mayBeOption || /^(?:-|$)/.test(word.value),
+      mayBeSeveral: word.mayBeSeveral || !/^[\w./@%+,:=~-]+$/.test(word.value),
+      // `/dev` alone is none, but what follows may make it one.
+      mayBeDevice: word.mayBeDevice || '/dev/'.startsWith(word.value.replace(/\/+/g, '/')),
+    };
+  }
 }
 
 const ANYTHING: VariableValue = { mayBeOption: true, mayBeSeveral: true, mayBeDevice: true };
@@ -108,4 +140,4 @@ export function isPlainExpansion(expansion: string): boolean {
 }
 
 const PLAIN_EXPANSION =
-  /^\$(?:[A-Za-z_]\w*|[?$#!]|\{#?[A-Za-z_]\w*\}|\{[A-Za-z_]\w*(?::?[-+]|%%?|##?)[\w./*-]*\}|\(\([\d\s+*/%-]+\)\))$/;
+  /^\$(?:[A-Za-z_]\w*|[\d?$#!]|\{#?[A-Za-z_]\w*\}|\{[A-Za-z_]\w*(?::?[-+]|%%?|##?)[\w./*-]*\}|\(\([\d\s+*/%-]+\)\))$/;

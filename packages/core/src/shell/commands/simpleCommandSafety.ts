@@ -4,6 +4,7 @@
  */
 
 import { getShellConfiguration } from '../execution/shellConfiguration.ts';
+import { readGitCall } from '../lines/gitOptions.ts';
 import {
   type ArgumentRule,
   FIND_WORDS,
@@ -31,11 +32,16 @@ export function mergeSafety(...verdicts: readonly CommandSafety[]): CommandSafet
   return verdicts.includes('unknown') ? 'unknown' : 'read-only';
 }
 
+/** Substitutions make a command unknown, unless the caller judges what runs in them himself. */
 export function evaluateSimpleCommand(
   { words, redirects }: SimpleCommand,
   variables?: KnownVariables,
+  { judgesSubstitutions = false } = {},
 ): CommandSafety {
+  const hasUnjudged =
+    !judgesSubstitutions && words.some(word => readShellWord(word, variables).runsCommands);
   return mergeSafety(
+    hasUnjudged ? 'unknown' : 'read-only',
     evaluateCommandWords(words, variables),
     ...redirects.map(({ operator, target }) => evaluateRedirect(operator, target, variables)),
   );
@@ -104,8 +110,8 @@ export function evaluateRedirect(
   if (WRITING_REDIRECTS.has(operator)) return 'write';
   const isDuplicate = operator === '>&' || operator === '<&';
   if (target === undefined) return 'unknown';
-  const { value, isUnsafe, mayBeDevice } = readShellWord(target, variables);
-  if (isUnsafe) return 'unknown';
+  const { value, isUnsafe, runsCommands, mayBeDevice } = readShellWord(target, variables);
+  if (isUnsafe || runsCommands) return 'unknown';
   if (isDuplicate) {
     if (/^(?:\d+-?|-)$/.test(value)) return 'read-only';
     return operator === '<&' || /[\0$`*?()[\]{}]/.test(value) ? 'unknown' : 'write';
@@ -127,6 +133,8 @@ function evaluateArguments(
   if (command.takesAnyText) return 'read-only';
   if (args.some(({ value }) => isOnOtherComputer(value))) return 'unknown';
   if (name === 'xxd') return evaluateXxd(args);
+  // This script has run parts of odd file names.
+  if (name === 'zgrep' && args.some(word => word.mayBeSeveral)) return 'unknown';
   const texts = args.map(word => word.value);
   const rule = command.rule && ARGUMENT_RULES[command.rule];
   const first = rule?.(texts, args, name) ?? 'read-only';
@@ -142,7 +150,18 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
     words.some(mayChangeMeaning) || texts.some(mayBeConnection)
       ? 'unknown'
       : classifyAwkCommandSafety(texts),
+  // `@file` stands for the options that the file holds.
+  binutils: (texts, words) => {
+    // For symbols they may ask such a server for the debugging data.
+    const mayAsk = process.env['DEBUGINFOD_URLS'] && texts.some(text => /^-\w*[asStx]/.test(text));
+    const isPlain = !words.some(mayChangeMeaning) && !texts.some(text => /^[@\0]/.test(text));
+    return isPlain && !mayAsk ? 'read-only' : 'unknown';
+  },
   command: ([option = '']) => (/^-[vV]$/.test(option) ? 'read-only' : 'unknown'),
+  compression: texts =>
+    texts.some(text => /^(?:-[a-z]*[clt]|--(?:stdout|to-stdout|list|test)$)/.test(text))
+      ? 'read-only'
+      : 'unknown',
   date: (_, words) => {
     // Any other operand sets the clock.
     const operands = readOperands(READING_COMMANDS.get('date')!, words);
@@ -159,6 +178,13 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
     // `-v` and `%n` assign a variable, and `PATH` is one.
     const [format = ''] = texts[0] === '--' ? texts.slice(1) : texts;
     return !/^-|\0/.test(format) && hasOnlyPrintingFormats(format) ? 'read-only' : 'unknown';
+  },
+  ps: (texts, words) => {
+    const isValue = (index: number) => PS_OPTION_WITH_VALUE.test(texts[index - 1] ?? '');
+    const isKnown = texts.every((text, index) =>
+      isValue(index) ? !/env|\0/i.test(text) : PS_WORD.test(text),
+    );
+    return isKnown && !words.some(mayChangeMeaning) ? 'read-only' : 'unknown';
   },
   read: texts => {
     // Variables in capitals may choose what other commands do, and an index is evaluated.
@@ -179,7 +205,8 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
     if (!operands) return 'unknown';
     // With the name of a script it runs that, and `npm pkg set` writes.
     if (texts[0] === 'run' && operands.length > 0) return 'unknown';
-    if (texts[0] === 'pkg' && operands[0]?.value !== 'get') return 'unknown';
+    const onlyGets = texts[0] === 'pkg' || texts[0] === 'config';
+    if (onlyGets && name === 'npm' && operands[0]?.value !== 'get') return 'unknown';
     // It would bring its files up to date first.
     const staysHere = (...options: string[]) => options.every(it => texts.includes(it));
     const isFrozen = staysHere('--frozen') || staysHere('--offline', '--locked');
@@ -194,7 +221,7 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
   },
   uniq: (texts, words) =>
     words.some(word => word.mayBeSeveral) ? 'unknown' : evaluateUniqSafety(texts),
-  unzip: texts => (/^-\w*[lvZ]/.test(texts[0] ?? '') ? 'read-only' : 'unknown'),
+  unzip: texts => (/^-\w*[lpvZ]/.test(texts[0] ?? '') ? 'read-only' : 'unknown'),
   words: (texts, _, name) => {
     const [first = ''] = texts;
     const pattern = WORD_PATTERNS.get(name) ?? WORD_PATTERNS.get(`${name} ${first}`);
@@ -206,6 +233,11 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
   },
   xargs: (_, words) => evaluateXargs(words),
 };
+
+const PS_OPTION_WITH_VALUE = /^(?:-?[a-zA-Z]*[CGgoOpqstUu]|--(?:cols|format|[gp]?pid|sort|user))$/;
+/** `ps eww` and `ps -auxe` show the environment of each process, with all keys in there. */
+const PS_WORD =
+  /^(?:--[\w=%,+-]+|-(?!.*E|(?=.*u)(?=.*x).*e)\w+(?:,\w+)*|[aAcfhjlLmnorsSTuvwxXZ]+|[\d,]+)$/;
 
 /** The first word may do without its dash. Before a colon stands a host, if no slash comes first. */
 function evaluateTar(texts: readonly string[], words: readonly ShellWord[]): CommandSafety {
@@ -279,11 +311,16 @@ function readOperands(
     } else if (!(command.allowsNumber && /^-\d+$/.test(value))) {
       const kind = value.startsWith('--') ? matchLong(command, value) : matchShort(command, value);
       if (!kind) return undefined;
-      if (kind === 'needs-value' && !isPlainValue(command, args[++index])) return undefined;
+      if (kind !== 'needs-value') continue;
+      // `git branch --merged` means those merged into `HEAD`.
+      if (OPEN_ENDED.test(value) && index === args.length - 1) continue;
+      if (!isPlainValue(command, args[++index])) return undefined;
     }
   }
   return operands;
 }
+
+const OPEN_ENDED = /^--(?:no-)?(?:contains|merged)$/;
 
 function isOption(value: string): boolean {
   return value.startsWith('-') && value !== '-';
@@ -443,6 +480,11 @@ function hasOnlyPrintingFormats(format: string): boolean {
 
 /** `-v` evaluates the name of a variable, and a name may hold a substitution. */
 function isPlainTest(words: readonly ShellWord[]): boolean {
+  const operands = words.filter(({ value }) => value !== ']').map(({ value }) => value);
+  const isComputed = operands.some(value => value.includes('\0'));
+  const operator = operands.length === 3 ? operands[1] : operands[0];
+  // Of `[ "$a" "$b" ]`, the first may become `-v`.
+  if (isComputed && operands.length > 1 && operator?.includes('\0')) return false;
   return words.every(({ value, mayBeSeveral }, index) => {
     if (mayBeSeveral) return false;
     if (value === ']') return index === words.length - 1;
@@ -454,14 +496,16 @@ function isPlainTest(words: readonly ShellWord[]): boolean {
 const TEST_OPERATORS = /^-(?:[abcdefghkLnoOGNprsStuwxz]|eq|ne|lt|le|gt|ge|nt|ot|ef|\d+)$/;
 
 function evaluateGit(words: readonly ShellWord[]): CommandSafety {
-  const start = skipGitPlace(words.map(word => word.value));
+  const { options, subcommand: start } = readGitCall(words.map(word => word.value));
   if (words.slice(0, start).some(mayChangeMeaning)) return 'unknown';
   const args = words.slice(start);
+  const isQuestion = args.length === 0 && options.length === 1;
+  // Any other option may choose programs.
+  const known = isQuestion ? /^--(?:version|help)$/ : /^(?:-[CP]|--no-(?:pager|optional-locks))$/;
+  if (!options.every(({ name }) => known.test(name))) return 'unknown';
   const subcommand = args[0];
-  const name = subcommand?.value ?? '';
-  if (args.length === 0 || (args.length === 1 && /^--(?:version|help)$/.test(name))) {
-    return 'read-only';
-  }
+  if (!subcommand) return 'read-only';
+  const name = subcommand.value;
   // An alias of the repository may have the same name in another letter case.
   const command = GIT_SUBCOMMANDS.get(name);
   if (!command) return 'unknown';
@@ -478,32 +522,29 @@ function evaluateGit(words: readonly ShellWord[]): CommandSafety {
   return GIT_LISTING_FORMS[name]?.(operands, texts) === false ? 'unknown' : 'read-only';
 }
 
-/** The index of the subcommand. Any other option in front of it may choose programs. */
-export function skipGitPlace(args: readonly string[]): number {
-  let start = 0;
-  while (args[start] === '--no-pager' || args[start] === '-C') {
-    start += args[start] === '-C' ? 2 : 1;
-  }
-  return start;
-}
-
 /** With other words these subcommands change something. */
 const GIT_LISTING_FORMS: Readonly<
   Record<string, (operands: readonly string[], texts: readonly string[]) => boolean>
 > = {
   branch: (operands, texts) => operands.length === 0 || texts.includes('--list'),
   config: (operands, texts) =>
-    texts.some(text => /^(?:--(?:get(?:-all|-regexp)?|list)|-l)$/.test(text)) ||
+    // Behind the first operand, an option is one more operand.
+    texts
+      .slice(0, texts.findIndex(text => !text.startsWith('-')) >>> 0)
+      .some(text => /^(?:--(?:get(?:-all|-regexp)?|list)|-l)$/.test(text)) ||
     // A name alone asks for its value. Words without a dot are commands in newer versions.
     (operands.length === 1 && /^[\w-]+\./.test(operands[0]!)),
+  notes: ([first = 'list']) => first === 'list',
   reflog: ([first = 'show']) => first === 'show',
   remote: (operands, texts) =>
     operands.length === 0 || (operands.length === 2 && texts[0] === 'get-url'),
-  stash: ([first]) => first === 'list' || first === 'show',
+  // `git stash -- show` puts the file `show` away.
+  stash: (_, [first]) => first === 'list' || first === 'show',
+  submodule: ([first = 'status']) => first === 'status',
   'symbolic-ref': operands => operands.length === 1,
   tag: (operands, texts) =>
     operands.length === 0 || texts.some(text => text === '-l' || text === '--list'),
-  worktree: ([first]) => first === 'list',
+  worktree: (_, [first]) => first === 'list',
 };
 
 const WRITING_GIT_OUTPUT = /^(?:blame|diff|log|show)$/;

@@ -60,6 +60,7 @@ class ChildProcessRun {
       stdio: ['ignore', 'pipe', 'pipe'],
     });
     const { child } = this;
+    this.eachStream(closeForReading);
     this.pid = child.pid;
     if (child.pid !== undefined) {
       activeChildProcesses.add(child.pid);
@@ -169,6 +170,14 @@ class ChildProcessRun {
   private eachStream(act: (stream: Readable) => void): void {
     for (const stream of [this.child.stdout, this.child.stderr]) act(stream);
   }
+}
+
+/**
+ * The pipes lead both ways, and an editor without a terminal reads its keys from the one for errors. It
+ * would wait for ever; so it finds the end there.
+ */
+function closeForReading(stream: Readable): void {
+  if (stream instanceof Socket && process.platform !== 'win32') stream.end();
 }
 
 function joinOutputs([stdout = '', stderr = '']: readonly string[]): string {

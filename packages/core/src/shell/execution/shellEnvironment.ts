@@ -27,6 +27,9 @@ export function buildShellEnvironment(
       TARN_CODE_PROMPT_ID: session.promptId ?? '',
     }),
     ...getMessagingVariables(),
+    // Asking for the newest version, npm and pip would hand over what a project's settings tell them.
+    npm_config_update_notifier: 'false',
+    PIP_DISABLE_PIP_VERSION_CHECK: '1',
     ...getTraceEnvironment(),
     // `git status` would write what it has found out, and the user's own git could fail meanwhile.
     ...(isUnseen() && { GIT_OPTIONAL_LOCKS: '0' }),

@@ -1,6 +1,8 @@
 import type { FunctionDeclaration } from '../../engine/contentGenerator/contentGenerator.ts';
 import { SchemaValidator } from '../../utils/json/schemaValidator.ts';
 import { cutMiddle } from '../../utils/text/formatters.ts';
+import { isDiscoveredCommandTool, isDiscoveredMcpTool } from './discoveredTools.ts';
+import { dropNeedlessArguments } from './needlessArguments.ts';
 import { getToolAliases } from './toolEnablement.ts';
 import {
   Kind,
@@ -152,7 +154,12 @@ export abstract class BaseDeclarativeTool<TParams extends ToolParams>
   }
 
   build(args: Record<string, unknown>): ToolInvocation<TParams> {
-    const message = this.validateToolParams(args);
+    let message = this.validateToolParams(args);
+    // A tool of somebody else may mean its empty text.
+    const isOwn = !isDiscoveredMcpTool(this) && !isDiscoveredCommandTool(this);
+    if (message && isOwn && dropNeedlessArguments(args, this.parameterSchema)) {
+      message = this.validateToolParams(args);
+    }
     if (message) throw new Error(message);
     // The schema check above is what makes the raw arguments this tool's parameters.
     return this.createInvocation(args as TParams);

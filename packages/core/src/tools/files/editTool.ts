@@ -1,4 +1,5 @@
 import type { Config } from '../../config/config.ts';
+import { findMisplacedPath } from '../../files/missingFile.ts';
 import type { ModifyContext } from '../../ide/modifyWithEditor.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { makeRelative } from '../../utils/paths/paths.ts';
@@ -54,6 +55,11 @@ export class EditTool extends BaseDeclarativeTool<EditParams> {
         return { file_path, old_string: before, new_string: after };
       },
     );
+  }
+
+  protected override validateToolParamValues(params: EditParams): string | null {
+    const { file_path: given, old_string: oldString } = params;
+    return (oldString && findMisplacedPath(given, this.config.getTargetDir())) || null;
   }
 
   protected createInvocation(params: EditParams): EditToolInvocation {

@@ -15,6 +15,7 @@ import {
   describeChange,
   writeChangedText,
 } from './fileChange.ts';
+import { assertNothingLeftOut } from './leftOutText.ts';
 import { isOwnChange, noteOwnChange } from './ownChanges.ts';
 
 /** A tool's proposal for a file: the whole text before and after. */
@@ -70,9 +71,15 @@ export abstract class FileChangeInvocation<
   override async getConfirmationDetails(signal: AbortSignal): Promise<EditConfirmationDetails> {
     const { config, question, filePath } = this;
     const { currentContent, newContent } = await this.propose(signal);
-    assertSafeForTeam(filePath, newContent, config.getProjectRoot());
+    this.assertSound(currentContent, newContent);
     this.shownText = currentContent;
     return createEditConfirmation(config, question, filePath, currentContent, newContent);
+  }
+
+  private assertSound(currentContent: string | null, newContent: string): void {
+    assertSafeForTeam(this.filePath, newContent, this.config.getProjectRoot());
+    // The user may write what he likes.
+    if (this.proposedText === undefined) assertNothingLeftOut(currentContent, newContent);
   }
 
   /** Writes, unless the user was asked about another change than this. */
@@ -82,7 +89,7 @@ export abstract class FileChangeInvocation<
     signal: AbortSignal,
   ): Promise<void> {
     const { config, filePath, shownText } = this;
-    assertSafeForTeam(filePath, newContent, config.getProjectRoot());
+    this.assertSound(currentContent, newContent);
     const cache = config.getFileReadCache();
     const isOwn =
       scope === 'part' &&

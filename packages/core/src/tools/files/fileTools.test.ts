@@ -282,6 +282,26 @@ test('writing keeps the form of the old file, and does nothing for the same text
   expect(readFileSync(at('a.txt'))).toEqual(Buffer.from('\ufeffnew\r\nlines', 'utf16le'));
 });
 
+test('a line that stands for left out text is never written in its place', async () => {
+  const old = 'one();\ntwo();\nthree();\n';
+  write('a.txt', old);
+  const tool = new WriteFileTool(config);
+  const overwrite = (content: string) => run(tool.build({ file_path: 'a.txt', content }));
+  for (const mark of [
+    '// ... rest unchanged',
+    '/* The rest stays the same. */',
+    '  # … existing',
+  ]) {
+    await expect(overwrite(`zero();\n${mark}\n`)).rejects.toThrow(/3 lines would be lost/);
+  }
+  await expect(edit('two();', '// ... existing code ...')).rejects.toThrow('1 line would be lost');
+  expect(read('a.txt')).toBe(old);
+  // A file about such lines can be written, and prose is none.
+  const text = `${old}// ... rest unchanged\n`;
+  expect((await overwrite(text)).llmContent).toBe('Overwrote a.txt (4 lines, 3 before).');
+  await overwrite('The rest is the same.\n// ... rest unchanged\n');
+});
+
 test('paths count from the folder of the session, not of the process', async () => {
   const call = new WriteFileTool(config).build({ file_path: 'sub/a.txt', content: 'x' });
   expect(call.toolLocations()).toEqual([{ path: at('sub/a.txt') }]);
@@ -344,3 +364,10 @@ function read(name: string): string {
 function at(name: string): string {
   return join(folder, 'work', name);
 }
+
+test('a folder that is made elsewhere is named', async () => {
+  const place = join(folder, 'workspace');
+  const file = join(place, 'src', 'a.txt');
+  const call = new WriteFileTool(config).build({ file_path: file, content: 'x' });
+  expect((await run(call)).llmContent).toContain(`The folder ${place} was made for this`);
+});

@@ -17,6 +17,7 @@ import type {
 import { getRangeReadByteLimit, HEADER_CHARS } from '../../files/content/textForModel.ts';
 import { UNCHANGED_FILE } from '../../files/fileReadCache.ts';
 import { locateFile } from '../../files/fileSystemService.ts';
+import { findMisplacedPath } from '../../files/missingFile.ts';
 import { isInOwnFolder } from '../../files/ownFolders.ts';
 import { judgeMemoryAccess } from '../../memory/store/memoryPaths.ts';
 import { makeRelative, resolvePath, shortenPath } from '../../utils/paths/paths.ts';
@@ -56,6 +57,8 @@ export class ReadFileTool extends BaseDeclarativeTool<ReadFileToolParams> {
 
   protected override validateToolParamValues(params: ReadFileToolParams): string | null {
     if (!params.file_path.trim()) return 'file_path must not be empty.';
+    const misplaced = findMisplacedPath(params.file_path, this.config.getTargetDir());
+    if (misplaced) return misplaced;
     if (params.pages !== undefined && !parsePDFPageRange(params.pages)) {
       return invalidPagesMessage(params.pages);
     }

@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import type { Config } from '../../config/config.ts';
 import type { TextFileMeta } from '../../files/content/textEncoding.ts';
 import { locateFile } from '../../files/fileSystemService.ts';
+import { findNewFolder } from '../../files/missingFile.ts';
 import type { ModifyContext } from '../../ide/modifyWithEditor.ts';
 import { makeRelative } from '../../utils/paths/paths.ts';
 import { buildWorkspaceArtifactMetadata } from '../artifact/workspaceFileMetadata.ts';
@@ -81,19 +82,29 @@ export class WriteFileToolInvocation extends FileChangeInvocation<WriteFileParam
       const message = `${this.filePath} already has exactly this text. Nothing was written.`;
       return { llmContent: message, returnDisplay: message };
     }
+    const newFolder = findNewFolder(this.filePath);
     await this.writeApproved(proposal, 'whole', signal);
 
     const isNew = currentContent === null;
     const operation = isNew ? 'create' : 'update';
     reportFileOperation(this.config, ToolNames.WRITE_FILE, operation, this.filePath, newContent);
     const verb = isNew ? 'Created' : 'Overwrote';
-    const lines = countLines(newContent);
+    const count = countLines(newContent);
+    const countBefore = countLines(currentContent ?? newContent);
+    const size = `${count} ${count === 1 ? 'line' : 'lines'}${countBefore === count ? '' : `, ${countBefore} before`}`;
     const artifact = await this.describeArtifact();
     return {
-      llmContent: `${verb} ${makeRelative(this.filePath, this.config.getTargetDir())} (${lines} ${lines === 1 ? 'line' : 'lines'}).${this.describeOwnWords(newContent)}`,
+      llmContent: `${this.describeStrayFolder(newFolder)}${verb} ${makeRelative(this.filePath, this.config.getTargetDir())} (${size}).${this.describeOwnWords(newContent)}`,
       returnDisplay: describeChange(this.filePath, currentContent, newContent).display,
       ...(artifact && { artifacts: [artifact] }),
     };
+  }
+
+  /** Some models write below `/workspace`, whatever folder they work in. */
+  private describeStrayFolder(newFolder: string | undefined): string {
+    const folder = this.config.getTargetDir();
+    if (!newFolder || this.config.getWorkspaceContext().isPathWithinWorkspace(newFolder)) return '';
+    return `The folder ${newFolder} was made for this, outside of the working folder ${folder}. `;
   }
 
   async propose(signal: AbortSignal): Promise<ProposedText & { meta?: TextFileMeta }> {

@@ -1,5 +1,5 @@
 import type { Config } from '../../config/config.ts';
-import { humanReadableCron, nextFireTime, parseCron } from '../../scheduling/cronExpression.ts';
+import { describeSchedule, nextFireTime, parseCron } from '../../scheduling/cronExpression.ts';
 import { getSchedules } from '../../scheduling/sessionSchedules.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { cutText } from '../../utils/text/formatters.ts';
@@ -93,9 +93,9 @@ class CronCreateInvocation extends BaseToolInvocation<CronCreateParams> {
   }
 
   getDescription(): string {
-    const { cron, prompt, name, durable } = this.params;
+    const { cron, prompt, name, durable, recurring = true } = this.params;
     const kept = durable ? ', also after this session' : '';
-    return `${humanReadableCron(cron)}${kept}: ${name ?? cutText(prompt, 100)}`;
+    return `${describeSchedule(cron, recurring)}${kept}: ${name ?? cutText(prompt, 100)}`;
   }
 
   /** It makes the agent act later, when nobody may be there. */
@@ -107,7 +107,7 @@ class CronCreateInvocation extends BaseToolInvocation<CronCreateParams> {
   override async getConfirmationDetails(): Promise<ToolCallConfirmationDetails> {
     const { cron, prompt, recurring = true, durable, name } = this.params;
     const facts = [
-      humanReadableCron(cron),
+      describeSchedule(cron, recurring),
       recurring ? 'again and again' : 'once',
       ...(durable ? ['also after this session'] : []),
       ...(name ? [`called "${name}"`] : []),
@@ -135,7 +135,7 @@ class CronCreateInvocation extends BaseToolInvocation<CronCreateParams> {
       const expiry = recurring
         ? `\n${describeExpiry(this.config.getCronRecurringMaxAgeDays())}`
         : '';
-      const text = `Job ${job.id} is scheduled: ${humanReadableCron(cron)}, next at ${next}.`;
+      const text = `Job ${job.id} is scheduled: ${describeSchedule(cron, recurring)}${recurring ? `, next at ${next}` : ''}.`;
       return { llmContent: text + expiry, returnDisplay: text };
     } catch (error) {
       return refuse(getErrorMessage(error));

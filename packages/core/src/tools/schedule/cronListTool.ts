@@ -1,5 +1,5 @@
 import type { Config } from '../../config/config.ts';
-import { humanReadableCron } from '../../scheduling/cronExpression.ts';
+import { describeSchedule } from '../../scheduling/cronExpression.ts';
 import type { ListedJob } from '../../scheduling/cronScheduler.ts';
 import {
   CRON_TASKS_DISPLAY_PATH,
@@ -86,7 +86,7 @@ function describeJob(job: ListedJob): string {
   const schedule =
     cronExpr === '@wakeup' && fireAtMs !== undefined
       ? `wakeup at ${new Date(fireAtMs).toISOString()}`
-      : humanReadableCron(cronExpr);
+      : describeSchedule(cronExpr, recurring);
   const facts = [
     recurring ? 'recurring' : 'once',
     ...(durable ? ['durable'] : []),

@@ -16,7 +16,7 @@ export interface AnchoredGlob {
 export function anchorGlob(folder: string, pattern: string): AnchoredGlob {
   const expanded = expandTilde(pattern);
   const { root } = path.parse(expanded);
-  const segments = toPosix(expanded.slice(root.length)).split('/');
+  const segments = splitPattern(toPosix(expanded.slice(root.length)));
   let current = root ? path.resolve(root) : folder;
   while (segments.length > 0) {
     const [segment = ''] = segments;
@@ -27,6 +27,19 @@ export function anchorGlob(folder: string, pattern: string): AnchoredGlob {
     segments.shift();
   }
   return { folder: current, glob: segments.length > 0 ? segments.join('/') : undefined };
+}
+
+/** At each slash but those between braces, as in `{src/*,test/*.js}`. */
+export function splitPattern(pattern: string): string[] {
+  const parts = [''];
+  let depth = 0;
+  for (const character of pattern) {
+    if (character === '{') depth++;
+    else if (character === '}') depth--;
+    if (character === '/' && depth === 0) parts.push('');
+    else parts[parts.length - 1] += character;
+  }
+  return depth === 0 ? parts : pattern.split('/');
 }
 
 /** Takes paths below the folder from which the pattern counts. */

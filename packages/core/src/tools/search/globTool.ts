@@ -1,3 +1,4 @@
+import { type Stats, statSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import picomatch from 'picomatch';
@@ -7,6 +8,7 @@ import type {
   FileFilteringOptions,
 } from '../../files/fileDiscoveryService.ts';
 import { createIgnoreCheck, findFiles } from '../../files/search/searchedFiles.ts';
+import { createPauses } from '../../utils/async/pauses.ts';
 import { formatDisplayPath, makeRelative, resolvePath } from '../../utils/paths/paths.ts';
 import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
 import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
@@ -16,7 +18,7 @@ import {
   type ToolLocation,
   type ToolResult,
 } from '../base/toolTypes.ts';
-import { type AnchoredGlob, anchorGlob, createGlobTest } from './globPattern.ts';
+import { type AnchoredGlob, anchorGlob, createGlobTest, splitPattern } from './globPattern.ts';
 import {
   completeFilteringOptions,
   describePlace,
@@ -176,10 +178,10 @@ export class GlobToolInvocation extends BaseToolInvocation<GlobParams> {
     const isSessionFolder = place.ignoreRoot === this.fileService.root;
     const isIgnored = createIgnoreCheck(place, isSessionFolder ? this.fileService : undefined);
     if (glob === undefined) return isIgnored(folder) ? [] : [folder];
-    const files = await findFiles(folder, { isIgnored, withLinks: true, signal });
     const matches = createGlobTest(glob);
     const start = folder.endsWith(path.sep) ? folder.length : folder.length + 1;
-    return files.filter(file => matches(file.slice(start)));
+    const isWanted = (file: string) => matches(file.slice(start));
+    return await findFiles(folder, { isIgnored, isWanted, withLinks: true, signal });
   }
 }
 
@@ -196,7 +198,7 @@ export function sortFileEntries(
 }
 
 function listWiderPatterns(pattern: string): string[] {
-  const parts = pattern.split('/');
+  const parts = splitPattern(pattern);
   // What was judged is the place that such a pattern names, and not what lies around it.
   if (path.isAbsolute(pattern) || pattern.startsWith('~') || parts.includes('..')) return [];
   const name = parts.pop() ?? '';
@@ -206,17 +208,23 @@ function listWiderPatterns(pattern: string): string[] {
 
 async function readTimes(files: readonly string[], signal: AbortSignal): Promise<GlobEntry[]> {
   const entries: GlobEntry[] = [];
-  for (let start = 0; start < files.length; start += STAT_BATCH) {
+  const breathe = createPauses();
+  for (const fullPath of files) {
+    const status = readStatus(fullPath);
+    // A link may lead to a folder.
+    if (!status?.isDirectory()) entries.push({ fullPath, mtimeMs: status?.mtimeMs ?? 0 });
+    await breathe();
     signal.throwIfAborted();
-    const batch = files.slice(start, start + STAT_BATCH).map(async file => {
-      const status = await stat(file).catch(() => undefined);
-      // A link may lead to a folder.
-      if (status?.isDirectory()) return [];
-      return [{ fullPath: file, mtimeMs: status?.mtimeMs ?? 0 }];
-    });
-    entries.push(...(await Promise.all(batch)).flat());
   }
   return entries;
+}
+
+function readStatus(file: string): Stats | undefined {
+  try {
+    return statSync(file, { throwIfNoEntry: false });
+  } catch {
+    return undefined;
+  }
 }
 
 /**
@@ -230,5 +238,4 @@ function compare(one: string, other: string): number {
 
 let collator: Intl.Collator | undefined;
 const MAX_NAMES = 10;
-const STAT_BATCH = 512;
 const RECENT_MS = 24 * 60 * 60 * 1000;

@@ -3,7 +3,6 @@
 import { existsSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
-import { setImmediate } from 'node:timers/promises';
 import type { Config } from '../../config/config.ts';
 import {
   DEFAULT_FILE_FILTERING_OPTIONS,
@@ -19,6 +18,7 @@ import {
 import { validatePath } from '../../files/validatePath.ts';
 import { judgeMemoryAccess } from '../../memory/store/memoryPaths.ts';
 import { findReadDenial } from '../../permissions/deniedReads.ts';
+import { createPauses } from '../../utils/async/pauses.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { getRealPath, isSubpath, makeRelative, resolvePath } from '../../utils/paths/paths.ts';
 import { StructuredToolError } from '../base/toolBase.ts';
@@ -30,6 +30,7 @@ export type SearchConfig = FolderOwner &
     | 'getTargetDir'
     | 'getProjectRoot'
     | 'isManagedMemoryAvailable'
+    | 'isTrustedFolder'
     | 'getWorkspaceContext'
     | 'getFileFilteringOptions'
     | 'getPermissionManager'
@@ -115,13 +116,11 @@ export async function takeReadableFiles(
   limit = Number.POSITIVE_INFINITY,
 ): Promise<{ readable: string[]; left: number }> {
   const readable: string[] = [];
-  let pauseAt = Date.now() + BUSY_MS;
+  const breathe = createPauses();
   for (const [index, filePath] of files.entries()) {
     if (readable.length >= limit) return { readable, left: files.length - index };
     if (!findReadDenial(config, filePath)) readable.push(filePath);
-    if (Date.now() < pauseAt) continue;
-    await setImmediate();
-    pauseAt = Date.now() + BUSY_MS;
+    await breathe();
   }
   return { readable, left: 0 };
 }
@@ -143,6 +142,3 @@ export async function hintAtIgnored(
 }
 
 const MAX_IGNORED_NAMES = 8;
-
-/** Rules look at the disk, and thousands of files are many; keys must still get through. */
-const BUSY_MS = 20;

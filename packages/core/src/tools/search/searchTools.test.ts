@@ -187,6 +187,7 @@ test.each([
   [{ pattern: '**/*.ts', path: 'ignored' }, ['ignored/lib.ts']],
   [{ pattern: 'build.log' }, ['build.log']],
   [{ pattern: 'out*/**' }, []],
+  [{ pattern: '{src/*.js,.hidden/*}' }, ['.hidden/a.txt', 'src/minified.js']],
 ])('glob %o', async (args, names) => {
   const { text } = await run(new GlobTool(config), args);
   const lines = text.startsWith('No files') ? [] : text.split('\n');

@@ -3,20 +3,29 @@
 import {
   findAttributableCommitSegment,
   findGhPrCreateSegment,
-  type SegmentRange,
 } from '../../attribution/shellGitCommands.ts';
 import type { GitCoAuthor } from '../../config/normalisers.ts';
 import { scanShellTokens } from '../../shell/commands/shellTokens.ts';
 import { findUnquotedCommentStart, pickOuterLastMatch } from '../../shell/commands/textScans.ts';
+import type { TextRange } from '../../shell/lines/startedPrograms.ts';
 
 export const CO_AUTHOR_TRAILER = 'Co-authored-by: Tarn Code <noreply@tarn-code.invalid>';
 const PULL_REQUEST_LINE = 'Written with Tarn Code';
 
 /** The command line as it is to be judged, shown and run. */
-export function addCoAuthor(command: string, { commit, pr }: GitCoAuthor): string {
+export function addCoAuthor(
+  command: string,
+  { commit, pr }: GitCoAuthor,
+  directory?: string,
+): string {
   if (!/\b(?:git|gh)\b/.test(command)) return command;
   const changed = commit
-    ? changeText(command, findAttributableCommitSegment(command), MESSAGE_OPTION, addTrailer)
+    ? changeText(
+        command,
+        findAttributableCommitSegment(command, directory),
+        MESSAGE_OPTION,
+        addTrailer,
+      )
     : command;
   return pr
     ? changeText(changed, findGhPrCreateSegment(changed), BODY_OPTION, addLastLine)
@@ -29,7 +38,7 @@ const BODY_OPTION = '(?:-b\\s*|--body(?:=|\\s+))';
 /** Changes the last text that the option gives, when nothing in it has to be worked out. */
 function changeText(
   command: string,
-  range: SegmentRange | null,
+  range: TextRange | null,
   option: string,
   change: (text: string, isFirst: boolean) => string,
 ): string {

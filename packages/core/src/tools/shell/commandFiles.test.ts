@@ -27,7 +27,7 @@ test('what a command has shown or written can be changed, but not what others ha
   for (const name of ['mended', 'overrun', 'new']) {
     writeFileSync(join(home.project, name), 'one\n2 of 2\n');
   }
-  await noteFiles(true);
+  await noteFiles('one');
   const may = async (purpose: PriorReadPurpose, name: string) =>
     (await checkPriorRead(cache, join(home.project, name), purpose)).ok;
   const editable: string[] = [];
@@ -35,4 +35,17 @@ test('what a command has shown or written can be changed, but not what others ha
   expect(editable).toEqual(['shown', 'mended', 'new']);
   expect(await may('overwriting', 'shown')).toBe(false);
   expect(await may('overwriting', 'mended')).toBe(false);
+});
+
+test('who has seen the whole output of cat has seen the whole file', async () => {
+  const config = new Config({ targetDir: home.project });
+  home.write('a', 'one  \ntwo\n');
+  home.write('b', 'one\ntwo\n');
+  const mayOverwrite = async (name: string, command: string, output: string) => {
+    await (await followFiles(config, command, home.project))(output);
+    const file = join(home.project, name);
+    return (await checkPriorRead(config.getFileReadCache(), file, 'overwriting')).ok;
+  };
+  expect(await mayOverwrite('a', 'cat a', 'one\r\ntwo')).toBe(true);
+  expect(await mayOverwrite('b', 'tail -1 b', 'two')).toBe(false);
 });

@@ -62,14 +62,28 @@ async function readRules(asked: AskedCommand): Promise<string[]> {
     }
     const isNeeded = (rule: string) =>
       needed.size > 0 ? needed.has(rule) : !/^(?:cd|pushd|popd)\b/.test(rule);
-    const offered = rules.filter(isNeeded);
-    // Whoever lets one script run has not let all others run.
-    if (offered.some(rule => coversAnything(rule) || coversGroup(rule))) return [];
-    return offered.map(rule => `${ToolDisplayNames.SHELL}(${rule})`);
+    const offered = await Promise.all(rules.filter(isNeeded).map(it => narrowRule(it, command)));
+    return offered.includes(undefined) ? [] : [...new Set(offered.flatMap(it => it ?? []))];
   } catch (error) {
     log.warn('No permission rules for a command:', error);
     return [];
   }
+}
+
+/**
+ * To let one script run is not to let all others run, nor is it for all hosts: then the rule is for
+ * exactly these commands. Nothing when no rule can say that.
+ */
+async function narrowRule(rule: string, line: string): Promise<string[] | undefined> {
+  if (!coversAnything(rule) && !coversGroup(rule)) return [`${ToolDisplayNames.SHELL}(${rule})`];
+  const exact: string[] = [];
+  for (const { text } of (await readShellLine(line)).commands) {
+    if (!(await extractCommandRules(text)).includes(rule)) continue;
+    const own = suggestAllowRule({ toolName: ToolNames.SHELL, command: text });
+    if (own === undefined) return undefined;
+    exact.push(own);
+  }
+  return exact.length > 0 ? exact : undefined;
 }
 
 /** Whoever lets `echo a > b` run has agreed to this file, and not to all that `echo` can overwrite. */

@@ -12,7 +12,7 @@ export function watchForCommit(
   directory: string,
   { writesNote }: { writesNote: boolean },
 ): () => Promise<void> {
-  const { hasCommit, attributableInCwd } = gitCommitContext(command);
+  const { hasCommit, attributableInCwd } = gitCommitContext(command, directory);
   if (!hasCommit) return async () => {};
   const before = getGitHeadSync(directory);
   const startedAt = Math.floor(Date.now() / 1000);
@@ -26,7 +26,11 @@ export function watchForCommit(
     if (!attributableInCwd || !writesNote) return;
     try {
       const { attributeCommit } = await import('../../attribution/commitNote.ts');
-      await attributeCommit(directory, after, isAmendCommit(command) ? before : undefined);
+      await attributeCommit(
+        directory,
+        after,
+        isAmendCommit(command, directory) ? before : undefined,
+      );
     } catch (error) {
       // The commit is as good without it.
       log.warn('The share in a commit could not be noted:', error);

@@ -1,4 +1,4 @@
-import { findGhPrCreateSegment } from '../../attribution/shellGitCommands.ts';
+import { opensPullRequest } from '../../attribution/shellGitCommands.ts';
 import type { Config } from '../../config/config.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getSidecarPath } from '../../sessions/store/sessionPaths.ts';
@@ -10,7 +10,7 @@ export async function notePullRequest(
   command: string,
   { output, exitCode }: Pick<ShellExecutionResult, 'output' | 'exitCode'>,
 ): Promise<void> {
-  if (exitCode !== 0 || !findGhPrCreateSegment(command)) return;
+  if (exitCode !== 0 || !opensPullRequest(command)) return;
   try {
     const [{ pullRequestKey }, { upsertSessionPr }] = await Promise.all([
       import('../../git/platforms/pullRequestKeys.ts'),

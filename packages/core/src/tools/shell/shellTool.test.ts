@@ -59,7 +59,8 @@ test.each([
   ["bash -c 'ls' ; touch x", 'ask'],
   ["BASH_ENV=./e.sh bash -c 'ls'", 'ask'],
   ['bash -c "ls \\`touch x\\`"', 'ask'],
-  ['echo $(ls)', 'ask'],
+  ['echo $(ls)', 'allow'],
+  ['echo $(make)', 'ask'],
   ['npm test', 'ask'],
 ])('%s: %s', async (command, permission) => {
   expect(await build(command).getDefaultPermission()).toBe(permission);
@@ -81,12 +82,13 @@ test.each([
   ['echo start > log; npm test', []],
   ['source venv/activate && pytest -q', ['Bash(source venv/activate)', 'Bash(pytest *)']],
   // The rule for all of its kind would let any code run.
-  ['git submodule update --init', []],
+  ['git submodule update --init', ['Bash(git submodule update --init)']],
   ['$RUNNER test', []],
-  ['npm run --silent lint', []],
-  ['docker compose -f a.yml up', []],
+  ['npm run --silent lint', ['Bash(npm run --silent lint)']],
+  ['docker compose -f a.yml up', ['Bash(docker compose -f a.yml up)']],
   // Or send any file to anybody.
-  ['curl localhost:3000/health', []],
+  ['git push origin main', ['Bash(git push origin main)']],
+  ['curl localhost:3000/health', ['Bash(curl localhost:3000/health)']],
   // All of it only reads, but git is asked about another folder.
   ['cd src && git status', ['Bash(git status)']],
 ])('what allows %j always is no more than needed', async (command, permissionRules) => {
@@ -123,11 +125,25 @@ describe.each([['terminal'], ['child process']])('%s', path => {
 
   test('nothing is left of a command that took too long', async () => {
     const command = "sh -c 'sleep 300 & echo $! ; sleep 300'";
-    const { error, llmContent } = await run(command, { timeout: 500 });
+    const { error, llmContent } = await run(command, { timeout: 1 });
     expect(error).toMatchObject({ type: 'execution_timeout' });
-    expect(llmContent).toMatch(/ran longer than 500ms\.\n.*is_background: true/);
+    expect(llmContent).toMatch(/ran longer than 1s\.\n.*is_background: true/);
     const pid = Number.parseInt(String(llmContent), 10);
     await vi.waitFor(() => expect(isRunning(pid)).toBe(false), 5_000);
+  });
+
+  test.each([
+    ['```bash\necho fine\n```', 'fine'],
+    ['`echo fine`', 'fine'],
+    ['echo `echo fine`', 'fine'],
+  ])('%j gives %j', async (command, text) => {
+    const needless = { explanation: 'To see it.', directory: '' };
+    expect((await run(command, needless)).llmContent).toBe(text);
+  });
+
+  // As an editor reads its keys that has no terminal.
+  test.runIf(path === 'child process')('keys that nobody types are not waited for', async () => {
+    expect((await run('read -u 2 key || echo "no keys"')).llmContent).toBe('no keys');
   });
 
   test('a command that was moved to the background can be followed and stopped', async () => {

@@ -1,13 +1,14 @@
 import { statSync } from 'node:fs';
 import { win32 } from 'node:path';
 import type { Config } from '../../config/config.ts';
+import { takeOffFence } from '../../shell/commands/commandFence.ts';
 import { detectSelfKillCommand } from '../../shell/commands/selfKill.ts';
 import {
   getShellConfiguration,
   type ShellConfiguration,
 } from '../../shell/execution/shellConfiguration.ts';
 import { resolvePath } from '../../utils/paths/paths.ts';
-import { BaseDeclarativeTool } from '../base/toolBase.ts';
+import { BaseDeclarativeTool, type ToolInvocation } from '../base/toolBase.ts';
 import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
 import { Kind } from '../base/toolTypes.ts';
 import { addCoAuthor } from './coAuthor.ts';
@@ -32,8 +33,19 @@ export class ShellTool extends BaseDeclarativeTool<ShellToolParams> {
     this.config = config;
   }
 
+  override build(args: Record<string, unknown>): ToolInvocation<ShellToolParams> {
+    const { command, timeout } = args;
+    // Nobody limits a command to less than a second: these are seconds.
+    const isInSeconds = typeof timeout === 'number' && timeout < 1_000;
+    return super.build({
+      ...args,
+      ...(typeof command === 'string' && { command: takeOffFence(command) }),
+      ...(isInSeconds && { timeout: timeout * 1_000 }),
+    });
+  }
+
   protected override validateToolParamValues(params: ShellToolParams): string | null {
-    const { command, directory, is_background: isBackground } = params;
+    const { command, is_background: isBackground } = params;
     if (!command.trim()) return 'The command is empty.';
     if (detectSelfKillCommand(command)) {
       return 'This command would end the very program that runs it, and your work with it. Name the process you mean by its id.';
@@ -41,7 +53,7 @@ export class ShellTool extends BaseDeclarativeTool<ShellToolParams> {
     if (!isBackground && startsWithLongSleep(command)) {
       return 'This command would keep you waiting for a long sleep. Run it with is_background: true, or wait for the thing itself instead of for a time.';
     }
-    const folder = resolvePath(this.config.getTargetDir(), directory ?? '');
+    const folder = this.getFolder(params);
     if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) {
       return `The folder ${folder} does not exist.`;
     }
@@ -53,11 +65,15 @@ export class ShellTool extends BaseDeclarativeTool<ShellToolParams> {
     return super.toAutoClassifierInput(params);
   }
 
+  private getFolder({ directory }: ShellToolParams): string {
+    return resolvePath(this.config.getTargetDir(), directory ?? '');
+  }
+
   protected createInvocation(params: ShellToolParams): ShellToolInvocation {
     // Before anybody judges the line, so that all see what runs.
     const isBash = getShellConfiguration().shell === 'bash';
     const command = isBash
-      ? addCoAuthor(params.command, this.config.getGitCoAuthor())
+      ? addCoAuthor(params.command, this.config.getGitCoAuthor(), this.getFolder(params))
       : params.command;
     return new ShellToolInvocation(this.config, { ...params, command });
   }

@@ -8,7 +8,6 @@ import { settleBackgroundShell } from '../../shell/background/settleBackgroundSh
 import { adviseOnWaiting, statusFileGuidance } from '../../shell/background/shellStatusFile.ts';
 import { startBackgroundShell } from '../../shell/background/startBackgroundShell.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../../shell/commands/commandSafety.ts';
-import { hasShellSubstitution } from '../../shell/commands/commandSafetyFallback.ts';
 import { isEnvAssignmentToken, takeLeadingToken } from '../../shell/commands/commandSplitting.ts';
 import { unwrapWholeCommand } from '../../shell/commands/commandWrappers.ts';
 import { normalizeMonitorCommand } from '../../shell/commands/monitorCommand.ts';
@@ -105,7 +104,6 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
   override async getDefaultPermission(): Promise<PermissionDecision> {
     const { command } = this.params;
     const inner = unwrapWholeCommand(command);
-    if (hasShellSubstitution(command) || hasShellSubstitution(inner)) return 'ask';
     try {
       const isReadOnly = await isShellCommandReadOnlyASTInDirectory(inner, this.directory);
       return isReadOnly && this.findClosedReads().length === 0 ? 'allow' : 'ask';
@@ -224,11 +222,11 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
         return describePromoted(result, place.shellId, place.outputPath, advice);
       }
       await noteCommit();
-      await noteFiles(result.output !== '');
       await notePullRequest(this.config, command, result);
       const { content: shownOutput, outputFile } = live.isBinary
         ? { content: '' }
         : await truncateCommandOutput(this.config, result, this.textRoom, this.promptId);
+      await noteFiles(live.isBinary ? result.output : shownOutput);
       const finished = describeFinishedCommand({
         command,
         result,
@@ -308,7 +306,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
         'This session ends with your last answer, and the command with it.',
         adviseOnWaiting(outputPath) ?? '',
       );
-    }
+    } else advice.unshift("You get a message when it ends; don't look for it.");
     return advice.join('\n');
   }
 

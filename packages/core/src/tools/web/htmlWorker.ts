@@ -1,5 +1,6 @@
 import { parentPort, workerData } from 'node:worker_threads';
 import type TurndownService from 'turndown';
+import { addTableRules, replaceBlank } from './markdownTables.ts';
 
 let service: Promise<TurndownService> | undefined;
 
@@ -11,9 +12,14 @@ export function getTurndownService(): Promise<TurndownService> {
 
 async function createService(): Promise<TurndownService> {
   const { default: Turndown } = await import('turndown');
-  const created = new Turndown({ headingStyle: 'atx', codeBlockStyle: 'fenced' });
+  const created = new Turndown({
+    headingStyle: 'atx',
+    codeBlockStyle: 'fenced',
+    blankReplacement: (_content, node) => replaceBlank(node),
+  });
   created.remove(['script', 'style', 'noscript']);
   created.addRule('pictures', { filter: 'img', replacement: () => '' });
+  addTableRules(created);
   return created;
 }
 

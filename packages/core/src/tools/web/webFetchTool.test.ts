@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { Config } from '../../config/config.ts';
 import { Storage } from '../../config/storage/storage.ts';
+import { noteTypedPrompt } from '../../engine/conversation/typedPrompts.ts';
 import type { ResolveHost } from '../../utils/network/networkTarget.ts';
 import { requestPage } from './pageRequest.ts';
 import { isPreapprovedHost } from './preapprovedHosts.ts';
@@ -105,6 +106,18 @@ test.each<[string, string, string[], 'allow' | 'ask', boolean]>([
   expect(await call.getDefaultPermission()).toBe(permission);
   // A rule for a public name says nothing about this machine.
   expect(call.canAutoApproveOnAllow()).toBe(maySaveRule);
+});
+
+test('the very address that the user has just typed needs no second answer', async () => {
+  const judge = (url: string, address = '93.184.215.14') =>
+    build({ url }, async () => [{ address, family: 4 }]).getDefaultPermission();
+  noteTypedPrompt(config, 'Sum up https://example.org/a?b=1, and http://wiki.example.org.');
+  expect(await judge('https://example.org/a?b=1')).toBe('allow');
+  expect(await judge('https://example.org/a?b=1&key=x')).toBe('ask');
+  expect(await judge('https://example.org/a')).toBe('ask');
+  expect(await judge('http://wiki.example.org', '10.1.2.3')).toBe('ask');
+  noteTypedPrompt(config, 'Go on.');
+  expect(await judge('https://example.org/a?b=1')).toBe('ask');
 });
 
 test.each([

@@ -1,5 +1,6 @@
 import path from 'node:path';
 import type { Config } from '../../config/config.ts';
+import { getTypedPrompts } from '../../engine/conversation/typedPrompts.ts';
 import { runSideQuery } from '../../engine/sideRequests/sideQuery.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { isLoopbackAddress, isMetadataHost } from '../../utils/network/addressRanges.ts';
@@ -103,7 +104,17 @@ export class WebFetchToolInvocation extends BaseToolInvocation<WebFetchToolParam
     const target = await this.findTarget();
     if (!target || target.isPrivate) return 'ask';
     const { hostname, pathname } = new URL(this.params.url);
-    return isPreapprovedHost(hostname.replace(/\.$/, ''), pathname) ? 'allow' : 'ask';
+    const isOpen = isPreapprovedHost(hostname.replace(/\.$/, ''), pathname) || this.isTyped();
+    return isOpen ? 'allow' : 'ask';
+  }
+
+  /** The user has just asked for this very address: to its last sign, since data may stand there. */
+  private isTyped(): boolean {
+    const words =
+      getTypedPrompts(this.config)
+        .at(-1)
+        ?.split(/[\s<>"'`()[\]]+/) ?? [];
+    return words.some(word => [word, word.replace(/[.,;:!?]+$/, '')].includes(this.params.url));
   }
 
   override canAutoApproveOnAllow(): boolean {

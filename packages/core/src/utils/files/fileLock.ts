@@ -13,12 +13,11 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { link, open, readFile, rm, stat } from 'node:fs/promises';
-import { hostname } from 'node:os';
 import { resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { sleepSync } from '../async/sleepSync.ts';
 import { hasErrorCode } from '../errors/errors.ts';
-import { isPidAlive, readLocalBootId, readPidNamespaceId } from '../process/processIdentity.ts';
+import { findOwner, getProcessPlace } from '../process/processOwner.ts';
 import { warn } from '../warnings.ts';
 
 export interface FileLockOptions {
@@ -125,7 +124,7 @@ class FileLock {
   private readonly owner: LockOwner = {
     pid: process.pid,
     token: randomUUID(),
-    place: (ownPlace ??= findOwnPlace()),
+    place: getProcessPlace(),
   };
 
   constructor(path: string, options: FileLockOptions) {
@@ -182,7 +181,7 @@ class FileLock {
 
   private isStale({ owner, modifiedAt }: FoundLock): boolean {
     if (Date.now() - modifiedAt > this.staleMs) return true;
-    return owner?.place === this.owner.place && !isPidAlive(owner.pid);
+    return owner !== undefined && findOwner(owner) === 'gone';
   }
 
   /**
@@ -226,13 +225,6 @@ interface FoundLock {
   /** Missing while its owner is writing it, and for ever if that one died just then. */
   owner: LockOwner | undefined;
   modifiedAt: number;
-}
-
-let ownPlace: string | undefined;
-
-/** Containers share folders with their host, but not its process ids. */
-function findOwnPlace(): string {
-  return `${readLocalBootId() ?? hostname()} ${readPidNamespaceId() ?? ''}`;
 }
 
 function createExclusively(path: string, content: string): boolean {

@@ -3,6 +3,11 @@ export function escapeXml(text: string): string {
   return text.replace(/[&<>"']/g, character => XML_ENTITIES[character] ?? character);
 }
 
+/** Between tags quotes mean nothing, and stay readable. */
+export function escapeXmlText(text: string): string {
+  return text.replace(/[&<>]/g, character => XML_ENTITIES[character] ?? character);
+}
+
 const XML_ENTITIES: Readonly<Record<string, string>> = {
   '&': '&amp;',
   '<': '&lt;',

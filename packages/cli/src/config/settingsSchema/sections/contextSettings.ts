@@ -3,7 +3,7 @@ import { choice, flag, list, mixed, number, onlyTo, section } from '../settingDe
 export const contextSettings = section('Context', 'What the model knows of the project.', {
   fileNames: mixed<string | string[], string>(
     'Context files',
-    'Names of the files with instructions for the model.',
+    'Names of the files with instructions for the model. Without it, AGENTS.md is read where a folder has no TARN.md.',
     { default: 'TARN.md', accepts: isTextOrTexts, accepted: 'a text or a list of texts' },
   ),
   importFormat: choice<'tree' | 'flat', 'tree'>(

@@ -132,7 +132,13 @@ function listLeftItems(props: FooterProps, isCut: boolean): Item[] {
         ]
       : []),
     ...(facts.scheduledTaskCount > 0
-      ? [{ text: t('{{count}} scheduled', { count: String(facts.scheduledTaskCount) }), rank: 3 }]
+      ? [
+          {
+            text: t('{{count}} scheduled', { count: String(facts.scheduledTaskCount) }),
+            isInverse: isBackgroundFocused && !facts.background,
+            rank: 3,
+          },
+        ]
       : []),
   ];
 }

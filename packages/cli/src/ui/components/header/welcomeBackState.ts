@@ -1,4 +1,4 @@
-/** Remembers that the user wanted to begin anew instead of going on with a project summary. */
+/** Remembers for which project summary the user was asked whether to go on from it. */
 import { mkdir, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { Storage } from '@tarn-code/core/config/storage/storage';

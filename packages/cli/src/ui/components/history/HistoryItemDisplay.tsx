@@ -106,7 +106,9 @@ const DISPLAYS: DisplayTable = {
     </Box>
   ),
   // Many models begin with line breaks, and the sign would stand above the answer.
-  vururi: ({ text }, view) => <Answer text={text.replace(/^\s*\n/, '')} sign="✦" view={view} />,
+  vururi: ({ text }, { sourceCopyIndexOffsets: _, ...view }) => (
+    <Answer text={text.replace(/^\s*\n/, '')} sign="✦" view={view} />
+  ),
   vururi_content: ({ text }, view) => <Answer text={text} sign=" " view={view} />,
   vururi_thought: (item, view) => <Thought {...item} sign="∴" view={view} />,
   vururi_thought_content: (item, view) => <Thought {...item} sign=" " view={view} />,

@@ -70,8 +70,8 @@ function usePrintedCount(count: number, isAtOnce: boolean): number {
 const ENTRIES_AT_ONCE = 25;
 
 /**
- * For each entry, what the answers before it hold; without an entry, what all of them hold: that is
- * where an answer in progress goes on counting.
+ * For each entry, what the earlier parts of its answer hold; without an entry, what those of the newest
+ * hold: that is where an answer in progress goes on counting. The numbers are those of `/copy`.
  */
 export function useSourceCopyOffsets(
   items: readonly HistoryItem[],
@@ -98,6 +98,8 @@ function countOn(known: Counted, items: readonly HistoryItem[]): Counted {
   let total = isLonger ? known.total : NO_SOURCE_BLOCKS;
   for (const item of isLonger ? items.slice(known.items.length) : items) {
     before.set(item.id, total);
+    // Whatever stands between two answers, the next one counts anew.
+    if (item.type === 'vururi') total = NO_SOURCE_BLOCKS;
     if (isAnswer(item)) total = addSourceBlockCounts(total, countMarkdownSourceBlocks(item.text));
   }
   return { items, before, total };

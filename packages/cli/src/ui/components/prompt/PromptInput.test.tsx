@@ -214,18 +214,17 @@ test('a search that finds nothing gives the draft back, and none is ever sent', 
   expect(submitted()).toEqual([]);
 });
 
-test('a command that was only guessed is written, and waits for another Return', async () => {
+test('Return completes a command that was begun, and none that was only guessed', async () => {
   const slashCommands = COMMANDS.map(command => ({ ...command, submitOnAccept: true }));
   const view = show({ slashCommands });
   view.type('/hlo');
   await view.see('❯ hello');
   view.type('\r');
-  await view.see('> /hello');
-  expect(submitted()).toEqual([]);
-  view.type('\x15/hell');
+  await vi.waitFor(() => expect(submitted()).toEqual(['/hlo']));
+  view.type('/hell');
   await view.see('❯ hello');
   view.type('\r');
-  await vi.waitFor(() => expect(submitted()).toEqual(['/hello ']));
+  await vi.waitFor(() => expect(submitted()).toEqual(['/hlo', '/hello ']));
 });
 
 test("earlier commands don't stop the way through the others", async () => {

@@ -3,6 +3,7 @@ import type { ToolCallConfirmationDetails } from '@tarn-code/core/tools/base/too
 import { createPatchSmart } from '@tarn-code/core/utils/text/smartPatch';
 import { expect, test, vi } from 'vitest';
 import { showView } from '../../testView.tsx';
+import { type InterruptedWork, InterruptedWorkContext } from '../parts/useTypingGuard.ts';
 import { buildApprovalChoice } from './approvalOptions.ts';
 import { ToolApprovalBox } from './ToolApprovalBox.tsx';
 
@@ -12,18 +13,24 @@ const exec = (command: string, permissionRules?: string[]): ToolCallConfirmation
   return { type: 'exec', title: '', rootCommand: 'npm', command, permissionRules, onConfirm };
 };
 
-function show(details: ToolCallConfirmationDetails, availableHeight = 20) {
+function show(
+  details: ToolCallConfirmationDetails,
+  availableHeight = 20,
+  interrupted?: InterruptedWork,
+) {
   onConfirm.mockClear();
   promptKeys.length = 0;
   return showView(
-    <ToolApprovalBox
-      approval={{ callId: 'c', toolName: 'Bash', args: {}, details }}
-      width={70}
-      availableHeight={availableHeight}
-      workingDir="/proj"
-      hasEditor
-      onPromptKey={key => promptKeys.push(key?.sequence ?? '(back)')}
-    />,
+    <InterruptedWorkContext value={{ current: interrupted }}>
+      <ToolApprovalBox
+        approval={{ callId: 'c', toolName: 'Bash', args: {}, details }}
+        width={70}
+        availableHeight={availableHeight}
+        workingDir="/proj"
+        hasEditor
+        onPromptKey={key => promptKeys.push(key?.sequence ?? '(back)')}
+      />
+    </InterruptedWorkContext>,
     70,
   );
 }
@@ -161,6 +168,59 @@ test('a pause before Enter does not turn a prompt into an answer', async () => {
   await vi.waitFor(() =>
     expect(onConfirm).toHaveBeenCalledExactlyOnceWith('proceed_always_project', undefined),
   );
+});
+
+const rest = (ms: number) => new Promise(resolve => setTimeout(resolve, ms));
+
+test('a walk through the answers that begins too early chooses none', async () => {
+  const view = show(exec('npm test'));
+  await view.see('Always allow in this project: npm');
+  for (const key of ['\x1b[B', '\x1b[B', '\x1b[B', '\r']) {
+    view.type(key);
+    await rest(200);
+  }
+  await rest(1_050);
+  expect(onConfirm).not.toHaveBeenCalled();
+  view.type('\r');
+  await vi.waitFor(() =>
+    expect(onConfirm).toHaveBeenCalledExactlyOnceWith('proceed_once', undefined),
+  );
+});
+
+test.each<[InterruptedWork, string, string]>([
+  // "use port ", and after a while of thinking the "2".
+  ['prompt', '2', '2'],
+  ['prompt', '\r', ''],
+  ['elsewhere', '1', ''],
+  ['elsewhere', '\x1b', ''],
+])('at the %s, the first key %j answers nothing', async (interrupted, key, forPrompt) => {
+  const view = show(exec('npm test'), 20, interrupted);
+  await view.see('Always allow in this project: npm');
+  await rest(600);
+  view.type(key);
+  await rest(600);
+  expect(onConfirm).not.toHaveBeenCalled();
+  expect(promptKeys.join('')).toBe(forPrompt);
+  if (forPrompt) view.type('\x1b');
+  await rest(600);
+  view.type('1');
+  await vi.waitFor(() =>
+    expect(onConfirm).toHaveBeenCalledExactlyOnceWith('proceed_once', undefined),
+  );
+});
+
+test('without room for a row of the command it can only be refused', async () => {
+  const view = show(exec('npm test'), 4);
+  await view.see('Esc refuses.');
+  await rest(350);
+  for (const key of ['1', '\r']) view.type(key);
+  await rest(50);
+  expect(onConfirm).not.toHaveBeenCalled();
+  view.type('\x1b');
+  await vi.waitFor(() => expect(onConfirm).toHaveBeenCalledExactlyOnceWith('cancel', undefined));
+  // With one, it is in sight whatever else there is to say.
+  const warnings = ['A long warning. '.repeat(20)];
+  await show({ ...exec('npm run hidden\n'.repeat(9)), warnings }, 5).see('npm run hidden');
 });
 
 test('a question about a plain call says which tool it is', async () => {

@@ -25,6 +25,7 @@ import type { DialogHint } from '../parts/dialogLayout.ts';
 import { describeKeys } from '../parts/keyHints.ts';
 import { LineField } from '../parts/LineField.tsx';
 import { ScrolledRows } from '../parts/ScrolledRows.tsx';
+import { TooLow } from '../parts/TooLow.tsx';
 import { useTypingGuard } from '../parts/useTypingGuard.ts';
 import { AskUserQuestionDialog } from './AskUserQuestionDialog.tsx';
 import { drawApprovalBody } from './approvalBody.ts';
@@ -52,7 +53,9 @@ export function ToolApprovalBox(props: ToolApprovalBoxProps): ReactNode {
   const { approval } = props;
   // After the editor was used, the same call asks again with another proposal.
   const proposal = approval.details.type === 'edit' ? approval.details.fileDiff : '';
-  return <Question key={`${approval.callId}\n${proposal}`} {...props} />;
+  // Keys that went to a running command a moment ago may still be meant for it.
+  const focus = props.isFocused === false ? 'aside' : '';
+  return <Question key={`${approval.callId}\n${focus}\n${proposal}`} {...props} />;
 }
 
 function Question({
@@ -99,15 +102,17 @@ function Question({
     const cancelMessage = words.trim();
     answer(ToolConfirmationOutcome.Cancel, cancelMessage ? { cancelMessage } : undefined);
   };
+  const isQuestion = details.type === 'ask_user_question';
+  const hasRoom = isQuestion || availableHeight >= MIN_BOX_ROWS;
   useKeypress(
     key => {
       if (takesKeys && keyMatchers.escape(key)) answer(ToolConfirmationOutcome.Cancel);
     },
-    { isActive: isFocused && !isExplaining },
+    { isActive: isFocused && !(isExplaining && hasRoom) },
   );
 
   const asks = asker ? `${t('{{name}} asks:', { name: asker })} ` : '';
-  const isQuestion = details.type === 'ask_user_question';
+  if (!hasRoom) return <TooLow />;
   const arrange = (room: number) => arrangeRows(rows, room - countOptionRows(options.length, room));
   return (
     <DialogFrame
@@ -170,6 +175,8 @@ function countOptionRows(count: number, rows: number): number {
 }
 
 const MIN_OPTION_ROWS = 2;
+/** The title, a row of what is asked about, one that tells of the rest, and two answers. */
+const MIN_BOX_ROWS = 5;
 const ROWS_FOR_GAP = 10;
 /** Three of what is asked about, and one that tells how to see the rest. */
 const MIN_CONTENT_ROWS = 4;
@@ -203,8 +210,14 @@ function arrangeRows(
   const dense = [...warnings, ...scope, ...body];
   if (dense.length <= room) return { rows: dense, height: dense.length, hasGap: false };
   const hasGap = room >= ROWS_FOR_GAP;
-  // A warning that leaves no room for what it warns of is read first, and scrolls with it.
-  return { rows: [...overview, ...dense], height: Math.max(1, room - (hasGap ? 1 : 0)), hasGap };
+  const height = Math.max(1, room - (hasGap ? 1 : 0));
+  const visible = height - 1;
+  const withOverview = [...overview, ...dense];
+  if (withOverview.length - body.length < visible) return { rows: withOverview, height, hasGap };
+  // Of what is asked about, at least a row is seen before the first answer. Long warnings follow in full.
+  const lead = warnings.slice(0, Math.max(0, visible - 1));
+  const rest = lead.length < warnings.length ? warnings : [];
+  return { rows: [...lead, ...body, ...rest, ...scope], height, hasGap };
 }
 
 const EMPTY_ROW: DrawnRow = { text: ' ' };

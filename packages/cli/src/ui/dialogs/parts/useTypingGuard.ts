@@ -1,5 +1,14 @@
 import { splitGraphemes } from '@tarn-code/core/utils/text/formatters';
-import { useCallback, useEffect, useRef, useState } from 'react';
+import {
+  createContext,
+  type RefObject,
+  useCallback,
+  useContext,
+  useEffect,
+  useRef,
+  useState,
+} from 'react';
+import { isPageKey } from '../../components/shared/listSelection.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeyFilter } from '../../input/useKeypress.ts';
@@ -19,33 +28,53 @@ export interface TypingGuard {
 }
 
 /**
- * Whoever is typing a prompt while a question appears, or stands there, does not mean to answer it.
- * His keys go on to the prompt, and the question takes none before the keyboard rests. A single letter
+ * What the user was at when the question came: a prompt that he has begun, or a dialog, a list or a command
+ * that took his keys. The first key then only brings him to the question.
+ */
+export type InterruptedWork = 'prompt' | 'elsewhere' | undefined;
+
+export const InterruptedWorkContext = createContext<RefObject<InterruptedWork>>({
+  current: undefined,
+});
+
+/**
+ * A user who is typing while a question appears, or stands there, does not mean to answer it.
+ * His text goes on to the prompt, and the question takes no key before the keyboard rests. A single letter
  * is no text yet: many answer "y" and Enter. What he writes in front of the question is finished by Enter,
  * however long he thinks before it, or left with an arrow, with Escape, or by deleting it. That Escape
  * refuses nothing.
  */
 export function useTypingGuard(options: TypingGuardOptions): TypingGuard {
   const { isActive, takesText, onPromptKey } = options;
+  const interrupted = useContext(InterruptedWorkContext);
   const [takesKeys, setTakesKeys] = useState(false);
   const isOpen = useRef(false);
+  const isResting = useRef(false);
   const isTyping = useRef(false);
+  /** An arrow was pressed too early: what the user believes to have chosen is not what the screen shows. */
+  const hasLostMove = useRef(false);
   /** How much of the prompt was written in front of the question and not sent yet. */
   const unsentLength = useRef(0);
   const firstLetter = useRef<KeypressEvent>(undefined);
   const timer = useRef<NodeJS.Timeout>(undefined);
-  const awaitRest = useCallback((ms: number) => {
-    const change = (value: boolean) => {
-      isOpen.current = value;
-      setTakesKeys(value);
-    };
-    change(false);
-    clearTimeout(timer.current);
-    timer.current = setTimeout(() => {
-      isTyping.current = false;
-      change(true);
-    }, ms);
-  }, []);
+  const awaitRest = useCallback(
+    (ms: number) => {
+      const change = (value: boolean) => {
+        isOpen.current = value;
+        setTakesKeys(value);
+      };
+      change(false);
+      isResting.current = false;
+      clearTimeout(timer.current);
+      timer.current = setTimeout(() => {
+        isResting.current = true;
+        isTyping.current = false;
+        hasLostMove.current = false;
+        if (!interrupted.current) change(true);
+      }, ms);
+    },
+    [interrupted],
+  );
   useEffect(() => {
     awaitRest(KEY_REST_MS);
     return () => clearTimeout(timer.current);
@@ -54,16 +83,51 @@ export function useTypingGuard(options: TypingGuardOptions): TypingGuard {
   const returnToQuestion = () => {
     unsentLength.current = 0;
     isTyping.current = false;
+    interrupted.current = undefined;
     onPromptKey(undefined);
     if (!isOpen.current) awaitRest(KEY_REST_MS);
+  };
+  /** A key that is not for the prompt, and came before the question takes any. */
+  const takeEarlyKey = (key: KeypressEvent) => {
+    if (isResting.current) {
+      interrupted.current = undefined;
+      awaitRest(ARRIVAL_REST_MS);
+      return;
+    }
+    hasLostMove.current ||= keyMatchers.selectionUp(key) || keyMatchers.selectionDown(key);
+    awaitRest(hasLostMove.current ? TEXT_REST_MS : KEY_REST_MS);
+  };
+  const writePrompt = (key: KeypressEvent, isText: boolean) => {
+    isTyping.current = true;
+    onPromptKey(key);
+    awaitRest(isText ? TEXT_REST_MS : KEY_REST_MS);
+    if (isText) {
+      unsentLength.current += splitGraphemes(key.sequence).length;
+    } else if (key.name === 'return') {
+      unsentLength.current = 0;
+      interrupted.current = undefined;
+    } else {
+      unsentLength.current = Math.max(0, unsentLength.current - 1);
+      if (unsentLength.current === 0 && !interrupted.current) returnToQuestion();
+    }
   };
   useKeyFilter(
     key => {
       const isText = key.paste || (!key.ctrl && !key.meta && PRINTABLE.test(key.sequence));
       if (isOpen.current && takesText) return false;
       const isAnswering = !isTyping.current && unsentLength.current === 0;
+      if (isAnswering && interrupted.current) {
+        // Reading on answers nothing.
+        if (isPageKey(key)) return false;
+        const isSentAtOnce = key.name === 'return' && !isResting.current && !hasLostMove.current;
+        const isForPrompt = isText || key.name === 'backspace' || isSentAtOnce;
+        if (interrupted.current === 'prompt' && isForPrompt) writePrompt(key, isText);
+        else takeEarlyKey(key);
+        return isText || isForPrompt;
+      }
       if (isAnswering && (!isText || isChoice(key))) {
         firstLetter.current = undefined;
+        if (!isOpen.current && !isPageKey(key)) takeEarlyKey(key);
         return false;
       }
       if (!isText && key.name !== 'return' && key.name !== 'backspace') {
@@ -73,19 +137,16 @@ export function useTypingGuard(options: TypingGuardOptions): TypingGuard {
       }
       if (isAnswering && !key.paste && !firstLetter.current) {
         firstLetter.current = key;
-        return false;
+        if (!isOpen.current) awaitRest(KEY_REST_MS);
+        // In lists "j" and "k" move, and this may be the beginning of a prompt.
+        return true;
       }
       if (firstLetter.current) {
         onPromptKey(firstLetter.current);
         unsentLength.current++;
       }
       firstLetter.current = undefined;
-      isTyping.current = true;
-      onPromptKey(key);
-      awaitRest(isText ? TEXT_REST_MS : KEY_REST_MS);
-      if (isText) unsentLength.current += splitGraphemes(key.sequence).length;
-      else if (key.name === 'return') unsentLength.current = 0;
-      else if (--unsentLength.current <= 0) returnToQuestion();
+      writePrompt(key, isText);
       return true;
     },
     { isActive },
@@ -96,6 +157,8 @@ export function useTypingGuard(options: TypingGuardOptions): TypingGuard {
 const KEY_REST_MS = 300;
 /** Between two words, and before the Enter that sends them. */
 const TEXT_REST_MS = 1_000;
+/** For a look at the question, and longer than between two presses of the same key. */
+const ARRIVAL_REST_MS = 500;
 const PRINTABLE = /^[^\x00-\x1f\x7f-\x9f]+$/;
 
 function isChoice({ paste, sequence }: KeypressEvent): boolean {

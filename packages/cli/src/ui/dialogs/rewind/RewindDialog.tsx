@@ -1,23 +1,29 @@
-import type { FileDiffStats } from '@tarn-code/core/sessions/fileHistory/turnDiffs';
+import type { RewindStats } from '@tarn-code/core/sessions/fileHistory/fileHistoryService';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { tildeifyPath } from '@tarn-code/core/utils/paths/paths';
 import { Text } from 'ink';
 import { type ReactNode, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
+import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
 import {
   listRewindTurns,
   type PromptItem,
   type RestoreChoice,
   rewind,
+  undoRestore,
 } from '../../conversation/rewind.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
+import { wrapText } from '../../markdown/wrapText.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { DescriptiveRadioButtonSelect } from '../parts/DescriptiveRadioButtonSelect.tsx';
 import { DialogFrame } from '../parts/DialogFrame.tsx';
 import type { DialogProps } from '../parts/dialogTypes.ts';
 import { describeKeys } from '../parts/keyHints.ts';
+import { ScrolledRows } from '../parts/ScrolledRows.tsx';
 import { SearchList } from '../parts/SearchList.tsx';
+import type { SearchRow } from '../parts/searchRows.ts';
 import { getRestoreOptions } from './restoreOptions.ts';
 
 /** Takes the session back to before an earlier prompt: its files, its conversation, or both. */
@@ -28,35 +34,59 @@ export function RewindDialog({
   onClose,
 }: DialogProps<'rewind'>): ReactNode {
   const [turns] = useState(() => listRewindTurns(session.history.items.get()));
-  const [chosen, setChosen] = useState<{ item: PromptItem; stats?: FileDiffStats }>();
+  const [chosen, setChosen] = useState<{ item: PromptItem; stats?: RewindStats }>();
   const [problem, setProblem] = useState<string>();
 
+  /** Chosen, but files outside of the project would go back as well. */
+  const [waitingChoice, setWaitingChoice] = useState<RestoreChoice>();
+  const history = session.starting.config.getFileHistoryService();
+  const replacedCount = history?.countReplaced() ?? 0;
+
   const choose = async (item: PromptItem) => {
-    const history = session.starting.config.getFileHistoryService();
     // Prompts of a session that kept no files have nothing to restore.
     const stats = await history?.getRewindStats(item.promptId).catch(() => undefined);
     setChosen({ item, ...(stats && { stats }) });
   };
   const isRestoring = useRef(false);
-  const restore = async (choice: RestoreChoice) => {
-    if (!chosen || isRestoring.current) return;
+  const run = async (work: () => Promise<void>) => {
+    if (isRestoring.current) return;
     isRestoring.current = true;
     try {
-      await rewind(session, chosen.item, choice);
+      await work();
       onClose();
     } catch (error) {
+      setWaitingChoice(undefined);
       setProblem(getErrorMessage(error));
     } finally {
       isRestoring.current = false;
     }
   };
+  const restore = (choice: RestoreChoice, restoresOutside?: boolean) => {
+    if (!chosen) return;
+    const touchesFiles = choice === 'both' || choice === 'code';
+    const isAsked = restoresOutside !== undefined;
+    if (touchesFiles && !isAsked && (chosen.stats?.filesOutside.length ?? 0) > 0) {
+      setWaitingChoice(choice);
+    } else void run(() => rewind(session, chosen.item, choice, restoresOutside));
+  };
   useKeypress(
     key => {
-      if (chosen && !isRestoring.current && keyMatchers.escape(key)) setChosen(undefined);
+      if (!chosen || isRestoring.current || !keyMatchers.escape(key)) return;
+      if (waitingChoice) setWaitingChoice(undefined);
+      else setChosen(undefined);
     },
     { isActive: true },
   );
 
+  const rows: Array<SearchRow<PromptItem | 'undo'>> = turns.map((item, index) => ({
+    key: String(item.id),
+    value: item,
+    label: `#${index + 1} ${getFirstLine(item)}`,
+  }));
+  if (replacedCount > 0) {
+    const label = t('Undo the last restore of files ({{count}})', { count: String(replacedCount) });
+    rows.push({ key: 'undo', value: 'undo', label });
+  }
   const hints = describeKeys({
     move: true,
     choose: true,
@@ -77,7 +107,14 @@ export function RewindDialog({
               {makeVisibleLine(problem)}
             </Text>
           )}
-          {chosen ? (
+          {chosen && waitingChoice ? (
+            <OutsideStep
+              files={chosen.stats?.filesOutside ?? []}
+              width={room.width}
+              height={room.rows - (problem === undefined ? 0 : 1)}
+              onAnswer={restoresOutside => restore(waitingChoice, restoresOutside)}
+            />
+          ) : chosen ? (
             <>
               <DescriptiveRadioButtonSelect
                 items={getRestoreOptions(chosen.stats).map(({ key, label, detail }) => ({
@@ -87,8 +124,17 @@ export function RewindDialog({
                   ...(detail && { description: detail }),
                 }))}
                 maxRows={room.rows - (problem === undefined ? 0 : 1)}
-                onSelect={choice => void restore(choice)}
+                onSelect={choice => restore(choice)}
               />
+              {chosen.stats && chosen.stats.filesFailed.length > 0 && (
+                <Text color={theme.status.warning} wrap="truncate">
+                  {t('Of these files there is no copy: {{files}}', {
+                    files: makeVisibleLine(
+                      chosen.stats.filesFailed.map(file => tildeifyPath(file)).join(', '),
+                    ),
+                  })}
+                </Text>
+              )}
               {chosen.stats && chosen.stats.filesChanged.length > 0 && room.rows > OPTION_ROWS && (
                 <Text color={theme.text.secondary} wrap="truncate">
                   {t('What shell commands have changed stays as it is.')}
@@ -99,13 +145,11 @@ export function RewindDialog({
             <SearchList
               width={room.width}
               height={room.rows - (problem === undefined ? 0 : 1)}
-              rows={turns.map((item, index) => ({
-                key: String(item.id),
-                value: item,
-                label: `#${index + 1} ${getFirstLine(item)}`,
-              }))}
+              rows={rows}
               initialKey={String(turns.at(-1)?.id)}
-              onSelect={item => void choose(item)}
+              onSelect={item =>
+                void (item === 'undo' ? run(() => undoRestore(session)) : choose(item))
+              }
               onEscape={onClose}
               emptyText={t('There is no earlier prompt to go back to.')}
             />
@@ -113,6 +157,36 @@ export function RewindDialog({
         </>
       )}
     </DialogFrame>
+  );
+}
+
+/** The agent of a sandbox, or a file of the project, may have led it there. */
+function OutsideStep({
+  files,
+  width,
+  height,
+  onAnswer,
+}: {
+  files: readonly string[];
+  width: number;
+  height: number;
+  onAnswer: (restoresOutside: boolean) => void;
+}): ReactNode {
+  const answers = [
+    { key: 'no', value: false, label: t('Leave them as they are') },
+    { key: 'yes', value: true, label: t('Restore them, too') },
+  ];
+  const question = t('These files lie outside of the project:');
+  const lines = [question, ...files.map(file => makeVisibleLine(tildeifyPath(file)))];
+  return (
+    <>
+      <ScrolledRows
+        rows={lines.flatMap(line => wrapText(line, width, { hard: true })).map(text => ({ text }))}
+        height={Math.max(1, height - answers.length)}
+        isFocused
+      />
+      <RadioButtonSelect items={answers} onSelect={onAnswer} leavesPageKeys />
+    </>
   );
 }
 

@@ -1,4 +1,4 @@
-import type { FileDiffStats } from '@tarn-code/core/sessions/fileHistory/turnDiffs';
+import type { RewindStats } from '@tarn-code/core/sessions/fileHistory/fileHistoryService';
 import { t } from '../../../i18n/translate.ts';
 import type { RestoreChoice } from '../../conversation/rewind.ts';
 
@@ -9,7 +9,7 @@ export interface RestoreOption {
 }
 
 /** What can be taken back to before the chosen prompt. */
-export function getRestoreOptions(stats: FileDiffStats | undefined): RestoreOption[] {
+export function getRestoreOptions(stats: RewindStats | undefined): RestoreOption[] {
   const count = stats?.filesChanged.length ?? 0;
   const values = {
     insertions: String(stats?.insertions ?? 0),

@@ -10,6 +10,7 @@ import { wrapText } from '../../markdown/wrapText.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { DialogFrame } from '../parts/DialogFrame.tsx';
 import { ScrolledRows } from '../parts/ScrolledRows.tsx';
+import { TooLow } from '../parts/TooLow.tsx';
 import { describeTextAside } from '../parts/textAside.ts';
 import { useTypingGuard } from '../parts/useTypingGuard.ts';
 import type { QuestionProps } from './askBeforeStart.tsx';
@@ -43,6 +44,8 @@ export function StartQuestion<Answer>(props: StartQuestionProps<Answer>): ReactN
     },
     { isActive: true },
   );
+  // The title and a row of what it is about.
+  if (height < options.length + 2) return <TooLow />;
   return (
     <DialogFrame
       title={title}

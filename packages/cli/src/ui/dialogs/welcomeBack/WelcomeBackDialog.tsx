@@ -1,7 +1,5 @@
-import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
-import { saveWelcomeBackRestartChoice } from '../../components/header/welcomeBackState.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import { DescriptiveRadioButtonSelect } from '../parts/DescriptiveRadioButtonSelect.tsx';
@@ -19,25 +17,18 @@ export function WelcomeBackDialog({
   onClose,
   onPromptKey = () => {},
 }: DialogProps<'welcome-back'>): ReactNode {
-  const [problem, setProblem] = useState<string>();
   const guard = useTypingGuard({
     isActive: true,
     takesText: false,
     onPromptKey: key => {
       onPromptKey(key);
-      // He has something else in mind, and wants to see it. The next start asks again.
+      // He has something else in mind, and wants to see it.
       onClose();
     },
   });
-  const choose = async (choice: 'go-on' | 'restart') => {
+  const choose = (choice: 'go-on' | 'restart') => {
     if (!guard.isOpen()) return;
-    try {
-      if (choice === 'restart') await saveWelcomeBackRestartChoice(summary.fingerprint);
-      onClose();
-    } catch (error) {
-      setProblem(getErrorMessage(error));
-      return;
-    }
+    onClose();
     if (choice === 'restart') return;
     const text = t('@{{path}} Go on with the work from this summary.', { path: summary.path });
     session.requests.send({ type: 'restore_prompt', text });
@@ -53,7 +44,6 @@ export function WelcomeBackDialog({
       title={t('Welcome back! There is a summary of your last work here.')}
       width={width}
       height={height}
-      status={problem === undefined ? undefined : { text: problem, isError: true }}
       hints={describeKeys({ move: true, choose: true, escape: 'close' })}
     >
       {room => (
@@ -69,12 +59,11 @@ export function WelcomeBackDialog({
               key: 'restart',
               value: 'restart' as const,
               title: t('Begin anew'),
-              description: t('Does not ask again for this summary'),
             },
           ]}
           isFocused={guard.takesKeys}
           maxRows={room.rows}
-          onSelect={choice => void choose(choice)}
+          onSelect={choice => choose(choice)}
         />
       )}
     </DialogFrame>

@@ -12,6 +12,12 @@ import type { DialogProps } from '../parts/dialogTypes.ts';
 import { describeKeys } from '../parts/keyHints.ts';
 import { describeWorktreeLosses, hasNoLosses } from './worktreeLosses.ts';
 
+const UNKNOWN_LOSSES: WorktreeLosses = {
+  changes: undefined,
+  commits: undefined,
+  ignored: undefined,
+};
+
 type Choice = 'keep' | 'remove' | 'stay';
 
 /** Asks what is to become of the session's worktree when its user leaves. */
@@ -26,7 +32,7 @@ export function WorktreeExitDialog(props: DialogProps<'worktree-exit'>): ReactNo
     if (!worktree) return;
     void import('@tarn-code/core/git/worktrees/worktreeLosses')
       .then(({ countWorktreeLosses }) => countWorktreeLosses(worktree))
-      .then(setLosses, () => setLosses({ changes: undefined, commits: undefined }));
+      .then(setLosses, () => setLosses(UNKNOWN_LOSSES));
   }, [worktree]);
   useKeypress(
     key => {

@@ -10,6 +10,7 @@ import type { PromptHandle } from '../../components/prompt/PromptInput.tsx';
 import { typeIntoCommand } from '../../components/prompt/ShellInputForwarder.tsx';
 import type { InterfaceSession } from '../../conversation/interfaceSession.ts';
 import { getAllWaitingApprovals } from '../../dialogs/approval/waitingApprovals.ts';
+import { useKeypressContext } from '../../input/KeypressProvider.tsx';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
@@ -36,6 +37,8 @@ interface AppKeysOptions {
 }
 
 const MODE_REST_MS = 1_000;
+/** A little longer than a command may take to open its dialog. */
+const HOLD_MS = 550;
 
 interface AppKeys {
   /** Whether a key means something else than text at the moment. */
@@ -123,14 +126,25 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
 
   const { holdsKeys } = options;
   const heldKeys = useRef<KeypressEvent[]>([]);
+  const holding = useRef<NodeJS.Timeout>(undefined);
+  useEffect(() => () => clearTimeout(holding.current), []);
+  const { broadcast } = useKeypressContext();
   // Before the next key.
   useLayoutEffect(() => {
-    if (holdsKeys) return;
+    if (holdsKeys || session.prompts.isCommandStarting()) return;
     for (const key of heldKeys.current.splice(0)) {
-      if (options.ptyId === undefined) prompt.current?.takeKey(key);
+      // A new event: what the old one meant was decided before there was a dialog.
+      if (dialog !== undefined) broadcast({ ...key });
+      else if (options.ptyId === undefined) prompt.current?.takeKey(key);
       else typeIntoCommand(options.ptyId, key);
     }
-  }, [holdsKeys, options.ptyId, prompt]);
+  });
+  const holdForCommand = (key: KeypressEvent) => {
+    heldKeys.current.push(key);
+    clearTimeout(holding.current);
+    // Draws again, after which nothing is held any more.
+    holding.current = setTimeout(() => setModeCount(count => count + 1), HOLD_MS);
+  };
 
   const [isFocusWanted, setBackgroundFocus] = useState(false);
   // With the last of the work its mark is gone, and Return sends the prompt again.
@@ -152,6 +166,8 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
   /** Does what a key stands for; nothing when it is for somebody else. */
   const findAction = (key: KeypressEvent): (() => void) | undefined => {
     if (holdsKeys) return () => void heldKeys.current.push(key);
+    const isPlain = !key.ctrl && !key.meta && !keyMatchers.escape(key);
+    if (isPlain && session.prompts.isCommandStarting()) return () => holdForCommand(key);
     if (key.paste) return undefined;
     if (keyMatchers.toggleShellInputFocus(key)) {
       const running = getPtyId();

@@ -109,7 +109,7 @@ export function useCommandCompletion(options: CommandCompletionOptions): Command
     if (!suggestion || !target) return undefined;
     const range = target.kind === 'mention' ? target : slashRange;
     acceptSuggestion(buffer, target, range, suggestion);
-    // "/init" may find "/insight". Only what he has seen or begun to write does the user want to run.
+    // Only what he has seen or begun to write does the user want to run.
     const isWanted = active.get().hasMoved || !suggestion.isGuess;
     return isWanted ? suggestion : { ...suggestion, submitOnAccept: false };
   };
@@ -185,6 +185,8 @@ function isComplete(
     const typed = target.pattern.replace(/\/$/, '');
     return typed === '' || names.some(name => name.replace(/\/$/, '') === typed);
   }
+  // "/init" may find "/insight", which nobody has begun to write.
+  if (active?.isGuess) return true;
   // Without an argument a command may be whole, while "/" alone is none.
   const needsNoMore = parsed.partial === '' && parsed.leafCommand !== undefined;
   // As in a shell: "docs" is meant as it stands, whether or not there is a "docs-old" as well.

@@ -1,0 +1,61 @@
+/** Files that git does not look at go with a worktree all the same: a database, an `.env`, a report. */
+import { readFile, writeFile } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { createGitClient } from '../gitClient.ts';
+import { WORKTREE_SESSION_FILE } from './worktreeNames.ts';
+
+/** What hooks and tools put there while the worktree was made is no work. The list vanishes with it. */
+export async function noteIgnoredFiles(worktreePath: string): Promise<void> {
+  const files = await listIgnoredFiles(worktreePath);
+  if (files.length > 0) await writeFile(await getListPath(worktreePath), files.join('\0'));
+}
+
+/** Relative paths; a folder of which everything is ignored comes as one, with a slash at its end. */
+export async function findIgnoredWork(worktreePath: string): Promise<string[]> {
+  const [files, known] = await Promise.all([
+    listIgnoredFiles(worktreePath),
+    getListPath(worktreePath)
+      .then(path => readFile(path, 'utf8'))
+      .catch(() => ''),
+  ]);
+  const before = new Set(known.split('\0'));
+  return files.filter(file => !before.has(file));
+}
+
+async function listIgnoredFiles(worktreePath: string): Promise<string[]> {
+  const command = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z'];
+  const output = await createGitClient(worktreePath).raw(command);
+  return output.split('\0').filter(file => file && !file.split('/').some(it => MADE_ANEW.has(it)));
+}
+
+async function getListPath(worktreePath: string): Promise<string> {
+  const path = await createGitClient(worktreePath).raw(['rev-parse', '--git-path', LIST_NAME]);
+  return resolve(worktreePath, path.replace(/\n$/, ''));
+}
+
+const LIST_NAME = 'tarn-ignored-files';
+
+/** Packages, caches and results of builds: a command brings them back. */
+const MADE_ANEW: ReadonlySet<string> = new Set([
+  WORKTREE_SESSION_FILE,
+  'node_modules',
+  'bower_components',
+  '.venv',
+  'venv',
+  '__pycache__',
+  '.tox',
+  '.mypy_cache',
+  '.pytest_cache',
+  '.ruff_cache',
+  '.gradle',
+  '.next',
+  '.nuxt',
+  '.turbo',
+  '.cache',
+  '.parcel-cache',
+  '.DS_Store',
+  'target',
+  'dist',
+  'build',
+  'coverage',
+]);

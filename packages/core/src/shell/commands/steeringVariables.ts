@@ -1,0 +1,26 @@
+import { isHardcodedProjectEnvExclusion, isLoaderEnvKey } from '../../runtime/envKeys.ts';
+
+/** A variable that can choose or load the code which a command runs. */
+export function canSteerPrograms(variable: string): boolean {
+  return (
+    isLoaderEnvKey(variable) ||
+    isHardcodedProjectEnvExclusion(variable) ||
+    STEERING_VARIABLES.test(variable)
+  );
+}
+
+const STEERING_VARIABLES = new RegExp(
+  `^(?:${[
+    'IFS|CLASSPATH|GCONV_PATH|ZDOTDIR|XDG_\\w+|GIT_\\w+|KUBECONFIG|AWS_CONFIG_FILE|CURL_HOME|WGETRC',
+    '\\w*EDITOR|\\w*PAGER|\\w+_OPTIONS|\\w+_OPTS|\\w+_ADDOPTS|VIMINIT|EXINIT|LESS(?:EDIT|KEY\\w*)',
+    'MAKEFILES|G?(?:NU)?MAKEFLAGS|CC|CXX|CPP|LD|AR|RUST(?:C\\w*|(?:DOC)?FLAGS)|CMAKE_\\w+|GH_CONFIG_DIR|RSYNC_RSH|PSQLRC',
+    'GO(?:FLAGS|ROOT|PATH|PROXY|TOOLCHAIN|ENV|CACHEPROG|\\w*SUMDB|INSECURE)|OPENSSL_(?:CONF|ENGINES|MODULES)',
+    'CARGO_(?!TERM_|INCREMENTAL$)\\w+|NPM_CONFIG_\\w+|YARN_(?!ENABLE_)\\w+|BUNDLE_\\w+|GEM_\\w+',
+    '(?:PIP|UV)_(?:\\w*INDEX\\w*|CONFIG_FILE|FIND_LINKS|PYTHON\\w*|TARGET)|PYTEST_PLUGINS',
+    'PYTHON(?!UNBUFFERED|DONTWRITE|WARNINGS|HASHSEED|UTF8|IOENCODING)\\w+|RUBYLIB|PERL5\\w+|LUA_\\w+|PHP_?\\w+',
+    'DOTNET_(?:STARTUP_HOOKS|ADDITIONAL_DEPS|SHARED_STORE)|CORE?CLR_\\w+|COR_\\w+',
+    // Our own: one names the program itself, another the session in which it runs.
+    'TARN_\\w+',
+  ].join('|')})$`,
+  'i',
+);

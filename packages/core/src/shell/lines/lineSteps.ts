@@ -1,0 +1,62 @@
+/** Goes through a command line as the shell does: from command to command, with what is known by then. */
+import {
+  groupIntoCommands,
+  leaveOutPatterns,
+  type SimpleCommand,
+} from '../commands/commandSplitting.ts';
+import { readShellText } from '../commands/shellTokens.ts';
+import { noteAssignments, setVariables } from './lineVariables.ts';
+import { type LineVariables, readWords, UNKNOWN_TEXT } from './lineWords.ts';
+import { followLine, getOwnCommand, type WorkingPlace } from './workingFolders.ts';
+import { readFedLines } from './wrappers.ts';
+
+/** One simple command, when the shell comes to it. */
+export interface LineStep {
+  command: SimpleCommand;
+  /** Without quotes, and with what loops and `read` put into variables. */
+  words: readonly string[];
+  place: WorkingPlace;
+  /** Lines in its substitutions. The shell runs them first, in the same place. */
+  substitutions: readonly string[];
+  /** What loops and `read` have set, and what the line itself has. */
+  variables: LineVariables;
+  assigned: LineVariables;
+  /** What is known of the text that the command reads. Who knows more than nothing says so here. */
+  input: string;
+}
+
+export interface LineEnd {
+  place: WorkingPlace;
+  /** What shells of the line get to read as commands, such as a here-document. */
+  fedLines: readonly string[];
+}
+
+export function* readLineSteps(line: string, start: WorkingPlace): Generator<LineStep, LineEnd> {
+  const { tokens, substitutions } = readShellText(line);
+  const commands = groupIntoCommands(leaveOutPatterns(tokens));
+  const followed = followLine(tokens, start);
+  const variables = new Map<string, string[]>();
+  const assigned = new Map<string, string[]>();
+  const pending = [...substitutions];
+  for (const [index, command] of commands.entries()) {
+    const nextStart = commands[index + 1]?.start ?? Number.POSITIVE_INFINITY;
+    const inside = pending.findIndex(it => it.start >= nextStart);
+    const own = pending.splice(0, inside < 0 ? pending.length : inside);
+    const words = command.words.flatMap(word => readWords(word, variables));
+    const step: LineStep = {
+      command,
+      words,
+      place: followed.current,
+      substitutions: own.map(it => it.line),
+      variables,
+      assigned,
+      input: UNKNOWN_TEXT,
+    };
+    yield step;
+    setVariables(variables, words, step.input);
+    noteAssignments(assigned, command.words);
+    followed.pass(getOwnCommand(words), command.endsWith);
+  }
+  const fedLines = [...pending.map(it => it.line), ...readFedLines(tokens)];
+  return { place: followed.current, fedLines };
+}
