@@ -216,6 +216,7 @@ test('only the answer that counts is taken, and behind it stands the guard of th
   expect(server.requests).toHaveLength(2);
   const wrong = await startDaemon(['--tool-guard', 'http://example.com']);
   expect(await wrong.exited).toEqual([1, null]);
+  expect(wrong.lines).toEqual([expect.stringMatching(/Invalid external tool guard endpoint/)]);
 });
 
 test('from this machine only, and in this repository only', async () => {

@@ -1,118 +1,230 @@
-// What the daemon adds to the work of its agent, when a long session is opened, joined and streamed.
-// Started by bench.mjs in a project, with the id of a long session.
-import { spawn } from 'node:child_process';
+// What it costs that several clients share an agent, in a bridge and over HTTP.
 import { once } from 'node:events';
-import { createInterface } from 'node:readline';
-import { EventBus } from '../packages/acp-bridge/src/events/eventBus.ts';
-import { TurnBoundaryCompactionEngine } from '../packages/acp-bridge/src/events/turnCompaction.ts';
+import { connect } from 'node:net';
+import { join } from 'node:path';
+import {
+  type AcpSessionBridge,
+  createAcpSessionBridge,
+} from '../packages/acp-bridge/src/bridge/acpSessionBridge.ts';
 import { startAgentChild } from '../packages/acp-bridge/src/process/agentChild.ts';
+import { runTarnServe } from '../packages/cli/src/serve/runner/runTarnServe.ts';
+import { parseServeOptions } from '../packages/cli/src/serve/runner/serveOptions.ts';
+import { AcpTestClient } from '../packages/testkit/src/acp/acpClient.ts';
+import {
+  createFakeAgent,
+  type FakeAgentBehaviour,
+} from '../packages/testkit/src/acp/fakeAcpAgent.ts';
+import { createTestHome } from '../packages/testkit/src/homes/createTestHome.ts';
+import { startModelServer } from '../packages/testkit/src/modelServer/startModelServer.ts';
 import { tarnProgram } from '../packages/testkit/src/projectFolder.ts';
 
-const ROUNDS = 7;
-const PAGE_SIZE = 200;
-const cwd = process.cwd();
-const { env } = process;
+const ROUNDS = 9;
+const COUNT = 10_000;
+const UPDATES: FakeAgentBehaviour = { onPrompt: { updates: { count: COUNT } } };
+const FLOOD: FakeAgentBehaviour = {
+  onPrompt: { updates: { count: 5_000, bytes: 20_000 } },
+};
 
-await compareLoading(process.argv[2] ?? '');
-await compareJoining();
-measureStream();
-
-async function compareLoading(sessionId: string): Promise<void> {
-  const agent = await startAgentChild({ entryScript: tarnProgram, cwd, env });
-  const daemon = await startDaemon();
-  const direct: number[] = [];
-  const loaded: number[] = [];
-  // The first session starts the daemon's agent.
-  await daemon.post('/session');
-  const _meta = { 'tarn.session.loadReplay': true, 'tarn.session.loadReplayPageSize': PAGE_SIZE };
-  const request = { sessionId, cwd, mcpServers: [], _meta };
-  for (let round = 0; round < ROUNDS; round++) {
-    direct.push(await measure(() => agent.request('session/load', request)));
-    await agent.request('session/close', { sessionId });
-    loaded.push(await measure(() => daemon.post(`/session/${sessionId}/load`)));
-    await fetch(`${daemon.url}/session/${sessionId}`, { method: 'DELETE' });
-  }
-  daemon.child.kill();
-  await Promise.all([once(daemon.child, 'exit'), agent.kill()]);
-  report('load 5,000 turns', median(loaded), median(direct), '1.3 times the agent alone');
+const home = createTestHome();
+const log = { debug() {}, info() {}, warn() {}, error: console.error };
+try {
+  await compareBridge();
+  await compareStreams();
+  await measureStuckClient();
+  await compareFirstWords();
+} finally {
+  home.remove();
 }
 
-async function startDaemon() {
-  const child = spawn(process.execPath, [tarnProgram, 'serve', '--port', '0'], {
-    cwd,
-    env,
-    stdio: ['ignore', 'pipe', 'ignore'],
+/** Updates to one subscriber and to ten, beside an agent whose updates are only counted. */
+async function compareBridge(): Promise<void> {
+  const durations: Record<'plain' | 'one' | 'ten', number[]> = { plain: [], one: [], ten: [] };
+  for (let round = 0; round < ROUNDS; round++) {
+    durations.plain.push(await countUpdates());
+    durations.one.push(await shareUpdates(1));
+    durations.ten.push(await shareUpdates(10));
+  }
+  report('bridge, 1 client', durations.one, durations.plain, 1.3);
+  report('bridge, 10', durations.ten, durations.plain, 2);
+}
+
+async function countUpdates(): Promise<number> {
+  let left = COUNT;
+  const agent = await startAgentChild({
+    ...createFakeAgent(UPDATES),
+    cwd: home.project,
+    env: home.env,
+    onNotification: () => void left--,
   });
-  const [line] = await once(createInterface({ input: child.stdout }), 'line');
-  const url = /listening on (\S+)/.exec(String(line))?.[1] ?? '';
-  const post = async (path: string) => {
-    const headers = { 'Content-Type': 'application/json' };
-    const body = JSON.stringify({ historyPageSize: PAGE_SIZE });
-    const response = await fetch(url + path, { method: 'POST', headers, body });
-    const text = await response.text();
-    if (!response.ok) throw new Error(`${path}: ${text}`);
-    return text;
-  };
-  return { child, url, post };
+  const startedAt = performance.now();
+  await agent.request('session/prompt', { sessionId: 's', prompt: [] });
+  const duration = performance.now() - startedAt;
+  agent.killSync();
+  await agent.exited;
+  if (left !== 0) throw new Error(`${left} updates have not come.`);
+  return duration;
 }
 
-/** A client gets all that the daemon keeps of a session. */
-async function compareJoining(): Promise<void> {
-  const { engine, say, bus } = openSession();
-  // Enough for a full window.
-  for (let turn = 0; turn < 2_000; turn++) {
-    say('word '.repeat(1_000));
-    bus.publish({ type: 'turn_complete', data: { sessionId: 's' } });
+async function shareUpdates(clients: number): Promise<number> {
+  const bridge = createAcpSessionBridge({
+    boundWorkspace: home.project,
+    startAgent: client =>
+      startAgentChild({
+        ...createFakeAgent(UPDATES),
+        cwd: home.project,
+        env: home.env,
+        ...client,
+      }),
+    limits: { ringSize: COUNT + 100 },
+    log() {},
+  });
+  const { sessionId } = await bridge.spawnOrAttach({ workspaceCwd: home.project });
+  const followers = Array.from({ length: clients }, () => follow(bridge, sessionId));
+  const startedAt = performance.now();
+  await bridge.sendPrompt(sessionId, { prompt: [] });
+  await Promise.all(followers);
+  const duration = performance.now() - startedAt;
+  bridge.killAllSync();
+  return duration;
+}
+
+async function follow(bridge: AcpSessionBridge, sessionId: string): Promise<void> {
+  for await (const { type } of bridge.subscribeEvents(sessionId, { maxQueued: 2 * COUNT })) {
+    if (type === 'turn_complete') return;
   }
-  const answer = engine.snapshot();
-  const joined: number[] = [];
-  const written: number[] = [];
+}
+
+/** The JSON of an event is made once for all, so ten clients cost little more than one. */
+async function compareStreams(): Promise<void> {
+  const one: number[] = [];
+  const ten: number[] = [];
+  const daemon = await startDaemon(UPDATES);
   for (let round = 0; round < ROUNDS; round++) {
-    joined.push(await measure(async () => JSON.stringify(engine.snapshot())));
-    written.push(await measure(async () => JSON.stringify(answer)));
+    one.push(await daemon.stream(1));
+    ten.push(await daemon.stream(10));
   }
-  report('join a session', median(joined), median(written), '2 times writing the answer');
+  await daemon.close();
+  // They run in this process, too.
+  report('HTTP, 10 clients', ten, one, 8);
 }
 
-/** A word near the end of a long turn costs what one at its beginning does. */
-function measureStream(): void {
-  const { say } = openSession();
-  const sayMany = (count: number) => {
+/** One client opens a stream and never reads it. What is said to the others would take memory, too. */
+async function measureStuckClient(): Promise<void> {
+  const without = await measureMemory(false);
+  const grown = Math.round(((await measureMemory(true)) - without) / 1_048_576);
+  console.log(`stuck client     ${String(grown).padStart(5)} MB         (goal: 50 MB)`);
+}
+
+async function measureMemory(isStuck: boolean): Promise<number> {
+  const daemon = await startDaemon(FLOOD);
+  const sessionId = await daemon.open();
+  const { port, host } = new URL(daemon.url);
+  const stuck = connect(Number(port), '127.0.0.1');
+  await once(stuck, 'connect');
+  if (isStuck) stuck.write(`GET /session/${sessionId}/events HTTP/1.1\r\nHost: ${host}\r\n\r\n`);
+  stuck.pause();
+  globalThis.gc?.();
+  const before = process.memoryUsage.rss();
+  let most = before;
+  const timer = setInterval(() => {
+    most = Math.max(most, process.memoryUsage.rss());
+  }, 20);
+  await daemon.follow(sessionId);
+  clearInterval(timer);
+  stuck.destroy();
+  await daemon.close();
+  return most - before;
+}
+
+/** Until the first word of a second prompt arrives. */
+async function compareFirstWords(): Promise<void> {
+  const model = await startModelServer();
+  home.trustProject();
+  const env = { ...home.env, ...model.env };
+  const agent = await AcpTestClient.start({ home, env: model.env, isDaemon: true });
+  const { sessionId: straight } = await agent.newSession(home.project);
+  const daemon = await startDaemon(undefined, env);
+  const shared = await daemon.open();
+  const own: number[] = [];
+  const overHttp: number[] = [];
+  for (let round = 0; round <= ROUNDS; round++) {
+    const word = `word${round}`;
+    model.addSteps({ text: word }, { text: word });
     const startedAt = performance.now();
-    for (let index = 0; index < count; index++) say('word ');
+    const turn = agent.prompt(straight, 'Hi');
+    await agent.waitFor(() => agent.text().includes(word));
+    const directly = performance.now() - startedAt;
+    await turn;
+    const throughDaemon = await daemon.follow(shared, word);
+    // The first prompt of a session makes more than its answer.
+    if (round === 0) continue;
+    own.push(directly);
+    overHttp.push(throughDaemon);
+  }
+  report('first word', overHttp, own, 1.2);
+  await agent.close();
+  await daemon.close();
+  await model.close();
+}
+
+/** Within this process, so that its memory can be looked at. */
+async function startDaemon(behaviour?: FakeAgentBehaviour, env: NodeJS.ProcessEnv = home.env) {
+  const { entryScript, args } = createFakeAgent(behaviour);
+  const fake = join(home.home, 'agent.mjs');
+  const source = `process.argv.push(${JSON.stringify(args[0])});\nawait import(${JSON.stringify(entryScript)});`;
+  home.write(fake, source);
+  const options = parseServeOptions(['--port', '0', '--workspace', home.project], {});
+  const handle = await runTarnServe(options, {
+    log,
+    env,
+    entryScript: behaviour ? fake : tarnProgram,
+  });
+  const { url } = handle;
+  const post = async (path: string, body: object) => {
+    const headers = { 'Content-Type': 'application/json' };
+    const answer = await fetch(url + path, { method: 'POST', headers, body: JSON.stringify(body) });
+    if (!answer.ok) throw new Error(await answer.text());
+    return answer.json();
+  };
+  const open = async (): Promise<string> => (await post('/session', {})).sessionId;
+  const read = async (sessionId: string, until: string) => {
+    const path = `/session/${sessionId}/events?maxQueued=4096`;
+    const { body } = await fetch(url + path);
+    const done = (async () => {
+      let tail = '';
+      for await (const chunk of body ?? []) {
+        const text = tail + Buffer.from(chunk).toString('latin1');
+        if (text.includes(until)) return;
+        tail = text.slice(-until.length);
+      }
+      throw new Error('The stream has ended too early.');
+    })();
+    return { done };
+  };
+  /** Sends a prompt and gives how long it took until all clients had seen the text. */
+  const prompt = async (sessionId: string, clients: number, until: string) => {
+    const readers = await Promise.all(
+      Array.from({ length: clients }, () => read(sessionId, until)),
+    );
+    const startedAt = performance.now();
+    await post(`/session/${sessionId}/prompt`, { prompt: [{ type: 'text', text: 'Hi' }] });
+    await Promise.all(readers.map(({ done }) => done));
     return performance.now() - startedAt;
   };
-  sayMany(10_000);
-  const early = sayMany(10_000);
-  sayMany(70_000);
-  report('100,000th word', sayMany(10_000), early, '1.2 times an early one');
+  return {
+    url,
+    open,
+    stream: async (clients: number) => prompt(await open(), clients, 'event: turn_complete'),
+    follow: (sessionId: string, until = 'event: turn_complete') => prompt(sessionId, 1, until),
+    close: handle.close,
+  };
 }
 
-function openSession() {
-  const engine = new TurnBoundaryCompactionEngine();
-  const bus = new EventBus(undefined, undefined, engine);
-  const say = (text: string) =>
-    bus.publish({
-      type: 'session_update',
-      data: {
-        sessionId: 's',
-        update: { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text } },
-      },
-    });
-  return { engine, bus, say };
-}
-
-function report(name: string, duration: number, base: number, goal: string): void {
-  const ratio = (duration / base).toFixed(2);
+function report(name: string, own: number[], other: number[], goal: number): void {
+  const ratio = (median(own) / median(other)).toFixed(2);
   console.log(
-    `${name.padEnd(16)} ${duration.toFixed(0).padStart(5)} ms  x ${ratio}  (goal: ${goal})`,
+    `${name.padEnd(16)} ${median(own).toFixed(0).padStart(5)} ms  x ${ratio}  (goal: ${goal})`,
   );
-}
-
-async function measure(run: () => Promise<unknown>): Promise<number> {
-  const startedAt = performance.now();
-  await run();
-  return performance.now() - startedAt;
 }
 
 function median(values: number[]): number {

@@ -44,6 +44,7 @@ export function createAcpSessionBridge(options: AcpSessionBridgeOptions) {
       getSessionSummary: (bridge, sessionId: string) =>
         summarizeSession(bridge, requireSession(bridge, sessionId).entry),
       listWorkspaceSessions: clients.listWorkspaceSessions,
+      markSessionCatalogChanged: (bridge: BridgeState) => bridge.options.onCatalogChanged?.(),
 
       // Turns
       sendPrompt: prompts.sendPrompt,

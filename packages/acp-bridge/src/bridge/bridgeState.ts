@@ -1,5 +1,7 @@
 import type { AgentServices } from '../client/agentServices.ts';
 import type { BridgeClient } from '../client/bridgeClient.ts';
+import type { BridgeFileSystem } from '../client/fileSystemAdapter.ts';
+import type { ArtifactStore } from '../client/sessionArtifacts.ts';
 import { InvalidClientIdError, SessionNotFoundError } from '../errors/serveErrors.ts';
 import { MultiClientPermissionMediator } from '../permissions/permissionMediator.ts';
 import type { PermissionPolicy } from '../permissions/permissionPolicies.ts';
@@ -10,6 +12,7 @@ import type { BridgeTelemetry } from './bridgeTelemetry.ts';
 import type { ChannelSettlement } from './sessions/quarantine.ts';
 import type { SessionEntry } from './sessions/sessionEntries.ts';
 import type { PromptLedger } from './turns/promptLedger.ts';
+import type { ArtifactPersistence } from './workspace/artifactWorkspace.ts';
 
 export interface AcpSessionBridgeOptions {
   /** The canonical path of the workspace that all sessions of this bridge belong to. */
@@ -41,6 +44,14 @@ export interface BridgeServices extends AgentServices {
   /** Fails when the stored session can't be opened. Gives its id as it is spelled on the disk. */
   findRestorable?: (sessionId: string) => Promise<string>;
   promptLedger?: PromptLedger;
+  /** Makes the list of what a session has brought about. */
+  artifacts?: (session: {
+    sessionId: string;
+    workspaceCwd: string;
+    persistence: ArtifactPersistence;
+  }) => ArtifactStore;
+  /** The files of the workspace, under the same rules as for clients. */
+  fileSystem?: BridgeFileSystem;
 }
 
 export interface BridgeLimits {
@@ -136,6 +147,8 @@ export interface BridgeState {
   readonly inFlightSpawns: Set<string | symbol>;
   readonly inFlightRestores: Map<string, RestoreInFlight>;
 
+  /** Live ones and those on their way. */
+  admittedSessions: number;
   runtimeOperationReservations: number;
   readonly pendingKeepAliveDeadlines: Map<symbol, number>;
   keepAliveUntil: number;
@@ -169,6 +182,7 @@ export function createBridgeState(options: AcpSessionBridgeOptions): BridgeState
     idleTimer: undefined,
     inFlightSpawns: new Set(),
     inFlightRestores: new Map(),
+    admittedSessions: 0,
     runtimeOperationReservations: 0,
     pendingKeepAliveDeadlines: new Map(),
     keepAliveUntil: 0,

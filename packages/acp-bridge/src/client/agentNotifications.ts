@@ -12,23 +12,20 @@ export interface ToldNotification {
   isTurnScoped?: boolean;
 }
 
-/** `entry` is missing while the session is still being made. */
 export type NotificationReader = (
   params: Record<string, unknown>,
-  entry: SessionEntry | undefined,
+  entry: SessionEntry,
 ) => ToldNotification | undefined;
 
 export const AGENT_NOTIFICATIONS: Readonly<Record<string, NotificationReader>> = {
   [NOTIFY_METHODS.mode]: (params, entry) => {
     const next = readText(params, 'currentModeId');
     if (next === undefined) return undefined;
-    const previous = entry?.currentApprovalMode;
+    const previous = entry.currentApprovalMode;
     const planExecutionMode = readText(params, 'planExecutionMode');
-    if (entry) {
-      entry.currentApprovalMode = next;
-      if (planExecutionMode === undefined) delete entry.planExecutionMode;
-      else entry.planExecutionMode = planExecutionMode;
-    }
+    entry.currentApprovalMode = next;
+    if (planExecutionMode === undefined) delete entry.planExecutionMode;
+    else entry.planExecutionMode = planExecutionMode;
     const { sessionId } = params;
     return {
       type: SESSION_EVENTS.approvalModeChanged,
@@ -63,7 +60,7 @@ export const AGENT_NOTIFICATIONS: Readonly<Record<string, NotificationReader>> =
   }),
 
   [NOTIFY_METHODS.recordingDegraded]: (params, entry) => {
-    if (entry) entry.recordingDegraded = true;
+    entry.recordingDegraded = true;
     return { type: SESSION_EVENTS.recordingDegraded, data: withoutVersion(params) };
   },
 

@@ -43,6 +43,15 @@ export const AGENT_REQUESTS: Readonly<Record<string, AgentRequestRow>> = {
     },
   },
 
+  'fs/read_text_file': {
+    isOffered: hasFileSystem,
+    answer: ({ options }, _entry, params) => options.services?.fileSystem?.readText(params),
+  },
+  'fs/write_text_file': {
+    isOffered: hasFileSystem,
+    answer: ({ options }, _entry, params) => options.services?.fileSystem?.writeText(params),
+  },
+
   [MID_TURN_QUEUE_DRAIN_METHOD]: {
     answer: (_state, entry) => ({
       items: drainMidTurnMessages(entry),
@@ -60,6 +69,11 @@ export const AGENT_REQUESTS: Readonly<Record<string, AgentRequestRow>> = {
     },
   },
 };
+
+/** Without it the agent reads and writes by itself, as in a terminal. */
+function hasFileSystem({ options }: BridgeState): boolean {
+  return options.services?.fileSystem !== undefined;
+}
 
 function hasQueuedPrompt({ pendingPromptList }: SessionEntry): boolean {
   return pendingPromptList.some(

@@ -3,17 +3,25 @@ import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import type { AgentHandlers, BridgeState } from '../bridge/bridgeState.ts';
 import type { SessionEntry } from '../bridge/sessions/sessionEntries.ts';
 import { SessionNotFoundError } from '../errors/serveErrors.ts';
-import type { EventInput } from '../events/eventBus.ts';
 import { SESSION_EVENTS } from '../events/eventTypes.ts';
 import type { AgentRequestHandler } from '../process/agentChild.ts';
-import { SERVE_CONTROL_EXT_METHODS } from '../protocol/extMethods.ts';
+import { NOTIFY_METHODS, SERVE_CONTROL_EXT_METHODS } from '../protocol/extMethods.ts';
+import { projectAcpToolResultUpdate } from '../replay/toolResultProjection.ts';
+import { separateA2uiCommands } from './a2uiText.ts';
 import { ActiveWorkReports } from './activeWorkReport.ts';
-import { AGENT_NOTIFICATIONS, type ToldNotification } from './agentNotifications.ts';
+import { AGENT_NOTIFICATIONS } from './agentNotifications.ts';
 import { AGENT_REQUESTS } from './agentRequests.ts';
+import { upsertAndPublishArtifacts } from './artifactIngestion.ts';
 import { EarlyEvents } from './earlyEvents.ts';
 import { WORKSPACE_REQUESTS } from './extRequests.ts';
 import { invalidParams } from './requestRefusals.ts';
-import { sanitizeSessionUpdateArtifacts } from './sessionArtifacts.ts';
+import {
+  type ArtifactBatch,
+  extractHookArtifacts,
+  extractSessionUpdateArtifacts,
+  sanitizeSessionUpdateArtifacts,
+  type TurnAttribution,
+} from './sessionArtifacts.ts';
 
 /** The client that one agent talks to: it brings what the agent says to the right session. */
 export class BridgeClient {
@@ -61,9 +69,8 @@ export class BridgeClient {
 
   /** Called at once when the session is in the registry. */
   drainEarlyEvents(entry: SessionEntry): void {
-    for (const frame of this.earlyEvents.take(entry.sessionId)) {
-      if (frame.type === SESSION_EVENTS.recordingDegraded) entry.recordingDegraded = true;
-      entry.events.publish(frame);
+    for (const { method, params } of this.earlyEvents.take(entry.sessionId)) {
+      this.publish(entry, method, params);
     }
   }
 
@@ -72,57 +79,77 @@ export class BridgeClient {
     this.earlyEvents.take(sessionId);
   }
 
+  /** The history of a session that has come back. */
+  seedSessionUpdates(entry: SessionEntry, updates: readonly unknown[]): void {
+    const { sessionId } = entry;
+    entry.events.seedReplayEvents(
+      updates.map(update => ({
+        type: SESSION_EVENTS.update,
+        data: { sessionId, update: prepareUpdate(update) },
+      })),
+    );
+    for (const update of updates) this.ingestArtifacts(entry, update, {});
+  }
+
   private take(method: string, params: unknown): void {
     if (method === SERVE_CONTROL_EXT_METHODS.activeWork) {
       this.activeWork.take(params);
       return;
     }
     const sessionId = readText(params, 'sessionId');
-    if (sessionId === undefined || !isRecord(params)) return;
-    if (method === 'session/update') {
-      this.publish(sessionId, this.frameUpdate(sessionId, readMember(params, 'update')));
-      return;
-    }
-    const told = AGENT_NOTIFICATIONS[method]?.(params, this.findEntry(sessionId));
-    if (told) this.publish(sessionId, this.frameNotification(sessionId, told));
-  }
-
-  private publish(sessionId: string, frame: EventInput): void {
+    if (sessionId === undefined || !isRecord(params) || !isPublished(method)) return;
     if (this.abandonedRestoreIds.has(sessionId)) return;
     const entry = this.findEntry(sessionId);
-    if (entry) entry.events.publish(frame);
-    else if (this.inFlightRestoreIds.has(sessionId) || this.isStartingSession())
-      this.earlyEvents.add(sessionId, frame);
-    else {
+    if (entry) this.publish(entry, method, params);
+    else if (this.inFlightRestoreIds.has(sessionId) || this.isStartingSession()) {
+      this.earlyEvents.add(sessionId, { method, params });
+    } else {
       this.state.log(
-        `[demux] session=${sessionId} type=${frame.type} action=dropped reason=session_not_owned`,
+        `[demux] session=${sessionId} type=${method} action=dropped reason=session_not_owned`,
       );
     }
   }
 
-  private frameUpdate(sessionId: string, update: unknown): EventInput {
-    const data = { sessionId, update: sanitizeSessionUpdateArtifacts(update) };
-    const { activePromptId, activePromptOriginatorClientId } = this.findEntry(sessionId) ?? {};
-    return {
-      type: SESSION_EVENTS.update,
-      data,
-      ...(activePromptId !== undefined && { promptId: activePromptId }),
-      ...(activePromptOriginatorClientId !== undefined && {
-        originatorClientId: activePromptOriginatorClientId,
-      }),
-    };
+  private publish(entry: SessionEntry, method: string, params: Record<string, unknown>): void {
+    const { sessionId, events } = entry;
+    const turn = readTurn(entry);
+    if (method === UPDATE_METHOD) {
+      const update = readMember(params, 'update');
+      const data = { sessionId, update: prepareUpdate(update) };
+      events.publish({ type: SESSION_EVENTS.update, data, ...turn });
+      this.ingestArtifacts(entry, update, turn);
+    } else if (method === NOTIFY_METHODS.artifacts) {
+      this.store(entry, extractHookArtifacts(params, this.describeExtraction(entry)), turn);
+    } else {
+      const told = AGENT_NOTIFICATIONS[method]?.(params, entry);
+      if (!told) return;
+      const { type, data, isTurnScoped } = told;
+      const { promptId: _promptId, ...originator } = turn;
+      events.publish({ type, data, ...(isTurnScoped ? turn : originator) });
+    }
   }
 
-  private frameNotification(sessionId: string, told: ToldNotification): EventInput {
-    const { activePromptId, activePromptOriginatorClientId } = this.findEntry(sessionId) ?? {};
-    return {
-      type: told.type,
-      data: told.data,
-      ...(told.isTurnScoped && activePromptId !== undefined && { promptId: activePromptId }),
-      ...(activePromptOriginatorClientId !== undefined && {
-        originatorClientId: activePromptOriginatorClientId,
-      }),
-    };
+  private ingestArtifacts(entry: SessionEntry, update: unknown, turn: TurnAttribution): void {
+    if (!entry.artifacts) return;
+    const artifacts = extractSessionUpdateArtifacts(update, this.describeExtraction(entry));
+    this.store(entry, artifacts, turn, isPublisher(update));
+  }
+
+  private store(
+    entry: SessionEntry,
+    artifacts: ArtifactBatch['artifacts'],
+    turn: TurnAttribution,
+    trustedPublisher = false,
+  ): void {
+    void upsertAndPublishArtifacts(this.state, entry, {
+      artifacts,
+      options: { trustedPublisher },
+      turn,
+    });
+  }
+
+  private describeExtraction({ sessionId, artifacts }: SessionEntry) {
+    return { sessionId, limit: artifacts?.inputBatchLimit ?? 0, log: this.state.log };
   }
 
   /** Another agent's session is none of its business, whatever id it names. */
@@ -144,3 +171,33 @@ function waitForEnd(signal: AbortSignal): Promise<never> {
     signal.addEventListener('abort', () => reject(signal.reason), { once: true });
   });
 }
+
+function isPublished(method: string): boolean {
+  return (
+    method === UPDATE_METHOD ||
+    method === NOTIFY_METHODS.artifacts ||
+    Object.hasOwn(AGENT_NOTIFICATIONS, method)
+  );
+}
+
+/** What clients get of an update of the agent. */
+function prepareUpdate(update: unknown): unknown {
+  return projectAcpToolResultUpdate(separateA2uiCommands(sanitizeSessionUpdateArtifacts(update)));
+}
+
+/** The tool of ours that publishes pages. One of a tool server may have the same name. */
+function isPublisher(update: unknown): boolean {
+  const meta = readMember(update, '_meta');
+  return readText(meta, 'toolName') === PUBLISHER_TOOL && readText(meta, 'serverId') === undefined;
+}
+
+function readTurn(entry: SessionEntry): TurnAttribution {
+  const { activePromptId: promptId, activePromptOriginatorClientId: originatorClientId } = entry;
+  return {
+    ...(promptId !== undefined && { promptId }),
+    ...(originatorClientId !== undefined && { originatorClientId }),
+  };
+}
+
+const UPDATE_METHOD = 'session/update';
+const PUBLISHER_TOOL = 'artifact';

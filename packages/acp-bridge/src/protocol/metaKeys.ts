@@ -1,3 +1,5 @@
+import { RECORD_ID_META_KEY } from '@tarn-code/core/sessions/updates/recordIdKey';
+
 /** What travels in the `_meta` of requests and answers, beside what the protocol knows. */
 export const DAEMON_META_KEYS = {
   /** Sent with `initialize`: how often the daemon wants to hear of active work. */
@@ -29,12 +31,14 @@ export const SESSION_META_KEYS = {
   /** The folder that the daemon has made for the session. */
   managedConversation: 'tarn.session.managedConversation',
   /** On an update of the history: from which record of the transcript it comes. */
-  recordId: 'tarn.session.recordId',
+  recordId: RECORD_ID_META_KEY,
   persistReasoningSelection: 'tarn.session.persistReasoningSelection',
   reasoningSelectionPersisted: 'tarn.session.reasoningSelectionPersisted',
   /** The id that the client wants for a new session. */
   sessionId: 'tarn.session.id',
   source: 'tarn.session.source',
+  /** On the text of a file: a tool of the agent writes it, under its user's permissions. */
+  toolWrite: 'tarn.session.toolWrite',
 } as const;
 
 /** In the record about the source of a session: the daemon looks after its folder. */

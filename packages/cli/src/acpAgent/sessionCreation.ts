@@ -1,5 +1,7 @@
 import type { McpServer, NewSessionRequest } from '@agentclientprotocol/sdk';
+import { NOTIFY_METHODS } from '@tarn-code/acp-bridge/protocol/extMethods';
 import { SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
+import { NOTIFICATION_VERSION } from '@tarn-code/acp-bridge/protocol/protocolVersions';
 import type { Config } from '@tarn-code/core/config/config';
 import { startSession } from '@tarn-code/core/engine/conversation/startSession';
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
@@ -107,11 +109,7 @@ async function createInEnvironment(
           config,
           session.conversation,
           {
-            showRecordingFailure: error =>
-              void session.messages.emitNotice(
-                `The rest of this conversation is not saved: ${getErrorMessage(error)}`,
-                'recording_failure',
-              ),
+            showRecordingFailure: error => showRecordingFailure(session, error),
             showWarning: warning => warnings.push(warning),
             showResumed({ conversation: { messages: records }, historyGaps: gaps }) {
               session.choices.restoreMode(records);
@@ -154,6 +152,15 @@ async function createInEnvironment(
       return { session, warnings };
     }),
   );
+}
+
+function showRecordingFailure({ id, client, messages }: Session, error: unknown): void {
+  const text = `The rest of this conversation is not saved: ${getErrorMessage(error)}`;
+  void messages.emitNotice(text, 'recording_failure');
+  // Clients that join later have missed the notice, so a daemon remembers it.
+  if (client.isDaemon) {
+    client.notify(NOTIFY_METHODS.recordingDegraded, { v: NOTIFICATION_VERSION, sessionId: id });
+  }
 }
 
 /** What the user writes into his files reaches the session as it does in the terminal. */

@@ -69,3 +69,15 @@ test('the last client that leaves takes an idle session with it', async () => {
   bridge.detachClient(sessionId, 'a');
   await expect.poll(() => bridge.hasSession(sessionId)).toBe(false);
 });
+
+test('a client that can’t have the session as it wants leaves it to the one who has made it', async () => {
+  const { bridge, open, count } = openTestBridge(createFakeAgent({}), limits);
+  const sessionId = await open();
+  const workspaceCwd = process.cwd();
+  const request = { workspaceCwd, sessionId, clientId: 'b', modelServiceId: 'unknown' };
+  await expect(bridge.spawnOrAttach(request)).rejects.toThrow('session/set_model');
+  expect(bridge.getSessionSummary(sessionId).clientCount).toBe(0);
+  expect(count(CLOSE)).toBe(0);
+  // It is counted no more: the session can be ended at once.
+  expect(await bridge.killSession(sessionId, { requireZeroAttaches: true })).toBe(true);
+});

@@ -1,19 +1,26 @@
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readText } from '@tarn-code/core/utils/json/members';
 import {
   InvalidSessionScopeError,
   RestoreInProgressError,
   WorkspaceMismatchError,
 } from '../../errors/serveErrors.ts';
+import { SESSION_EVENTS } from '../../events/eventTypes.ts';
 import { SESSION_META_KEYS } from '../../protocol/metaKeys.ts';
 import { ensureChannel, settleChannelWork } from '../agentChannels.ts';
-import { askAgent, type BridgeState, type ChannelInfo } from '../bridgeState.ts';
-import { admitSession } from './admission.ts';
+import { askAgent, type BridgeState, type ChannelInfo, isLive } from '../bridgeState.ts';
+import { admitSession, keepAdmission } from './admission.ts';
 import { noteAgentState } from './agentState.ts';
-import { startSessionReaper } from './autoClose.ts';
+import { maybeCloseIdleSession, startSessionReaper } from './autoClose.ts';
 import { findCloseOutcome } from './closeState.ts';
 import { closeInAgent } from './endSession.ts';
 import { assertNotAbandoned, assertTakesSessions } from './quarantine.ts';
-import { createSessionEntry, registerClient, type SessionEntry } from './sessionEntries.ts';
+import {
+  createSessionEntry,
+  registerClient,
+  type SessionEntry,
+  unregisterClient,
+} from './sessionEntries.ts';
 import { removeSession } from './sessionRemoval.ts';
 import { type SessionSummary, summarizeSession } from './sessionSummary.ts';
 import { requestNewSession } from './settlement.ts';
@@ -38,6 +45,8 @@ export interface SpawnedSession extends SessionSummary {
   attached: boolean;
   clientId?: string;
   eventEpoch: string;
+  /** From here on the caller misses nothing, also when its first connection breaks. */
+  lastEventId: number;
 }
 
 export async function spawnOrAttach(
@@ -54,6 +63,7 @@ export async function spawnOrAttach(
   const { entry, attached } = await findOrCreate(state, request);
   if (attached) entry.attachCount++;
   if (clientId !== undefined) registerClient(entry, clientId);
+  if (attached) await applyChoicesOfAttach(state, entry, request);
   entry.sessionLastSeenAt = Date.now();
   state.options.onActivity?.();
   return {
@@ -61,6 +71,7 @@ export async function spawnOrAttach(
     attached,
     ...(clientId !== undefined && { clientId }),
     eventEpoch: entry.events.epoch,
+    lastEventId: entry.events.lastEventId,
     ...(sessionId !== undefined && { sessionId }),
   };
 }
@@ -109,11 +120,11 @@ async function createSession(state: BridgeState, request: SpawnRequest): Promise
     const channel = await ensureChannel(state);
     assertTakesSessions(channel);
     const entry = await openSession(state, channel, request);
-    entry.releaseAdmission = releaseAdmission;
+    keepAdmission(state, entry, releaseAdmission);
     startSessionReaper(state);
     return entry;
   } catch (error) {
-    releaseAdmission?.();
+    releaseAdmission();
     throw error;
   } finally {
     state.inFlightSpawns.delete(inFlightKey);
@@ -170,18 +181,59 @@ async function openSession(
   return entry;
 }
 
+/** Who can't have the session as wanted doesn't join it, and leaves it as it was. */
+async function applyChoicesOfAttach(
+  state: BridgeState,
+  entry: SessionEntry,
+  { clientId, modelServiceId, approvalMode }: SpawnRequest,
+): Promise<void> {
+  const { currentModelId, currentApprovalMode } = entry;
+  const change = {
+    modelServiceId: modelServiceId === currentModelId ? undefined : modelServiceId,
+    approvalMode: approvalMode === currentApprovalMode ? undefined : approvalMode,
+  };
+  try {
+    await applyChoices(state, entry, change);
+  } catch (error) {
+    await rollbackApprovalModeForRejectedAttach(state, entry, currentApprovalMode);
+    if (clientId !== undefined) unregisterClient(entry, clientId);
+    entry.attachCount--;
+    // Only an end that had to wait for those who joined may come now.
+    if (entry.spawnOwnerWantedKill) void maybeCloseIdleSession(state, entry, 'attach_rejected');
+    throw error;
+  }
+}
+
+async function rollbackApprovalModeForRejectedAttach(
+  state: BridgeState,
+  entry: SessionEntry,
+  previous: string | undefined,
+): Promise<void> {
+  if (!isLive(state, entry) || previous === undefined || entry.currentApprovalMode === previous) {
+    return;
+  }
+  await applyChoices(state, entry, { approvalMode: previous }).catch(error =>
+    state.log(
+      `attach: failed to restore approval mode for session ${entry.sessionId}: ${getErrorMessage(error)}`,
+    ),
+  );
+}
+
+/** The mode first: it can be taken back without a trace. */
 async function applyChoices(
   state: BridgeState,
   entry: SessionEntry,
   { modelServiceId, approvalMode }: Pick<SpawnRequest, 'modelServiceId' | 'approvalMode'>,
 ): Promise<void> {
   const { sessionId, channel } = entry;
-  if (modelServiceId !== undefined) {
-    await askAgent(state, channel, 'session/set_model', { sessionId, modelId: modelServiceId });
-    entry.currentModelId = modelServiceId;
-  }
   if (approvalMode !== undefined) {
     await askAgent(state, channel, 'session/set_mode', { sessionId, modeId: approvalMode });
     entry.currentApprovalMode = approvalMode;
+  }
+  if (modelServiceId !== undefined) {
+    await askAgent(state, channel, 'session/set_model', { sessionId, modelId: modelServiceId });
+    entry.currentModelId = modelServiceId;
+    const data = { sessionId, modelId: modelServiceId };
+    entry.events.publish({ type: SESSION_EVENTS.modelSwitched, data });
   }
 }

@@ -2,13 +2,13 @@ import { LOAD_REPLAY_META_KEY } from '@tarn-code/core/sessions/updates/boundaryO
 import { readMember } from '@tarn-code/core/utils/json/members';
 import { AgentRequestError } from '../../errors/agentRequestError.ts';
 import { RestoreInProgressError } from '../../errors/serveErrors.ts';
-import { type DaemonEventEnvelope, SESSION_EVENTS } from '../../events/eventTypes.ts';
+import type { DaemonEventEnvelope } from '../../events/eventTypes.ts';
 import type { LiveReplayMode } from '../../events/turnCompaction.ts';
 import { SESSION_META_KEYS } from '../../protocol/metaKeys.ts';
 import { ensureChannel, settleChannelWork } from '../agentChannels.ts';
 import type { BridgeState, ChannelInfo } from '../bridgeState.ts';
 import { rememberTerminalTurnStatus } from '../turns/turnStatus.ts';
-import { admitSession } from './admission.ts';
+import { admitSession, keepAdmission } from './admission.ts';
 import { describeAgentState, noteAgentState } from './agentState.ts';
 import { startSessionReaper } from './autoClose.ts';
 import { findCloseOutcome } from './closeState.ts';
@@ -128,11 +128,11 @@ async function restoreStored(
     const channel = await ensureChannel(state);
     assertTakesSessions(channel);
     const entry = await loadInAgent(state, channel, action, { ...request, sessionId });
-    entry.releaseAdmission = releaseAdmission;
+    keepAdmission(state, entry, releaseAdmission);
     startSessionReaper(state);
     return entry;
   } catch (error) {
-    releaseAdmission?.();
+    releaseAdmission();
     throw error;
   }
 }
@@ -155,12 +155,7 @@ async function loadInAgent(
     const replay = readMember(readMember(answer, '_meta'), LOAD_REPLAY_META_KEY);
     const updates = readMember(replay, 'updates');
     entry.historyHasMore = readMember(replay, 'hasMore') === true;
-    entry.events.seedReplayEvents(
-      (Array.isArray(updates) ? updates : []).map(update => ({
-        type: SESSION_EVENTS.update,
-        data: { sessionId, update },
-      })),
-    );
+    client.seedSessionUpdates(entry, Array.isArray(updates) ? updates : []);
     noteAgentState(entry, answer);
     noteInterruptedPrompts(state, entry);
     state.byId.set(sessionId, entry);

@@ -1,9 +1,11 @@
 import type { SessionPr } from '@tarn-code/core/git/platforms/pullRequestKeys';
+import type { ArtifactBatch, ArtifactStore } from '../../client/sessionArtifacts.ts';
 import { EventBus, type SessionEvent } from '../../events/eventBus.ts';
 import { TurnBoundaryCompactionEngine } from '../../events/turnCompaction.ts';
 import type { BridgeState, ChannelInfo } from '../bridgeState.ts';
 import type { MidTurnMessage, PendingPrompt } from '../turns/pendingPrompt.ts';
 import type { EndedTurn } from '../turns/turnStatus.ts';
+import { createSessionArtifactPersistence } from '../workspace/artifactWorkspace.ts';
 import { type AutoClose, createAutoClose } from './closeState.ts';
 
 export interface SessionSource {
@@ -68,6 +70,15 @@ export interface SessionEntry extends SessionSource, AutoClose {
   planExecutionMode?: string;
   recordingDegraded: boolean;
 
+  // What has been made in it
+  readonly artifacts: ArtifactStore | undefined;
+  /** It has a folder. A conversation without a project gets one later. */
+  artifactWorkspaceReady: boolean;
+  artifactWorkspacePreparation: Promise<void> | undefined;
+  /** Oldest first: those that could not be stored yet, and how many artifacts they hold. */
+  readonly deferredArtifactBatches: ArtifactBatch[];
+  deferredArtifactInputCount: number;
+
   /** When the agent has last told what keeps the session busy, and whether anything did. */
   childHoldsAt: number | undefined;
   hasChildHolds: boolean;
@@ -109,6 +120,15 @@ export function createSessionEntry(
     enrichedTerminalPromptIds: new Set(),
     cancelBroadcastWithoutPrompt: false,
     recordingDegraded: false,
+    artifacts: state.options.services?.artifacts?.({
+      sessionId,
+      workspaceCwd: state.boundWorkspace,
+      persistence: createSessionArtifactPersistence(channel, sessionId),
+    }),
+    artifactWorkspaceReady: true,
+    artifactWorkspacePreparation: undefined,
+    deferredArtifactBatches: [],
+    deferredArtifactInputCount: 0,
     childHoldsAt: undefined,
     hasChildHolds: false,
     closing: false,

@@ -1,9 +1,9 @@
-import type { ServeOptions } from './serveOptions.ts';
+import type { DaemonOptions } from './serveOptions.ts';
 
 interface FeatureRow {
   name: string;
   /** Not all daemons can do it. */
-  isThere?: (options: ServeOptions) => boolean;
+  isThere?: (options: DaemonOptions) => boolean;
 }
 
 /** Clients ask for these before they use what not every daemon has. Added together with its route. */
@@ -13,6 +13,6 @@ const SERVE_FEATURES: readonly FeatureRow[] = [
   { name: 'session_mid_turn_message_query' },
 ];
 
-export function listServeFeatures(options: ServeOptions): string[] {
+export function listServeFeatures(options: DaemonOptions): string[] {
   return SERVE_FEATURES.filter(({ isThere }) => isThere?.(options) ?? true).map(({ name }) => name);
 }

@@ -26,7 +26,12 @@ export interface ServeOptions {
   permissionPolicy: PermissionPolicy;
   toolGuard: string | undefined;
   toolGuardTimeoutMs: number | undefined;
+  mcpClientBudget: number | undefined;
+  mcpBudgetMode: string | undefined;
 }
+
+/** As the daemon keeps them: its token stands nowhere where it could be printed. */
+export type DaemonOptions = Omit<ServeOptions, 'token'>;
 
 interface OptionRow {
   name: string;
@@ -54,8 +59,7 @@ const OPTION_ROWS: { [Name in keyof ServeOptions]: OptionRow } = {
   workspace: {
     name: 'workspace',
     kind: 'text',
-    description: 'The project that is served.',
-    default: '.',
+    description: 'The absolute path of the project that is served; without it, the current folder.',
   },
   token: {
     name: 'token',
@@ -67,7 +71,7 @@ const OPTION_ROWS: { [Name in keyof ServeOptions]: OptionRow } = {
   requireAuth: {
     name: 'require-auth',
     kind: 'flag',
-    description: 'Asks for the token on this machine, too.',
+    description: 'Refuses to start without a token.',
   },
   allowOrigin: {
     name: 'allow-origin',
@@ -122,6 +126,16 @@ const OPTION_ROWS: { [Name in keyof ServeOptions]: OptionRow } = {
     description: 'How long it may take. No answer means no.',
     default: '5000',
   },
+  mcpClientBudget: {
+    name: 'mcp-client-budget',
+    kind: 'count',
+    description: 'How many tool servers the agent of a workspace may be connected to.',
+  },
+  mcpBudgetMode: {
+    name: 'mcp-budget-mode',
+    kind: 'text',
+    description: 'What happens to more of them: off, warn or enforce.',
+  },
 };
 
 export class ServeOptionError extends Error {
@@ -151,7 +165,7 @@ export function parseServeOptions(argv: readonly string[], env: NodeJS.ProcessEn
   const options: ServeOptions = {
     port: count('port') ?? 0,
     hostname: text('hostname') ?? '',
-    workspace: text('workspace') ?? '.',
+    workspace: text('workspace') ?? process.cwd(),
     token: text('token'),
     requireAuth: given['require-auth'] === true,
     allowOrigin: Array.isArray(allowOrigin) ? allowOrigin.map(String) : [],
@@ -165,10 +179,18 @@ export function parseServeOptions(argv: readonly string[], env: NodeJS.ProcessEn
     permissionPolicy: choosePermissionPolicy(text('permissionPolicy') ?? ''),
     toolGuard: text('toolGuard'),
     toolGuardTimeoutMs: count('toolGuardTimeoutMs'),
+    mcpClientBudget: count('mcpClientBudget'),
+    mcpBudgetMode: text('mcpBudgetMode'),
   };
   if (options.port > 65_535) throw new ServeOptionError('--port must be at most 65535.');
   if (options.requireAuth && options.token === undefined) {
     throw new ServeOptionError('--require-auth needs a token. Set TARN_SERVER_TOKEN.');
+  }
+  if (options.mcpClientBudget === 0) {
+    throw new ServeOptionError('--mcp-client-budget must be at least 1.');
+  }
+  if (!['off', 'warn', 'enforce', undefined].includes(options.mcpBudgetMode)) {
+    throw new ServeOptionError('--mcp-budget-mode must be off, warn or enforce.');
   }
   if ((options.tlsCert === undefined) !== (options.tlsKey === undefined)) {
     throw new ServeOptionError('--tls-cert and --tls-key go together.');

@@ -7,9 +7,10 @@ import { SessionService } from '@tarn-code/core/sessions/store/sessionService';
 import { evaluateDaemonWorkspaceTrust } from '../../config/trust/daemonTrust.ts';
 import type { TrustPolicySnapshot } from '../../config/trust/trustPolicySnapshot.ts';
 import type { DaemonLog } from '../log/daemonLog.ts';
-import type { ServeOptions } from '../runner/serveOptions.ts';
+import type { DaemonOptions } from '../runner/serveOptions.ts';
 import { createPromptLedgerSink } from '../sessions/promptTerminalLedger.ts';
 import { findRestorableSession } from '../sessions/sessionLocation.ts';
+import type { DaemonTelemetry } from '../telemetry/daemonTelemetry.ts';
 import { createToolGuard } from '../toolGuards/createToolGuard.ts';
 import { createWorkspaceGenerationGuard } from './generationGuard.ts';
 import type { WorkspaceProvenance, WorkspaceRuntime } from './workspaceRuntime.ts';
@@ -19,11 +20,12 @@ export interface RuntimeRequest {
   workspaceCwd: string;
   provenance: WorkspaceProvenance;
   policy: TrustPolicySnapshot;
-  options: ServeOptions;
+  options: DaemonOptions;
   log: DaemonLog;
   /** The environment in which the daemon was started. Agents read their project's files themselves. */
   env: NodeJS.ProcessEnv;
   entryScript: string;
+  telemetry?: DaemonTelemetry | undefined;
 }
 
 export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntime {
@@ -39,7 +41,7 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
         // A question that stood open when an agent was cut off is asked again.
         args: ['--restore-ask-user-question'],
         cwd: workspaceCwd,
-        env,
+        env: { ...env, ...createAgentVariables(options) },
         ...client,
       }),
     limits: {
@@ -54,6 +56,7 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
       promptDeadlineMs: options.promptDeadlineMs,
     },
     permissionPolicy: options.permissionPolicy,
+    telemetry: request.telemetry?.bridge,
     services: {
       promptLedger: createPromptLedgerSink(store, logLine),
       findRestorable: sessionId => findRestorableSession(store, sessionId),
@@ -72,5 +75,16 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
     bridge,
     generationGuard: createWorkspaceGenerationGuard(),
     sessionRuntimeBaseDir,
+  };
+}
+
+/** Options of the daemon that its agents carry out. */
+function createAgentVariables({
+  mcpClientBudget,
+  mcpBudgetMode,
+}: DaemonOptions): NodeJS.ProcessEnv {
+  return {
+    ...(mcpClientBudget !== undefined && { TARN_SERVE_MCP_CLIENT_BUDGET: `${mcpClientBudget}` }),
+    ...(mcpBudgetMode !== undefined && { TARN_SERVE_MCP_BUDGET_MODE: mcpBudgetMode }),
   };
 }
