@@ -204,6 +204,8 @@ test('a recap waits for the answer, and for a conversation that needs one', asyn
   await terminal.waitForText('Type a');
   await terminal.type('hello\n');
   await terminal.waitForText('One.');
+  // The turn ends a moment after its last word.
+  await terminal.waitUntil(({ lines }) => !lines.join('\n').includes('esc to cancel'));
   await terminal.type('/recap\n');
   await terminal.waitForText('Not enough conversation');
   await terminal.type('hello again\n');
@@ -212,6 +214,7 @@ test('a recap waits for the answer, and for a conversation that needs one', asyn
   await terminal.waitForText('while another operation is in progress');
   server.release('answer');
   await terminal.waitForText('Two done.');
+  await terminal.waitUntil(({ lines }) => !lines.join('\n').includes('esc to cancel'));
   await terminal.type('/recap\n');
   await terminal.waitForText('※ You said hello twice.');
   await terminal.close();

@@ -1728,6 +1728,8 @@ export default {
   'waits for your approval': 'espera la teva aprovació',
   'yes (shared by reference, no extra copy)': 'sí (compartits, sense cap còpia)',
   'your Google credentials': 'les teves credencials de Google',
+  '{{command}} is for the owner of this machine.':
+    "{{command}} és només per al propietari d'aquesta màquina.",
   '{{command}} needs the interactive interface.':
     '{{command}} necessita la interfície interactiva.',
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} han fallat)',

@@ -1749,6 +1749,8 @@ export default {
   'waits for your approval': 'wartet auf deine Erlaubnis',
   'yes (shared by reference, no extra copy)': 'ja (gemeinsam benutzt, keine Kopie)',
   'your Google credentials': 'deine Google-Zugangsdaten',
+  '{{command}} is for the owner of this machine.':
+    '{{command}} ist dem Besitzer dieses Rechners vorbehalten.',
   '{{command}} needs the interactive interface.': '{{command}} braucht die interaktive Oberfläche.',
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} fehlgeschlagen)',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} Fehler)',

@@ -1692,6 +1692,7 @@ export default {
   'waits for your approval': 'waits for your approval',
   'yes (shared by reference, no extra copy)': 'yes (shared by reference, no extra copy)',
   'your Google credentials': 'your Google credentials',
+  '{{command}} is for the owner of this machine.': '{{command}} is for the owner of this machine.',
   '{{command}} needs the interactive interface.': '{{command}} needs the interactive interface.',
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} failed)',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} fail)',

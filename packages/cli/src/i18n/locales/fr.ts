@@ -1755,6 +1755,8 @@ export default {
   'waits for your approval': 'attend votre approbation',
   'yes (shared by reference, no extra copy)': 'oui (partagés, sans copie)',
   'your Google credentials': 'vos identifiants Google',
+  '{{command}} is for the owner of this machine.':
+    '{{command}} est réservé au propriétaire de cette machine.',
   '{{command}} needs the interactive interface.': "{{command}} nécessite l'interface interactive.",
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} en échec)',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} échecs)',

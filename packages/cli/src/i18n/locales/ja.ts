@@ -1691,6 +1691,7 @@ export default {
   'waits for your approval': '承認待ち',
   'yes (shared by reference, no extra copy)': 'はい（共有のため複製なし）',
   'your Google credentials': 'あなたの Google 認証情報',
+  '{{command}} is for the owner of this machine.': '{{command}} はこのマシンの所有者専用です。',
   '{{command}} needs the interactive interface.':
     '{{command}} は対話型インターフェースでのみ使えます。',
   '{{count}} ({{failed}} failed)': '{{count}}（失敗 {{failed}}）',

@@ -1719,6 +1719,7 @@ export default {
   'waits for your approval': 'aguarda sua aprovação',
   'yes (shared by reference, no extra copy)': 'sim (compartilhados, sem cópia)',
   'your Google credentials': 'suas credenciais do Google',
+  '{{command}} is for the owner of this machine.': '{{command}} é só para o dono desta máquina.',
   '{{command}} needs the interactive interface.': '{{command}} precisa da interface interativa.',
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} falharam)',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} falhas)',

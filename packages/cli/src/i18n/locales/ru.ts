@@ -1705,6 +1705,8 @@ export default {
   'waits for your approval': 'ждёт вашего одобрения',
   'yes (shared by reference, no extra copy)': 'да (общие данные, без копии)',
   'your Google credentials': 'ваши учётные данные Google',
+  '{{command}} is for the owner of this machine.':
+    '{{command}} — только для владельца этого компьютера.',
   '{{command}} needs the interactive interface.': 'Для {{command}} нужен интерактивный интерфейс.',
   '{{count}} ({{failed}} failed)': '{{count}} (с ошибкой: {{failed}})',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} (успешно {{success}}, ошибок {{fail}})',

@@ -1593,6 +1593,7 @@ export default {
   'waits for your approval': '等待您的核准',
   'yes (shared by reference, no extra copy)': '是（依參考共用，沒有額外副本）',
   'your Google credentials': '你的 Google 憑證',
+  '{{command}} is for the owner of this machine.': '{{command}} 僅供本機擁有者使用。',
   '{{command}} needs the interactive interface.': '{{command}} 需要互動式介面。',
   '{{count}} ({{failed}} failed)': '{{count}}（{{failed}} 次失敗）',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}}（成功 {{success}}，失敗 {{fail}}）',

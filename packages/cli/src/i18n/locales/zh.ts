@@ -1588,6 +1588,7 @@ export default {
   'waits for your approval': '等待您的批准',
   'yes (shared by reference, no extra copy)': '是（按引用共享，没有额外副本）',
   'your Google credentials': '你的 Google 凭据',
+  '{{command}} is for the owner of this machine.': '{{command}} 仅供本机所有者使用。',
   '{{command}} needs the interactive interface.': '{{command}} 需要交互式界面。',
   '{{count}} ({{failed}} failed)': '{{count}}（{{failed}} 次失败）',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}}（成功 {{success}}，失败 {{fail}}）',

@@ -23,7 +23,7 @@ import type {
   SlashCommandResult,
 } from '../model/slashCommand.ts';
 import { getEffectiveSupportedModes } from '../model/supportedModes.ts';
-import { type CommandService, getCommandService } from './commandService.ts';
+import { type CommandService, getCommandService, isOpenToSession } from './commandService.ts';
 import { runSkillStack } from './skillStack.ts';
 import type { SlashOutcome } from './slashOutcome.ts';
 
@@ -123,6 +123,9 @@ async function runCommand(
   signal: AbortSignal | undefined,
 ): Promise<SlashCommandResult | undefined> {
   const name = `/${canonicalPath.join(' ')}`;
+  if (!isOpenToSession(command, host.config)) {
+    return showError(t('{{command}} is for the owner of this machine.', { command: name }));
+  }
   if (!getEffectiveSupportedModes(command).includes(host.mode)) {
     return showError(needsInterface(name));
   }

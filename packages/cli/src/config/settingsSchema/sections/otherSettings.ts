@@ -154,8 +154,7 @@ export const otherSettings = {
     },
     { undocumented: true },
   ),
-  channels: map<ChannelSetting>('Channels', 'Chat channels of this workspace.', {
+  channels: map<ChannelSetting>('Channels', 'Chats in which people talk to the agent.', {
     secret: true,
-    undocumented: true,
   }),
 } as const;
