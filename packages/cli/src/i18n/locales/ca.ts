@@ -518,6 +518,10 @@ export default {
   'How imported files are put into the context.': 'Com es posen al context els fitxers importats.',
   'How long a held message waits: "15m", "1h", "24h" or "never".':
     'Quant espera un missatge retingut: "15m", "1h", "24h" o "never".',
+  'How many sessions that models have started may be at work at once.':
+    'Quantes sessions iniciades per models poden treballar alhora.',
+  'How many sessions that the model of one session has started may be at work at once.':
+    "Quantes sessions iniciades pel model d'una sola sessió poden treballar alhora.",
   'How much the model thinks before it answers.': 'Quant pensa el model abans de respondre.',
   'How often the agents of the memory may ask the model.':
     'Quantes vegades els agents de la memòria poden consultar el model.',

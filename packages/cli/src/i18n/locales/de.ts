@@ -526,6 +526,10 @@ export default {
   'How imported files are put into the context.': 'Wie importierte Dateien in den Kontext kommen.',
   'How long a held message waits: "15m", "1h", "24h" or "never".':
     'Wie lange eine zurückgehaltene Nachricht wartet: „15m“, „1h“, „24h“ oder „never“.',
+  'How many sessions that models have started may be at work at once.':
+    'Wie viele von Modellen gestartete Sitzungen gleichzeitig arbeiten dürfen.',
+  'How many sessions that the model of one session has started may be at work at once.':
+    'Wie viele vom Modell einer Sitzung gestartete Sitzungen gleichzeitig arbeiten dürfen.',
   'How much the model thinks before it answers.': 'Wie viel das Modell vor der Antwort nachdenkt.',
   'How often the agents of the memory may ask the model.':
     'Wie oft die Agenten des Gedächtnisses das Modell fragen dürfen.',

@@ -517,6 +517,10 @@ export default {
   'How imported files are put into the context.': 'How imported files are put into the context.',
   'How long a held message waits: "15m", "1h", "24h" or "never".':
     'How long a held message waits: "15m", "1h", "24h" or "never".',
+  'How many sessions that models have started may be at work at once.':
+    'How many sessions that models have started may be at work at once.',
+  'How many sessions that the model of one session has started may be at work at once.':
+    'How many sessions that the model of one session has started may be at work at once.',
   'How much the model thinks before it answers.': 'How much the model thinks before it answers.',
   'How often the agents of the memory may ask the model.':
     'How often the agents of the memory may ask the model.',

@@ -518,6 +518,10 @@ export default {
   'How imported files are put into the context.': 'Como os arquivos importados entram no contexto.',
   'How long a held message waits: "15m", "1h", "24h" or "never".':
     'Quanto espera uma mensagem retida: "15m", "1h", "24h" ou "never".',
+  'How many sessions that models have started may be at work at once.':
+    'Quantas sessões iniciadas por modelos podem trabalhar ao mesmo tempo.',
+  'How many sessions that the model of one session has started may be at work at once.':
+    'Quantas sessões iniciadas pelo modelo de uma só sessão podem trabalhar ao mesmo tempo.',
   'How much the model thinks before it answers.': 'Quanto o modelo pensa antes de responder.',
   'How often the agents of the memory may ask the model.':
     'Quantas vezes os agentes da memória podem consultar o modelo.',

@@ -472,6 +472,10 @@ export default {
   'How imported files are put into the context.': '匯入的檔案如何放入脈絡。',
   'How long a held message waits: "15m", "1h", "24h" or "never".':
     '被保留的訊息等待多久："15m"、"1h"、"24h" 或 "never"。',
+  'How many sessions that models have started may be at work at once.':
+    '由模型啟動的工作階段可同時執行的數量。',
+  'How many sessions that the model of one session has started may be at work at once.':
+    '由單一工作階段的模型啟動的工作階段可同時執行的數量。',
   'How much the model thinks before it answers.': '模型回答前思考的程度。',
   'How often the agents of the memory may ask the model.': '記憶代理可以詢問模型的次數。',
   'How the collector is spoken to.': '與收集器通訊的方式。',
