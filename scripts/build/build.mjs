@@ -9,7 +9,7 @@ import { commonJsNames } from './commonJsNames.mjs';
 import { bootstrap, pages, program, workers } from './entryPoints.mjs';
 import { isFresh, projectRoot, recordFreshness, replaceFile } from './freshness.mjs';
 import { bundleLazyLibraries } from './lazyLibraries.mjs';
-import { makeProgramFiles } from './programFiles.mjs';
+import { listEntryPoints, makeProgramFiles } from './programFiles.mjs';
 import {
   listShippedTexts,
   loadShippedFilesTable,
@@ -19,7 +19,10 @@ import {
 import { trimLibraries } from './trimLibraries.mjs';
 
 /** What is published: this folder and nothing else. */
-const packageFolder = join(projectRoot, 'build', 'package');
+export const packageFolder = join(projectRoot, 'build', 'package');
+
+/** Where the parts of the program begin, by name. For `recordStart.ts`. */
+export const chunkRecord = join(projectRoot, 'build', 'chunks.json');
 
 /** Programs of others, in `dist`. */
 const vendorFolder = 'vendor';
@@ -33,6 +36,7 @@ export const buildFiles = [
   'scripts/build/lazyLibraries.mjs',
   'scripts/build/programFiles.mjs',
   'scripts/build/shippedTexts.mjs',
+  'scripts/build/startSources.json',
   'scripts/build/trimLibraries.mjs',
   'scripts/build/trims.mjs',
   shippedFilesTable,
@@ -91,6 +95,7 @@ export async function buildWhenNeeded() {
     ...start.outputFiles,
   ];
   writePackage(version, channel, outputs);
+  replaceFile(chunkRecord, JSON.stringify(listEntryPoints(chunks.metafile)));
 
   copyRipgrep();
 
