@@ -39,6 +39,8 @@ export interface SpawnedSession extends SessionSummary {
   attached: boolean;
   clientId?: string;
   eventEpoch: string;
+  /** From here on the caller misses nothing, also when its first connection breaks. */
+  lastEventId: number;
 }
 
 export async function spawnOrAttach(
@@ -63,6 +65,7 @@ export async function spawnOrAttach(
     attached,
     ...(clientId !== undefined && { clientId }),
     eventEpoch: entry.events.epoch,
+    lastEventId: entry.events.lastEventId,
     ...(sessionId !== undefined && { sessionId }),
   };
 }

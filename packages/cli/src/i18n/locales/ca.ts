@@ -527,8 +527,8 @@ export default {
     'Quantes vegades els agents de la memòria poden consultar el model.',
   'How the collector is spoken to.': 'Com es parla amb el recol·lector.',
   'How the model phrases its answers.': 'Com redacta el model les respostes.',
-  'How thorough a review is; "auto" decides by size.':
-    'Com de minuciosa és una revisió; "auto" ho decideix per la mida.',
+  'How thorough a review is: "low", "medium" or "high". "auto" takes medium for pull requests and low for everything else.':
+    'Com de minuciosa és una revisió: "low", "medium" o "high". "auto" pren medium per a les pull requests i low per a la resta.',
   IDE: 'IDE',
   'IDE Client': "Client de l'IDE",
   'IPv4 first': 'Primer IPv4',

@@ -535,8 +535,8 @@ export default {
     'Wie oft die Agenten des Gedächtnisses das Modell fragen dürfen.',
   'How the collector is spoken to.': 'Wie mit dem Sammler gesprochen wird.',
   'How the model phrases its answers.': 'Wie das Modell seine Antworten formuliert.',
-  'How thorough a review is; "auto" decides by size.':
-    'Wie gründlich ein Review ist; „auto“ entscheidet nach Größe.',
+  'How thorough a review is: "low", "medium" or "high". "auto" takes medium for pull requests and low for everything else.':
+    'Wie gründlich ein Review ist: „low“, „medium“ oder „high“. „auto“ nimmt medium für Pull Requests und low für alles andere.',
   IDE: 'IDE',
   'IDE Client': 'IDE-Client',
   'IPv4 first': 'IPv4 zuerst',

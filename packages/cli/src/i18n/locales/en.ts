@@ -526,8 +526,8 @@ export default {
     'How often the agents of the memory may ask the model.',
   'How the collector is spoken to.': 'How the collector is spoken to.',
   'How the model phrases its answers.': 'How the model phrases its answers.',
-  'How thorough a review is; "auto" decides by size.':
-    'How thorough a review is; "auto" decides by size.',
+  'How thorough a review is: "low", "medium" or "high". "auto" takes medium for pull requests and low for everything else.':
+    'How thorough a review is: "low", "medium" or "high". "auto" takes medium for pull requests and low for everything else.',
   IDE: 'IDE',
   'IDE Client': 'IDE Client',
   'IPv4 first': 'IPv4 first',

@@ -538,8 +538,8 @@ export default {
     'Combien de fois les agents de la mémoire peuvent interroger le modèle.',
   'How the collector is spoken to.': 'Comment parler au collecteur.',
   'How the model phrases its answers.': 'Comment le modèle formule ses réponses.',
-  'How thorough a review is; "auto" decides by size.':
-    "Niveau de détail d'une revue ; « auto » décide selon la taille.",
+  'How thorough a review is: "low", "medium" or "high". "auto" takes medium for pull requests and low for everything else.':
+    "Niveau de détail d'une revue : « low », « medium » ou « high ». « auto » prend medium pour les pull requests et low pour le reste.",
   IDE: 'IDE',
   'IDE Client': "Client de l'IDE",
   'IPv4 first': "IPv4 d'abord",

@@ -516,8 +516,8 @@ export default {
     '記憶のエージェントがモデルに問い合わせられる回数。',
   'How the collector is spoken to.': 'コレクターとの通信方法。',
   'How the model phrases its answers.': 'モデルの回答の文体。',
-  'How thorough a review is; "auto" decides by size.':
-    'レビューの細かさ。"auto" は規模で決めます。',
+  'How thorough a review is: "low", "medium" or "high". "auto" takes medium for pull requests and low for everything else.':
+    'レビューの細かさ: "low"、"medium"、"high"。"auto" はプルリクエストでは medium、それ以外では low です。',
   IDE: 'IDE',
   'IDE Client': 'IDE クライアント',
   'IPv4 first': 'IPv4 を優先',

@@ -527,8 +527,8 @@ export default {
     'Quantas vezes os agentes da memória podem consultar o modelo.',
   'How the collector is spoken to.': 'Como se fala com o coletor.',
   'How the model phrases its answers.': 'Como o modelo redige as respostas.',
-  'How thorough a review is; "auto" decides by size.':
-    'Quão minuciosa é uma revisão; "auto" decide pelo tamanho.',
+  'How thorough a review is: "low", "medium" or "high". "auto" takes medium for pull requests and low for everything else.':
+    'Quão minuciosa é uma revisão: "low", "medium" ou "high". "auto" usa medium para pull requests e low para o resto.',
   IDE: 'IDE',
   'IDE Client': 'Cliente de IDE',
   'IPv4 first': 'IPv4 primeiro',

@@ -520,8 +520,8 @@ export default {
     'Сколько раз агенты памяти могут обращаться к модели.',
   'How the collector is spoken to.': 'По какому протоколу говорить со сборщиком.',
   'How the model phrases its answers.': 'Как модель формулирует ответы.',
-  'How thorough a review is; "auto" decides by size.':
-    'Насколько тщательна рецензия; «auto» решает по размеру.',
+  'How thorough a review is: "low", "medium" or "high". "auto" takes medium for pull requests and low for everything else.':
+    'Насколько тщательна рецензия: «low», «medium» или «high». «auto» — medium для pull request и low для всего остального.',
   IDE: 'IDE',
   'IDE Client': 'Клиент IDE',
   'IPv4 first': 'Сначала IPv4',

@@ -480,7 +480,8 @@ export default {
   'How often the agents of the memory may ask the model.': '記憶代理可以詢問模型的次數。',
   'How the collector is spoken to.': '與收集器通訊的方式。',
   'How the model phrases its answers.': '模型如何組織回答。',
-  'How thorough a review is; "auto" decides by size.': '審查的細緻程度；"auto" 依大小決定。',
+  'How thorough a review is: "low", "medium" or "high". "auto" takes medium for pull requests and low for everything else.':
+    '審查的細緻程度："low"、"medium" 或 "high"。"auto" 對拉取請求用 medium，其他用 low。',
   IDE: 'IDE',
   'IDE Client': 'IDE 用戶端',
   'IPv4 first': 'IPv4 優先',

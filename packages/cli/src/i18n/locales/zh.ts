@@ -478,7 +478,8 @@ export default {
   'How often the agents of the memory may ask the model.': '记忆代理可以询问模型的次数。',
   'How the collector is spoken to.': '与收集器通信的方式。',
   'How the model phrases its answers.': '模型如何组织回答。',
-  'How thorough a review is; "auto" decides by size.': '评审的细致程度；"auto" 按大小决定。',
+  'How thorough a review is: "low", "medium" or "high". "auto" takes medium for pull requests and low for everything else.':
+    '评审的细致程度："low"、"medium" 或 "high"。"auto" 对拉取请求用 medium，其他用 low。',
   IDE: 'IDE',
   'IDE Client': 'IDE 客户端',
   'IPv4 first': 'IPv4 优先',
