@@ -1,10 +1,17 @@
 /** Several clients share the sessions of a workspace, over the built agent. */
+import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { createBridgeFileSystemAdapter } from '@tarn-code/acp-bridge/client/fileSystemAdapter';
+import type { ArtifactInput } from '@tarn-code/acp-bridge/client/sessionArtifacts';
+import { StandardFileSystemService } from '@tarn-code/core/files/fileSystemService';
 import { readText } from '@tarn-code/core/utils/json/members';
+import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
+import type { ModelRequest } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { expect, test } from 'vitest';
 import { followSession, openBridge, type TestBridge } from './support/bridges.ts';
+import { runTarn } from './support/runTarn.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
 
@@ -143,4 +150,103 @@ test('what is typed during a command reaches the model with its result, or becom
   const late = { text: 'One more thing' };
   expect(bridge.enqueueMidTurnMessage(sessionId, late)).toMatchObject({ queued: false });
   await expect.poll(() => client.text).toContain('And the last.');
+});
+
+test('files go through the daemon and keep their form; what was made reaches its store', async () => {
+  home.write(join(home.tarnHome, 'settings.json'), { tools: { recordArtifact: true } });
+  const path = join(home.project, 'notes.txt');
+  const bytes = (second: string) => Buffer.from(`\ufeffone\r\n${second}\r\nthree\r\n`);
+  writeFileSync(path, bytes('two'));
+  const files = new StandardFileSystemService();
+  const asked: string[] = [];
+  const stored: ArtifactInput[] = [];
+  const fileSystem = createBridgeFileSystemAdapter({
+    forRequest: ({ route }) => ({
+      resolve: async given => {
+        asked.push(route);
+        return given;
+      },
+      readText: async given => {
+        const { content, _meta } = await files.readTextFile({ path: given });
+        return { content, meta: _meta };
+      },
+      writeTextOverwrite: async (given, content, { meta } = {}) =>
+        files.writeTextFile({ path: given, content, ...(meta && { _meta: meta }) }),
+    }),
+  });
+  const bridge = openBridge({
+    services: {
+      fileSystem,
+      artifacts: () => ({
+        inputBatchLimit: 10,
+        async upsertMany(inputs) {
+          stored.push(...inputs);
+          return { changes: [{ artifactId: 'a', action: 'created' }] };
+        },
+      }),
+    },
+  });
+  const { workspace: workspaceCwd } = bridge;
+  const { sessionId } = await bridge.spawnOrAttach({ workspaceCwd, approvalMode: 'yolo' });
+  const client = followSession(bridge, sessionId);
+  server.addSteps(
+    call('read_file', { file_path: path }),
+    call('edit', { file_path: path, old_string: 'two', new_string: 'zwei' }),
+    call('write_file', { file_path: join(home.project, 'report.html'), content: '<p>' }),
+    DONE,
+  );
+  await bridge.sendPrompt(sessionId, say('Translate the second line'));
+  expect(readFileSync(path)).toEqual(bytes('zwei'));
+  expect(new Set(asked)).toEqual(new Set(['ACP fs/read_text_file', 'ACP fs/write_text_file']));
+  await expect.poll(() => client.find('artifact_changed')).toHaveLength(1);
+  expect(stored).toMatchObject([{ source: 'tool', toolName: 'write_file' }]);
+  expect(JSON.stringify(client.find('session_update'))).not.toContain('"artifacts"');
+});
+
+test.skipIf(process.platform !== 'linux')(
+  'clients that join later learn that the rest is not saved, and what may be said next',
+  async () => {
+    home.write(join(home.tarnHome, 'settings.json'), { ui: { promptSuggestions: true } });
+    const bridge = openBridge();
+    const sessionId = await openSession(bridge);
+    const client = followSession(bridge, sessionId);
+    const isGuess = ({ lastMessage }: ModelRequest) =>
+      lastMessage.includes('will most likely type next');
+    const suggestion = 'now run the tests';
+    server.addSteps(DONE, { text: JSON.stringify({ suggestion }), when: isGuess });
+    await bridge.sendPrompt(sessionId, say('One'), undefined, { promptId: 'p1' });
+    await expect
+      .poll(() => client.find('followup_suggestion').map(({ data }) => data))
+      .toEqual([{ sessionId, suggestion, promptId: 'p1' }]);
+
+    execFileSync('prlimit', ['--pid', String(bridge.agentPid), '--fsize=16384:']);
+    const long = Array.from({ length: 4_000 }, (_, at) => at).join(' ');
+    server.addSteps({ text: long }, { text: '{}', when: isGuess });
+    await bridge.sendPrompt(sessionId, say('Two'));
+    await expect.poll(() => client.find('session_recording_degraded')).toHaveLength(1);
+    const late = followSession(bridge, sessionId, { snapshot: true });
+    await expect.poll(() => late.find('session_snapshot')).toHaveLength(1);
+    expect(late.events[0]?.data).toMatchObject({ recordingDegraded: true });
+  },
+);
+
+test('a bridge that ends in the middle of a turn leaves a conversation that goes on', async () => {
+  const bridge = openBridge();
+  const sessionId = await openSession(bridge);
+  server.addSteps(shell('sleep 600'));
+  const turn = bridge.sendPrompt(sessionId, say('Remember the word plover')).catch(() => {});
+  await expect.poll(() => server.requests.length).toBe(1);
+  const { agentPid = 0 } = bridge;
+  await bridge.shutdown();
+  await turn;
+  expect(isRunning(agentPid)).toBe(false);
+  await expect(openSession(bridge)).rejects.toMatchObject({ code: 'workspace_draining' });
+
+  server.addSteps(DONE);
+  const { code } = await runTarn(['-p', 'Which word?', '--resume', sessionId], {
+    home,
+    env: server.env,
+  });
+  expect(code).toBe(0);
+  expect(server.requests.at(-1)?.bodyText).toContain('plover');
 });

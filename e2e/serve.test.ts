@@ -1,11 +1,15 @@
 /** `tarn serve`, as a program of the user drives it. */
-import { existsSync } from 'node:fs';
+
+import { once } from 'node:events';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { request } from 'node:http';
 import { join } from 'node:path';
 import type { Frame } from '@tarn-code/testkit/acp/acpClient';
+import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
 import { expect, test } from 'vitest';
 import { readEvents, startDaemon, type TestDaemon } from './support/daemon.ts';
-import { home, server, useModelAndHome } from './support/scenario.ts';
+import { runTarn } from './support/runTarn.ts';
+import { forgetTrust, home, server, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
 
 useModelAndHome();
@@ -78,6 +82,19 @@ test('a stored session comes back after the daemon was killed, and joining it li
   await killed.exited;
 
   const daemon = await startDaemon();
+  // Read from the disk: no agent is running yet.
+  const stored = `/workspaces/${encodeURIComponent(home.project)}${path}`;
+  const page = await daemon.call('GET', `${stored}/transcript?limit=1`);
+  const rest = await daemon.call('GET', `${stored}/transcript?cursor=${page.body.nextCursor}`);
+  const spoken = [page, rest].flatMap(({ body }) =>
+    body.events.flatMap(({ data }: Frame) => data.content?.text || []),
+  );
+  expect(spoken).toEqual(['Which colour?', 'Blue.']);
+  expect((await daemon.call('GET', `${stored}/turn-index`)).body).toMatchObject({
+    total: 1,
+    turns: [{ kind: 'prompt', label: 'Which colour?' }],
+  });
+  expect((await daemon.call('GET', `${stored}/transcript?cursor=x`)).status).toBe(400);
   const load = () => daemon.call('POST', `${path}/load`, {});
   const [loaded, again] = await Promise.all([load(), load()]);
   expect(loaded).toMatchObject({ status: 200, body: { attached: false, historyHasMore: false } });
@@ -141,23 +158,90 @@ test('what no client should send is answered clearly, and the daemon lives', asy
     400,
     { error: 'Malformed URL encoding' },
   ]);
+  const type = 'application/json; charset=klingon';
+  const body = Buffer.from('{}');
+  const headers = { 'Content-Type': type };
+  expect((await fetch(`${daemon.url}/session`, { method: 'POST', headers, body })).status).toBe(
+    415,
+  );
+  const twice = { 'X-Tarn-Client-Id': ['a', 'b'] };
+  expect(await ask(daemon, 'GET', '/session/x/status', twice)).toBe(404);
+  expect(await ask(daemon, 'POST', '/session', twice)).toBe(400);
+  // The sender has gone in the middle of its upload.
+  const upload = request(`${daemon.url}/session`, {
+    method: 'POST',
+    headers: { 'Content-Length': 9 },
+  });
+  upload.on('error', () => {}).write('{');
+  await once(upload, 'socket');
+  upload.destroy();
   expect(await send('{}', '/nowhere')).toMatchObject([404, { code: 'route_not_found' }]);
   expect((await daemon.call('GET', '/health')).status).toBe(200);
 });
 
 test('the end of a daemon ends its agents and keeps the conversation; twice does so at once', async () => {
-  const daemon = await startDaemon();
-  const { body: session } = await daemon.call('POST', '/session', { approvalMode: 'yolo' });
-  server.addSteps(shell('touch begun; sleep 600'), DONE);
-  await daemon.call('POST', `/session/${session.sessionId}/prompt`, text('Sleep'));
-  await expect.poll(() => existsSync(join(home.project, 'begun'))).toBe(true);
-  daemon.child.kill('SIGTERM');
-  expect(await daemon.exited).toEqual([0, null]);
+  const pids = join(home.project, 'pids');
+  const sleepInDaemon = async () => {
+    const daemon = await startDaemon();
+    const { body: session } = await daemon.call('POST', '/session', { approvalMode: 'yolo' });
+    server.addSteps(shell('echo $$ $PPID > pids; sleep 600'));
+    await daemon.call('POST', `/session/${session.sessionId}/prompt`, text('Sleep on the plover'));
+    await expect.poll(() => existsSync(pids) && readFileSync(pids, 'utf8')).toMatch(/\d \d/);
+    const running = readFileSync(pids, 'utf8').trim().split(' ').map(Number);
+    rmSync(pids);
+    expect(running.every(isRunning)).toBe(true);
+    return { daemon, running, sessionId: session.sessionId };
+  };
+  const first = await sleepInDaemon();
+  first.daemon.child.kill('SIGTERM');
+  expect(await first.daemon.exited).toEqual([0, null]);
+  expect(first.running.filter(isRunning)).toEqual([]);
+  server.addSteps(DONE);
+  const options = { home, env: server.env };
+  await runTarn(['-p', 'Which bird?', '--resume', first.sessionId], options);
+  expect(server.requests.at(-1)?.bodyText).toContain('plover');
+
+  const second = await sleepInDaemon();
+  second.daemon.child.kill('SIGINT');
+  await expect.poll(() => second.daemon.lines.join('\n')).toContain('draining');
+  const secondSignalAt = Date.now();
+  second.daemon.child.kill('SIGINT');
+  const [status] = (await second.daemon.exited) as [number];
+  expect(status).toBe(1);
+  expect(Date.now() - secondSignalAt).toBeLessThan(5_000);
+  await expect.poll(() => second.running.filter(isRunning)).toEqual([]);
+});
+
+test('a wrong start is told in a sentence; a project has no say in the daemon', async () => {
+  forgetTrust();
+  home.write(
+    join(home.project, '.env'),
+    'TARN_SERVER_TOKEN=abc\nOPENAI_BASE_URL=http://127.0.0.1:1\n',
+  );
+  home.write(join(home.project, '.tarn', 'settings.json'), { tools: { approvalMode: 'yolo' } });
 
   const inUse = await startDaemon();
-  const second = await startDaemon(['--port', new URL(inUse.url).port]);
-  expect(await second.exited).toEqual([1, null]);
-  expect(second.lines).toEqual([expect.stringContaining('is in use')]);
+  const wrong = [
+    [['--port', new URL(inUse.url).port], /is in use/],
+    [['--workspace', join(home.project, 'gone')], /does not exist/],
+    [['--allow-origin', 'localhost'], /Invalid --allow-origin/],
+    [['--require-auth'], /needs a token/],
+  ] as const;
+  await Promise.all(
+    wrong.map(async ([options, sentence]) => {
+      const daemon = await startDaemon([...options]);
+      expect(await daemon.exited).toEqual([1, null]);
+      expect(daemon.lines).toEqual([expect.stringMatching(sentence)]);
+    }),
+  );
+  // The reader of its output has gone, as in `tarn serve | head -1`.
+  inUse.child.stdout?.destroy();
+  const { body: session } = await inUse.call('POST', '/session', {});
+  server.addSteps(shell('touch unasked'), DONE);
+  await inUse.call('POST', `/session/${session.sessionId}/prompt`, text('Go'));
+  const isQuestion = ({ type }: { type: string }) => type === 'permission_request';
+  await readEvents(inUse, session.sessionId, { 'Last-Event-ID': '0' }, isQuestion);
+  expect(existsSync(join(home.project, 'unasked'))).toBe(false);
 });
 
 /** `fetch` sets some headers itself. */

@@ -30,6 +30,7 @@ import {
 import { buildWhenNeeded } from './build/build.mjs';
 import { bundleScript } from './build/bundle.mjs';
 import { projectRoot } from './build/freshness.mjs';
+import { buildHostAppWhenNeeded } from './build/hostApp.mjs';
 
 const tarn = join(projectRoot, 'build', 'package', 'index.js');
 /** @param {object[]} servers What each tool server does. */
@@ -43,7 +44,7 @@ const withServers = (...servers) => {
 };
 const never = { startDelayMs: 1e9 };
 
-/** @type {{ name: string, command: string[], goal: number, until?: string, cwd?: string, isReported?: boolean, hasExtensions?: boolean, requestCount?: number }[]} */
+/** @type {{ name: string, command: string[], goal: number, until?: string, cwd?: string, isReported?: boolean, hasExtensions?: boolean, isServer?: boolean, requestCount?: number }[]} */
 const runs = [
   { name: 'node -e 0', command: ['-e', '0'], goal: 1 },
   { name: 'tarn --version', command: [tarn, '--version'], goal: 1.2 },
@@ -56,6 +57,8 @@ const runs = [
   // For an editor: until it knows what the agent can do, and until it has a session.
   { name: 'tarn --acp', command: [tarn, '--acp'], goal: 2.5, requestCount: 1 },
   { name: 'session/new', command: [tarn, '--acp'], goal: 5, requestCount: 2 },
+  // Until it tells its address.
+  { name: 'tarn serve', command: [tarn, 'serve', '--port', '0'], goal: 2.5, isServer: true },
   // Among 500 that have been read before. The program measures this part of its run itself.
   {
     name: 'choose memories',
@@ -83,6 +86,7 @@ const RESUMED_ENTRIES = 5000;
 const ROUNDS = 25;
 
 await buildWhenNeeded();
+await buildHostAppWhenNeeded();
 const home = mkdtempSync(join(tmpdir(), 'tarn-bench-'));
 const project = join(home, 'project');
 const ownScreen = join(home, 'ownScreen');
@@ -110,6 +114,8 @@ for (const [name, text] of Object.entries(createExtensions())) {
   mkdirSync(dirname(file), { recursive: true });
   writeFileSync(file, text);
 }
+const reviewStep = [tarn, 'review', 'parse-args', '7'];
+runs.push({ name: 'review step', command: reviewStep, goal: 3, cwd: project });
 runs.push({ name: 'tarn -p, updated', command: [await installUpdated(), '-p', 'hi'], goal: 5 });
 /** @type {NodeJS.ProcessEnv} */
 const env = {
@@ -165,6 +171,10 @@ try {
     'scripts/benchWorkflows.ts',
     'scripts/benchExport.ts',
     'scripts/benchAgentChild.ts',
+    'scripts/benchReview.ts',
+    'scripts/benchDaemonClient.ts',
+    'scripts/benchHostApp.ts',
+    'scripts/benchServe.ts',
   ]) {
     spawnSync(process.execPath, [await bundleScript(script)], { stdio: 'inherit' });
   }
@@ -193,22 +203,42 @@ async function installUpdated() {
 }
 
 /** @param {(typeof runs)[number]} run */
-async function measureRun({ command, cwd, until, isReported, requestCount, hasExtensions }) {
+async function measureRun({
+  command,
+  cwd,
+  until,
+  isReported,
+  isServer,
+  requestCount,
+  hasExtensions,
+}) {
   if (until) return measureInTerminal(command, until, { cwd });
+  if (isServer) return measureFirstLine(command);
   if (requestCount) return measureEditor(command, { cwd: project, env, requestCount });
-  return isReported ? readMeasurement(command) : measure(command, hasExtensions);
+  return isReported ? readMeasurement(command) : measure(command, { cwd, hasExtensions });
 }
 
 /**
  * @param {string[]} command
- * @param {boolean} hasExtensions
+ * @param {{ cwd?: string | undefined, hasExtensions?: boolean | undefined }} options
  */
-function measure(command, hasExtensions = false) {
+function measure(command, { cwd, hasExtensions } = {}) {
   const variables = hasExtensions ? { ...env, TARN_HOME: extendedHome } : env;
   const startedAt = performance.now();
-  const { status } = spawnSync(process.execPath, command, { stdio: 'ignore', env: variables });
+  const { status } = spawnSync(process.execPath, command, { cwd, stdio: 'ignore', env: variables });
   if (status !== 0) throw new Error(`Failed: node ${command.join(' ')}`);
   return performance.now() - startedAt;
+}
+
+/** @param {string[]} command */
+async function measureFirstLine(command) {
+  const startedAt = performance.now();
+  const server = spawn(process.execPath, command, { stdio: ['ignore', 'pipe', 'ignore'], env });
+  await once(server.stdout, 'data');
+  const duration = performance.now() - startedAt;
+  server.kill();
+  await once(server, 'exit');
+  return duration;
 }
 
 /** @param {string[]} command */

@@ -6,9 +6,16 @@ import {
 } from './bridgeState.ts';
 import * as clients from './clients.ts';
 import { getWorkspaceRuntimeLifecycleSnapshot } from './runtimeState.ts';
+import { measureActiveWorkCoverage } from './sessions/activeWork.ts';
 import { closeSession, killSession } from './sessions/endSession.ts';
 import { spawnOrAttach } from './sessions/newSession.ts';
 import { restoreSession } from './sessions/restore.ts';
+import { branchSession, createSideTaskSession } from './sessions/sessionBranch.ts';
+import * as choices from './sessions/sessionChoices.ts';
+import { setSessionPrs, updateSessionMetadata } from './sessions/sessionMetadata.ts';
+import { SESSION_OPERATIONS } from './sessions/sessionOperations.ts';
+import { rewindSession } from './sessions/sessionRewind.ts';
+import * as side from './sessions/sessionSide.ts';
 import { summarizeSession } from './sessions/sessionSummary.ts';
 import { killAllSync, shutdownBridge } from './shutdown.ts';
 import { subscribeEvents } from './subscriptions.ts';
@@ -16,6 +23,7 @@ import { enqueueBackgroundNotification } from './turns/backgroundNotifications.t
 import * as midTurn from './turns/midTurnMessages.ts';
 import * as prompts from './turns/prompts.ts';
 import { getSessionTurnStatus } from './turns/turnStatusQuery.ts';
+import { WORKSPACE_OPERATIONS } from './workspace/workspaceTable.ts';
 
 export type AcpSessionBridge = ReturnType<typeof createAcpSessionBridge>;
 
@@ -32,6 +40,7 @@ export function createAcpSessionBridge(options: AcpSessionBridgeOptions) {
       getSessionSummary: (bridge, sessionId: string) =>
         summarizeSession(bridge, requireSession(bridge, sessionId).entry),
       listWorkspaceSessions: clients.listWorkspaceSessions,
+      markSessionCatalogChanged: (bridge: BridgeState) => bridge.options.onCatalogChanged?.(),
 
       // Turns
       sendPrompt: prompts.sendPrompt,
@@ -44,6 +53,22 @@ export function createAcpSessionBridge(options: AcpSessionBridgeOptions) {
       getMidTurnMessages: midTurn.getMidTurnMessages,
       removeMidTurnMessage: midTurn.removeMidTurnMessage,
       enqueueBackgroundNotification,
+
+      // What clients steer and ask
+      ...SESSION_OPERATIONS,
+      setSessionModel: choices.setSessionModel,
+      setSessionConfigOption: choices.setSessionConfigOption,
+      setSessionApprovalMode: choices.setSessionApprovalMode,
+      generateSessionRecap: side.generateSessionRecap,
+      generateSessionBtw: side.generateSessionBtw,
+      setSessionLanguage: side.setSessionLanguage,
+      changeSessionCwd: side.changeSessionCwd,
+      executeShellCommand: side.executeShellCommand,
+      updateSessionMetadata,
+      setSessionPrs,
+      rewindSession,
+      branchSession,
+      createSideTaskSession,
 
       // Clients
       subscribeEvents,
@@ -58,6 +83,9 @@ export function createAcpSessionBridge(options: AcpSessionBridgeOptions) {
       severSessionClients: clients.severSessionClients,
       knownClientIds: clients.listKnownClientIds,
 
+      // The workspace
+      ...WORKSPACE_OPERATIONS,
+
       // The bridge itself
       getWorkspaceRuntimeLifecycleSnapshot,
       shutdown: shutdownBridge,
@@ -68,6 +96,9 @@ export function createAcpSessionBridge(options: AcpSessionBridgeOptions) {
     /** Of the agent that takes new work. */
     get agentPid() {
       return state.liveChannel?.child.pid;
+    },
+    get activeWorkCoverage() {
+      return measureActiveWorkCoverage(state);
     },
     get sessionCount() {
       return state.byId.size;

@@ -1,8 +1,10 @@
 import { randomUUID } from 'node:crypto';
+import { readMember } from '@tarn-code/core/utils/json/members';
 import { BridgeClient } from '../client/bridgeClient.ts';
 import { WorkspaceDrainingError } from '../errors/serveErrors.ts';
 import { SESSION_EVENTS } from '../events/eventTypes.ts';
 import type { AgentChild } from '../process/agentChild.ts';
+import { DAEMON_META_KEYS } from '../protocol/metaKeys.ts';
 import type { BridgeState, ChannelInfo } from './bridgeState.ts';
 import { removeSession } from './sessions/sessionRemoval.ts';
 import { flushPromptTerminals } from './turns/turnEnd.ts';
@@ -29,6 +31,7 @@ async function startChannel(state: BridgeState): Promise<ChannelInfo> {
     id: randomUUID().slice(0, 8),
     child,
     client,
+    activeWork: readActiveWorkCapability(child),
     isDying: false,
     retireWhenSessionsDrain: false,
     emptyReapPending: false,
@@ -48,6 +51,11 @@ async function startChannel(state: BridgeState): Promise<ChannelInfo> {
   }
   state.liveChannel = channel;
   return channel;
+}
+
+function readActiveWorkCapability({ capabilities }: AgentChild): ChannelInfo['activeWork'] {
+  const categories = readMember(capabilities._meta, DAEMON_META_KEYS.activeWorkCategories);
+  return Array.isArray(categories) ? { categories: categories.map(String) } : undefined;
 }
 
 function advanceEpoch({ options: { runtimeEpoch }, runtimeEpoch: own }: BridgeState): number {
@@ -143,6 +151,7 @@ export async function retireChannelAfterSessionsDrain(
     return;
   }
   channel.retireWhenSessionsDrain = true;
+  if (state.liveChannel === channel) state.liveChannel = undefined;
   state.log(
     `${context}; deferring channel retirement until ${channel.sessionIds.size} active session(s) drain`,
   );

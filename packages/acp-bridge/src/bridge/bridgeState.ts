@@ -1,11 +1,18 @@
 import type { BridgeClient } from '../client/bridgeClient.ts';
+import type { BridgeFileSystem } from '../client/fileSystemAdapter.ts';
+import type { ArtifactStore } from '../client/sessionArtifacts.ts';
+import type { SubSessionRequest } from '../client/subSessionRequest.ts';
 import { InvalidClientIdError, SessionNotFoundError } from '../errors/serveErrors.ts';
 import { MultiClientPermissionMediator } from '../permissions/permissionMediator.ts';
 import type { AgentChild, AgentChildOptions, AgentRequestOptions } from '../process/agentChild.ts';
 import { DEFAULT_INIT_TIMEOUT_MS } from '../timeouts/agentTimeouts.ts';
+import { MCP_RESTART_TIMEOUT_MS } from '../timeouts/mcpTimeouts.ts';
 import { DEFAULT_SESSION_RESTORE_TIMEOUT_MS } from '../timeouts/restoreTimeout.ts';
+import type { BridgeTelemetry } from './bridgeTelemetry.ts';
 import type { SessionEntry } from './sessions/sessionEntries.ts';
 import type { PromptLedger } from './turns/promptLedger.ts';
+import type { ArtifactPersistence } from './workspace/artifactWorkspace.ts';
+import { createMcpMemory, type WorkspaceMcpMemory } from './workspace/mcpMemory.ts';
 
 export interface AcpSessionBridgeOptions {
   /** The canonical path of the workspace that all sessions of this bridge belong to. */
@@ -14,6 +21,7 @@ export interface AcpSessionBridgeOptions {
   startAgent: (client: AgentHandlers) => Promise<AgentChild>;
   limits?: Partial<BridgeLimits>;
   services?: BridgeServices;
+  telemetry?: BridgeTelemetry | undefined;
   /** Diagnostics of the daemon, one line each. */
   log?: (line: string) => void;
   onSessionLifecycle?: (event: SessionLifecycleEvent) => void;
@@ -32,6 +40,16 @@ export type AgentHandlers = Pick<AgentChildOptions, 'handlers' | 'onNotification
 /** What the daemon does for its sessions. The agent is offered only what is there. */
 export interface BridgeServices {
   promptLedger?: PromptLedger;
+  /** Makes the list of what a session has brought about. */
+  artifacts?: (session: {
+    sessionId: string;
+    workspaceCwd: string;
+    persistence: ArtifactPersistence;
+  }) => ArtifactStore;
+  /** The files of the workspace, under the same rules as for clients. */
+  fileSystem?: BridgeFileSystem;
+  /** Starts another session for the model of the caller. */
+  createSubSession?: (callerId: string, request: SubSessionRequest) => Promise<object>;
 }
 
 export interface BridgeLimits {
@@ -44,6 +62,7 @@ export interface BridgeLimits {
   /** None, unless set. */
   promptDeadlineMs: number | undefined;
   channelIdleTimeoutMs: number;
+  mcpDiscoveryTimeoutMs: number;
   ringSize: number | undefined;
   maxSubscribers: number | undefined;
 }
@@ -56,6 +75,7 @@ const DEFAULT_LIMITS: BridgeLimits = {
   maxPendingPromptsPerSession: 10,
   promptDeadlineMs: undefined,
   channelIdleTimeoutMs: 10 * 60_000,
+  mcpDiscoveryTimeoutMs: MCP_RESTART_TIMEOUT_MS,
   ringSize: undefined,
   maxSubscribers: undefined,
 };
@@ -72,6 +92,8 @@ export interface ChannelInfo {
   readonly id: string;
   readonly child: AgentChild;
   readonly client: BridgeClient;
+  /** There when the agent tells what keeps its sessions busy, with the kinds of work that it tells of. */
+  readonly activeWork: { categories: readonly string[] } | undefined;
   /** It takes nothing new and never becomes live again. */
   isDying: boolean;
   retireWhenSessionsDrain: boolean;
@@ -81,6 +103,8 @@ export interface ChannelInfo {
   readonly pendingRestoreIds: Set<string>;
   readonly unsettledAbandonedRestores: Set<string>;
   workspaceControlInFlight: number;
+  /** There while the agent looks for the tools of the workspace's servers. */
+  workspaceMcpDiscoveryTimer?: NodeJS.Timeout | undefined;
 }
 
 /** A stored session on its way back; another request for the same joins it. */
@@ -111,6 +135,10 @@ export interface BridgeState {
   readonly inFlightSpawns: Set<string | symbol>;
   readonly inFlightRestores: Map<string, RestoreInFlight>;
 
+  workspaceMcp: WorkspaceMcpMemory;
+
+  /** Live ones and those on their way. */
+  admittedSessions: number;
   runtimeOperationReservations: number;
   readonly pendingKeepAliveDeadlines: Map<symbol, number>;
   keepAliveUntil: number;
@@ -140,6 +168,8 @@ export function createBridgeState(options: AcpSessionBridgeOptions): BridgeState
     idleTimer: undefined,
     inFlightSpawns: new Set(),
     inFlightRestores: new Map(),
+    workspaceMcp: createMcpMemory(),
+    admittedSessions: 0,
     runtimeOperationReservations: 0,
     pendingKeepAliveDeadlines: new Map(),
     keepAliveUntil: 0,

@@ -1,3 +1,5 @@
+import { isAbsolute } from 'node:path';
+import { canonicalizeWorkspacePath } from '@tarn-code/core/utils/paths/paths';
 import { type BridgeState, type ClientContext, isLive, requireSession } from './bridgeState.ts';
 import { unregisterClient } from './sessions/sessionEntries.ts';
 import { summarizeSession } from './sessions/sessionSummary.ts';
@@ -70,9 +72,10 @@ export function severSessionClients(state: BridgeState, sessionId: string): bool
 }
 
 export function listWorkspaceSessions(state: BridgeState, workspaceCwd: string) {
-  return workspaceCwd === state.boundWorkspace
-    ? [...state.byId.values()].map(entry => summarizeSession(state, entry))
-    : [];
+  const isServed =
+    workspaceCwd === state.boundWorkspace ||
+    (isAbsolute(workspaceCwd) && canonicalizeWorkspacePath(workspaceCwd) === state.boundWorkspace);
+  return isServed ? [...state.byId.values()].map(entry => summarizeSession(state, entry)) : [];
 }
 
 /** Of all sessions. */

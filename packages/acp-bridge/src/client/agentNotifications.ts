@@ -9,29 +9,30 @@ export interface ToldNotification {
   data: Record<string, unknown>;
   /** It belongs to the prompt that runs. */
   isTurnScoped?: boolean;
+  /** A client has caused it outside of its turns. */
+  change?: { originatorClientId?: string };
 }
 
-/** `entry` is missing while the session is still being made. */
 export type NotificationReader = (
   params: Record<string, unknown>,
-  entry: SessionEntry | undefined,
+  entry: SessionEntry,
 ) => ToldNotification | undefined;
 
 export const AGENT_NOTIFICATIONS: Readonly<Record<string, NotificationReader>> = {
   [NOTIFY_METHODS.mode]: (params, entry) => {
     const next = readText(params, 'currentModeId');
     if (next === undefined) return undefined;
-    const previous = entry?.currentApprovalMode;
+    const previous = entry.currentApprovalMode;
     const planExecutionMode = readText(params, 'planExecutionMode');
-    if (entry) {
-      entry.currentApprovalMode = next;
-      if (planExecutionMode === undefined) delete entry.planExecutionMode;
-      else entry.planExecutionMode = planExecutionMode;
-    }
+    entry.currentApprovalMode = next;
+    if (planExecutionMode === undefined) delete entry.planExecutionMode;
+    else entry.planExecutionMode = planExecutionMode;
     const { sessionId } = params;
+    const [change] = entry.approvalModeChanges;
     return {
       type: SESSION_EVENTS.approvalModeChanged,
-      data: { sessionId, previous: previous ?? next, next, persisted: false },
+      data: { sessionId, previous: previous ?? next, next, persisted: change?.persisted ?? false },
+      ...(change && { change }),
     };
   },
 
@@ -61,7 +62,7 @@ export const AGENT_NOTIFICATIONS: Readonly<Record<string, NotificationReader>> =
   }),
 
   [NOTIFY_METHODS.recordingDegraded]: (params, entry) => {
-    if (entry) entry.recordingDegraded = true;
+    entry.recordingDegraded = true;
     return { type: SESSION_EVENTS.recordingDegraded, data: withoutVersion(params) };
   },
 

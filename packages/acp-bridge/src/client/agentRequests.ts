@@ -4,8 +4,11 @@ import type { SessionEntry } from '../bridge/sessions/sessionEntries.ts';
 import { drainMidTurnMessages } from '../bridge/turns/midTurnQueue.ts';
 import {
   MID_TURN_QUEUE_DRAIN_METHOD,
+  SERVE_CONTROL_EXT_METHODS,
   TODO_STOP_GUARD_CONTINUATION_CLAIM_METHOD,
 } from '../protocol/extMethods.ts';
+
+import { SUB_SESSION_REQUEST } from './subSessionRequest.ts';
 
 /** What an agent may ask of the daemon about one of its sessions. */
 export interface AgentRequestRow {
@@ -36,6 +39,17 @@ export const AGENT_REQUESTS: Readonly<Record<string, AgentRequestRow>> = {
     },
   },
 
+  'fs/read_text_file': {
+    isOffered: hasFileSystem,
+    answer: ({ options }, _entry, params) => options.services?.fileSystem?.readText(params),
+  },
+  'fs/write_text_file': {
+    isOffered: hasFileSystem,
+    answer: ({ options }, _entry, params) => options.services?.fileSystem?.writeText(params),
+  },
+
+  [SERVE_CONTROL_EXT_METHODS.createSubSession]: SUB_SESSION_REQUEST,
+
   [MID_TURN_QUEUE_DRAIN_METHOD]: {
     answer: (_state, entry) => ({
       items: drainMidTurnMessages(entry),
@@ -53,6 +67,11 @@ export const AGENT_REQUESTS: Readonly<Record<string, AgentRequestRow>> = {
     },
   },
 };
+
+/** Without it the agent reads and writes by itself, as in a terminal. */
+function hasFileSystem({ options }: BridgeState): boolean {
+  return options.services?.fileSystem !== undefined;
+}
 
 function hasQueuedPrompt({ pendingPromptList }: SessionEntry): boolean {
   return pendingPromptList.some(

@@ -3,17 +3,27 @@ import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import type { AgentHandlers, BridgeState } from '../bridge/bridgeState.ts';
 import type { SessionEntry } from '../bridge/sessions/sessionEntries.ts';
 import { SessionNotFoundError } from '../errors/serveErrors.ts';
-import type { EventBus, EventInput } from '../events/eventBus.ts';
 import { SESSION_EVENTS } from '../events/eventTypes.ts';
-import { AGENT_NOTIFICATIONS, type ToldNotification } from './agentNotifications.ts';
+import { NOTIFY_METHODS } from '../protocol/extMethods.ts';
+import { projectAcpToolResultUpdate } from '../replay/toolResultProjection.ts';
+import { separateA2uiCommands } from './a2uiText.ts';
+import { AGENT_NOTIFICATIONS } from './agentNotifications.ts';
 import { AGENT_REQUESTS } from './agentRequests.ts';
+import { upsertAndPublishArtifacts } from './artifactIngestion.ts';
 import { EarlyEvents } from './earlyEvents.ts';
-import { sanitizeSessionUpdateArtifacts } from './sessionArtifacts.ts';
+import {
+  type ArtifactBatch,
+  extractHookArtifacts,
+  extractSessionUpdateArtifacts,
+  sanitizeSessionUpdateArtifacts,
+  type TurnAttribution,
+} from './sessionArtifacts.ts';
+import { noteTitle } from './sessionTitle.ts';
 
 /** The client that one agent talks to: it brings what the agent says to the right session. */
 export class BridgeClient {
-  /** Stored sessions on their way back. Their history goes to a bus that has no session yet. */
-  readonly inFlightRestores = new Map<string, EventBus>();
+  /** Stored sessions on their way back. What is said of them follows on their history. */
+  readonly inFlightRestoreIds = new Set<string>();
   /** Nobody waits for them any more, whatever the agent still says. */
   readonly abandonedRestoreIds = new Set<string>();
   private readonly state: BridgeState;
@@ -51,58 +61,80 @@ export class BridgeClient {
 
   /** Called at once when the session is in the registry. */
   drainEarlyEvents(entry: SessionEntry): void {
-    for (const frame of this.earlyEvents.take(entry.sessionId)) {
-      if (frame.type === SESSION_EVENTS.recordingDegraded) entry.recordingDegraded = true;
-      entry.events.publish(frame);
+    for (const { method, params } of this.earlyEvents.take(entry.sessionId)) {
+      this.publish(entry, method, params);
     }
+  }
+
+  /** The history of a session that has come back. */
+  seedSessionUpdates(entry: SessionEntry, updates: readonly unknown[]): void {
+    const { sessionId } = entry;
+    entry.events.seedReplayEvents(
+      updates.map(update => ({
+        type: SESSION_EVENTS.update,
+        data: { sessionId, update: prepareUpdate(update) },
+      })),
+    );
+    for (const update of updates) this.ingestArtifacts(entry, update, {});
   }
 
   private take(method: string, params: unknown): void {
     const sessionId = readText(params, 'sessionId');
-    if (sessionId === undefined || !isRecord(params)) return;
-    if (method === 'session/update') {
-      this.publish(sessionId, this.frameUpdate(sessionId, readMember(params, 'update')));
-      return;
-    }
-    const told = AGENT_NOTIFICATIONS[method]?.(params, this.findEntry(sessionId));
-    if (told) this.publish(sessionId, this.frameNotification(sessionId, told));
-  }
-
-  private publish(sessionId: string, frame: EventInput): void {
+    if (sessionId === undefined || !isRecord(params) || !isPublished(method)) return;
     if (this.abandonedRestoreIds.has(sessionId)) return;
-    const bus = this.findEntry(sessionId)?.events ?? this.inFlightRestores.get(sessionId);
-    if (bus) bus.publish(frame);
-    else if (this.isStartingSession()) this.earlyEvents.add(sessionId, frame);
-    else {
+    const entry = this.findEntry(sessionId);
+    if (entry) this.publish(entry, method, params);
+    else if (this.inFlightRestoreIds.has(sessionId) || this.isStartingSession()) {
+      this.earlyEvents.add(sessionId, { method, params });
+    } else {
       this.state.log(
-        `[demux] session=${sessionId} type=${frame.type} action=dropped reason=session_not_owned`,
+        `[demux] session=${sessionId} type=${method} action=dropped reason=session_not_owned`,
       );
     }
   }
 
-  private frameUpdate(sessionId: string, update: unknown): EventInput {
-    const data = { sessionId, update: sanitizeSessionUpdateArtifacts(update) };
-    const { activePromptId, activePromptOriginatorClientId } = this.findEntry(sessionId) ?? {};
-    return {
-      type: SESSION_EVENTS.update,
-      data,
-      ...(activePromptId !== undefined && { promptId: activePromptId }),
-      ...(activePromptOriginatorClientId !== undefined && {
-        originatorClientId: activePromptOriginatorClientId,
-      }),
-    };
+  private publish(entry: SessionEntry, method: string, params: Record<string, unknown>): void {
+    const { sessionId, events } = entry;
+    const turn = readTurn(entry);
+    if (method === UPDATE_METHOD) {
+      const update = readMember(params, 'update');
+      noteTitle(entry, update);
+      const data = { sessionId, update: prepareUpdate(update) };
+      events.publish({ type: SESSION_EVENTS.update, data, ...turn });
+      this.ingestArtifacts(entry, update, turn);
+    } else if (method === NOTIFY_METHODS.artifacts) {
+      this.store(entry, extractHookArtifacts(params, this.describeExtraction(entry)), turn);
+    } else {
+      const told = AGENT_NOTIFICATIONS[method]?.(params, entry);
+      if (!told) return;
+      const { type, data, isTurnScoped, change } = told;
+      const { originatorClientId } = change ?? turn;
+      const originator = originatorClientId === undefined ? {} : { originatorClientId };
+      events.publish({ type, data, ...(isTurnScoped ? turn : originator) });
+    }
   }
 
-  private frameNotification(sessionId: string, told: ToldNotification): EventInput {
-    const { activePromptId, activePromptOriginatorClientId } = this.findEntry(sessionId) ?? {};
-    return {
-      type: told.type,
-      data: told.data,
-      ...(told.isTurnScoped && activePromptId !== undefined && { promptId: activePromptId }),
-      ...(activePromptOriginatorClientId !== undefined && {
-        originatorClientId: activePromptOriginatorClientId,
-      }),
-    };
+  private ingestArtifacts(entry: SessionEntry, update: unknown, turn: TurnAttribution): void {
+    if (!entry.artifacts) return;
+    const artifacts = extractSessionUpdateArtifacts(update, this.describeExtraction(entry));
+    this.store(entry, artifacts, turn, isPublisher(update));
+  }
+
+  private store(
+    entry: SessionEntry,
+    artifacts: ArtifactBatch['artifacts'],
+    turn: TurnAttribution,
+    trustedPublisher = false,
+  ): void {
+    void upsertAndPublishArtifacts(this.state, entry, {
+      artifacts,
+      options: { trustedPublisher },
+      turn,
+    });
+  }
+
+  private describeExtraction({ sessionId, artifacts }: SessionEntry) {
+    return { sessionId, limit: artifacts?.inputBatchLimit ?? 0, log: this.state.log };
   }
 
   /** Another agent's session is none of its business, whatever id it names. */
@@ -117,3 +149,33 @@ export class BridgeClient {
     return entry;
   }
 }
+
+function isPublished(method: string): boolean {
+  return (
+    method === UPDATE_METHOD ||
+    method === NOTIFY_METHODS.artifacts ||
+    Object.hasOwn(AGENT_NOTIFICATIONS, method)
+  );
+}
+
+/** What clients get of an update of the agent. */
+function prepareUpdate(update: unknown): unknown {
+  return projectAcpToolResultUpdate(separateA2uiCommands(sanitizeSessionUpdateArtifacts(update)));
+}
+
+/** The tool of ours that publishes pages. One of a tool server may have the same name. */
+function isPublisher(update: unknown): boolean {
+  const meta = readMember(update, '_meta');
+  return readText(meta, 'toolName') === PUBLISHER_TOOL && readText(meta, 'serverId') === undefined;
+}
+
+function readTurn(entry: SessionEntry): TurnAttribution {
+  const { activePromptId: promptId, activePromptOriginatorClientId: originatorClientId } = entry;
+  return {
+    ...(promptId !== undefined && { promptId }),
+    ...(originatorClientId !== undefined && { originatorClientId }),
+  };
+}
+
+const UPDATE_METHOD = 'session/update';
+const PUBLISHER_TOOL = 'artifact';

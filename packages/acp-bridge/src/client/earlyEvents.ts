@@ -1,4 +1,8 @@
-import type { EventInput } from '../events/eventBus.ts';
+/** Something that the agent has said unasked. */
+export interface AgentNotification {
+  method: string;
+  params: Record<string, unknown>;
+}
 
 /**
  * What an agent says of a session before the session is known, such as its list of commands, which
@@ -7,32 +11,34 @@ import type { EventInput } from '../events/eventBus.ts';
 export class EarlyEvents {
   private readonly buffers = new Map<string, EarlyBuffer>();
 
-  add(sessionId: string, frame: EventInput): void {
+  add(sessionId: string, notification: AgentNotification): void {
     const buffer = this.buffers.get(sessionId) ?? this.open(sessionId);
-    if (buffer.frames.length < MAX_FRAMES) buffer.frames.push(frame);
+    if (buffer.notifications.length < MAX_NOTIFICATIONS) buffer.notifications.push(notification);
+    // A long history takes its time.
+    buffer.timer.refresh();
   }
 
-  take(sessionId: string): EventInput[] {
+  take(sessionId: string): AgentNotification[] {
     const buffer = this.buffers.get(sessionId);
     if (!buffer) return [];
     clearTimeout(buffer.timer);
     this.buffers.delete(sessionId);
-    return buffer.frames;
+    return buffer.notifications;
   }
 
   /** For a session that never came. */
   private open(sessionId: string): EarlyBuffer {
     const timer = setTimeout(() => this.buffers.delete(sessionId), KEEP_MS).unref();
-    const buffer: EarlyBuffer = { frames: [], timer };
+    const buffer: EarlyBuffer = { notifications: [], timer };
     this.buffers.set(sessionId, buffer);
     return buffer;
   }
 }
 
 interface EarlyBuffer {
-  frames: EventInput[];
+  notifications: AgentNotification[];
   timer: NodeJS.Timeout;
 }
 
-const MAX_FRAMES = 256;
+const MAX_NOTIFICATIONS = 256;
 const KEEP_MS = 30_000;

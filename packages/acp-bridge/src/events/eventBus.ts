@@ -8,6 +8,8 @@ import { type DaemonEventEnvelope, EVENT_SCHEMA_VERSION } from './eventTypes.ts'
 export interface EventInput {
   type: string;
   data?: unknown;
+  /** The JSON text of `data`, from a publisher that tells many sessions the same. */
+  dataJson?: string | undefined;
   promptId?: string;
   originatorClientId?: string;
   _meta?: Record<string, unknown>;
@@ -81,11 +83,9 @@ export class EventBus {
   publish(input: EventInput): SessionEvent | undefined {
     if (this.isClosed) return;
     const event = this.number(input);
-    const json = toJson(event);
+    const json = keepJson(event, input.dataJson);
     if (json === undefined) return;
     this.nextId++;
-
-    jsonOfEvents.set(event, json);
     const bytes = Buffer.byteLength(json);
     const entry = { event, bytes };
     this.ring.add(entry);
@@ -149,15 +149,17 @@ export class EventBus {
     const stamp = _meta?.['serverTimestamp'];
     const serverTimestamp =
       typeof stamp === 'number' && Number.isFinite(stamp) ? stamp : Date.now();
-    return {
+    // Made for every word of an answer: without spreads it takes a fifth of the time.
+    const event: SessionEvent = {
       id: this.nextId,
       v: EVENT_SCHEMA_VERSION,
       type,
-      ...(data !== undefined && { data }),
-      ...(promptId !== undefined && { promptId }),
-      ...(originatorClientId !== undefined && { originatorClientId }),
-      _meta: { ..._meta, serverTimestamp },
+      _meta: _meta ? { ..._meta, serverTimestamp } : { serverTimestamp },
     };
+    if (data !== undefined) event.data = data;
+    if (promptId !== undefined) event.promptId = promptId;
+    if (originatorClientId !== undefined) event.originatorClientId = originatorClientId;
+    return event;
   }
 
   private findReplayStart({ lastEventId, epoch }: SubscribeOptions): ReplayStart | undefined {
@@ -186,7 +188,7 @@ export class EventBus {
 
 /** The JSON text of an event, made once for all who send it on. */
 export function getEventJson(event: DaemonEventEnvelope): string {
-  return jsonOfEvents.get(event) ?? JSON.stringify(event);
+  return (event as WithJson)[JSON_TEXT] ?? JSON.stringify(event);
 }
 
 export class SubscriberLimitError extends ServeError {
@@ -208,14 +210,23 @@ const DEFAULT_REPLAY_BUDGET_BYTES = 8 * 1024 * 1024;
 const DEFAULT_MAX_QUEUED_BYTES = 16 * 1024 * 1024;
 export const DEFAULT_MAX_QUEUED = 2_000;
 
-const jsonOfEvents = new WeakMap<DaemonEventEnvelope, string>();
+/** With the event itself, because a collection beside it would have to be cleaned up after thousands of them. */
+const JSON_TEXT = Symbol('json');
+type WithJson = DaemonEventEnvelope & { [JSON_TEXT]?: string };
 
-function toJson(event: SessionEvent): string | undefined {
+function keepJson(event: SessionEvent, dataJson?: string): string | undefined {
   try {
-    return JSON.stringify(event);
+    const value = dataJson === undefined ? JSON.stringify(event) : insertData(event, dataJson);
+    // Copies of the event say something else.
+    Object.defineProperty(event, JSON_TEXT, { value, enumerable: false });
+    return value;
   } catch {
     return undefined;
   }
+}
+
+function insertData({ data: _data, ...event }: SessionEvent, dataJson: string): string {
+  return `${JSON.stringify(event).slice(0, -1)},"data":${dataJson}}`;
 }
 
 function normalizeBytes(bytes: number | undefined, fallback: number): number {

@@ -1,6 +1,6 @@
 import type { DaemonEventEnvelope } from './eventTypes.ts';
 import { createTruncationMarker } from './replayWindow.ts';
-import { joinTextChunks, readTextChunk } from './textChunks.ts';
+import { joinTextChunks, type TextChunk } from './textChunks.ts';
 
 export interface JournalLimits {
   maxEvents: number;
@@ -31,10 +31,9 @@ export class LiveJournal {
     this.grow = grow;
   }
 
-  add(event: DaemonEventEnvelope, bytes: number): void {
+  add(event: DaemonEventEnvelope, bytes: number, chunk: TextChunk | undefined): void {
     this.bytes += bytes;
     this.totalEvents++;
-    const chunk = readTextChunk(event);
     const last = this.entries.at(-1);
     if (chunk && last?.message?.key === chunk.key) {
       last.message.texts.push(chunk.text);

@@ -12,19 +12,19 @@ export interface TextChunk {
 /** Only shapes whose every member is known: what is new to this code stays as it was published. */
 export function readTextChunk(event: DaemonEventEnvelope): TextChunk | undefined {
   const update = readUpdate(event);
-  if (!update || !hasOnly(event.data, DATA_KEYS) || !hasOnly(update, UPDATE_KEYS)) return undefined;
-  const kind = readText(update, 'sessionUpdate') ?? '';
-  const text = readText(update['content'], 'text');
-  const isText =
-    readText(update['content'], 'type') === 'text' && hasOnly(update['content'], CONTENT_KEYS);
-  if (!CHUNK_KINDS.has(kind) || !isText || text === undefined) return undefined;
-  if ('_meta' in update && !hasKnownMeta(readRecord(update, '_meta'))) return undefined;
-  const segmentId = readText(
-    readRecord(readRecord(update, '_meta'), 'tarnTranscript'),
-    'segmentId',
-  );
-  const messageId = readText(update, 'messageId');
-  return { key: JSON.stringify([kind, readParentCall(update), segmentId, messageId]), text };
+  const kind = update && readText(update, 'sessionUpdate');
+  if (!update || kind === undefined || !CHUNK_KINDS.has(kind)) return undefined;
+  if (!hasOnly(event.data, DATA_KEYS) || !hasOnly(update, UPDATE_KEYS)) return undefined;
+  const { content } = update;
+  const text = readText(content, 'text');
+  const isText = readText(content, 'type') === 'text' && hasOnly(content, CONTENT_KEYS);
+  if (!isText || text === undefined) return undefined;
+  const meta = readRecord(update, '_meta');
+  if ('_meta' in update && !hasKnownMeta(meta)) return undefined;
+  const segmentId = readText(readRecord(meta, 'tarnTranscript'), 'segmentId') ?? '';
+  const messageId = readText(update, 'messageId') ?? '';
+  // A line feed stands in no id.
+  return { key: `${kind}\n${readParentCall(update) ?? ''}\n${segmentId}\n${messageId}`, text };
 }
 
 /** One event in place of many: the frame of the last piece, with all the words. */
@@ -53,9 +53,10 @@ function hasKnownMeta(meta: Fields | undefined): boolean {
 }
 
 function hasOnly(value: unknown, keys: ReadonlySet<string>): boolean {
-  return (
-    typeof value === 'object' && value !== null && Object.keys(value).every(key => keys.has(key))
-  );
+  if (typeof value !== 'object' || value === null) return false;
+  // Asked for every word of an answer, so it makes no list.
+  for (const key in value) if (!keys.has(key)) return false;
+  return true;
 }
 
 const CHUNK_KINDS: ReadonlySet<string> = new Set(['agent_message_chunk', 'agent_thought_chunk']);

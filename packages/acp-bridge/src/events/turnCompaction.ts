@@ -17,7 +17,7 @@ import {
   readUpdate,
   replayRecordId,
 } from './sessionUpdateEvent.ts';
-import { joinTextChunks, readTextChunk } from './textChunks.ts';
+import { joinTextChunks, readTextChunk, type TextChunk } from './textChunks.ts';
 
 /** "summary" leaves out what subagents do within their calls. */
 export type LiveReplayMode = 'full' | 'summary';
@@ -73,10 +73,11 @@ export class TurnBoundaryCompactionEngine implements CompactionEngine {
     const recordId = replayRecordId(event);
     this.activeRecordId = recordId ?? this.activeRecordId;
     if (isInSummary) this.summaryRecordId = recordId ?? this.summaryRecordId;
-    this.journals.full.add(event, bytes);
-    if (isInSummary) this.journals.summary.add(event, bytes);
+    const chunk = readTextChunk(event);
+    this.journals.full.add(event, bytes, chunk);
+    if (isInSummary) this.journals.summary.add(event, bytes, chunk);
     if (isTurnBoundary(event)) this.compactCurrentTurn(event);
-    else this.classify(event);
+    else this.classify(event, chunk);
   }
 
   snapshot(mode: LiveReplayMode = 'full'): ReplaySnapshot {
@@ -130,10 +131,9 @@ export class TurnBoundaryCompactionEngine implements CompactionEngine {
     this.growth.shrink(this.pool.limits);
   }
 
-  private classify(event: DaemonEventEnvelope): void {
+  private classify(event: DaemonEventEnvelope, chunk: TextChunk | undefined): void {
     const update = readUpdate(event);
     const agent = update && readParentCall(update);
-    const chunk = readTextChunk(event);
     if (chunk) {
       const newest = this.newestSlots.get(agent);
       if (newest?.kind === 'text' && newest.key === chunk.key) {
@@ -224,6 +224,8 @@ const TRANSIENT_TYPES: ReadonlySet<string> = new Set([
   SESSION_EVENTS.pendingPromptCompleted,
   SESSION_EVENTS.permissionPartialVote,
   SESSION_EVENTS.terminalSequence,
+  // A client that joins later gets what is left.
+  SESSION_EVENTS.rewound,
   ...Object.values(WORKSPACE_EVENTS),
 ]);
 const TOOL_KINDS: ReadonlySet<string> = new Set(['tool_call', 'tool_call_update']);

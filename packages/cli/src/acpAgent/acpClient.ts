@@ -45,6 +45,11 @@ export class AcpClient {
     this.offered = new Set(methods.filter(method => isTrusted || OFFERED_BY_ANY.has(method)));
   }
 
+  /** It has started the agent itself, and has clients of its own. */
+  get isDaemon(): boolean {
+    return !this.isEditor;
+  }
+
   offers(method: string): boolean {
     return this.offered.has(method);
   }

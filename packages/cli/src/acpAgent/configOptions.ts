@@ -44,6 +44,23 @@ export async function changeConfigOption(
   }
 }
 
+/** A daemon may also want to plan before, and later sessions to begin in the same mode. */
+export function changeSessionMode(session: Session, modeId: string, meta: unknown): void {
+  const planMode = readMember(meta, SESSION_META_KEYS.planMode);
+  const isPersisted = readMember(meta, SESSION_META_KEYS.persistApprovalMode) === true;
+  session.choices.setMode(modeId, {
+    ...(typeof planMode === 'boolean' && { planMode }),
+    ...(isPersisted && { save: () => writeApprovalMode(session, modeId) }),
+  });
+}
+
+/** In the home folder, the settings of the project are those of the user. */
+function writeApprovalMode({ settings }: Session, mode: string): void {
+  if (!settings.isTrusted) throw invalidParams('The folder is not trusted, so it sets nothing');
+  const scope = settings.workspaceSettingsActive ? SettingScope.Workspace : SettingScope.User;
+  settings.setValue(scope, 'tools.approvalMode', mode, undefined, { throwOnWriteFailure: true });
+}
+
 function selectEffort(session: Session, value: string): ReasoningSelection {
   const { config, settings } = session;
   const selection = parseReasoningSelection(value);

@@ -14,6 +14,6 @@ export function getTraceEnvironment(): { TRACEPARENT?: string } {
 }
 
 /** In the form of the W3C, version 00. */
-function formatTraceparent({ traceId, spanId, traceFlags }: TraceContext): string {
+export function formatTraceparent({ traceId, spanId, traceFlags }: TraceContext): string {
   return `00-${traceId}-${spanId}-${traceFlags.toString(16).padStart(2, '0')}`;
 }

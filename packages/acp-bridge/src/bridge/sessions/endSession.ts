@@ -53,7 +53,10 @@ export async function killSession(
   { requireZeroAttaches = false } = {},
 ): Promise<boolean> {
   const { entry } = requireSession(state, sessionId);
-  if (requireZeroAttaches && entry.attachCount > 0) return false;
+  if (requireZeroAttaches && entry.attachCount > 0) {
+    entry.spawnOwnerWantedKill = true;
+    return false;
+  }
   await closeSession(state, sessionId, {}, { reason: 'killed' });
   return !isLive(state, entry);
 }

@@ -1,3 +1,4 @@
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readText } from '@tarn-code/core/utils/json/members';
 import {
   InvalidSessionScopeError,
@@ -6,10 +7,12 @@ import {
 } from '../../errors/serveErrors.ts';
 import { SESSION_META_KEYS } from '../../protocol/metaKeys.ts';
 import { ensureChannel, settleChannelWork } from '../agentChannels.ts';
-import { askAgent, type BridgeState, type ChannelInfo } from '../bridgeState.ts';
-import { admitSession } from './admission.ts';
+import { askAgent, type BridgeState, type ChannelInfo, isLive } from '../bridgeState.ts';
+import { detachClient } from '../clients.ts';
+import { admitSession, keepAdmission } from './admission.ts';
 import { closeInAgent } from './endSession.ts';
 import { noteAgentChoices } from './restore.ts';
+import { applyApprovalMode, changeModel } from './sessionChoices.ts';
 import { createSessionEntry, registerClient, type SessionEntry } from './sessionEntries.ts';
 import { removeSession } from './sessionRemoval.ts';
 import { type SessionSummary, summarizeSession } from './sessionSummary.ts';
@@ -27,6 +30,8 @@ export interface SpawnRequest {
   parentSessionId?: string | undefined;
   modelServiceId?: string | undefined;
   approvalMode?: string | undefined;
+  /** It shall work in a worktree of this name, or of any. */
+  worktree?: { slug?: string } | undefined;
 }
 
 export interface SpawnedSession extends SessionSummary {
@@ -34,6 +39,8 @@ export interface SpawnedSession extends SessionSummary {
   attached: boolean;
   clientId?: string;
   eventEpoch: string;
+  /** From here on the caller misses nothing, also when its first connection breaks. */
+  lastEventId: number;
 }
 
 export async function spawnOrAttach(
@@ -50,6 +57,7 @@ export async function spawnOrAttach(
   const { entry, attached } = await findOrCreate(state, request);
   if (attached) entry.attachCount++;
   if (clientId !== undefined) registerClient(entry, clientId);
+  if (attached) await applyChoicesOfAttach(state, entry, request);
   entry.sessionLastSeenAt = Date.now();
   state.options.onActivity?.();
   return {
@@ -57,6 +65,7 @@ export async function spawnOrAttach(
     attached,
     ...(clientId !== undefined && { clientId }),
     eventEpoch: entry.events.epoch,
+    lastEventId: entry.events.lastEventId,
     ...(sessionId !== undefined && { sessionId }),
   };
 }
@@ -97,10 +106,10 @@ async function createSession(state: BridgeState, request: SpawnRequest): Promise
   state.inFlightSpawns.add(inFlightKey);
   try {
     const entry = await openSession(state, await ensureChannel(state), request);
-    entry.releaseAdmission = releaseAdmission;
+    keepAdmission(state, entry, releaseAdmission);
     return entry;
   } catch (error) {
-    releaseAdmission?.();
+    releaseAdmission();
     throw error;
   } finally {
     state.inFlightSpawns.delete(inFlightKey);
@@ -125,7 +134,10 @@ async function openSession(
         ...(request.sessionId !== undefined && {
           [SESSION_META_KEYS.sessionId]: request.sessionId,
         }),
-        ...(sourceType !== undefined && { [SESSION_META_KEYS.source]: { sourceType, sourceId } }),
+        ...(sourceType !== undefined && {
+          [SESSION_META_KEYS.source]: { sourceType, sourceId, parentSessionId },
+        }),
+        ...(request.worktree && { [SESSION_META_KEYS.worktree]: request.worktree }),
         [SESSION_META_KEYS.initializationDeadline]: Date.now() + state.limits.initTimeoutMs,
       },
     });
@@ -156,18 +168,50 @@ async function openSession(
   return entry;
 }
 
+/** Who can't have the session as wanted doesn't join it, and leaves it as it was. */
+async function applyChoicesOfAttach(
+  state: BridgeState,
+  entry: SessionEntry,
+  { clientId, modelServiceId, approvalMode }: SpawnRequest,
+): Promise<void> {
+  const { currentModelId, currentApprovalMode } = entry;
+  const change = {
+    modelServiceId: modelServiceId === currentModelId ? undefined : modelServiceId,
+    approvalMode: approvalMode === currentApprovalMode ? undefined : approvalMode,
+  };
+  try {
+    await applyChoices(state, entry, change);
+  } catch (error) {
+    detachClient(state, entry.sessionId, clientId);
+    if (clientId === undefined) entry.attachCount--;
+    await rollbackApprovalModeForRejectedAttach(state, entry, currentApprovalMode);
+    throw error;
+  }
+}
+
+async function rollbackApprovalModeForRejectedAttach(
+  state: BridgeState,
+  entry: SessionEntry,
+  previous: string | undefined,
+): Promise<void> {
+  if (!isLive(state, entry) || previous === undefined || entry.currentApprovalMode === previous) {
+    return;
+  }
+  await applyChoices(state, entry, { approvalMode: previous }).catch(error =>
+    state.log(
+      `attach: failed to restore approval mode for session ${entry.sessionId}: ${getErrorMessage(error)}`,
+    ),
+  );
+}
+
+/** The mode first: it can be taken back without a trace. */
 async function applyChoices(
   state: BridgeState,
   entry: SessionEntry,
   { modelServiceId, approvalMode }: Pick<SpawnRequest, 'modelServiceId' | 'approvalMode'>,
 ): Promise<void> {
-  const { sessionId, channel } = entry;
+  if (approvalMode !== undefined) await applyApprovalMode(state, entry, approvalMode);
   if (modelServiceId !== undefined) {
-    await askAgent(state, channel, 'session/set_model', { sessionId, modelId: modelServiceId });
-    entry.currentModelId = modelServiceId;
-  }
-  if (approvalMode !== undefined) {
-    await askAgent(state, channel, 'session/set_mode', { sessionId, modeId: approvalMode });
-    entry.currentApprovalMode = approvalMode;
+    await changeModel(state, entry, { modelId: modelServiceId });
   }
 }

@@ -6,12 +6,12 @@ import {
   RestoreInProgressError,
   SessionRestoreTimeoutError,
 } from '../../errors/serveErrors.ts';
-import { type DaemonEventEnvelope, SESSION_EVENTS } from '../../events/eventTypes.ts';
+import type { DaemonEventEnvelope } from '../../events/eventTypes.ts';
 import type { LiveReplayMode } from '../../events/turnCompaction.ts';
 import { SESSION_META_KEYS } from '../../protocol/metaKeys.ts';
 import { ensureChannel, settleChannelWork } from '../agentChannels.ts';
 import { askAgent, type BridgeState, type ChannelInfo } from '../bridgeState.ts';
-import { admitSession } from './admission.ts';
+import { admitSession, keepAdmission } from './admission.ts';
 import {
   createEventBus,
   createSessionEntry,
@@ -20,6 +20,7 @@ import {
 } from './sessionEntries.ts';
 import { removeSession } from './sessionRemoval.ts';
 import { type SessionSummary, summarizeSession } from './sessionSummary.ts';
+import { noteWorktree } from './sessionWorktree.ts';
 
 export interface RestoreRequest {
   sessionId: string;
@@ -95,10 +96,10 @@ async function restoreStored(state: BridgeState, request: RestoreRequest): Promi
   try {
     const channel = await ensureChannel(state);
     const entry = await loadInAgent(state, channel, request);
-    entry.releaseAdmission = releaseAdmission;
+    keepAdmission(state, entry, releaseAdmission);
     return entry;
   } catch (error) {
-    releaseAdmission?.();
+    releaseAdmission();
     throw error;
   }
 }
@@ -112,7 +113,7 @@ async function loadInAgent(
   const bus = createEventBus(state);
   const { client } = channel;
   channel.pendingRestoreIds.add(sessionId);
-  client.inFlightRestores.set(sessionId, bus.events);
+  client.inFlightRestoreIds.add(sessionId);
   try {
     const answer = await askForHistory(state, channel, sessionId, historyPageSize);
     // Nothing may wait from here to the end of the block: the agent goes on telling of the session.
@@ -120,12 +121,7 @@ async function loadInAgent(
     const replay = readMember(readMember(answer, '_meta'), LOAD_REPLAY_META_KEY);
     const updates = readMember(replay, 'updates');
     entry.historyHasMore = readMember(replay, 'hasMore') === true;
-    entry.events.seedReplayEvents(
-      (Array.isArray(updates) ? updates : []).map(update => ({
-        type: SESSION_EVENTS.update,
-        data: { sessionId, update },
-      })),
-    );
+    client.seedSessionUpdates(entry, Array.isArray(updates) ? updates : []);
     noteAgentChoices(entry, answer);
     state.byId.set(sessionId, entry);
     channel.sessionIds.add(sessionId);
@@ -141,12 +137,12 @@ async function loadInAgent(
     throw error;
   } finally {
     channel.pendingRestoreIds.delete(sessionId);
-    client.inFlightRestores.delete(sessionId);
+    client.inFlightRestoreIds.delete(sessionId);
   }
 }
 
 /** A page that is too large for one answer is asked for again with a quarter of its records. */
-async function askForHistory(
+export async function askForHistory(
   state: BridgeState,
   channel: ChannelInfo,
   sessionId: string,
@@ -175,6 +171,7 @@ export function noteAgentChoices(entry: SessionEntry, answer: unknown): void {
   const modeId = readText(readMember(answer, 'modes'), 'currentModeId');
   if (modelId !== undefined) entry.currentModelId = modelId;
   if (modeId !== undefined) entry.currentApprovalMode = modeId;
+  noteWorktree(entry, answer);
 }
 
 const DEFAULT_PAGE_SIZE = 200;

@@ -1,9 +1,17 @@
-import type { SessionPr } from '@tarn-code/core/git/platforms/pullRequestKeys';
+import type { SessionPrInfo } from '@tarn-code/core/git/platforms/pullRequestKeys';
+import type { ArtifactBatch, ArtifactStore } from '../../client/sessionArtifacts.ts';
 import { EventBus, type SessionEvent } from '../../events/eventBus.ts';
 import { TurnBoundaryCompactionEngine } from '../../events/turnCompaction.ts';
 import type { BridgeState, ChannelInfo } from '../bridgeState.ts';
 import type { MidTurnMessage, PendingPrompt } from '../turns/pendingPrompt.ts';
 import type { EndedTurn } from '../turns/turnStatus.ts';
+import { createSessionArtifactPersistence } from '../workspace/artifactWorkspace.ts';
+import type { SessionWorktree } from './sessionWorktree.ts';
+
+export interface ApprovalModeChange {
+  persisted: boolean;
+  originatorClientId?: string;
+}
 
 export interface SessionSource {
   sourceType?: string;
@@ -22,6 +30,9 @@ export interface SessionEntry extends SessionSource {
   /** The transcript has older records than those that the agent has told. */
   historyHasMore: boolean;
   parentSessionId?: string;
+  /** Where it works, if it has a worktree of its own. */
+  worktree?: SessionWorktree;
+  worktreeState?: 'persisted-v1';
 
   // Clients
   /** How often each one has registered. */
@@ -56,13 +67,35 @@ export interface SessionEntry extends SessionSource {
 
   // What clients are shown of it
   displayName?: string;
-  prs?: SessionPr[];
+  prs?: SessionPrInfo[];
   currentModelId?: string;
   currentApprovalMode?: string;
   planExecutionMode?: string;
   recordingDegraded: boolean;
 
+  // What clients change in it
+  /** Completes when the last change of model or options has ended, well or badly. */
+  modelChangeQueue: Promise<unknown>;
+  /** Those that are under way. The agent tells of each change, but not who wanted it. */
+  readonly approvalModeChanges: ApprovalModeChange[];
+  operationsInFlight: number;
+
+  // What has been made in it
+  readonly artifacts: ArtifactStore | undefined;
+  /** It has a folder. A conversation without a project gets one later. */
+  artifactWorkspaceReady: boolean;
+  artifactWorkspacePreparation: Promise<void> | undefined;
+  /** Oldest first: those that could not be stored yet, and how many artifacts they hold. */
+  readonly deferredArtifactBatches: ArtifactBatch[];
+  deferredArtifactInputCount: number;
+
+  /** When the agent has last told what keeps the session busy, and whether anything did. */
+  childHoldsAt: number | undefined;
+  hasChildHolds: boolean;
+
   closing: boolean;
+  /** Who has made the session wanted it gone; it stays until the others have left. */
+  spawnOwnerWantedKill: boolean;
   /** Gives back the place that the daemon has for it. */
   releaseAdmission?: (() => void) | undefined;
 }
@@ -97,7 +130,22 @@ export function createSessionEntry(
     enrichedTerminalPromptIds: new Set(),
     cancelBroadcastWithoutPrompt: false,
     recordingDegraded: false,
+    modelChangeQueue: Promise.resolve(),
+    approvalModeChanges: [],
+    operationsInFlight: 0,
+    artifacts: state.options.services?.artifacts?.({
+      sessionId,
+      workspaceCwd: state.boundWorkspace,
+      persistence: createSessionArtifactPersistence(channel, sessionId),
+    }),
+    artifactWorkspaceReady: true,
+    artifactWorkspacePreparation: undefined,
+    deferredArtifactBatches: [],
+    deferredArtifactInputCount: 0,
+    childHoldsAt: undefined,
+    hasChildHolds: false,
     closing: false,
+    spawnOwnerWantedKill: false,
   };
 }
 

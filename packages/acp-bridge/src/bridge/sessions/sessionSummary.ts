@@ -1,6 +1,7 @@
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import type { PendingPermission } from '../../permissions/permissionMediator.ts';
 import type { BridgeState } from '../bridgeState.ts';
+import { getActiveWorkState } from './activeWork.ts';
 import type { SessionEntry } from './sessionEntries.ts';
 
 export type SessionSummary = ReturnType<typeof summarizeSession>;
@@ -19,9 +20,10 @@ export function summarizeSession({ permissions }: BridgeState, entry: SessionEnt
       updatedAt: new Date(sessionLastSeenAt).toISOString(),
     }),
     ...pickKnown(entry, 'displayName', 'sourceType', 'sourceId', 'parentSessionId', 'prs'),
-    ...pickKnown(entry, 'currentModelId', 'currentApprovalMode'),
+    ...pickKnown(entry, 'currentModelId', 'currentApprovalMode', 'worktree', 'worktreeState'),
     clientCount: entry.clientIds.size,
     hasActivePrompt: entry.promptActive,
+    activeWorkState: getActiveWorkState(entry),
     isWaitingForPermission: pendingInteractions.some(each => !isQuestion(each)),
     isWaitingForUserQuestion: pendingInteractions.some(isQuestion),
     pendingInteractionCount: pendingInteractions.length,

@@ -1,5 +1,6 @@
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
+import { ServeError } from '../../errors/serveErrors.ts';
 
 /** What clients show of a prompt that waits. */
 export function extractPromptText(content: unknown): string {
@@ -41,4 +42,13 @@ export function inlineAttachmentBlockBytes(blocks: readonly unknown[]): number {
 export function removeOwnMeta(meta: unknown): Record<string, unknown> {
   if (!isRecord(meta)) return {};
   return Object.fromEntries(Object.entries(meta).filter(([name]) => !name.startsWith('tarn.')));
+}
+
+/** Only a daemon that keeps attachments can say what stands behind such a name. */
+export function assertNoAttachments(blocks: readonly unknown[]): void {
+  if (!blocks.some(block => readText(block, 'attachmentId') !== undefined)) return;
+  throw new ServeError('This daemon keeps no attachments. Send the content itself.', {
+    status: 400,
+    code: 'attachments_unavailable',
+  });
 }

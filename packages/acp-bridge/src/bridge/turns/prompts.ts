@@ -20,7 +20,12 @@ import {
 import type { SessionEntry } from '../sessions/sessionEntries.ts';
 import { takeUndrainedMessages } from './midTurnQueue.ts';
 import type { PendingPrompt, PromptResult } from './pendingPrompt.ts';
-import { extractMediaBlocks, extractPromptText, removeOwnMeta } from './promptContent.ts';
+import {
+  assertNoAttachments,
+  extractMediaBlocks,
+  extractPromptText,
+  removeOwnMeta,
+} from './promptContent.ts';
 import { broadcastPromptCancelledOnce, publishPromptTerminal } from './turnEnd.ts';
 
 export interface PromptRequest {
@@ -48,6 +53,7 @@ export async function sendPrompt(
   options: PromptOptions = {},
 ): Promise<PromptResult> {
   const { entry, clientId } = requireSession(state, sessionId, options);
+  assertNoAttachments(request.prompt);
   const limit = state.limits.maxPendingPromptsPerSession;
   if (entry.pendingPromptCount >= limit) {
     throw new PromptQueueFullError(limit, entry.pendingPromptCount, sessionId);
@@ -60,7 +66,11 @@ export async function sendPrompt(
   if (signal?.aborted) abort();
   else signal?.addEventListener('abort', abort, { once: true });
 
-  const turn = entry.promptTail.then(() => runPrompt(state, entry, prompt, request, options));
+  // It belongs to the request that has brought it, also after a long wait.
+  const run = state.options.telemetry?.captureContext() ?? (work => work());
+  const turn = entry.promptTail.then(() =>
+    run(() => runPrompt(state, entry, prompt, request, options)),
+  );
   const withdrawal = watchWithdrawal(state, entry, prompt);
   // A prompt that was withdrawn while it waited leaves the queue at once, but keeps its place in the chain.
   const outcome = Promise.race([turn, withdrawal]);
@@ -141,15 +151,18 @@ async function runPrompt(
   signal.addEventListener('abort', cancel, { once: true });
   const deadline = startDeadline(state, entry, prompt);
   try {
-    const result = await channel.child.request<PromptResult>('session/prompt', {
-      sessionId,
-      prompt: request.prompt,
-      _meta: {
-        ...removeOwnMeta(request._meta),
-        [DAEMON_META_KEYS.invocation]: { sessionId, promptId, originatorClientId },
-        ...(options.continue && { [SESSION_META_KEYS.continuation]: true }),
-      },
-    });
+    const result = await dispatchPrompt(state, sessionId, traceparent =>
+      channel.child.request<PromptResult>('session/prompt', {
+        sessionId,
+        prompt: request.prompt,
+        _meta: {
+          ...removeOwnMeta(request._meta),
+          [DAEMON_META_KEYS.invocation]: { sessionId, promptId, originatorClientId },
+          ...(options.continue && { [SESSION_META_KEYS.continuation]: true }),
+          ...(traceparent !== undefined && { [DAEMON_META_KEYS.traceparent]: traceparent }),
+        },
+      }),
+    );
     if (deadline.isOver())
       throw new PromptDeadlineExceededError(state.limits.promptDeadlineMs ?? 0);
     publishPromptTerminal(state, entry, prompt, { kind: 'complete', result });
@@ -167,6 +180,16 @@ async function runPrompt(
     signal.removeEventListener('abort', cancel);
     settleActivePromptState(state, entry, promptId);
   }
+}
+
+function dispatchPrompt(
+  { options: { telemetry } }: BridgeState,
+  sessionId: string,
+  send: (traceparent?: string) => Promise<PromptResult>,
+): Promise<PromptResult> {
+  if (!telemetry) return send();
+  const attributes = { 'session.id': sessionId };
+  return telemetry.withSpan('prompt.dispatch', attributes, () => send(telemetry.readTraceparent()));
 }
 
 function beginPrompt(state: BridgeState, entry: SessionEntry, prompt: PendingPrompt): void {
@@ -263,7 +286,10 @@ function settlePrompt(
   const index = entry.pendingPromptList.indexOf(prompt);
   if (index >= 0) {
     entry.pendingPromptList.splice(index, 1);
-    if (hadToQueue && !prompt.removed) publishPromptLeft(entry, prompt, 'completed');
+    if (hadToQueue && !prompt.removed) {
+      // One that its sender has withdrawn never ran.
+      publishPromptLeft(entry, prompt, prompt.state === 'queued' ? 'removed' : 'completed');
+    }
   }
   const isLast = entry.pendingPromptCount === 1;
   entry.pendingPromptCount--;

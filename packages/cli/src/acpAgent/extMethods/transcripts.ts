@@ -3,24 +3,19 @@ import {
   LOAD_UPDATES_METHOD,
   SERVE_STATUS_EXT_METHODS,
 } from '@tarn-code/acp-bridge/protocol/extMethods';
-import {
-  EVENT_SCHEMA_VERSION,
-  STATUS_SCHEMA_VERSION,
-} from '@tarn-code/acp-bridge/protocol/protocolVersions';
+import { STATUS_SCHEMA_VERSION } from '@tarn-code/acp-bridge/protocol/protocolVersions';
+import { createTranscriptDocument } from '@tarn-code/acp-bridge/replay/transcriptDocument';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import {
   SESSION_TRANSCRIPT_MAX_LIMIT,
   SESSION_TRANSCRIPT_MAX_PAGE_BYTES,
 } from '@tarn-code/core/sessions/reader/pageSelection';
 import { SessionTranscriptNotFoundError } from '@tarn-code/core/sessions/reader/readerErrors';
-import type {
-  PageOptions,
-  TranscriptPage,
-} from '@tarn-code/core/sessions/reader/sessionTranscriptReader';
+import type { PageOptions } from '@tarn-code/core/sessions/reader/sessionTranscriptReader';
 import { replayTranscript } from '@tarn-code/core/sessions/replay/replayDriver';
-import type { SessionUpdate } from '@tarn-code/core/sessions/updates/sessionUpdate';
+import { readClientPage, toClientUpdate } from '@tarn-code/core/sessions/replay/replayPage';
 import { invalidParams } from '../requestErrors.ts';
-import { createPresentation, toClientUpdate } from '../restore/replayHistory.ts';
+import { createPresentation } from '../restore/replayHistory.ts';
 import { LoadReplayEnvelope, selectVisibleHistoryRecords } from '../restore/restoreOptions.ts';
 import { findSettledTurnResult } from '../restore/settledTurns.ts';
 import { withSessionStore } from '../sessionStore.ts';
@@ -33,26 +28,14 @@ const { sessionTranscript, sessionTurnIndex, sessionTurnStatus } = SERVE_STATUS_
 /** Pages of stored conversations, for clients that show them without loading the session. */
 export const TRANSCRIPT_HANDLERS: ExtHandlers = {
   [sessionTranscript]: (agent, params) =>
-    read(agent, params, async (reader, sessionId) => {
-      const page = await reader.readPage(sessionId, readPageOptions(params));
-      const { hasMore, nextCursorState: next, startPosition, version } = page;
-      // Calls may have their results on the page after this one.
-      const leadsOn = next !== undefined && next.direction === undefined;
-      const isUnfinished = leadsOn || (page.isLast && isBusy(agent, sessionId));
-      const { updates, replay } = replayPage(agent, sessionId, page, isUnfinished);
-      return {
-        v: STATUS_SCHEMA_VERSION,
-        sessionId,
-        startPosition,
-        hasMore,
-        // As the daemon sends them to its own clients.
-        events: updates.map(data => ({ v: EVENT_SCHEMA_VERSION, type: 'session_update', data })),
-        ...(next && {
-          nextCursor: await reader.encodeCursor({ ...next, ...(leadsOn && { replay }) }),
+    read(agent, params, async (reader, sessionId) =>
+      createTranscriptDocument(
+        await readClientPage(reader, sessionId, readPageOptions(params), {
+          isBusy: () => isBusy(agent, sessionId),
+          ...getPresentation(agent, sessionId),
         }),
-        snapshot: await reader.encodeSnapshot(version),
-      };
-    }),
+      ),
+    ),
   [sessionTurnIndex]: (agent, params) =>
     read(agent, params, async (reader, sessionId) => {
       const { snapshot, limit } = readPageOptions(params);
@@ -102,27 +85,6 @@ export const TRANSCRIPT_HANDLERS: ExtHandlers = {
     });
   },
 };
-
-function replayPage(
-  agent: TarnAgent,
-  sessionId: string,
-  { records, gaps, startPosition, replay: initialState }: TranscriptPage,
-  isUnfinished: boolean,
-): { updates: SessionUpdate[]; replay: object } {
-  const emissions = replayTranscript(records, {
-    segmentPrefix: `page-${startPosition}`,
-    gaps,
-    initialState,
-    isUnfinished,
-    ...getPresentation(agent, sessionId),
-  });
-  const updates: SessionUpdate[] = [];
-  for (;;) {
-    const { done, value } = emissions.next();
-    if (done) return { updates, replay: value };
-    updates.push(toClientUpdate(sessionId, value));
-  }
-}
 
 /** Only a session that is open knows its tools. */
 function getPresentation({ sessions }: TarnAgent, sessionId: string) {

@@ -1,11 +1,9 @@
-import { SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import type { FunctionCall } from '@tarn-code/core/engine/content/contentTypes';
 import { findRestorableAskUserQuestion } from '@tarn-code/core/engine/content/pendingQuestions';
 import type { ChatRecord, HistoryGap } from '@tarn-code/core/sessions/records/chatRecord';
 import { replayTranscript } from '@tarn-code/core/sessions/replay/replayDriver';
-import type { ReplayEmission } from '@tarn-code/core/sessions/replay/replayMachine';
+import { toClientUpdate } from '@tarn-code/core/sessions/replay/replayPage';
 import type { ReplayPresentation } from '@tarn-code/core/sessions/replay/replayPresentation';
-import { observeAcpToolResultProjection } from '@tarn-code/core/sessions/updates/boundaryObservation';
 import type { SessionUpdate } from '@tarn-code/core/sessions/updates/sessionUpdate';
 import { ToolCallEmitter } from '@tarn-code/core/sessions/updates/toolCallEmitter';
 import type { Session } from '../session/acpSession.ts';
@@ -38,17 +36,6 @@ export function* replayUpdates(
     }
     yield toClientUpdate(session.id, value);
   }
-}
-
-/** Names the record, by which a client asks for what was before. */
-export function toClientUpdate(
-  sessionId: string,
-  { sourceRecordId, update }: ReplayEmission,
-): SessionUpdate {
-  const _meta = { ...update._meta, [SESSION_META_KEYS.recordId]: sourceRecordId };
-  const sent = { ...update, _meta };
-  observeAcpToolResultProjection(update, sent, sessionId);
-  return sent;
 }
 
 /** A question can be asked again only when the client was started for that. */

@@ -1,6 +1,7 @@
 /** How much of a stored conversation a client is shown. */
 import { RequestError } from '@agentclientprotocol/sdk';
 import { SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
+import { projectAcpToolResultUpdate } from '@tarn-code/acp-bridge/replay/toolResultProjection';
 import { parseGoalStateRecordPayloadV2 } from '@tarn-code/core/goals/goalState';
 import { SESSION_TRANSCRIPT_MAX_LIMIT } from '@tarn-code/core/sessions/reader/pageSelection';
 import type { ChatRecord } from '@tarn-code/core/sessions/records/chatRecord';
@@ -102,7 +103,8 @@ export class LoadReplayEnvelope {
   }
 
   /** Fails at the first one that is too much: a long history is not made as a whole before. */
-  add(update: SessionUpdate): void {
+  add(given: SessionUpdate): void {
+    const update = projectAcpToolResultUpdate(given);
     const comma = this.updates.length > 0 ? 1 : 0;
     this.updates.push(update);
     this.bytes += Buffer.byteLength(JSON.stringify(update)) + comma;

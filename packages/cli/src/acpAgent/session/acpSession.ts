@@ -38,6 +38,7 @@ import { BackgroundNotifications } from './automatic/backgroundNotifications.ts'
 import { GoalCards } from './automatic/goalCards.ts';
 import { StopContinuation } from './automatic/stopContinuation.ts';
 import { buildAvailableCommandsSnapshot, type CommandsSnapshot } from './availableCommands.ts';
+import { FollowupSuggestions } from './daemon/followupSuggestions.ts';
 import { LiveConversation } from './daemon/liveConversation.ts';
 import type { ManagedConversation } from './daemon/managedConversation.ts';
 import { MidTurnMessages } from './daemon/midTurnMessages.ts';
@@ -58,6 +59,7 @@ export interface SessionHost {
 /** One conversation with a client. Its config, tools and transcript are its own. */
 export class Session {
   readonly id: string;
+  readonly openedAt = Date.now();
   readonly config: Config;
   readonly settings: LoadedSettings;
   readonly client: AcpClient;
@@ -82,6 +84,7 @@ export class Session {
   private readonly automaticTurns: AutomaticTurns;
   private prompts: Promise<unknown> = Promise.resolve();
   private readonly promptCalls = new PromptCalls();
+  private readonly suggestions = new FollowupSuggestions(this);
   private toldCommands: CommandsSnapshot | undefined;
   private commandLooks = 0;
   private newestLook = 0;
@@ -185,12 +188,19 @@ export class Session {
           signal.removeEventListener('abort', drop);
           this.promptCalls.noteStart(controller);
           this.updates.beginMessage();
+          this.suggestions.dismiss();
           this.continuation.begin();
           return runPromptTurn(this, request, signal, invocation);
         }),
       );
     });
-    this.prompts = turn.catch(() => {});
+    this.prompts = turn.then(
+      ({ stopReason }) => {
+        if (stopReason !== 'end_turn' || this.hasWaitingPrompt()) return;
+        void this.run(() => this.suggestions.propose(invocation?.promptId));
+      },
+      () => {},
+    );
     return Promise.race([turn, dropped.promise]).finally(() => {
       this.promptCalls.delete(controller);
       this.startNextAutomaticTurn();
@@ -286,6 +296,7 @@ export class Session {
 
   dispose(): void {
     this.gates.disposed = true;
+    this.suggestions.dismiss();
     this.cancel();
     this.automaticTurns.stop();
   }

@@ -16,7 +16,7 @@ import { readText } from '@tarn-code/core/utils/json/members';
 import type { AcpClient } from '../acpClient.ts';
 import { invalidParams } from '../requestErrors.ts';
 import { buildConfigOptions, readCurrentModelId } from '../sessionPayloads.ts';
-import { changeMode, describeMode, MODE_UPDATE_METHOD } from './modes.ts';
+import { changeMode, describeMode, MODE_UPDATE_METHOD, type ModeChange } from './modes.ts';
 
 /** Mode, model and effort of a session: what the client chooses, and is told when they change. */
 export class SessionChoices {
@@ -83,9 +83,9 @@ export class SessionChoices {
     return Boolean(this.config.getChatRecordingService()?.getTurnParentUuids().length);
   }
 
-  setMode(modeId: string): void {
+  setMode(modeId: string, options: ModeChange = {}): void {
     const before = this.config.getApprovalMode();
-    this.lastMode = changeMode(this.config, modeId);
+    this.lastMode = changeMode(this.config, modeId, options);
     this.recordMode();
     const modes: readonly string[] = [before, this.lastMode];
     if (before !== this.lastMode) this.onModeChange(modes.includes(ApprovalMode.PLAN));

@@ -521,13 +521,17 @@ export default {
   'How imported files are put into the context.': 'Com es posen al context els fitxers importats.',
   'How long a held message waits: "15m", "1h", "24h" or "never".':
     'Quant espera un missatge retingut: "15m", "1h", "24h" o "never".',
+  'How many sessions that models have started may be at work at once.':
+    'Quantes sessions iniciades per models poden treballar alhora.',
+  'How many sessions that the model of one session has started may be at work at once.':
+    "Quantes sessions iniciades pel model d'una sola sessió poden treballar alhora.",
   'How much the model thinks before it answers.': 'Quant pensa el model abans de respondre.',
   'How often the agents of the memory may ask the model.':
     'Quantes vegades els agents de la memòria poden consultar el model.',
   'How the collector is spoken to.': 'Com es parla amb el recol·lector.',
   'How the model phrases its answers.': 'Com redacta el model les respostes.',
-  'How thorough a review is; "auto" decides by size.':
-    'Com de minuciosa és una revisió; "auto" ho decideix per la mida.',
+  'How thorough a review is: "low", "medium" or "high". "auto" takes medium for pull requests and low for everything else.':
+    'Com de minuciosa és una revisió: "low", "medium" o "high". "auto" pren medium per a les pull requests i low per a la resta.',
   IDE: 'IDE',
   'IDE Client': "Client de l'IDE",
   'IPv4 first': 'Primer IPv4',

@@ -529,13 +529,17 @@ export default {
   'How imported files are put into the context.': 'Wie importierte Dateien in den Kontext kommen.',
   'How long a held message waits: "15m", "1h", "24h" or "never".':
     'Wie lange eine zurückgehaltene Nachricht wartet: „15m“, „1h“, „24h“ oder „never“.',
+  'How many sessions that models have started may be at work at once.':
+    'Wie viele von Modellen gestartete Sitzungen gleichzeitig arbeiten dürfen.',
+  'How many sessions that the model of one session has started may be at work at once.':
+    'Wie viele vom Modell einer Sitzung gestartete Sitzungen gleichzeitig arbeiten dürfen.',
   'How much the model thinks before it answers.': 'Wie viel das Modell vor der Antwort nachdenkt.',
   'How often the agents of the memory may ask the model.':
     'Wie oft die Agenten des Gedächtnisses das Modell fragen dürfen.',
   'How the collector is spoken to.': 'Wie mit dem Sammler gesprochen wird.',
   'How the model phrases its answers.': 'Wie das Modell seine Antworten formuliert.',
-  'How thorough a review is; "auto" decides by size.':
-    'Wie gründlich ein Review ist; „auto“ entscheidet nach Größe.',
+  'How thorough a review is: "low", "medium" or "high". "auto" takes medium for pull requests and low for everything else.':
+    'Wie gründlich ein Review ist: „low“, „medium“ oder „high“. „auto“ nimmt medium für Pull Requests und low für alles andere.',
   IDE: 'IDE',
   'IDE Client': 'IDE-Client',
   'IPv4 first': 'IPv4 zuerst',

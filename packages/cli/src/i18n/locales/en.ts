@@ -519,13 +519,17 @@ export default {
   'How imported files are put into the context.': 'How imported files are put into the context.',
   'How long a held message waits: "15m", "1h", "24h" or "never".':
     'How long a held message waits: "15m", "1h", "24h" or "never".',
+  'How many sessions that models have started may be at work at once.':
+    'How many sessions that models have started may be at work at once.',
+  'How many sessions that the model of one session has started may be at work at once.':
+    'How many sessions that the model of one session has started may be at work at once.',
   'How much the model thinks before it answers.': 'How much the model thinks before it answers.',
   'How often the agents of the memory may ask the model.':
     'How often the agents of the memory may ask the model.',
   'How the collector is spoken to.': 'How the collector is spoken to.',
   'How the model phrases its answers.': 'How the model phrases its answers.',
-  'How thorough a review is; "auto" decides by size.':
-    'How thorough a review is; "auto" decides by size.',
+  'How thorough a review is: "low", "medium" or "high". "auto" takes medium for pull requests and low for everything else.':
+    'How thorough a review is: "low", "medium" or "high". "auto" takes medium for pull requests and low for everything else.',
   IDE: 'IDE',
   'IDE Client': 'IDE Client',
   'IPv4 first': 'IPv4 first',

@@ -532,13 +532,17 @@ export default {
     'Comment les fichiers importés entrent dans le contexte.',
   'How long a held message waits: "15m", "1h", "24h" or "never".':
     'Combien de temps attend un message retenu : « 15m », « 1h », « 24h » ou « never ».',
+  'How many sessions that models have started may be at work at once.':
+    'Nombre de sessions lancées par des modèles qui peuvent travailler en même temps.',
+  'How many sessions that the model of one session has started may be at work at once.':
+    "Nombre de sessions lancées par le modèle d'une même session qui peuvent travailler en même temps.",
   'How much the model thinks before it answers.': 'Combien le modèle réfléchit avant de répondre.',
   'How often the agents of the memory may ask the model.':
     'Combien de fois les agents de la mémoire peuvent interroger le modèle.',
   'How the collector is spoken to.': 'Comment parler au collecteur.',
   'How the model phrases its answers.': 'Comment le modèle formule ses réponses.',
-  'How thorough a review is; "auto" decides by size.':
-    "Niveau de détail d'une revue ; « auto » décide selon la taille.",
+  'How thorough a review is: "low", "medium" or "high". "auto" takes medium for pull requests and low for everything else.':
+    "Niveau de détail d'une revue : « low », « medium » ou « high ». « auto » prend medium pour les pull requests et low pour le reste.",
   IDE: 'IDE',
   'IDE Client': "Client de l'IDE",
   'IPv4 first': "IPv4 d'abord",

@@ -510,13 +510,17 @@ export default {
   'How imported files are put into the context.': '取り込んだファイルをコンテキストに入れる方法。',
   'How long a held message waits: "15m", "1h", "24h" or "never".':
     '保留したメッセージが待つ時間: "15m"、"1h"、"24h"、"never"。',
+  'How many sessions that models have started may be at work at once.':
+    'モデルが開始したセッションのうち、同時に作業できる数。',
+  'How many sessions that the model of one session has started may be at work at once.':
+    '1 つのセッションのモデルが開始したセッションのうち、同時に作業できる数。',
   'How much the model thinks before it answers.': 'モデルが応答前に考える量。',
   'How often the agents of the memory may ask the model.':
     '記憶のエージェントがモデルに問い合わせられる回数。',
   'How the collector is spoken to.': 'コレクターとの通信方法。',
   'How the model phrases its answers.': 'モデルの回答の文体。',
-  'How thorough a review is; "auto" decides by size.':
-    'レビューの細かさ。"auto" は規模で決めます。',
+  'How thorough a review is: "low", "medium" or "high". "auto" takes medium for pull requests and low for everything else.':
+    'レビューの細かさ: "low"、"medium"、"high"。"auto" はプルリクエストでは medium、それ以外では low です。',
   IDE: 'IDE',
   'IDE Client': 'IDE クライアント',
   'IPv4 first': 'IPv4 を優先',

@@ -521,13 +521,17 @@ export default {
   'How imported files are put into the context.': 'Como os arquivos importados entram no contexto.',
   'How long a held message waits: "15m", "1h", "24h" or "never".':
     'Quanto espera uma mensagem retida: "15m", "1h", "24h" ou "never".',
+  'How many sessions that models have started may be at work at once.':
+    'Quantas sessões iniciadas por modelos podem trabalhar ao mesmo tempo.',
+  'How many sessions that the model of one session has started may be at work at once.':
+    'Quantas sessões iniciadas pelo modelo de uma só sessão podem trabalhar ao mesmo tempo.',
   'How much the model thinks before it answers.': 'Quanto o modelo pensa antes de responder.',
   'How often the agents of the memory may ask the model.':
     'Quantas vezes os agentes da memória podem consultar o modelo.',
   'How the collector is spoken to.': 'Como se fala com o coletor.',
   'How the model phrases its answers.': 'Como o modelo redige as respostas.',
-  'How thorough a review is; "auto" decides by size.':
-    'Quão minuciosa é uma revisão; "auto" decide pelo tamanho.',
+  'How thorough a review is: "low", "medium" or "high". "auto" takes medium for pull requests and low for everything else.':
+    'Quão minuciosa é uma revisão: "low", "medium" ou "high". "auto" usa medium para pull requests e low para o resto.',
   IDE: 'IDE',
   'IDE Client': 'Cliente de IDE',
   'IPv4 first': 'IPv4 primeiro',

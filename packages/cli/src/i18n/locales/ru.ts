@@ -514,13 +514,17 @@ export default {
   'How imported files are put into the context.': 'Как импортированные файлы попадают в контекст.',
   'How long a held message waits: "15m", "1h", "24h" or "never".':
     'Сколько ждёт задержанное сообщение: «15m», «1h», «24h» или «never».',
+  'How many sessions that models have started may be at work at once.':
+    'Сколько сеансов, начатых моделями, могут работать одновременно.',
+  'How many sessions that the model of one session has started may be at work at once.':
+    'Сколько сеансов, начатых моделью одного сеанса, могут работать одновременно.',
   'How much the model thinks before it answers.': 'Сколько модель думает перед ответом.',
   'How often the agents of the memory may ask the model.':
     'Сколько раз агенты памяти могут обращаться к модели.',
   'How the collector is spoken to.': 'По какому протоколу говорить со сборщиком.',
   'How the model phrases its answers.': 'Как модель формулирует ответы.',
-  'How thorough a review is; "auto" decides by size.':
-    'Насколько тщательна рецензия; «auto» решает по размеру.',
+  'How thorough a review is: "low", "medium" or "high". "auto" takes medium for pull requests and low for everything else.':
+    'Насколько тщательна рецензия: «low», «medium» или «high». «auto» — medium для pull request и low для всего остального.',
   IDE: 'IDE',
   'IDE Client': 'Клиент IDE',
   'IPv4 first': 'Сначала IPv4',

@@ -475,11 +475,16 @@ export default {
   'How imported files are put into the context.': '匯入的檔案如何放入脈絡。',
   'How long a held message waits: "15m", "1h", "24h" or "never".':
     '被保留的訊息等待多久："15m"、"1h"、"24h" 或 "never"。',
+  'How many sessions that models have started may be at work at once.':
+    '由模型啟動的工作階段可同時執行的數量。',
+  'How many sessions that the model of one session has started may be at work at once.':
+    '由單一工作階段的模型啟動的工作階段可同時執行的數量。',
   'How much the model thinks before it answers.': '模型回答前思考的程度。',
   'How often the agents of the memory may ask the model.': '記憶代理可以詢問模型的次數。',
   'How the collector is spoken to.': '與收集器通訊的方式。',
   'How the model phrases its answers.': '模型如何組織回答。',
-  'How thorough a review is; "auto" decides by size.': '審查的細緻程度；"auto" 依大小決定。',
+  'How thorough a review is: "low", "medium" or "high". "auto" takes medium for pull requests and low for everything else.':
+    '審查的細緻程度："low"、"medium" 或 "high"。"auto" 對拉取請求用 medium，其他用 low。',
   IDE: 'IDE',
   'IDE Client': 'IDE 用戶端',
   'IPv4 first': 'IPv4 優先',

@@ -473,11 +473,16 @@ export default {
   'How imported files are put into the context.': '导入的文件如何放入上下文。',
   'How long a held message waits: "15m", "1h", "24h" or "never".':
     '被扣留的消息等待多久："15m"、"1h"、"24h" 或 "never"。',
+  'How many sessions that models have started may be at work at once.':
+    '由模型启动的会话可同时运行的数量。',
+  'How many sessions that the model of one session has started may be at work at once.':
+    '由单个会话的模型启动的会话可同时运行的数量。',
   'How much the model thinks before it answers.': '模型回答前思考的程度。',
   'How often the agents of the memory may ask the model.': '记忆代理可以询问模型的次数。',
   'How the collector is spoken to.': '与收集器通信的方式。',
   'How the model phrases its answers.': '模型如何组织回答。',
-  'How thorough a review is; "auto" decides by size.': '评审的细致程度；"auto" 按大小决定。',
+  'How thorough a review is: "low", "medium" or "high". "auto" takes medium for pull requests and low for everything else.':
+    '评审的细致程度："low"、"medium" 或 "high"。"auto" 对拉取请求用 medium，其他用 low。',
   IDE: 'IDE',
   'IDE Client': 'IDE 客户端',
   'IPv4 first': 'IPv4 优先',

@@ -1,3 +1,4 @@
+import { readSecret } from '@tarn-code/core/secrets/brandSecret';
 import express, { type Express } from 'express';
 import { bearerAuth, singleTokenCredentials } from '../gates/bearerAuth.ts';
 import { toMiddleware } from '../gates/gate.ts';
@@ -19,20 +20,22 @@ import type { ServeDaemon } from './serveDaemon.ts';
  */
 export function createServeApp(daemon: ServeDaemon): Express {
   const { options, log, getPort } = daemon;
+  const token = daemon.token && readSecret(daemon.token);
   const operators: OperatorRules = {
-    tokenConfigured: options.token !== undefined,
+    tokenConfigured: token !== undefined,
     trustedLoopbackMode: isLoopbackBind(options.hostname),
     requireAuth: options.requireAuth,
   };
   const app = express();
   app.disable('x-powered-by').disable('etag').set('query parser', 'simple');
 
+  if (daemon.telemetry) app.use(daemon.telemetry.followRequest);
   app.use(toMiddleware(hostAllowlist(options.hostname, getPort)));
   app.get('/health', (_request, response) => void response.json({ status: 'ok' }));
 
   const allowlist = new MutableOriginAllowlist(parseAllowOriginPatterns(options.allowOrigin));
   app.use(createOriginGate(allowlist));
-  app.use(toMiddleware(bearerAuth(singleTokenCredentials(options.token))));
+  app.use(toMiddleware(bearerAuth(singleTokenCredentials(token))));
 
   app.use(createJsonBodyParser(), translateBodyErrors);
   app.get('/capabilities', (_request, response) => void response.json(createCapabilities(daemon)));

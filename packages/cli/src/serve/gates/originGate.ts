@@ -59,4 +59,9 @@ export function isOwnOrigin(request: IncomingMessage, origin: string): boolean {
   return origin === `${scheme}://${authority}`;
 }
 
-const EXPOSED_HEADERS = ['X-Tarn-Event-Epoch', 'Content-Disposition', 'Retry-After'];
+const EXPOSED_HEADERS = [
+  'X-Tarn-Event-Epoch',
+  'X-Tarn-Stream-Id',
+  'Content-Disposition',
+  'Retry-After',
+];

@@ -18,16 +18,54 @@ export function sendBridgeError(
   context: BridgeErrorContext,
   log: DaemonLog,
 ): void {
-  const isExpected = error instanceof ServeError && error.status < 500;
-  const fields = { ...context, errorType: error instanceof Error ? error.name : typeof error };
-  if (isExpected) log.debug(error.message, fields);
-  else log.error(error instanceof Error ? error.message : String(error), { ...fields, error });
+  if (error instanceof ServeError && error.status < 500) {
+    recordExpectedBridgeError(error, context, log);
+  } else reportBridgeError(error, context, log);
   if (response.headersSent) return;
   if (!(error instanceof ServeError)) {
     response.status(500).json({ error: 'Internal server error' });
     return;
   }
-  const { status, code, message, retryAfterSeconds, fields: more } = error;
+  const { status, code, message, retryAfterSeconds, fields } = error;
   if (retryAfterSeconds !== undefined) response.set('Retry-After', String(retryAfterSeconds));
-  response.status(status).json({ ...more, error: message, code });
+  response.status(status).json({ ...fields, error: message, code });
+}
+
+export function reportBridgeError(
+  error: unknown,
+  context: BridgeErrorContext,
+  log: DaemonLog,
+): void {
+  telemetryReport?.('Daemon bridge error.', error, toAttributes(context));
+  log.error(error instanceof Error ? error.message : String(error), { ...context, error });
+}
+
+/** A regular outcome of the request: the caller has asked for what isn't there. */
+function recordExpectedBridgeError(
+  error: ServeError,
+  context: BridgeErrorContext,
+  log: DaemonLog,
+): void {
+  telemetryReport?.('Daemon bridge request failed.', error, toAttributes(context));
+  log.info(error.message, { ...context, errorType: error.name });
+}
+
+/** Installed while telemetry is on. */
+export function setBridgeErrorReport(report: BridgeErrorReport): void {
+  telemetryReport = report;
+}
+
+export type BridgeErrorReport = (
+  body: string,
+  error: unknown,
+  attributes: Record<string, string>,
+) => void;
+
+let telemetryReport: BridgeErrorReport | undefined;
+
+function toAttributes({ route, sessionId }: BridgeErrorContext): Record<string, string> {
+  return {
+    ...(route !== undefined && { 'http.route': route }),
+    ...(sessionId !== undefined && { 'session.id': sessionId }),
+  };
 }

@@ -39,17 +39,22 @@ export function isClientId(id: string): boolean {
   return /^[A-Za-z0-9._:@-]{1,128}$/.test(id);
 }
 
-export function parseMaxQueuedQuery(given: unknown): number | undefined {
+export function parseMaxQueuedQuery(
+  given: unknown,
+  log: (line: string) => void,
+): number | undefined {
   if (given === undefined) return undefined;
+  const reject = (reason: string, message: string) => {
+    log(`rejected ?maxQueued ${safeLogValue(String(given))} (${reason})`);
+    return new RequestError(message, 'invalid_max_queued');
+  };
   if (typeof given !== 'string' || !/^\d+$/.test(given)) {
-    throw new RequestError('`maxQueued` must be a decimal integer', 'invalid_max_queued');
+    throw reject('not a decimal integer', '`maxQueued` must be a decimal integer');
   }
   const count = Number(given);
+  const range = `[${MIN_QUEUED}, ${MAX_QUEUED}]`;
   if (count >= MIN_QUEUED && count <= MAX_QUEUED) return count;
-  throw new RequestError(
-    `\`maxQueued\` must be in [${MIN_QUEUED}, ${MAX_QUEUED}]`,
-    'invalid_max_queued',
-  );
+  throw reject(`outside ${range}`, `\`maxQueued\` must be in ${range}`);
 }
 
 /** A bad cursor counts as none: the client then gets what is new, and an answer all the same. */

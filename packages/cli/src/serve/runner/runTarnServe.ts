@@ -1,80 +1,105 @@
 import { once } from 'node:events';
-import { readFileSync, statSync } from 'node:fs';
-import { createServer, type Server } from 'node:http';
-import { createServer as createTlsServer } from 'node:https';
+import { readFileSync } from 'node:fs';
+import { createServer, type RequestListener, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { brandSecret } from '@tarn-code/core/secrets/brandSecret';
 import { getErrorMessage, hasErrorCode } from '@tarn-code/core/utils/errors/errors';
-import { canonicalizeWorkspacePath } from '@tarn-code/core/utils/paths/paths';
-import { readTrustPolicy } from '../../config/trust/readTrustPolicy.ts';
-import { createServeApp } from '../app/createServeApp.ts';
 import type { ServeDaemon } from '../app/serveDaemon.ts';
 import { formatHostForAuthority, isLoopbackBind } from '../gates/listenerIdentity.ts';
+import { parseAllowOriginPatterns } from '../gates/originAllowlist.ts';
 import { resolveRemoteServeToken } from '../gates/serveToken.ts';
 import type { DaemonLog } from '../log/daemonLog.ts';
 import { endHostedServices } from '../services/hostedService.ts';
-import { createWorkspaceRuntime } from '../workspaces/runtimeFactory.ts';
+import { endRuntimes, killRuntimes, noteFailureIn } from '../workspaces/endRuntimes.ts';
 import { WorkspaceRegistry } from '../workspaces/workspaceRegistry.ts';
+import { ServeAppLifecycleController } from './appLifecycle.ts';
+import {
+  boundRuntimeStartup,
+  RUNTIME_STARTUP_CANCELLED_MESSAGE,
+  resolveRuntimeStartupTimeoutMs,
+  waitForRuntimeStartingForShutdown,
+} from './runtimeStartup.ts';
+import type { ServeHandle } from './serveHandle.ts';
 import { ServeOptionError, type ServeOptions } from './serveOptions.ts';
+import type { RuntimeSurroundings } from './serveRuntime.ts';
+import { validateAndCanonicalizeWorkspaceInput } from './startupChecks.ts';
 
-export interface ServeHandle {
-  url: string;
-  workspaceCwd: string;
-  /** Made because the address can be reached from outside, and the operator had set none. */
-  generatedToken: string | undefined;
-  close: () => Promise<void>;
-  /** For an exit that waits for nothing. */
-  killAllSync: () => void;
-}
+export type ServeSurroundings = Omit<RuntimeSurroundings, 'workspaceCwd'> & { log: DaemonLog };
 
-export interface ServeSurroundings {
-  log: DaemonLog;
-  env: NodeJS.ProcessEnv;
-  /** The program that agents run. */
-  entryScript: string;
-}
-
-/** Is ready when requests are answered. */
+/** Completes when the address is open. What answers is loaded after that; see `runtimeReady`. */
 export async function runTarnServe(
   given: ServeOptions,
-  { log, env, entryScript }: ServeSurroundings,
+  { log, ...surroundings }: ServeSurroundings,
 ): Promise<ServeHandle> {
-  const workspaceCwd = findWorkspace(given.workspace);
+  const workspaceCwd = validateAndCanonicalizeWorkspaceInput(given.workspace);
+  checkOrigins(given);
   const { token, generated } = resolveRemoteServeToken(given.token, isLoopbackBind(given.hostname));
-  const options = { ...given, token };
-  const registry = new WorkspaceRegistry();
-  const policy = await readTrustPolicy();
-  const request = { workspaceCwd, policy, options, log, env, entryScript };
-  registry.add(createWorkspaceRuntime({ ...request, provenance: 'boot' }), policy.revision);
+  const { token: _given, ...options } = given;
+  const server = await createListener(options);
+  // A listener that is closing has no address any more, but still answers those who are connected.
+  let port = 0;
+  const getPort = () => {
+    port = (server.address() as AddressInfo | null)?.port ?? port;
+    return port;
+  };
+  const lifecycle = new ServeAppLifecycleController();
+  const daemon: ServeDaemon = {
+    options,
+    token: token === undefined ? undefined : brandSecret(token),
+    log,
+    registry: new WorkspaceRegistry(),
+    lifecycle,
+    getPort,
+  };
 
-  const server = createListener(options);
-  const getPort = () => (server.address() as AddressInfo | null)?.port ?? 0;
-  const daemon: ServeDaemon = { options, log, registry, getPort };
-  server.on('request', createServeApp(daemon));
+  const isListening = new Promise(resolve => server.once('listening', () => setImmediate(resolve)));
+  const starting = isListening.then(async () => {
+    const { startServeRuntime } = await import('./serveRuntime.ts');
+    if (lifecycle.isSealed) throw new Error(RUNTIME_STARTUP_CANCELLED_MESSAGE);
+    return startServeRuntime(daemon, { ...surroundings, workspaceCwd });
+  });
+  const timeoutMs = resolveRuntimeStartupTimeoutMs(undefined, surroundings.env);
+  const application = isListening.then(() => boundRuntimeStartup(starting, timeoutMs));
+  application.catch(() => {});
+  lifecycle.bindServer(server, {
+    startupReady: application,
+    drainHost: () => endRuntimes(daemon),
+  });
+  server.on('request', answerBy(application, lifecycle));
   // An upgrade passes no gate of the application.
   server.on('upgrade', (_request, socket) => socket.end('HTTP/1.1 404 Not Found\r\n\r\n'));
   await listen(server, options);
 
   const scheme = options.tlsCert === undefined ? 'http' : 'https';
+  let closing: Promise<void> | undefined;
   return {
     url: `${scheme}://${formatHostForAuthority(options.hostname)}:${getPort()}`,
     workspaceCwd,
     generatedToken: generated ? token : undefined,
-    close: () => closeDaemon(daemon, server),
-    killAllSync() {
-      for (const { bridge } of registry.listManaged()) bridge.killAllSync();
+    runtimeReady: application.then(() => {}),
+    close() {
+      closing ??= closeDaemon(daemon, application);
+      return closing;
     },
+    killAllSync: () => killRuntimes(daemon),
   };
 }
 
-function findWorkspace(given: string): string {
-  const isFolder = statSync(given, { throwIfNoEntry: false })?.isDirectory() ?? false;
-  if (!isFolder)
-    throw new ServeOptionError(`There is no folder ${given}. Name one with --workspace.`);
-  return canonicalizeWorkspacePath(given);
+/** A wrong pattern is told before anything is started. */
+function checkOrigins({ allowOrigin }: ServeOptions): void {
+  try {
+    parseAllowOriginPatterns(allowOrigin);
+  } catch (error) {
+    throw new ServeOptionError(getErrorMessage(error));
+  }
 }
 
-function createListener({ tlsCert, tlsKey }: ServeOptions): Server {
+async function createListener({
+  tlsCert,
+  tlsKey,
+}: Pick<ServeOptions, 'tlsCert' | 'tlsKey'>): Promise<Server> {
   if (tlsCert === undefined || tlsKey === undefined) return createServer();
+  const { createServer: createTlsServer } = await import('node:https');
   try {
     return createTlsServer({ cert: readFileSync(tlsCert), key: readFileSync(tlsKey) });
   } catch (error) {
@@ -82,7 +107,33 @@ function createListener({ tlsCert, tlsKey }: ServeOptions): Server {
   }
 }
 
-async function listen(server: Server, { port, hostname }: ServeOptions): Promise<void> {
+/** Requests wait for the application, and for none that will never come. */
+function answerBy(
+  application: Promise<RequestListener>,
+  lifecycle: ServeAppLifecycleController,
+): RequestListener {
+  let ready: RequestListener | undefined;
+  application.then(
+    app => void (ready = app),
+    () => {},
+  );
+  return async (request, response) => {
+    try {
+      const answer = ready ?? (await application);
+      if (!lifecycle.isSealed) return answer(request, response);
+    } catch {
+      // The runner tells what was wrong with the start.
+    }
+    const headers = { 'Content-Type': 'application/json', Connection: 'close', 'Retry-After': '5' };
+    response.writeHead(503, headers);
+    response.end('{"error":"The daemon is ending.","code":"daemon_ending"}');
+  };
+}
+
+async function listen(
+  server: Server,
+  { port, hostname }: Pick<ServeOptions, 'port' | 'hostname'>,
+): Promise<void> {
   server.listen(port, hostname);
   try {
     await once(server, 'listening');
@@ -102,26 +153,12 @@ const LISTEN_ERRORS: Readonly<Record<string, (port: number, hostname: string) =>
   ENOTFOUND: (_port, hostname) => `There is no address ${hostname}.`,
 };
 
-/** Each step is tried, whatever has become of the one before. */
-async function closeDaemon(daemon: ServeDaemon, server: Server): Promise<void> {
-  const { registry, log } = daemon;
-  const noteFailure = (name: string, error: unknown) =>
-    log.error(`${name} did not end: ${getErrorMessage(error)}`);
-  const closed = new Promise(resolve => server.close(resolve));
-  const runtimes = registry.listManaged();
-  for (const { generationGuard } of runtimes) generationGuard.close();
-  await Promise.all(
-    runtimes.map(async runtime => {
-      await runtime.bridge.shutdown().catch(error => noteFailure(runtime.workspaceCwd, error));
-      await endHostedServices(runtime, noteFailure);
-    }),
-  );
-  // Streams end with their sessions; what is still open after that is given up.
-  const timer = setTimeout(() => server.closeAllConnections(), FORCE_CLOSE_MS);
-  server.closeIdleConnections();
-  await closed;
-  clearTimeout(timer);
-  await endHostedServices(daemon, noteFailure);
+/** Each step is tried, whatever has become of the one before. The first failure is told at the end. */
+async function closeDaemon(daemon: ServeDaemon, application: Promise<unknown>): Promise<void> {
+  const { lifecycle, log } = daemon;
+  lifecycle.seal();
+  await waitForRuntimeStartingForShutdown(application, log).catch(() => {});
+  const [listener] = await Promise.allSettled([lifecycle.close()]);
+  await endHostedServices(daemon, noteFailureIn(log));
+  if (listener.status === 'rejected') throw listener.reason;
 }
-
-const FORCE_CLOSE_MS = 2_000;

@@ -1,9 +1,9 @@
-import type { ServeOptions } from './serveOptions.ts';
+import type { DaemonOptions } from './serveOptions.ts';
 
 interface FeatureRow {
   name: string;
   /** Not all daemons can do it. */
-  isThere?: (options: ServeOptions) => boolean;
+  isThere?: (options: DaemonOptions) => boolean;
 }
 
 /** Clients ask for these before they use what not every daemon has. Added together with its route. */
@@ -11,8 +11,19 @@ const SERVE_FEATURES: readonly FeatureRow[] = [
   { name: 'client_heartbeat' },
   { name: 'session_permission_vote' },
   { name: 'session_mid_turn_message_query' },
+  /** Model, effort, approval mode and language. */
+  { name: 'session_choices' },
+  { name: 'session_metadata' },
+  { name: 'session_working_directory' },
+  { name: 'session_side_questions' },
+  { name: 'session_rewind' },
+  { name: 'session_branch' },
+  { name: 'session_documents' },
+  { name: 'session_worktrees' },
+  { name: 'workspace_runtime' },
+  { name: 'session_shell', isThere: ({ sessionShell }) => sessionShell },
 ];
 
-export function listServeFeatures(options: ServeOptions): string[] {
+export function listServeFeatures(options: DaemonOptions): string[] {
   return SERVE_FEATURES.filter(({ isThere }) => isThere?.(options) ?? true).map(({ name }) => name);
 }

@@ -8,6 +8,7 @@ export interface ServeOptions {
   workspace: string;
   token: string | undefined;
   requireAuth: boolean;
+  sessionShell: boolean;
   allowOrigin: string[];
   tlsCert: string | undefined;
   tlsKey: string | undefined;
@@ -16,7 +17,12 @@ export interface ServeOptions {
   initializeTimeoutMs: number | undefined;
   sessionRestoreTimeoutMs: number | undefined;
   promptDeadlineMs: number | undefined;
+  mcpClientBudget: number | undefined;
+  mcpBudgetMode: string | undefined;
 }
+
+/** As the daemon keeps them: its token stands nowhere where it could be printed. */
+export type DaemonOptions = Omit<ServeOptions, 'token'>;
 
 interface OptionRow {
   name: string;
@@ -44,8 +50,7 @@ const OPTION_ROWS: { [Name in keyof ServeOptions]: OptionRow } = {
   workspace: {
     name: 'workspace',
     kind: 'text',
-    description: 'The project that is served.',
-    default: '.',
+    description: 'The absolute path of the project that is served; without it, the current folder.',
   },
   token: {
     name: 'token',
@@ -57,7 +62,12 @@ const OPTION_ROWS: { [Name in keyof ServeOptions]: OptionRow } = {
   requireAuth: {
     name: 'require-auth',
     kind: 'flag',
-    description: 'Asks for the token on this machine, too.',
+    description: 'Refuses to start without a token.',
+  },
+  sessionShell: {
+    name: 'session-shell',
+    kind: 'flag',
+    description: 'Lets clients run commands in a session without a question.',
   },
   allowOrigin: {
     name: 'allow-origin',
@@ -95,6 +105,16 @@ const OPTION_ROWS: { [Name in keyof ServeOptions]: OptionRow } = {
     kind: 'count',
     description: 'How long a prompt may run. Without it there is no limit.',
   },
+  mcpClientBudget: {
+    name: 'mcp-client-budget',
+    kind: 'count',
+    description: 'How many tool servers the agent of a workspace may be connected to.',
+  },
+  mcpBudgetMode: {
+    name: 'mcp-budget-mode',
+    kind: 'text',
+    description: 'What happens to more of them: off, warn or enforce.',
+  },
 };
 
 export class ServeOptionError extends Error {
@@ -124,9 +144,10 @@ export function parseServeOptions(argv: readonly string[], env: NodeJS.ProcessEn
   const options: ServeOptions = {
     port: count('port') ?? 0,
     hostname: text('hostname') ?? '',
-    workspace: text('workspace') ?? '.',
+    workspace: text('workspace') ?? process.cwd(),
     token: text('token'),
     requireAuth: given['require-auth'] === true,
+    sessionShell: given['session-shell'] === true,
     allowOrigin: Array.isArray(allowOrigin) ? allowOrigin.map(String) : [],
     tlsCert: text('tlsCert'),
     tlsKey: text('tlsKey'),
@@ -135,10 +156,18 @@ export function parseServeOptions(argv: readonly string[], env: NodeJS.ProcessEn
     initializeTimeoutMs: count('initializeTimeoutMs'),
     sessionRestoreTimeoutMs: count('sessionRestoreTimeoutMs'),
     promptDeadlineMs: count('promptDeadlineMs'),
+    mcpClientBudget: count('mcpClientBudget'),
+    mcpBudgetMode: text('mcpBudgetMode'),
   };
   if (options.port > 65_535) throw new ServeOptionError('--port must be at most 65535.');
   if (options.requireAuth && options.token === undefined) {
     throw new ServeOptionError('--require-auth needs a token. Set TARN_SERVER_TOKEN.');
+  }
+  if (options.mcpClientBudget === 0) {
+    throw new ServeOptionError('--mcp-client-budget must be at least 1.');
+  }
+  if (!['off', 'warn', 'enforce', undefined].includes(options.mcpBudgetMode)) {
+    throw new ServeOptionError('--mcp-budget-mode must be off, warn or enforce.');
   }
   if ((options.tlsCert === undefined) !== (options.tlsKey === undefined)) {
     throw new ServeOptionError('--tls-cert and --tls-key go together.');

@@ -1,5 +1,4 @@
 import type { VoterContext } from '@tarn-code/acp-bridge/bridge/clients';
-import { SessionNotFoundError } from '@tarn-code/acp-bridge/errors/serveErrors';
 import type { Request, RequestHandler, Response } from 'express';
 import type { ServeDaemon } from '../app/serveDaemon.ts';
 import {
@@ -14,6 +13,7 @@ import { readParams } from '../routes/onWorkspace.ts';
 import { UntrustedWorkspaceError } from '../workspaces/untrustedWorkspace.ts';
 import { requireRuntime } from '../workspaces/workspaceResolvers.ts';
 import type { WorkspaceRuntime } from '../workspaces/workspaceRuntime.ts';
+import { requireSessionRuntime } from './sessionOwner.ts';
 
 export interface SessionCall {
   request: Request;
@@ -24,6 +24,7 @@ export interface SessionCall {
   body: ParsedBody;
   /** Who asks, for the bridge. */
   context: VoterContext;
+  /** Called after each `await`: throws when the workspace was restarted or removed meanwhile. */
   assertOpen: () => void;
 }
 
@@ -32,7 +33,7 @@ export type SessionHandler = (call: SessionCall) => unknown;
 /** Each makes a route of a handler for one session; what the handler returns is sent as JSON. */
 export interface SessionGuards {
   /** For looking only. */
-  withOwnerSession: (route: string, handle: SessionHandler) => RequestHandler;
+  withOwnerReadSession: (route: string, handle: SessionHandler) => RequestHandler;
   withOwnerMutableSession: (route: string, handle: SessionHandler) => RequestHandler;
   /** Acts with all of the user's rights: for operators, in trusted workspaces. */
   withRestrictedMutableSession: (route: string, handle: SessionHandler) => RequestHandler;
@@ -49,9 +50,10 @@ export function createSessionGuards(
       const params = readParams(request);
       const sessionId = params['id'] ?? '';
       try {
-        const runtime = registry.resolveLiveSessionOwner(sessionId);
-        if (!runtime) throw new SessionNotFoundError(sessionId);
+        const runtime = await requireSessionRuntime(registry, sessionId);
         check(request, runtime);
+        const { assertOpen } = runtime.generationGuard;
+        assertOpen();
         const result = await handle({
           request,
           response,
@@ -59,11 +61,11 @@ export function createSessionGuards(
           sessionId,
           params,
           body: safeBody(request),
-          context: {
-            clientId: parseClientIdHeader(request),
-            fromLoopback: isTrustedLoopbackCaller(request),
+          // Read by those who need it: a bad body is told before a bad name.
+          get context() {
+            return readCaller(request);
           },
-          assertOpen: runtime.generationGuard.assertOpen,
+          assertOpen,
         });
         if (!response.headersSent && !response.writableEnded) response.json(result ?? {});
       } catch (error) {
@@ -75,12 +77,19 @@ export function createSessionGuards(
     if (entry) requireRuntime(entry);
   };
   return {
-    withOwnerSession: guard(() => {}),
+    withOwnerReadSession: guard(() => {}),
     withOwnerMutableSession: guard(requireServing),
     withRestrictedMutableSession: guard((request, runtime) => {
       requireServing(request, runtime);
       if (!runtime.trusted) throw new UntrustedWorkspaceError(runtime.workspaceCwd);
       if (!requestHasOperatorAuthority(request, operators)) throw new OperatorRequiredError();
     }),
+  };
+}
+
+export function readCaller(request: Request): VoterContext {
+  return {
+    clientId: parseClientIdHeader(request),
+    fromLoopback: isTrustedLoopbackCaller(request),
   };
 }

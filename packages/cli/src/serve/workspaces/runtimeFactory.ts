@@ -1,5 +1,8 @@
 import { createHash } from 'node:crypto';
-import { createAcpSessionBridge } from '@tarn-code/acp-bridge/bridge/acpSessionBridge';
+import {
+  type AcpSessionBridge,
+  createAcpSessionBridge,
+} from '@tarn-code/acp-bridge/bridge/acpSessionBridge';
 import { startAgentChild } from '@tarn-code/acp-bridge/process/agentChild';
 import { resolveSessionRestoreTimeoutMs } from '@tarn-code/acp-bridge/timeouts/restoreTimeout';
 import { Storage } from '@tarn-code/core/config/storage/storage';
@@ -7,8 +10,10 @@ import { SessionService } from '@tarn-code/core/sessions/store/sessionService';
 import { evaluateDaemonWorkspaceTrust } from '../../config/trust/daemonTrust.ts';
 import type { TrustPolicySnapshot } from '../../config/trust/trustPolicySnapshot.ts';
 import type { DaemonLog } from '../log/daemonLog.ts';
-import type { ServeOptions } from '../runner/serveOptions.ts';
+import type { DaemonOptions } from '../runner/serveOptions.ts';
 import { createPromptLedgerSink } from '../sessions/promptTerminalLedger.ts';
+import { createSubSession, subSessionPlaces } from '../sessions/subSessions.ts';
+import type { DaemonTelemetry } from '../telemetry/daemonTelemetry.ts';
 import { createWorkspaceGenerationGuard } from './generationGuard.ts';
 import type { WorkspaceProvenance, WorkspaceRuntime } from './workspaceRuntime.ts';
 
@@ -17,11 +22,12 @@ export interface RuntimeRequest {
   workspaceCwd: string;
   provenance: WorkspaceProvenance;
   policy: TrustPolicySnapshot;
-  options: ServeOptions;
+  options: DaemonOptions;
   log: DaemonLog;
   /** The environment in which the daemon was started. Agents read their project's files themselves. */
   env: NodeJS.ProcessEnv;
   entryScript: string;
+  telemetry?: DaemonTelemetry | undefined;
 }
 
 export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntime {
@@ -29,9 +35,21 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
   const sessionRuntimeBaseDir = Storage.getRuntimeBaseDir();
   const store = new SessionService(workspaceCwd, { runtimeBaseDir: sessionRuntimeBaseDir });
   const logLine = (line: string) => log.warn(line);
-  const bridge = createAcpSessionBridge({
+  const subSessions = {
+    workspaceCwd,
+    getBridge: () => bridge,
+    getPlaces: () => subSessionPlaces(options),
+    log: logLine,
+  };
+  const bridge: AcpSessionBridge = createAcpSessionBridge({
     boundWorkspace: workspaceCwd,
-    startAgent: client => startAgentChild({ entryScript, cwd: workspaceCwd, env, ...client }),
+    startAgent: client =>
+      startAgentChild({
+        entryScript,
+        cwd: workspaceCwd,
+        env: { ...env, ...createAgentVariables(options) },
+        ...client,
+      }),
     limits: {
       ...(options.maxSessions !== undefined && { maxSessions: options.maxSessions }),
       ...(options.maxPendingPrompts !== undefined && {
@@ -43,7 +61,11 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
       sessionRestoreTimeoutMs: resolveSessionRestoreTimeoutMs(options),
       promptDeadlineMs: options.promptDeadlineMs,
     },
-    services: { promptLedger: createPromptLedgerSink(store, logLine) },
+    telemetry: request.telemetry?.bridge,
+    services: {
+      promptLedger: createPromptLedgerSink(store, logLine),
+      createSubSession: (...call) => createSubSession(subSessions, ...call),
+    },
     log: logLine,
   });
   return {
@@ -57,5 +79,16 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
     bridge,
     generationGuard: createWorkspaceGenerationGuard(),
     sessionRuntimeBaseDir,
+  };
+}
+
+/** Options of the daemon that its agents carry out. */
+function createAgentVariables({
+  mcpClientBudget,
+  mcpBudgetMode,
+}: DaemonOptions): NodeJS.ProcessEnv {
+  return {
+    ...(mcpClientBudget !== undefined && { TARN_SERVE_MCP_CLIENT_BUDGET: `${mcpClientBudget}` }),
+    ...(mcpBudgetMode !== undefined && { TARN_SERVE_MCP_BUDGET_MODE: mcpBudgetMode }),
   };
 }

@@ -112,7 +112,19 @@ export class WorkspaceRegistry {
     return this.listEntries().find(entry => entry.workspaceId === workspaceId);
   }
 
+  getEntryByWorkspaceCwd(workspaceCwd: string): WorkspaceRegistryEntry | undefined {
+    return this.listEntries().find(entry => entry.workspaceCwd === workspaceCwd);
+  }
+
   // What serves them now
+
+  getByWorkspaceId(workspaceId: string): WorkspaceRuntime | undefined {
+    return this.list().find(runtime => runtime.workspaceId === workspaceId);
+  }
+
+  getByWorkspaceCwd(workspaceCwd: string): WorkspaceRuntime | undefined {
+    return this.list().find(runtime => runtime.workspaceCwd === workspaceCwd);
+  }
 
   list(): WorkspaceRuntime[] {
     return this.listEntries().flatMap(getActiveRuntime);
@@ -135,6 +147,18 @@ export class WorkspaceRegistry {
 
   getManagedEntryByWorkspaceId(workspaceId: string): WorkspaceRegistryEntry | undefined {
     return this.entries.get(workspaceId);
+  }
+
+  getManagedEntryByWorkspaceCwd(workspaceCwd: string): WorkspaceRegistryEntry | undefined {
+    return this.listManagedEntries().find(entry => entry.workspaceCwd === workspaceCwd);
+  }
+
+  getManagedByWorkspaceId(workspaceId: string): WorkspaceRuntime | undefined {
+    return this.entries.get(workspaceId)?.current?.runtime;
+  }
+
+  getManagedByWorkspaceCwd(workspaceCwd: string): WorkspaceRuntime | undefined {
+    return this.getManagedEntryByWorkspaceCwd(workspaceCwd)?.current?.runtime;
   }
 
   /** The runtime in which a session is live. */

@@ -2,9 +2,10 @@ import { realpathSync } from 'node:fs';
 import { isAbsolute, normalize, posix, resolve, win32 } from 'node:path';
 import { ServeError } from '@tarn-code/acp-bridge/errors/serveErrors';
 import { getRealPath, isSubpath } from '@tarn-code/core/utils/paths/paths';
+import { ConversationRuntimeOwnershipError } from '../conversations/conversationRuntimeErrors.ts';
 import type { WorkspaceRegistry, WorkspaceRegistryEntry } from './workspaceRegistry.ts';
 import { getActiveRuntime } from './workspaceRegistry.ts';
-import type { WorkspaceRuntime } from './workspaceRuntime.ts';
+import { isInternalWorkspaceRuntime, type WorkspaceRuntime } from './workspaceRuntime.ts';
 
 /** By `selector`: the id of a workspace or its absolute path, also one that leads there by a link. */
 export function resolveWorkspaceEntry(
@@ -13,21 +14,53 @@ export function resolveWorkspaceEntry(
 ): WorkspaceRegistryEntry {
   const byId = registry.getEntryByWorkspaceId(selector);
   if (byId) return byId;
-  if (!isPortableAbsolutePath(selector)) {
-    throw new WorkspaceSelectorError('`:workspace` must decode to a workspace id or absolute path');
-  }
+  assertPathSelector(selector);
   const found = findByPath(registry.listEntries(), selector);
-  if (found) return found;
-  throw new WorkspaceSelectorError(
-    'Workspace mismatch: the requested workspace is not registered with this daemon.',
-  );
+  if (!found) throw new WorkspaceSelectorError(NOT_REGISTERED);
+  return found;
 }
+
+function assertPathSelector(selector: string): void {
+  if (isPortableAbsolutePath(selector)) return;
+  throw new WorkspaceSelectorError('`:workspace` must decode to a workspace id or absolute path');
+}
+
+const NOT_REGISTERED =
+  'Workspace mismatch: the requested workspace is not registered with this daemon.';
 
 export function resolveWorkspaceRuntime(
   registry: WorkspaceRegistry,
   selector: string,
 ): WorkspaceRuntime {
   return requireRuntime(resolveWorkspaceEntry(registry, selector));
+}
+
+/** The same for the few routes that conversations without a project have, too. */
+export function resolveWorkspaceRuntimeWithLiveCompatibility(
+  registry: WorkspaceRegistry,
+  selector: string,
+): WorkspaceRuntime {
+  const entry =
+    registry.getManagedEntryByWorkspaceId(selector) ??
+    registry.getManagedEntryByWorkspaceCwd(selector);
+  if (!entry?.internal) return resolveWorkspaceRuntime(registry, selector);
+  const [runtime] = getActiveRuntime(entry);
+  if (!runtime) throw new ConversationRuntimeOwnershipError();
+  return runtime;
+}
+
+/** Also of a workspace that is being removed, for what may still come to its end there. */
+export function resolveManagedWorkspaceRuntime(
+  registry: WorkspaceRegistry,
+  selector: string,
+): WorkspaceRuntime {
+  const managed = registry.listManaged().filter(runtime => !isInternalWorkspaceRuntime(runtime));
+  const byId = managed.find(({ workspaceId }) => workspaceId === selector);
+  if (byId) return byId;
+  assertPathSelector(selector);
+  const found = findByPath(managed, selector);
+  if (!found) throw new WorkspaceSelectorError(NOT_REGISTERED);
+  return found;
 }
 
 /** A workspace that is being restarted or removed serves nobody. */
@@ -54,8 +87,13 @@ export function findByPath<Place extends { workspaceCwd: string }>(
   return places.find(({ workspaceCwd }) => normalizePortably(workspaceCwd) === spelling);
 }
 
+/** For reading: whatever isn't a folder of the workspace means the workspace. */
+export function resolveContainedCwd(workspaceRoot: string, cwd: unknown): string {
+  return resolveContainedCwdOrFail(workspaceRoot, cwd) ?? workspaceRoot;
+}
+
 /** A folder within the workspace. Nothing when it lies elsewhere or isn't there. */
-export function resolveContainedCwd(workspaceRoot: string, cwd: unknown): string | undefined {
+export function resolveContainedCwdOrFail(workspaceRoot: string, cwd: unknown): string | undefined {
   if (cwd === undefined) return workspaceRoot;
   if (typeof cwd !== 'string' || cwd === '') return undefined;
   try {

@@ -1,19 +1,30 @@
-import { parseSessionSource } from '@tarn-code/acp-bridge/bridge/sessions/sessionSource';
-import { MAX_WORKSPACE_PATH_LENGTH } from '@tarn-code/acp-bridge/errors/serveErrors';
-import type { LiveReplayMode } from '@tarn-code/acp-bridge/events/turnCompaction';
-import { APPROVAL_MODES } from '@tarn-code/core/config/approvalMode';
-import { SESSION_TRANSCRIPT_MAX_LIMIT } from '@tarn-code/core/sessions/reader/pageSelection';
+import { MAX_WORKSPACE_PATH_LENGTH, ServeError } from '@tarn-code/acp-bridge/errors/serveErrors';
 import type { ServeRoutes } from '../../app/serveRoutes.ts';
 import { sendBridgeError } from '../../http/bridgeErrorReply.ts';
+import { shapeReplayForClient } from '../../http/eventShaping.ts';
 import {
   type ParsedBody,
   parseClientIdHeader,
   RequestError,
   safeBody,
 } from '../../http/requestParsing.ts';
-import { isReservedSessionSource } from '../../sessions/reservedSources.ts';
+import { isSessionActive } from '../../live/liveSessionSource.ts';
+import { archiveCoordinator } from '../../sessions/archiveCoordinator.ts';
+import { findSessionOwner } from '../../sessions/sessionOwner.ts';
+import {
+  parseHistoryPageSize,
+  parseLiveReplayMode,
+  parseOptionalApprovalMode,
+  parseOptionalText,
+  parseRequestedSessionSource,
+} from '../../sessions/sessionRequestParsing.ts';
+import { parseWorktreeRequest } from '../../sessions/worktreeRequest.ts';
 import type { WorkspaceRegistry } from '../../workspaces/workspaceRegistry.ts';
-import { requireRuntime, resolveWorkspaceRuntime } from '../../workspaces/workspaceResolvers.ts';
+import {
+  isPortableAbsolutePath,
+  requireRuntime,
+  resolveWorkspaceRuntime,
+} from '../../workspaces/workspaceResolvers.ts';
 import type { WorkspaceRuntime } from '../../workspaces/workspaceRuntime.ts';
 
 /** Sessions begin, are joined, and end. */
@@ -23,15 +34,22 @@ export function registerSessionLifecycle({ app, daemon, guards }: ServeRoutes): 
   app.post('/session', async (request, response) => {
     try {
       const body = safeBody(request);
-      const runtime = findRuntime(registry, readOptionalCwd(body));
+      const sessionId = parseOptionalText(body, 'sessionId');
+      const cwd = parseOptionalWorkspaceCwd(body);
+      const owner =
+        sessionId !== undefined && cwd === undefined
+          ? registry.resolveLiveSessionOwner(sessionId)
+          : undefined;
+      const runtime = owner ?? findRuntime(registry, cwd);
       const session = await runtime.bridge.spawnOrAttach({
         workspaceCwd: runtime.workspaceCwd,
         clientId: parseClientIdHeader(request),
         sessionScope: body['sessionScope'],
-        sessionId: readOptionalText(body, 'sessionId'),
-        modelServiceId: readOptionalText(body, 'modelServiceId'),
-        approvalMode: readOptionalApprovalMode(body),
-        ...readRequestedSessionSource(body),
+        sessionId,
+        modelServiceId: parseOptionalText(body, 'modelServiceId'),
+        approvalMode: parseOptionalApprovalMode(body),
+        worktree: parseWorktreeRequest(body, runtime),
+        ...parseRequestedSessionSource(body),
       });
       response.json(session);
     } catch (error) {
@@ -45,17 +63,24 @@ export function registerSessionLifecycle({ app, daemon, guards }: ServeRoutes): 
       const sessionId = request.params.id;
       try {
         const body = safeBody(request);
+        const clientId = parseClientIdHeader(request);
+        const historyPageSize = parseHistoryPageSize(body);
+        const liveReplayMode = parseLiveReplayMode(body);
+        const cwd = parseOptionalWorkspaceCwd(body);
         const runtime =
           registry.resolveLiveSessionOwner(sessionId) ??
-          findRuntime(registry, readOptionalCwd(body));
-        response.json(
-          await runtime.bridge.restoreSession(action, {
+          (cwd === undefined ? await findSessionOwner(registry, sessionId) : undefined) ??
+          findRuntime(registry, cwd);
+        // One that is just being closed or moved comes back when that is done.
+        const session = await archiveCoordinator(daemon).runSharedMany([sessionId], () =>
+          runtime.bridge.restoreSession(action, {
             sessionId,
-            clientId: parseClientIdHeader(request),
-            historyPageSize: readHistoryPageSize(body),
-            liveReplayMode: readLiveReplayMode(body),
+            clientId,
+            historyPageSize,
+            liveReplayMode,
           }),
         );
+        response.json(shapeReplayForClient(session, runtime.trusted));
       } catch (error) {
         sendBridgeError(response, error, { route, sessionId }, log);
       }
@@ -64,7 +89,7 @@ export function registerSessionLifecycle({ app, daemon, guards }: ServeRoutes): 
 
   app.get(
     '/session/:id/status',
-    guards.withOwnerSession('GET /session/:id/status', ({ runtime, sessionId }) =>
+    guards.withOwnerReadSession('GET /session/:id/status', ({ runtime, sessionId }) =>
       runtime.bridge.getSessionSummary(sessionId),
     ),
   );
@@ -74,7 +99,10 @@ export function registerSessionLifecycle({ app, daemon, guards }: ServeRoutes): 
     guards.withOwnerMutableSession(
       'DELETE /session/:id',
       async ({ runtime, sessionId, context, response }) => {
-        await runtime.bridge.closeSession(sessionId, context);
+        if (isSessionActive(sessionId)) throw new LiveSessionActiveError(sessionId);
+        await archiveCoordinator(daemon).runExclusiveMany([sessionId], () =>
+          runtime.bridge.closeSession(sessionId, context),
+        );
         response.status(204).end();
       },
     ),
@@ -82,10 +110,10 @@ export function registerSessionLifecycle({ app, daemon, guards }: ServeRoutes): 
 
   app.post(
     '/session/:id/detach',
-    guards.withOwnerSession(
+    guards.withOwnerReadSession(
       'POST /session/:id/detach',
-      ({ runtime, sessionId, context, response }) => {
-        runtime.bridge.detachClient(sessionId, context.clientId);
+      async ({ runtime, sessionId, context, response }) => {
+        await runtime.bridge.detachClient(sessionId, context.clientId);
         response.status(204).end();
       },
     ),
@@ -93,7 +121,7 @@ export function registerSessionLifecycle({ app, daemon, guards }: ServeRoutes): 
 
   app.post(
     '/session/:id/heartbeat',
-    guards.withOwnerSession('POST /session/:id/heartbeat', ({ runtime, sessionId, context }) =>
+    guards.withOwnerReadSession('POST /session/:id/heartbeat', ({ runtime, sessionId, context }) =>
       runtime.bridge.recordHeartbeat(sessionId, context),
     ),
   );
@@ -105,65 +133,26 @@ function findRuntime(registry: WorkspaceRegistry, cwd: string | undefined): Work
     : resolveWorkspaceRuntime(registry, cwd);
 }
 
-function readHistoryPageSize(body: ParsedBody): number | undefined {
-  const size = body['historyPageSize'];
-  if (size === undefined) return undefined;
-  const isValid = typeof size === 'number' && Number.isSafeInteger(size) && size >= 1;
-  if (isValid && size <= SESSION_TRANSCRIPT_MAX_LIMIT) return size;
-  throw new RequestError(
-    `\`historyPageSize\` must be between 1 and ${SESSION_TRANSCRIPT_MAX_LIMIT}`,
-    'invalid_transcript_limit',
-    { maxLimit: SESSION_TRANSCRIPT_MAX_LIMIT },
-  );
-}
-
-function readLiveReplayMode(body: ParsedBody): LiveReplayMode | undefined {
-  const mode = body['liveReplayMode'];
-  if (mode === undefined || mode === 'full' || mode === 'summary') return mode;
-  throw new RequestError(
-    '`liveReplayMode` must be `full` or `summary`',
-    'invalid_live_replay_mode',
-  );
-}
-
-function readOptionalCwd(body: ParsedBody): string | undefined {
+function parseOptionalWorkspaceCwd(body: ParsedBody): string | undefined {
   const cwd = body['cwd'];
   if (cwd === undefined) return undefined;
   if (typeof cwd !== 'string') {
     throw new RequestError('`cwd` must be a string absolute path when provided');
   }
-  if (cwd.length <= MAX_WORKSPACE_PATH_LENGTH) return cwd;
-  throw new RequestError(`\`cwd\` exceeds the ${MAX_WORKSPACE_PATH_LENGTH}-character limit`);
+  if (cwd.length > MAX_WORKSPACE_PATH_LENGTH) {
+    throw new RequestError(`\`cwd\` exceeds the ${MAX_WORKSPACE_PATH_LENGTH}-character limit`);
+  }
+  if (isPortableAbsolutePath(cwd)) return cwd;
+  throw new RequestError('`cwd` must be an absolute path when provided');
 }
 
-export function readOptionalApprovalMode(body: ParsedBody): string | undefined {
-  const given = body['approvalMode'];
-  if (given === undefined) return undefined;
-  const mode = APPROVAL_MODES.find(each => each === given);
-  if (mode) return mode;
-  throw new RequestError(
-    '`approvalMode` must be a known approval mode when provided',
-    'invalid_approval_mode',
-    { allowed: APPROVAL_MODES },
-  );
-}
+class LiveSessionActiveError extends ServeError {
+  override readonly name = 'LiveSessionActiveError';
 
-function readRequestedSessionSource(body: ParsedBody) {
-  const { sourceType, sourceId } = body;
-  const reservedFor = isReservedSessionSource(sourceType);
-  if (reservedFor) {
-    throw new RequestError(
-      `The requested session source is reserved for daemon-owned ${reservedFor} sessions.`,
-      'reserved_session_source',
+  constructor(sessionId: string) {
+    super(
+      'An active Live Voice session cannot be closed, deleted, or archived. Stop or replace the Live call first.',
+      { status: 409, code: 'live_session_active', fields: { sessionId } },
     );
   }
-  const { error, ...source } = parseSessionSource(sourceType, sourceId);
-  if (error !== undefined) throw new RequestError(error, 'invalid_session_source');
-  return source;
-}
-
-export function readOptionalText(body: ParsedBody, name: string): string | undefined {
-  const value = body[name];
-  if (value === undefined || (typeof value === 'string' && value !== '')) return value;
-  throw new RequestError(`\`${name}\` must be a non-empty string when provided`);
 }

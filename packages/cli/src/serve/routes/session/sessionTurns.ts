@@ -1,59 +1,44 @@
 import { randomUUID } from 'node:crypto';
 import { ServeError } from '@tarn-code/acp-bridge/errors/serveErrors';
-import { isRecord } from '@tarn-code/core/utils/json/isRecord';
+import { readMember } from '@tarn-code/core/utils/json/members';
 import type { ServeRoutes } from '../../app/serveRoutes.ts';
-import { isTrustedLoopbackCaller } from '../../gates/mutationGate.ts';
 import { sendBridgeError } from '../../http/bridgeErrorReply.ts';
-import { type ParsedBody, parseClientIdHeader, RequestError } from '../../http/requestParsing.ts';
-import type { SessionHandler } from '../../sessions/sessionGuards.ts';
-import { readOptionalText } from './sessionLifecycle.ts';
+import { RequestError, safeBody } from '../../http/requestParsing.ts';
+import type { DaemonLog } from '../../log/daemonLog.ts';
+import { admitPrompt } from '../../sessions/promptAdmission.ts';
+import { readCaller, type SessionCall } from '../../sessions/sessionGuards.ts';
+import {
+  describePromptTurnFailure,
+  parseMediaBlocks,
+  parseOptionalText,
+  parsePromptBlocks,
+} from '../../sessions/sessionRequestParsing.ts';
+import { onSession } from './onSession.ts';
 
 /** What is said in a session, what waits, and how it has ended. */
-export function registerSessionTurns({ app, daemon, guards }: ServeRoutes): void {
+export function registerSessionTurns(routes: ServeRoutes): void {
+  const { app, daemon } = routes;
   const { registry, log } = daemon;
-  const read = (path: string, handle: SessionHandler) =>
-    app.get(`/session/:id${path}`, guards.withOwnerSession(`GET /session/:id${path}`, handle));
-  const change = (method: 'post' | 'delete', path: string, handle: SessionHandler) => {
-    const route = `${method.toUpperCase()} /session/:id${path}`;
-    app[method](`/session/:id${path}`, guards.withOwnerMutableSession(route, handle));
-  };
+  const { read, change } = onSession(routes);
 
-  change('post', '/prompt', ({ runtime: { bridge }, sessionId, body, context, response }) => {
-    const prompt = readContentBlocks(body['prompt'], 'prompt');
-    const promptId = readOptionalText(body, 'promptId') ?? randomUUID();
-    // Before the prompt is sent: a quick turn may have ended when the client gets its answer.
-    const lastEventId = bridge.getSessionLastEventId(sessionId);
-    const eventEpoch = bridge.getSessionEventEpoch(sessionId);
-    const { clientId } = context;
-    return new Promise(resolve => {
-      const admit = () => {
-        response.status(202);
-        resolve({ promptId, lastEventId, eventEpoch });
-      };
-      bridge
-        .sendPrompt(sessionId, { prompt, _meta: body['_meta'] }, undefined, {
-          clientId,
-          promptId,
-          onPromptAdmitted: admit,
-        })
-        .catch(error => {
-          // Clients learn of a failed turn by its event. What was never admitted is answered here.
-          if (!response.headersSent && response.statusCode !== 202) {
-            sendBridgeError(response, error, { route: 'POST /session/:id/prompt', sessionId }, log);
-            resolve(undefined);
-          }
-        });
-    });
-  });
+  change('post', '/prompt', call => answerPrompt(call, log));
 
   change('post', '/cancel', ({ runtime: { bridge }, sessionId, context, response }) => {
     bridge.cancelSession(sessionId, context);
+    log.info('cancel sent', { sessionId, clientId: context.clientId });
     response.status(204).end();
   });
 
-  change('post', '/continue', ({ runtime: { bridge }, sessionId, context }) =>
-    bridge.continueSession(sessionId, { ...context, promptId: randomUUID() }),
-  );
+  change('post', '/continue', async ({ runtime, sessionId, context }) => {
+    const promptId = randomUUID();
+    const result = await admitPrompt(runtime, sessionId, () =>
+      runtime.bridge.continueSession(sessionId, { ...context, promptId }),
+    );
+    if (readMember(result, 'accepted') === true) {
+      log.info('continuation enqueued', { sessionId, promptId, clientId: context.clientId });
+    }
+    return result;
+  });
 
   read('/pending-prompts', ({ runtime: { bridge }, sessionId, context }) => ({
     pendingPrompts: bridge.getPendingPrompts(sessionId, context),
@@ -66,9 +51,9 @@ export function registerSessionTurns({ app, daemon, guards }: ServeRoutes): void
     const text = body['message'];
     if (typeof text !== 'string') throw new RequestError('`message` must be a string');
     const content =
-      body['content'] === undefined ? undefined : readContentBlocks(body['content'], 'content');
-    if (!text.trim() && !content) throw new RequestError('`message` must not be empty');
-    const messageId = readOptionalText(body, 'messageId');
+      body['content'] === undefined ? undefined : parseMediaBlocks(body['content'], 'content');
+    if (!text.trim() && !content?.length) throw new RequestError('`message` must not be empty');
+    const messageId = parseOptionalText(body, 'messageId');
     return bridge.enqueueMidTurnMessage(sessionId, { text, messageId, content }, context);
   });
   read('/mid-turn-messages', ({ runtime: { bridge }, sessionId, context }) =>
@@ -105,17 +90,46 @@ export function registerSessionTurns({ app, daemon, guards }: ServeRoutes): void
   app.post('/permission/:requestId', (request, response) => {
     const { requestId } = request.params;
     try {
-      const context = {
-        clientId: parseClientIdHeader(request),
-        fromLoopback: isTrustedLoopbackCaller(request),
-      };
+      const context = readCaller(request);
       const isTaken = registry
         .listAll()
-        .some(({ bridge }) => bridge.respondToPermission(requestId, request.body, context));
+        .some(({ bridge }) => bridge.respondToPermission(requestId, safeBody(request), context));
       response.json(answerVote(requestId, isTaken));
     } catch (error) {
       sendBridgeError(response, error, { route: 'POST /permission/:requestId' }, log);
     }
+  });
+}
+
+/**
+ * Answered when the prompt runs or waits. Whoever waits for its end follows the events from the place that
+ * is given.
+ */
+function answerPrompt(
+  { runtime, sessionId, body, context: { clientId }, response }: SessionCall,
+  log: DaemonLog,
+): Promise<object> {
+  const { bridge } = runtime;
+  const prompt = parsePromptBlocks(body['prompt']);
+  const promptId = parseOptionalText(body, 'promptId') ?? randomUUID();
+  // Before the prompt is sent: a quick turn may have ended when the client gets its answer.
+  const lastEventId = bridge.getSessionLastEventId(sessionId);
+  const eventEpoch = bridge.getSessionEventEpoch(sessionId);
+  return new Promise((resolve, reject) => {
+    let isAdmitted = false;
+    const onPromptAdmitted = () => {
+      isAdmitted = true;
+      response.status(202);
+      resolve({ promptId, lastEventId, eventEpoch });
+    };
+    const request = { prompt, _meta: body['_meta'] };
+    admitPrompt(runtime, sessionId, () =>
+      bridge.sendPrompt(sessionId, request, undefined, { clientId, promptId, onPromptAdmitted }),
+    ).catch(error => {
+      if (!isAdmitted) return reject(error);
+      // Clients have learned of it by an event.
+      log.info(`prompt turn failed: ${describePromptTurnFailure(error)}`, { sessionId, promptId });
+    });
   });
 }
 
@@ -126,9 +140,4 @@ function answerVote(requestId: string, isTaken: boolean): object {
     code: 'permission_not_found',
     fields: { requestId },
   });
-}
-
-function readContentBlocks(given: ParsedBody[string], name: string): unknown[] {
-  if (Array.isArray(given) && given.length > 0 && given.every(isRecord)) return given;
-  throw new RequestError(`\`${name}\` must be a non-empty list of content blocks`);
 }

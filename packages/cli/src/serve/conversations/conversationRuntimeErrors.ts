@@ -1,0 +1,15 @@
+import { ServeError } from '@tarn-code/acp-bridge/errors/serveErrors';
+
+/** The runtime for conversations without a project can't be started, or is not there. */
+export class ConversationRuntimeOwnershipError extends ServeError {
+  override readonly name = 'ConversationRuntimeOwnershipError';
+
+  constructor(cause?: unknown) {
+    super('Conversations are not available at the moment.', {
+      status: 503,
+      code: 'conversation_runtime_unavailable',
+      retryAfterSeconds: 2,
+      cause,
+    });
+  }
+}

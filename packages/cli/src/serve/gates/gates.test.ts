@@ -1,0 +1,83 @@
+import type { IncomingMessage } from 'node:http';
+import { expect, test } from 'vitest';
+import { bearerAuth, singleTokenCredentials } from './bearerAuth.ts';
+import { hostAllowlist } from './hostGate.ts';
+import { createMutationGate } from './mutationGate.ts';
+import { parseAllowOriginPatterns } from './originAllowlist.ts';
+import { isPreAuthWebShellRequest } from './webShellPreauth.ts';
+
+const ask = (headers: Record<string, string>, more: object = {}) =>
+  ({
+    method: 'GET',
+    url: '/',
+    headers,
+    socket: { remoteAddress: '127.0.0.1' },
+    ...more,
+  }) as unknown as IncomingMessage;
+
+test.each<[string, string, Record<string, string>, boolean]>([
+  ['GET', '/', {}, true],
+  ['GET', '//', {}, true],
+  ['GET', '///', {}, false],
+  ['POST', '/', {}, false],
+  ['GET', '/assets/Main.js?v=1', {}, true],
+  ['GET', '/session/a', { 'sec-fetch-mode': 'navigate' }, true],
+  ['GET', '/session/a/', { accept: ' Text/HTML' }, true],
+  ['GET', '/session/a', { accept: 'application/json' }, false],
+  ['GET', '/session/a/events', { accept: 'text/html' }, false],
+  ['GET', '/capabilities', { accept: 'text/html' }, false],
+])('%s %s with %j needs no token: %s', (method, url, headers, expected) => {
+  expect(isPreAuthWebShellRequest(ask(headers, { method, url }))).toBe(expected);
+});
+
+test.each([
+  ['Bearer abc', undefined],
+  ['bEARER  \t abc', undefined],
+  ['Bearer abc ', 401],
+  ['Bearer', 401],
+  ['Bearer  ', 401],
+  [' Bearer abc', 401],
+  ['Basic abc', 401],
+  ['', 401],
+])('credentials %j: %s', (authorization, status) => {
+  const gate = bearerAuth(singleTokenCredentials('abc'));
+  expect(gate(ask({ authorization }))?.status).toBe(status);
+});
+
+test.each([
+  ['127.0.0.1', 8080, 'LOCALHOST:8080', undefined],
+  ['127.0.0.1', 8080, 'localhost', 403],
+  ['127.0.0.1', 80, 'localhost', undefined],
+  ['127.0.0.1', 8080, 'evil.example:8080', 403],
+  ['0.0.0.0', 8080, 'evil.example', undefined],
+])('on %s:%s the name %s: %s', (bindHost, port, host, status) => {
+  expect(hostAllowlist(bindHost, () => port)(ask({ host }))?.status).toBe(status);
+});
+
+/** Behind a proxy on the same machine every stranger comes from 127.0.0.1. */
+test.each<[Record<string, string>, object, number | undefined]>([
+  [{}, {}, undefined],
+  [{ 'x-forwarded-for': '1.2.3.4' }, {}, 401],
+  [{ forwarded: 'for=1.2.3.4' }, {}, 401],
+  [{ origin: 'http://evil.example' }, {}, 401],
+  [{ host: 'localhost:1', origin: 'http://localhost:1' }, {}, undefined],
+  [{}, { socket: { remoteAddress: '192.168.0.7' } }, 401],
+])('without a token, a strict route answers a caller with %j %j: %s', (headers, more, status) => {
+  const rules = { tokenConfigured: false, trustedLoopbackMode: true, requireAuth: false };
+  const [strict, plain] = [true, false].map(isStrict => createMutationGate(rules)({ isStrict }));
+  expect(strict?.(ask(headers, more))?.status).toBe(status);
+  expect(plain?.(ask(headers, more))).toBeUndefined();
+});
+
+test.each([
+  ['http://localhost:5173', true],
+  ['*', true],
+  ['http://localhost:5173/', false],
+  ['http://Localhost', false],
+  ['http://localhost:80', false],
+  ['localhost', false],
+])('the pattern %s may be given: %s', (pattern, isValid) => {
+  const parse = () => parseAllowOriginPatterns([pattern]);
+  if (isValid) expect(parse().allowAny).toBe(pattern === '*');
+  else expect(parse).toThrow(/Invalid --allow-origin pattern/);
+});

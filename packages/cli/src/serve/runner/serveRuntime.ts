@@ -1,0 +1,30 @@
+import type { RequestListener } from 'node:http';
+import { readTrustPolicy } from '../../config/trust/readTrustPolicy.ts';
+import { createServeApp } from '../app/createServeApp.ts';
+import type { ServeDaemon } from '../app/serveDaemon.ts';
+import { startDaemonTelemetry } from '../telemetry/daemonTelemetry.ts';
+import { createWorkspaceRuntime } from '../workspaces/runtimeFactory.ts';
+
+export interface RuntimeSurroundings {
+  workspaceCwd: string;
+  /** The environment in which the daemon was started. */
+  env: NodeJS.ProcessEnv;
+  /** The program that agents run. */
+  entryScript: string;
+}
+
+/** All that answers requests. It is loaded when the address is open, so that this takes no time. */
+export async function startServeRuntime(
+  daemon: ServeDaemon,
+  surroundings: RuntimeSurroundings,
+): Promise<RequestListener> {
+  const { options, log, registry } = daemon;
+  const [policy, telemetry] = await Promise.all([
+    readTrustPolicy(),
+    startDaemonTelemetry(registry),
+  ]);
+  daemon.telemetry = telemetry;
+  const request = { ...surroundings, policy, options, log, telemetry, provenance: 'boot' as const };
+  registry.add(createWorkspaceRuntime(request), policy.revision);
+  return createServeApp(daemon);
+}

@@ -1,0 +1,26 @@
+import { SessionNotFoundError } from '@tarn-code/acp-bridge/errors/serveErrors';
+import type { WorkspaceRegistry } from '../workspaces/workspaceRegistry.ts';
+import type { WorkspaceRuntime } from '../workspaces/workspaceRuntime.ts';
+import { storedSessions } from './storedSessions.ts';
+
+/** The workspace in which the session is live, else the one that has stored it. */
+export async function findSessionOwner(
+  registry: WorkspaceRegistry,
+  sessionId: string,
+): Promise<WorkspaceRuntime | undefined> {
+  const live = registry.resolveLiveSessionOwner(sessionId);
+  if (live) return live;
+  for (const runtime of registry.listAll()) {
+    if (await storedSessions(runtime).sessionExists(sessionId)) return runtime;
+  }
+  return undefined;
+}
+
+export async function requireSessionRuntime(
+  registry: WorkspaceRegistry,
+  sessionId: string,
+): Promise<WorkspaceRuntime> {
+  const runtime = await findSessionOwner(registry, sessionId);
+  if (!runtime) throw new SessionNotFoundError(sessionId);
+  return runtime;
+}

@@ -1,0 +1,13 @@
+import puppeteer, { type Browser } from 'puppeteer-core';
+import { installBrowser } from './installBrowser.ts';
+
+/** A real browser without a window, with the rules that it has for the user's own pages. */
+export async function startBrowser(): Promise<Browser> {
+  return puppeteer.launch({
+    executablePath: await installBrowser(),
+    headless: 'shell',
+    // As root it starts only so. No option here may loosen what pages may do to each other: with
+    // `--disable-web-security`, as some presets have it, a test of these rules proves nothing.
+    args: ['--no-sandbox'],
+  });
+}

@@ -1,0 +1,232 @@
+// What it costs that several clients share an agent, in a bridge and over HTTP.
+import { once } from 'node:events';
+import { connect } from 'node:net';
+import { join } from 'node:path';
+import {
+  type AcpSessionBridge,
+  createAcpSessionBridge,
+} from '../packages/acp-bridge/src/bridge/acpSessionBridge.ts';
+import { startAgentChild } from '../packages/acp-bridge/src/process/agentChild.ts';
+import { runTarnServe } from '../packages/cli/src/serve/runner/runTarnServe.ts';
+import { parseServeOptions } from '../packages/cli/src/serve/runner/serveOptions.ts';
+import { AcpTestClient } from '../packages/testkit/src/acp/acpClient.ts';
+import {
+  createFakeAgent,
+  type FakeAgentBehaviour,
+} from '../packages/testkit/src/acp/fakeAcpAgent.ts';
+import { createTestHome } from '../packages/testkit/src/homes/createTestHome.ts';
+import { startModelServer } from '../packages/testkit/src/modelServer/startModelServer.ts';
+import { tarnProgram } from '../packages/testkit/src/projectFolder.ts';
+
+const ROUNDS = 9;
+const COUNT = 10_000;
+const UPDATES: FakeAgentBehaviour = { onPrompt: { updates: { count: COUNT } } };
+const FLOOD: FakeAgentBehaviour = {
+  onPrompt: { updates: { count: 5_000, bytes: 20_000 } },
+};
+
+const home = createTestHome();
+const log = { debug() {}, info() {}, warn() {}, error: console.error };
+try {
+  await compareBridge();
+  await compareStreams();
+  await measureStuckClient();
+  await compareFirstWords();
+} finally {
+  home.remove();
+}
+
+/** Updates to one subscriber and to ten, beside an agent whose updates are only counted. */
+async function compareBridge(): Promise<void> {
+  const durations: Record<'plain' | 'one' | 'ten', number[]> = { plain: [], one: [], ten: [] };
+  for (let round = 0; round < ROUNDS; round++) {
+    durations.plain.push(await countUpdates());
+    durations.one.push(await shareUpdates(1));
+    durations.ten.push(await shareUpdates(10));
+  }
+  report('bridge, 1 client', durations.one, durations.plain, 1.3);
+  report('bridge, 10', durations.ten, durations.plain, 2);
+}
+
+async function countUpdates(): Promise<number> {
+  let left = COUNT;
+  const agent = await startAgentChild({
+    ...createFakeAgent(UPDATES),
+    cwd: home.project,
+    env: home.env,
+    onNotification: () => void left--,
+  });
+  const startedAt = performance.now();
+  await agent.request('session/prompt', { sessionId: 's', prompt: [] });
+  const duration = performance.now() - startedAt;
+  agent.killSync();
+  await agent.exited;
+  if (left !== 0) throw new Error(`${left} updates have not come.`);
+  return duration;
+}
+
+async function shareUpdates(clients: number): Promise<number> {
+  const bridge = createAcpSessionBridge({
+    boundWorkspace: home.project,
+    startAgent: client =>
+      startAgentChild({
+        ...createFakeAgent(UPDATES),
+        cwd: home.project,
+        env: home.env,
+        ...client,
+      }),
+    limits: { ringSize: COUNT + 100 },
+    log() {},
+  });
+  const { sessionId } = await bridge.spawnOrAttach({ workspaceCwd: home.project });
+  const followers = Array.from({ length: clients }, () => follow(bridge, sessionId));
+  const startedAt = performance.now();
+  await bridge.sendPrompt(sessionId, { prompt: [] });
+  await Promise.all(followers);
+  const duration = performance.now() - startedAt;
+  bridge.killAllSync();
+  return duration;
+}
+
+async function follow(bridge: AcpSessionBridge, sessionId: string): Promise<void> {
+  for await (const { type } of bridge.subscribeEvents(sessionId, { maxQueued: 2 * COUNT })) {
+    if (type === 'turn_complete') return;
+  }
+}
+
+/** The JSON of an event is made once for all, so ten clients cost little more than one. */
+async function compareStreams(): Promise<void> {
+  const one: number[] = [];
+  const ten: number[] = [];
+  const daemon = await startDaemon(UPDATES);
+  for (let round = 0; round < ROUNDS; round++) {
+    one.push(await daemon.stream(1));
+    ten.push(await daemon.stream(10));
+  }
+  await daemon.close();
+  // They run in this process, too.
+  report('HTTP, 10 clients', ten, one, 8);
+}
+
+/** One client opens a stream and never reads it. What is said to the others would take memory, too. */
+async function measureStuckClient(): Promise<void> {
+  const without = await measureMemory(false);
+  const grown = Math.round(((await measureMemory(true)) - without) / 1_048_576);
+  console.log(`stuck client     ${String(grown).padStart(5)} MB         (goal: 50 MB)`);
+}
+
+async function measureMemory(isStuck: boolean): Promise<number> {
+  const daemon = await startDaemon(FLOOD);
+  const sessionId = await daemon.open();
+  const { port, host } = new URL(daemon.url);
+  const stuck = connect(Number(port), '127.0.0.1');
+  await once(stuck, 'connect');
+  if (isStuck) stuck.write(`GET /session/${sessionId}/events HTTP/1.1\r\nHost: ${host}\r\n\r\n`);
+  stuck.pause();
+  globalThis.gc?.();
+  const before = process.memoryUsage.rss();
+  let most = before;
+  const timer = setInterval(() => {
+    most = Math.max(most, process.memoryUsage.rss());
+  }, 20);
+  await daemon.follow(sessionId);
+  clearInterval(timer);
+  stuck.destroy();
+  await daemon.close();
+  return most - before;
+}
+
+/** Until the first word of a second prompt arrives. */
+async function compareFirstWords(): Promise<void> {
+  const model = await startModelServer();
+  home.trustProject();
+  const env = { ...home.env, ...model.env };
+  const agent = await AcpTestClient.start({ home, env: model.env, isDaemon: true });
+  const { sessionId: straight } = await agent.newSession(home.project);
+  const daemon = await startDaemon(undefined, env);
+  const shared = await daemon.open();
+  const own: number[] = [];
+  const overHttp: number[] = [];
+  for (let round = 0; round <= ROUNDS; round++) {
+    const word = `word${round}`;
+    model.addSteps({ text: word }, { text: word });
+    const startedAt = performance.now();
+    const turn = agent.prompt(straight, 'Hi');
+    await agent.waitFor(() => agent.text().includes(word));
+    const directly = performance.now() - startedAt;
+    await turn;
+    const throughDaemon = await daemon.follow(shared, word);
+    // The first prompt of a session makes more than its answer.
+    if (round === 0) continue;
+    own.push(directly);
+    overHttp.push(throughDaemon);
+  }
+  report('first word', overHttp, own, 1.2);
+  await agent.close();
+  await daemon.close();
+  await model.close();
+}
+
+/** Within this process, so that its memory can be looked at. */
+async function startDaemon(behaviour?: FakeAgentBehaviour, env: NodeJS.ProcessEnv = home.env) {
+  const { entryScript, args } = createFakeAgent(behaviour);
+  const fake = join(home.home, 'agent.mjs');
+  const source = `process.argv.push(${JSON.stringify(args[0])});\nawait import(${JSON.stringify(entryScript)});`;
+  home.write(fake, source);
+  const options = parseServeOptions(['--port', '0', '--workspace', home.project], {});
+  const handle = await runTarnServe(options, {
+    log,
+    env,
+    entryScript: behaviour ? fake : tarnProgram,
+  });
+  const { url } = handle;
+  const post = async (path: string, body: object) => {
+    const headers = { 'Content-Type': 'application/json' };
+    const answer = await fetch(url + path, { method: 'POST', headers, body: JSON.stringify(body) });
+    if (!answer.ok) throw new Error(await answer.text());
+    return answer.json();
+  };
+  const open = async (): Promise<string> => (await post('/session', {})).sessionId;
+  const read = async (sessionId: string, until: string) => {
+    const path = `/session/${sessionId}/events?maxQueued=4096`;
+    const { body } = await fetch(url + path);
+    const done = (async () => {
+      let tail = '';
+      for await (const chunk of body ?? []) {
+        const text = tail + Buffer.from(chunk).toString('latin1');
+        if (text.includes(until)) return;
+        tail = text.slice(-until.length);
+      }
+      throw new Error('The stream has ended too early.');
+    })();
+    return { done };
+  };
+  /** Sends a prompt and gives how long it took until all clients had seen the text. */
+  const prompt = async (sessionId: string, clients: number, until: string) => {
+    const readers = await Promise.all(
+      Array.from({ length: clients }, () => read(sessionId, until)),
+    );
+    const startedAt = performance.now();
+    await post(`/session/${sessionId}/prompt`, { prompt: [{ type: 'text', text: 'Hi' }] });
+    await Promise.all(readers.map(({ done }) => done));
+    return performance.now() - startedAt;
+  };
+  return {
+    url,
+    open,
+    stream: async (clients: number) => prompt(await open(), clients, 'event: turn_complete'),
+    follow: (sessionId: string, until = 'event: turn_complete') => prompt(sessionId, 1, until),
+    close: handle.close,
+  };
+}
+
+function report(name: string, own: number[], other: number[], goal: number): void {
+  const ratio = (median(own) / median(other)).toFixed(2);
+  console.log(
+    `${name.padEnd(16)} ${median(own).toFixed(0).padStart(5)} ms  x ${ratio}  (goal: ${goal})`,
+  );
+}
+
+function median(values: number[]): number {
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
+}
