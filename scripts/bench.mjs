@@ -30,6 +30,7 @@ import {
 import { buildWhenNeeded } from './build/build.mjs';
 import { bundleScript } from './build/bundle.mjs';
 import { projectRoot } from './build/freshness.mjs';
+import { buildHostAppWhenNeeded } from './build/hostApp.mjs';
 
 const tarn = join(projectRoot, 'build', 'package', 'index.js');
 /** @param {object[]} servers What each tool server does. */
@@ -87,6 +88,7 @@ const RESUMED_ENTRIES = 5000;
 const ROUNDS = 25;
 
 await buildWhenNeeded();
+await buildHostAppWhenNeeded();
 const home = mkdtempSync(join(tmpdir(), 'tarn-bench-'));
 const project = join(home, 'project');
 const ownScreen = join(home, 'ownScreen');
@@ -114,6 +116,8 @@ for (const [name, text] of Object.entries(createExtensions())) {
   mkdirSync(dirname(file), { recursive: true });
   writeFileSync(file, text);
 }
+const reviewStep = [tarn, 'review', 'parse-args', '7'];
+runs.push({ name: 'review step', command: reviewStep, goal: 3, cwd: project });
 runs.push({ name: 'tarn -p, updated', command: [await installUpdated(), '-p', 'hi'], goal: 5 });
 /** @type {NodeJS.ProcessEnv} */
 const env = {
@@ -169,6 +173,9 @@ try {
     'scripts/benchWorkflows.ts',
     'scripts/benchExport.ts',
     'scripts/benchAgentChild.ts',
+    'scripts/benchReview.ts',
+    'scripts/benchDaemonClient.ts',
+    'scripts/benchHostApp.ts',
     'scripts/benchServe.ts',
   ]) {
     spawnSync(process.execPath, [await bundleScript(script)], { stdio: 'inherit' });
@@ -210,17 +217,17 @@ async function measureRun({
   if (until) return measureInTerminal(command, until, { cwd });
   if (isServer) return measureFirstLine(command);
   if (requestCount) return measureEditor(command, { cwd: project, env, requestCount });
-  return isReported ? readMeasurement(command) : measure(command, hasExtensions);
+  return isReported ? readMeasurement(command) : measure(command, { cwd, hasExtensions });
 }
 
 /**
  * @param {string[]} command
- * @param {boolean} hasExtensions
+ * @param {{ cwd?: string | undefined, hasExtensions?: boolean | undefined }} options
  */
-function measure(command, hasExtensions = false) {
+function measure(command, { cwd, hasExtensions } = {}) {
   const variables = hasExtensions ? { ...env, TARN_HOME: extendedHome } : env;
   const startedAt = performance.now();
-  const { status } = spawnSync(process.execPath, command, { stdio: 'ignore', env: variables });
+  const { status } = spawnSync(process.execPath, command, { cwd, stdio: 'ignore', env: variables });
   if (status !== 0) throw new Error(`Failed: node ${command.join(' ')}`);
   return performance.now() - startedAt;
 }

@@ -21,6 +21,17 @@ export const pages = {
   'dist/insightPage': 'packages/cli/src/insights/page/reportScript.ts',
 };
 
+/** What other programs import, in Node.js or in a browser: each is one file without dependencies. */
+export const libraries = { 'dist/client': 'packages/cli/src/daemonClient/client.ts' };
+/** What the host app on the phone carries, by the file in `build/host-app`. Each stands alone. */
+export const hostApp = {
+  'mcp/browser-webview-mcp': 'mcp/browserWebview/src/main.ts',
+  'mcp/device-screen-mcp': 'mcp/deviceScreen/src/main.ts',
+  'mcp/devloop-bridge': 'mcp/devloopBridge/src/main.ts',
+  'mcp/homework-mcp-server': 'mcp/homework/src/main.ts',
+  'skills/pptx/scripts/slideConverter': 'skills/pptx/src/slideConverter.ts',
+};
+
 /** Parts of ours that take the place of a library's, by the name that its users import. */
 export const replacedLibraries = {
   'is-in-ci': './packages/cli/src/patches/isInCi.ts',

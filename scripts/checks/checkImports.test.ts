@@ -7,6 +7,7 @@ const folders = new Map([
   ['@tarn-code/cli', 'packages/cli'],
   ['@tarn-code/acp-bridge', 'packages/acp-bridge'],
   ['@tarn-code/testkit', 'packages/testkit'],
+  ['@tarn-code/mcp-shared', 'mcp/shared'],
 ]);
 
 function check(files: Record<string, string>): string[] {
@@ -72,6 +73,9 @@ test.each([
     "await import('@tarn-code/core/engine/client/llmClient');",
     'never is one',
   ],
+  ['mcp/homework/src/a.ts', "import { x } from '@tarn-code/mcp-shared/x';", 'fine'],
+  ['mcp/homework/src/a.ts', "import { x } from '@tarn-code/core/utils/x';", 'loads packages/core'],
+  ['packages/cli/src/a.ts', "import { x } from '@tarn-code/mcp-shared/x';", 'loads mcp/shared'],
   ['packages/cli/src/daemonClient/a.ts', "import fs from 'node:fs';", 'runs in a browser'],
   ['packages/core/src/git/a.ts', "const { fetch } = await import('undici');", 'core/utils/network'],
   ['packages/core/src/git/a.ts', "import type { Agent } from 'undici';", 'fine'],

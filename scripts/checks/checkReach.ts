@@ -2,7 +2,14 @@
 //   node scripts/runTs.mjs scripts/checks/checkReach.ts --await "Who will use it"
 import { readFileSync } from 'node:fs';
 import { posix } from 'node:path';
-import { bootstrap, pages, replacedLibraries, workers } from '../build/entryPoints.mjs';
+import {
+  bootstrap,
+  hostApp,
+  libraries,
+  pages,
+  replacedLibraries,
+  workers,
+} from '../build/entryPoints.mjs';
 import { replaceFile } from '../build/freshness.mjs';
 import {
   describeUnreached,
@@ -19,7 +26,7 @@ const LIST = 'scripts/checks/awaited.md';
 /** Tests, and what only they use. */
 const OF_TESTS = /\.test\.tsx?$|\.corpus\.ts$|\/test[A-Z]\w*\.tsx?$|^packages\/testkit\//;
 
-const entries = [bootstrap, workers, pages, replacedLibraries]
+const entries = [bootstrap, workers, pages, libraries, hostApp, replacedLibraries]
   .flatMap(table => Object.values(table))
   .map(posix.normalize);
 const sources = [...readSources(), ...readSources('scripts')];

@@ -11,6 +11,9 @@ const packageRows = [
   /^packages\/cli$/,
 ];
 
+/** They run in the host app, where no other package of ours is. */
+const standAlone = /^(?:mcp|skills)\//;
+
 // The levels of the folders in a package, lowest first. The longest name that fits a file decides.
 const levels: Readonly<Record<string, readonly string[][]>> = {
   'packages/core': [
@@ -152,6 +155,7 @@ function judgePackages(file: SourceFile, { target }: ImportLine): string | undef
   if (to === 'packages/testkit') {
     return file.isTest ? undefined : 'loads the testkit. Only files named *.test.ts may do that.';
   }
+  if (standAlone.test(from) && to === 'mcp/shared') return undefined;
   const fromRow = packageRows.findIndex(row => row.test(from));
   const toRow = packageRows.findIndex(row => row.test(to));
   if (toRow >= 0 && toRow < fromRow) return undefined;

@@ -1,15 +1,18 @@
 import type { BridgeClient } from '../client/bridgeClient.ts';
 import type { BridgeFileSystem } from '../client/fileSystemAdapter.ts';
 import type { ArtifactStore } from '../client/sessionArtifacts.ts';
+import type { SubSessionRequest } from '../client/subSessionRequest.ts';
 import { InvalidClientIdError, SessionNotFoundError } from '../errors/serveErrors.ts';
 import { MultiClientPermissionMediator } from '../permissions/permissionMediator.ts';
 import type { AgentChild, AgentChildOptions, AgentRequestOptions } from '../process/agentChild.ts';
 import { DEFAULT_INIT_TIMEOUT_MS } from '../timeouts/agentTimeouts.ts';
+import { MCP_RESTART_TIMEOUT_MS } from '../timeouts/mcpTimeouts.ts';
 import { DEFAULT_SESSION_RESTORE_TIMEOUT_MS } from '../timeouts/restoreTimeout.ts';
 import type { BridgeTelemetry } from './bridgeTelemetry.ts';
 import type { SessionEntry } from './sessions/sessionEntries.ts';
 import type { PromptLedger } from './turns/promptLedger.ts';
 import type { ArtifactPersistence } from './workspace/artifactWorkspace.ts';
+import { createMcpMemory, type WorkspaceMcpMemory } from './workspace/mcpMemory.ts';
 
 export interface AcpSessionBridgeOptions {
   /** The canonical path of the workspace that all sessions of this bridge belong to. */
@@ -45,6 +48,8 @@ export interface BridgeServices {
   }) => ArtifactStore;
   /** The files of the workspace, under the same rules as for clients. */
   fileSystem?: BridgeFileSystem;
+  /** Starts another session for the model of the caller. */
+  createSubSession?: (callerId: string, request: SubSessionRequest) => Promise<object>;
 }
 
 export interface BridgeLimits {
@@ -57,6 +62,7 @@ export interface BridgeLimits {
   /** None, unless set. */
   promptDeadlineMs: number | undefined;
   channelIdleTimeoutMs: number;
+  mcpDiscoveryTimeoutMs: number;
   ringSize: number | undefined;
   maxSubscribers: number | undefined;
 }
@@ -69,6 +75,7 @@ const DEFAULT_LIMITS: BridgeLimits = {
   maxPendingPromptsPerSession: 10,
   promptDeadlineMs: undefined,
   channelIdleTimeoutMs: 10 * 60_000,
+  mcpDiscoveryTimeoutMs: MCP_RESTART_TIMEOUT_MS,
   ringSize: undefined,
   maxSubscribers: undefined,
 };
@@ -96,6 +103,8 @@ export interface ChannelInfo {
   readonly pendingRestoreIds: Set<string>;
   readonly unsettledAbandonedRestores: Set<string>;
   workspaceControlInFlight: number;
+  /** There while the agent looks for the tools of the workspace's servers. */
+  workspaceMcpDiscoveryTimer?: NodeJS.Timeout | undefined;
 }
 
 /** A stored session on its way back; another request for the same joins it. */
@@ -125,6 +134,8 @@ export interface BridgeState {
   /** The sessions that are being made, by the ids that their callers want. */
   readonly inFlightSpawns: Set<string | symbol>;
   readonly inFlightRestores: Map<string, RestoreInFlight>;
+
+  workspaceMcp: WorkspaceMcpMemory;
 
   /** Live ones and those on their way. */
   admittedSessions: number;
@@ -157,6 +168,7 @@ export function createBridgeState(options: AcpSessionBridgeOptions): BridgeState
     idleTimer: undefined,
     inFlightSpawns: new Set(),
     inFlightRestores: new Map(),
+    workspaceMcp: createMcpMemory(),
     admittedSessions: 0,
     runtimeOperationReservations: 0,
     pendingKeepAliveDeadlines: new Map(),

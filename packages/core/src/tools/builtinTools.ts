@@ -261,7 +261,7 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
   },
   {
     name: ToolNames.REPORT_FINDINGS,
-    load: async () => new (await import('./reportFindingsTool.ts')).ReportFindingsTool(),
+    load: async config => new (await import('./reportFindingsTool.ts')).ReportFindingsTool(config),
     deferred: true,
   },
   {

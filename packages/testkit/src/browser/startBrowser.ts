@@ -1,12 +1,13 @@
-import chromium from '@sparticuz/chromium';
 import puppeteer, { type Browser } from 'puppeteer-core';
+import { installBrowser } from './installBrowser.ts';
 
 /** A real browser without a window, with the rules that it has for the user's own pages. */
 export async function startBrowser(): Promise<Browser> {
   return puppeteer.launch({
-    executablePath: await chromium.executablePath(),
+    executablePath: await installBrowser(),
     headless: 'shell',
-    // Among them is one by which any page may read any other. With it, a test of these rules proves nothing.
-    args: chromium.args.filter(argument => argument !== '--disable-web-security'),
+    // As root it starts only so. No option here may loosen what pages may do to each other: with
+    // `--disable-web-security`, as some presets have it, a test of these rules proves nothing.
+    args: ['--no-sandbox'],
   });
 }

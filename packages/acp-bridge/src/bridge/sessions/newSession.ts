@@ -5,7 +5,6 @@ import {
   RestoreInProgressError,
   WorkspaceMismatchError,
 } from '../../errors/serveErrors.ts';
-import { SESSION_EVENTS } from '../../events/eventTypes.ts';
 import { SESSION_META_KEYS } from '../../protocol/metaKeys.ts';
 import { ensureChannel, settleChannelWork } from '../agentChannels.ts';
 import { askAgent, type BridgeState, type ChannelInfo, isLive } from '../bridgeState.ts';
@@ -13,6 +12,7 @@ import { detachClient } from '../clients.ts';
 import { admitSession, keepAdmission } from './admission.ts';
 import { closeInAgent } from './endSession.ts';
 import { noteAgentChoices } from './restore.ts';
+import { applyApprovalMode, changeModel } from './sessionChoices.ts';
 import { createSessionEntry, registerClient, type SessionEntry } from './sessionEntries.ts';
 import { removeSession } from './sessionRemoval.ts';
 import { type SessionSummary, summarizeSession } from './sessionSummary.ts';
@@ -30,6 +30,8 @@ export interface SpawnRequest {
   parentSessionId?: string | undefined;
   modelServiceId?: string | undefined;
   approvalMode?: string | undefined;
+  /** It shall work in a worktree of this name, or of any. */
+  worktree?: { slug?: string } | undefined;
 }
 
 export interface SpawnedSession extends SessionSummary {
@@ -37,6 +39,8 @@ export interface SpawnedSession extends SessionSummary {
   attached: boolean;
   clientId?: string;
   eventEpoch: string;
+  /** From here on the caller misses nothing, also when its first connection breaks. */
+  lastEventId: number;
 }
 
 export async function spawnOrAttach(
@@ -61,6 +65,7 @@ export async function spawnOrAttach(
     attached,
     ...(clientId !== undefined && { clientId }),
     eventEpoch: entry.events.epoch,
+    lastEventId: entry.events.lastEventId,
     ...(sessionId !== undefined && { sessionId }),
   };
 }
@@ -129,7 +134,10 @@ async function openSession(
         ...(request.sessionId !== undefined && {
           [SESSION_META_KEYS.sessionId]: request.sessionId,
         }),
-        ...(sourceType !== undefined && { [SESSION_META_KEYS.source]: { sourceType, sourceId } }),
+        ...(sourceType !== undefined && {
+          [SESSION_META_KEYS.source]: { sourceType, sourceId, parentSessionId },
+        }),
+        ...(request.worktree && { [SESSION_META_KEYS.worktree]: request.worktree }),
         [SESSION_META_KEYS.initializationDeadline]: Date.now() + state.limits.initTimeoutMs,
       },
     });
@@ -202,15 +210,8 @@ async function applyChoices(
   entry: SessionEntry,
   { modelServiceId, approvalMode }: Pick<SpawnRequest, 'modelServiceId' | 'approvalMode'>,
 ): Promise<void> {
-  const { sessionId, channel } = entry;
-  if (approvalMode !== undefined) {
-    await askAgent(state, channel, 'session/set_mode', { sessionId, modeId: approvalMode });
-    entry.currentApprovalMode = approvalMode;
-  }
+  if (approvalMode !== undefined) await applyApprovalMode(state, entry, approvalMode);
   if (modelServiceId !== undefined) {
-    await askAgent(state, channel, 'session/set_model', { sessionId, modelId: modelServiceId });
-    entry.currentModelId = modelServiceId;
-    const data = { sessionId, modelId: modelServiceId };
-    entry.events.publish({ type: SESSION_EVENTS.modelSwitched, data });
+    await changeModel(state, entry, { modelId: modelServiceId });
   }
 }

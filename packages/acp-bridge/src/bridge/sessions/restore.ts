@@ -20,6 +20,7 @@ import {
 } from './sessionEntries.ts';
 import { removeSession } from './sessionRemoval.ts';
 import { type SessionSummary, summarizeSession } from './sessionSummary.ts';
+import { noteWorktree } from './sessionWorktree.ts';
 
 export interface RestoreRequest {
   sessionId: string;
@@ -141,7 +142,7 @@ async function loadInAgent(
 }
 
 /** A page that is too large for one answer is asked for again with a quarter of its records. */
-async function askForHistory(
+export async function askForHistory(
   state: BridgeState,
   channel: ChannelInfo,
   sessionId: string,
@@ -170,6 +171,7 @@ export function noteAgentChoices(entry: SessionEntry, answer: unknown): void {
   const modeId = readText(readMember(answer, 'modes'), 'currentModeId');
   if (modelId !== undefined) entry.currentModelId = modelId;
   if (modeId !== undefined) entry.currentApprovalMode = modeId;
+  noteWorktree(entry, answer);
 }
 
 const DEFAULT_PAGE_SIZE = 200;

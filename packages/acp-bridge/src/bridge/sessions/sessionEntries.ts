@@ -1,4 +1,4 @@
-import type { SessionPr } from '@tarn-code/core/git/platforms/pullRequestKeys';
+import type { SessionPrInfo } from '@tarn-code/core/git/platforms/pullRequestKeys';
 import type { ArtifactBatch, ArtifactStore } from '../../client/sessionArtifacts.ts';
 import { EventBus, type SessionEvent } from '../../events/eventBus.ts';
 import { TurnBoundaryCompactionEngine } from '../../events/turnCompaction.ts';
@@ -6,6 +6,12 @@ import type { BridgeState, ChannelInfo } from '../bridgeState.ts';
 import type { MidTurnMessage, PendingPrompt } from '../turns/pendingPrompt.ts';
 import type { EndedTurn } from '../turns/turnStatus.ts';
 import { createSessionArtifactPersistence } from '../workspace/artifactWorkspace.ts';
+import type { SessionWorktree } from './sessionWorktree.ts';
+
+export interface ApprovalModeChange {
+  persisted: boolean;
+  originatorClientId?: string;
+}
 
 export interface SessionSource {
   sourceType?: string;
@@ -24,6 +30,9 @@ export interface SessionEntry extends SessionSource {
   /** The transcript has older records than those that the agent has told. */
   historyHasMore: boolean;
   parentSessionId?: string;
+  /** Where it works, if it has a worktree of its own. */
+  worktree?: SessionWorktree;
+  worktreeState?: 'persisted-v1';
 
   // Clients
   /** How often each one has registered. */
@@ -58,11 +67,18 @@ export interface SessionEntry extends SessionSource {
 
   // What clients are shown of it
   displayName?: string;
-  prs?: SessionPr[];
+  prs?: SessionPrInfo[];
   currentModelId?: string;
   currentApprovalMode?: string;
   planExecutionMode?: string;
   recordingDegraded: boolean;
+
+  // What clients change in it
+  /** Completes when the last change of model or options has ended, well or badly. */
+  modelChangeQueue: Promise<unknown>;
+  /** Those that are under way. The agent tells of each change, but not who wanted it. */
+  readonly approvalModeChanges: ApprovalModeChange[];
+  operationsInFlight: number;
 
   // What has been made in it
   readonly artifacts: ArtifactStore | undefined;
@@ -114,6 +130,9 @@ export function createSessionEntry(
     enrichedTerminalPromptIds: new Set(),
     cancelBroadcastWithoutPrompt: false,
     recordingDegraded: false,
+    modelChangeQueue: Promise.resolve(),
+    approvalModeChanges: [],
+    operationsInFlight: 0,
     artifacts: state.options.services?.artifacts?.({
       sessionId,
       workspaceCwd: state.boundWorkspace,

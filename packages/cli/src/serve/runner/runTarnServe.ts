@@ -36,7 +36,12 @@ export async function runTarnServe(
   const { token, generated } = resolveRemoteServeToken(given.token, isLoopbackBind(given.hostname));
   const { token: _given, ...options } = given;
   const server = await createListener(options);
-  const getPort = () => (server.address() as AddressInfo | null)?.port ?? 0;
+  // A listener that is closing has no address any more, but still answers those who are connected.
+  let port = 0;
+  const getPort = () => {
+    port = (server.address() as AddressInfo | null)?.port ?? port;
+    return port;
+  };
   const lifecycle = new ServeAppLifecycleController();
   const daemon: ServeDaemon = {
     options,

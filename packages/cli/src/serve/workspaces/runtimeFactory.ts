@@ -1,5 +1,8 @@
 import { createHash } from 'node:crypto';
-import { createAcpSessionBridge } from '@tarn-code/acp-bridge/bridge/acpSessionBridge';
+import {
+  type AcpSessionBridge,
+  createAcpSessionBridge,
+} from '@tarn-code/acp-bridge/bridge/acpSessionBridge';
 import { startAgentChild } from '@tarn-code/acp-bridge/process/agentChild';
 import { resolveSessionRestoreTimeoutMs } from '@tarn-code/acp-bridge/timeouts/restoreTimeout';
 import { Storage } from '@tarn-code/core/config/storage/storage';
@@ -9,6 +12,7 @@ import type { TrustPolicySnapshot } from '../../config/trust/trustPolicySnapshot
 import type { DaemonLog } from '../log/daemonLog.ts';
 import type { DaemonOptions } from '../runner/serveOptions.ts';
 import { createPromptLedgerSink } from '../sessions/promptTerminalLedger.ts';
+import { createSubSession, subSessionPlaces } from '../sessions/subSessions.ts';
 import type { DaemonTelemetry } from '../telemetry/daemonTelemetry.ts';
 import { createWorkspaceGenerationGuard } from './generationGuard.ts';
 import type { WorkspaceProvenance, WorkspaceRuntime } from './workspaceRuntime.ts';
@@ -31,7 +35,13 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
   const sessionRuntimeBaseDir = Storage.getRuntimeBaseDir();
   const store = new SessionService(workspaceCwd, { runtimeBaseDir: sessionRuntimeBaseDir });
   const logLine = (line: string) => log.warn(line);
-  const bridge = createAcpSessionBridge({
+  const subSessions = {
+    workspaceCwd,
+    getBridge: () => bridge,
+    getPlaces: () => subSessionPlaces(options),
+    log: logLine,
+  };
+  const bridge: AcpSessionBridge = createAcpSessionBridge({
     boundWorkspace: workspaceCwd,
     startAgent: client =>
       startAgentChild({
@@ -52,7 +62,10 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
       promptDeadlineMs: options.promptDeadlineMs,
     },
     telemetry: request.telemetry?.bridge,
-    services: { promptLedger: createPromptLedgerSink(store, logLine) },
+    services: {
+      promptLedger: createPromptLedgerSink(store, logLine),
+      createSubSession: (...call) => createSubSession(subSessions, ...call),
+    },
     log: logLine,
   });
   return {

@@ -40,6 +40,8 @@ export interface SlashCommandHost {
   screen?: CommandScreen;
   /** Nothing means that no turn can run beside a command. */
   isIdleRef?: { readonly current: boolean };
+  /** For front ends that keep a list of the commands. Else only the service's own is made anew. */
+  reloadCommands?: () => Promise<void>;
   /** Nobody has typed the command, so it stands in no transcript. */
   isUnasked?: boolean;
   /** Runs a call for a command, under the user's rules and with his answers. */
@@ -196,7 +198,8 @@ function createContext(
       ...(host.screen && { screen: host.screen }),
       pendingItem: host.pendingItem ?? null,
       isIdleRef: host.isIdleRef ?? { current: true },
-      reloadCommands: async () => (await getCommandService(config)).reload(),
+      reloadCommands:
+        host.reloadCommands ?? (async () => (await getCommandService(config)).reload()),
     },
     executionMode: mode,
     ...(policy && { executionPolicy: policy }),

@@ -1,0 +1,16 @@
+/**
+ * A name for a client, which the daemon uses to tell its clients apart. Pages that were opened as
+ * `http://192.168.…` have no `crypto.randomUUID`.
+ */
+export function createClientId(): string {
+  return createUuid();
+}
+
+/** Version 4. */
+export function createUuid(): string {
+  const bytes = crypto.getRandomValues(new Uint8Array(16));
+  bytes[6] = ((bytes[6] ?? 0) & 0x0f) | 0x40;
+  bytes[8] = ((bytes[8] ?? 0) & 0x3f) | 0x80;
+  const hex = Array.from(bytes, byte => byte.toString(16).padStart(2, '0')).join('');
+  return hex.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
+}

@@ -1,0 +1,137 @@
+import { type DaemonEventEnvelope, SESSION_EVENTS } from '@tarn-code/acp-bridge/events/eventTypes';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
+import { readMember } from '@tarn-code/core/utils/json/members';
+import type { SessionAttachment } from '../routes/sessionRoutes.ts';
+
+/** Stands for a file that the daemon keeps. */
+export interface SessionAttachmentReference {
+  type: 'image' | 'resource';
+  attachmentId: string;
+  mimeType: string;
+  size: number;
+  name?: unknown;
+  uri?: unknown;
+}
+
+export function isSessionAttachmentReference(value: unknown): value is SessionAttachmentReference {
+  if (!isRecord(value)) return false;
+  const { type, attachmentId, mimeType, size } = value;
+  const isImage = type === 'image';
+  return (
+    (isImage || type === 'resource') &&
+    typeof attachmentId === 'string' &&
+    attachmentId !== '' &&
+    typeof mimeType === 'string' &&
+    (isImage ? mimeType.startsWith('image/') : mimeType !== '') &&
+    Number.isSafeInteger(size) &&
+    Number(size) >= (isImage ? 1 : 0)
+  );
+}
+
+/** Puts the files themselves in the place of references, so that a caller can show them. */
+export class AttachmentHydration {
+  private readonly attachmentCache = new Map<string, { size: number; content: Promise<object> }>();
+  private attachmentCacheBytes = 0;
+  private readonly read: (attachmentId: string) => Promise<SessionAttachment>;
+  private activeReads = 0;
+  private readonly waitingReads: (() => void)[] = [];
+
+  constructor(read: (attachmentId: string) => Promise<SessionAttachment>) {
+    this.read = read;
+  }
+
+  /** Whether there may be something to do for `hydrateEvent`. */
+  concerns({ type, data }: DaemonEventEnvelope): boolean {
+    if (type === SESSION_EVENTS.midTurnMessageInjected) return true;
+    if (type !== SESSION_EVENTS.update) return false;
+    const content = readMember(readMember(data, 'update') ?? data, 'content');
+    const blocks = Array.isArray(content) ? content : [content];
+    return blocks.some(isSessionAttachmentReference);
+  }
+
+  /** The very same event when it holds no reference. */
+  async hydrateEvent(event: DaemonEventEnvelope): Promise<DaemonEventEnvelope> {
+    const { type, data } = event;
+    if (!isRecord(data)) return event;
+    if (type === SESSION_EVENTS.midTurnMessageInjected && Array.isArray(data['items'])) {
+      const items = await Promise.all(data['items'].map(item => this.hydrateMessage(item)));
+      return { ...event, data: { ...data, items } };
+    }
+    if (type !== SESSION_EVENTS.update) return event;
+    const { update } = data;
+    const holder = isRecord(update) ? update : data;
+    const content = await this.hydrateContent(holder['content']);
+    if (content === holder['content']) return event;
+    const hydrated = { ...holder, content };
+    return { ...event, data: holder === data ? hydrated : { ...data, update: hydrated } };
+  }
+
+  async hydrateMessage<Message>(message: Message): Promise<Message> {
+    if (!isRecord(message) || !Array.isArray(message['content'])) return message;
+    const content = await this.hydrateContent(message['content']);
+    return content === message['content'] ? message : { ...message, content };
+  }
+
+  forget(attachmentId: string): void {
+    this.attachmentCacheBytes -= this.attachmentCache.get(attachmentId)?.size ?? 0;
+    this.attachmentCache.delete(attachmentId);
+  }
+
+  private async hydrateContent(content: unknown): Promise<unknown> {
+    if (!Array.isArray(content)) return this.hydrateBlock(content);
+    if (!content.some(isSessionAttachmentReference)) return content;
+    return Promise.all(content.map(block => this.hydrateBlock(block)));
+  }
+
+  private hydrateBlock(block: unknown): unknown {
+    if (!isSessionAttachmentReference(block)) return block;
+    const { attachmentId, size } = block;
+    const known = this.attachmentCache.get(attachmentId);
+    if (known) {
+      // The last one in the order is the one that was used last.
+      this.attachmentCache.delete(attachmentId);
+      this.attachmentCache.set(attachmentId, known);
+      return known.content;
+    }
+    const content = this.readBlock(block);
+    this.attachmentCache.set(attachmentId, { size, content });
+    this.attachmentCacheBytes += size;
+    for (const oldest of this.attachmentCache.keys()) {
+      if (this.attachmentCacheBytes <= MAX_CACHE_BYTES) break;
+      this.forget(oldest);
+    }
+    return content;
+  }
+
+  /** A picture that is missing must not keep a conversation from opening. */
+  private async readBlock(block: SessionAttachmentReference): Promise<object> {
+    const { type, attachmentId, name } = block;
+    try {
+      const { data, mimeType } = await this.readInTurn(attachmentId);
+      if (type === 'image') return { type, data, mimeType };
+      const uri = typeof block.uri === 'string' ? block.uri : `attachment:${attachmentId}`;
+      return { type, resource: { uri, mimeType, blob: data } };
+    } catch {
+      this.forget(attachmentId);
+      const title = typeof name === 'string' ? ` "${name}"` : '';
+      return { type: 'text', text: `[The attachment${title} is no longer available]` };
+    }
+  }
+
+  private async readInTurn(attachmentId: string): Promise<SessionAttachment> {
+    if (this.activeReads >= MAX_READS) {
+      await new Promise<void>(resolve => this.waitingReads.push(resolve));
+    } else this.activeReads++;
+    try {
+      return await this.read(attachmentId);
+    } finally {
+      // The next one takes over the place.
+      const next = this.waitingReads.shift();
+      if (next) next();
+      else this.activeReads--;
+    }
+  }
+}
+
+const MAX_CACHE_BYTES = 32 * 1024 * 1024;
+const MAX_READS = 4;
