@@ -72,7 +72,8 @@ test('npm start works in the folder of its caller, and npm leaves no traces ther
   expect(stdout).toBe('Done.\n');
   const output = model.requests[1]?.lastMessage ?? '';
   expect(output).toContain(home.project);
-  expect(output).not.toMatch(/^npm_|node_modules/m);
+  // The one setting is ours: no command should look for a newer npm.
+  expect(output).not.toMatch(/^npm_(?!config_update_notifier=)|node_modules/m);
 });
 
 /** These tests themselves run below npm. */

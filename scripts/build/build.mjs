@@ -16,7 +16,7 @@ import { bootstrap, libraries, pages, program, workers } from './entryPoints.mjs
 import { isFresh, projectRoot, recordFreshness, replaceFile } from './freshness.mjs';
 import { buildHostAppWhenNeeded } from './hostApp.mjs';
 import { bundleLazyLibraries } from './lazyLibraries.mjs';
-import { makeProgramFiles } from './programFiles.mjs';
+import { listEntryPoints, makeProgramFiles } from './programFiles.mjs';
 import {
   listShippedTexts,
   loadShippedFilesTable,
@@ -26,7 +26,10 @@ import {
 import { trimLibraries } from './trimLibraries.mjs';
 
 /** What is published: this folder and nothing else. */
-const packageFolder = join(projectRoot, 'build', 'package');
+export const packageFolder = join(projectRoot, 'build', 'package');
+
+/** Where the parts of the program begin, by name. For `recordStart.ts`. */
+export const chunkRecord = join(projectRoot, 'build', 'chunks.json');
 
 /** The program itself is mounted into the container: the image has Node.js and git. */
 const sandboxImageUri = 'node:22';
@@ -43,6 +46,7 @@ export const buildFiles = [
   'scripts/build/lazyLibraries.mjs',
   'scripts/build/programFiles.mjs',
   'scripts/build/shippedTexts.mjs',
+  'scripts/build/startSources.json',
   'scripts/build/trimLibraries.mjs',
   'scripts/build/trims.mjs',
   shippedFilesTable,
@@ -102,6 +106,7 @@ export async function buildWhenNeeded() {
     ...start.outputFiles,
   ];
   writePackage(version, { sandboxImageUri, releaseChannel: channel, reviewSources }, outputs);
+  replaceFile(chunkRecord, JSON.stringify(listEntryPoints(chunks.metafile)));
 
   copyRipgrep();
 

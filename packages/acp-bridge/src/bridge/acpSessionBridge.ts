@@ -16,6 +16,12 @@ import {
 } from './sessions/historyPages.ts';
 import { spawnOrAttach } from './sessions/newSession.ts';
 import { restoreSession } from './sessions/restore.ts';
+import { branchSession, createSideTaskSession } from './sessions/sessionBranch.ts';
+import * as choices from './sessions/sessionChoices.ts';
+import { setSessionPrs, updateSessionMetadata } from './sessions/sessionMetadata.ts';
+import { SESSION_OPERATIONS } from './sessions/sessionOperations.ts';
+import { rewindSession } from './sessions/sessionRewind.ts';
+import * as side from './sessions/sessionSide.ts';
 import { summarizeSession } from './sessions/sessionSummary.ts';
 import { killAllSync, shutdownBridge } from './shutdown.ts';
 import { subscribeEvents } from './subscriptions.ts';
@@ -23,6 +29,7 @@ import { enqueueBackgroundNotification } from './turns/backgroundNotifications.t
 import * as midTurn from './turns/midTurnMessages.ts';
 import * as prompts from './turns/prompts.ts';
 import { getSessionTurnStatus } from './turns/turnStatusQuery.ts';
+import { WORKSPACE_OPERATIONS } from './workspace/workspaceTable.ts';
 
 export type AcpSessionBridge = ReturnType<typeof createAcpSessionBridge>;
 
@@ -58,6 +65,22 @@ export function createAcpSessionBridge(options: AcpSessionBridgeOptions) {
       removeMidTurnMessage: midTurn.removeMidTurnMessage,
       enqueueBackgroundNotification,
 
+      // What clients steer and ask
+      ...SESSION_OPERATIONS,
+      setSessionModel: choices.setSessionModel,
+      setSessionConfigOption: choices.setSessionConfigOption,
+      setSessionApprovalMode: choices.setSessionApprovalMode,
+      generateSessionRecap: side.generateSessionRecap,
+      generateSessionBtw: side.generateSessionBtw,
+      setSessionLanguage: side.setSessionLanguage,
+      changeSessionCwd: side.changeSessionCwd,
+      executeShellCommand: side.executeShellCommand,
+      updateSessionMetadata,
+      setSessionPrs,
+      rewindSession,
+      branchSession,
+      createSideTaskSession,
+
       // Clients
       subscribeEvents,
       getSessionLastEventId: (bridge, sessionId: string) =>
@@ -70,6 +93,9 @@ export function createAcpSessionBridge(options: AcpSessionBridgeOptions) {
       detachClient: clients.detachClient,
       severSessionClients: clients.severSessionClients,
       knownClientIds: clients.listKnownClientIds,
+
+      // The workspace
+      ...WORKSPACE_OPERATIONS,
 
       // The bridge itself
       getWorkspaceRuntimeLifecycleSnapshot,

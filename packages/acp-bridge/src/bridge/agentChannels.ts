@@ -154,6 +154,7 @@ export async function retireChannelAfterSessionsDrain(
     return;
   }
   channel.retireWhenSessionsDrain = true;
+  if (state.liveChannel === channel) state.liveChannel = undefined;
   state.log(
     `${context}; deferring channel retirement until ${channel.sessionIds.size} active session(s) drain`,
   );

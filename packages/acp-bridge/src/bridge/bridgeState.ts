@@ -7,12 +7,14 @@ import { MultiClientPermissionMediator } from '../permissions/permissionMediator
 import type { PermissionPolicy } from '../permissions/permissionPolicies.ts';
 import type { AgentChild, AgentChildOptions, AgentRequestOptions } from '../process/agentChild.ts';
 import { DEFAULT_INIT_TIMEOUT_MS } from '../timeouts/agentTimeouts.ts';
+import { MCP_RESTART_TIMEOUT_MS } from '../timeouts/mcpTimeouts.ts';
 import { DEFAULT_SESSION_RESTORE_TIMEOUT_MS } from '../timeouts/restoreTimeout.ts';
 import type { BridgeTelemetry } from './bridgeTelemetry.ts';
 import type { ChannelSettlement } from './sessions/quarantine.ts';
 import type { SessionEntry } from './sessions/sessionEntries.ts';
 import type { PromptLedger } from './turns/promptLedger.ts';
 import type { ArtifactPersistence } from './workspace/artifactWorkspace.ts';
+import { createMcpMemory, type WorkspaceMcpMemory } from './workspace/mcpMemory.ts';
 
 export interface AcpSessionBridgeOptions {
   /** The canonical path of the workspace that all sessions of this bridge belong to. */
@@ -73,6 +75,7 @@ export interface BridgeLimits {
   sessionReapIntervalMs: number;
   /** Bytes of finished turns that a session keeps for clients that join. */
   maxReplayBytes: number | undefined;
+  mcpDiscoveryTimeoutMs: number;
   ringSize: number | undefined;
   maxSubscribers: number | undefined;
 }
@@ -91,6 +94,7 @@ const DEFAULT_LIMITS: BridgeLimits = {
   sessionIdleTimeoutMs: 30 * 60_000,
   sessionReapIntervalMs: 60_000,
   maxReplayBytes: undefined,
+  mcpDiscoveryTimeoutMs: MCP_RESTART_TIMEOUT_MS,
   ringSize: undefined,
   maxSubscribers: undefined,
 };
@@ -117,6 +121,8 @@ export interface ChannelInfo extends ChannelSettlement {
   sessionSpawnsInFlight: number;
   readonly pendingRestoreIds: Set<string>;
   workspaceControlInFlight: number;
+  /** There while the agent looks for the tools of the workspace's servers. */
+  workspaceMcpDiscoveryTimer?: NodeJS.Timeout | undefined;
 }
 
 /** A stored session on its way back; another request for the same joins it. */
@@ -146,6 +152,8 @@ export interface BridgeState {
   /** The sessions that are being made, by the ids that their callers want. */
   readonly inFlightSpawns: Set<string | symbol>;
   readonly inFlightRestores: Map<string, RestoreInFlight>;
+
+  workspaceMcp: WorkspaceMcpMemory;
 
   /** Live ones and those on their way. */
   admittedSessions: number;
@@ -182,6 +190,7 @@ export function createBridgeState(options: AcpSessionBridgeOptions): BridgeState
     idleTimer: undefined,
     inFlightSpawns: new Set(),
     inFlightRestores: new Map(),
+    workspaceMcp: createMcpMemory(),
     admittedSessions: 0,
     runtimeOperationReservations: 0,
     pendingKeepAliveDeadlines: new Map(),

@@ -10,6 +10,8 @@ export interface ToldNotification {
   data: Record<string, unknown>;
   /** It belongs to the prompt that runs. */
   isTurnScoped?: boolean;
+  /** A client has caused it outside of its turns. */
+  change?: { originatorClientId?: string };
 }
 
 export type NotificationReader = (
@@ -27,9 +29,11 @@ export const AGENT_NOTIFICATIONS: Readonly<Record<string, NotificationReader>> =
     if (planExecutionMode === undefined) delete entry.planExecutionMode;
     else entry.planExecutionMode = planExecutionMode;
     const { sessionId } = params;
+    const [change] = entry.approvalModeChanges;
     return {
       type: SESSION_EVENTS.approvalModeChanged,
-      data: { sessionId, previous: previous ?? next, next, persisted: false },
+      data: { sessionId, previous: previous ?? next, next, persisted: change?.persisted ?? false },
+      ...(change && { change }),
     };
   },
 

@@ -4,10 +4,12 @@ import type { SessionEntry } from '../bridge/sessions/sessionEntries.ts';
 import { drainMidTurnMessages } from '../bridge/turns/midTurnQueue.ts';
 import {
   MID_TURN_QUEUE_DRAIN_METHOD,
+  SERVE_CONTROL_EXT_METHODS,
   TODO_STOP_GUARD_CONTINUATION_CLAIM_METHOD,
 } from '../protocol/extMethods.ts';
 import { EXT_REQUESTS } from './extRequests.ts';
 import { LIVE_REQUESTS } from './liveRequests.ts';
+import { SUB_SESSION_REQUEST } from './subSessionRequest.ts';
 
 /** What an agent may ask of the daemon about one of its sessions. */
 export interface AgentRequestRow {
@@ -51,6 +53,8 @@ export const AGENT_REQUESTS: Readonly<Record<string, AgentRequestRow>> = {
     isOffered: hasFileSystem,
     answer: ({ options }, _entry, params) => options.services?.fileSystem?.writeText(params),
   },
+
+  [SERVE_CONTROL_EXT_METHODS.createSubSession]: SUB_SESSION_REQUEST,
 
   [MID_TURN_QUEUE_DRAIN_METHOD]: {
     answer: (_state, entry) => ({

@@ -1,12 +1,14 @@
 import type { LiveTaskToolName } from '../protocol/bridgeOptions.ts';
 import type { ChannelDeliveryRequest } from './channelDelivery.ts';
+import type { SubSessionRequest } from './subSessionRequest.ts';
 
 /** What the daemon does for its agents. They are offered only what is there. */
 export interface AgentServices {
   /** Decides on each tool call of a session. */
   toolGuard?: (call: GuardedToolCall) => Promise<unknown>;
   channelDelivery?: (request: ChannelDeliveryRequest) => Promise<unknown>;
-  createSubSession?: (callerSessionId: string, request: unknown) => Promise<unknown>;
+  /** Starts another session for the model of the caller. */
+  createSubSession?: (callerSessionId: string, request: SubSessionRequest) => Promise<object>;
   createScheduledTask?: (callerSessionId: string, task: unknown) => Promise<unknown>;
   /** Hands a message to a tool server that a client hosts, and gives its answer. */
   clientMcpMessage?: (message: ClientMcpMessage) => Promise<unknown>;

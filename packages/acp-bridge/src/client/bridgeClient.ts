@@ -22,6 +22,7 @@ import {
   sanitizeSessionUpdateArtifacts,
   type TurnAttribution,
 } from './sessionArtifacts.ts';
+import { noteTitle } from './sessionTitle.ts';
 
 /** The client that one agent talks to: it brings what the agent says to the right session. */
 export class BridgeClient {
@@ -115,6 +116,7 @@ export class BridgeClient {
     const turn = readTurn(entry);
     if (method === UPDATE_METHOD) {
       const update = readMember(params, 'update');
+      noteTitle(entry, update);
       const data = { sessionId, update: prepareUpdate(update) };
       events.publish({ type: SESSION_EVENTS.update, data, ...turn });
       this.ingestArtifacts(entry, update, turn);
@@ -123,8 +125,9 @@ export class BridgeClient {
     } else {
       const told = AGENT_NOTIFICATIONS[method]?.(params, entry);
       if (!told) return;
-      const { type, data, isTurnScoped } = told;
-      const { promptId: _promptId, ...originator } = turn;
+      const { type, data, isTurnScoped, change } = told;
+      const { originatorClientId } = change ?? turn;
+      const originator = originatorClientId === undefined ? {} : { originatorClientId };
       events.publish({ type, data, ...(isTurnScoped ? turn : originator) });
     }
   }

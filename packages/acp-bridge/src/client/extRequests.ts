@@ -58,11 +58,6 @@ export const EXT_REQUESTS: Readonly<Record<string, AgentRequestRow>> = {
 
   [SERVE_CONTROL_EXT_METHODS.channelDelivery]: withService('channelDelivery', deliverToChannel),
 
-  [SERVE_CONTROL_EXT_METHODS.createSubSession]: withService(
-    'createSubSession',
-    (create, { sessionId }, params) => create(sessionId, withoutCaller(params)),
-  ),
-
   [SERVE_CONTROL_EXT_METHODS.scheduledTaskCreate]: withService(
     'createScheduledTask',
     async (create, { sessionId }, params) => {

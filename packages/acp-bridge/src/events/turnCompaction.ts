@@ -233,6 +233,8 @@ const TRANSIENT_TYPES: ReadonlySet<string> = new Set([
   SESSION_EVENTS.pendingPromptCompleted,
   SESSION_EVENTS.permissionPartialVote,
   SESSION_EVENTS.terminalSequence,
+  // A client that joins later gets what is left.
+  SESSION_EVENTS.rewound,
   ...Object.values(WORKSPACE_EVENTS),
 ]);
 const TOOL_KINDS: ReadonlySet<string> = new Set(['tool_call', 'tool_call_update']);

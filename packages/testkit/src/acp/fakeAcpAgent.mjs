@@ -130,6 +130,10 @@ const methods = {
   },
 };
 
+for (const [method, answers] of Object.entries(behaviour.answers ?? {})) {
+  methods[method] = async () => (answers.length > 1 ? answers.shift() : answers[0]);
+}
+
 for await (const line of createInterface({ input: process.stdin })) {
   /** @type {Message} */
   const { id, method, params } = JSON.parse(line);

@@ -26,6 +26,8 @@ export interface FakeAgentBehaviour {
     /** The process ends without a word. */
     dies?: boolean;
   };
+  /** What other methods are answered with, one after the other; the last answer stays. None: never. */
+  answers?: Record<string, object[]>;
   ignoresSigterm?: boolean;
   /** Starts a process in a session of its own, and writes its id into this file. */
   helper?: string;

@@ -2,6 +2,7 @@ import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { takeRestoreAskUserQuestionHint } from '../../protocol/acpMeta.ts';
 import type { SessionEntry } from './sessionEntries.ts';
+import { noteWorktree } from './sessionWorktree.ts';
 
 /** Keeps what the agent has said of a session when it opened it: its models, modes and options. */
 export function noteAgentState(entry: SessionEntry, answer: unknown): void {
@@ -14,6 +15,7 @@ export function noteAgentState(entry: SessionEntry, answer: unknown): void {
   const modeId = readText(readMember(answer, 'modes'), 'currentModeId');
   if (modelId !== undefined) entry.currentModelId = modelId;
   if (modeId !== undefined) entry.currentApprovalMode = modeId;
+  noteWorktree(entry, answer);
 }
 
 /** For a client that joins: with the model and the mode of this moment. */

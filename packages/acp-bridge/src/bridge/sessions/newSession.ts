@@ -5,16 +5,16 @@ import {
   RestoreInProgressError,
   WorkspaceMismatchError,
 } from '../../errors/serveErrors.ts';
-import { SESSION_EVENTS } from '../../events/eventTypes.ts';
 import { SESSION_META_KEYS } from '../../protocol/metaKeys.ts';
 import { ensureChannel, settleChannelWork } from '../agentChannels.ts';
-import { askAgent, type BridgeState, type ChannelInfo, isLive } from '../bridgeState.ts';
+import { type BridgeState, type ChannelInfo, isLive } from '../bridgeState.ts';
 import { admitSession, keepAdmission } from './admission.ts';
 import { noteAgentState } from './agentState.ts';
 import { maybeCloseIdleSession, startSessionReaper } from './autoClose.ts';
 import { findCloseOutcome } from './closeState.ts';
 import { closeInAgent } from './endSession.ts';
 import { assertNotAbandoned, assertTakesSessions } from './quarantine.ts';
+import { applyApprovalMode, changeModel } from './sessionChoices.ts';
 import {
   createSessionEntry,
   registerClient,
@@ -38,6 +38,8 @@ export interface SpawnRequest {
   parentSessionId?: string | undefined;
   modelServiceId?: string | undefined;
   approvalMode?: string | undefined;
+  /** It shall work in a worktree of this name, or of any. */
+  worktree?: { slug?: string } | undefined;
 }
 
 export interface SpawnedSession extends SessionSummary {
@@ -149,7 +151,10 @@ async function openSession(
         ...(request.sessionId !== undefined && {
           [SESSION_META_KEYS.sessionId]: request.sessionId,
         }),
-        ...(sourceType !== undefined && { [SESSION_META_KEYS.source]: { sourceType, sourceId } }),
+        ...(sourceType !== undefined && {
+          [SESSION_META_KEYS.source]: { sourceType, sourceId, parentSessionId },
+        }),
+        ...(request.worktree && { [SESSION_META_KEYS.worktree]: request.worktree }),
         [SESSION_META_KEYS.initializationDeadline]: Date.now() + state.limits.initTimeoutMs,
       },
     };
@@ -225,15 +230,8 @@ async function applyChoices(
   entry: SessionEntry,
   { modelServiceId, approvalMode }: Pick<SpawnRequest, 'modelServiceId' | 'approvalMode'>,
 ): Promise<void> {
-  const { sessionId, channel } = entry;
-  if (approvalMode !== undefined) {
-    await askAgent(state, channel, 'session/set_mode', { sessionId, modeId: approvalMode });
-    entry.currentApprovalMode = approvalMode;
-  }
+  if (approvalMode !== undefined) await applyApprovalMode(state, entry, approvalMode);
   if (modelServiceId !== undefined) {
-    await askAgent(state, channel, 'session/set_model', { sessionId, modelId: modelServiceId });
-    entry.currentModelId = modelServiceId;
-    const data = { sessionId, modelId: modelServiceId };
-    entry.events.publish({ type: SESSION_EVENTS.modelSwitched, data });
+    await changeModel(state, entry, { modelId: modelServiceId });
   }
 }

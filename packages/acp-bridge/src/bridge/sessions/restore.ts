@@ -184,7 +184,7 @@ function noteInterruptedPrompts({ options }: BridgeState, entry: SessionEntry): 
 }
 
 /** A page that is too large for one answer is asked for again with a quarter of its records. */
-async function askForHistory(
+export async function askForHistory(
   state: BridgeState,
   channel: ChannelInfo,
   action: RestoreAction,

@@ -1,4 +1,4 @@
-import type { SessionPr } from '@tarn-code/core/git/platforms/pullRequestKeys';
+import type { SessionPrInfo } from '@tarn-code/core/git/platforms/pullRequestKeys';
 import type { ArtifactBatch, ArtifactStore } from '../../client/sessionArtifacts.ts';
 import { EventBus, type SessionEvent } from '../../events/eventBus.ts';
 import { TurnBoundaryCompactionEngine } from '../../events/turnCompaction.ts';
@@ -7,6 +7,12 @@ import type { MidTurnMessage, PendingPrompt } from '../turns/pendingPrompt.ts';
 import type { EndedTurn } from '../turns/turnStatus.ts';
 import { createSessionArtifactPersistence } from '../workspace/artifactWorkspace.ts';
 import { type AutoClose, createAutoClose } from './closeState.ts';
+import type { SessionWorktree } from './sessionWorktree.ts';
+
+export interface ApprovalModeChange {
+  persisted: boolean;
+  originatorClientId?: string;
+}
 
 export interface SessionSource {
   sourceType?: string;
@@ -27,6 +33,9 @@ export interface SessionEntry extends SessionSource, AutoClose {
   /** The agent had asked something when it was cut off. It asks again when somebody is there. */
   hasOpenQuestionOfRestore: boolean;
   parentSessionId?: string;
+  /** Where it works, if it has a worktree of its own. */
+  worktree?: SessionWorktree;
+  worktreeState?: 'persisted-v1';
 
   /** What the agent has said of the session when it opened it. */
   agentState: Record<string, unknown>;
@@ -64,11 +73,18 @@ export interface SessionEntry extends SessionSource, AutoClose {
 
   // What clients are shown of it
   displayName?: string;
-  prs?: SessionPr[];
+  prs?: SessionPrInfo[];
   currentModelId?: string;
   currentApprovalMode?: string;
   planExecutionMode?: string;
   recordingDegraded: boolean;
+
+  // What clients change in it
+  /** Completes when the last change of model or options has ended, well or badly. */
+  modelChangeQueue: Promise<unknown>;
+  /** Those that are under way. The agent tells of each change, but not who wanted it. */
+  readonly approvalModeChanges: ApprovalModeChange[];
+  operationsInFlight: number;
 
   // What has been made in it
   readonly artifacts: ArtifactStore | undefined;
@@ -120,6 +136,9 @@ export function createSessionEntry(
     enrichedTerminalPromptIds: new Set(),
     cancelBroadcastWithoutPrompt: false,
     recordingDegraded: false,
+    modelChangeQueue: Promise.resolve(),
+    approvalModeChanges: [],
+    operationsInFlight: 0,
     artifacts: state.options.services?.artifacts?.({
       sessionId,
       workspaceCwd: state.boundWorkspace,

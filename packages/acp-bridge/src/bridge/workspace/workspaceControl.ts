@@ -1,4 +1,4 @@
-import { BridgeTimeoutError } from '../../errors/serveErrors.ts';
+import { BridgeTimeoutError, SessionNotFoundError } from '../../errors/serveErrors.ts';
 import {
   cancelIdleTimer,
   ensureChannel,
@@ -9,16 +9,16 @@ import {
 } from '../agentChannels.ts';
 import type { BridgeState, ChannelInfo } from '../bridgeState.ts';
 
-/** Asks the agent about its workspace. It doesn't count as idle meanwhile. */
+/** Runs a request about the whole workspace. Until it ends, the agent doesn't count as idle. */
 export async function withWorkspaceControl<Result>(
   state: BridgeState,
   channel: ChannelInfo,
-  request: (channel: ChannelInfo) => Promise<Result>,
+  request: () => Promise<Result>,
 ): Promise<Result> {
   if (channel === state.liveChannel) cancelIdleTimer(state);
   channel.workspaceControlInFlight++;
   try {
-    return await request(channel);
+    return await request();
   } catch (error) {
     await retireChannelOnTimeout(state, channel, error, 'workspace control timeout');
     throw error;
@@ -26,26 +26,48 @@ export async function withWorkspaceControl<Result>(
     channel.workspaceControlInFlight--;
     await reapPendingEmptyChannel(state, channel);
     const isIdle = channel === state.liveChannel && hasNoChannelWork(state, channel);
-    if (isIdle) startIdleTimer(state, channel, 'workspace control');
+    if (isIdle && !channel.isDying) startIdleTimer(state, channel, 'workspace control');
   }
 }
 
-/** Starts an agent where there is none. */
+/** Starts an agent where none is running. */
 export async function withEnsuredWorkspaceControl<Result>(
   state: BridgeState,
   request: (channel: ChannelInfo) => Promise<Result>,
 ): Promise<Result> {
-  return withWorkspaceControl(state, await ensureChannel(state), request);
+  const channel = await ensureChannel(state);
+  return withWorkspaceControl(state, channel, () => request(channel));
 }
 
-/** An agent that doesn't answer is not trusted with new work. */
+/** For requests that are of no use without an agent. `operation` names them in the error. */
+export async function withLiveWorkspaceControl<Result>(
+  state: BridgeState,
+  operation: string,
+  request: (channel: ChannelInfo) => Promise<Result>,
+): Promise<Result> {
+  const channel = state.liveChannel;
+  if (!channel || channel.isDying) throw new AgentNotRunningError(operation);
+  return withWorkspaceControl(state, channel, () => request(channel));
+}
+
+/** An agent that doesn't answer gets nothing new to do, but its sessions may come to their end. */
 export async function retireChannelOnTimeout(
   state: BridgeState,
   channel: ChannelInfo,
   error: unknown,
   context: string,
 ): Promise<void> {
-  if (error instanceof BridgeTimeoutError) {
-    await retireChannelAfterSessionsDrain(state, channel, context);
-  }
+  if (!(error instanceof BridgeTimeoutError)) return;
+  await retireChannelAfterSessionsDrain(state, channel, context);
+}
+
+/**
+ * Callers in the daemon treat it like a session that is gone. Clients must not: they would take it for
+ * the loss of their own.
+ */
+export class AgentNotRunningError extends SessionNotFoundError {
+  override readonly name = 'AgentNotRunningError';
+  override readonly status = 409;
+  override readonly code = 'agent_not_running';
+  override readonly message = 'No agent is running in this workspace. Open a session first.';
 }

@@ -5,6 +5,7 @@ import {
 import { STATUS_SCHEMA_VERSION } from '@tarn-code/acp-bridge/protocol/protocolVersions';
 import { closeIdleSession, closeSession } from '../sessionRemoval.ts';
 import { SESSION_DOCUMENT_HANDLERS } from '../status/sessionDocuments.ts';
+import { SESSION_REPORT_HANDLERS } from '../status/sessionReports.ts';
 import type { ExtHandlers } from './extHandler.ts';
 import { HOOK_SETTINGS_HANDLERS } from './hookSettings.ts';
 import { MCP_SERVER_SETTINGS_HANDLERS } from './mcpServerSettings.ts';
@@ -33,6 +34,7 @@ export const EXT_HANDLERS: ExtHandlers = {
   ...SESSION_DAEMON_HANDLERS,
   ...SESSION_WORK_HANDLERS,
   ...SESSION_DOCUMENT_HANDLERS,
+  ...SESSION_REPORT_HANDLERS,
   ...TRANSCRIPT_HANDLERS,
   ...WORKSPACE_HANDLERS,
   ...WORKSPACE_MCP_HANDLERS,

@@ -59,6 +59,7 @@ export interface SessionHost {
 /** One conversation with a client. Its config, tools and transcript are its own. */
 export class Session {
   readonly id: string;
+  readonly openedAt = Date.now();
   readonly config: Config;
   readonly settings: LoadedSettings;
   readonly client: AcpClient;

@@ -15,6 +15,7 @@ export interface ServeOptions {
   workspace: string;
   token: string | undefined;
   requireAuth: boolean;
+  sessionShell: boolean;
   allowOrigin: string[];
   tlsCert: string | undefined;
   tlsKey: string | undefined;
@@ -72,6 +73,11 @@ const OPTION_ROWS: { [Name in keyof ServeOptions]: OptionRow } = {
     name: 'require-auth',
     kind: 'flag',
     description: 'Refuses to start without a token.',
+  },
+  sessionShell: {
+    name: 'session-shell',
+    kind: 'flag',
+    description: 'Lets clients run commands in a session without a question.',
   },
   allowOrigin: {
     name: 'allow-origin',
@@ -168,6 +174,7 @@ export function parseServeOptions(argv: readonly string[], env: NodeJS.ProcessEn
     workspace: text('workspace') ?? process.cwd(),
     token: text('token'),
     requireAuth: given['require-auth'] === true,
+    sessionShell: given['session-shell'] === true,
     allowOrigin: Array.isArray(allowOrigin) ? allowOrigin.map(String) : [],
     tlsCert: text('tlsCert'),
     tlsKey: text('tlsKey'),

@@ -1,5 +1,8 @@
 import { createHash } from 'node:crypto';
-import { createAcpSessionBridge } from '@tarn-code/acp-bridge/bridge/acpSessionBridge';
+import {
+  type AcpSessionBridge,
+  createAcpSessionBridge,
+} from '@tarn-code/acp-bridge/bridge/acpSessionBridge';
 import { startAgentChild } from '@tarn-code/acp-bridge/process/agentChild';
 import { resolveSessionRestoreTimeoutMs } from '@tarn-code/acp-bridge/timeouts/restoreTimeout';
 import { Storage } from '@tarn-code/core/config/storage/storage';
@@ -10,6 +13,7 @@ import type { DaemonLog } from '../log/daemonLog.ts';
 import type { DaemonOptions } from '../runner/serveOptions.ts';
 import { createPromptLedgerSink } from '../sessions/promptTerminalLedger.ts';
 import { findRestorableSession } from '../sessions/sessionLocation.ts';
+import { createSubSession, subSessionPlaces } from '../sessions/subSessions.ts';
 import type { DaemonTelemetry } from '../telemetry/daemonTelemetry.ts';
 import { createToolGuard } from '../toolGuards/createToolGuard.ts';
 import { createWorkspaceGenerationGuard } from './generationGuard.ts';
@@ -33,7 +37,13 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
   const sessionRuntimeBaseDir = Storage.getRuntimeBaseDir();
   const store = new SessionService(workspaceCwd, { runtimeBaseDir: sessionRuntimeBaseDir });
   const logLine = (line: string) => log.warn(line);
-  const bridge = createAcpSessionBridge({
+  const subSessions = {
+    workspaceCwd,
+    getBridge: () => bridge,
+    getPlaces: () => subSessionPlaces(options),
+    log: logLine,
+  };
+  const bridge: AcpSessionBridge = createAcpSessionBridge({
     boundWorkspace: workspaceCwd,
     startAgent: client =>
       startAgentChild({
@@ -61,6 +71,7 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
       promptLedger: createPromptLedgerSink(store, logLine),
       findRestorable: sessionId => findRestorableSession(store, sessionId),
       toolGuard: createToolGuard(options, env),
+      createSubSession: (...call) => createSubSession(subSessions, ...call),
     },
     log: logLine,
   });
