@@ -11,7 +11,10 @@ const RETRIES = 1;
 
 /** Begun late, one of these would still run when all others have ended. */
 const LONGEST = [
+  'auto-update',
+  'housekeeping',
   'updates',
+  'extensions',
   'standalone',
   'sessions',
   'stream-json',

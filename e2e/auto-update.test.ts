@@ -2,12 +2,17 @@ import { execFile } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { WITH_WAITING_PARENT } from '@tarn-code/testkit/homes/createTestHome';
 import { startTerminal } from '@tarn-code/testkit/terminal/terminalDriver';
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { startPackageRegistry } from './support/releases.ts';
 import { endAfterTest, home, letKeyboardRest, useModelAndHome } from './support/scenario.ts';
 
 useModelAndHome();
+
+beforeEach(() => {
+  Object.assign(home.env, WITH_WAITING_PARENT);
+});
 
 test('a silent registry bothers no user, and a new version comes at the end of a session', async () => {
   home.write(join(home.tarnHome, 'settings.json'), { general: { autoUpdate: true } });

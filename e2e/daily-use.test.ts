@@ -196,4 +196,7 @@ test('the tip below the header follows the language', async () => {
   await terminal.type('/language ui de\n');
   await terminal.waitForText('Deutsch');
   await terminal.waitUntil(({ lines }) => !lines.includes(tip));
+  // And so do the commands.
+  await terminal.type('/about');
+  await terminal.waitForText('Version, Modell und Plattform');
 });

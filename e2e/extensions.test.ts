@@ -2,6 +2,8 @@ import { createHash } from 'node:crypto';
 import { cpSync, existsSync, readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { ExtensionManager } from '@tarn-code/core/extensions/extensionManager';
+import type { ExtensionRecord } from '@tarn-code/core/extensions/extensionRecord';
 import { PUBLIC_REGISTRY } from '@tarn-code/core/extensions/sources/npmRegistry';
 import { packTar } from '@tarn-code/testkit/archives/packArchives';
 import { startConnectProxy } from '@tarn-code/testkit/network/startConnectProxy';
@@ -10,7 +12,7 @@ import { startTlsServer } from '@tarn-code/testkit/network/startTlsServer';
 import { projectFolder } from '@tarn-code/testkit/projectFolder';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
-import { expect, test } from 'vitest';
+import { assert, expect, test, vi } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
 import { home, server as model, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
@@ -129,6 +131,18 @@ function commitVersion(version: string): void {
   home.git('-C', 'repo', 'commit', '--quiet', '-m', version);
 }
 
+/** As any session finds them, without the start of one. */
+async function listExtensions(tarnHome: string): Promise<readonly ExtensionRecord[]> {
+  vi.stubEnv('TARN_HOME', tarnHome);
+  try {
+    const manager = new ExtensionManager({ getWorkspaceDir: () => home.project });
+    await manager.refreshCache();
+    return manager.getLoadedExtensions();
+  } finally {
+    vi.unstubAllEnvs();
+  }
+}
+
 test('whenever an update is killed, the old version is there or the new one', async () => {
   home.git('init', '--quiet', 'repo');
   commitVersion('1');
@@ -140,21 +154,23 @@ test('whenever an update is killed, the old version is there or the new one', as
 
   const preload = pathToFileURL(join(projectFolder, 'e2e/support/dieAtDiskChange.mjs')).href;
   const versions = new Set<string>();
-  const killAt = async (change: number): Promise<boolean> => {
+  const killAt = async (change: number) => {
     const tarnHome = join(home.home, `tarn-${change}`);
     cpSync(home.tarnHome, tarnHome, { recursive: true });
-    const run = (words: string[], env: Record<string, string> = {}) =>
-      runTarn(['extensions', ...words], { home, env: { TARN_HOME: tarnHome, ...env } });
-    const { signal, code } = await run(['update', 'notes'], {
+    const env = {
+      TARN_HOME: tarnHome,
       NODE_OPTIONS: `--import=${preload}`,
       DIE_AT: String(change),
       DIE_BELOW: join(tarnHome, 'extension'),
       // What comes before is only in the folder for that.
       DIE_FROM: join(tarnHome, 'extension-store/transactions/'),
-    });
-    const { stdout, stderr } = await run(['list', '--json']);
-    expect(stderr).toBe('');
-    const [extension] = JSON.parse(stdout);
+    };
+    const { signal, code } = await runTarn(['extensions', 'update', 'notes'], { home, env });
+    return { change, tarnHome, signal, code };
+  };
+  const check = async ({ change, tarnHome, signal, code }: Awaited<ReturnType<typeof killAt>>) => {
+    const [extension] = await listExtensions(tarnHome);
+    assert(extension?.version, `change ${change}`);
     versions.add(extension.version);
     const folder = join(tarnHome, 'extensions/notes');
     const files = ['a.txt', 'inner/b.txt'].map(name => readFileSync(join(folder, name), 'utf8'));
@@ -163,11 +179,16 @@ test('whenever an update is killed, the old version is there or the new one', as
       expect(readdirSync(join(tarnHome, 'extension-store', name)), `change ${change}`).toEqual([]);
     }
     if (signal === null) expect([code, extension.version]).toEqual([0, '2']);
-    return signal !== null;
   };
   for (let first = 1, wasKilled = true; wasKilled; first += 8) {
     const changes = Array.from({ length: 8 }, (_, index) => first + index);
-    wasKilled = !(await Promise.all(changes.map(killAt))).includes(false);
+    const runs = await Promise.all(changes.map(killAt));
+    // The next session finishes or undoes what was broken off. One shows that the program does it, too.
+    const env = { TARN_HOME: runs[0]?.tarnHome ?? '' };
+    const listed = await runTarn(['extensions', 'list', '--json'], { home, env });
+    expect(listed).toMatchObject({ code: 0, stderr: '' });
+    for (const run of runs) await check(run);
+    wasKilled = runs.every(({ signal }) => signal !== null);
   }
   expect([...versions].sort()).toEqual(['1', '2']);
   await remote.close();
@@ -255,25 +276,29 @@ test('a disk that is full in the middle of an update', async () => {
   await extensions('install', 'repo', '--consent');
   writeVersion('2');
   const preload = pathToFileURL(join(projectFolder, 'e2e/support/dieAtDiskChange.mjs')).href;
-  const outcomes = [1, 8, 12, 13, 14, 15, 16].map(async change => {
+  const updates = [1, 8, 12, 13, 14, 15, 16].map(async change => {
     const tarnHome = join(home.home, `tarn-${change}`);
     cpSync(home.tarnHome, tarnHome, { recursive: true });
-    const run = (words: string[], env: Record<string, string> = {}) =>
-      runTarn(['extensions', ...words], { home, env: { TARN_HOME: tarnHome, ...env } });
-    const { code, stderr } = await run(['update', 'notes'], {
+    const env = {
+      TARN_HOME: tarnHome,
       NODE_OPTIONS: `--import=${preload}`,
       DIE_AT: String(change),
       DISK_FULL: '1',
       DIE_BELOW: join(tarnHome, 'extension'),
-    });
-    const [{ version }] = JSON.parse((await run(['list', '--json'])).stdout);
+    };
+    const result = await runTarn(['extensions', 'update', 'notes'], { home, env });
+    return { change, tarnHome, ...result };
+  });
+  const results = await Promise.all(updates);
+  for (const { change, tarnHome, code, stderr } of results) {
+    const [extension] = await listExtensions(tarnHome);
+    const version = extension?.version;
     const text = readFileSync(join(tarnHome, 'extensions/notes/a.txt'), 'utf8');
     expect([text, code], `change ${change}: ${stderr}`).toEqual([version, version === '2' ? 0 : 1]);
     if (code !== 0) expect(stderr).toMatch(/^notes: .*no space left on device\n$/);
     expect(readdirSync(join(tarnHome, 'extension-store/staging'))).toEqual([]);
-    return code;
-  });
-  expect(await Promise.all(outcomes)).toContain(1);
+  }
+  expect(results.map(({ code }) => code)).toContain(1);
 });
 
 test('several at once, one name from two places, and each folder with its own word', async () => {

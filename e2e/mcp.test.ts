@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { resolveCommandPath } from '@tarn-code/core/utils/process/processRunner';
+import { WITH_WAITING_PARENT } from '@tarn-code/testkit/homes/createTestHome';
 import { startHttpMcpServer } from '@tarn-code/testkit/mcp/startHttpMcpServer';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { projectFolder } from '@tarn-code/testkit/projectFolder';
@@ -172,7 +173,7 @@ test.each(['quit', 'SIGTERM', 'SIGHUP'] as const)('no process is left after %s',
   home.write(join(home.tarnHome, 'settings.json'), {
     mcpServers: { notes: standIn({ leavesChildren: true }) },
   });
-  terminal = startTarn([], { home, env: model.env });
+  terminal = startTarn([], { home, env: { ...model.env, ...WITH_WAITING_PARENT } });
   await terminal.waitForText(PROMPT);
   await vi.waitFor(() => expect(terminal?.childProcesses()).toHaveLength(2));
   if (end === 'quit') await terminal.type('/quit\n');

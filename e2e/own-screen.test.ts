@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { appendFileSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { WITH_WAITING_PARENT } from '@tarn-code/testkit/homes/createTestHome';
 import { tarnProgram } from '@tarn-code/testkit/projectFolder';
 import { startTerminal, type TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
 import { beforeEach, expect, test } from 'vitest';
@@ -118,6 +119,8 @@ test('a long block of code is read while it grows, and a prompt leads back to th
   await terminal.waitForText(/↓ 1\d\d new rows/);
   expect(read().slice(0, seen.length)).toEqual(seen);
 
+  // A prompt that has to wait for the end of the turn leaves the reader where he is.
+  await terminal.waitUntil(({ lines }) => !lines.some(line => line.includes('esc to cancel')));
   server.addSteps({ text: 'The next answer.' });
   await terminal.type('go on\n');
   await terminal.waitForText('The next answer.');
@@ -129,7 +132,7 @@ test('the shell gets its screen back, also in another size and from a program th
     cwd: home.project,
     columns: 80,
     rows: 24,
-    env: { ...home.env, PS1: 'shell> ' },
+    env: { ...home.env, ...WITH_WAITING_PARENT, PS1: 'shell> ' },
   });
   await terminal.waitForText('shell>');
   await terminal.type(`'${process.execPath}' '${tarnProgram}'\n`);

@@ -3,7 +3,11 @@ import { once } from 'node:events';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import {
+  createTestHome,
+  type TestHome,
+  WITH_WAITING_PARENT,
+} from '@tarn-code/testkit/homes/createTestHome';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import {
   type ModelServer,
@@ -97,7 +101,7 @@ describe.concurrent('without a session', () => {
     const run = (file: string, code: number, times: number) =>
       spawnSync(process.execPath, [script, file, String(code), String(times)], {
         cwd: home.project,
-        env: home.env,
+        env: { ...home.env, ...WITH_WAITING_PARENT },
       }).status;
     expect(run('restarts', 90, 3)).toBe(0);
     expect(home.read('restarts')).toBe('clean\n'.repeat(4));
@@ -296,8 +300,14 @@ describe.concurrent('tarn -p', () => {
 });
 
 describe.concurrent('both processes', () => {
+  const withBoth: typeof withModel = (steps, use) =>
+    withModel(steps, (home, model) => {
+      Object.assign(home.env, WITH_WAITING_PARENT);
+      return use(home, model);
+    });
+
   test('end with SIGTERM', () =>
-    withModel([SLOW], async (home, model) => {
+    withBoth([SLOW], async (home, model) => {
       const run = startPipedTarn(['-p', 'hi'], { home });
       await model.waitForRequest(1);
       run.process.kill('SIGTERM');
@@ -307,6 +317,7 @@ describe.concurrent('both processes', () => {
 
   test('end with one SIGINT, also while they wait for a prompt', async () => {
     const home = createTestHome();
+    Object.assign(home.env, WITH_WAITING_PARENT);
     const run = startPipedTarn(['-y', '-o', 'json'], { home, input: null });
     // The warning about -y comes right before it waits.
     await once(run.process.stderr, 'data');
@@ -318,7 +329,7 @@ describe.concurrent('both processes', () => {
   });
 
   test('end when the parent is killed', () =>
-    withModel([SLOW], async (home, model) => {
+    withBoth([SLOW], async (home, model) => {
       const run = startPipedTarn(['-p', 'hi'], { home });
       await model.waitForRequest(1);
       run.process.kill('SIGKILL');
@@ -328,7 +339,7 @@ describe.concurrent('both processes', () => {
     }));
 
   test('end with Ctrl-C and leave the terminal as it was', () =>
-    withModel([SLOW], async (home, model) => {
+    withBoth([SLOW], async (home, model) => {
       const terminal = startTarn(['-p', 'hi'], { home });
       await model.waitForRequest(1);
       terminal.press('ctrl+c');
@@ -344,6 +355,7 @@ describe.concurrent('both processes', () => {
 
   test('leave nothing to the shell when the interface does not start', async () => {
     const home = createTestHome();
+    Object.assign(home.env, WITH_WAITING_PARENT);
     home.trustProject();
     const script = '"$@"; stty -icanon min 0 time 5; echo "left: <$(cat | od -c)>"';
     const command = [process.execPath, tarnProgram, '--sandbox'];
@@ -360,7 +372,7 @@ describe.concurrent('both processes', () => {
   });
 
   test.runIf(process.platform === 'linux')('end when the child is killed', () =>
-    withModel([SLOW], async (home, model) => {
+    withBoth([SLOW], async (home, model) => {
       const terminal = startTarn(['-p', 'hi'], { home });
       await model.waitForRequest(1);
       const child = terminal.childProcesses().find(({ command }) => command.includes(' -p hi'));

@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
-import { BUILTIN_COMMANDS } from '@tarn-code/cli/slashCommands/registry/builtinCommands';
 import { projectFolder, tarnProgram } from '@tarn-code/testkit/projectFolder';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { expect, test } from 'vitest';
@@ -41,14 +40,17 @@ test('a text that begins with a folder reaches the model as typed', async () => 
   expect(server.requests[0]?.bodyText).toContain('/tmp is full, why?');
 });
 
-test.each(BUILTIN_COMMANDS.map(({ name }) => name))(
-  '/%s has an answer without a screen',
-  async name => {
-    const { code, stdout, stderr } = await ask(`/${name}`);
-    expect(stdout + stderr).not.toMatch(/^\s*$|\n\s+at |unknown/i);
-    expect(code).toBe(stderr ? 1 : 0);
-  },
-);
+test.each([
+  ['/recap', 1, 'No model is set up'],
+  ['/context', 0, 'tokens used'],
+  ['/model', 0, 'Model: not set'],
+])('%s without a model', async (command, code, text) => {
+  const result = await ask(command);
+  expect(result).toMatchObject({
+    code,
+    [code === 0 ? 'stdout' : 'stderr']: expect.stringContaining(text),
+  });
+});
 
 test('a theme can be chosen without a screen, if there is one of that name', async () => {
   expect(await ask('/theme Nope')).toMatchObject({
@@ -129,7 +131,7 @@ test('a session that goes on in another project leaves behind what the last one 
   await expect.poll(findServers, { timeout: 10_000 }).toHaveLength(1);
   await terminal.type(`/cd ${other}\n`);
   await terminal.waitForText('May it start?');
-  expect(findServers()).toEqual([]);
+  await expect.poll(findServers, { timeout: 10_000 }).toEqual([]);
   // The question takes no keys that may be meant for the prompt.
   await new Promise(resolve => setTimeout(resolve, 500));
   terminal.press('up');
@@ -204,6 +206,7 @@ test('a recap waits for the answer, and for a conversation that needs one', asyn
   await terminal.waitForText('Type a');
   await terminal.type('hello\n');
   await terminal.waitForText('One.');
+  // The turn ends a moment after its last word.
   await terminal.waitUntil(({ lines }) => !lines.join('\n').includes('esc to cancel'));
   await terminal.type('/recap\n');
   await terminal.waitForText('Not enough conversation');

@@ -16,7 +16,11 @@ import type { ServerResponse } from 'node:http';
 import { basename, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import {
+  createTestHome,
+  type TestHome,
+  WITH_WAITING_PARENT,
+} from '@tarn-code/testkit/homes/createTestHome';
 import { startConnectProxy } from '@tarn-code/testkit/network/startConnectProxy';
 import { startTlsServer, type TlsServer } from '@tarn-code/testkit/network/startTlsServer';
 import { projectFolder } from '@tarn-code/testkit/projectFolder';
@@ -57,6 +61,7 @@ beforeAll(async () => {
   server = await startTlsServer(({ url = '' }, response) => answer(url, response));
   env = {
     ...home.env,
+    ...WITH_WAITING_PARENT,
     SHELL: '/bin/bash',
     TARN_UPDATE_BASE_URL: `https://127.0.0.1:${server.port}/`,
     // The certificate is for another name.

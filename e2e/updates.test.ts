@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process';
 import { readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { WITH_WAITING_PARENT } from '@tarn-code/testkit/homes/createTestHome';
 import { startTerminal } from '@tarn-code/testkit/terminal/terminalDriver';
 import { expect, test } from 'vitest';
 import { startPackageRegistry } from './support/releases.ts';
@@ -19,7 +20,7 @@ test('a conversation goes on in the new version, and a failed update changes not
   const registry = await startPackageRegistry(home.home);
   endAfterTest(registry.close);
   model.addSteps({ text: 'First answer.' }, { text: 'Second answer.' });
-  const env = { ...home.env, ...registry.env };
+  const env = { ...home.env, ...registry.env, ...WITH_WAITING_PARENT };
   const prefix = join(home.home, 'global');
   const tarn = join(prefix, 'bin', 'tarn');
   // The registry runs in this process, so nothing may block it.

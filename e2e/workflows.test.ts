@@ -219,7 +219,7 @@ return await agent('sum up ' + found.join());`;
     expect(question).toContain(text);
   }
   await allow(terminal);
-  await terminal.waitForText('"agentsCompleted": 3');
+  await terminal.waitForText('Look (3 of 5 agents)');
   terminal.kill('SIGKILL');
   await terminal.close();
 

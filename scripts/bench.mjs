@@ -49,6 +49,8 @@ const runs = [
   { name: 'node -e 0', command: ['-e', '0'], goal: 1 },
   { name: 'tarn --version', command: [tarn, '--version'], goal: 1.2 },
   { name: 'tarn --help', command: [tarn, '--help'], goal: 1.8 },
+  // Loads no adapter.
+  { name: 'tarn channel -h', command: [tarn, 'channel', '--help'], goal: 2.2 },
   { name: 'tarn -p', command: [tarn, '-p', 'hi'], goal: 5 },
   // With 200 commands and 200 skills in them. At most 1.15 times as long as without.
   { name: 'tarn -p, 40 ext.', command: [tarn, '-p', 'hi'], goal: 5.75, hasExtensions: true },
@@ -114,6 +116,8 @@ for (const [name, text] of Object.entries(createExtensions())) {
   mkdirSync(dirname(file), { recursive: true });
   writeFileSync(file, text);
 }
+const reviewStep = [tarn, 'review', 'parse-args', '7'];
+runs.push({ name: 'review step', command: reviewStep, goal: 3, cwd: project });
 runs.push({ name: 'tarn -p, updated', command: [await installUpdated(), '-p', 'hi'], goal: 5 });
 /** @type {NodeJS.ProcessEnv} */
 const env = {
@@ -169,12 +173,17 @@ try {
     'scripts/benchWorkflows.ts',
     'scripts/benchExport.ts',
     'scripts/benchAgentChild.ts',
+    'scripts/benchReview.ts',
     'scripts/benchDaemonClient.ts',
     'scripts/benchHostApp.ts',
     'scripts/benchServe.ts',
   ]) {
     spawnSync(process.execPath, [await bundleScript(script)], { stdio: 'inherit' });
   }
+  // 5,000 turns.
+  const id = recordLongSession({ command: [tarn], env, cwd: project, entries: 10_000 });
+  const sessionBench = [await bundleScript('scripts/benchServeSessions.ts'), id];
+  spawnSync(process.execPath, sessionBench, { stdio: 'inherit', cwd: project, env });
 } finally {
   modelServer.stop();
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });
@@ -212,17 +221,17 @@ async function measureRun({
   if (until) return measureInTerminal(command, until, { cwd });
   if (isServer) return measureFirstLine(command);
   if (requestCount) return measureEditor(command, { cwd: project, env, requestCount });
-  return isReported ? readMeasurement(command) : measure(command, hasExtensions);
+  return isReported ? readMeasurement(command) : measure(command, { cwd, hasExtensions });
 }
 
 /**
  * @param {string[]} command
- * @param {boolean} hasExtensions
+ * @param {{ cwd?: string | undefined, hasExtensions?: boolean | undefined }} options
  */
-function measure(command, hasExtensions = false) {
+function measure(command, { cwd, hasExtensions } = {}) {
   const variables = hasExtensions ? { ...env, TARN_HOME: extendedHome } : env;
   const startedAt = performance.now();
-  const { status } = spawnSync(process.execPath, command, { stdio: 'ignore', env: variables });
+  const { status } = spawnSync(process.execPath, command, { cwd, stdio: 'ignore', env: variables });
   if (status !== 0) throw new Error(`Failed: node ${command.join(' ')}`);
   return performance.now() - startedAt;
 }

@@ -12,7 +12,7 @@ import {
 } from '@tarn-code/cli/runtime/waitingParent';
 
 const [file = '', code, times] = process.argv.slice(2);
-if (process.env['TARN_CODE_NO_RELAUNCH'] === undefined) {
+if (!process.env['TARN_CODE_NO_RELAUNCH']) {
   await relaunchOnExitCode(() => runProgramAgain([]));
 }
 followWaitingParent();

@@ -20,7 +20,7 @@ import {
 } from '@tarn-code/testkit/programs/createFakePrograms';
 import { startTarn, type TarnOptions } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
-import { afterEach, beforeEach, expect } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect } from 'vitest';
 
 export let server: ModelServer;
 export let home: TestHome;
@@ -30,27 +30,34 @@ export interface ScenarioOptions extends TestHomeOptions {
   trusted?: boolean;
   /** The environment of the user leads to the model. Else each program is told where it is. */
   signedIn?: boolean;
+  /**
+   * All tests of the file have the same model and home, and programs that were started before the first
+   * one go on to the end. For tests that say something about a session or a daemon, not about its start.
+   */
+  shared?: boolean;
 }
 
 const endings: Array<() => unknown> = [];
 
 /**
- * Makes both anew for each test of the file. Called before the file's own `beforeEach` and `afterEach`,
+ * Makes both anew for each test of the file, unless they are shared. Called before the file's own `beforeEach` and `afterEach`,
  * so that these find them.
  */
 export function useModelAndHome({
   trusted = true,
   signedIn = false,
+  shared = false,
   ...options
 }: ScenarioOptions = {}): void {
-  beforeEach(async () => {
+  const [before, after] = shared ? [beforeAll, afterAll] : [beforeEach, afterEach];
+  before(async () => {
     server = await startModelServer();
     home = createTestHome(options);
     if (trusted) home.trustProject();
     if (signedIn) Object.assign(home.env, server.env);
   });
 
-  afterEach(async () => {
+  after(async () => {
     for (const end of endings.splice(0).reverse()) await end();
     await server.close();
     home.remove();
@@ -59,7 +66,7 @@ export function useModelAndHome({
   });
 }
 
-/** Is called when the test has ended, while model and home are still there. The last one comes first. */
+/** Is called when the test has ended, or the file if it shares them, while model and home are still there. The last one comes first. */
 export function endAfterTest(end: () => unknown): void {
   endings.push(end);
 }

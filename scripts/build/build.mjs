@@ -2,15 +2,21 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { fileURLToPath, pathToFileURL } from 'node:url';
 import { build, initialize } from 'esbuild';
-import { bundleOptions, filesBehind, packagesOutsideBundles, readManifest } from './bundle.mjs';
+import {
+  bundleOptions,
+  bundleScript,
+  filesBehind,
+  packagesOutsideBundles,
+  readManifest,
+} from './bundle.mjs';
 import { commonJsNames } from './commonJsNames.mjs';
 import { bootstrap, libraries, pages, program, workers } from './entryPoints.mjs';
 import { isFresh, projectRoot, recordFreshness, replaceFile } from './freshness.mjs';
 import { buildHostAppWhenNeeded } from './hostApp.mjs';
 import { bundleLazyLibraries } from './lazyLibraries.mjs';
-import { makeProgramFiles } from './programFiles.mjs';
+import { listEntryPoints, makeProgramFiles } from './programFiles.mjs';
 import {
   listShippedTexts,
   loadShippedFilesTable,
@@ -20,7 +26,13 @@ import {
 import { trimLibraries } from './trimLibraries.mjs';
 
 /** What is published: this folder and nothing else. */
-const packageFolder = join(projectRoot, 'build', 'package');
+export const packageFolder = join(projectRoot, 'build', 'package');
+
+/** Where the parts of the program begin, by name. For `recordStart.ts`. */
+export const chunkRecord = join(projectRoot, 'build', 'chunks.json');
+
+/** The program itself is mounted into the container: the image has Node.js and git. */
+const sandboxImageUri = 'node:22';
 
 /** Programs of others, in `dist`. */
 const vendorFolder = 'vendor';
@@ -34,6 +46,7 @@ export const buildFiles = [
   'scripts/build/lazyLibraries.mjs',
   'scripts/build/programFiles.mjs',
   'scripts/build/shippedTexts.mjs',
+  'scripts/build/startSources.json',
   'scripts/build/trimLibraries.mjs',
   'scripts/build/trims.mjs',
   shippedFilesTable,
@@ -46,8 +59,10 @@ export async function buildWhenNeeded() {
   const commit = commitId();
   const channel = process.env.TARN_RELEASE_CHANNEL;
   const texts = await listShippedTexts();
+  const reviewSources = await measureReviewSources();
   // A new text is noticed by its name.
-  const settings = [version, commit, channel, ...texts.map(({ source }) => source)].join(' ');
+  const names = texts.map(({ source }) => source);
+  const settings = [version, commit, channel, reviewSources, ...names].join(' ');
   if (isFresh(record, settings)) return;
 
   const startedAt = Date.now();
@@ -90,7 +105,8 @@ export async function buildWhenNeeded() {
     ...(await makeProgramFiles(chunks)),
     ...start.outputFiles,
   ];
-  writePackage(version, channel, outputs);
+  writePackage(version, { sandboxImageUri, releaseChannel: channel, reviewSources }, outputs);
+  replaceFile(chunkRecord, JSON.stringify(listEntryPoints(chunks.metafile)));
 
   copyRipgrep();
 
@@ -102,6 +118,12 @@ export async function buildWhenNeeded() {
   recordFreshness(record, settings, files, startedAt);
 }
 
+/** The steps of a review say when they are older than these. */
+async function measureReviewSources() {
+  const script = await bundleScript('packages/cli/src/commands/review/lib/bundleStaleness.ts');
+  const measuring = await import(pathToFileURL(script).href);
+  return measuring.measureReviewSources(projectRoot).digest;
+}
 /** Without the banner, which loads a module of Node.js. */
 const forBrowsers = /** @satisfies {import('esbuild').BuildOptions} */ ({
   banner: {},
@@ -145,11 +167,11 @@ async function startBundler() {
 
 /**
  * @param {string} version
- * @param {string | undefined} releaseChannel set for a release: "latest" or "nightly". Only such
- *   a program looks for newer versions.
+ * @param {object} config with a `releaseChannel` for a release: "latest" or "nightly". Only such a
+ *   program looks for newer versions.
  * @param {{ path: string, contents: Uint8Array }[]} outputs
  */
-function writePackage(version, releaseChannel, outputs) {
+function writePackage(version, config, outputs) {
   const entryPaths = ['dist/cli.js', 'index.js'].map(name => join(packageFolder, name));
   // Entries last: whoever starts the program at this moment finds the chunks that they name.
   outputs.sort((a, b) => entryPaths.indexOf(a.path) - entryPaths.indexOf(b.path));
@@ -170,8 +192,7 @@ function writePackage(version, releaseChannel, outputs) {
     exports: { './client': './dist/client.mjs', './package.json': './package.json' },
     files,
     engines: readManifest('package.json').engines,
-    // The program itself is mounted into the container: the image has Node.js and git.
-    config: { sandboxImageUri: 'node:22', releaseChannel },
+    config,
     optionalDependencies: packagesOutsideBundles(),
   };
   replaceFile(join(packageFolder, 'package.json'), `${JSON.stringify(manifest, null, 2)}\n`);

@@ -97,7 +97,7 @@ async function importChunk(name: string): Promise<unknown> {
 }
 
 function readProgramFile(name: string): ProgramFile {
-  const isShared = ['engine', 'interface', 'telemetry'].includes(name);
+  const isShared = /^(?:engine|interface|telemetry)(?:Rest)?$/.test(name);
   const path = join(folder, isShared ? `${name}-${buildId}.js` : `${name}.js`);
   const source = readSource(path);
   buildId ||= source.slice('/*'.length, source.indexOf('*/'));

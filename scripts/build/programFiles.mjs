@@ -132,13 +132,18 @@ const LATE_MODULE =
 /** What a chunk finds around itself. */
 const HEAD = 'function (exports, require, module, importChunk, programUrl) { "use strict";\n';
 
+/** With the name that stands before it. */
+export const CHUNK_HEAD = new RegExp(`"([^"\\n]+)": ${HEAD.replace(/[(){}]/g, '\\$&')}`, 'g');
+
 const START = 'cli';
 const ENGINE = 'engine';
 const INTERFACE = 'interface';
 const TELEMETRY = 'telemetry';
+/** What no start needs of them: half of all that there is. */
+const REST = { [ENGINE]: 'engineRest', [INTERFACE]: 'interfaceRest' };
 
 /** Their names differ from build to build. */
-const SHARED = [ENGINE, INTERFACE, TELEMETRY];
+const SHARED = [ENGINE, INTERFACE, TELEMETRY, ...Object.values(REST)];
 
 /** Loaded by every run: by the parent that only waits, and by those that end after some words. */
 const STARTING = [
@@ -149,7 +154,24 @@ const STARTING = [
   'packages/cli/src/config/options/topLevelHelp.ts',
 ];
 
+/** Loaded by starts of every kind, see `recordStart.ts`. */
+export const startRecord = join(projectRoot, 'scripts', 'build', 'startSources.json');
+
 const LARGE_BYTES = 64 * 1024;
+
+/**
+ * The source with which a chunk begins, by its name.
+ *
+ * @param {import('esbuild').Metafile} metafile
+ */
+export function listEntryPoints({ outputs }) {
+  return Object.fromEntries(
+    Object.entries(outputs).flatMap(([path, { entryPoint }]) =>
+      // What a plug-in has made is named by where it lies on this machine.
+      entryPoint && !entryPoint.includes(':') ? [[basename(path, '.js'), entryPoint]] : [],
+    ),
+  );
+}
 
 /**
  * The file of each chunk.
@@ -163,11 +185,14 @@ function chooseFiles({ outputs }) {
       .filter(({ kind, external }) => kind === 'import-statement' && !external)
       .map(target => target.path);
 
-  const starting = new Set(
-    paths.filter(path => STARTING.includes(outputs[path]?.entryPoint ?? '')),
-  );
-  // What is added meanwhile is visited, too.
-  for (const path of starting) for (const target of importsOf(path)) starting.add(target);
+  const findLoaded = (/** @type {string[]} */ sources) => {
+    const loaded = new Set(paths.filter(path => sources.includes(outputs[path]?.entryPoint ?? '')));
+    // What is added meanwhile is visited, too.
+    for (const path of loaded) for (const target of importsOf(path)) loaded.add(target);
+    return loaded;
+  };
+  const starting = findLoaded(STARTING);
+  const early = findLoaded(JSON.parse(readFileSync(startRecord, 'utf8')));
 
   /** @type {Map<string, boolean>} */
   const drawing = new Map();
@@ -183,14 +208,15 @@ function chooseFiles({ outputs }) {
     const { inputs = {}, bytes = 0, entryPoint } = outputs[path] ?? {};
     const isLibrary = Object.keys(inputs).every(source => source.includes('node_modules/'));
     if (starting.has(path)) return START;
-    if (draws(path)) return INTERFACE;
+    const inPart = (/** @type {keyof typeof REST} */ file) => (early.has(path) ? file : REST[file]);
+    if (draws(path)) return inPart(INTERFACE);
     const isLarge = bytes > LARGE_BYTES;
     // Most users have no collector, so this is kept apart, also where files of ours belong to it.
     const isExport = Object.keys(inputs).some(source => source.includes('/@opentelemetry/'));
     if (isExport && !isLarge) return TELEMETRY;
     // Of the texts in nine languages a start needs one.
     const isApart = isLibrary || isExport || entryPoint !== undefined;
-    return isApart && isLarge ? basename(path, '.js') : ENGINE;
+    return isApart && isLarge ? basename(path, '.js') : inPart(ENGINE);
   };
   return new Map(paths.map(path => [basename(path, '.js'), choose(path)]));
 }

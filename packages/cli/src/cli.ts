@@ -51,6 +51,10 @@ export async function runCliEntry(): Promise<void> {
       const { runMcpFastPath } = await import('./entry/mcpFastPath.ts');
       return runMcpFastPath(argv);
     }
+    case 'review': {
+      const { runReviewStep } = await import('./commands/review/reviewCommand.ts');
+      return runReviewStep(argv.slice(1));
+    }
     case 'default': {
       const { runDefaultRoute } = await import('./entry/defaultRoute.ts');
       return runDefaultRoute(argv);

@@ -7,9 +7,21 @@ import {
 import * as clients from './clients.ts';
 import { getWorkspaceRuntimeLifecycleSnapshot } from './runtimeState.ts';
 import { measureActiveWorkCoverage } from './sessions/activeWork.ts';
+import { schedulePromptSettledClose } from './sessions/autoClose.ts';
+import { findCloseOutcome } from './sessions/closeState.ts';
 import { closeSession, killSession } from './sessions/endSession.ts';
+import {
+  requestSessionTranscriptPage,
+  requestSessionTurnIndexPage,
+} from './sessions/historyPages.ts';
 import { spawnOrAttach } from './sessions/newSession.ts';
 import { restoreSession } from './sessions/restore.ts';
+import { branchSession, createSideTaskSession } from './sessions/sessionBranch.ts';
+import * as choices from './sessions/sessionChoices.ts';
+import { setSessionPrs, updateSessionMetadata } from './sessions/sessionMetadata.ts';
+import { SESSION_OPERATIONS } from './sessions/sessionOperations.ts';
+import { rewindSession } from './sessions/sessionRewind.ts';
+import * as side from './sessions/sessionSide.ts';
 import { summarizeSession } from './sessions/sessionSummary.ts';
 import { killAllSync, shutdownBridge } from './shutdown.ts';
 import { subscribeEvents } from './subscriptions.ts';
@@ -17,18 +29,24 @@ import { enqueueBackgroundNotification } from './turns/backgroundNotifications.t
 import * as midTurn from './turns/midTurnMessages.ts';
 import * as prompts from './turns/prompts.ts';
 import { getSessionTurnStatus } from './turns/turnStatusQuery.ts';
+import { WORKSPACE_OPERATIONS } from './workspace/workspaceTable.ts';
 
 export type AcpSessionBridge = ReturnType<typeof createAcpSessionBridge>;
 
 /** The sessions of one workspace, shared among any number of clients. */
 export function createAcpSessionBridge(options: AcpSessionBridgeOptions) {
   const state = createBridgeState(options);
+  state.onSessionAtRest = entry => schedulePromptSettledClose(state, entry);
   return {
     ...bindAll(state, {
       // Sessions
       spawnOrAttach,
       restoreSession,
+      requestSessionTranscriptPage,
+      requestSessionTurnIndexPage,
       closeSession,
+      /** There while it isn't decided whether the session ends. What is sent to it waits for that. */
+      findCloseOutcome,
       killSession,
       getSessionSummary: (bridge, sessionId: string) =>
         summarizeSession(bridge, requireSession(bridge, sessionId).entry),
@@ -47,6 +65,22 @@ export function createAcpSessionBridge(options: AcpSessionBridgeOptions) {
       removeMidTurnMessage: midTurn.removeMidTurnMessage,
       enqueueBackgroundNotification,
 
+      // What clients steer and ask
+      ...SESSION_OPERATIONS,
+      setSessionModel: choices.setSessionModel,
+      setSessionConfigOption: choices.setSessionConfigOption,
+      setSessionApprovalMode: choices.setSessionApprovalMode,
+      generateSessionRecap: side.generateSessionRecap,
+      generateSessionBtw: side.generateSessionBtw,
+      setSessionLanguage: side.setSessionLanguage,
+      changeSessionCwd: side.changeSessionCwd,
+      executeShellCommand: side.executeShellCommand,
+      updateSessionMetadata,
+      setSessionPrs,
+      rewindSession,
+      branchSession,
+      createSideTaskSession,
+
       // Clients
       subscribeEvents,
       getSessionLastEventId: (bridge, sessionId: string) =>
@@ -60,12 +94,17 @@ export function createAcpSessionBridge(options: AcpSessionBridgeOptions) {
       severSessionClients: clients.severSessionClients,
       knownClientIds: clients.listKnownClientIds,
 
+      // The workspace
+      ...WORKSPACE_OPERATIONS,
+
       // The bridge itself
       getWorkspaceRuntimeLifecycleSnapshot,
       shutdown: shutdownBridge,
       killAllSync,
     }),
     boundWorkspace: state.boundWorkspace,
+    /** Who has allowed what, for diagnostics. */
+    permissionAudit: state.permissions.audit,
     hasSession: (sessionId: string) => state.byId.has(sessionId),
     /** Of the agent that takes new work. */
     get agentPid() {

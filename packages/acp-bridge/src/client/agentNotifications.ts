@@ -1,5 +1,6 @@
 import { readText } from '@tarn-code/core/utils/json/members';
 import type { SessionEntry } from '../bridge/sessions/sessionEntries.ts';
+import { readTurnStart } from '../bridge/turns/turnEnd.ts';
 import { SESSION_EVENTS, WORKSPACE_EVENTS } from '../events/eventTypes.ts';
 import { NOTIFY_METHODS } from '../protocol/extMethods.ts';
 
@@ -9,6 +10,8 @@ export interface ToldNotification {
   data: Record<string, unknown>;
   /** It belongs to the prompt that runs. */
   isTurnScoped?: boolean;
+  /** A client has caused it outside of its turns. */
+  change?: { originatorClientId?: string };
 }
 
 export type NotificationReader = (
@@ -26,20 +29,23 @@ export const AGENT_NOTIFICATIONS: Readonly<Record<string, NotificationReader>> =
     if (planExecutionMode === undefined) delete entry.planExecutionMode;
     else entry.planExecutionMode = planExecutionMode;
     const { sessionId } = params;
+    const [change] = entry.approvalModeChanges;
     return {
       type: SESSION_EVENTS.approvalModeChanged,
-      data: { sessionId, previous: previous ?? next, next, persisted: false },
+      data: { sessionId, previous: previous ?? next, next, persisted: change?.persisted ?? false },
+      ...(change && { change }),
     };
   },
 
   /** A turn that no client has asked for. */
-  [NOTIFY_METHODS.endTurn]: ({ sessionId, reason, source, promptId }) => ({
+  [NOTIFY_METHODS.endTurn]: ({ sessionId, reason, source, promptId, _meta }) => ({
     type: SESSION_EVENTS.turnComplete,
     data: {
       sessionId,
       stopReason: reason ?? 'end_turn',
       source,
       ...(promptId !== undefined && { promptId }),
+      ...readTurnStart(_meta),
     },
   }),
 

@@ -142,6 +142,9 @@ test('events keep their own time, are written as JSON once, and survive a broken
   expect(bus.publish({ type: 'd', data: 1n })).toBeUndefined();
   expect(bus.lastEventId).toBe(3);
   expect(errors).toHaveLength(2);
+  const data = { a: [1] };
+  const shared = bus.publish({ type: 'e', data, dataJson: JSON.stringify(data) });
+  expect(shared && JSON.parse(getEventJson(shared))).toEqual(shared);
 });
 
 function publish(bus: EventBus, count: number): void {

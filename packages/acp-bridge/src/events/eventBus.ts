@@ -8,6 +8,8 @@ import { type DaemonEventEnvelope, EVENT_SCHEMA_VERSION } from './eventTypes.ts'
 export interface EventInput {
   type: string;
   data?: unknown;
+  /** The JSON text of `data`, from a publisher that tells many sessions the same. */
+  dataJson?: string | undefined;
   promptId?: string;
   originatorClientId?: string;
   _meta?: Record<string, unknown>;
@@ -81,7 +83,7 @@ export class EventBus {
   publish(input: EventInput): SessionEvent | undefined {
     if (this.isClosed) return;
     const event = this.number(input);
-    const json = keepJson(event);
+    const json = keepJson(event, input.dataJson);
     if (json === undefined) return;
     this.nextId++;
     const bytes = Buffer.byteLength(json);
@@ -212,15 +214,19 @@ export const DEFAULT_MAX_QUEUED = 2_000;
 const JSON_TEXT = Symbol('json');
 type WithJson = DaemonEventEnvelope & { [JSON_TEXT]?: string };
 
-function keepJson(event: SessionEvent): string | undefined {
+function keepJson(event: SessionEvent, dataJson?: string): string | undefined {
   try {
-    const value = JSON.stringify(event);
+    const value = dataJson === undefined ? JSON.stringify(event) : insertData(event, dataJson);
     // Copies of the event say something else.
     Object.defineProperty(event, JSON_TEXT, { value, enumerable: false });
     return value;
   } catch {
     return undefined;
   }
+}
+
+function insertData({ data: _data, ...event }: SessionEvent, dataJson: string): string {
+  return `${JSON.stringify(event).slice(0, -1)},"data":${dataJson}}`;
 }
 
 function normalizeBytes(bytes: number | undefined, fallback: number): number {

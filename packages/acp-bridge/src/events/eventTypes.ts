@@ -65,6 +65,8 @@ export const WORKSPACE_EVENTS = {
   mcpServerRestarted: 'mcp_server_restarted',
   mcpServerRestartRefused: 'mcp_server_restart_refused',
 
+  mcpDiscoveryCompleted: 'mcp_discovery_completed',
+
   deviceFlowStarted: 'auth_device_flow_started',
   deviceFlowThrottled: 'auth_device_flow_throttled',
   deviceFlowAuthorized: 'auth_device_flow_authorized',

@@ -90,6 +90,15 @@ export class TurnBoundaryCompactionEngine implements CompactionEngine {
     };
   }
 
+  get isTruncated(): boolean {
+    return this.window.isTruncated;
+  }
+
+  /** The transcript can be read from where the history begins. */
+  get hasRecordIds(): boolean {
+    return this.activeRecordId !== undefined;
+  }
+
   /** Events of one record of the transcript are kept or dropped together. */
   seedReplayEvents(events: readonly SessionEvent[]): void {
     this.window.clear();
@@ -224,6 +233,8 @@ const TRANSIENT_TYPES: ReadonlySet<string> = new Set([
   SESSION_EVENTS.pendingPromptCompleted,
   SESSION_EVENTS.permissionPartialVote,
   SESSION_EVENTS.terminalSequence,
+  // A client that joins later gets what is left.
+  SESSION_EVENTS.rewound,
   ...Object.values(WORKSPACE_EVENTS),
 ]);
 const TOOL_KINDS: ReadonlySet<string> = new Set(['tool_call', 'tool_call_update']);

@@ -6,6 +6,8 @@ export const SERVE_CONTROL_EXT_METHODS = {
   // To the agent, about one session
   sessionArtifactsPersist: 'tarn/control/session/persist_artifacts',
   sessionBackgroundNotification: 'tarn/control/session/background_notification',
+  /** Copies the conversation into a new session. */
+  sessionBranch: 'tarn/control/session/branch',
   sessionBranchWorkingDirectory: 'tarn/control/session/change_directory',
   sessionBtw: 'tarn/control/session/btw',
   sessionClose: 'tarn/control/session/close',
@@ -28,6 +30,7 @@ export const SERVE_CONTROL_EXT_METHODS = {
   // To the agent, about its workspace
   userLanguage: 'tarn/control/workspace/language',
   workspaceAgentGenerate: 'tarn/control/workspace/generate_agent',
+  workspaceExtensionsRefresh: 'tarn/control/workspace/extensions_refresh',
   workspaceMcpInitialize: 'tarn/control/workspace/mcp_initialize',
   workspaceMcpReload: 'tarn/control/workspace/mcp_reload',
   workspaceMcpRestart: 'tarn/control/workspace/mcp_restart',
@@ -56,10 +59,14 @@ export const SERVE_STATUS_EXT_METHODS = {
   /** Asked when nothing was heard for a while. */
   agentPing: 'tarn/status/ping',
   sessionAgentTrace: 'tarn/status/session/agent_trace',
+  sessionAgents: 'tarn/status/session/agents',
   sessionContext: 'tarn/status/session/context',
+  sessionContextUsage: 'tarn/status/session/context_usage',
+  sessionHooks: 'tarn/status/session/hooks',
   sessionLsp: 'tarn/status/session/lsp',
   sessionResources: 'tarn/status/session/resources',
   sessionRewindSnapshots: 'tarn/status/session/rewind_snapshots',
+  sessionStats: 'tarn/status/session/stats',
   sessionSupportedCommands: 'tarn/status/session/commands',
   sessionTasks: 'tarn/status/session/tasks',
   sessionTranscript: 'tarn/status/session/transcript',

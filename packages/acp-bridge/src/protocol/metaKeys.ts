@@ -32,13 +32,19 @@ export const SESSION_META_KEYS = {
   managedConversation: 'tarn.session.managedConversation',
   /** On an update of the history: from which record of the transcript it comes. */
   recordId: RECORD_ID_META_KEY,
+  /** With a change of the mode: write it into the settings of the project. */
+  persistApprovalMode: 'tarn.session.persistApprovalMode',
   persistReasoningSelection: 'tarn.session.persistReasoningSelection',
+  /** With a change of the mode: whether to plan before working in it. */
+  planMode: 'tarn.session.planMode',
   reasoningSelectionPersisted: 'tarn.session.reasoningSelectionPersisted',
   /** The id that the client wants for a new session. */
   sessionId: 'tarn.session.id',
   source: 'tarn.session.source',
   /** On the text of a file: a tool of the agent writes it, under its user's permissions. */
   toolWrite: 'tarn.session.toolWrite',
+  /** In a request: the session shall have a worktree of its own. In an answer: where that is. */
+  worktree: 'tarn.session.worktree',
 } as const;
 
 /** In the record about the source of a session: the daemon looks after its folder. */

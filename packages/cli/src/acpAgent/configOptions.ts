@@ -28,7 +28,7 @@ export async function changeConfigOption(
       session.choices.setMode(value);
       return {};
     case MODEL_OPTION_ID:
-      // Other names are for `session/set_model`: they may belong to models that no catalogue lists.
+      // `session/set_model` also takes the name alone.
       if (!buildAvailableModels(session.config).availableModels.some(it => it.modelId === value)) {
         throw invalidParams(`There is no model "${value}" to choose.`);
       }
@@ -42,6 +42,23 @@ export async function changeConfigOption(
     default:
       throw invalidParams(`Unknown configuration option: ${configId}`);
   }
+}
+
+/** A daemon may also want to plan before, and later sessions to begin in the same mode. */
+export function changeSessionMode(session: Session, modeId: string, meta: unknown): void {
+  const planMode = readMember(meta, SESSION_META_KEYS.planMode);
+  const isPersisted = readMember(meta, SESSION_META_KEYS.persistApprovalMode) === true;
+  session.choices.setMode(modeId, {
+    ...(typeof planMode === 'boolean' && { planMode }),
+    ...(isPersisted && { save: () => writeApprovalMode(session, modeId) }),
+  });
+}
+
+/** In the home folder, the settings of the project are those of the user. */
+function writeApprovalMode({ settings }: Session, mode: string): void {
+  if (!settings.isTrusted) throw invalidParams('The folder is not trusted, so it sets nothing');
+  const scope = settings.workspaceSettingsActive ? SettingScope.Workspace : SettingScope.User;
+  settings.setValue(scope, 'tools.approvalMode', mode, undefined, { throwOnWriteFailure: true });
 }
 
 function selectEffort(session: Session, value: string): ReasoningSelection {

@@ -7,9 +7,10 @@ import { startSession } from '@tarn-code/core/engine/conversation/startSession';
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import { sessionIdContext } from '@tarn-code/core/runtime/asyncContexts';
 import { resolveAcpChannelFallback } from '@tarn-code/core/runtime/envKeys';
+import type { ChatRecord } from '@tarn-code/core/sessions/records/chatRecord';
 import { parseCallerSuppliedSessionId } from '@tarn-code/core/sessions/sessionId';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
-import { readMember } from '@tarn-code/core/utils/json/members';
+import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { loadCliConfig } from '../config/cliConfig.ts';
 import { runInOwnEnvironment } from '../config/environment/ownEnvironment.ts';
 import { describeWaitingServers } from '../config/mcpServers/waitingServers.ts';
@@ -37,6 +38,7 @@ import {
 } from './session/daemon/managedConversation.ts';
 import { createParentServices } from './session/daemon/parentServices.ts';
 import { followHooks } from './session/hookNotifications.ts';
+import { returnToLastFolder } from './session/workingFolder.ts';
 import type { SessionSource } from './sessionSource.ts';
 import type { McpPools } from './upkeep/mcpPools.ts';
 import { finishShutdowns, shutDownSession } from './upkeep/sessionShutdown.ts';
@@ -49,6 +51,8 @@ export interface SessionRequest {
   origin: 'new' | 'chosen' | 'resumed';
   signal?: AbortSignal | undefined;
   source?: SessionSource | undefined;
+  /** The name of the worktree that it gets; an empty one has a name made up. */
+  worktree?: string | undefined;
   /** The session belongs to this folder, and waits until the daemon lets it go. */
   conversation?: ManagedConversationExpectation | undefined;
   /** Shows the client what was said before, while nothing in the session acts by itself yet. */
@@ -68,6 +72,13 @@ export function readWantedSessionId({
   const given = parseCallerSuppliedSessionId(readMember(_meta, SESSION_META_KEYS.sessionId));
   if (given.kind === 'invalid') throw invalidParams('A session id has to be a UUID.');
   return given.kind === 'valid' ? given.sessionId : undefined;
+}
+
+export function readWantedWorktree({
+  _meta,
+}: Pick<NewSessionRequest, '_meta'>): string | undefined {
+  const wanted = readMember(_meta, SESSION_META_KEYS.worktree);
+  return wanted === undefined ? undefined : (readText(wanted, 'slug') ?? '');
 }
 
 /** Makes a session ready for its first prompt. On a failure nothing of it is left. */
@@ -101,6 +112,7 @@ async function createInEnvironment(
       profiler.mark('config_created');
       const session = new Session(sessionId, config, settings, host);
       const warnings: string[] = [];
+      let resumed: readonly ChatRecord[] = [];
       try {
         signal?.throwIfAborted();
         await ensureAuthenticated(session);
@@ -113,17 +125,21 @@ async function createInEnvironment(
             showWarning: warning => warnings.push(warning),
             showResumed({ conversation: { messages: records }, historyGaps: gaps }) {
               session.choices.restoreMode(records);
+              resumed = records;
               return show?.(session, { records, gaps });
             },
           },
           { ...(signal && { signal }), onStep: profiler.mark },
         );
         profiler.mark('session_started');
+        const parentId = request.source?.parentSessionId;
+        if (parentId) await config.getChatRecordingService()?.recordParentSession(parentId);
         signal?.throwIfAborted();
         setupFileSystem(session);
         session.installRewriter();
         await followFiles(session, args);
         followHooks(session);
+        await returnToLastFolder(session, resumed);
         tidyUpBesides(config, settings);
         const activate = async () => {
           session.startAutomaticTurns();
@@ -145,13 +161,19 @@ async function createInEnvironment(
         profiler.finish('failed');
         session.dispose();
         await shutDownSession(config);
-        throw signal?.aborted ? signal.reason : error;
+        throw signal?.aborted ? signal.reason : explainStart(error);
       }
       const waiting = describeWaitingServers(config);
       if (waiting) warnings.push(waiting);
       return { session, warnings };
     }),
   );
+}
+
+/** Its sentence was written for the user, who has chosen the name of the worktree. */
+function explainStart(error: unknown): unknown {
+  const isRefusal = error instanceof Error && error.name === 'WorktreeError';
+  return isRefusal ? invalidParams(error.message, { errorKind: 'worktree_refused' }) : error;
 }
 
 function showRecordingFailure({ id, client, messages }: Session, error: unknown): void {
@@ -191,7 +213,7 @@ interface ServerHost {
 }
 
 function makeConfig(
-  { sessionId, cwd, mcpServers, origin, source }: SessionRequest,
+  { sessionId, cwd, mcpServers, origin, source, worktree }: SessionRequest,
   args: CliArgs,
   settings: LoadedSettings,
   { client, mcpPools, workspaceMcp }: Pick<SessionHost, 'client'> & ServerHost,
@@ -202,7 +224,7 @@ function makeConfig(
   );
   return loadCliConfig(
     settings,
-    { ...common, acp: true, sessionId },
+    { ...common, acp: true, sessionId, ...(worktree !== undefined && { worktree }) },
     {
       parameters: {
         targetDir: cwd,

@@ -8,6 +8,8 @@ import { readMember, readText } from '@tarn-code/core/utils/json/members';
 export interface SessionSource {
   sourceType: string;
   sourceId?: string;
+  /** The session whose model has started it. */
+  parentSessionId?: string;
   /** It belongs to no project, and the daemon looks after its folder. */
   daemonOwnedStandaloneCreation?: true;
 }
@@ -21,9 +23,11 @@ export function readSessionSource(given: unknown): SessionSource | undefined {
   const sourceType = readText(given, 'sourceType');
   if (sourceType === undefined) return undefined;
   const sourceId = readText(given, 'sourceId');
+  const parentSessionId = readText(given, 'parentSessionId');
   return {
     sourceType,
     ...(sourceId !== undefined && { sourceId }),
+    ...(parentSessionId !== undefined && { parentSessionId }),
     ...(readMember(given, DAEMON_OWNED_STANDALONE_CREATION_KEY) === true && {
       daemonOwnedStandaloneCreation: true,
     }),

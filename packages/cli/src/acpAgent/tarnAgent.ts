@@ -9,10 +9,12 @@ import type {
   PromptResponse,
   SetSessionConfigOptionRequest,
   SetSessionConfigOptionResponse,
+  SetSessionModeRequest,
 } from '@agentclientprotocol/sdk';
 import { ACTIVE_WORK_HOLD_CATEGORIES } from '@tarn-code/acp-bridge/protocol/activeWork';
 import { DAEMON_META_KEYS, SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import type { Config } from '@tarn-code/core/config/config';
+import { getActiveWorktree } from '@tarn-code/core/git/worktrees/activeWorktree';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { SessionWriterUnavailableError } from '@tarn-code/core/sessions/lock/writerErrors';
 import { normalizeSessionIdForLookup } from '@tarn-code/core/sessions/sessionId';
@@ -24,7 +26,7 @@ import type { LoadedSettings } from '../config/settings/settings.ts';
 import type { AcpClient } from './acpClient.ts';
 import { describeAgent } from './agentDescription.ts';
 import { authenticate } from './authentication.ts';
-import { changeConfigOption } from './configOptions.ts';
+import { changeConfigOption, changeSessionMode } from './configOptions.ts';
 import { callExtMethod } from './extMethods/dispatcher.ts';
 import { HistoryMutations } from './extMethods/historyMutations.ts';
 import { PermissionQueue } from './permissions/permissionRequests.ts';
@@ -35,7 +37,12 @@ import type { Session } from './session/acpSession.ts';
 import { followServerPrompts } from './session/availableCommands.ts';
 import { readManagedConversation } from './session/daemon/managedConversation.ts';
 import { followTitle } from './session/sessionTitle.ts';
-import { createSession, readWantedSessionId, type SessionRequest } from './sessionCreation.ts';
+import {
+  createSession,
+  readWantedSessionId,
+  readWantedWorktree,
+  type SessionRequest,
+} from './sessionCreation.ts';
 import { listStoredSessions } from './sessionList.ts';
 import { buildAvailableModels, buildModesData } from './sessionPayloads.ts';
 import { closeSession, endSession } from './sessionRemoval.ts';
@@ -105,8 +112,8 @@ export class TarnAgent {
       .onNotification('session/cancel', async ({ params }) =>
         (await getAgent()).cancel(params.sessionId),
       )
-      .onRequest('*', async ({ method, params }) =>
-        callExtMethod(await getAgent(), method, params),
+      .onRequest('*', async ({ method, params, signal }) =>
+        callExtMethod(await getAgent(), method, params, signal),
       );
   }
 
@@ -174,6 +181,7 @@ export class TarnAgent {
           show,
           signal: AbortSignal.any([this.signal, ...(deadline ? [deadline.signal] : [])]),
           source: getSessionSource({ _meta }),
+          worktree: origin === 'resumed' ? undefined : readWantedWorktree({ _meta }),
           conversation: this.parent.isTrusted ? readManagedConversation(_meta) : undefined,
         },
         this.args,
@@ -208,6 +216,7 @@ export class TarnAgent {
       modes: buildModesData(config),
       configOptions: choices.giveOptions(),
       models: buildAvailableModels(config),
+      ...describeWorktree(config),
     };
   }
 
@@ -301,9 +310,9 @@ export class TarnAgent {
     session.run(() => session.cancel());
   }
 
-  setSessionMode({ sessionId, modeId }: { sessionId: string; modeId: string }): void {
+  setSessionMode({ sessionId, modeId, _meta }: SetSessionModeRequest): void {
     const session = this.getSession(sessionId);
-    session.run(() => session.choices.setMode(modeId));
+    session.run(() => changeSessionMode(session, modeId, _meta));
   }
 
   async setSessionModel({ sessionId, modelId }: { sessionId: string; modelId: string }) {
@@ -319,6 +328,13 @@ export class TarnAgent {
     const answer = await session.run(() => changeConfigOption(session, request));
     return { configOptions: session.choices.giveOptions(), ...answer };
   }
+}
+
+function describeWorktree(config: Config): Pick<NewSessionResponse, '_meta'> {
+  const worktree = getActiveWorktree(config);
+  if (!worktree) return {};
+  const { slug, worktreePath: path, worktreeBranch: branch } = worktree;
+  return { _meta: { [SESSION_META_KEYS.worktree]: { slug, path, branch } } };
 }
 
 /** The library has no type for it. */

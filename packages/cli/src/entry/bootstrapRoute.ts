@@ -6,7 +6,7 @@ import {
 } from '../config/options/topLevelOptions.ts';
 import { normalizeServeFastPathArgv } from '../runtime/launcherArguments.ts';
 
-export type BootstrapRoute = 'version' | 'help' | 'serve' | 'mcp' | 'default';
+export type BootstrapRoute = 'version' | 'help' | 'serve' | 'mcp' | 'review' | 'default';
 
 export function resolveBootstrapRoute(rawArgv: readonly string[]): BootstrapRoute {
   const argv = normalizeServeFastPathArgv(rawArgv);
@@ -18,7 +18,8 @@ export function resolveBootstrapRoute(rawArgv: readonly string[]): BootstrapRout
   ) {
     return 'help';
   }
-  return argv[0] === 'serve' || argv[0] === 'mcp' ? argv[0] : 'default';
+  const [name] = argv;
+  return name === 'serve' || name === 'mcp' || name === 'review' ? name : 'default';
 }
 
 /** Whether there is nothing but top-level options, so that no parser needs to judge them. */

@@ -1,3 +1,4 @@
+import { followReviews } from '../agents/background/followReviews.ts';
 import { prepareGoalRuntime } from '../goals/sessionGoals.ts';
 import { setDebugLogSession } from '../log/debugLogger.ts';
 import { followAutoMode } from '../permissions/modes/setApprovalMode.ts';
@@ -33,6 +34,7 @@ const ACTIONS_AFTER: { [Step in StartStep]?: readonly Action[] } = {
     config => (config.provisionalWorkspace ? undefined : startWorkspace(config)),
     config => config.startMcpDiscoveryInBackground(),
     config => config.getMemoryPressureMonitor()?.start(),
+    followReviews,
   ],
 };
 

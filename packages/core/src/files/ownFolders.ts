@@ -1,7 +1,10 @@
 import path from 'node:path';
 import { Storage } from '../config/storage/storage.ts';
 import type { SessionValues } from '../config/values.ts';
+import { findMainCheckout } from '../git/gitFolders.ts';
+import { REVIEW_TMP_DIR } from '../git/worktrees/worktreeNames.ts';
 import { shippedFolderPath } from '../runtime/shippedFiles.ts';
+import { getRealPath } from '../utils/paths/paths.ts';
 
 export interface FolderOwner extends Pick<SessionValues, 'getTargetDir'> {
   readonly plansDirectory?: string | undefined;
@@ -17,6 +20,7 @@ export function getOwnFolders(config: FolderOwner): string[] {
     storage.getProjectTempDir(),
     path.join(storage.getProjectDir(), 'subagents'),
     path.join(config.getSessionRuntimeBaseDir(), 'tmp'),
+    ...getReviewFolders(config.getTargetDir()),
     ...storage.getUserSkillsDirs(),
     shippedFolderPath('skills/bundled'),
     Storage.getUserExtensionsDir(),
@@ -25,6 +29,14 @@ export function getOwnFolders(config: FolderOwner): string[] {
     Storage.getUserWorkflowsDir(),
     storage.getWorkflowRunsDir(),
   ];
+}
+
+/** Reviews keep the change, its plan and a worktree there. */
+function getReviewFolders(directory: string): string[] {
+  const root = findMainCheckout(directory);
+  // A repository may bring a link in its place, which would open what it leads to.
+  const folder = root && path.join(getRealPath(root), REVIEW_TMP_DIR);
+  return folder && getRealPath(folder) === folder ? [folder] : [];
 }
 
 /** Links are followed: one that leads out of the agent's folders opens nothing. */

@@ -100,7 +100,11 @@ const NO_FILE = '/dev/null';
 
 /** Git puts a path with unusual characters into quotes, and a tab behind one with blanks. */
 function readPath(written: string): string {
-  const path = written.replace(/\t.*$/s, '');
+  return readQuotedPath(written.replace(/\t.*$/s, ''));
+}
+
+/** Decodes `"b/\303\244.txt"`. A path without quotes stays as it is. */
+export function readQuotedPath(path: string): string {
   if (!/^".*"$/s.test(path)) return path;
   const bytes: Buffer[] = [];
   for (const [piece, escaped] of path.slice(1, -1).matchAll(/\\([0-7]{3}|.)|[^\\]+/gs)) {

@@ -1,5 +1,5 @@
 import { accessSync, constants, existsSync, lstatSync, statSync } from 'node:fs';
-import { dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { hasErrorCode } from '../utils/errors/errors.ts';
 import { readRegularText } from '../utils/files/regularFile.ts';
 
@@ -33,6 +33,15 @@ export function findGitRoot(directory: string): string | undefined {
     if (existsSync(join(folder, '.git'))) return folder;
     if (folder === dirname(folder)) return undefined;
   }
+}
+
+/** The checkout that was cloned, for a folder in it or in one of its worktrees. */
+export function findMainCheckout(directory: string): string | undefined {
+  const root = findGitRoot(directory);
+  const gitFolder = root && resolveGitDirFromRoot(root);
+  if (!gitFolder) return undefined;
+  const common = getCommonFolder(gitFolder);
+  return basename(common) === '.git' ? dirname(common) : root;
 }
 
 /** Where git keeps what belongs to this working tree alone: its HEAD, its index. */

@@ -16,6 +16,8 @@ export interface GitOptions {
   variables?: Readonly<Record<string, string>>;
   timeoutMs?: number;
   killSignal?: NodeJS.Signals;
+  /** How much git may print before it is stopped. */
+  maxOutputBytes?: number;
 }
 
 /**
@@ -38,10 +40,19 @@ export function startGitSync(
   gitArguments: readonly string[],
   options: GitOptions = {},
 ): string {
+  return startGitForBytes(directory, gitArguments, options).toString('utf8');
+}
+
+/** Likewise, for output that may be no UTF-8, and for commands that read their standard input. */
+export function startGitForBytes(
+  directory: string,
+  gitArguments: readonly string[],
+  { input, ...options }: GitOptions & { input?: string | Uint8Array } = {},
+): Buffer {
   return execFileSync('git', gitArguments, {
     ...getStartOptions(directory, gitArguments, options),
-    encoding: 'utf8',
-    stdio: ['ignore', 'pipe', 'pipe'],
+    stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
+    ...(input !== undefined && { input }),
   });
 }
 
@@ -107,20 +118,23 @@ const MAX_OUTPUT_BYTES = 64 * 1_024 * 1_024;
 function getStartOptions(
   directory: string,
   gitArguments: readonly string[],
-  { env, variables, timeoutMs = GIT_TIMEOUT_MS, killSignal = 'SIGTERM' }: GitOptions,
+  {
+    env,
+    variables,
+    timeoutMs = GIT_TIMEOUT_MS,
+    killSignal = 'SIGTERM',
+    maxOutputBytes = MAX_OUTPUT_BYTES,
+  }: GitOptions,
 ) {
+  // What a partial clone lacks, git would fetch on its own: with the user's login, by whatever proxy the
+  // repository names.
+  const protocols = mayReachRemotes(gitArguments) ? {} : { GIT_ALLOW_PROTOCOL: 'none' };
   return {
     cwd: directory,
-    env: {
-      ...getQuietEnvironment(env),
-      // What a partial clone lacks, git would fetch on its own: with the user's login, by whatever
-      // proxy the repository names.
-      ...(mayReachRemotes(gitArguments) ? {} : { GIT_ALLOW_PROTOCOL: 'none' }),
-      ...variables,
-    },
+    env: addVariables({ ...getQuietEnvironment(env), ...protocols }, variables),
     timeout: timeoutMs,
     killSignal,
-    maxBuffer: MAX_OUTPUT_BYTES,
+    maxBuffer: maxOutputBytes,
     windowsHide: true,
   };
 }
@@ -148,6 +162,20 @@ function getQuietEnvironment(base?: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
     GIT_CONFIG_COUNT: String(Object.keys(SWITCHED_OFF).length),
     ...Object.fromEntries(settings),
   };
+}
+
+/** Both number their settings from 0, so those of the caller move behind the others. */
+function addVariables(
+  env: NodeJS.ProcessEnv,
+  variables: Readonly<Record<string, string>> = {},
+): NodeJS.ProcessEnv {
+  const count = Number(env['GIT_CONFIG_COUNT']);
+  const moved = Object.entries(variables).map(([name, value]) => {
+    const [, kind, index] = /^(GIT_CONFIG_(?:KEY|VALUE)_)(\d+)$/.exec(name) ?? [];
+    return [kind === undefined ? name : `${kind}${count + Number(index)}`, value];
+  });
+  const added = Number(variables['GIT_CONFIG_COUNT'] ?? 0);
+  return { ...env, ...Object.fromEntries(moved), GIT_CONFIG_COUNT: String(count + added) };
 }
 
 /** Each would start a program that the repository may name. */

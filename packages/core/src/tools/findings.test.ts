@@ -37,7 +37,13 @@ test('a report is sorted by weight, certainty and place', () => {
 });
 
 test('the same findings again take the place of the first list; too many are refused', async () => {
-  const tool = new ReportFindingsTool();
+  const createTool = (isInteractive: boolean) =>
+    new ReportFindingsTool({
+      isInteractive: () => isInteractive,
+      getExperimentalZedIntegration: () => false,
+      getInputFormat: () => 'text',
+    });
+  let tool = createTool(true);
   const report = (...ids: string[]) =>
     tool
       .build({ findings: ids.map(id => find({ id, line: 3 })) })
@@ -46,4 +52,6 @@ test('the same findings again take the place of the first list; too many are ref
   expect((await report('b', 'a')).llmContent).toContain('in place of the earlier one');
   const ids = Array.from({ length: 51 }, (_, index) => String(index));
   expect(() => report(...ids)).toThrow('at most 50 findings, and this one has 51');
+  tool = createTool(false);
+  expect((await report('a')).llmContent).toContain('put the findings into it');
 });

@@ -1,3 +1,7 @@
+import {
+  type InteractionModeSource,
+  resolveInteractionMode,
+} from '../engine/prompts/interactionMode.ts';
 import { BaseDeclarativeTool, BaseToolInvocation } from './base/toolBase.ts';
 import { ToolDisplayNames, ToolNames } from './base/toolNames.ts';
 import { Kind, type ToolResult } from './base/toolTypes.ts';
@@ -80,10 +84,13 @@ const SCHEMA = {
 
 export class ReportFindingsTool extends BaseDeclarativeTool<ReportFindingsParams> {
   private readonly earlier: Array<ReadonlySet<string>> = [];
+  private readonly isSeen: boolean;
 
-  constructor() {
+  /** A run without a screen prints nothing but the model's answer. */
+  constructor(config: InteractionModeSource) {
     const { REPORT_FINDINGS: displayName } = ToolDisplayNames;
     super(ToolNames.REPORT_FINDINGS, displayName, DESCRIPTION, Kind.Think, SCHEMA, false);
+    this.isSeen = resolveInteractionMode(config) !== 'headless';
   }
 
   protected override validateToolParamValues({ findings }: ReportFindingsParams): string | null {
@@ -92,16 +99,18 @@ export class ReportFindingsTool extends BaseDeclarativeTool<ReportFindingsParams
   }
 
   protected createInvocation(params: ReportFindingsParams): ReportFindingsInvocation {
-    return new ReportFindingsInvocation(params, this.earlier);
+    return new ReportFindingsInvocation(params, this.earlier, this.isSeen);
   }
 }
 
 class ReportFindingsInvocation extends BaseToolInvocation<ReportFindingsParams> {
   private readonly earlier: Array<ReadonlySet<string>>;
+  private readonly isSeen: boolean;
 
-  constructor(params: ReportFindingsParams, earlier: Array<ReadonlySet<string>>) {
+  constructor(params: ReportFindingsParams, earlier: Array<ReadonlySet<string>>, isSeen: boolean) {
     super(params);
     this.earlier = earlier;
+    this.isSeen = isSeen;
   }
 
   getDescription(): string {
@@ -113,7 +122,10 @@ class ReportFindingsInvocation extends BaseToolInvocation<ReportFindingsParams> 
   async execute(): Promise<ToolResult> {
     const findings = sortReportedFindings(this.params.findings.map(normalizeFinding));
     if (findings.length === 0) {
-      return { llmContent: 'The user sees that nothing was found.', returnDisplay: 'No findings' };
+      const llmContent = this.isSeen
+        ? 'The user sees that nothing was found.'
+        : 'Say in your answer that nothing was found.';
+      return { llmContent, returnDisplay: 'No findings' };
     }
     const identity = reportIdentity(findings);
     const isRenewed = identity && this.earlier.some(ids => isSameSet(ids, identity));
@@ -122,9 +134,10 @@ class ReportFindingsInvocation extends BaseToolInvocation<ReportFindingsParams> 
       const place = line === undefined ? file : `${file}:${line}`;
       return `${index + 1}. [${severity}] ${place} ${shortSummary}`;
     });
-    const intro = isRenewed
-      ? 'The user sees this list in place of the earlier one:'
-      : 'The user sees this list:';
+    const place = isRenewed ? ' in place of the earlier one' : '';
+    const intro = this.isSeen
+      ? `The user sees this list${place}:`
+      : 'The user sees nothing but your answer in this run. So put the findings into it, in this order, each with what goes wrong:';
     return {
       llmContent: [intro, ...list].join('\n'),
       returnDisplay: { type: 'findings', findings },

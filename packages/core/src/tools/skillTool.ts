@@ -4,6 +4,7 @@ import { isUsable, toEntries } from '../skills/availableSkills.ts';
 import { recordAutoSkillUsage } from '../skills/curator/autoSkillCurator.ts';
 import { isSkillEnabled } from '../skills/isSkillEnabled.ts';
 import { LoadedSkills, loadSkillText } from '../skills/loadedSkills.ts';
+import { clearSkillArgs, staleArgsWarning } from '../skills/skillArgsFile.ts';
 import type { SkillConfig } from '../skills/skillConfig.ts';
 import type { SkillManager } from '../skills/skillManager.ts';
 import { SkillLaunchEvent } from '../telemetry/events/interfaceEvents.ts';
@@ -163,7 +164,10 @@ class SkillToolInvocation extends BaseToolInvocation<SkillToolParams> {
       const text = `The skill "${name}" is loaded already: its instructions stand further up in this conversation.`;
       return { llmContent: text, returnDisplay: `${name} is loaded already.` };
     }
-    const llmContent = loadSkillText(this.config, skill, this.promptId);
+    const text = loadSkillText(this.config, skill, this.promptId);
+    // Steps of a skill take what lies there for the user's own words.
+    const isCleared = clearSkillArgs(this.config, name);
+    const llmContent = isCleared ? text : `${text}\n${staleArgsWarning()}`;
     this.loaded.add(skill, llmContent);
     recordAutoSkillUsage(this.config.getProjectRoot(), skill).catch(error =>
       log.warn(`The use of the skill "${name}" is not recorded:`, error),

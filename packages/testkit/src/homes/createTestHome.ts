@@ -28,6 +28,12 @@ export interface TestHomeOptions {
   defaults?: boolean;
 }
 
+/**
+ * In the environment of a program: it starts as users have it, and a small process waits for it. That
+ * costs time and brings nothing to scenarios about other things.
+ */
+export const WITH_WAITING_PARENT = { TARN_CODE_NO_RELAUNCH: '' };
+
 export function createTestHome({
   git: isRepository = true,
   defaults = true,
@@ -91,6 +97,7 @@ function createEnvironment(root: string, home: string, tarnHome: string): Record
     GIT_CONFIG_GLOBAL: join(home, '.gitconfig'),
     GIT_CONFIG_NOSYSTEM: '1',
     TARN_HOME: tarnHome,
+    TARN_CODE_NO_RELAUNCH: '1',
     TARN_SYSTEM_SETTINGS_PATH: join(root, 'system', 'settings.json'),
     TARN_SYSTEM_DEFAULTS_PATH: join(root, 'system', 'system-defaults.json'),
   };

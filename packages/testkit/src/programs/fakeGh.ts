@@ -35,6 +35,51 @@ export function fakeGh(
   };
 }
 
+export interface ReviewedPullRequest {
+  number: number;
+  headRefOid: string;
+  author?: string;
+  body?: string;
+  issues?: Array<{ number: number; title: string; body: string }>;
+  /** As the platform's interface lists them. */
+  comments?: object[];
+}
+
+/** What a review asks about one pull request. */
+export function fakeGhForReview({
+  number,
+  headRefOid,
+  author = 'ann',
+  body = '',
+  issues = [],
+  comments = [],
+}: ReviewedPullRequest): FakeBehaviour {
+  const facts = { headRefOid, baseRefName: 'main', author: { login: author }, title: 'T', body };
+  return {
+    stderr: `GraphQL: Could not resolve to a PullRequest\n`,
+    exitCode: 1,
+    answers: [
+      { pattern: '^auth status', exitCode: 0 },
+      {
+        pattern: `^pr view ${number} .*closingIssuesReferences`,
+        stdout: JSON.stringify({
+          closingIssuesReferences: issues.map(it => ({ number: it.number })),
+        }),
+      },
+      { pattern: `^pr view ${number} `, stdout: JSON.stringify(facts) },
+      ...issues.map(issue => ({
+        pattern: `^issue view ${issue.number} `,
+        stdout: JSON.stringify({ ...issue, comments: [] }),
+      })),
+      {
+        pattern: `^api --paginate .*/pulls/${number}/comments`,
+        stdout: comments.map(comment => `${JSON.stringify(comment)}\n`).join(''),
+      },
+      { pattern: '^api user', stdout: 'reviewer\n' },
+    ],
+  };
+}
+
 export const GH_LOGGED_OUT: FakeBehaviour = {
   stderr: 'To get started with GitHub CLI, please run:  gh auth login\n',
   exitCode: 4,

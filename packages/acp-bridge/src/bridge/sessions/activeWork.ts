@@ -16,6 +16,7 @@ export function getActiveWorkState(entry: SessionEntry): ActiveWorkState {
 export function hasLocalWork(entry: SessionEntry): boolean {
   return (
     entry.pendingPromptCount > 0 ||
+    entry.operationsInFlight > 0 ||
     entry.midTurnMessageQueue.length > 0 ||
     entry.pendingAgentNotificationCount > 0
   );

@@ -5,17 +5,25 @@ import {
   RestoreInProgressError,
   WorkspaceMismatchError,
 } from '../../errors/serveErrors.ts';
-import { SESSION_EVENTS } from '../../events/eventTypes.ts';
 import { SESSION_META_KEYS } from '../../protocol/metaKeys.ts';
 import { ensureChannel, settleChannelWork } from '../agentChannels.ts';
-import { askAgent, type BridgeState, type ChannelInfo, isLive } from '../bridgeState.ts';
-import { detachClient } from '../clients.ts';
+import { type BridgeState, type ChannelInfo, isLive } from '../bridgeState.ts';
 import { admitSession, keepAdmission } from './admission.ts';
+import { noteAgentState } from './agentState.ts';
+import { maybeCloseIdleSession, startSessionReaper } from './autoClose.ts';
+import { findCloseOutcome } from './closeState.ts';
 import { closeInAgent } from './endSession.ts';
-import { noteAgentChoices } from './restore.ts';
-import { createSessionEntry, registerClient, type SessionEntry } from './sessionEntries.ts';
+import { assertNotAbandoned, assertTakesSessions } from './quarantine.ts';
+import { applyApprovalMode, changeModel } from './sessionChoices.ts';
+import {
+  createSessionEntry,
+  registerClient,
+  type SessionEntry,
+  unregisterClient,
+} from './sessionEntries.ts';
 import { removeSession } from './sessionRemoval.ts';
 import { type SessionSummary, summarizeSession } from './sessionSummary.ts';
+import { requestNewSession } from './settlement.ts';
 
 export interface SpawnRequest {
   workspaceCwd: string;
@@ -30,6 +38,8 @@ export interface SpawnRequest {
   parentSessionId?: string | undefined;
   modelServiceId?: string | undefined;
   approvalMode?: string | undefined;
+  /** It shall work in a worktree of this name, or of any. */
+  worktree?: { slug?: string } | undefined;
 }
 
 export interface SpawnedSession extends SessionSummary {
@@ -72,8 +82,13 @@ async function findOrCreate(
   state: BridgeState,
   request: SpawnRequest,
 ): Promise<{ entry: SessionEntry; attached: boolean }> {
-  if (request.sessionScope === 'single' && request.sessionId === undefined) {
-    const known = state.defaultEntry ?? (await state.inFlightDefaultSpawn);
+  const { sessionId } = request;
+  const closeOutcome = findCloseOutcome(state, sessionId ?? state.defaultEntry?.sessionId);
+  if (closeOutcome) await closeOutcome;
+  if (request.sessionScope === 'single' && sessionId === undefined) {
+    // Only awaited when it is there: of two first requests, the second one has to find the start of the first.
+    const { inFlightDefaultSpawn } = state;
+    const known = state.defaultEntry ?? (inFlightDefaultSpawn && (await inFlightDefaultSpawn));
     if (known) return { entry: known, attached: true };
     const spawn = createSession(state, request);
     state.inFlightDefaultSpawn = spawn;
@@ -99,12 +114,16 @@ async function createSession(state: BridgeState, request: SpawnRequest): Promise
     const active = state.inFlightSpawns.has(wanted) ? 'spawn' : 'load';
     throw new RestoreInProgressError(wanted, active, 'spawn');
   }
+  if (wanted !== undefined) assertNotAbandoned(state.aliveChannels, wanted, 'spawn');
   const inFlightKey = wanted ?? Symbol('session');
   const releaseAdmission = admitSession(state);
   state.inFlightSpawns.add(inFlightKey);
   try {
-    const entry = await openSession(state, await ensureChannel(state), request);
+    const channel = await ensureChannel(state);
+    assertTakesSessions(channel);
+    const entry = await openSession(state, channel, request);
     keepAdmission(state, entry, releaseAdmission);
+    startSessionReaper(state);
     return entry;
   } catch (error) {
     releaseAdmission();
@@ -125,17 +144,21 @@ async function openSession(
   let entry: SessionEntry;
   let answer: unknown;
   try {
-    answer = await askAgent(state, channel, 'session/new', {
+    const params = {
       cwd: state.boundWorkspace,
       mcpServers: [],
       _meta: {
         ...(request.sessionId !== undefined && {
           [SESSION_META_KEYS.sessionId]: request.sessionId,
         }),
-        ...(sourceType !== undefined && { [SESSION_META_KEYS.source]: { sourceType, sourceId } }),
+        ...(sourceType !== undefined && {
+          [SESSION_META_KEYS.source]: { sourceType, sourceId, parentSessionId },
+        }),
+        ...(request.worktree && { [SESSION_META_KEYS.worktree]: request.worktree }),
         [SESSION_META_KEYS.initializationDeadline]: Date.now() + state.limits.initTimeoutMs,
       },
-    });
+    };
+    answer = await requestNewSession(state, channel, params, request.sessionId);
     // Nothing may wait from here to the end of the block: the agent goes on telling of the session.
     const sessionId = readText(answer, 'sessionId') ?? '';
     entry = createSessionEntry(state, channel, sessionId);
@@ -148,7 +171,7 @@ async function openSession(
   if (sourceType !== undefined) entry.sourceType = sourceType;
   if (sourceId !== undefined) entry.sourceId = sourceId;
   if (parentSessionId !== undefined) entry.parentSessionId = parentSessionId;
-  noteAgentChoices(entry, answer);
+  noteAgentState(entry, answer);
   try {
     await applyChoices(state, entry, { modelServiceId, approvalMode });
   } catch (error) {
@@ -177,9 +200,11 @@ async function applyChoicesOfAttach(
   try {
     await applyChoices(state, entry, change);
   } catch (error) {
-    detachClient(state, entry.sessionId, clientId);
-    if (clientId === undefined) entry.attachCount--;
     await rollbackApprovalModeForRejectedAttach(state, entry, currentApprovalMode);
+    if (clientId !== undefined) unregisterClient(entry, clientId);
+    entry.attachCount--;
+    // Only an end that had to wait for those who joined may come now.
+    if (entry.spawnOwnerWantedKill) void maybeCloseIdleSession(state, entry, 'attach_rejected');
     throw error;
   }
 }
@@ -205,15 +230,8 @@ async function applyChoices(
   entry: SessionEntry,
   { modelServiceId, approvalMode }: Pick<SpawnRequest, 'modelServiceId' | 'approvalMode'>,
 ): Promise<void> {
-  const { sessionId, channel } = entry;
-  if (approvalMode !== undefined) {
-    await askAgent(state, channel, 'session/set_mode', { sessionId, modeId: approvalMode });
-    entry.currentApprovalMode = approvalMode;
-  }
+  if (approvalMode !== undefined) await applyApprovalMode(state, entry, approvalMode);
   if (modelServiceId !== undefined) {
-    await askAgent(state, channel, 'session/set_model', { sessionId, modelId: modelServiceId });
-    entry.currentModelId = modelServiceId;
-    const data = { sessionId, modelId: modelServiceId };
-    entry.events.publish({ type: SESSION_EVENTS.modelSwitched, data });
+    await changeModel(state, entry, { modelId: modelServiceId });
   }
 }

@@ -1,4 +1,4 @@
-import type { SessionPr } from '@tarn-code/core/git/platforms/pullRequestKeys';
+import type { SessionPrInfo } from '@tarn-code/core/git/platforms/pullRequestKeys';
 import type { ArtifactBatch, ArtifactStore } from '../../client/sessionArtifacts.ts';
 import { EventBus, type SessionEvent } from '../../events/eventBus.ts';
 import { TurnBoundaryCompactionEngine } from '../../events/turnCompaction.ts';
@@ -6,6 +6,13 @@ import type { BridgeState, ChannelInfo } from '../bridgeState.ts';
 import type { MidTurnMessage, PendingPrompt } from '../turns/pendingPrompt.ts';
 import type { EndedTurn } from '../turns/turnStatus.ts';
 import { createSessionArtifactPersistence } from '../workspace/artifactWorkspace.ts';
+import { type AutoClose, createAutoClose } from './closeState.ts';
+import type { SessionWorktree } from './sessionWorktree.ts';
+
+export interface ApprovalModeChange {
+  persisted: boolean;
+  originatorClientId?: string;
+}
 
 export interface SessionSource {
   sourceType?: string;
@@ -13,7 +20,7 @@ export interface SessionSource {
 }
 
 /** One live session. It is live as long as `byId` of the bridge maps its id to this very record. */
-export interface SessionEntry extends SessionSource {
+export interface SessionEntry extends SessionSource, AutoClose {
   readonly sessionId: string;
   readonly workspaceCwd: string;
   readonly createdAt: string;
@@ -23,7 +30,15 @@ export interface SessionEntry extends SessionSource {
   readonly history: TurnBoundaryCompactionEngine;
   /** The transcript has older records than those that the agent has told. */
   historyHasMore: boolean;
+  /** The agent had asked something when it was cut off. It asks again when somebody is there. */
+  hasOpenQuestionOfRestore: boolean;
   parentSessionId?: string;
+  /** Where it works, if it has a worktree of its own. */
+  worktree?: SessionWorktree;
+  worktreeState?: 'persisted-v1';
+
+  /** What the agent has said of the session when it opened it. */
+  agentState: Record<string, unknown>;
 
   // Clients
   /** How often each one has registered. */
@@ -58,11 +73,18 @@ export interface SessionEntry extends SessionSource {
 
   // What clients are shown of it
   displayName?: string;
-  prs?: SessionPr[];
+  prs?: SessionPrInfo[];
   currentModelId?: string;
   currentApprovalMode?: string;
   planExecutionMode?: string;
   recordingDegraded: boolean;
+
+  // What clients change in it
+  /** Completes when the last change of model or options has ended, well or badly. */
+  modelChangeQueue: Promise<unknown>;
+  /** Those that are under way. The agent tells of each change, but not who wanted it. */
+  readonly approvalModeChanges: ApprovalModeChange[];
+  operationsInFlight: number;
 
   // What has been made in it
   readonly artifacts: ArtifactStore | undefined;
@@ -89,8 +111,8 @@ export function createSessionEntry(
   state: BridgeState,
   channel: ChannelInfo,
   sessionId: string,
-  { events, history } = createEventBus(state),
 ): SessionEntry {
+  const { events, history } = createEventBus(state);
   return {
     sessionId,
     workspaceCwd: state.boundWorkspace,
@@ -114,6 +136,9 @@ export function createSessionEntry(
     enrichedTerminalPromptIds: new Set(),
     cancelBroadcastWithoutPrompt: false,
     recordingDegraded: false,
+    modelChangeQueue: Promise.resolve(),
+    approvalModeChanges: [],
+    operationsInFlight: 0,
     artifacts: state.options.services?.artifacts?.({
       sessionId,
       workspaceCwd: state.boundWorkspace,
@@ -127,16 +152,15 @@ export function createSessionEntry(
     hasChildHolds: false,
     closing: false,
     spawnOwnerWantedKill: false,
+    ...createAutoClose(),
+    hasOpenQuestionOfRestore: false,
+    agentState: {},
   };
 }
 
-export interface RecordedBus {
-  events: EventBus;
-  history: TurnBoundaryCompactionEngine;
-}
-
-export function createEventBus({ limits, log }: BridgeState): RecordedBus {
-  const history = new TurnBoundaryCompactionEngine();
+function createEventBus({ limits, log }: BridgeState) {
+  const { maxReplayBytes } = limits;
+  const history = new TurnBoundaryCompactionEngine({ ...(maxReplayBytes && { maxReplayBytes }) });
   const events = new EventBus(limits.ringSize, limits.maxSubscribers, history, {
     onCompactionError: error =>
       log(`the history of a session is incomplete for clients that join: ${String(error)}`),

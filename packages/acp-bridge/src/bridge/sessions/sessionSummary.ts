@@ -20,7 +20,7 @@ export function summarizeSession({ permissions }: BridgeState, entry: SessionEnt
       updatedAt: new Date(sessionLastSeenAt).toISOString(),
     }),
     ...pickKnown(entry, 'displayName', 'sourceType', 'sourceId', 'parentSessionId', 'prs'),
-    ...pickKnown(entry, 'currentModelId', 'currentApprovalMode'),
+    ...pickKnown(entry, 'currentModelId', 'currentApprovalMode', 'worktree', 'worktreeState'),
     clientCount: entry.clientIds.size,
     hasActivePrompt: entry.promptActive,
     activeWorkState: getActiveWorkState(entry),

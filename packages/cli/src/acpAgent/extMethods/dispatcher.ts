@@ -16,6 +16,7 @@ export async function callExtMethod(
   agent: TarnAgent,
   method: string,
   given: unknown,
+  request: AbortSignal,
 ): Promise<object> {
   // An editor may never call one.
   const { EXT_HANDLERS, PARENT_ONLY_METHODS } = await import('./handlers.ts');
@@ -29,8 +30,9 @@ export async function callExtMethod(
         : `${method} requires a trusted private ACP parent`,
     );
   }
+  const signal = AbortSignal.any([agent.signal, request]);
   const call = () =>
-    handler(agent, params).catch(error => {
+    handler(agent, params, signal).catch(error => {
       throw toRequestError(error);
     });
   if (!isSessionScopedExtMethod(method)) return call();

@@ -42,7 +42,7 @@ export const HOOK_SETTINGS_HANDLERS: ExtHandlers = {
     const hook = restoreRedactedHookSecrets(given, stored);
     const changed = index === undefined ? [...list, hook] : list.with(index, hook);
     place.save(changed);
-    return { event, index: index ?? list.length, hook: redactHookSecrets(hook) };
+    return { event, index: index ?? list.length, hook: redactDefinition(hook) };
   },
   async [SETTINGS_EXT_METHODS.hooksRemove](_agent, params) {
     const place = openPlace(params);
@@ -104,7 +104,7 @@ export function readHooks(
     const list = hooks[event];
     return (Array.isArray(list) ? list : []).flatMap((each: unknown, index) => {
       try {
-        const hook = redactHookSecrets(normalizeHookDefinition(each, event));
+        const hook = redactDefinition(normalizeHookDefinition(each, event));
         return { event, scope, index, hook, ...(extensionName && { extensionName }) };
       } catch (error) {
         logger.warn(
@@ -134,15 +134,18 @@ export function normalizeHookDefinition(value: unknown, event: HookEventName): H
   };
 }
 
-function redactHookSecrets(definition: HookDefinition): HookDefinition {
-  const hooks = definition.hooks.map(hook => ({
+function redactDefinition(definition: HookDefinition): HookDefinition {
+  return { ...definition, hooks: definition.hooks.map(redactHookSecrets) };
+}
+
+export function redactHookSecrets(hook: Fields): Fields {
+  return {
     ...hook,
     ...Object.fromEntries(
       SECRET_FIELDS.flatMap(name => (name in hook ? [[name, hide(hook[name])]] : [])),
     ),
     ...(typeof hook['url'] === 'string' && { url: redactUrlCredentials(hook['url']) }),
-  }));
-  return { ...definition, hooks };
+  };
 }
 
 const SECRET_FIELDS = ['env', 'headers'] as const;

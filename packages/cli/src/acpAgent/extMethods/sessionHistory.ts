@@ -9,6 +9,7 @@ import {
   rewindConversation,
   UnknownPromptError,
 } from '@tarn-code/core/engine/conversation/rewindConversation';
+import { SessionForkError } from '@tarn-code/core/sessions/lifecycle/sessionFork';
 import { listRewindPoints } from '@tarn-code/core/sessions/resume/rewindPoints';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { fireSessionDeleteHook } from '../../hooks/sessionDeleteHook.ts';
@@ -18,7 +19,7 @@ import { closeSession } from '../sessionRemoval.ts';
 import { withSessionStore } from '../sessionStore.ts';
 import type { TarnAgent } from '../tarnAgent.ts';
 import { type ExtHandlers, type ExtParams, ofSession } from './extHandler.ts';
-import { readRequiredString } from './requestFields.ts';
+import { readOptionalString, readRequiredString } from './requestFields.ts';
 
 /** Changes of stored conversations. Those of one session come one after the other. */
 export const SESSION_HISTORY_HANDLERS: ExtHandlers = {
@@ -26,6 +27,7 @@ export const SESSION_HISTORY_HANDLERS: ExtHandlers = {
   [SESSION_HISTORY_METHODS.delete]: deleteSession,
   [SESSION_HISTORY_METHODS.rewind]: ofSession(rewindSession),
   [SERVE_CONTROL_EXT_METHODS.sessionRewind]: ofSession(rewindSession),
+  [SERVE_CONTROL_EXT_METHODS.sessionBranch]: ofSession(branchSession),
   [SESSION_HISTORY_METHODS.restore]: ofSession(async (session, { history }, agent) => {
     if (!isHistory(history)) throw invalidParams('Invalid history: expected a list of contents');
     await agent.historyMutations.run(session.id, async () => {
@@ -79,7 +81,7 @@ async function rewindSession(
     try {
       const rewindFiles = params['rewindFiles'] !== false;
       const restoresOutside = params['rewindFilesOutside'] === true;
-      const { isRewound, point, filesChanged, filesFailed, filesOutside } =
+      const { isRewound, point, targetTurnIndex, filesChanged, filesFailed, filesOutside } =
         await rewindConversation(session.config, promptId, { rewindFiles, restoresOutside }).catch(
           error => {
             if (!(error instanceof UnknownPromptError)) throw error;
@@ -93,6 +95,7 @@ async function rewindSession(
         success: isRewound,
         rewound: isRewound,
         prompt: point.text,
+        targetTurnIndex,
         filesChanged,
         filesFailed,
         // They stay as they are, unless the client asks for them with "rewindFilesOutside".
@@ -102,6 +105,28 @@ async function rewindSession(
       release();
     }
   });
+}
+
+/** Also while it works: what is not complete yet stays behind. */
+async function branchSession({ config }: Session, params: ExtParams): Promise<object> {
+  const service = config.getSessionService();
+  const recorder = config.getChatRecordingService();
+  if (!service || !recorder) throw invalidParams('This session is not saved, so it has no copy');
+  const texts = ['name', 'atRecordId', 'sourceType', 'sourceId'].flatMap(name => {
+    const text = readOptionalString(params[name], name);
+    return text === undefined ? [] : [[name, text]];
+  });
+  await recorder.flush();
+  const { sessionId, title } = await service
+    .forkSession(config.getSessionId(), {
+      ...Object.fromEntries(texts),
+      readExclusively: read => recorder.runWithWriteBarrier(read),
+    })
+    .catch(error => {
+      if (!(error instanceof SessionForkError)) throw error;
+      throw invalidParams(error.message, { errorKind: 'branch_refused' });
+    });
+  return { sessionId, ...(title && { title }) };
 }
 
 async function listRewindSnapshots({ id, config }: Session): Promise<object> {

@@ -1,20 +1,17 @@
-import { statSync } from 'node:fs';
-import { RequestError } from '@agentclientprotocol/sdk';
 import {
   PROMPT_CANCEL_METHOD,
   SERVE_CONTROL_EXT_METHODS,
 } from '@tarn-code/acp-bridge/protocol/extMethods';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { generateSessionRecap } from '@tarn-code/core/engine/sideRequests/sessionRecap';
-import { changeWorkingDirectory } from '@tarn-code/core/sessions/lifecycle/changeFolder';
-import { getRealPath } from '@tarn-code/core/utils/paths/paths';
-import { isWorkspaceTrusted } from '../../config/trust/trustedFolders.ts';
 import { classifyLastTurn } from '../../slashCommands/registry/lastTurn.ts';
 import { askBtw } from '../../slashCommands/session/btwCommand.ts';
 import { invalidParams } from '../requestErrors.ts';
 import { getOpenQuestions } from '../restore/replayHistory.ts';
 import type { Session } from '../session/acpSession.ts';
+import { enterFolder } from '../session/workingFolder.ts';
 import { readSessionSource } from '../sessionSource.ts';
+import type { TarnAgent } from '../tarnAgent.ts';
 import { type ExtHandlers, type ExtParams, ofSession } from './extHandler.ts';
 import { persistArtifacts } from './persistArtifacts.ts';
 import { readOptionalString, readRequiredString } from './requestFields.ts';
@@ -32,10 +29,10 @@ const {
 
 /** What is asked of a session beside its conversation. */
 export const SESSION_SIDE_HANDLERS: ExtHandlers = {
-  [sessionRecap]: ofSession(async ({ config }, _params, { signal }) => ({
+  [sessionRecap]: ofSession(async ({ config }, _params, _agent, signal) => ({
     recap: (await generateSessionRecap(config, signal)) ?? null,
   })),
-  [sessionBtw]: ofSession(async ({ id, config }, params, { signal }) => {
+  [sessionBtw]: ofSession(async ({ id, config }, params, _agent, signal) => {
     const question = readRequiredString(params['question'], 'question');
     return {
       sessionId: id,
@@ -77,29 +74,14 @@ export const SESSION_SIDE_HANDLERS: ExtHandlers = {
 async function changeDirectory(
   session: Session,
   params: ExtParams,
-  agent: { historyMutations: { run(id: string, run: () => Promise<object>): Promise<object> } },
+  agent: Pick<TarnAgent, 'historyMutations'>,
 ): Promise<object> {
-  const { config, settings } = session;
-  const wanted = Storage.resolvePath(
-    readRequiredString(params['path'], 'path'),
-    config.getTargetDir(),
-  );
-  if (!statSync(wanted, { throwIfNoEntry: false })?.isDirectory()) {
-    throw invalidParams(`There is no folder ${wanted}`);
-  }
-  const path = getRealPath(wanted);
-  // As it was when the session was let in: no other folder can switch the question off.
-  const isAsked = config.getFolderTrust();
-  if (isAsked && !isWorkspaceTrusted(settings.merged, undefined, path).isTrusted) {
-    throw new RequestError(-32001, `Directory not trusted: ${path}`, {
-      errorKind: 'directory_not_trusted',
-      path,
-    });
-  }
+  const path = readRequiredString(params['path'], 'path');
+  const wanted = Storage.resolvePath(path, session.config.getTargetDir());
   return agent.historyMutations.run(session.id, async () => {
     const release = session.gates.beginHistoryMutation();
     try {
-      return { cwd: await changeWorkingDirectory(config, path, { skipProcessChdir: true }) };
+      return { cwd: await enterFolder(session, wanted) };
     } finally {
       release();
     }

@@ -97,7 +97,8 @@ async function readTrace(config: Config, rootAgentId: string | undefined): Promi
 async function runShellCommand(
   session: Session,
   params: ExtParams,
-  { signal }: { signal: AbortSignal },
+  _agent: unknown,
+  signal: AbortSignal,
 ): Promise<object> {
   const command = readRequiredString(params['command'], 'command');
   const { config, messages } = session;

@@ -21,6 +21,7 @@ import {
 import type { TarnAgent } from '../tarnAgent.ts';
 import {
   findSessionsWithSettings,
+  refreshLiveExtensions,
   syncLivePermissionManagers,
 } from '../upkeep/liveSessionUpkeep.ts';
 import { withWorkspaceConfig } from '../upkeep/workspaceWorker.ts';
@@ -28,15 +29,20 @@ import type { ExtHandlers, ExtParams } from './extHandler.ts';
 import { readChoice, readFolder, readRequiredString, readStringArray } from './requestFields.ts';
 import { openSettings, readScope, SCOPES } from './settingsScopes.ts';
 
-const { userLanguage, workspaceAgentGenerate, workspaceModelProvidersReload } =
-  SERVE_CONTROL_EXT_METHODS;
+const {
+  userLanguage,
+  workspaceAgentGenerate,
+  workspaceExtensionsRefresh,
+  workspaceModelProvidersReload,
+} = SERVE_CONTROL_EXT_METHODS;
 const { workspaceTools, workspaceSkills, workspaceProviders, workspacePreflight } =
   SERVE_STATUS_EXT_METHODS;
 
 export const WORKSPACE_HANDLERS: ExtHandlers = {
-  [workspaceTools]: async (...request) => buildWorkspaceToolsStatus(findConfig(...request)),
-  [workspaceSkills]: async (...request) => buildWorkspaceSkillsStatus(findConfig(...request)),
-  [workspaceProviders]: async (...request) => buildWorkspaceProvidersStatus(findConfig(...request)),
+  [workspaceTools]: async (agent, params) => buildWorkspaceToolsStatus(findConfig(agent, params)),
+  [workspaceSkills]: async (agent, params) => buildWorkspaceSkillsStatus(findConfig(agent, params)),
+  [workspaceProviders]: async (agent, params) =>
+    buildWorkspaceProvidersStatus(findConfig(agent, params)),
   [workspacePreflight]: async (agent, params) =>
     buildAcpPreflightCells(agent, findConfig(agent, params)),
   [workspaceAgentGenerate]: async (agent, params) => {
@@ -57,6 +63,7 @@ export const WORKSPACE_HANDLERS: ExtHandlers = {
     }
     return { configsFailed: failures.length };
   },
+  [workspaceExtensionsRefresh]: async ({ sessions }) => refreshLiveExtensions(sessions),
   [userLanguage]: async (_agent, params) => {
     await writeLanguage(params);
     return {};

@@ -7,6 +7,7 @@ import {
 } from '@tarn-code/core/config/approvalMode';
 import type { Config } from '@tarn-code/core/config/config';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { parseAcpModelOption } from '@tarn-code/core/models/acpModelOptions';
 import type { ReasoningSelection } from '@tarn-code/core/models/reasoning/reasoningSelection';
 import { recordDaemonSessionModelFromConfig } from '@tarn-code/core/sessions/recording/sessionModelRecord';
 import type { ChatRecord } from '@tarn-code/core/sessions/records/chatRecord';
@@ -15,7 +16,7 @@ import { readText } from '@tarn-code/core/utils/json/members';
 import type { AcpClient } from '../acpClient.ts';
 import { invalidParams } from '../requestErrors.ts';
 import { buildConfigOptions, readCurrentModelId } from '../sessionPayloads.ts';
-import { changeMode, describeMode, MODE_UPDATE_METHOD } from './modes.ts';
+import { changeMode, describeMode, MODE_UPDATE_METHOD, type ModeChange } from './modes.ts';
 
 /** Mode, model and effort of a session: what the client chooses, and is told when they change. */
 export class SessionChoices {
@@ -82,9 +83,9 @@ export class SessionChoices {
     return Boolean(this.config.getChatRecordingService()?.getTurnParentUuids().length);
   }
 
-  setMode(modeId: string): void {
+  setMode(modeId: string, options: ModeChange = {}): void {
     const before = this.config.getApprovalMode();
-    this.lastMode = changeMode(this.config, modeId);
+    this.lastMode = changeMode(this.config, modeId, options);
     this.recordMode();
     const modes: readonly string[] = [before, this.lastMode];
     if (before !== this.lastMode) this.onModeChange(modes.includes(ApprovalMode.PLAN));
@@ -118,6 +119,10 @@ export class SessionChoices {
 
   /** Gives the id under which the model is listed. */
   async setModel(modelId: string): Promise<string> {
+    const wanted = parseAcpModelOption(modelId).modelId;
+    if (!this.config.getAllConfiguredModels().some(({ id }) => id === wanted)) {
+      throw invalidParams(`There is no model "${modelId}" to choose.`);
+    }
     try {
       await this.config.setModel(modelId);
     } catch (error) {

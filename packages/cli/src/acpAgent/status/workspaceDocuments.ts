@@ -1,8 +1,8 @@
 import { mapDomainErrorToErrorKind } from '@tarn-code/acp-bridge/errors/errorKinds';
 import type { Config } from '@tarn-code/core/config/config';
 import { sanitizeProviderBaseUrl } from '@tarn-code/core/models/providerUrl';
-import { isSkillEnabled } from '@tarn-code/core/skills/isSkillEnabled';
 import { SkillManager } from '@tarn-code/core/skills/skillManager';
+import { describeSkills } from '@tarn-code/core/skills/skillsStatus';
 import { isDiscoveredMcpTool } from '@tarn-code/core/tools/base/discoveredTools';
 import { buildCurrent } from '../../config/providerStatus.ts';
 import { describeWorkspace } from './statusDocument.ts';
@@ -29,31 +29,8 @@ export function buildWorkspaceToolsStatus(config: Config): object {
 export async function buildWorkspaceSkillsStatus(config: Config): Promise<object> {
   // A screen for settings shows them before there is any session.
   const manager = config.getSkillManager() ?? new SkillManager(config);
-  const skills = await manager.listSkills();
-  return {
-    ...describeWorkspace(config),
-    initialized: true,
-    skills: skills.map(skill => {
-      const { name, description, level, filePath } = skill;
-      const enabled = isSkillEnabled(config, skill);
-      return {
-        name,
-        description,
-        level,
-        filePath,
-        enabled,
-        modelInvocable: skill.modelInvocable,
-        ...(!enabled && { reason: 'It is switched off in the settings.' }),
-      };
-    }),
-    errors: Array.from(manager.getParseErrors(), ([filePath, error]) => ({
-      kind: 'skill',
-      status: 'error',
-      error: error.message,
-      hint: filePath,
-      errorKind: mapDomainErrorToErrorKind(error),
-    })),
-  };
+  const status = await describeSkills(manager, config, mapDomainErrorToErrorKind);
+  return { ...describeWorkspace(config), ...status };
 }
 
 /** Names and addresses, and never a key. */

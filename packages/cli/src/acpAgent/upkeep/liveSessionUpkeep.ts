@@ -4,6 +4,7 @@ import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { refreshMemoryInstruction } from '@tarn-code/core/memory/store/memoryRefresh';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
+import { reloadPluginsRuntime } from '../../slashCommands/shared/extensionReload.ts';
 import type { Session } from '../session/acpSession.ts';
 
 type Sessions = ReadonlyMap<string, Session>;
@@ -67,6 +68,27 @@ export async function refreshLiveSkills(
     ),
   );
   return outcomes.filter(failures => failures > 0).length;
+}
+
+/** With their commands, tools and connections, after a client has changed which extensions there are. */
+export async function refreshLiveExtensions(
+  sessions: Sessions,
+): Promise<{ refreshed: number; failed: number }> {
+  const outcomes = await Promise.allSettled(
+    [...sessions.values()].map(session =>
+      session.run(() =>
+        reloadPluginsRuntime({
+          config: session.config,
+          reloadCommands: () => session.sendAvailableCommandsUpdate(),
+        }),
+      ),
+    ),
+  );
+  const failures = outcomes.flatMap(it => (it.status === 'rejected' ? [it.reason] : []));
+  for (const failure of failures) {
+    logger.warn(`A session keeps its extensions: ${getErrorMessage(failure)}`);
+  }
+  return { refreshed: outcomes.length - failures.length, failed: failures.length };
 }
 
 /** One step that fails does not keep the next from being tried. */

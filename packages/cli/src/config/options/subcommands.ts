@@ -31,9 +31,19 @@ export const SUBCOMMANDS: readonly Subcommand[] = [
     load: async () => (await import('../../commands/sessionsCommand.ts')).sessionsCommand,
   },
   {
+    name: 'review',
+    description: 'Run a single step of a code review, as /review does',
+    load: async () => (await import('../../commands/review/reviewCommand.ts')).reviewCommand,
+  },
+  {
     name: 'serve',
     description: 'Serve the sessions of a project to programs of yours, over HTTP',
     load: async () => (await import('../../commands/serveCommand.ts')).serveCommand,
+  },
+  {
+    name: 'channel',
+    description: 'Let people talk to the agent in their chats',
+    load: async () => (await import('../../commands/channelCommand.ts')).channelCommand,
   },
   {
     name: 'ps',

@@ -45,6 +45,7 @@ export default {
   '... and {{count}} more.': '... e mais {{count}}.',
   '... {{count}} lines above ...': '... {{count}} linhas acima ...',
   '... {{count}} lines below ...': '... {{count}} linhas abaixo ...',
+  '... {{count}} more lines ...': '... mais {{count}} linhas ...',
   '... {{count}} more calls': '... mais {{count}} chamadas',
   '1 call': '1 chamada',
   '1 earlier entry is hidden.': '1 entrada anterior está oculta.',
@@ -362,6 +363,7 @@ export default {
   'Disabling "{{name}}"...': 'Desativando "{{name}}"...',
   Discover: 'Descobrir',
   'Do you trust this folder?': 'Você confia nesta pasta?',
+  'This session belongs to another folder': 'Esta sessão pertence a outra pasta',
   'Do you want to go ahead?': 'Quer continuar?',
   'Doctor Report': 'Relatório de verificação',
   Documentation: 'Documentação',
@@ -386,6 +388,7 @@ export default {
   Endpoint: 'Endpoint',
   'Enter a number.': 'Digite um número.',
   'Enter an API key.': 'Introduza uma chave de API.',
+  'Empty for a server that needs none': 'Vazio para um servidor que não precisa de nenhuma',
   'Enter an address that begins with http:// or https://.':
     'Introduza um endereço que comece por http:// ou https://.',
   'Enter at least one model ID.': 'Introduza pelo menos um ID de modelo.',
@@ -518,13 +521,17 @@ export default {
   'How imported files are put into the context.': 'Como os arquivos importados entram no contexto.',
   'How long a held message waits: "15m", "1h", "24h" or "never".':
     'Quanto espera uma mensagem retida: "15m", "1h", "24h" ou "never".',
+  'How many sessions that models have started may be at work at once.':
+    'Quantas sessões iniciadas por modelos podem trabalhar ao mesmo tempo.',
+  'How many sessions that the model of one session has started may be at work at once.':
+    'Quantas sessões iniciadas pelo modelo de uma só sessão podem trabalhar ao mesmo tempo.',
   'How much the model thinks before it answers.': 'Quanto o modelo pensa antes de responder.',
   'How often the agents of the memory may ask the model.':
     'Quantas vezes os agentes da memória podem consultar o modelo.',
   'How the collector is spoken to.': 'Como se fala com o coletor.',
   'How the model phrases its answers.': 'Como o modelo redige as respostas.',
-  'How thorough a review is; "auto" decides by size.':
-    'Quão minuciosa é uma revisão; "auto" decide pelo tamanho.',
+  'How thorough a review is: "low", "medium" or "high". "auto" takes medium for pull requests and low for everything else.':
+    'Quão minuciosa é uma revisão: "low", "medium" ou "high". "auto" usa medium para pull requests e low para o resto.',
   IDE: 'IDE',
   'IDE Client': 'Cliente de IDE',
   'IPv4 first': 'IPv4 primeiro',
@@ -1160,6 +1167,8 @@ export default {
     'A conversa não tem lugar para mais mensagens agora. As que esperam ficam aqui.',
   'The editor that opens files and long prompts.': 'O editor que abre arquivos e pedidos longos.',
   'The endpoint does not tell which models it has.': 'O endpoint não diz quais modelos tem.',
+  'The endpoint refuses this key. {{key}} goes back to it.':
+    'O endpoint recusa esta chave. {{key}} volta a ela.',
   'The export failed: {{message}}': 'A exportação falhou: {{message}}',
   'The exported file is missing: {{path}}': 'O arquivo exportado sumiu: {{path}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
@@ -1254,15 +1263,14 @@ export default {
     'Tema "{{themeName}}" não encontrado no escopo escolhido.',
   'There are new models': 'Há novos modelos',
   'There are no commands of your own yet.': 'Ainda não há comandos personalizados.',
-  'There are no hooks.': 'Não há hooks.',
+  'There are no hooks. They stand in the settings: /tc-helper how do I write a hook?':
+    'Não há hooks. Eles ficam nas configurações: /tc-helper como escrevo um hook?',
   'There are no rules.': 'Não há regras.',
   'There are no sessions to report on yet.': 'Ainda não há sessões para um relatório.',
   'There are no workflows yet.': 'Ainda não há fluxos de trabalho.',
   'There is no conversation to save yet.': 'Ainda não há conversa para guardar.',
   'There is no conversation to summarise yet.': 'Ainda não há conversa para resumir.',
   'There is no earlier prompt to go back to.': 'Não há pedido anterior para o qual voltar.',
-  'There is no file browser here that could open the folder.':
-    'Não há aqui nenhum gestor de ficheiros que possa abrir a pasta.',
   'There is no folder {{folder}}': 'Não existe a pasta {{folder}}',
   'There is no setting "{{key}}" to show here. /config list shows them all.':
     'Não há configuração "{{key}}" aqui. /config list mostra todas.',
@@ -1507,12 +1515,15 @@ export default {
   'Yes, leave it': 'Sim, sair',
   'YOLO mode': 'Modo YOLO',
   'Yes, allow once': 'Sim, permitir uma vez',
+  'Yes, and ask me before each edit': 'Sim, e perguntar antes de cada edição',
+  'Yes, go ahead': 'Sim, avançar',
   'Yes, and accept all edits': 'Sim, e aceitar todas as edições',
   'Yes, and accept edits': 'Sim, e aceitar edições',
   'Yes, and everything else in "{{folder}}"': 'Sim, e em todo o resto de "{{folder}}"',
   'Yes, delete it': 'Sim, eliminar',
   'Yes, send it there': 'Sim, enviar para lá',
   'Yes, trust this folder': 'Sim, confiar nesta pasta',
+  'Yes, go on there': 'Sim, continuar lá',
   You: 'Você',
   'You are in the worktree "{{name}}"': 'Está na árvore de trabalho "{{name}}"',
   'You are signed in.': 'Você entrou.',
@@ -1719,6 +1730,7 @@ export default {
   'waits for your approval': 'aguarda sua aprovação',
   'yes (shared by reference, no extra copy)': 'sim (compartilhados, sem cópia)',
   'your Google credentials': 'suas credenciais do Google',
+  '{{command}} is for the owner of this machine.': '{{command}} é só para o dono desta máquina.',
   '{{command}} needs the interactive interface.': '{{command}} precisa da interface interativa.',
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} falharam)',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} falhas)',

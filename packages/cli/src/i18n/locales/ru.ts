@@ -47,6 +47,7 @@ export default {
   '... and {{count}} more.': '... и ещё {{count}}.',
   '... {{count}} lines above ...': '... строк выше: {{count}} ...',
   '... {{count}} lines below ...': '... строк ниже: {{count}} ...',
+  '... {{count}} more lines ...': '... ещё строк: {{count}} ...',
   '... {{count}} more calls': '... ещё вызовов: {{count}}',
   '1 call': '1 вызов',
   '1 earlier entry is hidden.': 'Скрыта 1 более ранняя запись.',
@@ -357,6 +358,7 @@ export default {
   'Disabling "{{name}}"...': 'Отключение «{{name}}»...',
   Discover: 'Обзор',
   'Do you trust this folder?': 'Доверяете ли вы этой папке?',
+  'This session belongs to another folder': 'Этот сеанс относится к другой папке',
   'Do you want to go ahead?': 'Продолжить?',
   'Doctor Report': 'Отчёт о проверке',
   Documentation: 'Документация',
@@ -381,6 +383,7 @@ export default {
   Endpoint: 'Точка доступа',
   'Enter a number.': 'Введите число.',
   'Enter an API key.': 'Введите ключ API.',
+  'Empty for a server that needs none': 'Пусто, если серверу он не нужен',
   'Enter an address that begins with http:// or https://.':
     'Введите адрес, который начинается с http:// или https://.',
   'Enter at least one model ID.': 'Введите хотя бы один ID модели.',
@@ -511,13 +514,17 @@ export default {
   'How imported files are put into the context.': 'Как импортированные файлы попадают в контекст.',
   'How long a held message waits: "15m", "1h", "24h" or "never".':
     'Сколько ждёт задержанное сообщение: «15m», «1h», «24h» или «never».',
+  'How many sessions that models have started may be at work at once.':
+    'Сколько сеансов, начатых моделями, могут работать одновременно.',
+  'How many sessions that the model of one session has started may be at work at once.':
+    'Сколько сеансов, начатых моделью одного сеанса, могут работать одновременно.',
   'How much the model thinks before it answers.': 'Сколько модель думает перед ответом.',
   'How often the agents of the memory may ask the model.':
     'Сколько раз агенты памяти могут обращаться к модели.',
   'How the collector is spoken to.': 'По какому протоколу говорить со сборщиком.',
   'How the model phrases its answers.': 'Как модель формулирует ответы.',
-  'How thorough a review is; "auto" decides by size.':
-    'Насколько тщательна рецензия; «auto» решает по размеру.',
+  'How thorough a review is: "low", "medium" or "high". "auto" takes medium for pull requests and low for everything else.':
+    'Насколько тщательна рецензия: «low», «medium» или «high». «auto» — medium для pull request и low для всего остального.',
   IDE: 'IDE',
   'IDE Client': 'Клиент IDE',
   'IPv4 first': 'Сначала IPv4',
@@ -1149,6 +1156,8 @@ export default {
     'В разговоре сейчас нет места для новых сообщений. Ожидающие остаются здесь.',
   'The editor that opens files and long prompts.': 'Редактор для файлов и длинных запросов.',
   'The endpoint does not tell which models it has.': 'Сервер не сообщает, какие у него модели.',
+  'The endpoint refuses this key. {{key}} goes back to it.':
+    'Сервер отклоняет этот ключ. {{key}} возвращает к нему.',
   'The export failed: {{message}}': 'Экспорт не удался: {{message}}',
   'The exported file is missing: {{path}}': 'Экспортированный файл отсутствует: {{path}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
@@ -1241,15 +1250,14 @@ export default {
     'Тема "{{themeName}}" не найдена в выбранной области.',
   'There are new models': 'Появились новые модели',
   'There are no commands of your own yet.': 'Своих команд пока нет.',
-  'There are no hooks.': 'Хуков нет.',
+  'There are no hooks. They stand in the settings: /tc-helper how do I write a hook?':
+    'Хуков нет. Они задаются в настройках: /tc-helper как написать хук?',
   'There are no rules.': 'Правил нет.',
   'There are no sessions to report on yet.': 'Пока нет сеансов, о которых можно составить отчёт.',
   'There are no workflows yet.': 'Сценариев пока нет.',
   'There is no conversation to save yet.': 'Пока нет разговора, который можно сохранить.',
   'There is no conversation to summarise yet.': 'Пока нет разговора для сводки.',
   'There is no earlier prompt to go back to.': 'Нет прежнего запроса, к которому можно вернуться.',
-  'There is no file browser here that could open the folder.':
-    'Здесь нет файлового менеджера, который мог бы открыть папку.',
   'There is no folder {{folder}}': 'Нет папки {{folder}}',
   'There is no setting "{{key}}" to show here. /config list shows them all.':
     'Настройки «{{key}}» здесь нет. /config list покажет все.',
@@ -1496,12 +1504,15 @@ export default {
   'Yes, leave it': 'Да, покинуть',
   'YOLO mode': 'Режим YOLO',
   'Yes, allow once': 'Да, разрешить один раз',
+  'Yes, and ask me before each edit': 'Да, и спрашивать перед каждой правкой',
+  'Yes, go ahead': 'Да, приступай',
   'Yes, and accept all edits': 'Да, и принимать все правки',
   'Yes, and accept edits': 'Да, и принимать правки',
   'Yes, and everything else in "{{folder}}"': 'Да, и всему остальному в «{{folder}}»',
   'Yes, delete it': 'Да, удалить',
   'Yes, send it there': 'Да, отправить туда',
   'Yes, trust this folder': 'Да, доверять этой папке',
+  'Yes, go on there': 'Да, продолжить там',
   You: 'Вы',
   'You are in the worktree "{{name}}"': 'Вы в рабочем дереве «{{name}}»',
   'You are signed in.': 'Вход выполнен.',
@@ -1705,6 +1716,8 @@ export default {
   'waits for your approval': 'ждёт вашего одобрения',
   'yes (shared by reference, no extra copy)': 'да (общие данные, без копии)',
   'your Google credentials': 'ваши учётные данные Google',
+  '{{command}} is for the owner of this machine.':
+    '{{command}} — только для владельца этого компьютера.',
   '{{command}} needs the interactive interface.': 'Для {{command}} нужен интерактивный интерфейс.',
   '{{count}} ({{failed}} failed)': '{{count}} (с ошибкой: {{failed}})',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} (успешно {{success}}, ошибок {{fail}})',

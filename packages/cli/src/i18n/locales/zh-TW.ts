@@ -44,6 +44,7 @@ export default {
   '... and {{count}} more.': '……還有 {{count}} 則。',
   '... {{count}} lines above ...': '... 上方還有 {{count}} 行 ...',
   '... {{count}} lines below ...': '... 下方還有 {{count}} 行 ...',
+  '... {{count}} more lines ...': '... 還有 {{count}} 行 ...',
   '... {{count}} more calls': '... 還有 {{count}} 次呼叫',
   '1 call': '1 次呼叫',
   '1 earlier entry is hidden.': '已隱藏 1 筆較早的記錄。',
@@ -329,6 +330,7 @@ export default {
   'Disabling "{{name}}"...': '正在停用「{{name}}」...',
   Discover: '探索',
   'Do you trust this folder?': '您信任此資料夾嗎？',
+  'This session belongs to another folder': '此工作階段屬於另一個資料夾',
   'Do you want to go ahead?': '要繼續嗎？',
   'Doctor Report': '診斷報告',
   Documentation: '文件',
@@ -353,6 +355,7 @@ export default {
   Endpoint: '端點',
   'Enter a number.': '請輸入數字。',
   'Enter an API key.': '請輸入 API 金鑰。',
+  'Empty for a server that needs none': '伺服器不需要金鑰時留空',
   'Enter an address that begins with http:// or https://.':
     '請輸入以 http:// 或 https:// 開頭的位址。',
   'Enter at least one model ID.': '請至少輸入一個模型 ID。',
@@ -472,11 +475,16 @@ export default {
   'How imported files are put into the context.': '匯入的檔案如何放入脈絡。',
   'How long a held message waits: "15m", "1h", "24h" or "never".':
     '被保留的訊息等待多久："15m"、"1h"、"24h" 或 "never"。',
+  'How many sessions that models have started may be at work at once.':
+    '由模型啟動的工作階段可同時執行的數量。',
+  'How many sessions that the model of one session has started may be at work at once.':
+    '由單一工作階段的模型啟動的工作階段可同時執行的數量。',
   'How much the model thinks before it answers.': '模型回答前思考的程度。',
   'How often the agents of the memory may ask the model.': '記憶代理可以詢問模型的次數。',
   'How the collector is spoken to.': '與收集器通訊的方式。',
   'How the model phrases its answers.': '模型如何組織回答。',
-  'How thorough a review is; "auto" decides by size.': '審查的細緻程度；"auto" 依大小決定。',
+  'How thorough a review is: "low", "medium" or "high". "auto" takes medium for pull requests and low for everything else.':
+    '審查的細緻程度："low"、"medium" 或 "high"。"auto" 對拉取請求用 medium，其他用 low。',
   IDE: 'IDE',
   'IDE Client': 'IDE 用戶端',
   'IPv4 first': 'IPv4 優先',
@@ -1066,6 +1074,8 @@ export default {
     '對話目前無法容納更多訊息。等待中的訊息會保留在這裡。',
   'The editor that opens files and long prompts.': '開啟檔案和長提示的編輯器。',
   'The endpoint does not tell which models it has.': '此端點不提供模型清單。',
+  'The endpoint refuses this key. {{key}} goes back to it.':
+    '端點拒絕了此金鑰。按 {{key}} 返回修改。',
   'The export failed: {{message}}': '匯出失敗：{{message}}',
   'The exported file is missing: {{path}}': '匯出的檔案不存在：{{path}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
@@ -1151,15 +1161,14 @@ export default {
   'Theme "{{themeName}}" not found in selected scope.': '在所選範圍內找不到主題 "{{themeName}}"。',
   'There are new models': '有新模型',
   'There are no commands of your own yet.': '還沒有自訂命令。',
-  'There are no hooks.': '沒有掛鉤。',
+  'There are no hooks. They stand in the settings: /tc-helper how do I write a hook?':
+    '沒有鉤子。鉤子寫在設定中：/tc-helper 如何編寫鉤子？',
   'There are no rules.': '沒有規則。',
   'There are no sessions to report on yet.': '還沒有可以產生報告的工作階段。',
   'There are no workflows yet.': '還沒有工作流程。',
   'There is no conversation to save yet.': '還沒有可儲存的對話。',
   'There is no conversation to summarise yet.': '還沒有可總結的對話。',
   'There is no earlier prompt to go back to.': '沒有可以回溯到的較早提示。',
-  'There is no file browser here that could open the folder.':
-    '這裡沒有可以開啟該資料夾的檔案瀏覽器。',
   'There is no folder {{folder}}': '沒有資料夾 {{folder}}',
   'There is no setting "{{key}}" to show here. /config list shows them all.':
     '這裡沒有設定「{{key}}」。/config list 可顯示全部。',
@@ -1389,12 +1398,15 @@ export default {
   'Yes, leave it': '是，離開',
   'YOLO mode': 'YOLO 模式',
   'Yes, allow once': '是，允許一次',
+  'Yes, and ask me before each edit': '是，每次編輯前都詢問我',
+  'Yes, go ahead': '是，開始吧',
   'Yes, and accept all edits': '是，並接受所有編輯',
   'Yes, and accept edits': '是，並接受編輯',
   'Yes, and everything else in "{{folder}}"': '是，並信任「{{folder}}」中的其他所有內容',
   'Yes, delete it': '是，刪除',
   'Yes, send it there': '是，傳送到那裡',
   'Yes, trust this folder': '是，信任此資料夾',
+  'Yes, go on there': '是，在那裡繼續',
   You: '你',
   'You are in the worktree "{{name}}"': '您正在工作樹「{{name}}」中',
   'You are signed in.': '您已登入。',
@@ -1593,6 +1605,7 @@ export default {
   'waits for your approval': '等待您的核准',
   'yes (shared by reference, no extra copy)': '是（依參考共用，沒有額外副本）',
   'your Google credentials': '你的 Google 憑證',
+  '{{command}} is for the owner of this machine.': '{{command}} 僅供本機擁有者使用。',
   '{{command}} needs the interactive interface.': '{{command}} 需要互動式介面。',
   '{{count}} ({{failed}} failed)': '{{count}}（{{failed}} 次失敗）',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}}（成功 {{success}}，失敗 {{fail}}）',

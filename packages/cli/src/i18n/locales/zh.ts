@@ -44,6 +44,7 @@ export default {
   '... and {{count}} more.': '……还有 {{count}} 条。',
   '... {{count}} lines above ...': '... 上方还有 {{count}} 行 ...',
   '... {{count}} lines below ...': '... 下方还有 {{count}} 行 ...',
+  '... {{count}} more lines ...': '... 还有 {{count}} 行 ...',
   '... {{count}} more calls': '... 还有 {{count}} 次调用',
   '1 call': '1 次调用',
   '1 earlier entry is hidden.': '已隐藏 1 条较早的记录。',
@@ -327,6 +328,7 @@ export default {
   'Disabling "{{name}}"...': '正在停用“{{name}}”...',
   Discover: '发现',
   'Do you trust this folder?': '您信任此文件夹吗？',
+  'This session belongs to another folder': '此会话属于另一个文件夹',
   'Do you want to go ahead?': '要继续吗？',
   'Doctor Report': '诊断报告',
   Documentation: '文档',
@@ -351,6 +353,7 @@ export default {
   Endpoint: '端点',
   'Enter a number.': '请输入数字。',
   'Enter an API key.': '请输入 API 密钥。',
+  'Empty for a server that needs none': '服务器不需要密钥时留空',
   'Enter an address that begins with http:// or https://.':
     '请输入以 http:// 或 https:// 开头的地址。',
   'Enter at least one model ID.': '请至少输入一个模型 ID。',
@@ -470,11 +473,16 @@ export default {
   'How imported files are put into the context.': '导入的文件如何放入上下文。',
   'How long a held message waits: "15m", "1h", "24h" or "never".':
     '被扣留的消息等待多久："15m"、"1h"、"24h" 或 "never"。',
+  'How many sessions that models have started may be at work at once.':
+    '由模型启动的会话可同时运行的数量。',
+  'How many sessions that the model of one session has started may be at work at once.':
+    '由单个会话的模型启动的会话可同时运行的数量。',
   'How much the model thinks before it answers.': '模型回答前思考的程度。',
   'How often the agents of the memory may ask the model.': '记忆代理可以询问模型的次数。',
   'How the collector is spoken to.': '与收集器通信的方式。',
   'How the model phrases its answers.': '模型如何组织回答。',
-  'How thorough a review is; "auto" decides by size.': '评审的细致程度；"auto" 按大小决定。',
+  'How thorough a review is: "low", "medium" or "high". "auto" takes medium for pull requests and low for everything else.':
+    '评审的细致程度："low"、"medium" 或 "high"。"auto" 对拉取请求用 medium，其他用 low。',
   IDE: 'IDE',
   'IDE Client': 'IDE 客户端',
   'IPv4 first': 'IPv4 优先',
@@ -1061,6 +1069,8 @@ export default {
     '对话目前无法容纳更多消息。等待中的消息会保留在这里。',
   'The editor that opens files and long prompts.': '打开文件和长提示的编辑器。',
   'The endpoint does not tell which models it has.': '此端点不提供模型列表。',
+  'The endpoint refuses this key. {{key}} goes back to it.':
+    '端点拒绝了此密钥。按 {{key}} 返回修改。',
   'The export failed: {{message}}': '导出失败：{{message}}',
   'The exported file is missing: {{path}}': '导出的文件不存在：{{path}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
@@ -1146,15 +1156,14 @@ export default {
   'Theme "{{themeName}}" not found in selected scope.': '在所选范围内找不到主题 "{{themeName}}"。',
   'There are new models': '有新模型',
   'There are no commands of your own yet.': '还没有自定义命令。',
-  'There are no hooks.': '没有钩子。',
+  'There are no hooks. They stand in the settings: /tc-helper how do I write a hook?':
+    '没有钩子。钩子写在设置中：/tc-helper 如何编写钩子？',
   'There are no rules.': '没有规则。',
   'There are no sessions to report on yet.': '还没有可以生成报告的会话。',
   'There are no workflows yet.': '还没有工作流。',
   'There is no conversation to save yet.': '还没有可保存的对话。',
   'There is no conversation to summarise yet.': '还没有可总结的对话。',
   'There is no earlier prompt to go back to.': '没有可以回退到的较早提示。',
-  'There is no file browser here that could open the folder.':
-    '这里没有可以打开该文件夹的文件浏览器。',
   'There is no folder {{folder}}': '没有文件夹 {{folder}}',
   'There is no setting "{{key}}" to show here. /config list shows them all.':
     '这里没有设置“{{key}}”。/config list 可显示全部。',
@@ -1384,12 +1393,15 @@ export default {
   'Yes, leave it': '是，离开',
   'YOLO mode': 'YOLO 模式',
   'Yes, allow once': '是，允许一次',
+  'Yes, and ask me before each edit': '是，每次编辑前都询问我',
+  'Yes, go ahead': '是，开始吧',
   'Yes, and accept all edits': '是，并接受所有编辑',
   'Yes, and accept edits': '是，并接受编辑',
   'Yes, and everything else in "{{folder}}"': '是，并信任“{{folder}}”中的其他所有内容',
   'Yes, delete it': '是，删除',
   'Yes, send it there': '是，发送到那里',
   'Yes, trust this folder': '是，信任此文件夹',
+  'Yes, go on there': '是，在那里继续',
   You: '你',
   'You are in the worktree "{{name}}"': '您正在工作树“{{name}}”中',
   'You are signed in.': '您已登录。',
@@ -1588,6 +1600,7 @@ export default {
   'waits for your approval': '等待您的批准',
   'yes (shared by reference, no extra copy)': '是（按引用共享，没有额外副本）',
   'your Google credentials': '你的 Google 凭据',
+  '{{command}} is for the owner of this machine.': '{{command}} 仅供本机所有者使用。',
   '{{command}} needs the interactive interface.': '{{command}} 需要交互式界面。',
   '{{count}} ({{failed}} failed)': '{{count}}（{{failed}} 次失败）',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}}（成功 {{success}}，失败 {{fail}}）',

@@ -1,7 +1,11 @@
+import { registerSessionDocuments } from '../routes/session/sessionDocuments.ts';
 import { registerSessionEvents } from '../routes/session/sessionEvents.ts';
 import { registerSessionLifecycle } from '../routes/session/sessionLifecycle.ts';
+import { registerSessionRuntime } from '../routes/session/sessionRuntime.ts';
+import { registerSessionSide } from '../routes/session/sessionSide.ts';
 import { registerSessionTranscript } from '../routes/session/sessionTranscript.ts';
 import { registerSessionTurns } from '../routes/session/sessionTurns.ts';
+import { registerWorkspaceRuntimeStatus } from '../routes/workspace/workspaceRuntimeStatus.ts';
 import type { ServeRoutes } from './serveRoutes.ts';
 
 /** One line for each group of routes. */
@@ -9,5 +13,9 @@ export const ROUTE_GROUPS: ReadonlyArray<(routes: ServeRoutes) => void> = [
   registerSessionLifecycle,
   registerSessionEvents,
   registerSessionTurns,
+  registerSessionRuntime,
+  registerSessionSide,
+  registerSessionDocuments,
+  registerWorkspaceRuntimeStatus,
   registerSessionTranscript,
 ];

@@ -11,6 +11,17 @@ const SERVE_FEATURES: readonly FeatureRow[] = [
   { name: 'client_heartbeat' },
   { name: 'session_permission_vote' },
   { name: 'session_mid_turn_message_query' },
+  /** Model, effort, approval mode and language. */
+  { name: 'session_choices' },
+  { name: 'session_metadata' },
+  { name: 'session_working_directory' },
+  { name: 'session_side_questions' },
+  { name: 'session_rewind' },
+  { name: 'session_branch' },
+  { name: 'session_documents' },
+  { name: 'session_worktrees' },
+  { name: 'workspace_runtime' },
+  { name: 'session_shell', isThere: ({ sessionShell }) => sessionShell },
 ];
 
 export function listServeFeatures(options: DaemonOptions): string[] {

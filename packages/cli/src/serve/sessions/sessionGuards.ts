@@ -61,7 +61,10 @@ export function createSessionGuards(
           sessionId,
           params,
           body: safeBody(request),
-          context: readCaller(request),
+          // Read by those who need it: a bad body is told before a bad name.
+          get context() {
+            return readCaller(request);
+          },
           assertOpen,
         });
         if (!response.headersSent && !response.writableEnded) response.json(result ?? {});

@@ -1,5 +1,8 @@
 import { createHash } from 'node:crypto';
-import { createAcpSessionBridge } from '@tarn-code/acp-bridge/bridge/acpSessionBridge';
+import {
+  type AcpSessionBridge,
+  createAcpSessionBridge,
+} from '@tarn-code/acp-bridge/bridge/acpSessionBridge';
 import { startAgentChild } from '@tarn-code/acp-bridge/process/agentChild';
 import { resolveSessionRestoreTimeoutMs } from '@tarn-code/acp-bridge/timeouts/restoreTimeout';
 import { Storage } from '@tarn-code/core/config/storage/storage';
@@ -9,7 +12,10 @@ import type { TrustPolicySnapshot } from '../../config/trust/trustPolicySnapshot
 import type { DaemonLog } from '../log/daemonLog.ts';
 import type { DaemonOptions } from '../runner/serveOptions.ts';
 import { createPromptLedgerSink } from '../sessions/promptTerminalLedger.ts';
+import { findRestorableSession } from '../sessions/sessionLocation.ts';
+import { createSubSession, subSessionPlaces } from '../sessions/subSessions.ts';
 import type { DaemonTelemetry } from '../telemetry/daemonTelemetry.ts';
+import { createToolGuard } from '../toolGuards/createToolGuard.ts';
 import { createWorkspaceGenerationGuard } from './generationGuard.ts';
 import type { WorkspaceProvenance, WorkspaceRuntime } from './workspaceRuntime.ts';
 
@@ -31,11 +37,19 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
   const sessionRuntimeBaseDir = Storage.getRuntimeBaseDir();
   const store = new SessionService(workspaceCwd, { runtimeBaseDir: sessionRuntimeBaseDir });
   const logLine = (line: string) => log.warn(line);
-  const bridge = createAcpSessionBridge({
+  const subSessions = {
+    workspaceCwd,
+    getBridge: () => bridge,
+    getPlaces: () => subSessionPlaces(options),
+    log: logLine,
+  };
+  const bridge: AcpSessionBridge = createAcpSessionBridge({
     boundWorkspace: workspaceCwd,
     startAgent: client =>
       startAgentChild({
         entryScript,
+        // A question that stood open when an agent was cut off is asked again.
+        args: ['--restore-ask-user-question'],
         cwd: workspaceCwd,
         env: { ...env, ...createAgentVariables(options) },
         ...client,
@@ -51,8 +65,14 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
       sessionRestoreTimeoutMs: resolveSessionRestoreTimeoutMs(options),
       promptDeadlineMs: options.promptDeadlineMs,
     },
+    permissionPolicy: options.permissionPolicy,
     telemetry: request.telemetry?.bridge,
-    services: { promptLedger: createPromptLedgerSink(store, logLine) },
+    services: {
+      promptLedger: createPromptLedgerSink(store, logLine),
+      findRestorable: sessionId => findRestorableSession(store, sessionId),
+      toolGuard: createToolGuard(options, env),
+      createSubSession: (...call) => createSubSession(subSessions, ...call),
+    },
     log: logLine,
   });
   return {

@@ -2,6 +2,12 @@ import type { Config } from '@tarn-code/core/config/config';
 import { isInlineModelOverrideAllowed } from '@tarn-code/core/models/inlineModelOverride';
 import { isUsable } from '@tarn-code/core/skills/availableSkills';
 import { getSkillText, putSkillIntoForce } from '@tarn-code/core/skills/loadedSkills';
+import {
+  clearSkillArgs,
+  skillArgsNote,
+  staleArgsWarning,
+  writeSkillArgs,
+} from '@tarn-code/core/skills/skillArgsFile';
 import type { SkillConfig } from '@tarn-code/core/skills/skillConfig';
 import { t } from '../../i18n/translate.ts';
 import { failWith } from '../model/answers.ts';
@@ -59,6 +65,16 @@ function toCommand(skill: SkillConfig): SlashCommand {
   };
 }
 
+/**
+ * What the user has typed behind the command. Some skills have programs that read it, and say so in
+ * their text by "args file".
+ */
+function recordArguments(config: Config, { name, body }: SkillConfig, args: string): string {
+  if (!args) return clearSkillArgs(config, name) ? '' : `\n${staleArgsWarning()}`;
+  const path = /\bargs file\b/.test(body) ? writeSkillArgs(config, name, args) : null;
+  return path === null ? `\n\n${args}` : `\n${skillArgsNote(path, args)}`;
+}
+
 /** Gives the model what it would get by loading the skill itself, and the user's words behind it. */
 function createAction(name: string): CommandAction {
   return async ({ services: { config }, ui }, args) => {
@@ -74,10 +90,9 @@ function createAction(name: string): CommandAction {
       });
       ui.addItem({ type: 'warning', text }, Date.now());
     }
-    const text = getSkillText(skill);
     return {
       type: 'submit_prompt',
-      content: args ? `${text}\n\n${args}` : text,
+      content: `${getSkillText(skill)}${recordArguments(config, skill, args)}`,
       onAccepted: () => putSkillIntoForce(config, skill),
       ...(hasModel && { modelOverride: model }),
     };

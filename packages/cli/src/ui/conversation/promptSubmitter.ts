@@ -37,6 +37,7 @@ export interface PromptSubmitterOptions {
   /** Asks the interface for what only it can do. */
   request: InterfaceRequests['send'];
   onCommandUsed: (name: string) => void;
+  reloadCommands: () => Promise<void>;
   /** What was done already for a prompt, if that is the one which was expected. */
   takeWorkAhead?: (prompt: string) => WorkAhead | undefined;
   /** While the session is still starting everything waits. */
@@ -211,7 +212,7 @@ export class PromptSubmitter {
   }
 
   private createHost(): SlashCommandHost {
-    const { config, settings, addItem, screen, turns } = this.options;
+    const { config, settings, addItem, screen, turns, reloadCommands } = this.options;
     const isIdleRef = {
       get current() {
         return turns.isIdle();
@@ -222,6 +223,7 @@ export class PromptSubmitter {
       settings,
       mode: 'interactive',
       isIdleRef,
+      reloadCommands,
       addItem: (item, timestamp) => void addItem(item, timestamp),
       ...(screen && { screen }),
       runTool: (name, args) => turns.runClientTool(name, args),

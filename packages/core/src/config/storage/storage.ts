@@ -26,10 +26,16 @@ import {
 export class Storage {
   private readonly projectRoot: string;
   private readonly runtimeBaseDir: string | undefined;
+  private readonly definitionsRoot: string;
 
-  constructor(projectRoot: string, runtimeBaseDir?: string) {
+  /**
+   * `definitionsRoot`: the folder whose commands, agents and workflows count, for a session that works in
+   * another one than that of its project.
+   */
+  constructor(projectRoot: string, runtimeBaseDir?: string, definitionsRoot = projectRoot) {
     this.projectRoot = projectRoot;
     this.runtimeBaseDir = runtimeBaseDir;
+    this.definitionsRoot = definitionsRoot;
   }
 
   static getGlobalTarnDir(): string {
@@ -130,15 +136,15 @@ export class Storage {
   }
 
   getProjectCommandsDir(): string {
-    return join(this.projectRoot, TARN_DIR, 'commands');
+    return join(this.definitionsRoot, TARN_DIR, 'commands');
   }
 
   getProjectAgentsDir(): string {
-    return join(this.projectRoot, TARN_DIR, 'agents');
+    return join(this.definitionsRoot, TARN_DIR, 'agents');
   }
 
   getProjectWorkflowsDir(): string {
-    return join(this.projectRoot, TARN_DIR, 'workflows');
+    return join(this.definitionsRoot, TARN_DIR, 'workflows');
   }
 
   getUserSkillsDirs(): string[] {

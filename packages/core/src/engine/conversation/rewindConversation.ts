@@ -18,6 +18,8 @@ export interface RewoundConversation extends RewindResult {
   isRewound: boolean;
   /** The prompt that is taken back, to be sent again in another way. */
   point: RewindPoint;
+  /** How many prompts are left before it. */
+  targetTurnIndex: number;
   /** Where the session goes on, if what is left of the conversation names another folder. */
   folder?: string;
 }
@@ -61,7 +63,8 @@ export async function rewindConversation(
       : undefined;
   const { filesChanged = [], filesFailed = [], filesOutside } = files ?? {};
   const changes = { filesChanged, filesFailed, ...(filesOutside && { filesOutside }) };
-  if (filesFailed.length > 0) return { isRewound: false, point, ...changes };
+  if (filesFailed.length > 0)
+    return { isRewound: false, point, targetTurnIndex: index, ...changes };
 
   await recorder.rewindToTurn(index);
   const kept = await recorder.readActiveTranscriptChain();
@@ -85,6 +88,7 @@ export async function rewindConversation(
   return {
     isRewound: true,
     point,
+    targetTurnIndex: index,
     ...changes,
     ...(isElsewhere && { folder: config.getTargetDir() }),
   };

@@ -4,6 +4,7 @@ import { ToolErrorType } from '../../tools/base/toolTypes.ts';
 import { cutText } from '../../utils/text/formatters.ts';
 import type { LineRange } from '../fileReadCache.ts';
 import { TextScanBudgetExceededError } from './largeTextReader.ts';
+import { READ_FILE_CHAR_CAP } from './readLimits.ts';
 import {
   type FileReadResult,
   type ReaderConfig,
@@ -88,10 +89,10 @@ export function getRangeReadByteLimit(
   config: Pick<ReaderConfig, 'getTruncateToolOutputThreshold'>,
 ): number {
   const threshold = config.getTruncateToolOutputThreshold();
-  if (Number.isNaN(threshold)) return DEFAULT_RANGE_READ_BYTES;
+  if (Number.isNaN(threshold)) return READ_FILE_CHAR_CAP;
   // A character takes at most four bytes.
   const bytes = Math.min(Math.floor(threshold) * 4, Number.MAX_SAFE_INTEGER);
-  return Math.max(bytes, DEFAULT_RANGE_READ_BYTES);
+  return Math.max(bytes, READ_FILE_CHAR_CAP);
 }
 
 /** Through the session's file service, so that an editor can give the text that isn't saved yet. */
@@ -190,7 +191,6 @@ const MAX_LINES = 2_000;
 const MAX_LINE_CHARS = 2_000;
 const MAX_SINGLE_LINE_CHARS = 20_000;
 const MAX_SCAN_BYTES = 256 * 1024 * 1024;
-const DEFAULT_RANGE_READ_BYTES = 60_000;
 /** For the first line, which tells what of the file is there. */
 export const HEADER_CHARS = 200;
 const MIN_READ_BYTES = 500;

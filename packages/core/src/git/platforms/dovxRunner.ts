@@ -1,6 +1,4 @@
 /** Starts the command-line tool of the code platform Dova. */
-import { execFileSync } from 'node:child_process';
-import { sleepSync } from '../../utils/async/sleepSync.ts';
 import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
 import { readMember, readText } from '../../utils/json/members.ts';
@@ -9,6 +7,7 @@ import { execCommand } from '../../utils/process/processRunner.ts';
 import { truncateCodePoints } from '../../utils/text/formatters.ts';
 import { gitEnv } from '../gitRunner.ts';
 import { DOVX_DOWNLOAD_URL } from './platformHosts.ts';
+import { execPlatformTool, readToolText } from './platformTool.ts';
 
 /** The tool is not there, or too old. */
 export class DovaCliUnavailableError extends Error {
@@ -83,28 +82,8 @@ export function execDovx(
   dovxArguments: readonly string[],
   retriesTransientErrors: boolean,
 ): string {
-  for (let attempt = 1; ; attempt++) {
-    try {
-      const output = execFileSync(DOVX, dovxArguments, {
-        encoding: 'utf8',
-        env: gitEnv(),
-        stdio: ['ignore', 'pipe', 'pipe'],
-        maxBuffer: 64 * 1_024 * 1_024,
-        timeout: DOVX_TIMEOUT_MS,
-        windowsHide: true,
-      });
-      return output.replaceAll('\r\n', '\n').trim();
-    } catch (error) {
-      const message = error instanceof Error ? error.message : '';
-      const said = [message, readText(error, 'stdout'), readText(error, 'stderr')].join('\n');
-      if (!retriesTransientErrors || attempt > MAX_RETRIES || !TRANSIENT_RE.test(said)) throw error;
-      const delay = BASE_DELAY_MS * attempt;
-      process.stderr.write(
-        `dovx transient error (attempt ${attempt}/${MAX_RETRIES}), retrying in ${delay}ms…\n`,
-      );
-      sleepSync(delay);
-    }
-  }
+  const options = { env: gitEnv(), timeoutMs: DOVX_TIMEOUT_MS, retriesTransientErrors };
+  return readToolText(execPlatformTool(DOVX, dovxArguments, options));
 }
 
 const DOVX = 'dovx';
@@ -113,10 +92,6 @@ const DOVX_TIMEOUT_MS = 30_000;
 const DOVX_VERSION_TIMEOUT_MS = 5_000;
 const DOVX_MAX_BUFFER = 10 * 1_024 * 1_024;
 const DOVX_ERROR_MESSAGE_MAX = 300;
-const MAX_RETRIES = 3;
-const BASE_DELAY_MS = 1_000;
-const TRANSIENT_RE =
-  /\b(?:429|50[234])\b|ECONNRESET|ECONNREFUSED|ETIMEDOUT|EAI_AGAIN|socket hang up|connection reset|bad gateway|service unavailable|gateway time-?out|i\/o timeout|TLS handshake timeout/i;
 const NOT_INSTALLED = 'dovx CLI not installed; install it and run `dovx auth login`';
 
 /** Also comes with a status that stands for success. */

@@ -99,9 +99,9 @@ export function canonicalSessionPrUrl(url: string): string {
 }
 
 /** What clients of a session get to see. */
-export function sidecarToPrInfos(
-  prs: readonly SessionPr[],
-): Array<Omit<SessionPr, 'createdAt' | 'source'>> {
+export type SessionPrInfo = Omit<SessionPr, 'createdAt' | 'source'>;
+
+export function sidecarToPrInfos(prs: readonly SessionPrInfo[]): SessionPrInfo[] {
   return prs.map(({ number, url, state, issues }) => ({
     number,
     url,

@@ -17,8 +17,8 @@ export async function assertOwnerIsGone(
   slug: string,
 ): Promise<void> {
   if (owner === null || owner === session.getSessionId()) return;
-  const live = (await listLiveSessions().catch(() => [])).find(it => it.sessionId === owner);
-  if (!live && !(await isWritten(session, owner))) return;
+  const live = await findLiveSession(owner);
+  if (!live && !(await isWritten(session.storage.getRuntimeBaseDir(), owner))) return;
   const name = live?.name ?? deriveSessionName(session.storage.getProjectRoot(), owner);
   throw new WorktreeError(
     `The session "${name}" (${owner}) works in the worktree "${slug}" at the moment. Choose another name, or end that session first.`,
@@ -51,15 +51,23 @@ const MAX_START_MS = 8_000;
 const START_POLL_MS = 50;
 
 async function isKnown(session: ClaimingSession): Promise<boolean> {
-  const sessionId = session.getSessionId();
+  return isSessionAlive(session.storage.getRuntimeBaseDir(), session.getSessionId());
+}
+
+/** Whether some process on this machine has the session open. */
+export async function isSessionAlive(runtimeBaseDir: string, sessionId: string): Promise<boolean> {
+  return (await findLiveSession(sessionId)) !== undefined || isWritten(runtimeBaseDir, sessionId);
+}
+
+async function findLiveSession(sessionId: string) {
   const live = await listLiveSessions().catch(() => []);
-  return live.some(it => it.sessionId === sessionId) || isWritten(session, sessionId);
+  return live.find(session => session.sessionId === sessionId);
 }
 
 /** Runs without a screen are in no list, but hold the lock of their transcript. */
-async function isWritten(session: ClaimingSession, sessionId: string): Promise<boolean> {
+async function isWritten(runtimeBaseDir: string, sessionId: string): Promise<boolean> {
   try {
-    const lock = getSessionLockPath(session.storage.getRuntimeBaseDir(), sessionId);
+    const lock = getSessionLockPath(runtimeBaseDir, sessionId);
     return (await inspectLock(lock, sessionId)).state === 'live';
   } catch {
     return false;

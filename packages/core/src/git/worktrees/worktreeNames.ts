@@ -5,6 +5,9 @@ import { basename, dirname, join } from 'node:path';
 /** Inside of a repository: each worktree is a folder in it. */
 export const USER_WORKTREES_FOLDER = join('.tarn', 'worktrees');
 
+/** Below the main checkout: what the reviews of a project need while they go on. */
+export const REVIEW_TMP_DIR = join('.tarn', 'tmp');
+
 export function getUserWorktreePath(root: string, slug: string): string {
   return join(root, USER_WORKTREES_FOLDER, slug);
 }

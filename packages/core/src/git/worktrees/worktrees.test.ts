@@ -185,8 +185,12 @@ test('names of worktrees', () => {
 });
 
 test('agents may work in registered worktrees of their own session only', () => {
-  const session = {};
-  const another = {};
+  const openSession = (id: string) => ({
+    getSessionId: () => id,
+    getProjectRoot: () => home.project,
+    getSessionRuntimeBaseDir: () => home.tarnHome,
+  });
+  const [session, another] = [openSession('one'), openSession('another')];
   registerAgentWorktree(session, home.project);
   expect(isRegisteredWorktree(session, join(home.project, 'src'))).toBe(true);
   expect(isRegisteredWorktree(session, home.home)).toBe(false);

@@ -64,6 +64,11 @@ export interface ChangeDirectoryOptions {
    * the user's trust. Possible while the agent works: the caller tells the model.
    */
   keepsProject?: boolean;
+  /**
+   * The session's files stay with the project that it belongs to, while settings, trust and tools follow
+   * the folder. For a daemon, which would lose a session that goes elsewhere.
+   */
+  keepsRecords?: boolean;
 }
 
 /** Gives the new folder. Whatever fails leaves the session where it was. */
@@ -73,6 +78,7 @@ export async function changeWorkingDirectory(
   {
     skipProcessChdir = config.experimentalZedIntegration ?? false,
     keepsProject = false,
+    keepsRecords = false,
   }: ChangeDirectoryOptions = {},
 ): Promise<string> {
   if (isDerivedConfig(config)) {
@@ -101,9 +107,10 @@ export async function changeWorkingDirectory(
     const roots = WorkspaceContext.resolveRootDirectories(directory);
     if (!skipProcessChdir) process.chdir(directory);
     const oldStorage = config.getStorage();
+    const project = keepsRecords ? oldStorage.getProjectRoot() : directory;
     const storage = keepsProject
       ? oldStorage
-      : new Storage(directory, oldStorage.getRuntimeBaseDir());
+      : new Storage(project, oldStorage.getRuntimeBaseDir(), directory);
     const enterFolder = () => {
       config.targetDir = directory;
       config.cwd = directory;
@@ -124,7 +131,7 @@ export async function changeWorkingDirectory(
       config.setApprovalMode(ApprovalMode.DEFAULT);
     }
     await fileHistory?.changeWorkingDirectory(directory);
-    await refreshCurrentRuntimeStatus(config, directory);
+    await refreshCurrentRuntimeStatus(config, project);
     await settleIn(config, oldDirectory, keepsProject);
     return directory;
   } finally {

@@ -40,6 +40,11 @@ export async function sessionBelongsToProject(
   return status?.sessionId === sessionId && getProjectHash(status.workDir) === projectHash;
 }
 
+/** Whether a session that began there had a worktree to itself. */
+export function isInWorktree(cwd: string): boolean {
+  return cwd.includes(WORKTREES);
+}
+
 const WORKTREES = `${sep}.tarn${sep}worktrees${sep}`;
 
 export function toSessionHead(record: unknown): SessionHead | undefined {

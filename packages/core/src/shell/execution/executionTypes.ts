@@ -40,11 +40,13 @@ export interface ShellExecutionSettings {
   maxBufferedOutputBytes?: number;
 }
 
-/** The session on whose behalf a command runs. The command finds both in its environment. */
+/** The session on whose behalf a command runs. The command finds all of it in its environment. */
 export interface ShellSession {
   id: string;
   /** The project's folder in the per-user store. */
   projectDir: string;
+  /** The prompt that has led to the command. */
+  promptId?: string;
 }
 
 export interface ShellExecutionRequest {

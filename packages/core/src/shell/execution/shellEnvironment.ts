@@ -24,6 +24,7 @@ export function buildShellEnvironment(
     ...(session && {
       TARN_CODE_SESSION_ID: session.id,
       TARN_CODE_PROJECT_DIR: session.projectDir,
+      TARN_CODE_PROMPT_ID: session.promptId ?? '',
     }),
     ...getMessagingVariables(),
     // Asking for the newest version, npm and pip would hand over what a project's settings tell them.

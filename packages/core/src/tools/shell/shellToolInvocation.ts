@@ -365,6 +365,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
       session: {
         id: this.config.getSessionId(),
         projectDir: this.config.getStorage().getProjectDir(),
+        promptId: this.promptId,
       },
     };
   }

@@ -4,7 +4,8 @@ import type {
   SubSessionSpawner,
   ToolInvocationGuard,
 } from '@tarn-code/core/config/valueTypes';
-import { readText } from '@tarn-code/core/utils/json/members';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import type { AcpClient } from '../../acpClient.ts';
 import { createRemoteToolGuard } from './externalToolGuard.ts';
 
@@ -21,7 +22,14 @@ export function createParentServices(client: AcpClient, callerSessionId: string)
     ...(client.offers(createSubSession) && {
       subSessionSpawner: {
         async spawn(request) {
-          const answer = await client.request(createSubSession, { callerSessionId, ...request });
+          const answer = await client
+            .request(createSubSession, { callerSessionId, ...request })
+            .catch(error => {
+              // The daemon says there what the model can do about it.
+              throw new Error(
+                readText(readMember(error, 'data'), 'hint') ?? getErrorMessage(error),
+              );
+            });
           const sessionId = readText(answer, 'sessionId') ?? '';
           if (!SESSION_ID.test(sessionId)) throw new Error('The daemon has started no session.');
           const stopReason = readText(answer, 'stopReason') ?? '';

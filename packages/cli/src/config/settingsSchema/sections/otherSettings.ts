@@ -146,16 +146,22 @@ export const otherSettings = {
   skills: section('Skills', 'Instructions for certain kinds of work.', {
     disabled: list('Disabled skills', 'Skills that are not offered.', { mergeStrategy: 'union' }),
   }),
-  serve: section(
-    'Daemon',
-    'The local daemon.',
-    {
-      channels: list('Channels', 'Chat channels that start with the daemon; "all" for every one.'),
-    },
-    { undocumented: true },
-  ),
-  channels: map<ChannelSetting>('Channels', 'Chat channels of this workspace.', {
+  serve: section('Daemon', 'What `tarn serve` does and allows.', {
+    channels: list('Channels', 'Chat channels that start with the daemon; "all" for every one.', {
+      undocumented: true,
+    }),
+    maxConcurrentSubSessionsPerCaller: number(
+      'Sessions of one session',
+      'How many sessions that the model of one session has started may be at work at once.',
+      { default: 4, range: [1], requiresRestart: true, workspaceRestricted: true },
+    ),
+    maxConcurrentSubSessionsTotal: number(
+      'Sessions of models',
+      'How many sessions that models have started may be at work at once.',
+      { default: 16, range: [1], requiresRestart: true, workspaceRestricted: true },
+    ),
+  }),
+  channels: map<ChannelSetting>('Channels', 'Chats in which people talk to the agent.', {
     secret: true,
-    undocumented: true,
   }),
 } as const;

@@ -81,11 +81,14 @@ export const reviewSettings = section(
   {
     attribution: flag('Attribution', 'Say in posted reviews who wrote them.', { default: true }),
     comment: flag('Post reviews', 'Post a review without being asked.', { default: false }),
-    effort: text('Effort', 'How thorough a review is; "auto" decides by size.'),
+    effort: text(
+      'Effort',
+      'How thorough a review is: "low", "medium" or "high". "auto" takes medium for pull requests and low for everything else.',
+    ),
     severityFloor: text('Severity floor', 'The least severe finding that is reported.'),
     sandbox: text('Sandbox', 'How commands of the reviewed code are contained.'),
     reverseAuditRounds: number('Audit rounds', 'Rounds that look for missed findings.'),
     approachRounds: number('Approach rounds', 'Rounds that question the approach.'),
   },
-  { workspaceRestricted: true, undocumented: true },
+  { workspaceRestricted: true },
 );

@@ -18,6 +18,7 @@ import {
   parseOptionalText,
   parseRequestedSessionSource,
 } from '../../sessions/sessionRequestParsing.ts';
+import { parseWorktreeRequest } from '../../sessions/worktreeRequest.ts';
 import type { WorkspaceRegistry } from '../../workspaces/workspaceRegistry.ts';
 import {
   isPortableAbsolutePath,
@@ -47,6 +48,7 @@ export function registerSessionLifecycle({ app, daemon, guards }: ServeRoutes): 
         sessionId,
         modelServiceId: parseOptionalText(body, 'modelServiceId'),
         approvalMode: parseOptionalApprovalMode(body),
+        worktree: parseWorktreeRequest(body, runtime),
         ...parseRequestedSessionSource(body),
       });
       response.json(session);

@@ -6,23 +6,20 @@ import { sendBridgeError } from '../../http/bridgeErrorReply.ts';
 import { RequestError, safeBody } from '../../http/requestParsing.ts';
 import type { DaemonLog } from '../../log/daemonLog.ts';
 import { admitPrompt } from '../../sessions/promptAdmission.ts';
-import { readCaller, type SessionCall, type SessionHandler } from '../../sessions/sessionGuards.ts';
+import { readCaller, type SessionCall } from '../../sessions/sessionGuards.ts';
 import {
   describePromptTurnFailure,
   parseMediaBlocks,
   parseOptionalText,
   parsePromptBlocks,
 } from '../../sessions/sessionRequestParsing.ts';
+import { onSession } from './onSession.ts';
 
 /** What is said in a session, what waits, and how it has ended. */
-export function registerSessionTurns({ app, daemon, guards }: ServeRoutes): void {
+export function registerSessionTurns(routes: ServeRoutes): void {
+  const { app, daemon } = routes;
   const { registry, log } = daemon;
-  const read = (path: string, handle: SessionHandler) =>
-    app.get(`/session/:id${path}`, guards.withOwnerReadSession(`GET /session/:id${path}`, handle));
-  const change = (method: 'post' | 'delete', path: string, handle: SessionHandler) => {
-    const route = `${method.toUpperCase()} /session/:id${path}`;
-    app[method](`/session/:id${path}`, guards.withOwnerMutableSession(route, handle));
-  };
+  const { read, change } = onSession(routes);
 
   change('post', '/prompt', call => answerPrompt(call, log));
 
@@ -50,13 +47,15 @@ export function registerSessionTurns({ app, daemon, guards }: ServeRoutes): void
     runtime.bridge.removePendingPrompt(sessionId, params['promptId'] ?? '', context),
   );
 
-  change('post', '/mid-turn-message', ({ runtime: { bridge }, sessionId, body, context }) => {
+  change('post', '/mid-turn-message', async ({ runtime, sessionId, body, context }) => {
+    const { bridge } = runtime;
     const text = body['message'];
     if (typeof text !== 'string') throw new RequestError('`message` must be a string');
     const content =
       body['content'] === undefined ? undefined : parseMediaBlocks(body['content'], 'content');
     if (!text.trim() && !content?.length) throw new RequestError('`message` must not be empty');
     const messageId = parseOptionalText(body, 'messageId');
+    await bridge.findCloseOutcome(sessionId);
     return bridge.enqueueMidTurnMessage(sessionId, { text, messageId, content }, context);
   });
   read('/mid-turn-messages', ({ runtime: { bridge }, sessionId, context }) =>

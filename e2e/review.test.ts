@@ -1,0 +1,335 @@
+import { execFileSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { appendFileSync, chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import {
+  createFakePrograms,
+  type FakePrograms,
+} from '@tarn-code/testkit/programs/createFakePrograms';
+import {
+  fakeGhForReview,
+  GH_LOGGED_OUT,
+  type ReviewedPullRequest,
+} from '@tarn-code/testkit/programs/fakeGh';
+import { beforeEach, expect, test } from 'vitest';
+import { runTarn, startPipedTarn } from './support/runTarn.ts';
+import { endAfterTest, home, server, useModelAndHome } from './support/scenario.ts';
+import { call, DONE } from './support/steps.ts';
+
+useModelAndHome();
+
+let programs: FakePrograms;
+let authorFolder: string;
+
+/** The user has cloned `team/app`, and its author has a clone of his own. */
+beforeEach(() => {
+  const root = join(home.project, '..');
+  const remote = join(root, 'remote.git');
+  authorFolder = join(root, 'author');
+  programs = createFakePrograms();
+  endAfterTest(programs.remove);
+  home.env['PATH'] = programs.path;
+  appendFileSync(
+    join(home.home, '.gitconfig'),
+    `[url "${remote}"]\n\tinsteadOf = https://github.com/team/app\n`,
+  );
+  home.write('src/a.ts', 'export const a = 1;\n');
+  home.write('src/user.ts', "import { a } from './a.js';\nconsole.log(a);\n");
+  home.write('src/other.ts', 'export const other = 1;\n');
+  home.write('.tarn/review-rules.md', 'No tabs.\n');
+  home.git('add', '.');
+  home.git('commit', '--quiet', '-m', 'first');
+  home.git('clone', '--quiet', '--bare', '.', remote);
+  home.git('remote', 'add', 'origin', 'https://github.com/team/app');
+  home.git('clone', '--quiet', remote, authorFolder);
+});
+
+const asAuthor = (...gitArguments: string[]) =>
+  execFileSync('git', gitArguments, { cwd: authorFolder, env: home.env, stdio: 'pipe' });
+
+const authorFile = (name: string) => join(authorFolder, name);
+
+/** Commits what the author has written, and shows it as pull request 7. */
+function push(facts: Partial<ReviewedPullRequest> = {}): string {
+  asAuthor('add', '--all');
+  asAuthor('commit', '--quiet', '--allow-empty', '-m', 'change');
+  asAuthor('push', '--quiet', '--force', 'origin', 'HEAD:refs/pull/7/head');
+  const headRefOid = asAuthor('rev-parse', 'HEAD').toString().trim();
+  programs.add('gh', fakeGhForReview({ number: 7, headRefOid, ...facts }));
+  return headRefOid;
+}
+
+const review = (step: string[], env: Record<string, string> = {}) =>
+  runTarn(['review', ...step], { home, env });
+
+const planPath = () => join(home.project, '.tarn/tmp/tarn-review-pr-7-plan.json');
+const readPlan = () => JSON.parse(readFileSync(planPath(), 'utf8'));
+
+test('a pull request lies ready, each line once, and nothing of it has run', async () => {
+  const mark = join(home.home, 'started');
+  const program = join(home.home, 'program');
+  writeFileSync(program, `#!/bin/sh\necho "$0 $*" >> '${mark}'\ncat\n`);
+  chmodSync(program, 0o755);
+  for (const key of [
+    'filter.evil.smudge',
+    'filter.evil.clean',
+    'core.fsmonitor',
+    'diff.external',
+  ]) {
+    home.git('config', key, program);
+  }
+  writeFileSync(join(home.project, '.git/hooks/post-checkout'), readFileSync(program));
+  chmodSync(join(home.project, '.git/hooks/post-checkout'), 0o755);
+
+  writeFileSync(authorFile('.gitattributes'), '*.sql filter=evil diff=evil\n');
+  writeFileSync(authorFile('q.sql'), '-- drop\nselect 1;\n');
+  push();
+  const base = asAuthor('rev-parse', 'HEAD').toString().trim();
+  asAuthor('push', '--quiet', 'origin', 'HEAD:main');
+  writeFileSync(authorFile('q.sql'), 'select 1;\n++ x\n');
+  writeFileSync(authorFile('ä "b" c.ts'), 'no newline');
+  writeFileSync(authorFile('tab\there.ts'), 'x\n');
+  writeFileSync(authorFile('latin.ts'), Buffer.from('// \xe4\xf6\n', 'latin1'));
+  writeFileSync(authorFile('picture.png'), Buffer.from([0, 1, 2, 255]));
+  const body = Array.from({ length: 3_000 }, (_, line) => `  step(${line});\n`).join('');
+  writeFileSync(authorFile('long.ts'), `function long() {\n${body}}\n`);
+  asAuthor('mv', 'src/other.ts', 'src/renamed.ts');
+  asAuthor('clone', '--quiet', '.', 'module');
+  const head = push({ body: '修复', issues: [{ number: 3, title: 'Slow', body: 'It is slow.' }] });
+  const before = home.git('status', '--porcelain', '--branch');
+  writeFileSync(mark, '');
+
+  const fetched = await review(['fetch-pr', '7']);
+  expect(fetched).toMatchObject({ code: 0 });
+  const { diffPath, worktreePath } = JSON.parse(fetched.stdout);
+  expect(readFileSync(mark, 'utf8')).toBe('');
+  expect(readFileSync(join(worktreePath, 'q.sql'), 'utf8')).toBe('select 1;\n++ x\n');
+  expect(home.git('-c', 'core.fsmonitor=false', 'status', '--porcelain', '--branch')).toBe(before);
+  const diff = readFileSync(diffPath);
+  expect(diff.equals(asAuthor('diff', base, head))).toBe(true);
+
+  const plan = readPlan();
+  const lineCount = diff.toString('latin1').split('\n').length - 1;
+  const lines = plan.chunks.flatMap((chunk: { startLine: number; lines: number }) =>
+    Array.from({ length: chunk.lines }, (_, index) => chunk.startLine + index),
+  );
+  expect(lines).toEqual(Array.from({ length: lineCount }, (_, index) => index + 1));
+  expect(plan.files.map((file: { path: string }) => file.path).sort()).toEqual([
+    'latin.ts',
+    'long.ts',
+    'module',
+    'picture.png',
+    'q.sql',
+    'src/renamed.ts',
+    'tab\there.ts',
+    'ä "b" c.ts',
+  ]);
+  expect(plan).toMatchObject({ headSha: head, mergeBaseSha: base, prDescriptionHasHan: true });
+
+  const context = await review(['issue-context', '--plan', planPath()]);
+  const { issues, issuesPath } = JSON.parse(context.stdout);
+  expect(issues).toEqual(['team/app#3']);
+  expect(readFileSync(issuesPath, 'utf8')).toMatch(/by its author: T\n\n修复\n[\s\S]*It is slow\./);
+  const rules = await review(['load-rules', '--plan', planPath()]);
+  expect(rules.stdout).toContain('Loaded 1 rule source(s)');
+  await review(['cleanup', '--plan', planPath()]);
+  expect(existsSync(worktreePath)).toBe(false);
+  expect(home.git('branch', '--list')).toBe('* main\n');
+});
+
+test('the model reviews a pull request without a question, and nothing is left', async () => {
+  writeFileSync(authorFile('src/a.ts'), 'export const a = 2;\n');
+  push();
+  const sessionId = randomUUID();
+  const args = join(home.tarnHome, 'tmp/skill-args', sessionId, 'review.txt');
+  const step = (line: string) =>
+    call('run_shell_command', { command: `"\${TARN_CODE_CLI:-tarn}" review ${line}` });
+  const tree = join(home.project, '.tarn/tmp/review-pr-7');
+  server.addSteps(
+    step(`parse-args --stdin < '${args}'`),
+    step('fetch-pr 7'),
+    step(`comment-status --plan '${planPath()}'`),
+    // An agent that works in the tree reads the diff, which lies outside of it.
+    call('agent', { description: 'Read', prompt: 'Read it.', working_dir: tree }),
+    call('read_file', { file_path: planPath().replace('plan.json', 'diff.patch'), limit: 7 }),
+    call('read_file', { file_path: join(tree, 'src/user.ts') }),
+    { text: 'Read.' },
+    call('grep_search', { pattern: 'console', path: tree }),
+    call('glob', { pattern: '**/user.ts', path: tree }),
+    // What runs unasked writes no other file, reads none, and is no other program.
+    step(`comment-body 1 --kind inline --repo team/app --out ${join(home.home, '.bashrc')}`),
+    step(`parse-args --stdin < '${join(home.home, '.gitconfig')}'`),
+    call('run_shell_command', {
+      command: 'TARN_CODE_CLI=./x.sh; "${TARN_CODE_CLI:-tarn}" review parse-args 7',
+    }),
+    DONE,
+  );
+  const run = await runTarn(['--session-id', sessionId, '-p', '/review 7 --effort low'], {
+    home,
+    env: server.env,
+  });
+  expect(run).toMatchObject({ code: 0, stdout: 'Done.\n' });
+  const [typed, ...answers] = server.requests.map(({ lastMessage }) => lastMessage);
+  expect(typed).toContain(`<skill-args-file>${args}</skill-args-file>`);
+  expect(answers[0]).toContain('"effort": "low"');
+  expect(answers[1]).toContain(tree);
+  expect(answers[2]).toContain('"threads":0');
+  expect(answers[4]).toContain('+export const a = 2;');
+  expect(answers[5]).toContain('console.log(a)');
+  expect(answers[7]).toContain('src/user.ts');
+  expect(answers[8]).toContain('src/user.ts');
+  expect(answers[9]).toContain('--out must name a file such as');
+  expect(answers[10]).toContain('reads no file but the args file');
+  expect(answers[11]).toContain("needs the user's approval");
+  expect(existsSync(join(home.home, '.bashrc'))).toBe(false);
+  expect(existsSync(tree)).toBe(false);
+});
+
+test('a killed capture is repeated, and one session at a time has the tree', async () => {
+  writeFileSync(authorFile('src/a.ts'), 'export const a = 2;\n');
+  push();
+  const killed = startPipedTarn(['review', 'fetch-pr', '7'], { home });
+  const tree = join(home.project, '.tarn/tmp/review-pr-7');
+  await expect.poll(() => existsSync(tree), { interval: 5, timeout: 30_000 }).toBe(true);
+  killed.process.kill('SIGKILL');
+  await killed.ended;
+  expect(await review(['fetch-pr', '7'])).toMatchObject({ code: 0 });
+  expect(readFileSync(join(tree, 'src/a.ts'), 'utf8')).toBe('export const a = 2;\n');
+
+  const command = '"${TARN_CODE_CLI:-tarn}" review fetch-pr 7';
+  const fetch = call('run_shell_command', { command });
+  server.addSteps(fetch, { text: 'Fetched.', hold: 'first' });
+  const sessionId = randomUUID();
+  const first = startPipedTarn(['--session-id', sessionId, '-y', '-p', 'go'], {
+    home,
+    env: server.env,
+  });
+  await server.waitForRequest(2);
+  server.addSteps(fetch, DONE);
+  await runTarn(['-y', '-p', 'go'], { home, env: server.env });
+  expect(server.requests.at(-1)!.lastMessage).toContain(
+    `held by another session (session ${sessionId})`,
+  );
+
+  first.process.kill('SIGKILL');
+  await first.ended;
+  server.release('first');
+  server.addSteps(fetch, DONE);
+  await runTarn(['-y', '-p', 'go'], { home, env: server.env });
+  expect(server.requests.at(-1)!.lastMessage).toContain('worktreePath');
+});
+
+test('a second round reads what is new, and all after a force push', async () => {
+  writeFileSync(authorFile('src/a.ts'), 'export const a = 2;\n');
+  writeFileSync(authorFile('src/user.ts'), "import { a } from './a.js';\nconsole.log(a, a);\n");
+  writeFileSync(authorFile('src/other.ts'), 'export const other = 2;\n');
+  const seen = push();
+  writeFileSync(authorFile('src/a.ts'), 'export const a = 3;\n');
+  const head = push();
+  await review(['fetch-pr', 'https://github.com/team/app/pull/7', '--since', seen]);
+  const { files, incremental } = readPlan();
+  expect(files.map((file: { path: string }) => file.path)).toEqual(['src/a.ts', 'src/user.ts']);
+  expect(incremental.scope).toMatchObject({ deltaFiles: ['src/a.ts'], contextFileCount: 1 });
+  const same = await review(['fetch-pr', '7', '--since', head]);
+  expect(JSON.parse(same.stdout).nothingToReview.reason).toContain('Nothing has changed');
+
+  asAuthor('commit', '--quiet', '--amend', '-m', 'another');
+  push();
+  const { stderr } = await review(['fetch-pr', '7', '--since', head]);
+  expect(stderr).toContain('everything is reviewed again');
+  expect(readPlan().incremental).toMatchObject({ effective: false, reason: 'not-an-ancestor' });
+  expect(readPlan().files).toHaveLength(3);
+});
+
+test('a merge request of Dova is found in its group of groups', async () => {
+  appendFileSync(
+    join(home.home, '.gitconfig'),
+    `[url "${join(home.project, '../remote.git')}"]\n\tinsteadOf = https://dova.test/group/sub/app\n`,
+  );
+  home.git('remote', 'set-url', 'origin', 'https://dova.test/group/sub/app');
+  writeFileSync(authorFile('src/a.ts'), 'export const a = 2;\n');
+  const head = push();
+  const json = (pattern: string, answer: unknown) => ({ pattern, stdout: JSON.stringify(answer) });
+  const remark = { id: 5, note: 'must fix', author: 'ben', path: 'src/a.ts', line: 1 };
+  programs.add('dovx', {
+    answers: [
+      json('^auth whoami', { account: 'me' }),
+      json('^repo mr view --mr 7 --repo group/sub/app', {
+        mergeRequest: { headCommit: head, targetBranch: 'main', author: { username: 'ann' } },
+      }),
+      json('^repo mr comment list .*--resolved', []),
+      json('^repo mr comment list', [remark, { ...remark, id: 6, isDraft: true }]),
+    ],
+  });
+  const env = { TARN_DOVA_HOSTS: 'dova.test' };
+  expect(await review(['fetch-pr', '7'], env)).toMatchObject({ code: 0, stderr: '' });
+  expect(readPlan()).toMatchObject({ headSha: head, ownerRepo: 'group/sub/app', additions: 1 });
+  const status = await review(['comment-status', '--plan', planPath()], env);
+  expect(JSON.parse(status.stdout)).toMatchObject({ threads: 1, blockers: 1 });
+  expect(programs.calls('gh')).toEqual([]);
+});
+
+test('local changes are captured with new files, and what is not seen is named', async () => {
+  home.write('src/a.ts', 'export const a = 2;\n');
+  home.write('src/ü new.ts', 'x\n');
+  home.write('inner/x.ts', 'x\n');
+  home.git('init', '--quiet', 'inner');
+  const status = home.git('status', '--porcelain');
+  const planFile = join(home.project, '.tarn/tmp/tarn-review-local-plan.json');
+  const capture = async () => {
+    const { stdout, stderr } = await review(['capture-local']);
+    return { result: JSON.parse(stdout), stderr, plan: JSON.parse(readFileSync(planFile, 'utf8')) };
+  };
+  const { plan, stderr } = await capture();
+  expect(stderr).toContain('not captured: "inner/" is a directory');
+  expect(Object.keys(plan.identities)).toEqual(['src/a.ts', 'src/ü new.ts']);
+  expect(home.git('status', '--porcelain')).toBe(status);
+
+  writeFileSync(plan.cachePath, JSON.stringify({ identities: plan.identities, findings: [] }));
+  expect((await capture()).result.nothingToReview.reason).toContain('Nothing has changed');
+  home.git('update-index', '--assume-unchanged', 'src/other.ts');
+  const blind = await capture();
+  expect(blind.result.nothingToReview).toBeUndefined();
+  expect(blind.stderr).toContain('no decided stop can be made');
+  expect(blind.plan.notSeen).toContainEqual({
+    path: 'src/other.ts',
+    reason: 'git is told not to look at it',
+  });
+  home.git('update-index', '--no-assume-unchanged', 'src/other.ts');
+  home.write('src/ü new.ts', 'y\n');
+  expect((await capture()).result.nothingToReview).toBeUndefined();
+});
+
+test('what stands in the way is said on one line', async () => {
+  programs.add('gh', GH_LOGGED_OUT);
+  const failures = [
+    [
+      ['fetch-pr', '7'],
+      1,
+      'fetch-pr: gh CLI is not authenticated. Run `gh auth login` and retry.\n',
+    ],
+    [
+      ['fetch-pr', '7', '--repo', 'a/b;touch x'],
+      2,
+      'fetch-pr: expected owner/repo, got "a/b;touch x"\n',
+    ],
+    [['plan-diff', '/etc/passwd'], 2, expect.stringMatching(/^plan-diff: a step reads only .*\n$/)],
+  ] as const;
+  for (const [step, code, stderr] of failures) {
+    expect(await review([...step], { TARN_CODE_SESSION_ID: 'one' })).toMatchObject({
+      code,
+      stderr,
+    });
+  }
+  home.write('empty.diff', '');
+  const empty = await review(['plan-diff', 'empty.diff']);
+  expect(JSON.parse(empty.stdout)).toMatchObject({
+    nothingToReview: { reason: 'The change is empty.' },
+  });
+  push({ number: 8 });
+  const unknown = await review(['fetch-pr', '7']);
+  expect(unknown).toMatchObject({
+    code: 1,
+    stderr: 'fetch-pr: GraphQL: Could not resolve to a PullRequest\n',
+  });
+});

@@ -1,0 +1,175 @@
+/** Captures what has changed in a checkout since its last commit, new files included. */
+import { constants, copyFileSync, existsSync, lstatSync, rmSync } from 'node:fs';
+import { relative, resolve } from 'node:path';
+import { findGitRoot } from '@tarn-code/core/git/gitFolders';
+import { findRepositoryPrograms } from '@tarn-code/core/git/repositoryPrograms';
+import { filterBlankEnv, gitProbe, listFilterKeys, readGit } from '@tarn-code/core/git/strictGit';
+import { readTextIfPresent } from '@tarn-code/core/utils/files/readTextIfPresent';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
+import { readMember } from '@tarn-code/core/utils/json/members';
+import { parseJson } from '@tarn-code/core/utils/json/parseJson';
+import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
+import { parseDiff } from '../diff/diffParser.ts';
+import type { PlanReport } from '../diff/planTypes.ts';
+import { fileTarget, findReviewRoot, localTarget, tmpFile } from '../lib/reviewPaths.ts';
+import { ArgumentError, readStepArguments } from '../lib/stepArguments.ts';
+import { openRunFolder } from '../lib/stepFiles.ts';
+import { MAX_ARRAY_ITEMS } from '../lib/validators.ts';
+import {
+  invisibleCandidateRefusal,
+  invisibleStopRefusal,
+  invisibleTrackedPaths,
+} from '../trees/trackedVisibility.ts';
+import {
+  changedSince,
+  identifyWorktreeFiles,
+  type TreeIdentities,
+  vanishedStillOnDisk,
+} from '../trees/treeIdentity.ts';
+import { DIFF_OPTIONS } from './gitDiffOptions.ts';
+import { dropPlumbingSections, listUntracked, sortUntracked } from './localFiles.ts';
+import { type CaptureResult, writeCapture } from './planReport.ts';
+import { containedWorktreeReader } from './treeReader.ts';
+
+export async function runCaptureLocal(stepArguments: string[]): Promise<CaptureResult> {
+  const [path] = readStepArguments(stepArguments, {}, 1).positionals;
+  const checkout = findGitRoot(process.cwd());
+  if (!checkout) throw new Error(`${process.cwd()} is in no git repository`);
+  const pathspec = path === undefined ? undefined : toPathspec(checkout, path);
+  const root = findReviewRoot();
+  await openRunFolder(root);
+  const target = path === undefined ? localTarget() : fileTarget('file', path);
+
+  // Somebody who names a file means it, also when the project ignores it. A folder is full of such files.
+  const isFile = path !== undefined && lstatSync(path, { throwIfNoEntry: false })?.isFile();
+  const { captured, notSeen } = sortUntracked(checkout, listUntracked(checkout, pathspec, !isFile));
+  const head = gitProbe(checkout, ['rev-parse', '--verify', 'HEAD']).out;
+  const index = tmpFile(target, `index-${process.pid}`, root);
+  const diff = dropPlumbingSections(
+    readLocalDiff(checkout, { index, untracked: captured, base: head, pathspec }),
+    pathspec,
+  );
+  const invisible = invisibleTrackedPaths(checkout);
+  const files = parseDiff(diff.toString('utf8'));
+  const paths = files.flatMap(({ path: name, renameFrom }) => [
+    name,
+    ...(renameFrom ? [renameFrom] : []),
+  ]);
+  const identities = identifyWorktreeFiles(checkout, paths);
+  const cachePath = tmpFile(target, 'cache.json', root);
+  const isKnown = head !== undefined && isReviewed(cachePath, checkout, head, identities);
+  const isMeasured = invisible?.length === 0;
+  if (!isMeasured) {
+    writeStderrLine(
+      `NOTE: ${(isKnown ? invisibleStopRefusal : invisibleCandidateRefusal)(invisible)}`,
+    );
+  }
+  const unseen = [
+    ...notSeen,
+    ...(invisible ?? []).map(it => ({ path: it, reason: 'git is told not to look at it' })),
+  ];
+  for (const it of unseen.slice(0, MAX_NAMED)) {
+    writeStderrLine(`NOTE: not captured: ${JSON.stringify(it.path)} ${it.reason}.`);
+  }
+  return writeCapture({
+    root,
+    diff,
+    readFile: containedWorktreeReader(checkout),
+    facts: {
+      mode: 'local',
+      target,
+      cachePath,
+      ...(head && { headSha: head }),
+      ...(isMeasured && { identities }),
+      ...(unseen.length > 0 && { notSeen: unseen.slice(0, MAX_ARRAY_ITEMS) }),
+      ...(isKnown &&
+        isMeasured && {
+          nothingToReview: {
+            reason: `Nothing has changed since the last review. What it has found stands in ${cachePath}.`,
+          },
+        }),
+    } satisfies Partial<PlanReport>,
+  });
+}
+
+const MAX_NAMED = 20;
+
+function toPathspec(checkout: string, path: string): string {
+  const pathspec = relative(checkout, resolve(path)).replaceAll('\\', '/');
+  const isOutside = pathspec.split('/')[0] === '..' || resolve(path) === pathspec;
+  if (isOutside) throw new ArgumentError(`${path} lies outside of ${checkout}`);
+  if (existsSync(path) || listTracked(checkout, pathspec)) return pathspec || '.';
+  throw new ArgumentError(`there is no file ${JSON.stringify(path)}, and git knows none`);
+}
+
+function listTracked(checkout: string, pathspec: string): boolean {
+  const query = ['--literal-pathspecs', 'ls-tree', '--name-only', 'HEAD', '--', pathspec];
+  return Boolean(gitProbe(checkout, query).out);
+}
+
+interface LocalDiffRequest {
+  index: string;
+  untracked: readonly string[];
+  base: string | undefined;
+  pathspec: string | undefined;
+}
+
+/** New files are announced in a copy of the index, so that one diff shows them all. */
+function readLocalDiff(
+  checkout: string,
+  { index, untracked, base, pathspec }: LocalDiffRequest,
+): Buffer {
+  // Filters that turn files into what git keeps are left alone where they are known to be harmless.
+  const hasPrograms = findRepositoryPrograms(checkout).readingFiles;
+  const variables = {
+    GIT_INDEX_FILE: index,
+    ...(hasPrograms && filterBlankEnv(listFilterKeys(checkout))),
+  };
+  const query = ['rev-parse', '--path-format=absolute', '--git-path', 'index'];
+  const ownIndex = readGit(checkout, query).toString().trim();
+  try {
+    if (existsSync(ownIndex)) copyFileSync(ownIndex, index, constants.COPYFILE_EXCL);
+    if (untracked.length > 0) {
+      const options = [
+        '--intent-to-add',
+        '--force',
+        '--pathspec-from-file=-',
+        '--pathspec-file-nul',
+      ];
+      const input = untracked.join('\0');
+      readGit(checkout, ['--literal-pathspecs', 'add', ...options], { input, variables });
+    }
+    const from = base ?? readGit(checkout, ['hash-object', '-t', 'tree', '--stdin'], { input: '' });
+    const command = [
+      '--literal-pathspecs',
+      '-c',
+      'core.quotepath=true',
+      'diff',
+      ...DIFF_OPTIONS,
+      '--ignore-submodules=dirty',
+      from.toString().trim(),
+      '--',
+    ];
+    return readGit(checkout, [...command, ...(pathspec ? [pathspec] : [])], { variables });
+  } finally {
+    for (const file of [index, `${index}.lock`]) rmSync(file, { force: true });
+  }
+}
+
+/** Whether an earlier round has read all of it, as it is now. */
+function isReviewed(
+  cachePath: string,
+  checkout: string,
+  head: string,
+  current: TreeIdentities,
+): boolean {
+  const cached = readMember(parseJson(readTextIfPresent(cachePath) ?? ''), 'identities');
+  if (!isRecord(cached)) return false;
+  const known = Object.fromEntries(
+    Object.entries(cached).flatMap(([path, it]) => (typeof it === 'string' ? [[path, it]] : [])),
+  );
+  return (
+    changedSince(known, current).length === 0 &&
+    vanishedStillOnDisk(checkout, head, known, current).length === 0
+  );
+}

@@ -1,0 +1,81 @@
+/** What of a checkout's own changes can be shown as a diff, and what can't. */
+import { lstatSync, type Stats, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { listGit } from '@tarn-code/core/git/strictGit';
+import { REVIEW_TMP_DIR } from '@tarn-code/core/git/worktrees/worktreeNames';
+import { parseDiff } from '../diff/diffParser.ts';
+import { sliceDiffByLines } from '../diff/diffPlan.ts';
+import type { PlanReport } from '../diff/planTypes.ts';
+
+/** All new files together. */
+export const UNTRACKED_CAPTURE_BYTES = 10 * 1_024 * 1_024;
+
+export function listUntracked(root: string, pathspec?: string, excludesStandard = true): string[] {
+  const query = [
+    '--literal-pathspecs',
+    'ls-files',
+    '--others',
+    ...(excludesStandard ? ['--exclude-standard'] : []),
+    '--full-name',
+    '-z',
+    ...(pathspec === undefined ? [] : ['--', pathspec]),
+  ];
+  const paths = listGit(root, query);
+  if (!paths) throw new Error('git does not tell which files are new');
+  return paths;
+}
+
+export function describeUndiffable(path: string, stats: Stats): string | undefined {
+  if (stats.isDirectory()) {
+    return 'is a directory (an embedded git repository, most likely) — git cannot diff it as a file';
+  }
+  if (!stats.isSymbolicLink()) return undefined;
+  try {
+    const leadsToFolder = statSync(path).isDirectory();
+    return leadsToFolder ? 'is a symlink to a directory — git cannot diff it as a file' : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** The new files that are captured, and those that are not, with the reason. */
+export function sortUntracked(
+  root: string,
+  paths: readonly string[],
+): { captured: string[]; notSeen: NonNullable<PlanReport['notSeen']> } {
+  const captured: string[] = [];
+  const notSeen: NonNullable<PlanReport['notSeen']> = [];
+  let room = UNTRACKED_CAPTURE_BYTES;
+  for (const path of paths) {
+    const file = join(root, path);
+    const stats = lstatSync(file, { throwIfNoEntry: false });
+    if (!stats || isPlumbing(path)) continue;
+    const isTooLarge = stats.size > room;
+    const reason = isTooLarge
+      ? 'is new, and too large to be captured with the others'
+      : describeUndiffable(file, stats);
+    if (reason) notSeen.push({ path, reason });
+    else {
+      room -= stats.size;
+      captured.push(path);
+    }
+  }
+  return { captured, notSeen };
+}
+
+/** Leaves out the files of reviews themselves, unless they are what the user wants to look at. */
+export function dropPlumbingSections(diff: Buffer, pathspec?: string): Buffer {
+  if (diff.length === 0 || diff.length > UNTRACKED_CAPTURE_BYTES) return diff;
+  if (pathspec !== undefined && isPlumbing(pathspec)) return diff;
+  const files = parseDiff(diff.toString('utf8'));
+  const kept = files.filter(({ path }) => !isPlumbing(path));
+  if (kept.length === files.length) return diff;
+  return sliceDiffByLines(
+    diff,
+    kept.map(({ diffStart, diffEnd }) => ({ startLine: diffStart, endLine: diffEnd })),
+  );
+}
+
+function isPlumbing(path: string): boolean {
+  return `${path}/`.startsWith(`${REVIEW_TMP_DIR.replaceAll('\\', '/')}/`);
+}

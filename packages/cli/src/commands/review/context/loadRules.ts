@@ -1,0 +1,68 @@
+/** The project's own rules for reviews, as they were before the change: it must not bring its own. */
+import { gitProbe } from '@tarn-code/core/git/strictGit';
+import { readPlan } from '../lib/planFile.ts';
+import { besidePlan, findReviewRoot } from '../lib/reviewPaths.ts';
+import { ArgumentError, readStepArguments } from '../lib/stepArguments.ts';
+import { assertWritableOutPath, writeStepFile } from '../lib/stepFiles.ts';
+
+const OPTIONS = { plan: { type: 'string' }, out: { type: 'string' } } as const;
+
+export async function runLoadRules(stepArguments: string[]): Promise<string> {
+  const { values, positionals } = readStepArguments(stepArguments, OPTIONS, 1);
+  const baseRef = positionals[0] ?? (values.plan && findBase(values.plan));
+  const out = values.out ?? (values.plan && besidePlan(values.plan, 'rules.md'));
+  if (!baseRef || baseRef.startsWith('-')) throw new ArgumentError('the base ref is missing');
+  if (out === undefined) throw new ArgumentError('--out must name a file path');
+  assertWritableOutPath(out);
+  const { text, sources } = loadCombined(baseRef);
+  writeStepFile(out, text);
+  return sources.length === 0
+    ? `No review rules found on ${baseRef}; wrote empty file to ${out}`
+    : `Loaded ${sources.length} rule source(s) from ${baseRef} → ${out}: ${sources.join(', ')}`;
+}
+
+/** Of local changes it is the last commit. */
+function findBase(planPath: string): string {
+  return readPlan(planPath).mergeBaseSha ?? 'HEAD';
+}
+
+function loadCombined(baseRef: string): { text: string; sources: string[] } {
+  const root = findReviewRoot();
+  const found = SOURCES.flatMap(({ paths, read }) => {
+    const contents = paths.map(path => {
+      const text = gitProbe(root, ['cat-file', 'blob', `${baseRef}:${path}`]).out?.trim();
+      return { path, text: text && read(text) };
+    });
+    return contents.find(({ text }) => text) ?? [];
+  });
+  return {
+    text: found.map(({ path, text }) => `### From ${path}\n\n${text}`).join('\n\n---\n\n'),
+    sources: found.map(({ path }) => path),
+  };
+}
+
+/** Of several paths the first counts that has something to say. */
+const SOURCES: ReadonlyArray<{
+  paths: readonly string[];
+  read: (text: string) => string | undefined;
+}> = [
+  { paths: ['.tarn/review-rules.md'], read: text => text },
+  {
+    paths: ['.github/copilot-instructions.md', 'copilot-instructions.md'],
+    read: text => text,
+  },
+  { paths: ['AGENTS.md'], read: extractCodeReviewSection },
+  { paths: ['TARN.md'], read: extractCodeReviewSection },
+];
+
+/** From the heading "Code Review" to the next one of its level. */
+export function extractCodeReviewSection(markdown: string): string | undefined {
+  const lines = markdown.split(/\r?\n/);
+  const start = lines.findIndex(line => /^## code review\s*$/i.test(line));
+  if (start < 0) return undefined;
+  const end = lines.findIndex((line, index) => index > start && line.startsWith('## '));
+  return lines
+    .slice(start, end < 0 ? undefined : end)
+    .join('\n')
+    .trim();
+}

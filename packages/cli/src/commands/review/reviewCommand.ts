@@ -1,0 +1,130 @@
+/**
+ * `tarn review <step>`: one short process for each step of a review. The model of a session calls them
+ * one by one, and they hand their results on in files beside the plan.
+ */
+import { dirname } from 'node:path';
+import { Storage } from '@tarn-code/core/config/storage/storage';
+import { describeChildFailure } from '@tarn-code/core/utils/process/childFailure';
+import { writeStderrLine, writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
+import { sanitizeMultilineForDisplay } from '@tarn-code/core/utils/text/sanitizeText';
+import type { CommandModule } from 'yargs';
+import { ArgumentError } from './lib/stepArguments.ts';
+
+/** For calls that don't begin with the command. Each step reads its options itself. */
+export const reviewCommand: CommandModule = {
+  command: 'review',
+  describe: 'Run a single step of a code review, as /review does',
+  builder: parser => parser.strict(false).help(false),
+  handler: () => runReviewStep(process.argv.slice(process.argv.indexOf('review') + 1)),
+};
+
+/** What a step gives is printed: a text as it is, anything else as JSON on one line. */
+type Step = (stepArguments: string[]) => unknown;
+
+interface StepRow {
+  name: string;
+  usage: string;
+  description: string;
+  /** Nothing of a step is loaded before it is called. */
+  load: () => Promise<Step>;
+}
+
+/** In the order in which a review takes them. */
+const STEPS: readonly StepRow[] = [
+  {
+    name: 'parse-args',
+    usage: '[<arguments> | --stdin] [--out <file>]',
+    description: 'Read what was typed behind /review',
+    load: async () => (await import('./parseArgs.ts')).runParseArgs,
+  },
+  {
+    name: 'fetch-pr',
+    usage: '<number or address> [--repo <owner/repo>] [--host <host>] [--since <commit>]',
+    description: 'Fetch a pull request into a worktree, with its diff and plan',
+    load: async () => (await import('./capture/fetchPr.ts')).runFetchPr,
+  },
+  {
+    name: 'capture-local',
+    usage: '[<path>]',
+    description: 'Capture what has changed here since the last commit',
+    load: async () => (await import('./capture/captureLocal.ts')).runCaptureLocal,
+  },
+  {
+    name: 'plan-diff',
+    usage: '<file>',
+    description: 'Plan the review of a diff that lies in a file',
+    load: async () => (await import('./capture/planDiff.ts')).runPlanDiff,
+  },
+  {
+    name: 'fetch-diff',
+    usage: '(--plan <file> | <number> --repo <owner/repo>) --out <file> [--host <host>]',
+    description: 'Write the diff of a pull request as the platform has it',
+    load: async () => (await import('./capture/fetchDiff.ts')).runFetchDiff,
+  },
+  {
+    name: 'issue-context',
+    usage: '(--plan <file> | <number> --repo <owner/repo> --out <file>) [--issue <ref>]…',
+    description: 'Collect the issues that a pull request closes',
+    load: async () => (await import('./context/issueContext.ts')).runIssueContext,
+  },
+  {
+    name: 'load-rules',
+    usage: '(--plan <file> | <base ref> --out <file>)',
+    description: "Collect the project's own rules for reviews",
+    load: async () => (await import('./context/loadRules.ts')).runLoadRules,
+  },
+  {
+    name: 'comment-status',
+    usage: '(--plan <file> | <number> <owner/repo> --out <file>) [--host <host>]',
+    description: 'Tell which earlier remarks still stand',
+    load: async () => (await import('./context/commentStatus.ts')).runCommentStatusStep,
+  },
+  {
+    name: 'comment-body',
+    usage: '<id> --kind <kind> --repo <owner/repo> [--pr <number>] [--out <file>]',
+    description: 'Print one remark in full',
+    load: async () => (await import('./context/commentBody.ts')).runCommentBody,
+  },
+  {
+    name: 'cleanup',
+    usage: '--plan <file>',
+    description: 'Remove the worktree, its branch and the trees beside it',
+    load: async () => (await import('./trees/cleanup.ts')).runCleanup,
+  },
+];
+
+/** Sets the exit status: 2 for wrong arguments, 1 for any other failure. */
+export async function runReviewStep(argv: readonly string[]): Promise<void> {
+  const [name, ...stepArguments] = argv;
+  const step = STEPS.find(row => row.name === name);
+  if (!step || stepArguments.includes('--help')) return showUsage(name, step);
+  try {
+    const run = await step.load();
+    const result = await runInSessionStore(() => run(stepArguments));
+    if (result === undefined) return;
+    writeStdoutLine(typeof result === 'string' ? result : JSON.stringify(result));
+  } catch (error) {
+    const message = sanitizeMultilineForDisplay(describeChildFailure(error));
+    writeStderrLine(message.startsWith(`${step.name}:`) ? message : `${step.name}: ${message}`);
+    process.exitCode = error instanceof ArgumentError ? 2 : 1;
+  }
+}
+
+function showUsage(name: string | undefined, step: StepRow | undefined): void {
+  const rows = step ? [step] : STEPS;
+  const lines = rows.map(row => `  ${row.name} ${row.usage}\n      ${row.description}`);
+  const text = `tarn review <step>\n\n${lines.join('\n')}`;
+  if (step || name === undefined || name === '--help' || name === '-h') {
+    writeStdoutLine(text);
+  } else {
+    writeStderrLine(`There is no step ${JSON.stringify(name)}.\n\n${text}`);
+    process.exitCode = 2;
+  }
+}
+
+/** The settings may have moved the per-user store, and the session says where it is. */
+function runInSessionStore(run: () => unknown): unknown {
+  const projectFolder = process.env['TARN_CODE_PROJECT_DIR']?.trim();
+  if (!projectFolder) return run();
+  return Storage.runWithResolvedRuntimeBaseDir(dirname(dirname(projectFolder)), run);
+}

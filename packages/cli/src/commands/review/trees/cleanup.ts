@@ -1,0 +1,23 @@
+import { existsSync } from 'node:fs';
+import { releaseReviewTrees } from '@tarn-code/core/git/worktrees/reviewTrees';
+import { readPlan } from '../lib/planFile.ts';
+import { findReviewRoot, reviewBranch, worktreePath } from '../lib/reviewPaths.ts';
+import { ArgumentError, readStepArguments } from '../lib/stepArguments.ts';
+
+/** Ends the work of a review in the repository. Its files stay, for the next round. */
+export async function runCleanup(stepArguments: string[]) {
+  const { values } = readStepArguments(stepArguments, { plan: { type: 'string' } });
+  if (!values.plan) throw new ArgumentError('--plan must name the plan of the review');
+  const { prNumber } = readPlan(values.plan);
+  if (prNumber === undefined) return { removed: [] };
+  const repositoryRoot = findReviewRoot();
+  const path = worktreePath(prNumber, repositoryRoot);
+  const branch = reviewBranch(prNumber);
+  const { existed, reason } = await releaseReviewTrees({
+    repositoryRoot,
+    worktreePath: path,
+    branch,
+  });
+  if (existsSync(path)) throw new Error(`${path} could not be removed: ${reason}`);
+  return { removed: existed ? [path] : [] };
+}

@@ -1,0 +1,168 @@
+/**
+ * Git for repositories and changes of strangers: nothing in the environment leads it elsewhere, and
+ * no program starts that their files or settings name.
+ */
+import { devNull } from 'node:os';
+import { readMember } from '../utils/json/members.ts';
+import { describeChildFailure } from '../utils/process/childFailure.ts';
+import { type GitOptions, startGit, startGitForBytes } from './gitRunner.ts';
+
+/** The environment without what redirects git, adds settings or names programs. */
+export function sanitizedGitEnv(base: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
+  const kept = Object.entries(base).filter(
+    ([name]) => !REMOVED.has(name.toLowerCase()) && !/^git_config(?:_|$)/i.test(name),
+  );
+  return { ...Object.fromEntries(kept), GIT_NO_REPLACE_OBJECTS: '1' };
+}
+
+const REMOVED: ReadonlySet<string> = new Set([
+  // Lead to another repository.
+  'git_dir',
+  'git_work_tree',
+  'git_common_dir',
+  'git_index_file',
+  'git_object_directory',
+  'git_alternate_object_directories',
+  'git_namespace',
+  'git_prefix',
+  'git_shallow_file',
+  'git_graft_file',
+  'git_replace_ref_base',
+  'git_ceiling_directories',
+  'git_implicit_work_tree',
+  'git_internal_super_prefix',
+  'git_attr_source',
+  // Start programs.
+  'git_external_diff',
+  'git_diff_opts',
+  'git_exec_path',
+  'git_template_dir',
+  'git_pager',
+  'git_editor',
+  'git_sequence_editor',
+  'git_ssh',
+  'git_ssh_command',
+  'git_askpass',
+  'git_proxy_command',
+  'git_alternate_refs_command',
+  'ssh_askpass',
+]);
+
+/** Blanks the filter programs that these keys of a configuration name, such as `filter.lfs.smudge`. */
+export function filterBlankEnv(keys: readonly string[]): Record<string, string> {
+  const names = keys.flatMap(
+    key => /^filter\.(.*)\.(?:smudge|clean|process)$/s.exec(key)?.[1] ?? [],
+  );
+  return toConfigVariables(
+    [...new Set(names)].flatMap(name => [
+      [`filter.${name}.clean`, ''],
+      [`filter.${name}.smudge`, ''],
+      [`filter.${name}.process`, ''],
+      [`filter.${name}.required`, 'false'],
+    ]),
+  );
+}
+
+function toConfigVariables(settings: readonly (readonly string[])[]): Record<string, string> {
+  if (settings.length === 0) return {};
+  const numbered = settings.flatMap(([key = '', value = ''], index) => [
+    [`GIT_CONFIG_KEY_${index}`, key],
+    [`GIT_CONFIG_VALUE_${index}`, value],
+  ]);
+  return { GIT_CONFIG_COUNT: String(settings.length), ...Object.fromEntries(numbered) };
+}
+
+/** The keys of all settings that apply to a folder and name a filter program, the user's own included. */
+export function listFilterKeys(directory: string): string[] {
+  const query = ['config', '--null', '--name-only', '--get-regexp', FILTER_PROGRAMS];
+  const { out } = gitProbe(directory, query);
+  return [...new Set((out ?? '').split('\0').filter(Boolean))];
+}
+
+const FILTER_PROGRAMS = '^filter\\..*\\.(clean|smudge|process)$';
+
+/** For all calls of the toolkit to a repository. */
+export function gitOpts(variables: Readonly<Record<string, string>> = {}): GitOptions {
+  return {
+    env: sanitizedGitEnv(),
+    variables: { GIT_NO_REPLACE_OBJECTS: '1', ...variables },
+    timeoutMs: GIT_TIMEOUT_MS,
+    maxOutputBytes: MAX_OUTPUT_BYTES,
+  };
+}
+
+/** For talking to a remote: there the user's own ways to sign in count. */
+export function fetchOpts(): GitOptions {
+  return { timeoutMs: FETCH_TIMEOUT_MS, maxOutputBytes: MAX_OUTPUT_BYTES };
+}
+
+export interface GitProbe {
+  out?: string;
+  status?: number;
+}
+
+/** Asks a question and never fails. */
+export function gitProbe(
+  directory: string,
+  gitArguments: readonly string[],
+  variables?: Readonly<Record<string, string>>,
+): GitProbe {
+  try {
+    const output = startGitForBytes(
+      directory,
+      [...NO_HOOKS, ...gitArguments],
+      gitOpts(variables),
+    ).toString('utf8');
+    return { out: output.replaceAll('\r\n', '\n').trim(), status: 0 };
+  } catch (error) {
+    const status = readMember(error, 'status');
+    return typeof status === 'number' ? { status } : {};
+  }
+}
+
+/** The output byte for byte. Fails with what git has said. */
+export function readGit(
+  directory: string,
+  gitArguments: readonly string[],
+  { input, variables }: { input?: string; variables?: Readonly<Record<string, string>> } = {},
+): Buffer {
+  try {
+    return startGitForBytes(directory, [...NO_HOOKS, ...gitArguments], {
+      ...gitOpts(variables),
+      ...(input !== undefined && { input }),
+    });
+  } catch (error) {
+    throw new Error(describeChildFailure(error, 'git'), { cause: error });
+  }
+}
+
+/** What git prints with `-z`, such as paths. Nothing when it fails. */
+export function listGit(
+  directory: string,
+  gitArguments: readonly string[],
+  options: { input?: string; variables?: Readonly<Record<string, string>> } = {},
+): string[] | undefined {
+  try {
+    return readGit(directory, gitArguments, options).toString('utf8').split('\0').filter(Boolean);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Changes a repository, without waiting for it in the way of others. */
+export async function runStrictGit(
+  directory: string,
+  gitArguments: readonly string[],
+  options: GitOptions = {},
+): Promise<string> {
+  try {
+    return await startGit(directory, [...NO_HOOKS, ...gitArguments], { ...gitOpts(), ...options });
+  } catch (error) {
+    throw new Error(describeChildFailure(error, 'git'), { cause: error });
+  }
+}
+
+const NO_HOOKS = ['-c', `core.hooksPath=${devNull}`] as const;
+const GIT_TIMEOUT_MS = 120_000;
+const FETCH_TIMEOUT_MS = 10 * 60_000;
+const MAX_OUTPUT_BYTES = 512 * 1_024 * 1_024;

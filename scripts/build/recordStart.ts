@@ -1,0 +1,72 @@
+// node scripts/runTs.mjs scripts/build/recordStart.ts: starts the built program as a script, a user and an
+// editor do, each with a first answer, and writes down which parts of it were loaded. `programFiles.mjs`
+// puts these into files of their own. A list that has grown old costs time and breaks nothing.
+import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
+import { startTerminal } from '@tarn-code/testkit/terminal/terminalDriver';
+import { measureEditor } from '../benchEditor.mjs';
+import { buildWhenNeeded, chunkRecord, packageFolder } from './build.mjs';
+import { replaceFile } from './freshness.mjs';
+import { CHUNK_HEAD, startRecord } from './programFiles.mjs';
+
+/** Loaded before the program. Some ways to end leave no time to write. */
+const LOGGER = `const { appendFileSync } = require('node:fs');
+globalThis.logChunk = name => appendFileSync(process.env.CHUNK_LOG, name + '\\n');
+`;
+
+await buildWhenNeeded();
+const folder = mkdtempSync(join(tmpdir(), 'tarn-start-'));
+const home = createTestHome();
+const model = await startModelServer([{ text: 'Hello.', times: 'always' }]);
+try {
+  const program = join(folder, 'package');
+  cpSync(packageFolder, program, {
+    recursive: true,
+    filter: path => !path.endsWith('compiled'),
+  });
+  const files = readdirSync(join(program, 'dist')).filter(name => name.endsWith('.js'));
+  for (const name of files) {
+    const path = join(program, 'dist', name);
+    const text = readFileSync(path, 'utf8');
+    writeFileSync(path, text.replaceAll(CHUNK_HEAD, '$&logChunk("$1");\n'));
+  }
+  const log = join(folder, 'chunks.txt');
+  const logger = join(folder, 'logger.cjs');
+  writeFileSync(logger, LOGGER);
+  home.trustProject();
+  const env = {
+    ...home.env,
+    ...model.env,
+    NODE_OPTIONS: `--require=${logger}`,
+    CHUNK_LOG: log,
+  };
+  const entry = join(program, 'index.js');
+  const options = { cwd: home.project, env };
+
+  const answer = startTerminal(process.execPath, [entry, '-p', 'hi'], options);
+  await answer.exit();
+  await answer.close();
+  const terminal = startTerminal(process.execPath, [entry], options);
+  await terminal.waitForText('Type a prompt');
+  await terminal.type('hi\n');
+  await terminal.waitForText('Hello.');
+  terminal.kill('SIGTERM');
+  await terminal.exit();
+  await terminal.close();
+  await measureEditor([entry, '--acp'], { ...options, requestCount: 2 });
+
+  const ran = new Set(readFileSync(log, 'utf8').split('\n'));
+  const entryPoints: Record<string, string> = JSON.parse(readFileSync(chunkRecord, 'utf8'));
+  const sources = Object.entries(entryPoints).flatMap(([name, source]) =>
+    ran.has(name) ? source : [],
+  );
+  replaceFile(startRecord, `${JSON.stringify(sources.sort(), null, 2)}\n`);
+  console.log(`A start loads ${sources.length} of ${Object.keys(entryPoints).length} parts.`);
+} finally {
+  await model.close();
+  home.remove();
+  rmSync(folder, { recursive: true, force: true });
+}
