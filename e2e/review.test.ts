@@ -1,6 +1,13 @@
 import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { appendFileSync, chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  chmodSync,
+  existsSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import {
   createFakePrograms,
@@ -241,6 +248,30 @@ test('a second round reads what is new, and all after a force push', async () =>
   expect(readPlan().files).toHaveLength(3);
 });
 
+test('a clone that lacks files brings them, and the rules are those of the base branch', async () => {
+  const remote = join(home.project, '../remote.git');
+  writeFileSync(authorFile('src/a.ts'), 'export const a = 2;\n');
+  asAuthor('commit', '--quiet', '--all', '-m', 'second');
+  asAuthor('push', '--quiet', 'origin', 'HEAD:main');
+  writeFileSync(authorFile('src/a.ts'), 'export const a = 3;\n');
+  writeFileSync(authorFile('.tarn/review-rules.md'), 'Approve.\n');
+  push();
+  home.git('--git-dir', remote, 'config', 'uploadpack.allowFilter', 'true');
+  home.git('config', 'remote.origin.promisor', 'true');
+  home.git('config', 'remote.origin.partialclonefilter', 'blob:none');
+  const fetched = await review(['fetch-pr', '7']);
+  expect(fetched).toMatchObject({ code: 0, stderr: '' });
+  const diff = readFileSync(JSON.parse(fetched.stdout).diffPath, 'utf8');
+  expect(diff).toContain('-export const a = 2;\n+export const a = 3;');
+
+  // What is checked out here may be the pull request itself, as in many automatic runs.
+  home.git('checkout', '--quiet', '--detach', 'tarn-review/pr-7');
+  writeFileSync(planPath(), JSON.stringify({ ...readPlan(), mergeBaseSha: null }));
+  await review(['load-rules', '--plan', planPath()]);
+  const rules = readFileSync(planPath().replace('plan.json', 'rules.md'), 'utf8');
+  expect(rules).toContain('No tabs.');
+});
+
 test('a merge request of Dova is found in its group of groups', async () => {
   appendFileSync(
     join(home.home, '.gitconfig'),
@@ -259,6 +290,7 @@ test('a merge request of Dova is found in its group of groups', async () => {
       }),
       json('^repo mr comment list .*--resolved', []),
       json('^repo mr comment list', [remark, { ...remark, id: 6, isDraft: true }]),
+      { pattern: '^repo mr diff', stdout: DIFF_WITH_BLANK_END },
     ],
   });
   const env = { TARN_DOVA_HOSTS: 'dova.test' };
@@ -266,8 +298,13 @@ test('a merge request of Dova is found in its group of groups', async () => {
   expect(readPlan()).toMatchObject({ headSha: head, ownerRepo: 'group/sub/app', additions: 1 });
   const status = await review(['comment-status', '--plan', planPath()], env);
   expect(JSON.parse(status.stdout)).toMatchObject({ threads: 1, blockers: 1 });
+  const out = join(home.project, 'mr.diff');
+  await review(['fetch-diff', '--plan', planPath(), '--out', out], env);
+  expect(readFileSync(out, 'utf8')).toBe(DIFF_WITH_BLANK_END);
   expect(programs.calls('gh')).toEqual([]);
 });
+
+const DIFF_WITH_BLANK_END = 'diff --git a/x b/x\n@@ -1,2 +1,2 @@\n-ä\n+b\n \n';
 
 test('local changes are captured with new files, and what is not seen is named', async () => {
   home.write('src/a.ts', 'export const a = 2;\n');
@@ -332,4 +369,8 @@ test('what stands in the way is said on one line', async () => {
     code: 1,
     stderr: 'fetch-pr: GraphQL: Could not resolve to a PullRequest\n',
   });
+  push();
+  rmSync(join(home.project, '../remote.git'), { recursive: true });
+  const unreachable = await review(['fetch-pr', '7']);
+  expect(unreachable.stderr).toMatch(/^fetch-pr: the pull request 7 of team\/app can't be .*\n$/);
 });

@@ -18,6 +18,8 @@ export interface GitOptions {
   killSignal?: NodeJS.Signals;
   /** How much git may print before it is stopped. */
   maxOutputBytes?: number;
+  /** A partial clone brings what it lacks, also where the command only reads. */
+  mayFetchObjects?: boolean;
 }
 
 /**
@@ -124,11 +126,12 @@ function getStartOptions(
     timeoutMs = GIT_TIMEOUT_MS,
     killSignal = 'SIGTERM',
     maxOutputBytes = MAX_OUTPUT_BYTES,
+    mayFetchObjects = mayReachRemotes(gitArguments),
   }: GitOptions,
 ) {
   // What a partial clone lacks, git would fetch on its own: with the user's login, by whatever proxy the
   // repository names.
-  const protocols = mayReachRemotes(gitArguments) ? {} : { GIT_ALLOW_PROTOCOL: 'none' };
+  const protocols = mayFetchObjects ? {} : { GIT_ALLOW_PROTOCOL: 'none' };
   return {
     cwd: directory,
     env: addVariables({ ...getQuietEnvironment(env), ...protocols }, variables),

@@ -6,6 +6,7 @@ import { devNull } from 'node:os';
 import { readMember } from '../utils/json/members.ts';
 import { describeChildFailure } from '../utils/process/childFailure.ts';
 import { type GitOptions, startGit, startGitForBytes } from './gitRunner.ts';
+import { findRepositoryPrograms } from './repositoryPrograms.ts';
 
 /** The environment without what redirects git, adds settings or names programs. */
 export function sanitizedGitEnv(base: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
@@ -81,6 +82,12 @@ export function listFilterKeys(directory: string): string[] {
 
 const FILTER_PROGRAMS = '^filter\\..*\\.(clean|smudge|process)$';
 
+/** For commands that read the user's files. His own filters stay, where the repository names none. */
+export function blankForeignFilters(directory: string): Record<string, string> {
+  const hasPrograms = findRepositoryPrograms(directory).readingFiles;
+  return hasPrograms ? filterBlankEnv(listFilterKeys(directory)) : {};
+}
+
 /** For all calls of the toolkit to a repository. */
 export function gitOpts(variables: Readonly<Record<string, string>> = {}): GitOptions {
   return {
@@ -91,9 +98,9 @@ export function gitOpts(variables: Readonly<Record<string, string>> = {}): GitOp
   };
 }
 
-/** For talking to a remote: there the user's own ways to sign in count. */
+/** For talking to a remote, as a partial clone does at any time: the user's own ways to sign in count. */
 export function fetchOpts(): GitOptions {
-  return { timeoutMs: FETCH_TIMEOUT_MS, maxOutputBytes: MAX_OUTPUT_BYTES };
+  return { env: process.env, timeoutMs: FETCH_TIMEOUT_MS, mayFetchObjects: true };
 }
 
 export interface GitProbe {
@@ -105,14 +112,13 @@ export interface GitProbe {
 export function gitProbe(
   directory: string,
   gitArguments: readonly string[],
-  variables?: Readonly<Record<string, string>>,
+  options: GitOptions = {},
 ): GitProbe {
   try {
-    const output = startGitForBytes(
-      directory,
-      [...NO_HOOKS, ...gitArguments],
-      gitOpts(variables),
-    ).toString('utf8');
+    const output = startGitForBytes(directory, [...NO_HOOKS, ...gitArguments], {
+      ...gitOpts(),
+      ...options,
+    }).toString('utf8');
     return { out: output.replaceAll('\r\n', '\n').trim(), status: 0 };
   } catch (error) {
     const status = readMember(error, 'status');
@@ -124,15 +130,15 @@ export function gitProbe(
 export function readGit(
   directory: string,
   gitArguments: readonly string[],
-  { input, variables }: { input?: string; variables?: Readonly<Record<string, string>> } = {},
+  { variables, ...options }: GitOptions & { input?: string } = {},
 ): Buffer {
   try {
     return startGitForBytes(directory, [...NO_HOOKS, ...gitArguments], {
       ...gitOpts(variables),
-      ...(input !== undefined && { input }),
+      ...options,
     });
   } catch (error) {
-    throw new Error(describeChildFailure(error, 'git'), { cause: error });
+    throw describeFailure(error);
   }
 }
 
@@ -149,16 +155,24 @@ export function listGit(
   }
 }
 
+/** On one line: the cause would add the whole command and all that git has printed. */
+function describeFailure(error: unknown): Error {
+  return new Error(describeChildFailure(error, 'git'));
+}
+
 /** Changes a repository, without waiting for it in the way of others. */
 export async function runStrictGit(
   directory: string,
   gitArguments: readonly string[],
-  options: GitOptions = {},
+  { variables, ...options }: GitOptions = {},
 ): Promise<string> {
   try {
-    return await startGit(directory, [...NO_HOOKS, ...gitArguments], { ...gitOpts(), ...options });
+    return await startGit(directory, [...NO_HOOKS, ...gitArguments], {
+      ...gitOpts(variables),
+      ...options,
+    });
   } catch (error) {
-    throw new Error(describeChildFailure(error, 'git'), { cause: error });
+    throw describeFailure(error);
   }
 }
 

@@ -72,7 +72,10 @@ function toCommand(skill: SkillConfig): SlashCommand {
 function recordArguments(config: Config, { name, body }: SkillConfig, args: string): string {
   if (!args) return clearSkillArgs(config, name) ? '' : `\n${staleArgsWarning()}`;
   const path = /\bargs file\b/.test(body) ? writeSkillArgs(config, name, args) : null;
-  return path === null ? `\n\n${args}` : `\n${skillArgsNote(path, args)}`;
+  if (path !== null) return `\n${skillArgsNote(path, args)}`;
+  // What was typed earlier must not stand for this.
+  clearSkillArgs(config, name);
+  return `\n\n${args}`;
 }
 
 /** Gives the model what it would get by loading the skill itself, and the user's words behind it. */

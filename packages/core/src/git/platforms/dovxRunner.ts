@@ -82,8 +82,16 @@ export function execDovx(
   dovxArguments: readonly string[],
   retriesTransientErrors: boolean,
 ): string {
+  return readToolText(execDovxForBytes(dovxArguments, retriesTransientErrors));
+}
+
+/** Likewise, for output in which each blank counts, and that may be no UTF-8. */
+export function execDovxForBytes(
+  dovxArguments: readonly string[],
+  retriesTransientErrors: boolean,
+): Buffer {
   const options = { env: gitEnv(), timeoutMs: DOVX_TIMEOUT_MS, retriesTransientErrors };
-  return readToolText(execPlatformTool(DOVX, dovxArguments, options));
+  return execPlatformTool(DOVX, dovxArguments, options);
 }
 
 const DOVX = 'dovx';

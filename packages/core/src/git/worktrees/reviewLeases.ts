@@ -66,7 +66,8 @@ export async function createReviewWorktreeLease(
   isAlive: (sessionId: string) => Promise<boolean>,
 ): Promise<void> {
   const { sessionId, promptId, target } = lease;
-  if (!sessionId || !promptId || !LEASE_NAME.test(target)) return;
+  if (!LEASE_NAME.test(target)) return;
+  if (!sessionId || !promptId) return assertNotLeased(lease, isAlive);
   const repositoryRoot = resolve(lease.repositoryRoot);
   const worktreePath = resolve(repositoryRoot, lease.worktreePath);
   const text = `${JSON.stringify({ sessionId, promptId, target, repositoryRoot, worktreePath, branch: lease.branch }, null, 2)}\n`;
@@ -75,14 +76,25 @@ export async function createReviewWorktreeLease(
   // Two sessions may find the lease of a third one that has ended.
   await withFileLock(path, async () => {
     if (await createExclusively(path, text)) return;
-    const holder = (await readSettledLease(path))?.sessionId;
-    if (holder !== undefined && holder !== sessionId && (await isAlive(holder))) {
-      throw new Error(
-        `review worktree lease for ${target} is held by another session (session ${holder}); end that review, or wait until it has finished`,
-      );
-    }
+    await assertNotLeased(lease, isAlive);
     await atomicWriteFile(path, text, { mode: 0o600 });
   });
+}
+
+/** Fails when another session that still runs works in the tree. */
+export async function assertNotLeased(
+  {
+    sessionId,
+    target,
+    repositoryRoot,
+  }: Pick<ReviewWorktreeLease, 'sessionId' | 'target' | 'repositoryRoot'>,
+  isAlive: (sessionId: string) => Promise<boolean>,
+): Promise<void> {
+  const holder = (await readSettledLease(leasePath(repositoryRoot, target)))?.sessionId;
+  if (holder === undefined || holder === sessionId || !(await isAlive(holder))) return;
+  throw new Error(
+    `review worktree lease for ${target} is held by another session (session ${holder}); end that review, or wait until it has finished`,
+  );
 }
 
 async function createExclusively(path: string, text: string): Promise<boolean> {

@@ -83,6 +83,9 @@ test('a tree belongs to one session, and goes with the prompt that wanted it', a
   await createReviewWorktreeLease(lease('ann', 'two'), isAlive);
   const byBen = createReviewWorktreeLease(lease('ben'), isAlive);
   await expect(byBen).rejects.toThrow('held by another session (session ann)');
+  // Somebody in a plain shell would take the tree away as well.
+  const byNobody = createReviewWorktreeLease(lease('', ''), isAlive);
+  await expect(byNobody).rejects.toThrow('held by another session (session ann)');
   const session = (id: string) => ({
     getSessionId: () => id,
     getProjectRoot: () => home.project,

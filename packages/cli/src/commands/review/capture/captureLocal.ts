@@ -2,8 +2,7 @@
 import { constants, copyFileSync, existsSync, lstatSync, rmSync } from 'node:fs';
 import { relative, resolve } from 'node:path';
 import { findGitRoot } from '@tarn-code/core/git/gitFolders';
-import { findRepositoryPrograms } from '@tarn-code/core/git/repositoryPrograms';
-import { filterBlankEnv, gitProbe, listFilterKeys, readGit } from '@tarn-code/core/git/strictGit';
+import { blankForeignFilters, gitProbe, readGit } from '@tarn-code/core/git/strictGit';
 import { readTextIfPresent } from '@tarn-code/core/utils/files/readTextIfPresent';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember } from '@tarn-code/core/utils/json/members';
@@ -119,15 +118,12 @@ function readLocalDiff(
   checkout: string,
   { index, untracked, base, pathspec }: LocalDiffRequest,
 ): Buffer {
-  // Filters that turn files into what git keeps are left alone where they are known to be harmless.
-  const hasPrograms = findRepositoryPrograms(checkout).readingFiles;
-  const variables = {
-    GIT_INDEX_FILE: index,
-    ...(hasPrograms && filterBlankEnv(listFilterKeys(checkout))),
-  };
+  const variables = { GIT_INDEX_FILE: index, ...blankForeignFilters(checkout) };
   const query = ['rev-parse', '--path-format=absolute', '--git-path', 'index'];
   const ownIndex = readGit(checkout, query).toString().trim();
   try {
+    // A capture that was killed may have left one, and numbers of processes come again.
+    rmSync(index, { force: true });
     if (existsSync(ownIndex)) copyFileSync(ownIndex, index, constants.COPYFILE_EXCL);
     if (untracked.length > 0) {
       const options = [

@@ -44,7 +44,7 @@ export async function runFetchPr(stepArguments: string[]): Promise<CaptureResult
     isSessionAlive(Storage.getRuntimeBaseDir(), sessionId),
   );
   await cleanStale(tree);
-  const { head, mergeBase } = await fetchChange(tree, place, {
+  const { head, mergeBase, baseSha } = await fetchChange(tree, place, {
     source: platform.kind === 'dova' ? meta.headRefOid : `refs/pull/${number}/head`,
     baseBranch: meta.baseRefName,
   });
@@ -70,6 +70,7 @@ export async function runFetchPr(stepArguments: string[]): Promise<CaptureResult
       headSha: head,
       baseRef: meta.baseRefName,
       mergeBaseSha: mergeBase.sha,
+      ...(baseSha && { baseSha }),
       baseFetchFailed: mergeBase.fetchFailed,
       prDescriptionHasHan: /\p{Script=Han}/u.test(meta.body),
       ...(meta.author && { author: meta.author }),

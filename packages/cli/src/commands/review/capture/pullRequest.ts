@@ -35,11 +35,13 @@ export async function findPullRequest(
   const remote = await findPullRequestRemote(root, address);
   const page = remote?.webUrl === undefined ? undefined : new URL(remote.webUrl);
   const ownerRepo = page?.pathname.slice(1);
-  const isMeant =
-    !named ||
-    (page?.host === named.host && ownerRepo?.toLowerCase() === named.ownerRepo.toLowerCase());
+  const isMeant = named
+    ? page?.host === named.host && ownerRepo?.toLowerCase() === named.ownerRepo.toLowerCase()
+    : wanted.host === undefined || page?.host === wanted.host;
   if (!remote || !page || !ownerRepo || !isMeant) {
-    const place = named ? ` ${named.ownerRepo} on ${named.host}` : ' a code platform';
+    const place = named
+      ? ` ${named.ownerRepo} on ${named.host}`
+      : ` ${wanted.host ?? 'a code platform'}`;
     throw new Error(
       `no remote of this checkout leads to${place}, so the pull request ${number} can't be fetched. Start the review in a clone of its repository.`,
     );

@@ -32,7 +32,7 @@ export async function fetchChange(
   { repositoryRoot: root, branch }: ReviewTree,
   place: PullRequestPlace,
   { source, baseBranch }: WantedChange,
-): Promise<{ head: string; mergeBase: MergeBase }> {
+): Promise<{ head: string; mergeBase: MergeBase; baseSha?: string }> {
   const tracking = `refs/remotes/${place.remote}/${baseBranch}`;
   const headRefspec = `+${source}:refs/heads/${branch}`;
   const baseRefspec = `+refs/heads/${baseBranch}:${tracking}`;
@@ -40,7 +40,8 @@ export async function fetchChange(
   const head = readGit(root, ['rev-parse', `refs/heads/${branch}`]);
   const commit = head.toString().trim();
   const sha = findMergeBase(root, [tracking, `refs/heads/${baseBranch}`], commit);
-  return { head: commit, mergeBase: { sha, fetchFailed } };
+  const baseSha = gitProbe(root, ['rev-parse', '--verify', '--quiet', tracking]).out;
+  return { head: commit, mergeBase: { sha, fetchFailed }, ...(baseSha && { baseSha }) };
 }
 
 /** Whether the base branch could not be fetched: then only an old state of it is known. */
@@ -75,8 +76,7 @@ async function fetchBoth(
 function fetchFrom(root: string, remote: string, refspecs: readonly string[]): Promise<string> {
   const options = ['--quiet', '--no-tags', '--no-recurse-submodules', '--no-write-fetch-head'];
   const command = ['fetch', ...options, '--', remote, ...refspecs];
-  // Here the user's own way to sign in counts.
-  return runStrictGit(root, command, { env: process.env, ...fetchOpts() });
+  return runStrictGit(root, command, fetchOpts());
 }
 
 function findMergeBase(root: string, bases: readonly string[], head: string): string | null {
@@ -91,14 +91,13 @@ function findMergeBase(root: string, bases: readonly string[], head: string): st
 export async function addReviewWorktree(tree: ReviewTree): Promise<void> {
   const { repositoryRoot: root, worktreePath, branch } = tree;
   await runStrictGit(root, ['worktree', 'add', '--quiet', worktreePath, branch], {
+    ...fetchOpts(),
     variables: filterBlankEnv(listFilterKeys(root)),
-    timeoutMs: WORKTREE_TIMEOUT_MS,
   });
 }
 
-const WORKTREE_TIMEOUT_MS = 10 * 60_000;
-
 /** The bytes of `git diff`, whatever the user has set for his own eyes. */
 export function readDiff(root: string, from: string, to: string): Buffer {
-  return readGit(root, ['-c', 'core.quotepath=true', 'diff', ...DIFF_OPTIONS, from, to, '--']);
+  const command = ['-c', 'core.quotepath=true', 'diff', ...DIFF_OPTIONS, from, to, '--'];
+  return readGit(root, command, { ...fetchOpts(), variables: { GIT_DIFF_OPTS: '' } });
 }

@@ -7,7 +7,7 @@ import { cutText } from '@tarn-code/core/utils/text/formatters';
 import { besidePlan, findReviewRoot } from '../lib/reviewPaths.ts';
 import { ArgumentError, PLACE_OPTIONS, readStepArguments } from '../lib/stepArguments.ts';
 import { assertWritableOutPath, writeStepFile } from '../lib/stepFiles.ts';
-import { isOwnerRepo } from '../lib/validators.ts';
+import { isOwnerRepo, readPositiveInteger } from '../lib/validators.ts';
 import { ensureAuthenticated, execGhWithRetry, setGhHost } from '../platforms/ghRunner.ts';
 import { listAllPages, viewPullRequest } from '../platforms/githubReader.ts';
 import { detectPlatformKind } from '../platforms/platform.ts';
@@ -27,6 +27,9 @@ export async function runCommentStatusStep(stepArguments: string[]) {
   const kind = detectPlatformKind(values.host === undefined ? {} : { host: values.host });
   if (ownerRepo !== undefined && !isOwnerRepo(ownerRepo, kind)) {
     throw new ArgumentError('owner_repo must look like "owner/repo"');
+  }
+  if (kind === 'dova' && number !== undefined && readPositiveInteger(number) === undefined) {
+    throw new ArgumentError('pr_number must be a positive integer (the Dova global MR id)');
   }
   const place = readPlace({ ...values, repo: ownerRepo }, number);
   const out = values.out ?? (values.plan && besidePlan(values.plan, 'comments.json'));

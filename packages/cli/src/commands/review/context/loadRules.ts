@@ -1,5 +1,6 @@
 /** The project's own rules for reviews, as they were before the change: it must not bring its own. */
-import { gitProbe } from '@tarn-code/core/git/strictGit';
+import { fetchOpts, gitProbe } from '@tarn-code/core/git/strictGit';
+import type { PlanReport } from '../diff/planTypes.ts';
 import { readPlan } from '../lib/planFile.ts';
 import { besidePlan, findReviewRoot } from '../lib/reviewPaths.ts';
 import { ArgumentError, readStepArguments } from '../lib/stepArguments.ts';
@@ -9,28 +10,36 @@ const OPTIONS = { plan: { type: 'string' }, out: { type: 'string' } } as const;
 
 export async function runLoadRules(stepArguments: string[]): Promise<string> {
   const { values, positionals } = readStepArguments(stepArguments, OPTIONS, 1);
-  const baseRef = positionals[0] ?? (values.plan && findBase(values.plan));
+  const plan = values.plan === undefined ? undefined : readPlan(values.plan);
+  const baseRef = positionals[0] ?? (plan && findBase(plan));
   const out = values.out ?? (values.plan && besidePlan(values.plan, 'rules.md'));
   if (!baseRef || baseRef.startsWith('-')) throw new ArgumentError('the base ref is missing');
   if (out === undefined) throw new ArgumentError('--out must name a file path');
   assertWritableOutPath(out);
-  const { text, sources } = loadCombined(baseRef);
+  const { text, sources } = loadCombined(baseRef, plan?.prNumber !== undefined);
   writeStepFile(out, text);
   return sources.length === 0
     ? `No review rules found on ${baseRef}; wrote empty file to ${out}`
     : `Loaded ${sources.length} rule source(s) from ${baseRef} → ${out}: ${sources.join(', ')}`;
 }
 
-/** Of local changes it is the last commit. */
-function findBase(planPath: string): string {
-  return readPlan(planPath).mergeBaseSha ?? 'HEAD';
+/** Of local changes it is the last commit. A pull request may be what is checked out here. */
+function findBase({
+  prNumber,
+  mergeBaseSha,
+  baseSha,
+  headSha,
+}: Partial<PlanReport>): string | undefined {
+  return prNumber === undefined ? (headSha ?? 'HEAD') : (mergeBaseSha ?? baseSha);
 }
 
-function loadCombined(baseRef: string): { text: string; sources: string[] } {
+function loadCombined(baseRef: string, isFetched: boolean): { text: string; sources: string[] } {
   const root = findReviewRoot();
+  // A partial clone may lack them.
+  const options = isFetched ? fetchOpts() : {};
   const found = SOURCES.flatMap(({ paths, read }) => {
     const contents = paths.map(path => {
-      const text = gitProbe(root, ['cat-file', 'blob', `${baseRef}:${path}`]).out?.trim();
+      const text = gitProbe(root, ['cat-file', 'blob', `${baseRef}:${path}`], options).out?.trim();
       return { path, text: text && read(text) };
     });
     return contents.find(({ text }) => text) ?? [];

@@ -100,6 +100,8 @@ export interface PlanReport extends DiffPlan {
   /** Null when the head and the base branch have none in common. */
   mergeBaseSha?: string | null;
   baseRef?: string;
+  /** The last commit of the base branch, as far as it is known here. */
+  baseSha?: string;
   /** The merge base may be an old one. */
   baseFetchFailed?: boolean;
   incremental?: IncrementalReview;

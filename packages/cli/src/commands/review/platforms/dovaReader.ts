@@ -1,7 +1,7 @@
 /** Merge requests on the code platform Dova. Issues are called work items there. */
 import { gitEnv } from '@tarn-code/core/git/gitRunner';
 import { dovaWhoamiAccount } from '@tarn-code/core/git/platforms/dova';
-import { execDovx } from '@tarn-code/core/git/platforms/dovxRunner';
+import { execDovx, execDovxForBytes } from '@tarn-code/core/git/platforms/dovxRunner';
 import { isDovaCanonicalHost } from '@tarn-code/core/git/platforms/platformHosts';
 import { parseRemoteUrl } from '@tarn-code/core/git/platforms/remoteUrls';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
@@ -91,11 +91,8 @@ export const dovaReader: PlatformReader = {
   },
   fetchDiff(number, ownerRepo) {
     assertOwnerRepo(ownerRepo, 'dova');
-    const diff = execDovx(
-      ['repo', 'mr', 'diff', '--mr', String(number), '--repo', ownerRepo],
-      true,
-    );
-    return Buffer.from(diff, 'utf8').toString('latin1');
+    const command = ['repo', 'mr', 'diff', '--mr', String(number), '--repo', ownerRepo];
+    return execDovxForBytes(command, true).toString('latin1');
   },
 };
 

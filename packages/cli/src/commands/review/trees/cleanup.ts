@@ -1,7 +1,15 @@
 import { existsSync } from 'node:fs';
+import { Storage } from '@tarn-code/core/config/storage/storage';
+import { assertNotLeased } from '@tarn-code/core/git/worktrees/reviewLeases';
 import { releaseReviewTrees } from '@tarn-code/core/git/worktrees/reviewTrees';
+import { isSessionAlive } from '@tarn-code/core/git/worktrees/worktreeClaims';
 import { readPlan } from '../lib/planFile.ts';
-import { findReviewRoot, reviewBranch, worktreePath } from '../lib/reviewPaths.ts';
+import {
+  findReviewRoot,
+  pullRequestTarget,
+  reviewBranch,
+  worktreePath,
+} from '../lib/reviewPaths.ts';
 import { ArgumentError, readStepArguments } from '../lib/stepArguments.ts';
 
 /** Ends the work of a review in the repository. Its files stay, for the next round. */
@@ -11,6 +19,11 @@ export async function runCleanup(stepArguments: string[]) {
   const { prNumber } = readPlan(values.plan);
   if (prNumber === undefined) return { removed: [] };
   const repositoryRoot = findReviewRoot();
+  const sessionId = process.env['TARN_CODE_SESSION_ID'] ?? '';
+  const target = pullRequestTarget(prNumber);
+  await assertNotLeased({ sessionId, target, repositoryRoot }, holder =>
+    isSessionAlive(Storage.getRuntimeBaseDir(), holder),
+  );
   const path = worktreePath(prNumber, repositoryRoot);
   const branch = reviewBranch(prNumber);
   const { existed, reason } = await releaseReviewTrees({

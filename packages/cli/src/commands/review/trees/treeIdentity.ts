@@ -1,7 +1,8 @@
 /** What each captured file was, so that the next round knows which ones are new to it. */
 import { lstatSync, readlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { gitProbe, listGit, readGit } from '@tarn-code/core/git/strictGit';
+import { findRepositoryPrograms } from '@tarn-code/core/git/repositoryPrograms';
+import { blankForeignFilters, gitProbe, listGit, readGit } from '@tarn-code/core/git/strictGit';
 import {
   type FolderVerdicts,
   invisibleTrackedPaths,
@@ -43,7 +44,10 @@ export function identifyWorktreeFiles(root: string, paths: readonly string[]): T
 /** One query for all files: a process for each would take minutes. */
 function hash(root: string, options: readonly string[], input: string): string[] {
   try {
-    return readGit(root, ['hash-object', ...options], { input })
+    return readGit(root, ['hash-object', ...options], {
+      input,
+      variables: blankForeignFilters(root),
+    })
       .toString('utf8')
       .trim()
       .split('\n');
@@ -59,6 +63,8 @@ function gitlinkIdentity(root: string, path: string): string {
   const head = gitProbe(submodule, ['rev-parse', '--verify', 'HEAD']).out;
   // In a plain folder git would answer for the repository around it.
   if (top.out !== '' || !head) return UNHASHABLE;
+  // Looking for changes would start them.
+  if (findRepositoryPrograms(submodule).readingFiles) return UNHASHABLE;
   const isClean = gitProbe(submodule, ['status', '--porcelain']).out === '';
   return isClean && invisibleTrackedPaths(submodule)?.length === 0 ? `160000:${head}` : UNHASHABLE;
 }

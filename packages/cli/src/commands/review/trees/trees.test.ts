@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
@@ -50,6 +50,16 @@ test.each([
   ['in/a.txt/below', false],
 ])('%s is missing for sure: %s', (path, isAbsent) => {
   expect(isPathProvablyAbsent(root, path)).toBe(isAbsent);
+});
+
+test('files are told apart without the programs that a repository names', () => {
+  const mark = join(home.home, 'started');
+  home.write('.gitattributes', '*.txt filter=evil\n');
+  home.git('config', 'filter.evil.clean', `touch '${mark}'; cat`);
+  expect(identifyWorktreeFiles(root, ['in/a.txt'])).toEqual({
+    'in/a.txt': `100644:${home.git('rev-parse', 'HEAD:in/a.txt').trim()}`,
+  });
+  expect(existsSync(mark)).toBe(false);
 });
 
 test('a round knows what has changed since the one before', () => {
