@@ -71,7 +71,7 @@ export async function sendPrompt(
   else signal?.addEventListener('abort', abort, { once: true });
 
   // It belongs to the request that has brought it, also after a long wait.
-  const run = state.options.telemetry?.captureContext() ?? (work => work());
+  const run = state.telemetry.captureContext();
   const turn = entry.promptTail.then(() =>
     run(() => runPrompt(state, entry, prompt, request, options)),
   );
@@ -157,17 +157,18 @@ async function runPrompt(
   signal.addEventListener('abort', cancel, { once: true });
   const deadline = startDeadline(state, entry, prompt);
   try {
-    const result = await dispatchPrompt(state, sessionId, traceparent =>
-      channel.child.request<PromptResult>('session/prompt', {
-        sessionId,
-        prompt: request.prompt,
-        _meta: {
-          ...removeOwnMeta(request._meta),
-          [DAEMON_META_KEYS.invocation]: { sessionId, promptId, originatorClientId },
-          ...(options.continue && { [SESSION_META_KEYS.continuation]: true }),
-          ...(traceparent !== undefined && { [DAEMON_META_KEYS.traceparent]: traceparent }),
-        },
-      }),
+    const params = {
+      sessionId,
+      prompt: request.prompt,
+      _meta: {
+        ...removeOwnMeta(request._meta),
+        [DAEMON_META_KEYS.invocation]: { sessionId, promptId, originatorClientId },
+        ...(options.continue && { [SESSION_META_KEYS.continuation]: true }),
+      },
+    };
+    const { telemetry } = state;
+    const result = await telemetry.withSpan('prompt.dispatch', { 'session.id': sessionId }, () =>
+      channel.child.request<PromptResult>('session/prompt', telemetry.injectPromptContext(params)),
     );
     if (deadline.isOver())
       throw new PromptDeadlineExceededError(state.limits.promptDeadlineMs ?? 0);
@@ -187,16 +188,6 @@ async function runPrompt(
     signal.removeEventListener('abort', cancel);
     settleActivePromptState(state, entry, promptId);
   }
-}
-
-function dispatchPrompt(
-  { options: { telemetry } }: BridgeState,
-  sessionId: string,
-  send: (traceparent?: string) => Promise<PromptResult>,
-): Promise<PromptResult> {
-  if (!telemetry) return send();
-  const attributes = { 'session.id': sessionId };
-  return telemetry.withSpan('prompt.dispatch', attributes, () => send(telemetry.readTraceparent()));
 }
 
 function beginPrompt(state: BridgeState, entry: SessionEntry, prompt: PendingPrompt): void {

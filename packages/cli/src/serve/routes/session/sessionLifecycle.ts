@@ -66,6 +66,7 @@ export function registerSessionLifecycle({ app, daemon, guards }: ServeRoutes): 
         const clientId = parseClientIdHeader(request);
         const historyPageSize = parseHistoryPageSize(body);
         const liveReplayMode = parseLiveReplayMode(body);
+        const source = parseRequestedSessionSource(body);
         const cwd = parseOptionalWorkspaceCwd(body);
         const runtime =
           registry.resolveLiveSessionOwner(sessionId) ??
@@ -78,6 +79,7 @@ export function registerSessionLifecycle({ app, daemon, guards }: ServeRoutes): 
             clientId,
             historyPageSize,
             liveReplayMode,
+            ...source,
           }),
         );
         response.json(shapeReplayForClient(session, runtime.trusted));
