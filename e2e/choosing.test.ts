@@ -66,14 +66,23 @@ test('a dialog gets the keys that came while it was loaded', async () => {
   }));
   home.write(settings, { modelProviders: { openai }, model: { name: 'moss' } });
   await start({ env: { OPENAI_API_KEY: 'test-key' } });
-  server.addSteps({ text: 'Hello.' });
-  await terminal.type('hi\n');
-  await terminal.waitForText('Hello.');
-  await terminal.type('/model');
-  await terminal.waitForText('Choose the model that answers');
-  terminal.press('enter');
-  terminal.press('down');
-  terminal.press('enter');
+  const chooseSecondRow = async (command: string) => {
+    await terminal.type(command);
+    await terminal.waitForText(`> ${command}`);
+    terminal.press('enter');
+    terminal.press('down');
+    terminal.press('enter');
+  };
+  // While the model works it has to be found out first whether the command may run.
+  server.addSteps({ pieces: [{ text: 'One' }, { hold: 'answer' }, { text: ' and two.' }] });
+  await terminal.type('count\n');
+  await terminal.waitForText('✦ One');
+  await chooseSecondRow('/approval-mode');
+  await terminal.waitUntil(({ lines }) => !lines.join('\n').includes('Ask permissions'), 10_000);
+  await terminal.waitForText('Type a prompt');
+  server.release('answer');
+  await terminal.waitForText('One and two.');
+  await chooseSecondRow('/model');
   await terminal.waitForText('Using model: fern');
   await terminal.type('/config ui.theme banana\n');
   await terminal.waitForText('Choose one of these: auto');

@@ -50,7 +50,7 @@ test('a newcomer enters a key, and the prompt that was waiting is answered', asy
   await terminal.type('http://provider.example.com/v1\n');
   await terminal.waitForText('API Key');
   await terminal.type('wrong-key-1234567890\n');
-  await terminal.waitForText('does not tell which models');
+  await terminal.waitForText('refuses this key');
   await terminal.type('moss\n');
   await terminal.waitForText('Go on');
   await terminal.type('\n');

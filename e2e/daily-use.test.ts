@@ -121,7 +121,8 @@ test('an error stays where it happened', async () => {
   await terminal.type('go\n');
   await terminal.waitForText('Bad thing');
   await terminal.type('/cd docs\n');
-  await terminal.waitForText('> /cd docs');
+  // Once it has left the input, the failed turn has ended.
+  await terminal.waitForText(/> \/cd docs.*Type a prompt/s);
   const screen = getScreen();
   expect(screen.indexOf('Bad thing')).toBeLessThan(screen.indexOf('> /cd docs'));
   // And can still be tried again.
@@ -195,4 +196,7 @@ test('the tip below the header follows the language', async () => {
   await terminal.type('/language ui de\n');
   await terminal.waitForText('Deutsch');
   await terminal.waitUntil(({ lines }) => !lines.includes(tip));
+  // And so do the commands.
+  await terminal.type('/about');
+  await terminal.waitForText('Version, Modell und Plattform');
 });

@@ -103,7 +103,7 @@ test('after a crash the editor shows what was there, asks again, and can take it
     'tool_call',
     undefined,
     'pending',
-    'AskUserQuestion: Which drink?',
+    'Question: Which drink?',
   ]);
   await third.waitFor(() => third.frames.some(({ method }) => method === '_tarncode/end_turn'));
   expect(third.text()).toContain('Here you are.');

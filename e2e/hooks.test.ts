@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
+import { WITH_WAITING_PARENT } from '@tarn-code/testkit/homes/createTestHome';
 import { tarnProgram } from '@tarn-code/testkit/projectFolder';
 import { expect, test } from 'vitest';
 import { runForReports } from './support/runScript.ts';
@@ -53,6 +54,7 @@ test.each([
 ] as const)(
   '%s in the middle of a guard ends it, and the guarded call does not run',
   async (signal, exitCode) => {
+    Object.assign(home.env, WITH_WAITING_PARENT);
     setHooks({ PreToolUse: [command(HANGING)] });
     server.addSteps(writeNote(), DONE);
     const { child, ended } = startProgram();

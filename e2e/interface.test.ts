@@ -14,7 +14,7 @@ import {
 } from '@tarn-code/testkit/terminal/terminalDriver';
 import { afterEach, expect, test, vi } from 'vitest';
 import { buildScript } from './support/runScript.ts';
-import { forgetTrust, home, server, useModelAndHome } from './support/scenario.ts';
+import { forgetTrust, home, letKeyboardRest, server, useModelAndHome } from './support/scenario.ts';
 import { readTranscript } from './support/transcripts.ts';
 
 let terminal: TerminalDriver;
@@ -58,7 +58,12 @@ test('the terminal comes back as it was, with the way back to the session', asyn
   expect(ended.code).toBe(0);
   const sessionId = expectCleanEnd(ended);
 
-  await start(['--resume', sessionId]);
+  // From another folder, with the way back to its own.
+  const options = { home, env: server.env, cwd: home.home, columns: 100, rows: 30 };
+  terminal = startTarn(['--resume', sessionId], options);
+  await terminal.waitForText('This session belongs to another folder');
+  await letKeyboardRest();
+  terminal.press('enter');
   await terminal.waitForText('The answer is 42.');
   expect(getText()).toContain('> what is it?');
 });

@@ -311,7 +311,9 @@ test('the screen says what was remembered, shows where it lies, and is left at o
     { when: whenLearning, hold: 'for ever', text: 'Nothing.' },
   );
   // Without the programs of this machine, among which there may be a file browser.
-  const env = { ...server.env, PATH: home.home };
+  const programs = makeFakePrograms();
+  programs.add('own-editor');
+  const env = { ...server.env, PATH: programs.path, EDITOR: 'own-editor', DISPLAY: '' };
   const terminal = startTarn([], { home, env, columns: 60, rows: 12 });
   await terminal.waitForText('Type a prompt');
   await terminal.type('I always use tabs\n');
@@ -319,12 +321,12 @@ test('the screen says what was remembered, shows where it lies, and is left at o
   await terminal.type('/memory\n');
   await terminal.waitForText('Project memory');
   terminal.press('enter');
-  await terminal.waitForText('no file browser');
-  expect(terminal.screen().lines.join('').replace(/[\s│]/g, '')).toContain(userMemory);
-  terminal.press('escape');
-  await terminal.waitForText('Project memory');
-  terminal.press('escape');
+  await terminal.waitForText('❯ Tabs');
+  terminal.press('enter');
   await terminal.waitForText('Type a prompt');
+  expect(programs.calls().map(it => [it.name, it.arguments.at(-1)])).toEqual([
+    ['own-editor', file],
+  ]);
   await terminal.type('hello\n');
   await terminal.waitForText('Hello.');
   const start = Date.now();

@@ -72,8 +72,8 @@ test('npm start works in the folder of its caller, and npm leaves no traces ther
   expect(stdout).toBe('Done.\n');
   const output = model.requests[1]?.lastMessage ?? '';
   expect(output).toContain(home.project);
-  // The one setting is ours: no command should look for a newer npm.
-  expect(output).not.toMatch(/^npm_(?!config_update_notifier=)|node_modules/m);
+  // That one is for the npm that a command may start.
+  expect(output).not.toMatch(/^npm_(?!config_update_notifier=false$)|node_modules/m);
 });
 
 /** These tests themselves run below npm. */

@@ -39,7 +39,7 @@ test('a scheduled prompt waits for the conversation and leaves what is being typ
   await terminal.waitForText('High water.');
   expect(terminal.screen().lines.join('\n')).toContain('half a prom');
   await terminal.type('\x15/tasks\n');
-  await terminal.waitForText('Next at');
+  await terminal.waitForText(/\[schedule\] Tides.*Next: /s);
   terminal.press('enter');
   await terminal.waitForText('stops it');
   terminal.press('enter');

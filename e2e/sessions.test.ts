@@ -168,6 +168,8 @@ test('a prompt without an answer stays before the next one', async () => {
   const isRecorded = async () =>
     JSON.stringify(await store.loadSession(id)).includes('look at a.txt');
   await expect.poll(isRecorded).toBe(true);
+  // It is recorded first, and the answer without an end is for this run.
+  await model.waitForRequest(2);
   cut.process.kill('SIGKILL');
   await cut.ended;
   const { stderr } = await ask('please go on', '--resume', id);

@@ -20,8 +20,9 @@ function writeSkill(name: string, header = '', body = `Text of ${name}.`): void 
 
 test.each([
   ['trusted', 'TRUST'],
-  ['other', 'DO_NOT_TRUST'],
+  ['refused', 'DO_NOT_TRUST'],
 ])('a skill that comes while the interface runs, in a %s folder', async (_, trust) => {
+  const isTrusted = trust === 'TRUST';
   home.write(join(home.tarnHome, 'trusted-folders.json'), { [home.project]: trust });
   const terminal = startTarn([], { home, env: server.env });
   await terminal.waitForText('Type a');
@@ -31,26 +32,43 @@ test.each([
 
   writeSkill('deploy', 'allowedTools: ["Bash(touch shipped)"]\n');
   home.write('.tarn/skills/broken/SKILL.md', '---\nname: broken\n---\nText');
+  const own = '---\nname: deploy-mine\ndescription: My own way.\n---\n\nText.\n';
+  home.write(join(home.tarnHome, 'skills/deploy-mine/SKILL.md'), own);
   await terminal.type('/deplo');
-  await terminal.waitForText('All about deploy.');
+  await terminal.waitForText('My own way.');
+  if (isTrusted) await terminal.waitForText('All about deploy.');
+  else expect(terminal.screen().lines.join('\n')).not.toContain('All about deploy.');
   for (const _ of '/deplo') terminal.press('backspace');
 
   const command = { command: 'touch shipped', description: 'ship it', is_background: false };
   server.addSteps(load('deploy'), call('run_shell_command', command), DONE);
   await terminal.type('ship it\n');
-  await terminal.waitForText(trust === 'TRUST' ? 'Done.' : 'Run this command?');
-  expect(existsSync(join(home.project, 'shipped'))).toBe(trust === 'TRUST');
+  await terminal.waitForText(isTrusted ? 'Done.' : 'Run this command?');
+  expect(existsSync(join(home.project, 'shipped'))).toBe(isTrusted);
   const [, announced, loaded] = server.requests;
-  expect(announced?.bodyText).toMatch(/became available after startup.*All about deploy/);
-  expect(loaded?.lastMessage).toContain(
-    `${join(home.project, '.tarn/skills/deploy')}\n\nText of deploy.`,
-  );
+  expect(announced?.bodyText).toMatch(/became available after startup.*My own way/);
+  if (isTrusted) {
+    expect(announced?.bodyText).toMatch(/became available after startup.*All about deploy/);
+    expect(loaded?.lastMessage).toContain(
+      `${join(home.project, '.tarn/skills/deploy')}\n\nText of deploy.`,
+    );
+  } else expect(loaded?.bodyText).not.toMatch(/All about deploy|Text of deploy/);
 
-  if (trust === 'TRUST') {
+  if (isTrusted) {
     await terminal.type('/skills\n');
     await terminal.waitForText(/broken\/SKILL\.md: Missing or invalid/);
   }
   await terminal.close();
+});
+
+test('a folder that nobody was asked about gives the text of a skill, and no rights', async () => {
+  writeSkill('deploy', 'allowedTools: ["Bash(touch shipped)"]\n');
+  const command = { command: 'touch shipped', description: 'ship it', is_background: false };
+  server.addSteps(load('deploy'), call('run_shell_command', command), DONE);
+  await runTarn(['-p', 'ship it'], { home, env: server.env });
+  expect(server.requests[1]?.lastMessage).toContain('Text of deploy.');
+  expect(server.requests).toHaveLength(3);
+  expect(existsSync(join(home.project, 'shipped'))).toBe(false);
 });
 
 test('a skill for some files is announced once, when such a file is used', async () => {

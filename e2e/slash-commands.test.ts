@@ -206,6 +206,7 @@ test('a recap waits for the answer, and for a conversation that needs one', asyn
   await terminal.waitForText('Type a');
   await terminal.type('hello\n');
   await terminal.waitForText('One.');
+  // The turn ends a moment after its last word.
   await terminal.waitUntil(({ lines }) => !lines.join('\n').includes('esc to cancel'));
   await terminal.type('/recap\n');
   await terminal.waitForText('Not enough conversation');

@@ -2,6 +2,7 @@ import { execFile, execFileSync, spawn } from 'node:child_process';
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { WITH_WAITING_PARENT } from '@tarn-code/testkit/homes/createTestHome';
 import { tarnProgram } from '@tarn-code/testkit/projectFolder';
 import { expect, test } from 'vitest';
 import { allowedNow } from './support/busyMachine.ts';
@@ -181,6 +182,7 @@ test.each([
 ] as const)(
   '%s ends a run for one prompt, which still leaves its result',
   async (signal, status) => {
+    Object.assign(home.env, WITH_WAITING_PARENT);
     server.addSteps({ text: 'never', hold: 'never' });
     const { process: tarn, ended } = startPipedTarn(['-p', 'hi', '-o', 'json'], { home });
     await expect.poll(() => server.requests.length).toBe(1);
@@ -194,6 +196,7 @@ test.each([
 test.each(['json', 'stream-json'])(
   '%s has one result, however early the end comes',
   async format => {
+    Object.assign(home.env, WITH_WAITING_PARENT);
     const options = ['-p', 'hi', '-o', format];
     const end = `process.kill(process.pid, 'SIGTERM')`;
     const moments = [
@@ -282,6 +285,7 @@ test('a session that can not start says so for each prompt', async () => {
 });
 
 test('who is told to end ends the turn and keeps what was said', async () => {
+  Object.assign(home.env, WITH_WAITING_PARENT);
   server.addSteps(DONE, { text: 'never', hold: 'never' });
   const tarn = drive();
   tarn.prompt('one');

@@ -164,7 +164,7 @@ test('a run without a screen waits for its workflow in the background', async ()
     { text: 'It works.' },
     { text: 'Done.' },
   );
-  expect(await run('use a workflow')).toMatchObject({ code: 0, stdout: 'Done.\n' });
+  expect(await run('use a workflow')).toMatchObject({ code: 0, stdout: 'It works.\n\nDone.\n' });
   const { lastMessage } = server.requests.at(-1)!;
   expect(lastMessage).toMatch(/<kind>workflow<\/kind>\s+<status>completed/);
   expect(lastMessage).toMatch(/<result>worth it\n/);
@@ -219,7 +219,7 @@ return await agent('sum up ' + found.join());`;
     expect(question).toContain(text);
   }
   await allow(terminal);
-  await terminal.waitForText('"agentsCompleted": 3');
+  await terminal.waitForText('Look (3 of 5 agents)');
   terminal.kill('SIGKILL');
   await terminal.close();
 

@@ -49,6 +49,8 @@ const runs = [
   { name: 'node -e 0', command: ['-e', '0'], goal: 1 },
   { name: 'tarn --version', command: [tarn, '--version'], goal: 1.2 },
   { name: 'tarn --help', command: [tarn, '--help'], goal: 1.8 },
+  // Loads no adapter.
+  { name: 'tarn channel -h', command: [tarn, 'channel', '--help'], goal: 2.2 },
   { name: 'tarn -p', command: [tarn, '-p', 'hi'], goal: 5 },
   // With 200 commands and 200 skills in them. At most 1.15 times as long as without.
   { name: 'tarn -p, 40 ext.', command: [tarn, '-p', 'hi'], goal: 5.75, hasExtensions: true },
@@ -178,6 +180,10 @@ try {
   ]) {
     spawnSync(process.execPath, [await bundleScript(script)], { stdio: 'inherit' });
   }
+  // 5,000 turns.
+  const id = recordLongSession({ command: [tarn], env, cwd: project, entries: 10_000 });
+  const sessionBench = [await bundleScript('scripts/benchServeSessions.ts'), id];
+  spawnSync(process.execPath, sessionBench, { stdio: 'inherit', cwd: project, env });
 } finally {
   modelServer.stop();
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });

@@ -44,6 +44,7 @@ const levels: Readonly<Record<string, readonly string[][]>> = {
     [
       'slashCommands',
       'mentions',
+      'channels',
       'programOutput',
       'sideChannel',
       'sandbox',

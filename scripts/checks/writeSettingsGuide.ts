@@ -1,17 +1,19 @@
-// Writes the list of settings into the guide for users, from the table that the program itself uses.
+// Writes the lists of settings, commands and options into the guide for users, from the tables that the
+// program itself uses.
 //   node scripts/runTs.mjs scripts/checks/writeSettingsGuide.ts
 import { readFileSync } from 'node:fs';
+import { TOP_LEVEL_HELP_OPTIONS } from '@tarn-code/cli/config/options/topLevelOptions';
 import type {
   SettingDefinition,
   SettingsTable,
 } from '@tarn-code/cli/config/settingsSchema/settingDefinition';
 import { getSettingsSchema } from '@tarn-code/cli/config/settingsSchema/settingsSchema';
+import { BUILTIN_COMMANDS } from '@tarn-code/cli/slashCommands/registry/builtinCommands';
 import { themeManager } from '@tarn-code/cli/ui/themes/themeManager';
 import { BUILT_IN_OUTPUT_STYLES } from '@tarn-code/core/engine/outputStyles/builtInStyles';
 import { EDITOR_TYPES } from '@tarn-code/core/ide/externalEditors';
 import { replaceFile } from '../build/freshness.mjs';
 
-const GUIDE = 'docs/users/configuration/settings.md';
 const MARK = '<!-- `npm run check` writes everything below this line. -->';
 
 /** For settings that take a name of a list elsewhere. */
@@ -21,11 +23,41 @@ const KNOWN_NAMES: Readonly<Record<string, readonly string[]>> = {
   'general.outputStyle': BUILT_IN_OUTPUT_STYLES.map(({ name }) => name),
 };
 
-const guide = readFileSync(GUIDE, 'utf8');
-const [introduction, list] = guide.split(MARK);
-if (!introduction || list === undefined) throw new Error(`${GUIDE} has lost the line "${MARK}".`);
-const written = `${introduction}${MARK}\n\n${writeSections(getSettingsSchema())}`;
-if (written !== guide) replaceFile(GUIDE, written);
+writeBelowMark('docs/users/configuration/settings.md', writeSections(getSettingsSchema()));
+writeBelowMark('docs/users/reference/commands.md', [writeCommands(), writeOptions()].join('\n'));
+
+function writeBelowMark(page: string, list: string): void {
+  const before = readFileSync(page, 'utf8');
+  const [introduction, known] = before.split(MARK);
+  if (!introduction || known === undefined) throw new Error(`${page} has lost the line "${MARK}".`);
+  const written = `${introduction}${MARK}\n\n${list}`;
+  if (written !== before) replaceFile(page, written);
+}
+
+function writeCommands(): string {
+  const rows = BUILTIN_COMMANDS.filter(({ hidden }) => !hidden).map(
+    ({ name, argumentHint, description, subCommands = [] }) => {
+      const others = subCommands.filter(({ hidden }) => !hidden).map(it => `\`${it.name}\``);
+      const call = ['/', name, argumentHint && ` ${argumentHint}`].filter(Boolean).join('');
+      return `| \`${escapeCell(call)}\` | ${escapeCell(description)} | ${others.join(', ')} |`;
+    },
+  );
+  return ['## In a session', '', '| command | does | with |', '|---|---|---|', ...rows, ''].join(
+    '\n',
+  );
+}
+
+function writeOptions(): string {
+  const rows = TOP_LEVEL_HELP_OPTIONS.filter(([, { hidden }]) => !hidden).map(
+    ([name, { alias, description }]) =>
+      `| \`--${name}\`${alias ? `, \`-${alias}\`` : ''} | ${escapeCell(description)} |`,
+  );
+  return ['## At the start', '', '| option | does |', '|---|---|', ...rows, ''].join('\n');
+}
+
+function escapeCell(text: string): string {
+  return text.replaceAll('|', '\\|');
+}
 
 function writeSections(schema: SettingsTable): string {
   const documented = Object.entries(schema).filter(([, { undocumented }]) => !undocumented);

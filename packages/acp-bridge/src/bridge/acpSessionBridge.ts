@@ -7,7 +7,13 @@ import {
 import * as clients from './clients.ts';
 import { getWorkspaceRuntimeLifecycleSnapshot } from './runtimeState.ts';
 import { measureActiveWorkCoverage } from './sessions/activeWork.ts';
+import { schedulePromptSettledClose } from './sessions/autoClose.ts';
+import { findCloseOutcome } from './sessions/closeState.ts';
 import { closeSession, killSession } from './sessions/endSession.ts';
+import {
+  requestSessionTranscriptPage,
+  requestSessionTurnIndexPage,
+} from './sessions/historyPages.ts';
 import { spawnOrAttach } from './sessions/newSession.ts';
 import { restoreSession } from './sessions/restore.ts';
 import { branchSession, createSideTaskSession } from './sessions/sessionBranch.ts';
@@ -30,12 +36,17 @@ export type AcpSessionBridge = ReturnType<typeof createAcpSessionBridge>;
 /** The sessions of one workspace, shared among any number of clients. */
 export function createAcpSessionBridge(options: AcpSessionBridgeOptions) {
   const state = createBridgeState(options);
+  state.onSessionAtRest = entry => schedulePromptSettledClose(state, entry);
   return {
     ...bindAll(state, {
       // Sessions
       spawnOrAttach,
       restoreSession,
+      requestSessionTranscriptPage,
+      requestSessionTurnIndexPage,
       closeSession,
+      /** There while it isn't decided whether the session ends. What is sent to it waits for that. */
+      findCloseOutcome,
       killSession,
       getSessionSummary: (bridge, sessionId: string) =>
         summarizeSession(bridge, requireSession(bridge, sessionId).entry),
@@ -92,6 +103,8 @@ export function createAcpSessionBridge(options: AcpSessionBridgeOptions) {
       killAllSync,
     }),
     boundWorkspace: state.boundWorkspace,
+    /** Who has allowed what, for diagnostics. */
+    permissionAudit: state.permissions.audit,
     hasSession: (sessionId: string) => state.byId.has(sessionId),
     /** Of the agent that takes new work. */
     get agentPid() {

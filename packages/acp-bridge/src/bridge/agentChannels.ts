@@ -6,6 +6,7 @@ import { SESSION_EVENTS } from '../events/eventTypes.ts';
 import type { AgentChild } from '../process/agentChild.ts';
 import { DAEMON_META_KEYS } from '../protocol/metaKeys.ts';
 import type { BridgeState, ChannelInfo } from './bridgeState.ts';
+import { clearSettlement, createSettlement, findQuarantineReason } from './sessions/quarantine.ts';
 import { removeSession } from './sessions/sessionRemoval.ts';
 import { flushPromptTerminals } from './turns/turnEnd.ts';
 
@@ -38,7 +39,7 @@ async function startChannel(state: BridgeState): Promise<ChannelInfo> {
     sessionIds,
     sessionSpawnsInFlight: 0,
     pendingRestoreIds: new Set(),
-    unsettledAbandonedRestores: new Set(),
+    ...createSettlement(),
     workspaceControlInFlight: 0,
   };
   startingOn.channel = channel;
@@ -71,6 +72,7 @@ async function followEnd(state: BridgeState, channel: ChannelInfo): Promise<void
     channel.child.transportFailed,
   ]);
   const wasDying = channel.isDying;
+  clearSettlement(channel);
   channel.isDying = true;
   if (state.liveChannel === channel) state.liveChannel = undefined;
   const reason = failure?.message ?? 'The agent has ended.';
@@ -135,7 +137,8 @@ export async function reapPendingEmptyChannel(
 ): Promise<void> {
   const isDue =
     channel.emptyReapPending ||
-    (channel.retireWhenSessionsDrain && hasNoChannelWork(state, channel, options));
+    ((channel.retireWhenSessionsDrain || findQuarantineReason(channel) !== undefined) &&
+      hasNoChannelWork(state, channel, options));
   if (isDue) await killChannelWithLog(state, channel, 'no sessions left');
 }
 

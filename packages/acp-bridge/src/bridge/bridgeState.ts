@@ -1,14 +1,16 @@
+import type { AgentServices } from '../client/agentServices.ts';
 import type { BridgeClient } from '../client/bridgeClient.ts';
 import type { BridgeFileSystem } from '../client/fileSystemAdapter.ts';
 import type { ArtifactStore } from '../client/sessionArtifacts.ts';
-import type { SubSessionRequest } from '../client/subSessionRequest.ts';
 import { InvalidClientIdError, SessionNotFoundError } from '../errors/serveErrors.ts';
 import { MultiClientPermissionMediator } from '../permissions/permissionMediator.ts';
+import type { PermissionPolicy } from '../permissions/permissionPolicies.ts';
 import type { AgentChild, AgentChildOptions, AgentRequestOptions } from '../process/agentChild.ts';
 import { DEFAULT_INIT_TIMEOUT_MS } from '../timeouts/agentTimeouts.ts';
 import { MCP_RESTART_TIMEOUT_MS } from '../timeouts/mcpTimeouts.ts';
 import { DEFAULT_SESSION_RESTORE_TIMEOUT_MS } from '../timeouts/restoreTimeout.ts';
 import type { BridgeTelemetry } from './bridgeTelemetry.ts';
+import type { ChannelSettlement } from './sessions/quarantine.ts';
 import type { SessionEntry } from './sessions/sessionEntries.ts';
 import type { PromptLedger } from './turns/promptLedger.ts';
 import type { ArtifactPersistence } from './workspace/artifactWorkspace.ts';
@@ -22,6 +24,8 @@ export interface AcpSessionBridgeOptions {
   limits?: Partial<BridgeLimits>;
   services?: BridgeServices;
   telemetry?: BridgeTelemetry | undefined;
+  /** Whose answer to a question of the agent counts. */
+  permissionPolicy?: PermissionPolicy | undefined;
   /** Diagnostics of the daemon, one line each. */
   log?: (line: string) => void;
   onSessionLifecycle?: (event: SessionLifecycleEvent) => void;
@@ -38,7 +42,9 @@ export interface AcpSessionBridgeOptions {
 export type AgentHandlers = Pick<AgentChildOptions, 'handlers' | 'onNotification'>;
 
 /** What the daemon does for its sessions. The agent is offered only what is there. */
-export interface BridgeServices {
+export interface BridgeServices extends AgentServices {
+  /** Fails when the stored session can't be opened. Gives its id as it is spelled on the disk. */
+  findRestorable?: (sessionId: string) => Promise<string>;
   promptLedger?: PromptLedger;
   /** Makes the list of what a session has brought about. */
   artifacts?: (session: {
@@ -48,8 +54,6 @@ export interface BridgeServices {
   }) => ArtifactStore;
   /** The files of the workspace, under the same rules as for clients. */
   fileSystem?: BridgeFileSystem;
-  /** Starts another session for the model of the caller. */
-  createSubSession?: (callerId: string, request: SubSessionRequest) => Promise<object>;
 }
 
 export interface BridgeLimits {
@@ -62,6 +66,15 @@ export interface BridgeLimits {
   /** None, unless set. */
   promptDeadlineMs: number | undefined;
   channelIdleTimeoutMs: number;
+  /** How long what a caller has given up may take until the agent gets no new sessions. */
+  restoreSettlementGraceMs: number;
+  newSessionSettlementGraceMs: number;
+  /** After a prompt; for a session that shows no sign of life; how often is looked. 0 switches each off. */
+  sessionPromptSettledCloseGraceMs: number;
+  sessionIdleTimeoutMs: number;
+  sessionReapIntervalMs: number;
+  /** Bytes of finished turns that a session keeps for clients that join. */
+  maxReplayBytes: number | undefined;
   mcpDiscoveryTimeoutMs: number;
   ringSize: number | undefined;
   maxSubscribers: number | undefined;
@@ -75,6 +88,12 @@ const DEFAULT_LIMITS: BridgeLimits = {
   maxPendingPromptsPerSession: 10,
   promptDeadlineMs: undefined,
   channelIdleTimeoutMs: 10 * 60_000,
+  restoreSettlementGraceMs: 60_000,
+  newSessionSettlementGraceMs: 60_000,
+  sessionPromptSettledCloseGraceMs: 60_000,
+  sessionIdleTimeoutMs: 30 * 60_000,
+  sessionReapIntervalMs: 60_000,
+  maxReplayBytes: undefined,
   mcpDiscoveryTimeoutMs: MCP_RESTART_TIMEOUT_MS,
   ringSize: undefined,
   maxSubscribers: undefined,
@@ -88,7 +107,7 @@ export interface SessionLifecycleEvent {
 }
 
 /** One agent, which hosts several sessions. */
-export interface ChannelInfo {
+export interface ChannelInfo extends ChannelSettlement {
   readonly id: string;
   readonly child: AgentChild;
   readonly client: BridgeClient;
@@ -101,7 +120,6 @@ export interface ChannelInfo {
   readonly sessionIds: Set<string>;
   sessionSpawnsInFlight: number;
   readonly pendingRestoreIds: Set<string>;
-  readonly unsettledAbandonedRestores: Set<string>;
   workspaceControlInFlight: number;
   /** There while the agent looks for the tools of the workspace's servers. */
   workspaceMcpDiscoveryTimer?: NodeJS.Timeout | undefined;
@@ -144,6 +162,9 @@ export interface BridgeState {
   keepAliveUntil: number;
   activePromptCounter: number;
   runtimeEpoch: number;
+  sessionReaper: NodeJS.Timeout | undefined;
+  /** Told when what went on in a session without a prompt has ended. */
+  onSessionAtRest: ((entry: SessionEntry) => void) | undefined;
   shuttingDown: boolean;
 }
 
@@ -158,6 +179,7 @@ export function createBridgeState(options: AcpSessionBridgeOptions): BridgeState
     permissions: new MultiClientPermissionMediator({
       emit: (sessionId, event) => byId.get(sessionId)?.events.publish(event),
       log,
+      policy: options.permissionPolicy,
     }),
     byId,
     defaultEntry: undefined,
@@ -175,6 +197,8 @@ export function createBridgeState(options: AcpSessionBridgeOptions): BridgeState
     keepAliveUntil: 0,
     activePromptCounter: 0,
     runtimeEpoch: options.runtimeEpoch?.current ?? 0,
+    sessionReaper: undefined,
+    onSessionAtRest: undefined,
     shuttingDown: false,
   };
 }

@@ -1,6 +1,7 @@
 import { isAbsolute } from 'node:path';
 import { canonicalizeWorkspacePath } from '@tarn-code/core/utils/paths/paths';
 import { type BridgeState, type ClientContext, isLive, requireSession } from './bridgeState.ts';
+import { maybeCloseIdleSession, rearmPromptSettledClose } from './sessions/autoClose.ts';
 import { unregisterClient } from './sessions/sessionEntries.ts';
 import { summarizeSession } from './sessions/sessionSummary.ts';
 
@@ -59,6 +60,8 @@ export function detachClient(state: BridgeState, sessionId: string, clientId?: s
   if (!entry) return;
   const wasRegistered = clientId !== undefined && unregisterClient(entry, clientId);
   if (wasRegistered && entry.attachCount > 0) entry.attachCount--;
+  void maybeCloseIdleSession(state, entry, 'last_client_detached');
+  rearmPromptSettledClose(state, entry);
 }
 
 /** Whether the session is gone afterwards. */

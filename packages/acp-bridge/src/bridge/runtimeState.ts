@@ -21,6 +21,7 @@ export function getWorkspaceRuntimeLifecycleSnapshot(state: BridgeState): Runtim
     state.runtimeOperationReservations > 0 ||
     state.inFlightSpawns.size > 0 ||
     state.inFlightRestores.size > 0 ||
+    [...state.aliveChannels].some(each => each.unsettledAbandonedNewSessions.size > 0) ||
     state.pendingKeepAliveDeadlines.size > 0;
   const isWorking = liveChannel !== undefined && !hasNoChannelWork(state, liveChannel);
   const activeWork = isStarting || isStopping || hasReservedWork || isWorking;

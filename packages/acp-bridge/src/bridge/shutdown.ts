@@ -1,6 +1,7 @@
 import { SESSION_EVENTS } from '../events/eventTypes.ts';
 import { cancelIdleTimer, killChannelWithLog } from './agentChannels.ts';
 import type { BridgeState } from './bridgeState.ts';
+import { stopSessionReaper } from './sessions/autoClose.ts';
 import { removeSession } from './sessions/sessionRemoval.ts';
 import { flushPromptTerminals } from './turns/turnEnd.ts';
 
@@ -46,10 +47,11 @@ function killAgents({ aliveChannels, log }: BridgeState): void {
 function endSessions(state: BridgeState, closeReason: string | undefined): void {
   state.shuttingDown = true;
   cancelIdleTimer(state);
+  stopSessionReaper(state);
   for (const entry of [...state.byId.values()]) {
     const { sessionId } = entry;
     flushPromptTerminals(state, entry, 'shutdown', 'The daemon is ending.');
-    state.permissions.forgetSession(sessionId);
+    // Open questions end with their agents: an answer now would be taken for the user's.
     if (closeReason !== undefined) {
       const data = { sessionId, reason: closeReason };
       entry.events.publish({ type: SESSION_EVENTS.closed, data });

@@ -5,7 +5,9 @@ import {
   STREAM_FRAMES,
 } from '../events/eventTypes.ts';
 import { type BridgeState, requireSession } from './bridgeState.ts';
+import { cancelPromptSettledTimer } from './sessions/autoClose.ts';
 import type { SessionEntry } from './sessions/sessionEntries.ts';
+import { continueSession } from './turns/prompts.ts';
 
 export interface SessionSubscribeOptions extends SubscribeOptions {
   /** Also tells how the session stands: first of all, or right after what was missed. */
@@ -20,8 +22,19 @@ export function subscribeEvents(
 ): AsyncIterable<DaemonEventEnvelope> {
   const { entry } = requireSession(state, sessionId);
   const events = entry.events.subscribe(options);
+  cancelPromptSettledTimer(entry);
+  fireDeferredRestoreAskUserQuestionPrompt(state, entry);
   state.options.onActivity?.();
   return snapshot ? addSnapshot(entry, events, options.lastEventId === undefined) : events;
+}
+
+/** Now somebody is there to answer. All clients see the question. */
+function fireDeferredRestoreAskUserQuestionPrompt(state: BridgeState, entry: SessionEntry): void {
+  if (!entry.hasOpenQuestionOfRestore) return;
+  entry.hasOpenQuestionOfRestore = false;
+  continueSession(state, entry.sessionId).catch(error =>
+    state.log(`the open question of ${entry.sessionId} was not asked again: ${String(error)}`),
+  );
 }
 
 async function* addSnapshot(

@@ -1,5 +1,6 @@
 import { readText } from '@tarn-code/core/utils/json/members';
 import type { SessionEntry } from '../bridge/sessions/sessionEntries.ts';
+import { readTurnStart } from '../bridge/turns/turnEnd.ts';
 import { SESSION_EVENTS, WORKSPACE_EVENTS } from '../events/eventTypes.ts';
 import { NOTIFY_METHODS } from '../protocol/extMethods.ts';
 
@@ -37,13 +38,14 @@ export const AGENT_NOTIFICATIONS: Readonly<Record<string, NotificationReader>> =
   },
 
   /** A turn that no client has asked for. */
-  [NOTIFY_METHODS.endTurn]: ({ sessionId, reason, source, promptId }) => ({
+  [NOTIFY_METHODS.endTurn]: ({ sessionId, reason, source, promptId, _meta }) => ({
     type: SESSION_EVENTS.turnComplete,
     data: {
       sessionId,
       stopReason: reason ?? 'end_turn',
       source,
       ...(promptId !== undefined && { promptId }),
+      ...readTurnStart(_meta),
     },
   }),
 

@@ -7,13 +7,16 @@ import {
   SERVE_CONTROL_EXT_METHODS,
   TODO_STOP_GUARD_CONTINUATION_CLAIM_METHOD,
 } from '../protocol/extMethods.ts';
-
+import { EXT_REQUESTS } from './extRequests.ts';
+import { LIVE_REQUESTS } from './liveRequests.ts';
 import { SUB_SESSION_REQUEST } from './subSessionRequest.ts';
 
 /** What an agent may ask of the daemon about one of its sessions. */
 export interface AgentRequestRow {
   /** It is offered only when the service behind it is there. */
   isOffered?: (state: BridgeState) => boolean;
+  /** What an agent is told that names no session of its own. */
+  callerRefusal?: string;
   answer: (
     state: BridgeState,
     entry: SessionEntry,
@@ -23,6 +26,9 @@ export interface AgentRequestRow {
 }
 
 export const AGENT_REQUESTS: Readonly<Record<string, AgentRequestRow>> = {
+  ...EXT_REQUESTS,
+  ...LIVE_REQUESTS,
+
   'session/request_permission': {
     answer: ({ permissions }, entry, params, signal) => {
       const options = readMember(params, 'options');

@@ -4,13 +4,17 @@ import type { AgentHandlers, BridgeState } from '../bridge/bridgeState.ts';
 import type { SessionEntry } from '../bridge/sessions/sessionEntries.ts';
 import { SessionNotFoundError } from '../errors/serveErrors.ts';
 import { SESSION_EVENTS } from '../events/eventTypes.ts';
-import { NOTIFY_METHODS } from '../protocol/extMethods.ts';
+import type { AgentRequestHandler } from '../process/agentChild.ts';
+import { NOTIFY_METHODS, SERVE_CONTROL_EXT_METHODS } from '../protocol/extMethods.ts';
 import { projectAcpToolResultUpdate } from '../replay/toolResultProjection.ts';
 import { separateA2uiCommands } from './a2uiText.ts';
+import { ActiveWorkReports } from './activeWorkReport.ts';
 import { AGENT_NOTIFICATIONS } from './agentNotifications.ts';
 import { AGENT_REQUESTS } from './agentRequests.ts';
 import { upsertAndPublishArtifacts } from './artifactIngestion.ts';
 import { EarlyEvents } from './earlyEvents.ts';
+import { WORKSPACE_REQUESTS } from './extRequests.ts';
+import { invalidParams } from './requestRefusals.ts';
 import {
   type ArtifactBatch,
   extractHookArtifacts,
@@ -28,6 +32,7 @@ export class BridgeClient {
   readonly abandonedRestoreIds = new Set<string>();
   private readonly state: BridgeState;
   private readonly earlyEvents = new EarlyEvents();
+  private readonly activeWork: ActiveWorkReports;
   /** The sessions of this agent, by the channel that hosts it. */
   private readonly owned: ReadonlySet<string>;
   private readonly isStartingSession: () => boolean;
@@ -40,20 +45,24 @@ export class BridgeClient {
     this.state = state;
     this.owned = owned;
     this.isStartingSession = isStartingSession;
+    this.activeWork = new ActiveWorkReports(state, owned);
   }
 
   createHandlers(): AgentHandlers {
-    const rows = Object.entries(AGENT_REQUESTS).filter(
-      ([, { isOffered }]) => isOffered?.(this.state) ?? true,
-    );
+    const { state } = this;
+    const handlers: Record<string, AgentRequestHandler> = {};
+    for (const [method, { isOffered, answer, callerRefusal }] of Object.entries(AGENT_REQUESTS)) {
+      if (isOffered?.(state) === false) continue;
+      handlers[method] = (params, signal) =>
+        state.shuttingDown
+          ? waitForEnd(signal)
+          : answer(state, this.requireOwned(params, callerRefusal), params, signal);
+    }
+    for (const [method, { isOffered, answer }] of Object.entries(WORKSPACE_REQUESTS)) {
+      if (isOffered(state)) handlers[method] = params => answer(state, params);
+    }
     return {
-      handlers: Object.fromEntries(
-        rows.map(([method, { answer }]) => [
-          method,
-          (params: unknown, signal: AbortSignal) =>
-            answer(this.state, this.requireOwned(params), params, signal),
-        ]),
-      ),
+      handlers,
       // Nothing here waits, so the events of a session keep the order in which its agent has told them.
       onNotification: (method, params) => this.take(method, params),
     };
@@ -64,6 +73,11 @@ export class BridgeClient {
     for (const { method, params } of this.earlyEvents.take(entry.sessionId)) {
       this.publish(entry, method, params);
     }
+  }
+
+  /** The session has not come to be. What was said of it must not reach the next one of its id. */
+  dropEarlyEvents(sessionId: string): void {
+    this.earlyEvents.take(sessionId);
   }
 
   /** The history of a session that has come back. */
@@ -79,6 +93,10 @@ export class BridgeClient {
   }
 
   private take(method: string, params: unknown): void {
+    if (method === SERVE_CONTROL_EXT_METHODS.activeWork) {
+      this.activeWork.take(params);
+      return;
+    }
     const sessionId = readText(params, 'sessionId');
     if (sessionId === undefined || !isRecord(params) || !isPublished(method)) return;
     if (this.abandonedRestoreIds.has(sessionId)) return;
@@ -142,12 +160,19 @@ export class BridgeClient {
     return this.owned.has(sessionId) ? this.state.byId.get(sessionId) : undefined;
   }
 
-  private requireOwned(params: unknown): SessionEntry {
+  private requireOwned(params: unknown, refusal?: string): SessionEntry {
     const sessionId = readText(params, 'sessionId') ?? readText(params, 'callerSessionId') ?? '';
     const entry = this.findEntry(sessionId);
-    if (!entry) throw new SessionNotFoundError(sessionId);
+    if (!entry) throw refusal ? invalidParams(refusal) : new SessionNotFoundError(sessionId);
     return entry;
   }
+}
+
+/** An agent that is about to end gets no answer: it would take a refusal for that of the user. */
+function waitForEnd(signal: AbortSignal): Promise<never> {
+  return new Promise((_resolve, reject) => {
+    signal.addEventListener('abort', () => reject(signal.reason), { once: true });
+  });
 }
 
 function isPublished(method: string): boolean {

@@ -15,7 +15,7 @@ export class ReplayWindow {
   private bytes = 0;
   private truncatedEvents = 0;
   private truncatedTurns = 0;
-  /** From here a client pages on. Fixed once: later ones could name what it has on its screen already. */
+  /** From here a client that gets the window pages on: it holds all that is after, and nothing before. */
   private anchorRecordId: string | undefined;
   private readonly maxBytes: number;
 
@@ -45,6 +45,10 @@ export class ReplayWindow {
     return [marker, ...events];
   }
 
+  get isTruncated(): boolean {
+    return this.truncatedEvents > 0;
+  }
+
   clear(): void {
     this.segments = [];
     this.start = 0;
@@ -72,7 +76,7 @@ export class ReplayWindow {
       droppedRecordId = findRecordId(dropped.events.toReversed()) ?? droppedRecordId;
     }
     if (this.start === before) return;
-    this.anchorRecordId ??= this.findRetainedRecordId() ?? droppedRecordId;
+    this.anchorRecordId = this.findRetainedRecordId() ?? droppedRecordId ?? this.anchorRecordId;
     if (this.start > this.segments.length / 2) {
       this.segments = this.segments.slice(this.start);
       this.start = 0;

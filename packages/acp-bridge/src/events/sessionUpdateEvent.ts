@@ -20,7 +20,9 @@ export function readUpdate({ type, data }: DaemonEventEnvelope): Fields | undefi
  * turn names the record with which the turn began.
  */
 export function replayRecordId(event: DaemonEventEnvelope): string | undefined {
-  const holder = event.type === SESSION_EVENTS.turnComplete ? event.data : readUpdate(event);
+  const { turnComplete, turnError } = SESSION_EVENTS;
+  const isEnd = event.type === turnComplete || event.type === turnError;
+  const holder = isEnd ? event.data : readUpdate(event);
   return readText(readRecord(holder, '_meta'), SESSION_META_KEYS.recordId);
 }
 

@@ -112,7 +112,12 @@ test('old turns make room, and a client learns from where it can page back', () 
   const [marker, ...rest] = engine.snapshot().compactedTurns;
   expect(marker).toMatchObject({
     type: 'history_truncated',
-    data: { retainedEvents: rest.length, truncatedEvents: 20 - rest.length, recordId: 'r2' },
+    data: {
+      retainedEvents: rest.length,
+      truncatedEvents: 20 - rest.length,
+      // Of the first turn that is still there.
+      recordId: `r${11 - rest.length / 2}`,
+    },
   });
   const record = (id?: string) => ({
     type: 'session_update',

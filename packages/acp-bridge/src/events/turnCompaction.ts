@@ -90,6 +90,15 @@ export class TurnBoundaryCompactionEngine implements CompactionEngine {
     };
   }
 
+  get isTruncated(): boolean {
+    return this.window.isTruncated;
+  }
+
+  /** The transcript can be read from where the history begins. */
+  get hasRecordIds(): boolean {
+    return this.activeRecordId !== undefined;
+  }
+
   /** Events of one record of the transcript are kept or dropped together. */
   seedReplayEvents(events: readonly SessionEvent[]): void {
     this.window.clear();

@@ -4,6 +4,7 @@ import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import {
   CancelSentinelCollisionError,
   InvalidPermissionOptionError,
+  PermissionForbiddenError,
 } from '../errors/serveErrors.ts';
 import type { EventInput } from '../events/eventBus.ts';
 import { SESSION_EVENTS } from '../events/eventTypes.ts';
@@ -11,6 +12,15 @@ import {
   extractPermissionResponseMetadata,
   type PermissionAnswerMetadata,
 } from './permissionAnswer.ts';
+import { PermissionAuditRing } from './permissionAuditRing.ts';
+import {
+  DEFAULT_PERMISSION_POLICY,
+  type DecisionReason,
+  FORBIDDEN_DETAILS,
+  type ForbiddenReason,
+  JUDGES,
+  type PermissionPolicy,
+} from './permissionPolicies.ts';
 
 /** What a session asks, in whose turn. */
 export interface PermissionQuestion {
@@ -43,15 +53,19 @@ export type PermissionResolution =
 export interface MediatorHost {
   emit: (sessionId: string, event: EventInput) => void;
   log: (line: string) => void;
+  policy?: PermissionPolicy | undefined;
 }
 
 /**
- * Puts each question of an agent to all clients of its session, and takes the first answer. There is
- * no time-out: an agent must not be released by itself in the night.
+ * Puts each question of an agent to all clients of its session, and takes the first answer that counts.
+ * There is no time-out: an agent must not be released by itself in the night.
  */
 export class MultiClientPermissionMediator {
   private readonly host: MediatorHost;
   private readonly pending = new Map<string, PendingPermission>();
+  /** The newest questions that were settled, and by whom. */
+  private readonly resolved = new Map<string, string | undefined>();
+  readonly audit = new PermissionAuditRing();
 
   constructor(host: MediatorHost) {
     this.host = host;
@@ -92,8 +106,11 @@ export class MultiClientPermissionMediator {
     voter: { clientId?: string | undefined; fromLoopback?: boolean | undefined },
   ): boolean {
     const request = this.pending.get(requestId);
-    if (request?.question.sessionId !== sessionId) return false;
     const vote = readVote(response, voter);
+    if (request?.question.sessionId !== sessionId) {
+      this.noteLateVote(requestId, vote);
+      return false;
+    }
     if (vote.optionId === CANCEL_VOTE_SENTINEL) {
       if (request.allowedOptionIds.includes(CANCEL_VOTE_SENTINEL)) {
         throw new CancelSentinelCollisionError(requestId, CANCEL_VOTE_SENTINEL);
@@ -104,9 +121,60 @@ export class MultiClientPermissionMediator {
     if (!request.allowedOptionIds.includes(vote.optionId)) {
       throw new InvalidPermissionOptionError(requestId, vote.optionId);
     }
-    const { optionId, metadata, clientId } = vote;
-    this.resolveEntry(request, { kind: 'option', optionId, metadata }, clientId);
+    const { policy = DEFAULT_PERMISSION_POLICY } = this.host;
+    const judgement = JUDGES[policy](request.question.originatorClientId, vote);
+    if ('forbidden' in judgement) throw this.rejectForbidden(request, vote, judgement.forbidden);
+    this.resolveWithVote(request, vote, judgement.reason);
     return true;
+  }
+
+  private resolveWithVote(
+    request: PendingPermission,
+    vote: PermissionVote,
+    reason: DecisionReason,
+  ): void {
+    const { optionId, metadata, clientId } = vote;
+    this.audit.push({ ...toRecord(request, vote), outcome: { kind: 'resolved', reason } });
+    this.resolveEntry(request, { kind: 'option', optionId, metadata }, clientId);
+  }
+
+  /** The question stays open for the others. */
+  private rejectForbidden(
+    request: PendingPermission,
+    vote: PermissionVote,
+    reason: ForbiddenReason,
+  ): PermissionForbiddenError {
+    const { requestId, question } = request;
+    const { sessionId } = question;
+    const { clientId } = vote;
+    this.audit.push({ ...toRecord(request, vote), outcome: { kind: 'forbidden', reason } });
+    this.emit(request, SESSION_EVENTS.permissionForbidden, {
+      requestId,
+      sessionId,
+      ...(clientId !== undefined && { clientId }),
+      reason,
+    });
+    this.host.log(
+      `permission ${requestId} (session ${sessionId}): vote rejected (${FORBIDDEN_DETAILS[reason]}) by client ${describeVoter(clientId)}`,
+    );
+    return new PermissionForbiddenError(requestId, sessionId, reason);
+  }
+
+  /** A user who finds that an answer had no effect learns why. */
+  private noteLateVote(requestId: string, { clientId }: PermissionVote): void {
+    if (!this.resolved.has(requestId)) return;
+    const [voter, resolver] = [clientId, this.resolved.get(requestId)].map(describeVoter);
+    this.host.log(
+      `permission ${requestId}: vote of client ${voter} came too late, after that of ${resolver}`,
+    );
+  }
+
+  private rememberResolved(requestId: string, resolverClientId: string | undefined): void {
+    this.resolved.set(requestId, resolverClientId);
+    const [oldest] = this.resolved.keys();
+    if (this.resolved.size > MAX_RESOLVED_PERMISSION_RECORDS && oldest !== undefined) {
+      this.resolved.delete(oldest);
+    }
   }
 
   /** For votes that name only the question. */
@@ -134,6 +202,7 @@ export class MultiClientPermissionMediator {
   ): void {
     const { requestId } = request;
     if (!this.pending.delete(requestId)) return;
+    this.rememberResolved(requestId, voterClientId);
     request.settle(resolution);
     const outcome =
       resolution.kind === 'option'
@@ -191,5 +260,29 @@ function readVote(
   };
 }
 
+function toRecord(
+  { requestId, question, allowedOptionIds, issuedAtMs }: PendingPermission,
+  { clientId: voterClientId, optionId, fromLoopback }: PermissionVote,
+) {
+  const { sessionId, promptId, originatorClientId } = question;
+  return {
+    at: Date.now(),
+    requestId,
+    sessionId,
+    ...(promptId && { promptId }),
+    originatorClientId,
+    allowedOptionIds,
+    issuedAtMs,
+    voterClientId,
+    fromLoopback,
+    optionId,
+  };
+}
+
+function describeVoter(clientId: string | undefined): string {
+  return clientId === undefined ? '<anonymous>' : JSON.stringify(clientId);
+}
+
+const MAX_RESOLVED_PERMISSION_RECORDS = 1_000;
 const CANCEL_VOTE_SENTINEL = '__tarn_cancel_vote__';
 const CANCEL_REASON_META_KEY = 'tarn.daemon.cancelReason';

@@ -23,6 +23,7 @@ export interface ActiveWorkReport {
 export const ACTIVE_WORK_HEARTBEAT_VERSION = 1;
 /** One is enough to keep a session, so the rest may be left out. */
 export const ACTIVE_WORK_MAX_SESSION_HOLDS = 256;
+export const ACTIVE_WORK_MAX_SNAPSHOT_SESSIONS = 256;
 
 /** A daemon may ask for another pace. */
 export function clampActiveWorkIntervalMs(raw: unknown): number {

@@ -28,7 +28,7 @@ export async function changeConfigOption(
       session.choices.setMode(value);
       return {};
     case MODEL_OPTION_ID:
-      // Other names are for `session/set_model`: they may belong to models that no catalogue lists.
+      // `session/set_model` also takes the name alone.
       if (!buildAvailableModels(session.config).availableModels.some(it => it.modelId === value)) {
         throw invalidParams(`There is no model "${value}" to choose.`);
       }

@@ -37,7 +37,10 @@ export async function runAcpAgent(
     ndJsonStream(output, input, { maxMessageBytes: MAX_MESSAGE_BYTES }),
   );
   const connection = app.connect(withoutSecondAnswer(messages));
-  connection.signal.addEventListener('abort', () => expectRejections(connection.signal.reason));
+  connection.signal.addEventListener('abort', () => {
+    for (const session of tarn?.sessions.values() ?? []) session.leaveQuestionOpen();
+    expectRejections(connection.signal.reason);
+  });
 
   const stopped = createDeferred<void>();
   const unregister = registerSignalHandler(() => {

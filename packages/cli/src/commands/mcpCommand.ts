@@ -1,4 +1,5 @@
 import type { Argv, CommandModule } from 'yargs';
+import { ADD_OPTIONS, SCOPE_OPTION } from './mcp/addOptions.ts';
 
 export const mcpCommand: CommandModule = {
   command: 'mcp',
@@ -60,42 +61,14 @@ function createDecisionCommand(verb: string, status: 'approved' | 'rejected'): C
 }
 
 function declareScope(parser: Argv): Argv {
-  return parser.option('scope', {
-    alias: 's',
-    choices: ['user', 'workspace'],
-    default: 'user',
-    description: 'Whose settings: yours, or those of the current project',
-  });
+  return parser.option('scope', SCOPE_OPTION);
 }
 
 function declareAddOptions(parser: Argv): Argv {
-  const text = (description: string) => ({ type: 'string', description }) as const;
-  const list = (description: string) =>
-    ({ type: 'string', array: true, nargs: 1, description }) as const;
-  return declareScope(parser)
+  return parser
     .example(
       'tarn mcp add files -- npx -y some-server .',
       'Behind the dashes stands what belongs to the server',
     )
-    .option('transport', {
-      alias: 't',
-      choices: ['stdio', 'http', 'sse', 'websocket'],
-      description: 'How the server is reached, when that does not follow from its address',
-    })
-    .option('env', { alias: 'e', ...list('A variable for the program: NAME=value') })
-    .option('header', { alias: 'H', ...list('A header for a remote server: "Name: value"') })
-    .option('timeout', { type: 'number', description: 'Milliseconds that a call may take' })
-    .option('trust', { type: 'boolean', description: 'Run its tools without a question' })
-    .option('description', text('What the server is for'))
-    .option('include-tools', text('Only these tools, with commas between them'))
-    .option('exclude-tools', text('All tools but these, with commas between them'))
-    .option('oauth-client-id', text('The id under which this program is known to the server'))
-    .option('oauth-client-secret', text('The secret that belongs to the id'))
-    .option('oauth-scopes', text('What to ask for, with commas between'))
-    .option('oauth-audiences', text('For whom the token is, with commas between'))
-    .option('oauth-authorization-url', text('Where the user signs in'))
-    .option('oauth-token-url', text('Where the tokens come from'))
-    .option('oauth-redirect-uri', text('Where the browser comes back to'))
-    .option('oauth-token-param-name', text('The name of the token in requests over SSE'))
-    .option('oauth-registration-url', text('Where this program can register itself'));
+    .options(ADD_OPTIONS);
 }

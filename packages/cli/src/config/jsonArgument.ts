@@ -3,7 +3,10 @@ import { stripComments } from 'jsonc-parser';
 
 /** The text of an option that takes a file, in which comments are allowed, or the JSON itself. */
 export function readJsonArgument(argument: string): string {
-  if (!isFile(argument)) return argument;
+  if (!isFile(argument)) {
+    if (/^\s*[[{]/.test(argument)) return argument;
+    throw new Error(`There is no file ${argument}.`);
+  }
   return stripComments(readFileSync(argument, 'utf8').replace(/^\uFEFF/, ''));
 }
 

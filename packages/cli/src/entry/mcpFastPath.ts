@@ -9,5 +9,7 @@ export async function runMcpFastPath(
 ): Promise<void> {
   const argv = normalizeServeFastPathArgv(rawArgv);
   const hasSubcommand = argv[1] !== undefined && !argv[1].startsWith('-');
-  await runSubcommand('mcp', hasSubcommand ? argv : ['mcp', '--help'], load);
+  if (!hasSubcommand) return runSubcommand('mcp', ['mcp', '--help'], load);
+  const { separateServerWords } = await import('../commands/mcp/serverWords.ts');
+  await runSubcommand('mcp', separateServerWords(argv), load);
 }

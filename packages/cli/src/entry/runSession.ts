@@ -56,6 +56,10 @@ export async function runSession(argv: readonly string[], isDebug: boolean): Pro
   const frontEnd = chooseFrontEnd(given);
   setStartupInteractiveMode(frontEnd.isInteractive);
   if (frontEnd.source) followSessionStart(createSessionStartProfiler(frontEnd.source));
+  if (frontEnd.isInteractive && given.resume) {
+    const { goToFolderOfSession } = await import('./sessionFolder.ts');
+    if (!(await goToFolderOfSession(given.resume))) return exitAfterCleanup(0);
+  }
   const settings = await loadTrustedSettings(frontEnd.isInteractive);
   if (!settings) return exitAfterCleanup(0);
   const { merged } = settings;

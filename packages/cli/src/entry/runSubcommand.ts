@@ -52,7 +52,11 @@ export async function parseCommandArguments(parser: Argv, argv: readonly string[
 function parse(parser: Argv, argv: readonly string[]): Promise<Error | undefined> {
   return new Promise((resolve, reject) => {
     const complete = (error: Error | undefined | null, _parsed: unknown, output: string) => {
-      if (output) writeStdoutLine(output);
+      // Behind a mistake, the list of all options would push its reason off the screen.
+      if (output && process.exitCode) {
+        const [command = 'tarn'] = /^tarn(?: [\w-]+)*/m.exec(output) ?? [];
+        writeStderrLine(`What it takes: ${command} --help`);
+      } else if (output) writeStdoutLine(output);
       resolve(error ?? undefined);
     };
     // The callback has the error already.

@@ -32,22 +32,24 @@ export function getCurrentLanguage(): LanguageCode {
 
 /**
  * Speaks another language from now on: one of our codes, while "auto" or nothing asks the system.
- * Of two calls the later one counts, however long their tables take.
+ * Of two calls the later one counts, and both wait for it: what is translated next is in its language.
  */
-export async function setLanguageAsync(requested?: string): Promise<void> {
+export function setLanguageAsync(requested?: string): Promise<void> {
   const language = resolveLanguage(requested);
-  const request = Symbol(language);
-  latestRequest = request;
-  const translations = await loadTranslationsAsync(language);
-  if (latestRequest === request) current = { language, translations };
+  const change: Promise<void> = loadTranslationsAsync(language).then(translations => {
+    if (latestChange !== change) return latestChange;
+    current = { language, translations };
+  });
+  latestChange = change;
+  return change;
 }
 
-let latestRequest: symbol | undefined;
+let latestChange: Promise<void> | undefined;
 
 /** The same at once, for callers that can't wait. Only finds tables that were loaded before. */
 export function setLanguage(requested?: string): void {
   const language = resolveLanguage(requested);
-  latestRequest = undefined;
+  latestChange = undefined;
   current = { language, translations: loadTranslations(language) };
   if (language !== 'en' && current.translations === NO_TRANSLATIONS) {
     writeStderrLine(

@@ -265,6 +265,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
               agentTokens={getResponseCandidateTokens(pendingItems)}
               subject={hookStatus || turn.loadingThought?.subject}
               isHidden={hasDialog}
+              isWaiting={approval !== undefined}
               isEscapeTaken={keys.isShellFocused}
               isCommandAsking={isShellAsking(calls, outputs)}
             />

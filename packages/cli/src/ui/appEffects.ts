@@ -68,6 +68,16 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
     }, [language, redraw]);
   },
 
+  /** The head was printed before the user connected one. */
+  firstModel: ({ session, redraw }) => {
+    const hasModel = session.starting.config.getModelDisplayName() !== '';
+    const drawn = useRef(hasModel);
+    useEffect(() => {
+      if (drawn.current !== hasModel) redraw();
+      drawn.current = hasModel;
+    }, [hasModel, redraw]);
+  },
+
   shellTerminalSize: ({ session }) => useShellTerminalSize(session.starting.config),
 
   terminalProgress: ({ streamingState, isToolRunning }) =>

@@ -1,4 +1,6 @@
 /** The two things a goal asks another model for: a verdict on its claims, and shorter evidence. */
+import type { ChatRecord } from '../sessions/records/chatRecord.ts';
+import { ToolNames } from '../tools/base/toolNames.ts';
 import type { CheckpointOutcome } from './goalCheckpoint.ts';
 import {
   buildEvidenceCatalog,
@@ -60,12 +62,29 @@ export async function judgeProposal(
   const reader = new EvidenceReader(goal);
   const evidence = [
     ...checkpointEvidenceItems(goal),
-    ...records.slice(findCursor(records, goal) + 1).flatMap(record => reader.read(record) ?? []),
+    ...records.slice(findCursor(records, goal) + 1).flatMap(record => {
+      const item = reader.read(record);
+      const isWanted = !hasOnlyLooked(record) || proposal.evidenceRefs.includes(record.uuid);
+      return item && isWanted ? [item] : [];
+    }),
   ];
   const { turnId: currentTurnId } = permit;
   const input = { goal, currentTurnId, proposal, evidence, blockedPolicy: BLOCKED_POLICY };
   return await verify(fitEvidence(input), signal);
 }
+
+/** Files that the agent has read on its way prove something only when it names them. */
+function hasOnlyLooked({ message }: ChatRecord): boolean {
+  const names = (message?.parts ?? []).flatMap(part => part.functionResponse?.name ?? []);
+  return names.length > 0 && names.every(name => LOOKING.has(name));
+}
+
+const LOOKING: ReadonlySet<string> = new Set([
+  ToolNames.READ_FILE,
+  ToolNames.LIST_DIRECTORY,
+  ToolNames.GLOB,
+  ToolNames.GREP_SEARCH,
+]);
 
 export type CheckpointEnd = CheckpointOutcome | { kind: 'inconclusive' };
 

@@ -88,6 +88,10 @@ test('a judge sees which command an output came from', () => {
     undefined,
     'run_shell_command {"command":"npm test"}: (no output)',
   ]);
+  output.response.output = `start ${'x'.repeat(5_000)} 12 passed`;
+  expect(buildEvidenceCatalog(records, goal).entries[0]?.preview).toMatch(
+    /^run_shell_command \{"command":"npm test"\}: start x+…x+ 12 passed$/,
+  );
 });
 
 test('in a long goal the newest evidence can be cited, and the answer stays whole', async () => {

@@ -5,7 +5,7 @@ import { getRecordProvenance } from '../sessions/records/recordKinds.ts';
 import { projectUserTranscriptForDisplay } from '../sessions/replay/userDisplay.ts';
 import { isRecord } from '../utils/json/isRecord.ts';
 import { readMember } from '../utils/json/members.ts';
-import { cutText } from '../utils/text/formatters.ts';
+import { cutText, cutTextStart } from '../utils/text/formatters.ts';
 import { type GoalRecord, type ProofKind, parseGoalContext } from './goalState.ts';
 
 export const CATALOG_PREVIEW_LIMIT = 400;
@@ -62,10 +62,14 @@ export function buildEvidenceCatalog(
   goal: EvidenceGoal,
 ): GoalEvidenceCatalog {
   const cursorIndex = findCursor(records, goal);
+  const calls = new Map<string, string>();
   return {
     entries: [
       ...checkpointCatalogEntries(goal),
-      ...records.slice(cursorIndex + 1).flatMap(record => catalogEvidence(record, goal) ?? []),
+      ...records.slice(cursorIndex + 1).flatMap(record => {
+        noteCalls(record, calls);
+        return catalogEvidence(record, goal, calls) ?? [];
+      }),
     ],
     turnIds: collectLineageTurnIds({ records, goal }, cursorIndex),
   };
@@ -79,12 +83,13 @@ export function findCursor(
   return records.findIndex(({ uuid }) => uuid === evidenceCursor.recordId);
 }
 
-export function catalogEvidence(
+function catalogEvidence(
   record: ChatRecord,
   goal: GoalIdentity,
+  calls: ReadonlyMap<string, string>,
 ): GoalEvidenceCatalogEntry | undefined {
   const source = identifyEvidence(record, goal);
-  const preview = source && evidencePreview(record, source.provenance);
+  const preview = source && evidencePreview(record, source.provenance, calls);
   return preview ? { ...source, preview } : undefined;
 }
 
@@ -112,12 +117,16 @@ export class EvidenceReader {
 
   /** Given every record, also those that prove nothing: an output says little without its command. */
   read(record: ChatRecord): GoalEvidenceItem | undefined {
-    for (const { functionCall } of record.message?.parts ?? []) {
-      if (functionCall?.id) this.calls.set(functionCall.id, describeArguments(functionCall.args));
-    }
+    noteCalls(record, this.calls);
     const source = identifyEvidence(record, this.goal);
     const content = source && evidenceContent(record, source.provenance, this.calls);
     return content ? { ...source, content } : undefined;
+  }
+}
+
+function noteCalls({ message }: ChatRecord, calls: Map<string, string>): void {
+  for (const { functionCall } of message?.parts ?? []) {
+    if (functionCall?.id) calls.set(functionCall.id, describeArguments(functionCall.args));
   }
 }
 
@@ -167,29 +176,20 @@ function readEvidenceProvenance(record: ChatRecord): RecordEvidenceProvenance | 
 
 // Texts
 
-export function evidencePreview(record: ChatRecord, provenance: EvidenceProvenance): string {
-  const { displayText, parts } = getShownParts(record, provenance);
-  if (displayText) {
-    const text = cutText(displayText, CATALOG_PREVIEW_LIMIT).trim();
-    return capPreviewBytes(text, CATALOG_PREVIEW_BYTE_LIMIT);
-  }
-  let preview = '';
-  for (const part of parts) {
-    if (preview.length >= CATALOG_PREVIEW_LIMIT) break;
-    preview = appendPreviewValues(preview, [
-      part.thought ? '' : (part.text ?? ''),
-      provenance === 'tool_result' ? summarizeFunctionResponse(part) : '',
-    ]);
-  }
-  return capPreviewBytes(preview.trim(), CATALOG_PREVIEW_BYTE_LIMIT);
+function evidencePreview(
+  record: ChatRecord,
+  provenance: EvidenceProvenance,
+  calls: ReadonlyMap<string, string>,
+): string {
+  const text = evidenceContent(record, provenance, calls);
+  return capPreviewBytes(shorten(text), CATALOG_PREVIEW_BYTE_LIMIT);
 }
 
-export function appendPreviewValues(current: string, values: readonly string[]): string {
-  return values.reduce((text, value) => {
-    if (value === '' || text.length >= CATALOG_PREVIEW_LIMIT) return text;
-    const added = text === '' ? value : `\n${value}`;
-    return text + cutText(added, CATALOG_PREVIEW_LIMIT - text.length);
-  }, current);
+/** What was run stands at the start of an output, and what came of it at the end. */
+function shorten(text: string): string {
+  if (text.length <= CATALOG_PREVIEW_LIMIT) return text;
+  const half = Math.floor(CATALOG_PREVIEW_LIMIT / 2) - 1;
+  return `${cutText(text, half)}…${cutTextStart(text, half)}`;
 }
 
 export function evidenceContent(
@@ -227,33 +227,6 @@ function renderFunctionResponse(
   const call = [name, calls.get(id)].filter(Boolean).join(' ');
   return `${call}: ${typeof output === 'string' ? output : stringify(response)}`;
 }
-
-/** Of a huge result only this much is ever made into text. */
-function summarizeFunctionResponse({ functionResponse }: Part): string {
-  const { name, response } = functionResponse ?? {};
-  if (response === undefined) return '';
-  const summary = { ...(name && { name }), response: summarize(response, 0, new Set()) };
-  return cutText(stringify(summary), CATALOG_PREVIEW_LIMIT);
-}
-
-function summarize(value: unknown, depth: number, met: Set<unknown>): unknown {
-  if (typeof value === 'string') return cutText(value, CATALOG_PREVIEW_LIMIT);
-  if (value === null || typeof value === 'number' || typeof value === 'boolean') return value;
-  if (typeof value !== 'object') return String(value);
-  if (met.has(value)) return '[Circular]';
-  if (depth >= MAX_SUMMARY_DEPTH) return '[Nested value]';
-  met.add(value);
-  if (Array.isArray(value)) {
-    return value.slice(0, MAX_SUMMARY_MEMBERS).map(member => summarize(member, depth + 1, met));
-  }
-  const members = Object.entries(value).slice(0, MAX_SUMMARY_MEMBERS);
-  return Object.fromEntries(
-    members.map(([key, member]) => [key, summarize(member, depth + 1, met)]),
-  );
-}
-
-const MAX_SUMMARY_DEPTH = 2;
-const MAX_SUMMARY_MEMBERS = 6;
 
 function stringify(value: unknown): string {
   try {

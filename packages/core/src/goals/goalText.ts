@@ -2,7 +2,10 @@ import type { GoalSnapshot } from './goalState.ts';
 
 /** The answer to a command about the goal, and the last words of a run that worked for one. */
 export function formatGoalState({ goal }: Pick<GoalSnapshot, 'goal'>, operation: string): string {
-  if (!goal) return operation === 'clear' ? 'Goal cleared.' : 'No Goal is set.';
+  if (!goal)
+    return operation === 'clear'
+      ? 'Goal cleared.'
+      : 'No Goal is set. Set one with: /goal <what has to be true>';
   const { status, objective, turnCount, tokensUsed, tokenBudget, lastReason } = goal;
   const shown = status === 'usage_limited' ? 'usage limited' : status;
   const usage: string[] = [];

@@ -1,3 +1,4 @@
+import { worksForChat } from '../sessions/worksForChat.ts';
 import { isForeignMemory } from './store/memoryPaths.ts';
 
 export interface MemoryHost {
@@ -9,11 +10,14 @@ export interface MemoryHost {
   isSafeMode(): boolean;
   getProjectRoot(): string;
   isTrustedFolder(): boolean | undefined;
+  getSessionSourceType(): string | undefined;
 }
 
 /** Whether the session reads and writes memories. */
 export function isManagedMemoryAvailable(config: MemoryHost): boolean {
   if (config.getBareMode() || config.isSafeMode() || isProvisional(config)) return false;
+  // What a member of a chat says is nothing that the owner wants to have remembered, or told to others.
+  if (worksForChat(config)) return false;
   return (
     config.managedAutoMemoryEnabled &&
     !isForeignMemory(config.getProjectRoot(), () => config.isTrustedFolder())

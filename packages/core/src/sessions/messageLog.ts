@@ -109,6 +109,13 @@ export class Logger {
     }
   }
 
+  /** For a session that is deleted: what was typed in it is not offered again. */
+  async forgetSession(sessionId: string): Promise<void> {
+    if (await isThere(this.logPath)) {
+      await this.changeLog(entries => entries.filter(entry => entry.sessionId !== sessionId));
+    }
+  }
+
   // Checkpoints
 
   async saveCheckpoint(conversation: readonly Content[], tag: string): Promise<void> {

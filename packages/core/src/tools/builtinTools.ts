@@ -3,6 +3,7 @@ import { getSessionConfig, isDerivedConfig } from '../config/derivedConfig.ts';
 import { resolveInteractionMode } from '../engine/prompts/interactionMode.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { getTeamIdentity } from '../runtime/asyncContexts.ts';
+import { worksForChat } from '../sessions/worksForChat.ts';
 import type { DeclarativeTool } from './base/toolBase.ts';
 import { isToolEnabled } from './base/toolEnablement.ts';
 import { type BuiltinToolName, ToolNames } from './base/toolNames.ts';
@@ -198,25 +199,25 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
     name: ToolNames.CRON_CREATE,
     load: async config => new (await import('./schedule/cronCreateTool.ts')).CronCreateTool(config),
     deferred: true,
-    existsWhen: config => config.isCronEnabled(),
+    existsWhen: hasSchedules,
   },
   {
     name: ToolNames.CRON_LIST,
     load: async config => new (await import('./schedule/cronListTool.ts')).CronListTool(config),
     deferred: true,
-    existsWhen: config => config.isCronEnabled(),
+    existsWhen: hasSchedules,
   },
   {
     name: ToolNames.CRON_DELETE,
     load: async config => new (await import('./schedule/cronDeleteTool.ts')).CronDeleteTool(config),
     deferred: true,
-    existsWhen: config => config.isCronEnabled(),
+    existsWhen: hasSchedules,
   },
   {
     name: ToolNames.LOOP_WAKEUP,
     load: async config => new (await import('./schedule/loopWakeupTool.ts')).LoopWakeupTool(config),
     deferred: true,
-    existsWhen: config => config.isCronEnabled(),
+    existsWhen: hasSchedules,
   },
   {
     name: ToolNames.CREATE_SUB_SESSION,
@@ -299,6 +300,11 @@ function hasTeam(config: Config): boolean {
 /** Agents in the background report by themselves, and few are ever written to. */
 function writesSeldom(config: Config): boolean {
   return !hasTeam(config) && !hasOtherSessions(config);
+}
+
+/** A chat has loops of its own: schedules would end with this process. */
+function hasSchedules(config: Config): boolean {
+  return config.isCronEnabled() && !worksForChat(config);
 }
 
 /** Agents work for their own task. */

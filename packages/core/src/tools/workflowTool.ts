@@ -4,7 +4,7 @@ import { keepForSession } from '../config/sessionState.ts';
 import { resolvePath } from '../utils/paths/paths.ts';
 import { sanitizeLine } from '../utils/text/sanitizeText.ts';
 import type { WorkflowMeta } from '../workflows/metaLiteral.ts';
-import type { WorkflowRunEntry } from '../workflows/runEntry.ts';
+import { describeRunProgress, type WorkflowRunEntry } from '../workflows/runEntry.ts';
 import { extractAndStripMeta } from '../workflows/scriptCompiler.ts';
 import {
   isGeneratedWorkflowScriptPath,
@@ -222,7 +222,7 @@ function buildBackgroundStartText({
 function showProgress(entry: WorkflowRunEntry, update: OutputCallback): () => void {
   let shown = '';
   const show = () => {
-    const next = buildLivePhaseTreeDisplay(entry);
+    const next = describeRunProgress(entry);
     if (next !== shown) update(next);
     shown = next;
   };
@@ -232,22 +232,6 @@ function showProgress(entry: WorkflowRunEntry, update: OutputCallback): () => vo
 }
 
 const PROGRESS_MS = 200;
-
-function buildLivePhaseTreeDisplay(entry: WorkflowRunEntry): string {
-  const { runId, meta, status, currentPhase, phases, agentsDispatched, agentsCompleted } = entry;
-  const { tokensSpent: spent, tokenBudgetTotal: total } = entry;
-  const payload = {
-    runId,
-    ...(meta && { meta }),
-    status,
-    currentPhase,
-    phases,
-    agentsDispatched,
-    agentsCompleted,
-    ...((spent > 0 || total !== null) && { tokens: { spent, total } }),
-  };
-  return `\`\`\`json\n${JSON.stringify(payload, null, 2)}\n\`\`\``;
-}
 
 function buildUsageBanner(total: number | null): string {
   const name = MAX_TOKENS_PER_WORKFLOW_ENV;

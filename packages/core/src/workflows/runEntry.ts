@@ -4,6 +4,7 @@ import type {
   ToolConfirmationOutcome,
   ToolConfirmationPayload,
 } from '../tools/base/toolTypes.ts';
+import { sanitizeLine } from '../utils/text/sanitizeText.ts';
 import type { WorkflowMeta } from './metaLiteral.ts';
 
 export type ActiveWorkflowStatus = 'running' | 'pausing' | 'paused';
@@ -66,6 +67,20 @@ export interface WorkflowRunEntry {
   endTime?: number;
   notified: boolean;
   readonly abortController: AbortController;
+}
+
+/** For one row: "Work (11 of 12 agents)". */
+export function describeRunProgress(
+  run: Pick<
+    WorkflowRunEntry,
+    'meta' | 'runId' | 'currentPhase' | 'agentsCompleted' | 'agentsDispatched'
+  >,
+): string {
+  const { meta, runId, currentPhase, agentsCompleted, agentsDispatched } = run;
+  const phase = sanitizeLine(currentPhase ?? meta?.name ?? runId);
+  if (agentsDispatched === 0) return phase;
+  const agents = agentsDispatched === 1 ? 'agent' : 'agents';
+  return `${phase} (${agentsCompleted} of ${agentsDispatched} ${agents})`;
 }
 
 export interface WorkflowPhaseVisit {

@@ -24,8 +24,14 @@ if (behaviour.helper) {
   writeFileSync(behaviour.helper, String(pid));
 }
 
+const WORK_CATEGORIES = [
+  ...['prompt', 'goal', 'cron', 'notification'],
+  ...['agent', 'shell', 'monitor', 'workflow', 'history'],
+];
 const CHUNK_BYTES = 100_000;
 let sessions = 0;
+let loads = 0;
+let busyTimes = behaviour.activeWork?.busyTimes ?? 0;
 let questions = 0;
 /** @type {Map<unknown, () => void>} */
 const waiting = new Map();
@@ -70,20 +76,42 @@ async function misbehave(fault) {
   for (;;) await write(piece);
 }
 
+/** @param {{ afterMs: number, only?: number }} lateness @param {number} count */
+async function delayOnly({ afterMs, only }, count) {
+  if (only === undefined || only === count) await delay(afterMs);
+}
+
 /** @type {Record<string, (params: any, id: unknown) => Promise<unknown>>} */
 const methods = {
-  initialize: async () => ({ protocolVersion: 1, agentCapabilities: {} }),
+  initialize: async () => ({
+    protocolVersion: 1,
+    agentCapabilities: {},
+    ...(behaviour.activeWork && {
+      _meta: { 'tarn.daemon.activeWorkCategories': WORK_CATEGORIES },
+    }),
+  }),
   'tarn/status/ping': async () => ({ v: 1 }),
   'session/new': async (_, id) => {
     const sessionId = `session-${++sessions}`;
     const { newSession, updatesWithNewSession = 0 } = behaviour;
     if (newSession === 'never') return new Promise(() => {});
-    if (newSession) await delay(newSession.afterMs);
+    if (newSession) await delayOnly(newSession, sessions);
     const updates = Array.from({ length: updatesWithNewSession }, (_, n) =>
       toUpdate(sessionId, `${n}`),
     );
     await write(toLine({ id: Number(id), result: { sessionId } }) + updates.join(''));
     return undefined;
+  },
+  'session/load': async ({ sessionId }) => {
+    loads++;
+    await write(toUpdate(sessionId, `load ${loads}`));
+    if (behaviour.loadSession) await delayOnly(behaviour.loadSession, loads);
+    return {};
+  },
+  'tarn/control/session/close': async ({ ifIdle }) => {
+    await delay(behaviour.activeWork?.closeAfterMs ?? 0);
+    if (!ifIdle) return {};
+    return busyTimes-- > 0 ? { closed: false, holds: [] } : { closed: true };
   },
   'session/prompt': async ({ sessionId }) => {
     if (onPrompt.dies) process.exit(9);

@@ -2,8 +2,16 @@ import { join } from 'node:path';
 import { projectFolder } from '../projectFolder.ts';
 
 export interface FakeAgentBehaviour {
-  /** Answers `session/new` so late. */
-  newSession?: { afterMs: number } | 'never';
+  /** Answers `session/new` so late; with `only`, the one that comes as that, counted from 1. */
+  newSession?: { afterMs: number; only?: number } | 'never';
+  /** The same for `session/load`. It tells something of the session before it answers. */
+  loadSession?: { afterMs: number; only?: number };
+  /** Tells its daemon what keeps its sessions busy. */
+  activeWork?: {
+    /** A session is busy so often when it is to be closed only if it isn't. */
+    busyTimes?: number;
+    closeAfterMs?: number;
+  };
   /** Comes in one piece with the answer to `session/new`: so many updates of the new session. */
   updatesWithNewSession?: number;
   /** What each prompt brings about before it is answered. */

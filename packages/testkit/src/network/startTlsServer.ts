@@ -8,11 +8,17 @@ export interface TlsServer {
   close(): Promise<void>;
 }
 
-/** An HTTPS server on loopback whose certificate nobody has signed. */
-export async function startTlsServer(answer: RequestListener): Promise<TlsServer> {
+/**
+ * An HTTPS server on loopback whose certificate nobody has signed. That of "platforms" has the names of
+ * chat platforms: a program believes it by `NODE_EXTRA_CA_CERTS`.
+ */
+export async function startTlsServer(
+  answer: RequestListener,
+  certificate: 'self-signed' | 'platforms' = 'self-signed',
+): Promise<TlsServer> {
   const read = (name: string) => readFileSync(new URL(`fixtures/${name}`, import.meta.url));
-  const key = read('self-signed.key.pem');
-  const server = createServer({ key, cert: read('self-signed.crt.pem') }, answer);
+  const key = read(`${certificate}.key.pem`);
+  const server = createServer({ key, cert: read(`${certificate}.crt.pem`) }, answer);
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
   const address = server.address();

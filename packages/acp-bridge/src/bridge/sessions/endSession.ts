@@ -9,6 +9,7 @@ import {
   requireSession,
 } from '../bridgeState.ts';
 import { flushPromptTerminals } from '../turns/turnEnd.ts';
+import { runClose } from './closeState.ts';
 import type { SessionEntry } from './sessionEntries.ts';
 import { removeSession } from './sessionRemoval.ts';
 
@@ -26,15 +27,29 @@ export async function closeSession(
   { reason = 'client', agentCloseTimeoutMs }: CloseOptions = {},
 ): Promise<void> {
   const { entry, clientId } = requireSession(state, sessionId, context);
-  if (entry.closing) return;
-  entry.closing = true;
-  try {
-    await closeInAgent(state, entry, agentCloseTimeoutMs);
-  } catch (error) {
-    // Gone for its clients all the same: the agent closes it at the latest when it ends.
-    state.log(`the agent did not close session ${sessionId}: ${String(error)}`);
-  }
+  // Another client closes it just now, or the daemon is about to find out whether it can be closed.
+  if (entry.closeOutcome) await entry.closeOutcome;
   if (!isLive(state, entry)) return;
+  entry.closing = true;
+  await runClose(entry, async () => {
+    try {
+      await closeInAgent(state, entry, agentCloseTimeoutMs);
+    } catch (error) {
+      // Gone for its clients all the same: the agent closes it at the latest when it ends.
+      state.log(`the agent did not close session ${sessionId}: ${String(error)}`);
+    }
+    if (isLive(state, entry)) finishClose(state, entry, reason, clientId);
+  });
+}
+
+/** The agent has closed the session. */
+export function finishClose(
+  state: BridgeState,
+  entry: SessionEntry,
+  reason: string,
+  clientId?: string,
+): void {
+  const { sessionId } = entry;
   flushPromptTerminals(state, entry, 'session_closed', 'The session was closed.');
   state.permissions.forgetSession(sessionId);
   entry.events.publish({

@@ -7,15 +7,23 @@ import {
 } from '../../errors/serveErrors.ts';
 import { SESSION_META_KEYS } from '../../protocol/metaKeys.ts';
 import { ensureChannel, settleChannelWork } from '../agentChannels.ts';
-import { askAgent, type BridgeState, type ChannelInfo, isLive } from '../bridgeState.ts';
-import { detachClient } from '../clients.ts';
+import { type BridgeState, type ChannelInfo, isLive } from '../bridgeState.ts';
 import { admitSession, keepAdmission } from './admission.ts';
+import { noteAgentState } from './agentState.ts';
+import { maybeCloseIdleSession, startSessionReaper } from './autoClose.ts';
+import { findCloseOutcome } from './closeState.ts';
 import { closeInAgent } from './endSession.ts';
-import { noteAgentChoices } from './restore.ts';
+import { assertNotAbandoned, assertTakesSessions } from './quarantine.ts';
 import { applyApprovalMode, changeModel } from './sessionChoices.ts';
-import { createSessionEntry, registerClient, type SessionEntry } from './sessionEntries.ts';
+import {
+  createSessionEntry,
+  registerClient,
+  type SessionEntry,
+  unregisterClient,
+} from './sessionEntries.ts';
 import { removeSession } from './sessionRemoval.ts';
 import { type SessionSummary, summarizeSession } from './sessionSummary.ts';
+import { requestNewSession } from './settlement.ts';
 
 export interface SpawnRequest {
   workspaceCwd: string;
@@ -74,8 +82,13 @@ async function findOrCreate(
   state: BridgeState,
   request: SpawnRequest,
 ): Promise<{ entry: SessionEntry; attached: boolean }> {
-  if (request.sessionScope === 'single' && request.sessionId === undefined) {
-    const known = state.defaultEntry ?? (await state.inFlightDefaultSpawn);
+  const { sessionId } = request;
+  const closeOutcome = findCloseOutcome(state, sessionId ?? state.defaultEntry?.sessionId);
+  if (closeOutcome) await closeOutcome;
+  if (request.sessionScope === 'single' && sessionId === undefined) {
+    // Only awaited when it is there: of two first requests, the second one has to find the start of the first.
+    const { inFlightDefaultSpawn } = state;
+    const known = state.defaultEntry ?? (inFlightDefaultSpawn && (await inFlightDefaultSpawn));
     if (known) return { entry: known, attached: true };
     const spawn = createSession(state, request);
     state.inFlightDefaultSpawn = spawn;
@@ -101,12 +114,16 @@ async function createSession(state: BridgeState, request: SpawnRequest): Promise
     const active = state.inFlightSpawns.has(wanted) ? 'spawn' : 'load';
     throw new RestoreInProgressError(wanted, active, 'spawn');
   }
+  if (wanted !== undefined) assertNotAbandoned(state.aliveChannels, wanted, 'spawn');
   const inFlightKey = wanted ?? Symbol('session');
   const releaseAdmission = admitSession(state);
   state.inFlightSpawns.add(inFlightKey);
   try {
-    const entry = await openSession(state, await ensureChannel(state), request);
+    const channel = await ensureChannel(state);
+    assertTakesSessions(channel);
+    const entry = await openSession(state, channel, request);
     keepAdmission(state, entry, releaseAdmission);
+    startSessionReaper(state);
     return entry;
   } catch (error) {
     releaseAdmission();
@@ -127,7 +144,7 @@ async function openSession(
   let entry: SessionEntry;
   let answer: unknown;
   try {
-    answer = await askAgent(state, channel, 'session/new', {
+    const params = {
       cwd: state.boundWorkspace,
       mcpServers: [],
       _meta: {
@@ -140,7 +157,8 @@ async function openSession(
         ...(request.worktree && { [SESSION_META_KEYS.worktree]: request.worktree }),
         [SESSION_META_KEYS.initializationDeadline]: Date.now() + state.limits.initTimeoutMs,
       },
-    });
+    };
+    answer = await requestNewSession(state, channel, params, request.sessionId);
     // Nothing may wait from here to the end of the block: the agent goes on telling of the session.
     const sessionId = readText(answer, 'sessionId') ?? '';
     entry = createSessionEntry(state, channel, sessionId);
@@ -153,7 +171,7 @@ async function openSession(
   if (sourceType !== undefined) entry.sourceType = sourceType;
   if (sourceId !== undefined) entry.sourceId = sourceId;
   if (parentSessionId !== undefined) entry.parentSessionId = parentSessionId;
-  noteAgentChoices(entry, answer);
+  noteAgentState(entry, answer);
   try {
     await applyChoices(state, entry, { modelServiceId, approvalMode });
   } catch (error) {
@@ -182,9 +200,11 @@ async function applyChoicesOfAttach(
   try {
     await applyChoices(state, entry, change);
   } catch (error) {
-    detachClient(state, entry.sessionId, clientId);
-    if (clientId === undefined) entry.attachCount--;
     await rollbackApprovalModeForRejectedAttach(state, entry, currentApprovalMode);
+    if (clientId !== undefined) unregisterClient(entry, clientId);
+    entry.attachCount--;
+    // Only an end that had to wait for those who joined may come now.
+    if (entry.spawnOwnerWantedKill) void maybeCloseIdleSession(state, entry, 'attach_rejected');
     throw error;
   }
 }

@@ -1,26 +1,25 @@
 import { LOAD_REPLAY_META_KEY } from '@tarn-code/core/sessions/updates/boundaryObservation';
-import { readMember, readText } from '@tarn-code/core/utils/json/members';
+import { readMember } from '@tarn-code/core/utils/json/members';
 import { AgentRequestError } from '../../errors/agentRequestError.ts';
-import {
-  BridgeTimeoutError,
-  RestoreInProgressError,
-  SessionRestoreTimeoutError,
-} from '../../errors/serveErrors.ts';
+import { RestoreInProgressError } from '../../errors/serveErrors.ts';
 import type { DaemonEventEnvelope } from '../../events/eventTypes.ts';
 import type { LiveReplayMode } from '../../events/turnCompaction.ts';
 import { SESSION_META_KEYS } from '../../protocol/metaKeys.ts';
 import { ensureChannel, settleChannelWork } from '../agentChannels.ts';
-import { askAgent, type BridgeState, type ChannelInfo } from '../bridgeState.ts';
+import type { BridgeState, ChannelInfo } from '../bridgeState.ts';
+import { rememberTerminalTurnStatus } from '../turns/turnStatus.ts';
 import { admitSession, keepAdmission } from './admission.ts';
-import {
-  createEventBus,
-  createSessionEntry,
-  registerClient,
-  type SessionEntry,
-} from './sessionEntries.ts';
+import { describeAgentState, noteAgentState } from './agentState.ts';
+import { startSessionReaper } from './autoClose.ts';
+import { findCloseOutcome } from './closeState.ts';
+import { findHistoryAnchor, isTruncated, resolveHistoryAnchorRecordId } from './historyPages.ts';
+import { assertNotAbandoned, assertTakesSessions } from './quarantine.ts';
+import { createSessionEntry, registerClient, type SessionEntry } from './sessionEntries.ts';
 import { removeSession } from './sessionRemoval.ts';
 import { type SessionSummary, summarizeSession } from './sessionSummary.ts';
-import { noteWorktree } from './sessionWorktree.ts';
+import { requestRestore } from './settlement.ts';
+
+export type RestoreAction = 'load' | 'resume';
 
 export interface RestoreRequest {
   sessionId: string;
@@ -34,44 +33,69 @@ export interface RestoredSession extends SessionSummary {
   /** It was live already. */
   attached: boolean;
   clientId?: string;
+  /** What the agent has said of it: models, modes, options. */
+  state: Record<string, unknown>;
   /** The event from which the client goes on: nothing lies between it and the two lists. */
   lastEventId: number;
   eventEpoch: string;
   /** The finished turns, then the one that runs. A client that resumes knows them. */
   compactedReplay?: DaemonEventEnvelope[];
   liveJournal?: DaemonEventEnvelope[];
+  /** There is more than the two lists hold: in the transcript, before the record of the anchor. */
   historyHasMore: boolean;
+  historyAnchorRecordId?: string;
+  /** The two lists may lack something. */
+  replayDegraded?: true;
 }
 
 /** Opens a stored session, or joins it where it is live. */
 export async function restoreSession(
   state: BridgeState,
-  action: 'load' | 'resume',
+  action: RestoreAction,
   request: RestoreRequest,
 ): Promise<RestoredSession> {
   const { sessionId, clientId, liveReplayMode } = request;
+  const closeOutcome = findCloseOutcome(state, sessionId);
+  if (closeOutcome) await closeOutcome;
   const live = state.byId.get(sessionId);
   const entry = live ?? (await joinRestore(state, action, request));
   if (live) live.attachCount++;
   if (clientId !== undefined) registerClient(entry, clientId);
   entry.sessionLastSeenAt = Date.now();
   state.options.onActivity?.();
+  const foreignAnchor = await findAnchorElsewhere(state, entry);
   // Read in one step and as the last thing: an `await` between them would lose events or give them twice.
   const { compactedTurns, liveJournal } = entry.history.snapshot(liveReplayMode);
+  const historyHasMore = entry.historyHasMore || isTruncated(compactedTurns);
+  const anchor = historyHasMore
+    ? (findHistoryAnchor([...compactedTurns, ...liveJournal]) ?? foreignAnchor)
+    : undefined;
   return {
     ...summarizeSession(state, entry),
     attached: live !== undefined,
     ...(clientId !== undefined && { clientId }),
-    historyHasMore: entry.historyHasMore,
+    state: describeAgentState(entry),
+    historyHasMore,
+    ...(anchor !== undefined && { historyAnchorRecordId: anchor }),
     ...(action === 'load' && { compactedReplay: compactedTurns, liveJournal }),
+    ...(entry.events.isCompactionDegraded && { replayDegraded: true }),
     lastEventId: entry.events.lastEventId,
     eventEpoch: entry.events.epoch,
   };
 }
 
+/** Asked only where the history itself names no record: that of an agent of an older version. */
+async function findAnchorElsewhere(
+  state: BridgeState,
+  { history, sessionId }: SessionEntry,
+): Promise<string | undefined> {
+  if (!history.isTruncated || history.hasRecordIds) return undefined;
+  return resolveHistoryAnchorRecordId(state, sessionId);
+}
+
 function joinRestore(
   state: BridgeState,
-  action: 'load' | 'resume',
+  action: RestoreAction,
   request: RestoreRequest,
 ): Promise<SessionEntry> {
   const { sessionId } = request;
@@ -83,7 +107,8 @@ function joinRestore(
     throw new RestoreInProgressError(sessionId, known.action, action);
   }
   if (known) return known.entry;
-  const entry = restoreStored(state, request).finally(() => {
+  assertNotAbandoned(state.aliveChannels, sessionId, action);
+  const entry = restoreStored(state, action, request).finally(() => {
     state.inFlightRestores.delete(sessionId);
     void settleChannelWork(state, 'session restore');
   });
@@ -91,12 +116,20 @@ function joinRestore(
   return entry;
 }
 
-async function restoreStored(state: BridgeState, request: RestoreRequest): Promise<SessionEntry> {
+async function restoreStored(
+  state: BridgeState,
+  action: RestoreAction,
+  request: RestoreRequest,
+): Promise<SessionEntry> {
   const releaseAdmission = admitSession(state);
   try {
+    const { findRestorable = async (given: string) => given } = state.options.services ?? {};
+    const sessionId = await findRestorable(request.sessionId);
     const channel = await ensureChannel(state);
-    const entry = await loadInAgent(state, channel, request);
+    assertTakesSessions(channel);
+    const entry = await loadInAgent(state, channel, action, { ...request, sessionId });
     keepAdmission(state, entry, releaseAdmission);
+    startSessionReaper(state);
     return entry;
   } catch (error) {
     releaseAdmission();
@@ -108,21 +141,23 @@ async function restoreStored(state: BridgeState, request: RestoreRequest): Promi
 async function loadInAgent(
   state: BridgeState,
   channel: ChannelInfo,
+  action: RestoreAction,
   { sessionId, historyPageSize }: RestoreRequest,
 ): Promise<SessionEntry> {
-  const bus = createEventBus(state);
   const { client } = channel;
   channel.pendingRestoreIds.add(sessionId);
   client.inFlightRestoreIds.add(sessionId);
+  let entry: SessionEntry | undefined;
   try {
-    const answer = await askForHistory(state, channel, sessionId, historyPageSize);
+    const answer = await askForHistory(state, channel, action, sessionId, historyPageSize);
     // Nothing may wait from here to the end of the block: the agent goes on telling of the session.
-    const entry = createSessionEntry(state, channel, sessionId, bus);
+    entry = createSessionEntry(state, channel, sessionId);
     const replay = readMember(readMember(answer, '_meta'), LOAD_REPLAY_META_KEY);
     const updates = readMember(replay, 'updates');
     entry.historyHasMore = readMember(replay, 'hasMore') === true;
     client.seedSessionUpdates(entry, Array.isArray(updates) ? updates : []);
-    noteAgentChoices(entry, answer);
+    noteAgentState(entry, answer);
+    noteInterruptedPrompts(state, entry);
     state.byId.set(sessionId, entry);
     channel.sessionIds.add(sessionId);
     client.drainEarlyEvents(entry);
@@ -130,10 +165,8 @@ async function loadInAgent(
     state.options.onSessionLifecycle?.({ type: 'added', sessionId, workspaceCwd });
     return entry;
   } catch (error) {
-    const registered = state.byId.get(sessionId);
-    if (registered?.events === bus.events) removeSession(state, registered, 'restore_failed');
-    bus.events.close();
-    bus.history.close();
+    if (entry) removeSession(state, entry, 'restore_failed');
+    client.dropEarlyEvents(sessionId);
     throw error;
   } finally {
     channel.pendingRestoreIds.delete(sessionId);
@@ -141,37 +174,43 @@ async function loadInAgent(
   }
 }
 
+/** Prompts that ran when the daemon before this one was cut off. Clients may still wait for their end. */
+function noteInterruptedPrompts({ options }: BridgeState, entry: SessionEntry): void {
+  const { sessionId } = entry;
+  for (const promptId of options.services?.promptLedger?.settleInterrupted(sessionId) ?? []) {
+    const endedAt = Date.now();
+    rememberTerminalTurnStatus(entry, { sessionId, promptId, state: 'interrupted', endedAt });
+  }
+}
+
 /** A page that is too large for one answer is asked for again with a quarter of its records. */
 export async function askForHistory(
   state: BridgeState,
   channel: ChannelInfo,
+  action: RestoreAction,
   sessionId: string,
   pageSize = DEFAULT_PAGE_SIZE,
+  deadline = Date.now() + state.limits.sessionRestoreTimeoutMs,
 ): Promise<unknown> {
-  const timeoutMs = state.limits.sessionRestoreTimeoutMs;
-  const _meta = {
-    [SESSION_META_KEYS.loadReplay]: true,
-    [SESSION_META_KEYS.loadReplayPageSize]: pageSize,
+  const params = {
+    sessionId,
+    cwd: state.boundWorkspace,
+    mcpServers: [],
+    _meta: {
+      [SESSION_META_KEYS.loadReplay]: true,
+      [SESSION_META_KEYS.loadReplayPageSize]: pageSize,
+      [SESSION_META_KEYS.initializationDeadline]: deadline,
+    },
   };
-  const params = { sessionId, cwd: state.boundWorkspace, mcpServers: [], _meta };
   try {
-    return await askAgent(state, channel, 'session/load', params, { timeoutMs });
+    return await requestRestore(state, channel, params, action, deadline - Date.now());
   } catch (error) {
-    if (error instanceof BridgeTimeoutError)
-      throw new SessionRestoreTimeoutError(sessionId, timeoutMs);
     const isTooLarge =
       error instanceof AgentRequestError && error.code === 'history_replay_limit' && pageSize > 1;
     if (!isTooLarge) throw error;
-    return askForHistory(state, channel, sessionId, Math.ceil(pageSize / 4));
+    const smaller = Math.ceil(pageSize / 4);
+    return askForHistory(state, channel, action, sessionId, smaller, deadline);
   }
-}
-
-export function noteAgentChoices(entry: SessionEntry, answer: unknown): void {
-  const modelId = readText(readMember(answer, 'models'), 'currentModelId');
-  const modeId = readText(readMember(answer, 'modes'), 'currentModeId');
-  if (modelId !== undefined) entry.currentModelId = modelId;
-  if (modeId !== undefined) entry.currentApprovalMode = modeId;
-  noteWorktree(entry, answer);
 }
 
 const DEFAULT_PAGE_SIZE = 200;

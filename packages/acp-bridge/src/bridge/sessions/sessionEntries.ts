@@ -6,6 +6,7 @@ import type { BridgeState, ChannelInfo } from '../bridgeState.ts';
 import type { MidTurnMessage, PendingPrompt } from '../turns/pendingPrompt.ts';
 import type { EndedTurn } from '../turns/turnStatus.ts';
 import { createSessionArtifactPersistence } from '../workspace/artifactWorkspace.ts';
+import { type AutoClose, createAutoClose } from './closeState.ts';
 import type { SessionWorktree } from './sessionWorktree.ts';
 
 export interface ApprovalModeChange {
@@ -19,7 +20,7 @@ export interface SessionSource {
 }
 
 /** One live session. It is live as long as `byId` of the bridge maps its id to this very record. */
-export interface SessionEntry extends SessionSource {
+export interface SessionEntry extends SessionSource, AutoClose {
   readonly sessionId: string;
   readonly workspaceCwd: string;
   readonly createdAt: string;
@@ -29,10 +30,15 @@ export interface SessionEntry extends SessionSource {
   readonly history: TurnBoundaryCompactionEngine;
   /** The transcript has older records than those that the agent has told. */
   historyHasMore: boolean;
+  /** The agent had asked something when it was cut off. It asks again when somebody is there. */
+  hasOpenQuestionOfRestore: boolean;
   parentSessionId?: string;
   /** Where it works, if it has a worktree of its own. */
   worktree?: SessionWorktree;
   worktreeState?: 'persisted-v1';
+
+  /** What the agent has said of the session when it opened it. */
+  agentState: Record<string, unknown>;
 
   // Clients
   /** How often each one has registered. */
@@ -105,8 +111,8 @@ export function createSessionEntry(
   state: BridgeState,
   channel: ChannelInfo,
   sessionId: string,
-  { events, history } = createEventBus(state),
 ): SessionEntry {
+  const { events, history } = createEventBus(state);
   return {
     sessionId,
     workspaceCwd: state.boundWorkspace,
@@ -146,16 +152,15 @@ export function createSessionEntry(
     hasChildHolds: false,
     closing: false,
     spawnOwnerWantedKill: false,
+    ...createAutoClose(),
+    hasOpenQuestionOfRestore: false,
+    agentState: {},
   };
 }
 
-export interface RecordedBus {
-  events: EventBus;
-  history: TurnBoundaryCompactionEngine;
-}
-
-export function createEventBus({ limits, log }: BridgeState): RecordedBus {
-  const history = new TurnBoundaryCompactionEngine();
+function createEventBus({ limits, log }: BridgeState) {
+  const { maxReplayBytes } = limits;
+  const history = new TurnBoundaryCompactionEngine({ ...(maxReplayBytes && { maxReplayBytes }) });
   const events = new EventBus(limits.ringSize, limits.maxSubscribers, history, {
     onCompactionError: error =>
       log(`the history of a session is incomplete for clients that join: ${String(error)}`),

@@ -11,6 +11,7 @@ export function removeSession(state: BridgeState, entry: SessionEntry, reason: s
   if (entry.promptActive) state.activePromptCounter--;
   entry.promptActive = false;
   entry.closing = true;
+  clearTimeout(entry.promptSettledCloseTimer);
   entry.events.close();
   entry.history.close();
   entry.releaseAdmission?.();

@@ -55,7 +55,7 @@ async function seedHistoryAnew(state: BridgeState, entry: SessionEntry): Promise
   const { channel, sessionId, history } = entry;
   let replay: unknown;
   try {
-    const answer = await askForHistory(state, channel, sessionId);
+    const answer = await askForHistory(state, channel, 'load', sessionId);
     replay = readMember(readMember(answer, '_meta'), LOAD_REPLAY_META_KEY);
   } catch (error) {
     // The transcript can still be read page by page.

@@ -2,6 +2,8 @@ import { readMember } from '@tarn-code/core/utils/json/members';
 import { SessionNotFoundError } from '../../errors/serveErrors.ts';
 import { SERVE_CONTROL_EXT_METHODS } from '../../protocol/extMethods.ts';
 import { askAgent, type BridgeState, requireSession } from '../bridgeState.ts';
+import { maybeCloseIdleSession } from '../sessions/autoClose.ts';
+import { findCloseOutcome } from '../sessions/closeState.ts';
 
 /** Tells a session of work elsewhere that has ended. Accepted means that it stands in the transcript. */
 export async function enqueueBackgroundNotification(
@@ -9,6 +11,8 @@ export async function enqueueBackgroundNotification(
   sessionId: string,
   notification: object,
 ): Promise<{ sessionId: string; accepted: boolean }> {
+  const closeOutcome = findCloseOutcome(state, sessionId);
+  if (closeOutcome) await closeOutcome;
   const { entry } = requireSession(state, sessionId);
   if (entry.channel.isDying) throw new SessionNotFoundError(sessionId);
   entry.pendingAgentNotificationCount++;
@@ -18,5 +22,6 @@ export async function enqueueBackgroundNotification(
     return { sessionId, accepted: readMember(answer, 'accepted') === true };
   } finally {
     entry.pendingAgentNotificationCount--;
+    void maybeCloseIdleSession(state, entry, 'agent_notification_settled');
   }
 }

@@ -28,7 +28,8 @@ export type PromptTerminal =
   | { kind: 'complete'; result: PromptResult }
   /** `neverRan`: it was withdrawn while it waited, and another prompt may be in its turn. */
   | { kind: 'cancelled'; neverRan?: boolean }
-  | { kind: 'error'; error: { code?: string; message: string } };
+  /** `_meta`: what the agent adds, as in `PromptResult`. */
+  | { kind: 'error'; error: { code?: string; message: string }; _meta?: unknown };
 
 /** The agent's answer to a prompt. */
 export interface PromptResult {

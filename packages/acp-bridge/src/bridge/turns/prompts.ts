@@ -17,6 +17,8 @@ import {
   isLive,
   requireSession,
 } from '../bridgeState.ts';
+import { schedulePromptSettledClose } from '../sessions/autoClose.ts';
+import { findCloseOutcome } from '../sessions/closeState.ts';
 import type { SessionEntry } from '../sessions/sessionEntries.ts';
 import { takeUndrainedMessages } from './midTurnQueue.ts';
 import type { PendingPrompt, PromptResult } from './pendingPrompt.ts';
@@ -52,6 +54,8 @@ export async function sendPrompt(
   signal?: AbortSignal,
   options: PromptOptions = {},
 ): Promise<PromptResult> {
+  const closeOutcome = findCloseOutcome(state, sessionId);
+  if (closeOutcome) await closeOutcome;
   const { entry, clientId } = requireSession(state, sessionId, options);
   assertNoAttachments(request.prompt);
   // A client that has lost the answer asks again. Its prompt must not run twice.
@@ -154,6 +158,8 @@ async function runPrompt(
   const { sessionId, channel } = entry;
   const { promptId, originatorClientId } = prompt;
   const cancel = () => {
+    // The agent ends with its daemon. A question that stands open then is not to count as declined.
+    if (state.shuttingDown) return;
     askAgent(state, channel, PROMPT_CANCEL_METHOD, { sessionId, promptId }).catch(() => {});
   };
   signal.addEventListener('abort', cancel, { once: true });
@@ -181,6 +187,7 @@ async function runPrompt(
     publishPromptTerminal(state, entry, prompt, {
       kind: 'error',
       error: { message, ...(code !== undefined && { code }) },
+      _meta: readMember(readMember(error, 'data'), '_meta'),
     });
     throw error;
   } finally {
@@ -303,6 +310,7 @@ function settlePrompt(
   entry.pendingPromptCount--;
   if (!isLast || entry.closing || !isLive(state, entry)) return;
   promoteMidTurnMessages(state, entry);
+  schedulePromptSettledClose(state, entry);
 }
 
 /** What no step of the last turn has taken goes on as a prompt of its sender. */

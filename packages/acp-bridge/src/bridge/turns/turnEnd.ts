@@ -1,7 +1,7 @@
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import type { EventInput } from '../../events/eventBus.ts';
 import { SESSION_EVENTS } from '../../events/eventTypes.ts';
-import { BRANCH_POINT_META_KEY } from '../../protocol/metaKeys.ts';
+import { BRANCH_POINT_META_KEY, SESSION_META_KEYS } from '../../protocol/metaKeys.ts';
 import type { BridgeState } from '../bridgeState.ts';
 import type { SessionEntry } from '../sessions/sessionEntries.ts';
 import type { PendingPrompt, PromptResult, PromptTerminal } from './pendingPrompt.ts';
@@ -33,7 +33,7 @@ export function publishPromptTerminal(
   } else {
     const { code = 'turn_error', message } = terminal.error;
     const { promptId } = prompt;
-    const data = { promptId, code, message };
+    const data = { promptId, code, message, ...readTurnStart(terminal._meta) };
     const event = publish(entry, { type: SESSION_EVENTS.turnError, data, ...pickOwner(prompt) });
     if (event) entry.turnErrorEvent = event;
   }
@@ -56,6 +56,7 @@ export function broadcastTurnComplete(
       stopReason: result.stopReason ?? 'end_turn',
       ...(promptId !== undefined && { promptId }),
       ...(branchPoint && { branchPoint }),
+      ...readTurnStart(result._meta),
       ...more,
     },
   });
@@ -98,6 +99,12 @@ export function flushPromptTerminals(
     publishPromptTerminal(state, entry, prompt, { kind: 'error', error: { code, message } });
     prompt.abortController.abort(new DOMException('Prompt aborted', 'AbortError'));
   }
+}
+
+/** The record with which the turn began, for the data of its end. */
+export function readTurnStart(meta: unknown): { _meta?: Record<string, string> } {
+  const recordId = readText(meta, SESSION_META_KEYS.recordId);
+  return recordId === undefined ? {} : { _meta: { [SESSION_META_KEYS.recordId]: recordId } };
 }
 
 /** From there the session can be branched. Only a turn that has come to its end has such a point. */

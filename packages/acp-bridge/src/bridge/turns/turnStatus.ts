@@ -17,10 +17,15 @@ export type TurnStatus = { sessionId: string; promptId: string } & (
       startedAt?: number;
       originatorClientId?: string;
     }
-  | TurnResultPayload
+  | EndedTurnFields
 );
 
-export type EndedTurn = Extract<TurnStatus, TurnResultPayload>;
+/** "interrupted": it was cut off together with its daemon. */
+type EndedTurnFields = Omit<TurnResultPayload, 'state'> & {
+  state: TurnResultPayload['state'] | 'interrupted';
+};
+
+export type EndedTurn = Extract<TurnStatus, EndedTurnFields>;
 
 /** That of the prompt, or of the one that runs now, or of the next. */
 export function findLiveTurnStatus(
@@ -93,6 +98,10 @@ export function mergeTerminalWithPersisted(
 ): EndedTurn {
   const settled = settledTurnStatus(terminal.sessionId, persisted);
   // The agent may have finished while the way back was already cut.
+  if (terminal.state === 'interrupted') {
+    // An agent that has lost its daemon cancels what it was doing.
+    return settled.state === 'cancelled' ? { ...settled, state: 'interrupted' } : settled;
+  }
   if (terminal.state === 'error' && settled.state !== 'error') {
     return { ...settled, ...pick(terminal, 'promptText', 'promptTextTruncated') };
   }

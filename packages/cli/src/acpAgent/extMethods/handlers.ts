@@ -3,7 +3,7 @@ import {
   SERVE_STATUS_EXT_METHODS,
 } from '@tarn-code/acp-bridge/protocol/extMethods';
 import { STATUS_SCHEMA_VERSION } from '@tarn-code/acp-bridge/protocol/protocolVersions';
-import { closeSession } from '../sessionRemoval.ts';
+import { closeIdleSession, closeSession } from '../sessionRemoval.ts';
 import { SESSION_DOCUMENT_HANDLERS } from '../status/sessionDocuments.ts';
 import { SESSION_REPORT_HANDLERS } from '../status/sessionReports.ts';
 import type { ExtHandlers } from './extHandler.ts';
@@ -25,7 +25,8 @@ import { WORKSPACE_MEMORY_HANDLERS } from './workspaceMemory.ts';
 
 /** One file for each group of methods. */
 export const EXT_HANDLERS: ExtHandlers = {
-  [SERVE_CONTROL_EXT_METHODS.sessionClose]: closeSession,
+  [SERVE_CONTROL_EXT_METHODS.sessionClose]: (agent, params) =>
+    params['ifIdle'] === true ? closeIdleSession(agent, params) : closeSession(agent, params),
   [SERVE_STATUS_EXT_METHODS.agentPing]: async () => ({ v: STATUS_SCHEMA_VERSION }),
   ...SESSION_HISTORY_HANDLERS,
   ...SESSION_SIDE_HANDLERS,

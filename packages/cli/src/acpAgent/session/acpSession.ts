@@ -252,13 +252,14 @@ export class Session {
   /** The question that stood open when the session was left. */
   async askAgain(): Promise<void> {
     if (getOpenQuestions(this).length === 0) return;
-    const _meta = { [SESSION_META_KEYS.continuation]: true };
-    const request = { sessionId: this.id, prompt: [], _meta };
-    const { stopReason } = await this.prompt(request, new AbortController());
+    const continuation = { [SESSION_META_KEYS.continuation]: true };
+    const request = { sessionId: this.id, prompt: [], _meta: continuation };
+    const { stopReason, _meta } = await this.prompt(request, new AbortController());
     this.client.notify(NOTIFY_METHODS.endTurn, {
       sessionId: this.id,
       reason: stopReason,
       source: 'restored_question',
+      _meta,
     });
   }
 
@@ -294,7 +295,17 @@ export class Session {
     await this.choices.tellOwnChanges();
   }
 
+  /** A question that nobody can answer any more was not declined. It is asked again after a restore. */
+  leaveQuestionOpen(): void {
+    if (this.gates.hasActiveTurn() && getOpenQuestions(this).length > 0) {
+      this.config.getChatRecordingService()?.stop();
+      // Or the model would be told at once that there was no answer.
+      this.cancel();
+    }
+  }
+
   dispose(): void {
+    this.leaveQuestionOpen();
     this.gates.disposed = true;
     this.suggestions.dismiss();
     this.cancel();

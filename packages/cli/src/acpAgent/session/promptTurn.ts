@@ -1,4 +1,9 @@
-import type { ContentBlock, PromptRequest, PromptResponse } from '@agentclientprotocol/sdk';
+import {
+  type ContentBlock,
+  type PromptRequest,
+  type PromptResponse,
+  RequestError,
+} from '@agentclientprotocol/sdk';
 import { BRANCH_POINT_META_KEY, SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import type { Config } from '@tarn-code/core/config/config';
 import { toParts } from '@tarn-code/core/engine/content/parts';
@@ -6,11 +11,12 @@ import { readMessage } from '@tarn-code/core/engine/conversation/userMessage';
 import type { InvocationContext } from '@tarn-code/core/runtime/asyncContexts';
 import { waitForAbortable } from '@tarn-code/core/utils/async/waitForAbortable';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember } from '@tarn-code/core/utils/json/members';
 import { isSlashCommand } from '../../slashCommands/model/matchSlashCommand.ts';
 import { takeInterruptedTurn } from '../../slashCommands/registry/lastTurn.ts';
 import type { HeadlessPrompt } from '../../slashCommands/registry/runHeadlessSlashCommand.ts';
-import { internalError, invalidParams } from '../requestErrors.ts';
+import { internalError, invalidParams, toRequestError } from '../requestErrors.ts';
 import { getOpenQuestions } from '../restore/replayHistory.ts';
 import type { Session } from './acpSession.ts';
 import { parsePromptChannelDelivery, scheduleChannelDelivery } from './daemon/channelDelivery.ts';
@@ -38,7 +44,9 @@ export async function runPromptTurn(
     });
     // What the model could still say is an answer, too.
     const isAnswered = stopReason === 'end_turn' || stopReason === 'max_tokens';
-    if (delivery && isAnswered) scheduleChannelDelivery(session, delivery, finalText);
+    if (delivery && isAnswered) {
+      scheduleChannelDelivery(session, delivery, finalText, invocation?.promptId);
+    }
     const recorder = config.getChatRecordingService();
     // The work is done in any case. When it could not be saved, the user has been told.
     const isSaved = await recorder?.flush().then(
@@ -46,20 +54,32 @@ export async function runPromptTurn(
       () => false,
     );
     const branchPoint = recorder?.takeBranchPoint();
-    return {
-      stopReason,
-      ...(isAnswered &&
-        isSaved &&
-        branchPoint && { _meta: { [BRANCH_POINT_META_KEY]: branchPoint } }),
+    const _meta = {
+      ...(isSaved && invocation && takeTurnStart(config)),
+      ...(isAnswered && isSaved && branchPoint && { [BRANCH_POINT_META_KEY]: branchPoint }),
     };
+    return { stopReason, ...(Object.keys(_meta).length > 0 && { _meta }) };
   } catch (error) {
     if (signal.aborted) {
       settle?.({ state: 'cancelled' });
-      return { stopReason: 'cancelled' };
+      const _meta = invocation && takeTurnStart(config);
+      return { stopReason: 'cancelled', ...(_meta && { _meta }) };
     }
     settle?.({ state: 'error', error });
-    throw error;
+    const failure = toRequestError(error);
+    if (!invocation || !(failure instanceof RequestError)) throw error;
+    const { code, message, data } = failure;
+    const fields = isRecord(data) ? data : {};
+    throw new RequestError(code, message, { ...fields, _meta: takeTurnStart(config) });
   }
+}
+
+/** For the `_meta` of its end. Live updates name no records, so clients of a daemon page back from this one. */
+export function takeTurnStart(
+  config: Pick<Config, 'getChatRecordingService'>,
+): Record<string, string> | undefined {
+  const recordId = config.getChatRecordingService()?.takeTurnStart();
+  return recordId === undefined ? undefined : { [SESSION_META_KEYS.recordId]: recordId };
 }
 
 /** For one that was cancelled before its turn came: only a daemon may still ask what became of it. */

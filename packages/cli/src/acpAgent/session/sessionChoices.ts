@@ -7,6 +7,7 @@ import {
 } from '@tarn-code/core/config/approvalMode';
 import type { Config } from '@tarn-code/core/config/config';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { parseAcpModelOption } from '@tarn-code/core/models/acpModelOptions';
 import type { ReasoningSelection } from '@tarn-code/core/models/reasoning/reasoningSelection';
 import { recordDaemonSessionModelFromConfig } from '@tarn-code/core/sessions/recording/sessionModelRecord';
 import type { ChatRecord } from '@tarn-code/core/sessions/records/chatRecord';
@@ -118,6 +119,10 @@ export class SessionChoices {
 
   /** Gives the id under which the model is listed. */
   async setModel(modelId: string): Promise<string> {
+    const wanted = parseAcpModelOption(modelId).modelId;
+    if (!this.config.getAllConfiguredModels().some(({ id }) => id === wanted)) {
+      throw invalidParams(`There is no model "${modelId}" to choose.`);
+    }
     try {
       await this.config.setModel(modelId);
     } catch (error) {

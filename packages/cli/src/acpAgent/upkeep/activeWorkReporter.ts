@@ -63,11 +63,16 @@ export class ActiveWorkReporter {
   }
 }
 
-function findHolds({ id, gates, config, notifications, conversation }: Session): ActiveWorkHold[] {
+/** What would be lost if the session were closed now. */
+export function findHolds(session: Session): ActiveWorkHold[] {
+  const { id, gates, config, notifications, conversation } = session;
   const holds: ActiveWorkHold[] = [];
   const hold = (category: ActiveWorkCategory, ids: readonly string[]) =>
     holds.push(...ids.map(each => ({ category, id: each })));
-  for (const { kind } of gates.turns) hold(kind, [`${id}:${kind}`]);
+  const kinds = new Set(Array.from(gates.turns, ({ kind }) => kind));
+  // A prompt counts from the moment in which it has come.
+  if (session.hasPrompt()) kinds.add('prompt');
+  for (const kind of kinds) hold(kind, [`${id}:${kind}`]);
   const { goal } = config.getGoalRuntime()?.getSnapshot() ?? {};
   if (goal?.status === 'active') hold('goal', [goal.goalId]);
   hold('notification', notifications.arrivingTaskIds);

@@ -4,6 +4,7 @@ import type { Config } from '@tarn-code/core/config/config';
 import { mayRunProjectCode } from '@tarn-code/core/config/trustVerdict';
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import { getMCPServerLastError, summarizeServerError } from '@tarn-code/core/mcp/mcpStatus';
+import { mcpServerRequiresOAuth } from '@tarn-code/core/mcp/oauth/oauthRequirements';
 import { makeVisibleLine } from '../../text/visibleText.ts';
 import { loadGatedServers } from './gatedServers.ts';
 import { mayServersWait } from './mayServersWait.ts';
@@ -55,6 +56,9 @@ export function describeFailedServers(
   if (failed.length === 0) return undefined;
   const warning = `Warning: MCP server(s) failed to start: ${failed.map(makeVisibleLine).join(', ')}. Continuing with built-in tools and any servers that did connect.`;
   const reasons = failed.flatMap(name => {
+    if (mcpServerRequiresOAuth.has(name)) {
+      return `${makeVisibleLine(name)}: You have to sign in first. Start tarn without a prompt, and open /mcp.`;
+    }
     const error = getMCPServerLastError(name);
     return error ? makeVisibleLine(`${name}: ${summarizeServerError(error)}`) : [];
   });

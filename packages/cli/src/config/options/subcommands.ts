@@ -41,6 +41,11 @@ export const SUBCOMMANDS: readonly Subcommand[] = [
     load: async () => (await import('../../commands/serveCommand.ts')).serveCommand,
   },
   {
+    name: 'channel',
+    description: 'Let people talk to the agent in their chats',
+    load: async () => (await import('../../commands/channelCommand.ts')).channelCommand,
+  },
+  {
     name: 'ps',
     description: 'List the sessions that are running on this machine',
     load: async () => (await import('../../commands/psCommand.ts')).psCommand,

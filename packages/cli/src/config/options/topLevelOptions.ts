@@ -114,7 +114,7 @@ export const DEFAULT_COMMAND_OPTIONS = {
   yolo: { alias: 'y', type: 'boolean', description: 'Short for --approval-mode yolo' },
   'allow-tools': {
     type: 'list',
-    description: 'Tools or rules that run without a question, such as "run_shell_command(git log)"',
+    description: 'Tools or rules that run without a question, such as "Bash(git log)"',
   },
   'exclude-tools': {
     type: 'list',

@@ -3,13 +3,15 @@ import { mkdir } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import type { Config } from '@tarn-code/core/config/config';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { worksForChat } from '@tarn-code/core/sessions/worksForChat';
 
 /**
  * Fires what the user has scheduled for the project, also when another session makes the first such
  * schedule. Called again when the window goes on with another session, whose scheduler is a new one.
  */
 export async function followSchedules(config: Config): Promise<void> {
-  if (!config.isCronEnabled()) return;
+  // The answers would go to a chat.
+  if (!config.isCronEnabled() || worksForChat(config)) return;
   const path = config.getStorage().getScheduledTasksPath();
   // Most projects have none, and then nothing is loaded for them.
   if (!existsSync(path)) await watchForFirst(config, path);

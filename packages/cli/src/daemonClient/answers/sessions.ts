@@ -99,7 +99,8 @@ export interface TranscriptPage {
 export interface TurnStatus {
   sessionId: string;
   promptId: string;
-  state: 'queued' | 'running' | 'completed' | 'cancelled' | 'error';
+  /** "interrupted": it was cut off together with its daemon. */
+  state: 'queued' | 'running' | 'completed' | 'cancelled' | 'error' | 'interrupted';
   stopReason?: string;
   error?: { message: string; code?: string };
   promptText?: string;

@@ -56,6 +56,12 @@ test.each<[string, Answer[], Answer[], object]>([
     { message: 'The daemon was restarted; the prompt was cut off.' },
   ],
   [
+    'told as interrupted by the next daemon',
+    [stream(restart)],
+    [{ state: 'interrupted' }],
+    { message: 'The daemon was restarted; the prompt was cut off.' },
+  ],
+  [
     'never, when nobody answers',
     [new TypeError('fetch failed')],
     [],

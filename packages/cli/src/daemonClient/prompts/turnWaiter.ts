@@ -175,7 +175,7 @@ async function settleByStatus(
     );
   }
   // An agent that loses its daemon ends its turn so. To the caller it must not look like a wish of the user.
-  if (isRestarted && status.state === 'cancelled') {
+  if (status.state === 'interrupted' || (isRestarted && status.state === 'cancelled')) {
     throw new DaemonPromptLostError(promptId, 'The daemon was restarted; the prompt was cut off.');
   }
   return matchTurnStatus(status);

@@ -45,6 +45,7 @@ export default {
   '... and {{count}} more.': '... i {{count}} més.',
   '... {{count}} lines above ...': '... {{count}} línies més amunt ...',
   '... {{count}} lines below ...': '... {{count}} línies més avall ...',
+  '... {{count}} more lines ...': '... {{count}} línies més ...',
   '... {{count}} more calls': '... {{count}} crides més',
   '1 call': '1 crida',
   '1 earlier entry is hidden.': '1 entrada anterior està amagada.',
@@ -362,6 +363,7 @@ export default {
   'Disabling "{{name}}"...': 'S’està desactivant «{{name}}»...',
   Discover: 'Descobreix',
   'Do you trust this folder?': 'Confieu en aquesta carpeta?',
+  'This session belongs to another folder': 'Aquesta sessió pertany a una altra carpeta',
   'Do you want to go ahead?': 'Voleu continuar?',
   'Doctor Report': 'Informe de comprovació',
   Documentation: 'Documentació',
@@ -386,6 +388,7 @@ export default {
   Endpoint: "Punt d'accés",
   'Enter a number.': 'Escriviu un nombre.',
   'Enter an API key.': 'Introduïu una clau d’API.',
+  'Empty for a server that needs none': 'Buit per a un servidor que no en necessita cap',
   'Enter an address that begins with http:// or https://.':
     'Introduïu una adreça que comenci per http:// o https://.',
   'Enter at least one model ID.': 'Introduïu com a mínim un ID de model.',
@@ -1173,6 +1176,8 @@ export default {
   'The editor that opens files and long prompts.':
     "L'editor que obre fitxers i peticions llargues.",
   'The endpoint does not tell which models it has.': "El punt d'accés no diu quins models té.",
+  'The endpoint refuses this key. {{key}} goes back to it.':
+    "El punt d'accés rebutja aquesta clau. {{key}} hi torna.",
   'The export failed: {{message}}': "L'exportació ha fallat: {{message}}",
   'The exported file is missing: {{path}}': 'Falta el fitxer exportat: {{path}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
@@ -1267,15 +1272,14 @@ export default {
     'No s\'ha trobat el tema "{{themeName}}" en l\'àmbit triat.',
   'There are new models': 'Hi ha models nous',
   'There are no commands of your own yet.': 'Encara no hi ha cap ordre pròpia.',
-  'There are no hooks.': 'No hi ha hooks.',
+  'There are no hooks. They stand in the settings: /tc-helper how do I write a hook?':
+    'No hi ha cap hook. Són a la configuració: /tc-helper com escric un hook?',
   'There are no rules.': 'No hi ha regles.',
   'There are no sessions to report on yet.': 'Encara no hi ha sessions per fer-ne un informe.',
   'There are no workflows yet.': 'Encara no hi ha cap flux de treball.',
   'There is no conversation to save yet.': 'Encara no hi ha cap conversa per desar.',
   'There is no conversation to summarise yet.': 'Encara no hi ha cap conversa per resumir.',
   'There is no earlier prompt to go back to.': 'No hi ha cap petició anterior a la qual tornar.',
-  'There is no file browser here that could open the folder.':
-    'Aquí no hi ha cap explorador de fitxers que pugui obrir la carpeta.',
   'There is no folder {{folder}}': 'No hi ha cap carpeta {{folder}}',
   'There is no setting "{{key}}" to show here. /config list shows them all.':
     'Aquí no hi ha cap opció "{{key}}". /config list les mostra totes.',
@@ -1521,12 +1525,15 @@ export default {
   'Yes, leave it': 'Sí, deixa-la',
   'YOLO mode': 'Mode YOLO',
   'Yes, allow once': 'Sí, permet-ho una vegada',
+  'Yes, and ask me before each edit': "Sí, i pregunta'm abans de cada canvi",
+  'Yes, go ahead': 'Sí, endavant',
   'Yes, and accept all edits': 'Sí, i accepta tots els canvis',
   'Yes, and accept edits': 'Sí, i accepta els canvis',
   'Yes, and everything else in "{{folder}}"': 'Sí, i tota la resta de "{{folder}}"',
   'Yes, delete it': 'Sí, suprimeix-lo',
   'Yes, send it there': 'Sí, envia-la-hi',
   'Yes, trust this folder': 'Sí, confiar en aquesta carpeta',
+  'Yes, go on there': 'Sí, continuar allà',
   You: 'Vós',
   'You are in the worktree "{{name}}"': 'Sou a l\'arbre de treball "{{name}}"',
   'You are signed in.': 'Heu iniciat la sessió.',
@@ -1732,6 +1739,8 @@ export default {
   'waits for your approval': 'espera la teva aprovació',
   'yes (shared by reference, no extra copy)': 'sí (compartits, sense cap còpia)',
   'your Google credentials': 'les teves credencials de Google',
+  '{{command}} is for the owner of this machine.':
+    "{{command}} és només per al propietari d'aquesta màquina.",
   '{{command}} needs the interactive interface.':
     '{{command}} necessita la interfície interactiva.',
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} han fallat)',

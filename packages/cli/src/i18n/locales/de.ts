@@ -47,6 +47,7 @@ export default {
   '... and {{count}} more.': '... und {{count}} weitere.',
   '... {{count}} lines above ...': '... {{count}} Zeilen darüber ...',
   '... {{count}} lines below ...': '... {{count}} Zeilen darunter ...',
+  '... {{count}} more lines ...': '... {{count}} weitere Zeilen ...',
   '... {{count}} more calls': '... {{count}} weitere Aufrufe',
   '1 call': '1 Aufruf',
   '1 earlier entry is hidden.': '1 früherer Eintrag ist ausgeblendet.',
@@ -92,7 +93,7 @@ export default {
   'Active requests': 'Laufende Anfragen',
   'Active: {{count}}': 'Aktiv: {{count}}',
   'Add a folder': 'Ordner hinzufügen',
-  'Add a marketplace under "Sources".': 'Fügen Sie unter „Quellen“ einen Marktplatz hinzu.',
+  'Add a marketplace under "Sources".': 'Füge unter „Quellen“ einen Marktplatz hinzu.',
   'Add a marketplace…': 'Marktplatz hinzufügen…',
   'Add a rule': 'Regel hinzufügen',
   'Add files or folders as context': 'Dateien oder Ordner als Kontext hinzufügen',
@@ -153,7 +154,7 @@ export default {
   'Archived: {{count}}': 'Archiviert: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?': 'Den Agenten „{{name}}“ wirklich löschen?',
   'Are you sure you want to uninstall extension "{{name}}"?':
-    'Möchten Sie die Erweiterung „{{name}}“ wirklich deinstallieren?',
+    'Möchtest du die Erweiterung „{{name}}“ wirklich deinstallieren?',
   'Array buffers': 'Array-Puffer',
   'As answered': 'Wie geliefert',
   Ask: 'Fragen',
@@ -171,7 +172,7 @@ export default {
   'Asking the server where to sign in…': 'Frage den Server, wo man sich anmeldet…',
   'Asking where to sign in…': 'Die Anmeldung wird vorbereitet…',
   'Asks again in a week': 'Fragt in einer Woche wieder',
-  'Asks you for': 'Fragt Sie nach',
+  'Asks you for': 'Fragt dich nach',
   Auth: 'Anmeldung',
   Authenticate: 'Anmelden',
   Authentication: 'Anmeldung',
@@ -180,12 +181,12 @@ export default {
   'Auto (follow user input)': 'Automatisch (wie die Eingabe)',
   'Auto mode': 'Automatikmodus',
   'Auto-generating a title requires a fast model. Configure one with `/model --fast <model>`, or pass a name: `/rename <name>`.':
-    'Für einen automatischen Titel braucht es ein schnelles Modell. Legen Sie eines mit `/model --fast <model>` fest, oder geben Sie einen Namen: `/rename <name>`.',
+    'Für einen automatischen Titel braucht es ein schnelles Modell. Lege eines mit `/model --fast <model>` fest, oder gib einen Namen an: `/rename <name>`.',
   'Auto-skill curator': 'Pflege der automatischen Skills',
   'Auto-skill curator changes are disabled in safe mode.':
     'Im abgesicherten Modus können automatische Skills nicht geändert werden.',
   'Auto-skill curator changes are only available in trusted workspaces. Trust this folder via `/trust` and try again.':
-    'Automatische Skills können nur in vertrauten Ordnern geändert werden. Vertrauen Sie diesem Ordner mit `/trust` und versuchen Sie es erneut.',
+    'Automatische Skills können nur in vertrauten Ordnern geändert werden. Vertraue diesem Ordner mit `/trust` und versuche es erneut.',
   'Automatic memory': 'Automatisches Gedächtnis',
   'Automatic memory is off in this session.':
     'Das automatische Gedächtnis ist in dieser Sitzung ausgeschaltet.',
@@ -366,6 +367,7 @@ export default {
   'Disabling "{{name}}"...': '„{{name}}“ wird ausgeschaltet...',
   Discover: 'Entdecken',
   'Do you trust this folder?': 'Vertraust du diesem Ordner?',
+  'This session belongs to another folder': 'Diese Sitzung gehört zu einem anderen Ordner',
   'Do you want to go ahead?': 'Soll das geschehen?',
   'Doctor Report': 'Prüfbericht',
   Documentation: 'Dokumentation',
@@ -390,14 +392,15 @@ export default {
   'End the session': 'Sitzung beenden',
   Endpoint: 'Endpunkt',
   'Enter a number.': 'Gib eine Zahl ein.',
-  'Enter an API key.': 'Geben Sie einen API-Schlüssel ein.',
+  'Enter an API key.': 'Gib einen API-Schlüssel ein.',
+  'Empty for a server that needs none': 'Leer für einen Server, der keinen braucht',
   'Enter an address that begins with http:// or https://.':
-    'Geben Sie eine Adresse ein, die mit http:// oder https:// beginnt.',
-  'Enter at least one model ID.': 'Geben Sie mindestens eine Modell-ID ein.',
+    'Gib eine Adresse ein, die mit http:// oder https:// beginnt.',
+  'Enter at least one model ID.': 'Gib mindestens eine Modell-ID ein.',
   'Enter sends it, Esc returns to the question': 'Enter sendet es, Esc geht zurück zur Frage',
   'Enter the API endpoint for this protocol.': 'Gib den API-Endpunkt für dieses Protokoll ein.',
   'Enter the number of tokens in digits, such as 131072.':
-    'Geben Sie die Anzahl der Tokens in Ziffern ein, etwa 131072.',
+    'Gib die Anzahl der Tokens in Ziffern ein, etwa 131072.',
   'Enter to resume': 'Enter zum Fortsetzen',
   'Enter to save, Esc to go back': 'Enter speichert, Esc geht zurück',
   'Entries that stay visible when folded.': 'Einträge, die eingeklappt sichtbar bleiben.',
@@ -466,8 +469,8 @@ export default {
   'Git commit': 'Git-Commit',
   'Git features will be limited.': 'Funktionen mit Git sind eingeschränkt.',
   'Give a name, or let one be found, but not both.':
-    'Geben Sie einen Namen oder lassen Sie einen finden, nicht beides.',
-  'Give the conversation a name.': 'Geben Sie dem Gespräch einen Namen.',
+    'Gib einen Namen an oder lass einen finden, nicht beides.',
+  'Give the conversation a name.': 'Gib dem Gespräch einen Namen.',
   'Give this session a name': 'Dieser Sitzung einen Namen geben',
   'Gives the main model a second opinion.': 'Gibt dem Hauptmodell eine zweite Meinung.',
   'Go ahead with this plan?': 'Diesen Plan ausführen?',
@@ -701,9 +704,9 @@ export default {
   'No conversation context available for /advisor': 'Für /advisor gibt es noch kein Gespräch',
   'No conversation context available for /btw': 'Für /btw gibt es noch kein Gespräch',
   'No conversation is saved. Save one with: /restore save <name>':
-    'Es ist kein Gespräch gespeichert. Speichern Sie eines mit: /restore save <name>',
+    'Es ist kein Gespräch gespeichert. Speichere eines mit: /restore save <name>',
   'No conversation to title yet — send at least one message first.':
-    'Es gibt noch kein Gespräch — senden Sie zuerst mindestens eine Nachricht.',
+    'Es gibt noch kein Gespräch — sende zuerst mindestens eine Nachricht.',
   'No diff available. Either this is not a git repository, HEAD is missing, or a merge/rebase/cherry-pick/revert is in progress.':
     'Kein Vergleich möglich. Entweder ist dies kein Git-Repository, HEAD fehlt, oder es läuft ein merge/rebase/cherry-pick/revert.',
   'No diff content available for this file.': 'Für diese Datei gibt es keinen Vergleich.',
@@ -774,7 +777,7 @@ export default {
   'Open GitHub bug report form': 'Fehlerbericht auf GitHub öffnen',
   'Open a bug report that is filled in already': 'Öffnet einen schon ausgefüllten Fehlerbericht',
   'Open command menu': 'Befehlsmenü öffnen',
-  'Open its file in your editor': 'Seine Datei in Ihrem Editor öffnen',
+  'Open its file in your editor': 'Seine Datei in deinem Editor öffnen',
   'Open models at high speed': 'Offene Modelle mit hoher Geschwindigkeit',
   'Open the documentation': 'Öffnet die Dokumentation',
   'Open what the agent remembers': 'Öffnen, was der Agent behalten hat',
@@ -854,7 +857,7 @@ export default {
   'RSS delta': 'Änderung des RSS',
   'Ran {{count}} commands': '{{count}} Befehle ausgeführt',
   'Rate limit exceeded. Please wait and try again.':
-    'Zu viele Anfragen. Bitte warten Sie und versuchen Sie es dann noch einmal.',
+    'Zu viele Anfragen. Bitte warte und versuche es dann noch einmal.',
   'Re-authenticate': 'Neu anmelden',
   'Read {{count}} files': '{{count}} Dateien gelesen',
   'Reading the records...': 'Die Aufzeichnungen werden gelesen ...',
@@ -958,7 +961,7 @@ export default {
     'Sagen, ob laufen darf, was dieser Ordner mitbringt',
   'Say which folder to work in: /cd <folder>':
     'Sag, in welchem Ordner gearbeitet werden soll: /cd <Ordner>',
-  'Say which one.': 'Sagen Sie, welches.',
+  'Say which one.': 'Sag, welches.',
   'Screen of its own': 'Eigener Bildschirm',
   'Screenshots at which that happens.': 'Zahl der Bildschirmfotos, ab der das geschieht.',
   Search: 'Suche',
@@ -976,7 +979,7 @@ export default {
   'Select Vision Model': 'Sehendes Modell wählen',
   'Select Voice Model': 'Sprachmodell wählen',
   'Select a plugin to install from marketplace "{{name}}":':
-    'Wählen Sie ein Plug-in aus dem Marktplatz „{{name}}“:',
+    'Wähle ein Plug-in aus dem Marktplatz „{{name}}“:',
   'Send telemetry.': 'Telemetrie senden.',
   'Send usage figures to the usage service.': 'Nutzungszahlen an den Nutzungsdienst senden.',
   'Send your key to a server that this project names?':
@@ -986,7 +989,7 @@ export default {
   'Session ID': 'Sitzungs-ID',
   'Session TPS': 'TPS der Sitzung',
   'Session is still initializing — try again in a moment.':
-    'Die Sitzung beginnt noch — versuchen Sie es gleich noch einmal.',
+    'Die Sitzung beginnt noch — versuche es gleich noch einmal.',
   Sessions: 'Sitzungen',
   'Sessions and state': 'Sitzungen und Zustand',
   'Set "{{name}}" scope to {{scope}}.': '„{{name}}“ gilt jetzt für: {{scope}}.',
@@ -1087,7 +1090,7 @@ export default {
   'Step {{n}}: Choose Generation Method': 'Schritt {{n}}: Art der Erstellung wählen',
   'Step {{n}}: Choose Location': 'Schritt {{n}}: Ort wählen',
   'Step {{n}}: Confirm and Save': 'Schritt {{n}}: Prüfen und speichern',
-  'Step {{n}}: Describe Your Subagent': 'Schritt {{n}}: Beschreiben Sie Ihren Agenten',
+  'Step {{n}}: Describe Your Subagent': 'Schritt {{n}}: Beschreibe deinen Agenten',
   'Step {{n}}: Enter Description': 'Schritt {{n}}: Beschreibung eingeben',
   'Step {{n}}: Enter Subagent Name': 'Schritt {{n}}: Namen des Agenten eingeben',
   'Step {{n}}: Enter System Prompt': 'Schritt {{n}}: Anweisungen eingeben',
@@ -1123,7 +1126,7 @@ export default {
   'Tarn Code has finished': 'Tarn Code ist fertig',
   'Tarn Code is not allowed to use denied tools.':
     'Tarn Code darf verbotene Werkzeuge nicht verwenden.',
-  'Tarn Code is waiting for your answer': 'Tarn Code wartet auf Ihre Antwort',
+  'Tarn Code is waiting for your answer': 'Tarn Code wartet auf deine Antwort',
   'Tarn Code will ask before using these tools.':
     'Tarn Code fragt, bevor es diese Werkzeuge verwendet.',
   "Tarn Code won't ask before using allowed tools.":
@@ -1150,7 +1153,7 @@ export default {
     'Die Adresse einer hochgeladenen Seite, mit {key} für ihren Namen.',
   'The address of the service.': 'Die Adresse des Dienstes.',
   'The address that /bug opens; {title} and {info} stand for what you report.':
-    'Die Adresse, die /bug öffnet; {title} und {info} stehen für das, was Sie melden.',
+    'Die Adresse, die /bug öffnet; {title} und {info} stehen für das, was du meldest.',
   'The administrator has fixed the status line.':
     'Der Administrator hat die Statuszeile festgelegt.',
   'The agent has to ask again before it works in {{folder}}.':
@@ -1171,7 +1174,7 @@ export default {
   'The choice could not be saved: {{message}}':
     'Die Wahl konnte nicht gespeichert werden: {{message}}',
   'The code of its author will run with your rights.':
-    'Der Code des Autors läuft mit Ihren Rechten.',
+    'Der Code des Autors läuft mit deinen Rechten.',
   'The coding subscription': 'Das Abo zum Programmieren',
   'The colour theme.': 'Das Farbschema.',
   'The conversation could not be saved.': 'Das Gespräch konnte nicht gespeichert werden.',
@@ -1182,12 +1185,14 @@ export default {
   'The editor that opens files and long prompts.': 'Der Editor für Dateien und lange Eingaben.',
   'The endpoint does not tell which models it has.':
     'Der Endpunkt verrät nicht, welche Modelle er hat.',
+  'The endpoint refuses this key. {{key}} goes back to it.':
+    'Der Endpunkt lehnt diesen Schlüssel ab. {{key}} führt zu ihm zurück.',
   'The export failed: {{message}}': 'Der Export ist fehlgeschlagen: {{message}}',
   'The exported file is missing: {{path}}': 'Die exportierte Datei fehlt: {{path}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
-    'Das schnelle Modell konnte keinen Titel finden (Grenze, Anmeldung, Netz oder unerwartete Antwort). Sehen Sie ins Debug-Protokoll oder versuchen Sie es noch einmal.',
+    'Das schnelle Modell konnte keinen Titel finden (Grenze, Anmeldung, Netz oder unerwartete Antwort). Sieh ins Debug-Protokoll oder versuche es noch einmal.',
   'The fast model returned no usable title. Try `/rename <name>` to set one yourself.':
-    'Das schnelle Modell gab keinen brauchbaren Titel. Geben Sie selbst einen: `/rename <name>`.',
+    'Das schnelle Modell gab keinen brauchbaren Titel. Gib selbst einen an: `/rename <name>`.',
   'The figures were written to {{path}}': 'Die Zahlen stehen in {{path}}',
   'The folder can only be changed when the agent is not working.':
     'Der Ordner kann nur gewechselt werden, wenn der Agent nicht arbeitet.',
@@ -1210,7 +1215,7 @@ export default {
   'The least severe finding that is reported.': 'Der leichteste Befund, der gemeldet wird.',
   "The line below the banner's title.": 'Die Zeile unter dem Titel im Kopf.',
   'The memory is almost used up, and clearing up does not help. The conversation is saved: leave, and go on with "tarn --resume".':
-    'Der Speicher ist fast voll, und Aufräumen hilft nicht. Das Gespräch ist gespeichert: Beenden Sie das Programm und machen Sie mit "tarn --resume" weiter.',
+    'Der Speicher ist fast voll, und Aufräumen hilft nicht. Das Gespräch ist gespeichert: Beende das Programm und mach mit "tarn --resume" weiter.',
   'The model answers in: {{language}}': 'Sprache der Antworten: {{language}}',
   'The model does not take pictures of this type, so they are left out: {{types}}':
     'Das Modell nimmt Bilder dieser Art nicht an, sie werden weggelassen: {{types}}',
@@ -1277,7 +1282,8 @@ export default {
     'Das Farbschema "{{themeName}}" gibt es hier nicht.',
   'There are new models': 'Es gibt neue Modelle',
   'There are no commands of your own yet.': 'Es gibt noch keine eigenen Befehle.',
-  'There are no hooks.': 'Es gibt keine Hooks.',
+  'There are no hooks. They stand in the settings: /tc-helper how do I write a hook?':
+    'Es gibt keine Hooks. Sie stehen in den Einstellungen: /tc-helper Wie schreibe ich einen Hook?',
   'There are no rules.': 'Es gibt keine Regeln.',
   'There are no sessions to report on yet.':
     'Es gibt noch keine Sitzungen, über die es etwas zu berichten gibt.',
@@ -1287,8 +1293,6 @@ export default {
   'There is no conversation to summarise yet.': 'Es gibt noch kein Gespräch zum Zusammenfassen.',
   'There is no earlier prompt to go back to.':
     'Es gibt keine frühere Eingabe, zu der man zurückgehen kann.',
-  'There is no file browser here that could open the folder.':
-    'Hier gibt es keine Dateiverwaltung, die den Ordner öffnen könnte.',
   'There is no folder {{folder}}': 'Es gibt keinen Ordner {{folder}}',
   'There is no setting "{{key}}" to show here. /config list shows them all.':
     'Eine Einstellung „{{key}}“ gibt es hier nicht. /config list zeigt alle.',
@@ -1538,13 +1542,16 @@ export default {
   'Yes, leave it': 'Ja, verlassen',
   'YOLO mode': 'YOLO-Modus',
   'Yes, allow once': 'Ja, einmal erlauben',
+  'Yes, and ask me before each edit': 'Ja, und vor jeder Änderung fragen',
+  'Yes, go ahead': 'Ja, fang an',
   'Yes, and accept all edits': 'Ja, und alle Änderungen annehmen',
   'Yes, and accept edits': 'Ja, und Änderungen annehmen',
   'Yes, and everything else in "{{folder}}"': 'Ja, und allem anderen in "{{folder}}"',
   'Yes, delete it': 'Ja, löschen',
   'Yes, send it there': 'Ja, dorthin senden',
   'Yes, trust this folder': 'Ja, diesem Ordner vertrauen',
-  You: 'Sie',
+  'Yes, go on there': 'Ja, dort weitermachen',
+  You: 'Du',
   'You are in the worktree "{{name}}"': 'Du bist im Arbeitsbaum "{{name}}"',
   'You are signed in.': 'Du bist angemeldet.',
   'You are signed out.': 'Du bist abgemeldet.',
@@ -1565,7 +1572,7 @@ export default {
   'Your own host': 'Eigener Server',
   'Your prompt is kept. Enter or Esc goes back to it.':
     'Deine Eingabe bleibt erhalten. Enter oder Esc führt zu ihr zurück.',
-  'Your skills': 'Ihre Skills',
+  'Your skills': 'Deine Skills',
   'Your terminal is already configured for an optimal experience with multiline input (Shift+Enter and Ctrl+Enter).':
     'Dein Terminal ist für mehrzeilige Eingaben schon bestens eingerichtet (Umschalt+Enter und Strg+Enter).',
   '[--fast | --vision | --compaction | --image] [--project | --global] [model]':
@@ -1683,9 +1690,9 @@ export default {
   'offered when the agent uses {{paths}}': 'wird angeboten, wenn der Agent {{paths}} verwendet',
   'older and newer': 'älter und neuer',
   'on demand': 'bei Bedarf',
-  'only you can start it': 'nur Sie können ihn starten',
+  'only you can start it': 'nur du kannst ihn starten',
   opens: 'öffnet',
-  'opens your editor': 'öffnet Ihren Editor',
+  'opens your editor': 'öffnet deinen Editor',
   optional: 'optional',
   'owner/repo, an address or a folder': 'owner/repo, eine Adresse oder ein Ordner',
   'owner/repo, an address, an npm package or a folder':
@@ -1721,7 +1728,7 @@ export default {
   'switched off': 'ausgeschaltet',
   'switched off in the settings of this computer':
     'in den Einstellungen dieses Computers ausgeschaltet',
-  'switched off in your own settings': 'in Ihren eigenen Einstellungen ausgeschaltet',
+  'switched off in your own settings': 'in deinen eigenen Einstellungen ausgeschaltet',
   switches: 'schaltet um',
   'switches on or off': 'schaltet ein oder aus',
   'takes it over': 'übernimmt es',
@@ -1753,6 +1760,8 @@ export default {
   'waits for your approval': 'wartet auf deine Erlaubnis',
   'yes (shared by reference, no extra copy)': 'ja (gemeinsam benutzt, keine Kopie)',
   'your Google credentials': 'deine Google-Zugangsdaten',
+  '{{command}} is for the owner of this machine.':
+    '{{command}} ist dem Besitzer dieses Rechners vorbehalten.',
   '{{command}} needs the interactive interface.': '{{command}} braucht die interaktive Oberfläche.',
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} fehlgeschlagen)',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} Fehler)',
@@ -1798,9 +1807,9 @@ export default {
   '{{count}} tokens': '{{count}} Token',
   '{{count}} tools registered': '{{count}} Werkzeuge bekannt',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
-    'Die Umgebungsvariable {{envKeyHint}} wurde nicht gefunden (auch settings.security.auth.apiKey ist möglich). Bitte setzen Sie sie in der Datei .env oder in der Umgebung.',
+    'Die Umgebungsvariable {{envKeyHint}} wurde nicht gefunden (auch settings.security.auth.apiKey ist möglich). Bitte setze sie in der Datei .env oder in der Umgebung.',
   '{{envKeyHint}} environment variable not found. Please set it in your .env file or environment variables.':
-    'Die Umgebungsvariable {{envKeyHint}} wurde nicht gefunden. Bitte setzen Sie sie in der Datei .env oder in der Umgebung.',
+    'Die Umgebungsvariable {{envKeyHint}} wurde nicht gefunden. Bitte setze sie in der Datei .env oder in der Umgebung.',
   '{{file}} could not be read as a list.': '{{file}} ist keine lesbare Liste.',
   '{{folder}} is not in the workspace.': '{{folder}} gehört nicht zum Arbeitsbereich.',
   '{{from}} does not answer. {{to}} takes over.': '{{from}} antwortet nicht. {{to}} übernimmt.',

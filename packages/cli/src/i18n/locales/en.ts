@@ -46,6 +46,7 @@ export default {
   '... {{count}} lines above ...': '... {{count}} lines above ...',
   '... {{count}} lines below ...': '... {{count}} lines below ...',
   '... {{count}} more calls': '... {{count}} more calls',
+  '... {{count}} more lines ...': '... {{count}} more lines ...',
   '/rewind can undo it.': '/rewind can undo it.',
   '1 call': '1 call',
   '1 earlier entry is hidden.': '1 earlier entry is hidden.',
@@ -375,6 +376,7 @@ export default {
   'Edit prompts with the keys of vim.': 'Edit prompts with the keys of vim.',
   'Edit {{name}}': 'Edit {{name}}',
   'Edited {{count}} files': 'Edited {{count}} files',
+  'Empty for a server that needs none': 'Empty for a server that needs none',
   'Empty the prompt, or go back to an earlier one':
     'Empty the prompt, or go back to an earlier one',
   Enable: 'Enable',
@@ -1144,6 +1146,8 @@ export default {
   'The editor that opens files and long prompts.': 'The editor that opens files and long prompts.',
   'The endpoint does not tell which models it has.':
     'The endpoint does not tell which models it has.',
+  'The endpoint refuses this key. {{key}} goes back to it.':
+    'The endpoint refuses this key. {{key}} goes back to it.',
   'The export failed: {{message}}': 'The export failed: {{message}}',
   'The exported file is missing: {{path}}': 'The exported file is missing: {{path}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
@@ -1239,15 +1243,14 @@ export default {
     'Theme "{{themeName}}" not found in selected scope.',
   'There are new models': 'There are new models',
   'There are no commands of your own yet.': 'There are no commands of your own yet.',
-  'There are no hooks.': 'There are no hooks.',
+  'There are no hooks. They stand in the settings: /tc-helper how do I write a hook?':
+    'There are no hooks. They stand in the settings: /tc-helper how do I write a hook?',
   'There are no rules.': 'There are no rules.',
   'There are no sessions to report on yet.': 'There are no sessions to report on yet.',
   'There are no workflows yet.': 'There are no workflows yet.',
   'There is no conversation to save yet.': 'There is no conversation to save yet.',
   'There is no conversation to summarise yet.': 'There is no conversation to summarise yet.',
   'There is no earlier prompt to go back to.': 'There is no earlier prompt to go back to.',
-  'There is no file browser here that could open the folder.':
-    'There is no file browser here that could open the folder.',
   'There is no folder {{folder}}': 'There is no folder {{folder}}',
   'There is no setting "{{key}}" to show here. /config list shows them all.':
     'There is no setting "{{key}}" to show here. /config list shows them all.',
@@ -1295,6 +1298,7 @@ export default {
     'This rule can never match: its parentheses do not fit together.',
   'This rule lets the agent run any program unasked.':
     'This rule lets the agent run any program unasked.',
+  'This session belongs to another folder': 'This session belongs to another folder',
   'This session goes on from "{{name}}".': 'This session goes on from "{{name}}".',
   'This session is not saved, so it has no name.': 'This session is not saved, so it has no name.',
   'This session is now called: {{title}}': 'This session is now called: {{title}}',
@@ -1489,8 +1493,11 @@ export default {
   'Yes, allow once': 'Yes, allow once',
   'Yes, and accept all edits': 'Yes, and accept all edits',
   'Yes, and accept edits': 'Yes, and accept edits',
+  'Yes, and ask me before each edit': 'Yes, and ask me before each edit',
   'Yes, and everything else in "{{folder}}"': 'Yes, and everything else in "{{folder}}"',
   'Yes, delete it': 'Yes, delete it',
+  'Yes, go ahead': 'Yes, go ahead',
+  'Yes, go on there': 'Yes, go on there',
   'Yes, leave it': 'Yes, leave it',
   'Yes, let them work': 'Yes, let them work',
   'Yes, send it there': 'Yes, send it there',
@@ -1696,6 +1703,7 @@ export default {
   'waits for your approval': 'waits for your approval',
   'yes (shared by reference, no extra copy)': 'yes (shared by reference, no extra copy)',
   'your Google credentials': 'your Google credentials',
+  '{{command}} is for the owner of this machine.': '{{command}} is for the owner of this machine.',
   '{{command}} needs the interactive interface.': '{{command}} needs the interactive interface.',
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} failed)',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} fail)',

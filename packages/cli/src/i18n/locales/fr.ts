@@ -47,6 +47,7 @@ export default {
   '... and {{count}} more.': '... et {{count}} de plus.',
   '... {{count}} lines above ...': '... {{count}} lignes au-dessus ...',
   '... {{count}} lines below ...': '... {{count}} lignes en dessous ...',
+  '... {{count}} more lines ...': '... {{count}} autres lignes ...',
   '... {{count}} more calls': '... {{count}} autres appels',
   '1 call': '1 appel',
   '1 earlier entry is hidden.': '1 entrée antérieure est masquée.',
@@ -367,6 +368,7 @@ export default {
   'Disabling "{{name}}"...': 'Désactivation de « {{name}} »...',
   Discover: 'Découvrir',
   'Do you trust this folder?': 'Faites-vous confiance à ce dossier ?',
+  'This session belongs to another folder': 'Cette session appartient à un autre dossier',
   'Do you want to go ahead?': 'Voulez-vous continuer ?',
   'Doctor Report': 'Rapport de vérification',
   Documentation: 'Documentation',
@@ -391,6 +393,7 @@ export default {
   Endpoint: "Point d'accès",
   'Enter a number.': 'Saisissez un nombre.',
   'Enter an API key.': 'Saisissez une clé API.',
+  'Empty for a server that needs none': "Vide pour un serveur qui n'en demande pas",
   'Enter an address that begins with http:// or https://.':
     'Saisissez une adresse qui commence par http:// ou https://.',
   'Enter at least one model ID.': 'Saisissez au moins un identifiant de modèle.',
@@ -1190,6 +1193,8 @@ export default {
     "L'éditeur des fichiers et des longues demandes.",
   'The endpoint does not tell which models it has.':
     "Le point d'accès ne dit pas quels modèles il a.",
+  'The endpoint refuses this key. {{key}} goes back to it.':
+    'Le point d’accès refuse cette clé. {{key}} y revient.',
   'The export failed: {{message}}': "L'export a échoué : {{message}}",
   'The exported file is missing: {{path}}': 'Le fichier exporté est introuvable : {{path}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
@@ -1288,7 +1293,8 @@ export default {
     'Thème "{{themeName}}" introuvable dans la portée choisie.',
   'There are new models': 'Il y a de nouveaux modèles',
   'There are no commands of your own yet.': "Il n'y a pas encore de commande personnalisée.",
-  'There are no hooks.': "Il n'y a pas de hooks.",
+  'There are no hooks. They stand in the settings: /tc-helper how do I write a hook?':
+    "Il n'y a aucun hook. Ils se trouvent dans les réglages : /tc-helper comment écrire un hook ?",
   'There are no rules.': "Il n'y a pas de règles.",
   'There are no sessions to report on yet.':
     'Il n’y a pas encore de session sur laquelle faire un rapport.',
@@ -1297,8 +1303,6 @@ export default {
   'There is no conversation to summarise yet.': 'Il n’y a pas encore de conversation à résumer.',
   'There is no earlier prompt to go back to.':
     "Il n'y a aucune invite antérieure à laquelle revenir.",
-  'There is no file browser here that could open the folder.':
-    "Il n'y a ici aucun gestionnaire de fichiers pour ouvrir le dossier.",
   'There is no folder {{folder}}': "Il n'y a pas de dossier {{folder}}",
   'There is no setting "{{key}}" to show here. /config list shows them all.':
     'Il n’y a pas de réglage « {{key}} » ici. /config list les montre tous.',
@@ -1548,12 +1552,15 @@ export default {
   'Yes, leave it': 'Oui, la quitter',
   'YOLO mode': 'Mode YOLO',
   'Yes, allow once': 'Oui, autoriser une fois',
+  'Yes, and ask me before each edit': 'Oui, et me demander avant chaque modification',
+  'Yes, go ahead': 'Oui, vas-y',
   'Yes, and accept all edits': 'Oui, et accepter toutes les modifications',
   'Yes, and accept edits': 'Oui, et accepter les modifications',
   'Yes, and everything else in "{{folder}}"': 'Oui, et tout le reste dans « {{folder}} »',
   'Yes, delete it': 'Oui, le supprimer',
   'Yes, send it there': 'Oui, l’y envoyer',
   'Yes, trust this folder': 'Oui, faire confiance à ce dossier',
+  'Yes, go on there': 'Oui, continuer là-bas',
   You: 'Vous',
   'You are in the worktree "{{name}}"': 'Vous êtes dans l’arbre de travail "{{name}}"',
   'You are signed in.': 'Vous êtes connecté.',
@@ -1759,6 +1766,8 @@ export default {
   'waits for your approval': 'attend votre approbation',
   'yes (shared by reference, no extra copy)': 'oui (partagés, sans copie)',
   'your Google credentials': 'vos identifiants Google',
+  '{{command}} is for the owner of this machine.':
+    '{{command}} est réservé au propriétaire de cette machine.',
   '{{command}} needs the interactive interface.': "{{command}} nécessite l'interface interactive.",
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} en échec)',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} échecs)',

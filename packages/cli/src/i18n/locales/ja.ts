@@ -46,6 +46,7 @@ export default {
   '... and {{count}} more.': '... 他 {{count}} 件。',
   '... {{count}} lines above ...': '... 上に {{count}} 行 ...',
   '... {{count}} lines below ...': '... 下に {{count}} 行 ...',
+  '... {{count}} more lines ...': '... 他 {{count}} 行 ...',
   '... {{count}} more calls': '... ほかに呼び出し {{count}} 件',
   '1 call': '1 回の呼び出し',
   '1 earlier entry is hidden.': '以前の項目 1 件は非表示です。',
@@ -354,6 +355,7 @@ export default {
   'Disabling "{{name}}"...': '「{{name}}」を無効にしています...',
   Discover: '見つける',
   'Do you trust this folder?': 'このフォルダーを信頼しますか?',
+  'This session belongs to another folder': 'このセッションは別のフォルダーのものです',
   'Do you want to go ahead?': '続けますか？',
   'Doctor Report': '診断レポート',
   Documentation: 'ドキュメント',
@@ -378,6 +380,7 @@ export default {
   Endpoint: 'エンドポイント',
   'Enter a number.': '数値を入力してください。',
   'Enter an API key.': 'API キーを入力してください。',
+  'Empty for a server that needs none': '不要なサーバーでは空のまま',
   'Enter an address that begins with http:// or https://.':
     'http:// または https:// で始まるアドレスを入力してください。',
   'Enter at least one model ID.': 'モデル ID を 1 つ以上入力してください。',
@@ -1146,6 +1149,8 @@ export default {
   'The editor that opens files and long prompts.': 'ファイルと長いプロンプトを開くエディター。',
   'The endpoint does not tell which models it has.':
     'このエンドポイントはモデルの一覧を返しません。',
+  'The endpoint refuses this key. {{key}} goes back to it.':
+    'エンドポイントはこのキーを拒否しました。{{key}} で戻ります。',
   'The export failed: {{message}}': 'エクスポートに失敗しました: {{message}}',
   'The exported file is missing: {{path}}': '書き出したファイルがありません: {{path}}',
   'The fast model could not generate a title (rate limit, auth, network error, or unexpected response format). Check debug log or try again.':
@@ -1236,15 +1241,14 @@ export default {
     '選択した範囲にテーマ "{{themeName}}" が見つかりません。',
   'There are new models': '新しいモデルがあります',
   'There are no commands of your own yet.': 'カスタムコマンドはまだありません。',
-  'There are no hooks.': 'フックはありません。',
+  'There are no hooks. They stand in the settings: /tc-helper how do I write a hook?':
+    'フックはありません。設定に書きます: /tc-helper フックの書き方は？',
   'There are no rules.': 'ルールはありません。',
   'There are no sessions to report on yet.': 'レポートの対象になるセッションはまだありません。',
   'There are no workflows yet.': 'ワークフローはまだありません。',
   'There is no conversation to save yet.': '保存する会話がまだありません。',
   'There is no conversation to summarise yet.': '要約する会話がまだありません。',
   'There is no earlier prompt to go back to.': '戻れる以前の入力はありません。',
-  'There is no file browser here that could open the folder.':
-    'フォルダーを開けるファイルブラウザーがここにはありません。',
   'There is no folder {{folder}}': 'フォルダー {{folder}} はありません',
   'There is no setting "{{key}}" to show here. /config list shows them all.':
     '設定「{{key}}」はここにはありません。/config list で一覧できます。',
@@ -1486,12 +1490,15 @@ export default {
   'Yes, leave it': 'はい、離れます',
   'YOLO mode': 'YOLO モード',
   'Yes, allow once': 'はい、一度だけ許可する',
+  'Yes, and ask me before each edit': 'はい。編集のたびに確認します',
+  'Yes, go ahead': 'はい、進めてください',
   'Yes, and accept all edits': 'はい、以後の編集もすべて受け入れる',
   'Yes, and accept edits': 'はい、編集を受け入れる',
   'Yes, and everything else in "{{folder}}"': 'はい、「{{folder}}」内の他のすべても信頼する',
   'Yes, delete it': 'はい、削除します',
   'Yes, send it there': 'はい、送信します',
   'Yes, trust this folder': 'はい、このフォルダーを信頼する',
+  'Yes, go on there': 'はい、そこで続けます',
   You: 'あなた',
   'You are in the worktree "{{name}}"': 'ワークツリー「{{name}}」で作業中です',
   'You are signed in.': 'サインインしました。',
@@ -1695,6 +1702,7 @@ export default {
   'waits for your approval': '承認待ち',
   'yes (shared by reference, no extra copy)': 'はい（共有のため複製なし）',
   'your Google credentials': 'あなたの Google 認証情報',
+  '{{command}} is for the owner of this machine.': '{{command}} はこのマシンの所有者専用です。',
   '{{command}} needs the interactive interface.':
     '{{command}} は対話型インターフェースでのみ使えます。',
   '{{count}} ({{failed}} failed)': '{{count}}（失敗 {{failed}}）',

@@ -14,7 +14,7 @@ export function createCapabilities({ options, registry }: ServeDaemon): object {
     modelServices: [],
     workspaceCwd: registry.primaryEntry.workspaceCwd,
     transports: ['rest'],
-    policy: { permission: 'first-responder' },
+    policy: { permission: options.permissionPolicy },
     limits: {
       maxPendingPromptsPerSession: options.maxPendingPrompts ?? 10,
       sessionRestoreTimeoutMs: resolveSessionRestoreTimeoutMs(options),

@@ -34,6 +34,7 @@ export async function runTarnServe(
 ): Promise<ServeHandle> {
   const workspaceCwd = validateAndCanonicalizeWorkspaceInput(given.workspace);
   checkOrigins(given);
+  await checkToolGuard(given, surroundings.env);
   const { token, generated } = resolveRemoteServeToken(given.token, isLoopbackBind(given.hostname));
   const { token: _given, ...options } = given;
   const server = await createListener(options);
@@ -92,6 +93,13 @@ function checkOrigins({ allowOrigin }: ServeOptions): void {
   } catch (error) {
     throw new ServeOptionError(getErrorMessage(error));
   }
+}
+
+/** A guard that can't be asked is told then, too. Its code is loaded only for those who have one. */
+async function checkToolGuard(options: ServeOptions, env: NodeJS.ProcessEnv): Promise<void> {
+  if (options.toolGuard === undefined) return;
+  const { createToolGuard } = await import('../toolGuards/createToolGuard.ts');
+  createToolGuard(options, env);
 }
 
 async function createListener({

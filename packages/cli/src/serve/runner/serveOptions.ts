@@ -1,4 +1,11 @@
 import { parseArgs } from 'node:util';
+import {
+  DEFAULT_PERMISSION_POLICY,
+  PERMISSION_POLICIES,
+  type PermissionPolicy,
+  readPermissionPolicy,
+} from '@tarn-code/acp-bridge/permissions/permissionPolicies';
+import { EXTERNAL_TOOL_GUARD_TOKEN_ENV } from '@tarn-code/core/runtime/envKeys';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 
 /** What `tarn serve` can be told, on the command line or by a variable. */
@@ -17,6 +24,9 @@ export interface ServeOptions {
   initializeTimeoutMs: number | undefined;
   sessionRestoreTimeoutMs: number | undefined;
   promptDeadlineMs: number | undefined;
+  permissionPolicy: PermissionPolicy;
+  toolGuard: string | undefined;
+  toolGuardTimeoutMs: number | undefined;
   mcpClientBudget: number | undefined;
   mcpBudgetMode: string | undefined;
 }
@@ -105,6 +115,23 @@ const OPTION_ROWS: { [Name in keyof ServeOptions]: OptionRow } = {
     kind: 'count',
     description: 'How long a prompt may run. Without it there is no limit.',
   },
+  permissionPolicy: {
+    name: 'permission-policy',
+    kind: 'text',
+    description: `Who may allow what an agent asks for: any client (first-responder), the one that has sent the prompt (designated), or those on this machine (local-only).`,
+    default: DEFAULT_PERMISSION_POLICY,
+  },
+  toolGuard: {
+    name: 'tool-guard',
+    kind: 'text',
+    description: `The address of a service of yours on this machine that decides on each tool call, such as http://127.0.0.1:9000. Its key stands in ${EXTERNAL_TOOL_GUARD_TOKEN_ENV}.`,
+  },
+  toolGuardTimeoutMs: {
+    name: 'tool-guard-timeout-ms',
+    kind: 'count',
+    description: 'How long it may take. No answer means no.',
+    default: '5000',
+  },
   mcpClientBudget: {
     name: 'mcp-client-budget',
     kind: 'count',
@@ -156,6 +183,9 @@ export function parseServeOptions(argv: readonly string[], env: NodeJS.ProcessEn
     initializeTimeoutMs: count('initializeTimeoutMs'),
     sessionRestoreTimeoutMs: count('sessionRestoreTimeoutMs'),
     promptDeadlineMs: count('promptDeadlineMs'),
+    permissionPolicy: choosePermissionPolicy(text('permissionPolicy') ?? ''),
+    toolGuard: text('toolGuard'),
+    toolGuardTimeoutMs: count('toolGuardTimeoutMs'),
     mcpClientBudget: count('mcpClientBudget'),
     mcpBudgetMode: text('mcpBudgetMode'),
   };
@@ -173,6 +203,17 @@ export function parseServeOptions(argv: readonly string[], env: NodeJS.ProcessEn
     throw new ServeOptionError('--tls-cert and --tls-key go together.');
   }
   return options;
+}
+
+function choosePermissionPolicy(name: string): PermissionPolicy {
+  let policy: PermissionPolicy | undefined;
+  try {
+    policy = readPermissionPolicy(name);
+  } catch (error) {
+    throw new ServeOptionError(getErrorMessage(error));
+  }
+  if (policy) return policy;
+  throw new ServeOptionError(`--permission-policy must be ${PERMISSION_POLICIES.join(', ')}.`);
 }
 
 export function describeServeOptions(): string {

@@ -47,9 +47,25 @@ export function createPromptLedgerSink(
       const state = 'in_flight';
       append(sessionId, { v: 1, promptId, state, ...(tailUuid && { tailUuid }), at: Date.now() });
     },
+    settleInterrupted(sessionId) {
+      const promptIds = readDangling(store.getPromptLedgerPath(sessionId), log);
+      for (const promptId of promptIds) {
+        append(sessionId, { v: 1, promptId, terminal: 'interrupted', at: Date.now() });
+      }
+      return promptIds;
+    },
     noteTerminal: (sessionId, prompt, terminal) =>
       append(sessionId, promptLedgerTerminalRecord(prompt, terminal)),
   };
+}
+
+function readDangling(path: string, log: (line: string) => void): string[] {
+  try {
+    return danglingInFlightPromptIds(readPromptLedgerRecords(path));
+  } catch (error) {
+    log(`prompt ledger could not be read: ${getErrorMessage(error)}`);
+    return [];
+  }
 }
 
 export function promptLedgerTerminalRecord(

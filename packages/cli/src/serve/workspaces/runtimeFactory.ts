@@ -12,8 +12,10 @@ import type { TrustPolicySnapshot } from '../../config/trust/trustPolicySnapshot
 import type { DaemonLog } from '../log/daemonLog.ts';
 import type { DaemonOptions } from '../runner/serveOptions.ts';
 import { createPromptLedgerSink } from '../sessions/promptTerminalLedger.ts';
+import { findRestorableSession } from '../sessions/sessionLocation.ts';
 import { createSubSession, subSessionPlaces } from '../sessions/subSessions.ts';
 import type { DaemonTelemetry } from '../telemetry/daemonTelemetry.ts';
+import { createToolGuard } from '../toolGuards/createToolGuard.ts';
 import { createWorkspaceGenerationGuard } from './generationGuard.ts';
 import type { WorkspaceProvenance, WorkspaceRuntime } from './workspaceRuntime.ts';
 
@@ -46,6 +48,8 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
     startAgent: client =>
       startAgentChild({
         entryScript,
+        // A question that stood open when an agent was cut off is asked again.
+        args: ['--restore-ask-user-question'],
         cwd: workspaceCwd,
         env: { ...env, ...createAgentVariables(options) },
         ...client,
@@ -61,9 +65,12 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
       sessionRestoreTimeoutMs: resolveSessionRestoreTimeoutMs(options),
       promptDeadlineMs: options.promptDeadlineMs,
     },
+    permissionPolicy: options.permissionPolicy,
     telemetry: request.telemetry?.bridge,
     services: {
       promptLedger: createPromptLedgerSink(store, logLine),
+      findRestorable: sessionId => findRestorableSession(store, sessionId),
+      toolGuard: createToolGuard(options, env),
       createSubSession: (...call) => createSubSession(subSessions, ...call),
     },
     log: logLine,

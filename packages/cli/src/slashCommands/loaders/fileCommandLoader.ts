@@ -6,6 +6,7 @@ import { Storage } from '@tarn-code/core/config/storage/storage';
 import { mayRunProjectCode } from '@tarn-code/core/config/trustVerdict';
 import { deriveDescription } from '@tarn-code/core/engine/outputStyles/styleFile';
 import { type CommandFile, findCommandFiles } from '@tarn-code/core/extensions/commandFiles';
+import { EXTENSION_PATH } from '@tarn-code/core/extensions/convert/claudeTexts';
 import type { ExtensionRecord } from '@tarn-code/core/extensions/extensionRecord';
 import { resolveContainedExistingPath } from '@tarn-code/core/extensions/install/containedPaths';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
@@ -23,6 +24,8 @@ export interface CommandFolder {
   /** `user`, `project` or the name of an extension. */
   source: string;
   extensionName?: string;
+  /** Where the extension lies, for commands that name files of it. */
+  extensionPath?: string;
   /** Links that lead out of this folder are not followed. */
   boundary?: string;
 }
@@ -66,7 +69,8 @@ export class FileCommandLoader implements CommandLoader {
       const { name: source } = extension;
       const extensionName = readText(extension.config, 'displayName') || source;
       const paths = await this.getExtensionCommandsPaths(extension);
-      folders.push(...paths.map(path => ({ path, source, extensionName })));
+      const extensionPath = extension.path;
+      folders.push(...paths.map(path => ({ path, source, extensionName, extensionPath })));
     }
     return folders;
   }
@@ -111,7 +115,7 @@ function readNamedFolders(extensionName: string, path: string): string[] | undef
 
 async function createCommand(
   { name, path }: CommandFile,
-  { source, extensionName }: CommandFolder,
+  { source, extensionName, extensionPath }: CommandFolder,
 ): Promise<SlashCommand> {
   return {
     ...(await describe(path)),
@@ -129,7 +133,10 @@ async function createCommand(
       const { prompt } = await readCommandFile(path);
       if (!prompt && !args) throw new Error(`${path}: There is no text below the header.`);
       const { expandPrompt } = await import('./expandPrompt.ts');
-      return { type: 'submit_prompt', content: await expandPrompt(prompt, args, name, context) };
+      const template = extensionPath
+        ? prompt.replaceAll(EXTENSION_PATH, () => extensionPath)
+        : prompt;
+      return { type: 'submit_prompt', content: await expandPrompt(template, args, name, context) };
     },
   };
 }

@@ -36,6 +36,8 @@ export interface SlashCommand {
   source?: string;
   sourceLabel?: string;
   submitOnAccept?: boolean;
+  /** Members of a chat may run it, too. Of the built-in ones they have no others. */
+  forChats?: boolean;
   /** The skill that the command starts. */
   skillDetail?: SkillDetail;
 }

@@ -20,6 +20,8 @@ export interface BuiltinCommandRow {
   /** Only for what reads, or what must not wait until the model has finished. */
   canRunDuringStreaming?: boolean;
   submitOnAccept?: boolean;
+  /** Nothing in it, or in what lies below it, touches more than the conversation itself. */
+  forChats?: boolean;
   subCommands?: readonly BuiltinCommandRow[];
   load?: () => Promise<CommandAction>;
   loadCompletion?: () => Promise<CommandCompletion>;
@@ -149,6 +151,7 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     description: 'Put a summary in the place of the conversation',
     argumentHint: '[what to keep]',
     supportedModes: ALL_MODES,
+    forChats: true,
     load: async () => (await import('../session/compressCommand.ts')).compress,
   },
   {
@@ -164,6 +167,7 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     description: "Show what fills the model's context window",
     argumentHint: '[detail]',
     supportedModes: ALL_MODES,
+    forChats: true,
     canRunDuringStreaming: true,
     load: async () => (await import('../info/contextCommand.ts')).context,
   },
@@ -304,6 +308,7 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     description: 'Work on by itself until a goal is met',
     argumentHint: '<objective> | edit | pause | resume | clear',
     supportedModes: ALL_MODES,
+    forChats: true,
     canRunDuringStreaming: true,
     load: async () => (await import('../work/goalCommand.ts')).goal,
   },
@@ -484,6 +489,7 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     name: 'recap',
     description: 'Tell where the conversation stands',
     supportedModes: ALL_MODES,
+    forChats: true,
     // It says itself that it has to wait.
     canRunDuringStreaming: true,
     load: async () => (await import('../session/recapCommand.ts')).recap,
@@ -637,6 +643,7 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     name: 'tasks',
     description: 'Show and stop what runs in the background',
     supportedModes: ALL_MODES,
+    forChats: true,
     canRunDuringStreaming: true,
     load: async () => (await import('../work/tasksCommand.ts')).tasks,
   },
@@ -711,7 +718,11 @@ function toCommand({
     submitOnAccept: !argumentHint && !subCommands && !loadCompletion,
     description: t(description),
     ...(argumentHint && { argumentHint: t(argumentHint) }),
-    ...(subCommands && { subCommands: subCommands.map(toCommand) }),
+    ...(subCommands && {
+      subCommands: subCommands.map(each =>
+        toCommand({ ...each, ...(row.forChats && { forChats: true }) }),
+      ),
+    }),
     ...(load && { action: async (context, args) => (await load())(context, args) }),
     ...(loadCompletion && {
       completion: async (context, partial) => (await loadCompletion())(context, partial),

@@ -1,5 +1,6 @@
 import type { Config } from '@tarn-code/core/config/config';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { worksForChat } from '@tarn-code/core/sessions/worksForChat';
 import { BundledSkillLoader, SkillCommandLoader } from '../loaders/skillCommandLoader.ts';
 import type { CommandExecutionMode, SlashCommand } from '../model/slashCommand.ts';
 import { getEffectiveSupportedModes } from '../model/supportedModes.ts';
@@ -133,5 +134,15 @@ export async function getAvailableCommands(
   const service = await getCommandService(config, signal);
   return service
     .getCommands()
-    .filter(command => getEffectiveSupportedModes(command).includes(mode));
+    .filter(
+      command =>
+        getEffectiveSupportedModes(command).includes(mode) && isOpenToSession(command, config),
+    );
+}
+
+/** What people have written as skills and command files is made for everybody who may talk to the agent. */
+export function isOpenToSession(command: SlashCommand, config: Config | undefined): boolean {
+  return (
+    command.kind !== 'built-in' || command.forChats === true || !config || !worksForChat(config)
+  );
 }

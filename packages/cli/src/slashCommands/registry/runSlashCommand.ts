@@ -23,7 +23,7 @@ import type {
   SlashCommandResult,
 } from '../model/slashCommand.ts';
 import { getEffectiveSupportedModes } from '../model/supportedModes.ts';
-import { type CommandService, getCommandService } from './commandService.ts';
+import { type CommandService, getCommandService, isOpenToSession } from './commandService.ts';
 import { runSkillStack } from './skillStack.ts';
 import type { SlashOutcome } from './slashOutcome.ts';
 
@@ -40,6 +40,8 @@ export interface SlashCommandHost {
   screen?: CommandScreen;
   /** Nothing means that no turn can run beside a command. */
   isIdleRef?: { readonly current: boolean };
+  /** For front ends that keep a list of the commands. Else only the service's own is made anew. */
+  reloadCommands?: () => Promise<void>;
   /** Nobody has typed the command, so it stands in no transcript. */
   isUnasked?: boolean;
   /** Runs a call for a command, under the user's rules and with his answers. */
@@ -123,6 +125,9 @@ async function runCommand(
   signal: AbortSignal | undefined,
 ): Promise<SlashCommandResult | undefined> {
   const name = `/${canonicalPath.join(' ')}`;
+  if (!isOpenToSession(command, host.config)) {
+    return showError(t('{{command}} is for the owner of this machine.', { command: name }));
+  }
   if (!getEffectiveSupportedModes(command).includes(host.mode)) {
     return showError(needsInterface(name));
   }
@@ -193,7 +198,8 @@ function createContext(
       ...(host.screen && { screen: host.screen }),
       pendingItem: host.pendingItem ?? null,
       isIdleRef: host.isIdleRef ?? { current: true },
-      reloadCommands: async () => (await getCommandService(config)).reload(),
+      reloadCommands:
+        host.reloadCommands ?? (async () => (await getCommandService(config)).reload()),
     },
     executionMode: mode,
     ...(policy && { executionPolicy: policy }),

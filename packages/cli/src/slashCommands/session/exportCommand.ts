@@ -1,6 +1,7 @@
 import { chmod, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import type { Config } from '@tarn-code/core/config/config';
+import { addExcludeRules } from '@tarn-code/core/git/worktrees/worktreeMarker';
 import { settleChatRecording } from '@tarn-code/core/sessions/recording/settleChatRecording';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { installExclusively } from '@tarn-code/core/utils/files/fileLock';
@@ -75,6 +76,8 @@ async function writeExport(
   const after = await validateExportTargetWithinCwd(target);
   if (after) return failed(after);
   const name = await install(content, target);
+  // It holds the whole conversation, and `git add -A` would take it along.
+  await addExcludeRules(target.outputDir, ['tarn-session-*']);
   const path = join(target.displayPath, '..', name);
   return { path, losses: describeLosses(document.diagnostics, nameLosses()) };
 }

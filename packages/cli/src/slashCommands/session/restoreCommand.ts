@@ -1,9 +1,11 @@
 import { readdir } from 'node:fs/promises';
 import type { Config } from '@tarn-code/core/config/config';
 import { CompressionStatus } from '@tarn-code/core/engine/compression/compressionStatus';
+import type { Content, Part } from '@tarn-code/core/engine/content/contentTypes';
 import { getStartupContextLength } from '@tarn-code/core/engine/content/startupEntries';
 import { stripSystemReminderBlocks } from '@tarn-code/core/engine/content/systemReminderTags';
 import { Logger } from '@tarn-code/core/sessions/messageLog';
+import { readText } from '@tarn-code/core/utils/json/members';
 import { t } from '../../i18n/translate.ts';
 import { failWith, inform } from '../model/answers.ts';
 import type { CommandAction, CommandCompletion, CommandContext } from '../model/slashCommand.ts';
@@ -21,8 +23,8 @@ export const restore: CommandAction = async (context, args) => {
     const client = config.getLlmClient();
     const current = client?.getHistoryShallow() ?? [];
     const opening = current.slice(0, getStartupContextLength(current));
-    const conversation = saved.slice(getStartupContextLength(saved));
-    const compressedHistory = [...opening, ...conversation];
+    const conversation: readonly SavedContent[] = saved.slice(getStartupContextLength(saved));
+    const compressedHistory = [...opening, ...conversation.map(withoutDisplay)];
     client?.setHistory(compressedHistory);
     // A resume begins with it.
     config.getChatRecordingService()?.recordChatCompression({
@@ -38,14 +40,45 @@ export const restore: CommandAction = async (context, args) => {
   });
 };
 
+/** With what the user has seen in place of a text that was made for the model. */
+type SavedContent = Content & { displayText?: string };
+
+function withoutDisplay({ displayText: _, ...content }: SavedContent): Content {
+  return content;
+}
+
+/** A skill stands in the conversation with its whole text, and was started by two words. */
+async function addDisplayTexts(
+  config: Config,
+  history: readonly Content[],
+): Promise<readonly SavedContent[]> {
+  const records = (await config.getChatRecordingService()?.readActiveTranscriptChain()) ?? [];
+  const shown = new Map(
+    records.flatMap(({ type, subtype, message, systemPayload }): Array<[string, string]> => {
+      // News of the system are no words of the user.
+      const isNews = subtype !== undefined && subtype !== 'mid_turn_user_message';
+      const displayText = isNews ? '' : readText(systemPayload, 'displayText');
+      if (type !== 'user' || displayText === undefined) return [];
+      return [[joinTexts(message?.parts), displayText]];
+    }),
+  );
+  return history.map(content => {
+    const displayText = content.role === 'user' ? shown.get(joinTexts(content.parts)) : undefined;
+    return displayText === undefined ? content : { ...content, displayText };
+  });
+}
+
+function joinTexts(parts: readonly Part[] = []): string {
+  return parts.flatMap(({ text, thought }) => (thought ? [] : (text ?? []))).join('');
+}
+
 /** What was said. What the tools did would have to be done again to be shown. */
 function showConversation(
-  conversation: Awaited<ReturnType<Logger['loadCheckpoint']>>,
+  conversation: readonly SavedContent[],
   { addItem }: CommandContext['ui'],
 ): void {
-  for (const { role, parts = [] } of conversation) {
-    const texts = parts.flatMap(({ text, thought }) => (thought ? [] : (text ?? [])));
-    const text = stripSystemReminderBlocks(texts.join('')).trim();
+  for (const { role, parts, displayText } of conversation) {
+    const text = displayText ?? stripSystemReminderBlocks(joinTexts(parts)).trim();
     if (text) addItem({ type: role === 'model' ? 'vururi' : 'user', text }, Date.now());
   }
 }
@@ -58,7 +91,7 @@ export const saveCheckpoint: CommandAction = async ({ services: { config } }, ar
     return failWith(t('There is no conversation to save yet.'));
   }
   const log = await openLog(config);
-  await log.saveCheckpoint(history, name);
+  await log.saveCheckpoint(await addDisplayTexts(config, history), name);
   return (await log.checkpointExists(name))
     ? inform(t('Saved as "{{name}}".', { name }))
     : failWith(t('The conversation could not be saved.'));

@@ -105,15 +105,21 @@ async function chooseMainModel(
 ): Promise<SlashCommandResult> {
   const currentAuthType = config.getAuthType();
   if (!currentAuthType) return failWith(t('No model is set up.'));
-  const { modelId, authType = currentAuthType } = parseAcpModelOption(modelName);
-  const ids = config
-    .getAllConfiguredModels([authType])
-    .filter(each => isOfferedFor('main', each))
-    .map(({ id }) => id);
-  if (!ids.includes(modelId)) {
+  const { modelId, authType: named } = parseAcpModelOption(modelName);
+  const offered = config.getAllConfiguredModels().filter(each => isOfferedFor('main', each));
+  // A name alone means the provider in use, if that has the model.
+  const matches = offered.filter(
+    each => each.id === modelId && (!named || each.authType === named),
+  );
+  const match = matches.find(each => each.authType === currentAuthType) ?? matches[0];
+  if (!match) {
+    const authType = named ?? currentAuthType;
+    const ids = offered.filter(each => each.authType === authType).map(({ id }) => id);
     return failWith(formatUnavailableModelMessage('Model', modelId, authType, ids));
   }
-  const inUse = await switchMainModel(config, currentAuthType, modelName);
+  const isElsewhere = match.authType !== currentAuthType;
+  const selector = isElsewhere ? `${modelId}(${match.authType})` : modelName;
+  const inUse = await switchMainModel(config, currentAuthType, selector);
   const { settings } = context.services;
   return inform(
     handleModelSwitchSuccess({ ...inUse, config, settings, persistScope, isRuntime: false }),

@@ -3,6 +3,7 @@ import { ApprovalMode } from '@tarn-code/core/config/approvalMode';
 import type { Config } from '@tarn-code/core/config/config';
 import { admitText } from '@tarn-code/core/engine/conversation/admitText';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { isAuthType } from '@tarn-code/core/models/authType';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { t } from '../../i18n/translate.ts';
 import type { HistoryItemContent } from '../../ui/history/historyItem.ts';
@@ -25,8 +26,11 @@ export function parseArenaArgs(text: string): ArenaArguments {
     .filter(Boolean)
     .map(piece => {
       const colon = piece.indexOf(':');
-      if (colon < 1) return { modelId: piece };
-      return { authType: piece.slice(0, colon), modelId: piece.slice(colon + 1) };
+      const authType = piece.slice(0, Math.max(0, colon));
+      // Names of models have colons too: llama3:8b
+      return isAuthType(authType)
+        ? { authType, modelId: piece.slice(colon + 1) }
+        : { modelId: piece };
     });
   const rest = option
     ? text.slice(0, option.index) + text.slice(option.index + option[0].length)

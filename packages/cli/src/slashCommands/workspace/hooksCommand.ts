@@ -15,7 +15,10 @@ export const hooks: CommandAction = async ({ services: { config }, executionMode
       ),
     ),
   );
-  return inform(lines.join('\n') || t('There are no hooks.'));
+  return inform(
+    lines.join('\n') ||
+      t('There are no hooks. They stand in the settings: /tc-helper how do I write a hook?'),
+  );
 };
 
 export interface HookMatcherGroup {

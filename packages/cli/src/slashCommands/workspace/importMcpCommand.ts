@@ -1,4 +1,5 @@
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { changeSettings } from '../../config/watchers/changeSettings.ts';
 import { t } from '../../i18n/translate.ts';
 import { makeVisibleLine } from '../../text/visibleText.ts';
 import type { CommandAction } from '../model/slashCommand.ts';
@@ -9,7 +10,7 @@ import {
   type McpImportSource,
 } from '../shared/mcpImport.ts';
 
-export const importMcp: CommandAction = async ({ services, executionPolicy }, args) => {
+export const importMcp: CommandAction = async ({ services, executionPolicy, ui }, args) => {
   const fail = (content: string) => ({ type: 'message', messageType: 'error', content }) as const;
   const given = parseArguments(args);
   if (given === 'help') return { type: 'message', messageType: 'info', content: getUsage() };
@@ -23,7 +24,21 @@ export const importMcp: CommandAction = async ({ services, executionPolicy }, ar
   try {
     const { settings, config } = services;
     const cwd = config?.getTargetDir() ?? process.cwd();
-    const result = importClaudeMcpServers({ source, scope, settings, cwd });
+    const take = () => importClaudeMcpServers({ source, scope, settings, cwd });
+    if (!config) return { type: 'message', messageType: 'info', content: formatResult(take()) };
+    let result: McpImportResult | undefined;
+    const frontEnd = {
+      notify: (type: 'info' | 'warning', text: string) => ui.addItem({ type, text }, Date.now()),
+      reloadCommands: ui.reloadCommands,
+    };
+    await changeSettings({ config, settings, args: {} }, frontEnd, {
+      scope: scope === 'user' ? 'User' : 'Workspace',
+      keys: ['mcpServers'],
+      save: () => {
+        result = take();
+      },
+    });
+    if (!result) return undefined;
     return { type: 'message', messageType: 'info', content: formatResult(result) };
   } catch (error) {
     return fail(

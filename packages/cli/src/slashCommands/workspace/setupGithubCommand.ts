@@ -31,10 +31,13 @@ export const setUpGithub: CommandAction = async ({ services: { config }, abortSi
 /** Tells what was done, and opens the pages with the steps that are left. */
 export async function buildSetupCommand(result: FinishedSetup): Promise<string> {
   const { getOpenUrlsCommands } = await import('../../githubSetup/setupGithub.ts');
+  const links = onlyHttps(result);
+  const urls = [links.readmeUrl, links.secretsUrl ?? ''].map(quoteForShell);
   const steps = [
     'set -eEuo pipefail',
     `echo ${quoteForShell(describeSetup(result))}`,
-    ...getOpenUrlsCommands(onlyHttps(result)),
+    // Without a browser the addresses have to do.
+    ...getOpenUrlsCommands(links).map((open, index) => `{ ${open} || echo ${urls[index]}; }`),
   ];
   return `(${steps.join(' && ')})`;
 }

@@ -103,6 +103,7 @@ export class InterfaceSession {
       },
       runShellCommand: (command, signal) => this.shell.run(command, signal),
       onCommandUsed: name => void this.commands.noteUse(name),
+      reloadCommands: () => this.commands.reload(),
       isReady: () => this.start.isReady(),
       takeWorkAhead: prompt => {
         const { workAhead } = this;

@@ -37,6 +37,7 @@ export interface PromptSubmitterOptions {
   /** Asks the interface for what only it can do. */
   request: InterfaceRequests['send'];
   onCommandUsed: (name: string) => void;
+  reloadCommands: () => Promise<void>;
   /** What was done already for a prompt, if that is the one which was expected. */
   takeWorkAhead?: (prompt: string) => WorkAhead | undefined;
   /** While the session is still starting everything waits. */
@@ -160,8 +161,12 @@ export class PromptSubmitter {
 
   private async mayRunNow(text: string): Promise<boolean> {
     if (!this.options.isReady()) return false;
+    // The keys behind it must not reach the prompt while this is being found out.
+    this.commandStart = Date.now();
     const { mustDeferDuringStreaming } = await loadSlashCommands();
-    return !(await mustDeferDuringStreaming(text, this.options.config));
+    const mustWait = await mustDeferDuringStreaming(text, this.options.config);
+    if (mustWait) this.commandStart = undefined;
+    return !mustWait;
   }
 
   private async process(submission: NewSubmission): Promise<void> {
@@ -188,12 +193,12 @@ export class PromptSubmitter {
   /** False for a text that only looks like a command. */
   private async runCommand(submission: NewSubmission, signal: AbortSignal): Promise<boolean> {
     const { kind, text } = submission;
-    if (kind === 'side_question') {
-      void this.sideQuestion.ask(text, this.createHost());
-      return true;
-    }
     this.commandStart = Date.now();
     try {
+      if (kind === 'side_question') {
+        void this.sideQuestion.ask(text, this.createHost());
+        return true;
+      }
       const { runSlashCommand } = await loadSlashCommands();
       const outcome = await runSlashCommand(text, this.createHost(), signal);
       if (outcome.kind === 'not_a_command') return false;
@@ -207,7 +212,7 @@ export class PromptSubmitter {
   }
 
   private createHost(): SlashCommandHost {
-    const { config, settings, addItem, screen, turns } = this.options;
+    const { config, settings, addItem, screen, turns, reloadCommands } = this.options;
     const isIdleRef = {
       get current() {
         return turns.isIdle();
@@ -218,6 +223,7 @@ export class PromptSubmitter {
       settings,
       mode: 'interactive',
       isIdleRef,
+      reloadCommands,
       addItem: (item, timestamp) => void addItem(item, timestamp),
       ...(screen && { screen }),
       runTool: (name, args) => turns.runClientTool(name, args),

@@ -8,6 +8,7 @@ import {
   toStartable,
 } from '@tarn-code/core/ide/externalEditors';
 import { scrubChildEnvironment } from '@tarn-code/core/runtime/envKeys';
+import { findExecutable } from '@tarn-code/core/utils/process/findExecutable';
 
 /** A program, or the words "open -t" for the text editor of macOS. */
 export function getEditorCommand(
@@ -42,7 +43,10 @@ export function buildEditorCommand(
     return { command: 'open', args: ['-W', '-n', '-t', file], needsShell: false };
   }
   const needsShell = platform === 'win32' && /\.(?:cmd|bat)$/i.test(command);
-  return { command, args: [file], needsShell };
+  // EDITOR="code --wait", while a path may have blanks, too.
+  const [program = command, ...options] =
+    platform === 'win32' || findExecutable(command) ? [command] : command.trim().split(/\s+/);
+  return { command: program, args: [...options, file], needsShell };
 }
 
 /** How the interface gives its terminal away and takes it back. */

@@ -25,7 +25,7 @@ afterEach(() => {
 
 test.each([
   ['linux', { EDITOR: 'nano' }, { command: 'nano', args: ['f'] }],
-  ['linux', { EDITOR: 'nano', VISUAL: 'ed -x' }, { command: 'ed -x', args: ['f'] }],
+  ['linux', { EDITOR: 'nano', VISUAL: 'ed -x' }, { command: 'ed', args: ['-x', 'f'] }],
   ['linux', {}, { command: 'vi', args: ['f'] }],
   ['darwin', { EDITOR: 'nano' }, { command: 'open', args: ['-W', '-n', '-t', 'f'] }],
   ['win32', {}, { command: 'notepad', args: ['f'] }],

@@ -13,7 +13,8 @@ export function sortSubmission(
   const common = { deferUntilIdle, ...(submittedPrompt !== undefined && { submittedPrompt }) };
   if (shellModeActive) return { kind: 'shell', text, ...common };
   if (text.startsWith('!')) return { kind: 'shell', text: text.slice(1).trim(), ...common };
-  return { kind: findKind(text), text, ...common };
+  const kind = findKind(text);
+  return { kind, text: kind === 'quit' ? '/quit' : text, ...common };
 }
 
 export type SortOptions = SubmitOptions & { shellModeActive?: boolean };
@@ -24,4 +25,5 @@ function findKind(text: string): NewSubmission['kind'] {
   return isSlashCommand(text) ? 'command' : 'prompt';
 }
 
-const QUIT_COMMAND = /^\s*\/(?:quit|exit)\s*$/;
+/** As shells and interpreters take it, too. */
+const QUIT_COMMAND = /^\s*\/?(?:quit|exit)\s*$/;

@@ -41,7 +41,7 @@ test('an answer that comes late is still waited for', async () => {
   const stdin = new PassThrough();
   // @ts-expect-error It lacks what only real devices have.
   await kitty.detectAndEnableKittyProtocol(stdin, true);
-  expect(kitty.isKittyProtocolSupported()).toBe(false);
+  expect(kitty.isKittyProtocolEnabled()).toBe(false);
   let hasAnswered = false;
   const answered = kitty.waitForLastAnswer().then(() => {
     hasAnswered = true;

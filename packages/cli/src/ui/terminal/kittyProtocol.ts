@@ -52,10 +52,6 @@ export function isKittyProtocolEnabled(): boolean {
   return protocolEnabled;
 }
 
-export function isKittyProtocolSupported(): boolean {
-  return protocolSupported;
-}
-
 /**
  * Every terminal says what it is. One that says nothing about its keyboard before that does not know
  * the protocol, so nobody has to wait for an answer that never comes.

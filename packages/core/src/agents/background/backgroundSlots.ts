@@ -32,6 +32,7 @@ export function normalizePerModelConcurrency(
 }
 
 interface Waiter {
+  number: number;
   model: string;
   start: () => void;
 }
@@ -42,6 +43,7 @@ export class BackgroundSlots {
   private readonly maxByModel: ReadonlyMap<string, number>;
   private readonly taken: string[] = [];
   private waiters: Waiter[] = [];
+  private lastNumber = 0;
 
   constructor(max: number, maxByModel: Readonly<Record<string, number>> = {}) {
     this.max = max;
@@ -54,13 +56,23 @@ export class BackgroundSlots {
     return this.taken.length < this.max && !isFull;
   }
 
+  /** For an agent that has still to be prepared: with it, a later one that was quicker stays behind it. */
+  takeNumber(): number {
+    return ++this.lastNumber;
+  }
+
+  isWaiting(number: number): boolean {
+    return this.waiters.some(waiter => waiter.number === number);
+  }
+
   /** Runs the work as soon as there is room. Its place is free again however it ends. */
   async run<Result>(
     model: string,
     signal: AbortSignal,
     work: () => Promise<Result>,
+    number = this.takeNumber(),
   ): Promise<Result> {
-    await this.wait(model, signal);
+    await this.wait(model, signal, number);
     try {
       return await work();
     } finally {
@@ -69,10 +81,11 @@ export class BackgroundSlots {
     }
   }
 
-  private wait(model: string, signal: AbortSignal): Promise<void> {
+  private wait(model: string, signal: AbortSignal, number: number): Promise<void> {
     return new Promise((resolve, reject) => {
       signal.throwIfAborted();
       const waiter: Waiter = {
+        number,
         model,
         start: () => {
           signal.removeEventListener('abort', leave);
@@ -84,7 +97,7 @@ export class BackgroundSlots {
         reject(signal.reason);
       };
       signal.addEventListener('abort', leave, { once: true });
-      this.waiters.push(waiter);
+      this.waiters = [...this.waiters, waiter].sort((a, b) => a.number - b.number);
       this.serve();
     });
   }

@@ -82,10 +82,18 @@ export async function equipAgent(config: Config, equipment: Equipment): Promise<
     let runtimeView = getRuntimeContentGenerator();
     if (model) {
       const grades = config.getSubagentManager()?.getAvailableModelGrades() ?? {};
-      const chosen = Object.hasOwn(grades, model) ? grades[model] : model;
-      own.getModel = () => chosen ?? model;
-      // What is wrong with it, its first request will say.
-      runtimeView = await findModelView(own, chosen ?? model).catch(() => undefined);
+      const chosen = Object.hasOwn(grades, model) ? (grades[model] ?? model) : model;
+      // A grade that the settings do not allow is no model either.
+      const isGradeAlone = chosen === model && isGrade(config, model);
+      if (isGradeAlone) {
+        config.warnings.push(
+          `The agent ${definition.name} works with the model of the session: agents.allowedGrades leaves out "${model}".`,
+        );
+      } else {
+        own.getModel = () => chosen;
+        // What is wrong with it, its first request will say.
+        runtimeView = await findModelView(own, chosen).catch(() => undefined);
+      }
     }
     await rebuildToolRegistryOnOverride(own, config);
     return { own, runtimeView, cleanup };
@@ -93,6 +101,11 @@ export async function equipAgent(config: Config, equipment: Equipment): Promise<
     cleanup();
     throw error;
   }
+}
+
+function isGrade(config: Config, name: string): boolean {
+  const { modelGrades = {} } = config.getAgentsSettings();
+  return Object.hasOwn(modelGrades, name) && modelGrades[name] !== name;
 }
 
 /** A registry of its own, with the tools that the base's servers have brought. */

@@ -84,6 +84,8 @@ export interface AgentLaunch {
 
 export interface LaunchedAgent {
   entry: BackgroundAgentEntry;
+  /** It begins when another one in the background has ended. */
+  isWaiting: boolean;
   /** Never fails. */
   end: Promise<AgentOutcome>;
 }
@@ -97,6 +99,7 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
   const { definition, description, prompt, isBackgrounded, earlier, fork } = launch;
   const registry = config.getBackgroundTaskRegistry();
   if (!registry) throw new Error('This session keeps no agents.');
+  const number = registry.slots.takeNumber();
   const name = definition.name.toLowerCase().replaceAll(/[^a-z0-9_-]/g, '');
   const agentId = earlier?.agentId ?? `${name || 'agent'}-${randomUUID().slice(0, 8)}`;
   const place = await findWorkplace(config, launch, agentId);
@@ -188,10 +191,13 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
     }
   };
   const run = async (): Promise<AgentOutcome> => {
-    if (isBackgrounded) {
+    const save = async () => {
       await writeAgentMeta(metaPath, describeAgent(own, entry, launch));
       if (fork && !earlier) await saveForkStart(config, agentId, fork);
-    }
+    };
+    // Meanwhile it queues up: who comes first must not depend on the disk.
+    const saved = isBackgrounded ? save() : Promise.resolve();
+    saved.catch(() => {});
     const workInSpan = async () => {
       // A span describes results only.
       const end = await (own.getToolSpans() ?? NO_TOOL_SPANS).runWithSubagentSpan(
@@ -208,12 +214,13 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
     let outcome: AgentOutcome;
     try {
       outcome = await (isBackgrounded
-        ? registry.slots.run(own.getModel(), signal, workInSpan)
+        ? registry.slots.run(own.getModel(), signal, () => saved.then(workInSpan), number)
         : workInSpan());
     } catch (error) {
       const terminateMode = signal.aborted ? 'CANCELLED' : 'ERROR';
       outcome = { terminateMode, text: '', turnsUsed: 0, message: getErrorMessage(error) };
     }
+    await saved.catch(() => {});
     stopMonitors();
     cleanup();
     const worktree = await place.leave();
@@ -230,7 +237,8 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
     registry.finish(entry, end, stats);
     return outcome;
   };
-  return { entry, end: run() };
+  const end = run();
+  return { entry, end, isWaiting: registry.slots.isWaiting(number) };
 }
 
 /** Also what comes in the moment of the answer is answered. Later messages find nobody: `close` says so. */

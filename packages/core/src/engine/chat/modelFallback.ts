@@ -2,6 +2,7 @@ import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import type { ChatEvent } from '../client/turnEvents.ts';
 import { InvalidStreamError } from '../content/content.ts';
+import { getFailureStatus } from '../retry/errorClassification.ts';
 import { isQuotaExhausted } from '../retry/quotaMessage.ts';
 import { isWorthRetrying } from '../retry/retryLoop.ts';
 import type { ChatConfig } from './llmChat.ts';
@@ -45,10 +46,12 @@ export async function* answerWithFallbacks(
   }
 }
 
-/** As opposed to an error that is never tried again: another model would not mend that. */
+/** As opposed to an error that is never tried again: another model would mend only a missing one. */
 function haveRetriesFailed(error: unknown): boolean {
   return (
-    error instanceof InvalidStreamError || (isWorthRetrying(error) && !isQuotaExhausted(error))
+    error instanceof InvalidStreamError ||
+    getFailureStatus(error) === 404 ||
+    (isWorthRetrying(error) && !isQuotaExhausted(error))
   );
 }
 

@@ -65,6 +65,7 @@ class Exchange {
   /** The way to the model whose answer it is. */
   private route: ModelRoute | undefined;
   private isCommitted = false;
+  private hasCalls = false;
 
   constructor(chat: LlmChat, request: SendRequest, promptId: string) {
     this.chat = chat;
@@ -90,8 +91,8 @@ class Exchange {
       const takeBack = () => answer.takeBack();
       if (request.allowFallback === false) yield* answerOn(route);
       else yield* answerWithFallbacks(chat.config, route, { answerOn, takeBack, signal });
-      // Its calls run next.
-      await chat.waitForRecording();
+      // Its calls run next. A disk may take its time, and an answer without any is complete.
+      if (this.hasCalls) await chat.waitForRecording();
     } catch (error) {
       if (error instanceof AnswerTooLongError) answer.takeBack();
       if (!signal?.aborted) await this.report(error);
@@ -181,6 +182,7 @@ class Exchange {
 
   private commit(parts: Part[], route: ModelRoute): void {
     this.isCommitted = true;
+    this.hasCalls = parts.some(({ functionCall }) => functionCall);
     const { usage, storedTurn } = this.answer;
     this.chat.commitAssistantTurn(parts, route, this.request, usage, storedTurn);
   }

@@ -191,8 +191,13 @@ export function getHardRescueFailureMessage(
   );
   const names = Object.entries(CompressionStatus);
   const name = names.find(([, status]) => status === compressionStatus)?.[0] ?? compressionStatus;
-  return `Context is too large to send safely after automatic compression. Estimated prompt tokens: ${tokens}; hard limit: ${hardLimit}; compression status: ${name}. Start a new session or reduce the resumed history before continuing.`;
+  return `Context is too large to send safely after automatic compression. Estimated prompt tokens: ${tokens}; hard limit: ${hardLimit}; compression status: ${name}. ${hardLimit < SMALL_WINDOW ? SMALL_WINDOW_ADVICE : 'Start a new session or reduce the resumed history before continuing.'}`;
 }
+
+/** In tokens. Tools and instructions alone take half of it. */
+const SMALL_WINDOW = 16_000;
+const SMALL_WINDOW_ADVICE =
+  'The window of this model is too small for the tools and what they read, and a new session would not help. Choose another model, or let its server offer a larger window and set contextWindowSize for it.';
 
 function matches(patterns: readonly RegExp[], text: string): boolean {
   return patterns.some(pattern => pattern.test(text));

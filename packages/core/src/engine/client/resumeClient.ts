@@ -26,6 +26,7 @@ import {
   repairOrphanedToolUseTurns,
 } from '../chat/historyRepair.ts';
 import type { Content, Part } from '../content/contentTypes.ts';
+import { REFUSED_CALL } from '../content/parts.ts';
 import { findRestorableAskUserQuestion } from '../content/pendingQuestions.ts';
 import type { ToolResultRecorder } from '../scheduler/toolResultRecorder.ts';
 
@@ -74,11 +75,21 @@ export function readResumedConversation(
   const isWaiting = pendingQuestions.length > 0 || interruption.kind === 'none';
   const outcome = describeOutcome(history, isWaiting, repairs.length, historyGaps);
   if (outcome.notice && outcome.kind !== 'degraded_history') {
-    outcome.notice = describeCancel(conversation.messages) ?? outcome.notice;
+    outcome.notice = hasEndedWithRefusal(history)
+      ? undefined
+      : (describeCancel(conversation.messages) ?? outcome.notice);
   }
   const damage = describeDamage(history, conversation.messages, misplacedCount);
   if (damage) outcome.notice = [damage, outcome.notice].filter(Boolean).join('\n');
   return { history, tokenCounts, countedLength, outcome };
+}
+
+/** The user has refused a call, and knows that nothing followed. */
+function hasEndedWithRefusal(history: readonly Content[]): boolean {
+  const responses = history.at(-1)?.parts?.flatMap(part => part.functionResponse ?? []) ?? [];
+  return responses.some(({ response = {} }) =>
+    Object.values(response).some(text => String(text).startsWith(REFUSED_CALL)),
+  );
 }
 
 /** Nothing when the last turn was not ended by the user, or by a limit that the user has set. */

@@ -1,6 +1,7 @@
 /** What the model has to know besides the message: collected right before each request. */
 import type { ApprovalMode } from '../../config/approvalMode.ts';
 import type { Config } from '../../config/config.ts';
+import { keepForConfig } from '../../config/sessionState.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import {
@@ -11,6 +12,7 @@ import {
 import { getFailureGuardMode } from '../loopDetection/failureGuardMode.ts';
 import { reportFailureGuard } from '../loopDetection/failureGuardReport.ts';
 import { takeRepeatedFailureAdvice } from '../loopDetection/repeatedToolCalls.ts';
+import { formatDateForContext } from '../prompts/environmentContext.ts';
 import {
   getArenaSystemReminder,
   getManualPlanExitSystemReminder,
@@ -54,6 +56,7 @@ export async function addTurnReminders(
   );
   // What is taken from here on is in the history before anything can interrupt.
   const texts = [
+    takeNewDay(client.config),
     reminders.takeMcpServerInstructionsReminder(),
     reminders.takeChangedMcpToolsReminder(),
     ...awaited,
@@ -74,6 +77,17 @@ export async function addTurnReminders(
 }
 
 const MEMORY_WAIT_MS = 500;
+
+/** The conversation begins with the date, and may go on for days. */
+function takeNewDay(config: Config): string | undefined {
+  const told = toldDays(config);
+  const day = formatDateForContext();
+  if (told.day === day) return undefined;
+  told.day = day;
+  return `A new day has begun: today is ${day}.`;
+}
+
+const toldDays = keepForConfig(() => ({ day: formatDateForContext() }));
 
 function takeFailureAdvice({ toolFailures }: PromptWork, promptId: string): string | undefined {
   const advice = takeRepeatedFailureAdvice(toolFailures);

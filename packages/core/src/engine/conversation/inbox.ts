@@ -54,7 +54,7 @@ const RULES = {
   /** What has become of messages to other sessions. */
   receipt: { joins: 'results', opensNoTurn: true },
   shell: { joins: 'end' },
-  monitor: { joins: 'end', isOwed: true },
+  monitor: { joins: 'results', isOwed: true },
   agent: { joins: 'end', isOwed: true, isWork: true },
   workflow: { joins: 'end', isOwed: true, isWork: true },
   peer: { joins: 'alone', isOwed: true, outlivesSession: true },

@@ -4,6 +4,7 @@
  */
 import type { Config } from '../../config/config.ts';
 import { describeReadDenial, findReadDenial } from '../../permissions/deniedReads.ts';
+import { worksForChat } from '../../sessions/worksForChat.ts';
 import { fenceText } from '../../utils/text/fencedText.ts';
 import type { Part } from '../content/contentTypes.ts';
 import { partToString } from '../content/parts.ts';
@@ -84,6 +85,8 @@ export async function readMessage(
 /** Most messages mention nothing, and nothing of it is loaded for them. */
 async function readMentions(query: string, config: Config, signal: AbortSignal) {
   if (findMentions(query).length === 0) return undefined;
+  // Members of a chat would read whatever the owner can. The model has its tools, under his rules.
+  if (worksForChat(config)) return undefined;
   const { handleAtCommand } = await import('../mentions/handleAtCommand.ts');
   return handleAtCommand({ query, config, signal });
 }

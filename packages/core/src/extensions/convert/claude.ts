@@ -138,7 +138,7 @@ function insertFolder(command: string, folder: string): string {
   return result;
 }
 
-const ROOT_VARIABLES = ['${CLAUDE_PLUGIN_ROOT}', '${extensionPath}'];
+export const ROOT_VARIABLES = ['${CLAUDE_PLUGIN_ROOT}', '${extensionPath}'];
 
 function quoteFolder(folder: string): string {
   return process.platform === 'win32' ? `"${folder}"` : quoteForShell(folder);

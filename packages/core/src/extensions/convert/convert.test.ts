@@ -69,6 +69,22 @@ test('the hooks of a plug-in for Claude keep their time, and know the tools by t
   expect(await load()).toMatchObject({ hooks });
 });
 
+test('commands and skills of a plug-in for Claude speak our language', async () => {
+  home.write('.claude-plugin/plugin.json', { name: 'c' });
+  const text = 'See !`git log` and !`echo }`, then $ARGUMENTS with ${CLAUDE_PLUGIN_ROOT}/run.sh';
+  home.write('commands/git/fix.md', text);
+  home.write('skills/fix/SKILL.md', text);
+  home.write('skills/fix/other.txt', text);
+  await convertPackage(home.project);
+  expect(home.read('commands/git/fix.md')).toBe(
+    'See !{git log} and `echo }`, then {{args}} with ${extensionPath}/run.sh',
+  );
+  expect(home.read('skills/fix/SKILL.md')).toBe(
+    'See (run `git log` for this) and (run `echo }` for this), then (what the user asks for) with ../../run.sh',
+  );
+  expect(home.read('skills/fix/other.txt')).toBe(text);
+});
+
 test('an Agent Plugin has servers only in its own folders', async () => {
   home.write('.agent-plugin/plugin.json', { $schema: 'urn:agent-plugins:v1', name: 'p' });
   const mcp = (entry: object) =>

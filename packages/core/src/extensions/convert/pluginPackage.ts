@@ -1,12 +1,14 @@
 /** Puts the parts of a plug-in where extensions have theirs. Works on a copy of our own. */
 import { cp, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { basename, dirname, join, relative, sep } from 'node:path';
 import { stringify } from 'yaml';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { listFolderTree } from '../../utils/files/folderTree.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
 import { parseFrontMatter, splitFrontMatter } from '../../utils/text/frontMatter.ts';
 import { normalizeContent } from '../../utils/text/sanitizeText.ts';
 import { convertClaudeAgentConfig, convertClaudeToTarnConfig } from './claude.ts';
+import { convertClaudeCommand, convertClaudeSkill } from './claudeTexts.ts';
 import { readHooksFile, resolveMcpServers, resolvePluginRelativeFile } from './pluginFiles.ts';
 
 type Members = Record<string, unknown>;
@@ -28,6 +30,10 @@ export async function buildPluginPackage(
   const mcpServers = await resolveMcpServers(folder, manifest['mcpServers'], product);
   for (const kind of PARTS) await placeParts(folder, kind, manifest[kind], isCompleteList);
   await convertAgents(join(folder, 'agents'));
+  await convertTexts(join(folder, 'commands'), convertClaudeCommand);
+  await convertTexts(join(folder, 'skills'), (text, file) =>
+    convertClaudeSkill(text, relative(dirname(file), folder).replaceAll(sep, '/') || '.'),
+  );
   const declared = manifest['hooks'];
   const hooks = isRecord(declared) ? declared : readHooksFile(folder, declared);
   const config = convertClaudeToTarnConfig({ ...manifest, mcpServers, hooks });
@@ -83,6 +89,21 @@ async function convertAgents(folder: string): Promise<void> {
     } catch (error) {
       log.warn(`The agent ${name} could not be converted:`, error);
     }
+  }
+}
+
+/** Where nothing is to be translated, a file stays as it is. */
+async function convertTexts(
+  folder: string,
+  convert: (text: string, file: string) => string,
+): Promise<void> {
+  const entries = await listFolderTree(folder).catch(() => []);
+  for (const entry of entries) {
+    if (!entry.isFile() || !entry.name.endsWith('.md')) continue;
+    const file = join(entry.parentPath, entry.name);
+    const text = await readFile(file, 'utf8');
+    const converted = convert(text, file);
+    if (converted !== text) await writeFile(file, converted);
   }
 }
 

@@ -69,6 +69,8 @@ export class FileSearch {
     this.running = search.catch(() => {});
     const found = await search;
     signal?.throwIfAborted();
+    // The file may be a moment old, and its user knows that it is there.
+    if (found.length === 0) this.refreshBehind(true);
     return found;
   }
 
@@ -99,19 +101,25 @@ export class FileSearch {
     return this.useIndex(await FileIndex.create(fileList));
   }
 
-  private refreshBehind(): void {
-    this.refreshing ??= this.refresh()
+  private refreshBehind(isSure = false): void {
+    if (isSure && this.refreshing) {
+      void this.refreshing.then(() => this.refreshBehind(true));
+      return;
+    }
+    this.refreshing ??= this.refresh(isSure)
       .catch(error => logger.debug('The file list could not be renewed:', error))
       .finally(() => {
         this.refreshing = undefined;
       });
   }
 
-  private async refresh(): Promise<void> {
+  /** Looks only every few seconds, unless it is sure that something is missing. */
+  private async refresh(isSure: boolean): Promise<void> {
+    if (this.isDisposed) return;
     const options = this.getCrawlOptions();
     const { crawlDirectory, useGitignore } = options;
     const stateKey = getStateKey(options);
-    if (!hasFileListChanged(stateKey, crawlDirectory)) return;
+    if (!isSure && !hasFileListChanged(stateKey, crawlDirectory)) return;
     const state = getChangeState(stateKey);
     if (state) {
       noteCheck(stateKey);

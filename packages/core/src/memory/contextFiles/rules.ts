@@ -51,7 +51,9 @@ export async function loadRulesFromDir(
   directory: string,
   excludes: readonly string[],
 ): Promise<RuleFile[]> {
-  const isExcluded = createGlobMatcher(excludes, { dot: true });
+  // "style.md" stands for a file of that name in any folder.
+  const patterns = excludes.map(it => (isAbsolute(it) || it.startsWith('**') ? it : `**/${it}`));
+  const isExcluded = createGlobMatcher(patterns, { dot: true });
   const rules: RuleFile[] = [];
   for (const file of await collectMdFiles(directory)) {
     if (isExcluded(file)) {

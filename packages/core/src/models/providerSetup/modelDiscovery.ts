@@ -7,6 +7,8 @@ export interface DiscoveryRequest {
   apiKey: string;
   staticModels: readonly ProviderModelSpec[];
   signal?: AbortSignal;
+  /** The endpoint does not know the key, and so will refuse all that follows. */
+  onKeyRefused?: () => void;
 }
 
 /** The models that an endpoint serves. Nothing after any failure: then the known list has to do. */
@@ -15,6 +17,7 @@ export async function discoverProviderModels({
   apiKey,
   staticModels,
   signal,
+  onKeyRefused,
 }: DiscoveryRequest): Promise<ProviderModelSpec[] | undefined> {
   const url = baseUrl.trim();
   const key = apiKey.trim();
@@ -26,6 +29,7 @@ export async function discoverProviderModels({
     maxRedirects: 2,
     signal,
   });
+  if (answer.kind === 'response' && answer.status === 401) onKeyRefused?.();
   if (answer.kind !== 'response' || !answer.ok) return undefined;
   const ids = readModelIds(parseJson(answer.body.toString()));
   return ids && mergeModelSpecs(ids, staticModels);

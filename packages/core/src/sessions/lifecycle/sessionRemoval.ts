@@ -7,6 +7,7 @@ import {
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { getBackupFolder } from '../fileHistory/backups.ts';
 import { SessionWriterError } from '../lock/writerErrors.ts';
+import { Logger } from '../messageLog.ts';
 import { acquireLifecycleLease } from '../store/sessionLeases.ts';
 import { SessionOrganizationService } from '../store/sessionOrganization.ts';
 import {
@@ -18,6 +19,7 @@ import {
   type ProjectStore,
   type Sidecar,
 } from '../store/sessionPaths.ts';
+import { getTodoFilePath } from '../store/todoPath.ts';
 import {
   openDurableDirectory,
   PARENT_CHANGED_MESSAGE,
@@ -79,9 +81,19 @@ async function removeSessionFiles(store: ProjectStore, sessionId: string): Promi
     cleanupRemovedSessionFiles(store, sessionId, {
       assertCleanupOwned: () => lease.assertCleanupOwned(),
     });
+    await forgetPrompts(store, sessionId);
     return paths.length > 0;
   } finally {
     await lease.release();
+  }
+}
+
+/** They are offered again in the prompt of every later session. */
+async function forgetPrompts(store: ProjectStore, sessionId: string): Promise<void> {
+  try {
+    await new Logger(sessionId, store.storage).forgetSession(sessionId);
+  } catch (error) {
+    store.warn(`The prompts of ${sessionId} are still in the log: ${getErrorMessage(error)}`);
   }
 }
 
@@ -110,6 +122,7 @@ export function cleanupRemovedSessionFiles(
     () => rmSync(getBackupFolder(sessionId), { recursive: true, force: true }),
     () => rmSync(getAgentFolder(store.storage, sessionId), { recursive: true, force: true }),
     () => rmSync(store.storage.getRuntimeStatusPath(sessionId), { force: true }),
+    () => rmSync(getTodoFilePath(sessionId), { force: true }),
   ];
   for (const step of steps) {
     assertOwned(options);

@@ -14,6 +14,8 @@ export class ActiveBranch {
   lastPersistedRecordUuid: string | null = null;
   /** For each turn the record before its prompt. */
   turnParentUuids: Array<string | null> = [];
+  /** The first record since `takeSegmentStart`. */
+  private segmentStartUuid: string | undefined;
   private currentTurn: BranchStep[] = [];
 
   /** Takes a record as the new head, before it is written: the next one may follow at once. */
@@ -24,7 +26,14 @@ export class ActiveBranch {
       this.currentTurn = [];
     }
     this.currentTurn.push(step);
+    this.segmentStartUuid ??= step.uuid;
     this.lastRecordUuid = step.uuid;
+  }
+
+  takeSegmentStart(): string | undefined {
+    const { segmentStartUuid } = this;
+    this.segmentStartUuid = undefined;
+    return segmentStartUuid;
   }
 
   /** After a failed write nothing may name a record that is not there. */
@@ -43,12 +52,14 @@ export class ActiveBranch {
   rebuild(records: readonly ChatRecord[]): void {
     this.restore(this.lastRecordUuid);
     for (const record of records) this.add(record);
+    this.segmentStartUuid = undefined;
     this.lastPersistedRecordUuid = this.lastRecordUuid;
   }
 
   restore(headUuid: string | null, turnParentUuids: readonly (string | null)[] = []): void {
     this.turnParentUuids = [...turnParentUuids];
     this.currentTurn = [];
+    this.segmentStartUuid = undefined;
     this.lastRecordUuid = headUuid;
     this.lastPersistedRecordUuid = headUuid;
   }

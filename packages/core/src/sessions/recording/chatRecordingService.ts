@@ -144,6 +144,11 @@ export class ChatRecordingService extends RecordWriters {
     this.queue.beginClose(options);
   }
 
+  /** The conversation is to go on from here, whatever the end of this session still brings about. */
+  stop(): void {
+    this.queue.stop();
+  }
+
   /** Writes what is left and gives the session free, or hands it over. */
   close(options?: { handoff?: boolean }): Promise<void> {
     this.automaticTitle.abort();
@@ -284,6 +289,14 @@ export class ChatRecordingService extends RecordWriters {
   override recordSlashCommand(payload: SlashCommandPayload): void {
     if (this.getHead() || !this.queue.canWrite()) super.recordSlashCommand(payload);
     else this.earlyCommands.push(this.createSystemRecord('slash_command', payload));
+  }
+
+  /**
+   * The first record since this was last asked. Asked when the client is told that a turn has ended, it
+   * is where the turn began: who has followed it lacks only what is before.
+   */
+  takeTurnStart(): string | undefined {
+    return this.branch.takeSegmentStart();
   }
 
   // Prompts and answers

@@ -165,6 +165,11 @@ export class WriteQueue {
     return this.enqueue(() => move(async path => this.lease?.adoptMovedTranscript(path)));
   }
 
+  /** What is queued is still written, and nothing more. */
+  stop(): void {
+    this.acceptingWrites = false;
+  }
+
   /** A hand-over can be asked for as long as the last records are being written. */
   beginClose({ handoff = false }: { handoff?: boolean } = {}): void {
     if (handoff) this.isHandoff = true;

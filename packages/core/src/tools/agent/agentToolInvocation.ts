@@ -67,15 +67,16 @@ export class AgentToolInvocation extends BaseToolInvocation<AgentToolParams> {
       }
       // Most sessions describe the tool and never use it.
       const { launchAgent } = await import('../../agents/runtime/launchAgent.ts');
-      const { entry, end } = await launchAgent(config, {
+      const { entry, end, isWaiting } = await launchAgent(config, {
         ...(await this.describeLaunch(definition)),
         ...(!isBackgrounded && { signal, onStart: agent => display.follow(agent) }),
       });
       if (!isBackgrounded) return this.describeResult(await end, display);
-      const { slots } = config.getBackgroundTaskRegistry() ?? {};
-      const isWaiting = slots && !slots.hasRoom(entry.model ?? config.getModel());
+      const beginning = isWaiting
+        ? 'As many agents as may work at once do so already. This one begins by itself when one of them has ended'
+        : 'The agent is started in the background';
       return {
-        llmContent: `The agent is started in the background, task_id: ${entry.agentId}.${isWaiting ? ' It may have to wait until another one has ended.' : ''} Its result comes by itself; go on with other work, or end your turn.`,
+        llmContent: `${beginning}, task_id: ${entry.agentId}. Its result comes by itself; go on with other work, or end your turn.`,
         returnDisplay: display.show('background'),
       };
     } catch (error) {

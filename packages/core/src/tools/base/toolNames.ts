@@ -69,9 +69,9 @@ export const ToolDisplayNames: Readonly<Record<ToolKey, string>> = {
   DISPLAY_IMAGE: 'DisplayImage',
   RECORD_ARTIFACT: 'RecordArtifact',
   ARTIFACT: 'Artifact',
-  ASK_USER_QUESTION: 'AskUserQuestion',
+  ASK_USER_QUESTION: 'Question',
   ENTER_PLAN_MODE: 'EnterPlanMode',
-  EXIT_PLAN_MODE: 'ExitPlanMode',
+  EXIT_PLAN_MODE: 'Plan',
   ENTER_WORKTREE: 'EnterWorktree',
   EXIT_WORKTREE: 'ExitWorktree',
   TODO_WRITE: 'TodoWrite',
@@ -88,10 +88,10 @@ export const ToolDisplayNames: Readonly<Record<ToolKey, string>> = {
   TEAM_DELETE: 'TeamDelete',
   TEAM_PLAN_APPROVAL: 'TeamPlanApproval',
   CREATE_SUB_SESSION: 'CreateSubSession',
-  CRON_CREATE: 'CronCreate',
-  CRON_LIST: 'CronList',
-  CRON_DELETE: 'CronDelete',
-  LOOP_WAKEUP: 'LoopWakeup',
+  CRON_CREATE: 'Schedule',
+  CRON_LIST: 'Schedules',
+  CRON_DELETE: 'Unschedule',
+  LOOP_WAKEUP: 'WakeUp',
   GET_GOAL: 'GetGoal',
   UPDATE_GOAL: 'UpdateGoal',
   PROPOSE_GOAL: 'ProposeGoal',
@@ -104,4 +104,11 @@ export const ToolDisplayNames: Readonly<Record<ToolKey, string>> = {
 export const ToolNamesMigration: Readonly<Record<string, BuiltinToolName>> = {};
 
 /** Former display names and what they are called now. */
-export const ToolDisplayNamesMigration: Readonly<Record<string, string>> = {};
+export const ToolDisplayNamesMigration: Readonly<Record<string, string>> = {
+  AskUserQuestion: ToolDisplayNames.ASK_USER_QUESTION,
+  ExitPlanMode: ToolDisplayNames.EXIT_PLAN_MODE,
+  CronCreate: ToolDisplayNames.CRON_CREATE,
+  CronList: ToolDisplayNames.CRON_LIST,
+  CronDelete: ToolDisplayNames.CRON_DELETE,
+  LoopWakeup: ToolDisplayNames.LOOP_WAKEUP,
+};

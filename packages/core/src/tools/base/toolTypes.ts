@@ -177,6 +177,8 @@ export interface McpConfirmationDetails extends ConfirmationBase {
 export interface PlanConfirmationDetails extends ConfirmationBase {
   type: 'plan';
   plan: string;
+  /** The work then goes on in a mode that asks. */
+  asksBeforeEdits?: boolean;
 }
 
 export interface AskUserQuestionConfirmationDetails extends ConfirmationBase {

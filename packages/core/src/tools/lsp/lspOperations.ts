@@ -18,6 +18,7 @@ import {
   resolveUri,
   toPosition,
 } from './lspTarget.ts';
+import { listWorkspaceDiagnostics } from './workspaceDiagnostics.ts';
 
 interface Operation {
   label: string;
@@ -154,18 +155,6 @@ async function listDiagnostics(call: LspCall, { service, limit, options }: Query
   if (diagnostics.length === 0) return `No diagnostics found for ${file}.`;
   const found = diagnostics.map(diagnostic => ({ uri, diagnostic }));
   return formatDiagnostics(call, limit, found, `Diagnostics for ${file}:`);
-}
-
-async function listWorkspaceDiagnostics(
-  call: LspCall,
-  { service, limit, options }: Query,
-): Promise<Answer> {
-  const files = await service.questions.workspaceDiagnostics(call.params.serverName, ALL, options);
-  const found = call
-    .keepReadable(files, ({ uri }) => uri)
-    .flatMap(({ uri, diagnostics }) => diagnostics.map(diagnostic => ({ uri, diagnostic })));
-  if (found.length === 0) return 'No diagnostics found in the workspace.';
-  return formatDiagnostics(call, limit, found, 'Diagnostics in the workspace:');
 }
 
 function formatDiagnostics(

@@ -92,6 +92,14 @@ export class LspToolInvocation extends BaseToolInvocation<LspToolParams> impleme
     });
   }
 
+  hasChanged(uri: string): boolean {
+    const filePath = toFilePath(uri);
+    return (
+      filePath !== undefined &&
+      this.config.getCommitAttributionService().getFile(filePath) !== undefined
+    );
+  }
+
   async judgeRead(filePath: string): Promise<PermissionDecision> {
     const cwd = this.config.getTargetDir();
     const call = { toolName: ToolNames.READ_FILE, filePath, cwd };

@@ -107,6 +107,7 @@ class ExitPlanModeInvocation extends BaseToolInvocation<ExitPlanModeParams> {
       type: 'plan',
       title: 'The plan is ready',
       plan: this.params.plan,
+      asksBeforeEdits: this.getNextMode() === ApprovalMode.DEFAULT,
       onConfirm: async outcome => {
         this.acceptsEdits = outcome === ToolConfirmationOutcome.ProceedAlways;
       },
@@ -116,7 +117,7 @@ class ExitPlanModeInvocation extends BaseToolInvocation<ExitPlanModeParams> {
   async execute(): Promise<ToolResult> {
     const { config } = this;
     const plan = this.params.plan.trim();
-    const before = config.getPlanExecutionMode() ?? config.getPrePlanMode() ?? ApprovalMode.DEFAULT;
+    const before = this.getNextMode();
     // Whoever worked with more freedom before has lost none of it by accepting edits.
     const widens = this.acceptsEdits && before === ApprovalMode.DEFAULT;
     // Fails without trust in the folder, and plan mode goes on.
@@ -126,6 +127,12 @@ class ExitPlanModeInvocation extends BaseToolInvocation<ExitPlanModeParams> {
       llmContent: `The user has approved the plan. Plan mode is off: carry the plan out now.${notice}\n\n${plan}`,
       returnDisplay: plan,
     };
+  }
+
+  /** The mode in which the user worked before, or has chosen for the work. */
+  private getNextMode(): ApprovalMode {
+    const { config } = this;
+    return config.getPlanExecutionMode() ?? config.getPrePlanMode() ?? ApprovalMode.DEFAULT;
   }
 
   /**

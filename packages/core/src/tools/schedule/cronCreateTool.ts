@@ -78,7 +78,7 @@ export class CronCreateTool extends BaseDeclarativeTool<CronCreateParams> {
 /** For the model to pass on: a forgotten schedule costs money. */
 export function describeExpiry(maxAgeDays: number | undefined = Number.POSITIVE_INFINITY): string {
   if (!Number.isFinite(maxAgeDays)) {
-    return 'Recurring tasks never auto-expire in this configuration — they keep firing until deleted with CronDelete. Tell the user the job runs until cancelled when scheduling recurring jobs.';
+    return 'Recurring tasks never auto-expire in this configuration — they keep firing until deleted with cron_delete. Tell the user the job runs until cancelled when scheduling recurring jobs.';
   }
   const span = maxAgeDays === 1 ? '1 day' : `${maxAgeDays} days`;
   return `Recurring tasks auto-expire after ${span} — they fire one final time, then are deleted. This bounds how long a forgotten schedule keeps firing. Tell the user about the ${span} limit when scheduling recurring jobs.`;

@@ -12,7 +12,12 @@ export interface CronDeleteParams {
 
 const SCHEMA = {
   type: 'object',
-  properties: { id: { type: 'string', description: 'As CronCreate or CronList has told it.' } },
+  properties: {
+    id: {
+      type: 'string',
+      description: `As ${ToolNames.CRON_CREATE} or ${ToolNames.CRON_LIST} has told it.`,
+    },
+  },
   required: ['id'],
 };
 
@@ -56,7 +61,7 @@ class CronDeleteInvocation extends BaseToolInvocation<CronDeleteParams> {
     const { id } = this.params;
     try {
       const isGone = await (await getSchedules(this.config)).deleteJob(id);
-      if (!isGone) return refuse(`There is no scheduled task "${id}". CronList shows all.`);
+      if (!isGone) return refuse(`There is no scheduled task "${id}". cron_list shows all.`);
     } catch (error) {
       return refuse(`The task could not be deleted: ${getErrorMessage(error)}`);
     }

@@ -21,7 +21,7 @@ export class CronListTool extends BaseDeclarativeTool<object> {
     super(
       ToolNames.CRON_LIST,
       ToolDisplayNames.CRON_LIST,
-      `List all cron jobs scheduled via CronCreate (session-only, or durable under ${CRON_TASKS_DISPLAY_PATH}) and pending loop wakeups scheduled via LoopWakeup (always session-only).`,
+      `List all cron jobs scheduled via ${ToolNames.CRON_CREATE} (session-only, or durable under ${CRON_TASKS_DISPLAY_PATH}) and pending loop wakeups scheduled via ${ToolNames.LOOP_WAKEUP} (always session-only).`,
       Kind.Other,
       { type: 'object', properties: {} },
       true,

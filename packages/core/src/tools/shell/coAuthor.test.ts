@@ -14,7 +14,11 @@ test.each([
   ],
   ['git commit --message="x" # -m "y"', `git commit --message="x\n\n${TRAILER}" # -m "y"`],
   [`git commit -m "x\n\n${TRAILER}"`, undefined],
-  ['git commit -m "$(cat <<\'EOF\'\nx\nEOF\n)"', undefined],
+  [
+    'git add . && git commit -m "$(cat <<\'EOF\'\nx "y"\n\nWhy: z\nEOF\n)" && git push',
+    `git add . && git commit -m "$(cat <<'EOF'\nx "y"\n\nWhy: z\n${TRAILER}\nEOF\n)" && git push`,
+  ],
+  ['git commit -F - <<EOF\nx\nEOF', `git commit -F - <<EOF\nx\n\n${TRAILER}\nEOF`],
   ['git commit -m "x `date`"', undefined],
   ['git commit -m "x"$(date)', undefined],
   ['git commit -F \'-m "x"\'', undefined],

@@ -20,17 +20,34 @@ export function addCoAuthor(
 ): string {
   if (!/\b(?:git|gh)\b/.test(command)) return command;
   const changed = commit
-    ? changeText(
-        command,
-        findAttributableCommitSegment(command, directory),
-        MESSAGE_OPTION,
-        addTrailer,
-      )
+    ? changeCommit(command, findAttributableCommitSegment(command, directory))
     : command;
   return pr
     ? changeText(changed, findGhPrCreateSegment(changed), BODY_OPTION, addLastLine)
     : changed;
 }
+
+function changeCommit(command: string, range: TextRange | null): string {
+  if (!range) return command;
+  const before = command.slice(0, range.start);
+  const rest = command.slice(range.start);
+  for (const pattern of HERE_DOCUMENTS) {
+    const document = pattern.exec(rest);
+    if (!document || document.index >= range.end - range.start) continue;
+    const [found, start = '', , , text = '', end = ''] = document;
+    const changed = start + addTrailer(text, true) + end;
+    return (
+      before + rest.slice(0, document.index) + changed + rest.slice(document.index + found.length)
+    );
+  }
+  return changeText(command, range, MESSAGE_OPTION, addTrailer);
+}
+
+/** The two ways in which long messages are given: `-m "$(cat <<'EOF' …)"` and `-F - <<'EOF' …`. */
+const HERE_DOCUMENTS: readonly RegExp[] = [
+  /((?<=\s)(?:-[a-zA-Z]*m\s*|--message(?:=|\s+))"\$\(cat\s*<<-?\s*(['"]?)(\w+)\2[ \t]*\n)([\s\S]*?)(\n[ \t]*\3\s*\)")/,
+  /((?<=\s)(?:-F\s*-|--file(?:=|\s+)-)[ \t]*<<-?\s*(['"]?)(\w+)\2[ \t]*\n)([\s\S]*?)(\n[ \t]*\3(?=\s|$))/,
+];
 
 const MESSAGE_OPTION = '(?:-[a-zA-Z]*m\\s*|--message(?:=|\\s+))';
 const BODY_OPTION = '(?:-b\\s*|--body(?:=|\\s+))';

@@ -1,25 +1,13 @@
 import { mkdir, readFile } from 'node:fs/promises';
-import { join } from 'node:path';
-import { Storage } from '../../config/storage/storage.ts';
+import { getTodoFilePath, getTodoFolder } from '../../sessions/store/todoPath.ts';
 import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { atomicWriteFile } from '../../utils/files/atomicWrite.ts';
-import { assertSafePathSegment } from '../../utils/paths/safeSegment.ts';
 import { isTodoItem, type TodoItem } from './todoItem.ts';
 
 export interface TodoPlan {
   /** Names the plan that the list belongs to, from its first item to its last. */
   planId?: string;
   todos: TodoItem[];
-}
-
-export function getTodoFilePath(sessionId = 'default'): string {
-  const name = `${sessionId}.json`;
-  assertSafePathSegment(name);
-  return join(getTodoFolder(), name);
-}
-
-function getTodoFolder(): string {
-  return join(Storage.getRuntimeBaseDir(), 'todos');
 }
 
 /** A session without a file has an empty list. */

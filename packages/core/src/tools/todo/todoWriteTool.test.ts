@@ -5,8 +5,9 @@ import { beforeEach, expect, test } from 'vitest';
 import { Config } from '../../config/config.ts';
 import { HookSystem } from '../../hooks/hookSystem.ts';
 import { promptIdContext, subagentNameContext } from '../../runtime/asyncContexts.ts';
+import { getTodoFilePath } from '../../sessions/store/todoPath.ts';
 import { buildActiveTodoReminder } from './activeTodoReminder.ts';
-import { getTodoFilePath, readTodoPlanFromFile } from './todoFile.ts';
+import { readTodoPlanFromFile } from './todoFile.ts';
 import type { TodoItem } from './todoItem.ts';
 import { TodoWriteTool } from './todoWriteTool.ts';
 

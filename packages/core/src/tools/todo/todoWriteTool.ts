@@ -5,6 +5,7 @@ import type { Config } from '../../config/config.ts';
 import { detectTodoChanges, type TodoChanges } from '../../hooks/todoChanges.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { subagentIdentityContext, subagentNameContext } from '../../runtime/asyncContexts.ts';
+import { getTodoFilePath } from '../../sessions/store/todoPath.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { moveCorruptFileAside } from '../../utils/files/atomicWrite.ts';
 import { SchemaValidator } from '../../utils/json/schemaValidator.ts';
@@ -12,12 +13,7 @@ import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
 import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
 import { Kind, ToolErrorType, type ToolResult } from '../base/toolTypes.ts';
 import { refreshActiveTodoReminder } from './activeTodoReminder.ts';
-import {
-  getTodoFilePath,
-  readTodoPlanFromFile,
-  type TodoPlan,
-  writeTodosToFile,
-} from './todoFile.ts';
+import { readTodoPlanFromFile, type TodoPlan, writeTodosToFile } from './todoFile.ts';
 import { TODO_STATUSES, type TodoItem } from './todoItem.ts';
 import { findTodoListFault } from './todoValidation.ts';
 

@@ -4,6 +4,7 @@ import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import type { Session } from '../acpSession.ts';
 import { formatError } from '../formatError.ts';
+import { takeTurnStart } from '../promptTurn.ts';
 import type { TurnKindOfSession } from '../sessionGates.ts';
 import { isTaskNews } from './backgroundNotifications.ts';
 
@@ -113,6 +114,7 @@ export class AutomaticTurns {
       reason,
       source: isGoal ? 'goal' : 'background_notification',
       ...(isGoal && { promptId }),
+      _meta: takeTurnStart(this.session.config),
     });
   }
 }

@@ -134,7 +134,8 @@ export class StopContinuation {
 
   private next(): InboxEntry {
     const modelText = this.work.guard.beginAttempt();
-    return { kind: 'prompt', modelText, displayText: modelText };
+    // Nobody has said it, so nobody reads it: neither now nor when the session is opened again.
+    return { kind: 'prompt', modelText, displayText: '' };
   }
 
   private reportExhaustion(): void {

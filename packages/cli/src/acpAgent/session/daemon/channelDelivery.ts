@@ -32,12 +32,13 @@ export function scheduleChannelDelivery(
   { client, id: callerSessionId }: Session,
   delivery: PromptChannelDelivery,
   text: string,
+  promptId: string | undefined,
 ): void {
   const method = SERVE_CONTROL_EXT_METHODS.channelDelivery;
   if (!text || !client.offers(method)) return;
   const submit = () =>
     client
-      .request(method, { callerSessionId, ...delivery, text })
+      .request(method, { callerSessionId, ...delivery, text, promptId })
       .catch(error => logger.warn(`Channel delivery submission failed: ${getErrorMessage(error)}`));
   setTimeout(submit).unref();
 }

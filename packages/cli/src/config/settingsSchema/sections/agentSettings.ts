@@ -37,10 +37,13 @@ export const agentSettings = section('Agents', 'Subagents and messages between s
       entries: 'texts',
     },
   ),
-  allowedGrades: list('Allowed grades', 'The only grades that count, if some are listed.'),
+  allowedGrades: list(
+    'Allowed grades',
+    'The only grades that count, if some are listed. Agents of another grade work with the model of the session.',
+  ),
   maxParallelAgentsByModel: map<number>(
     'Parallel agents',
-    'How many agents may work at a time, by model.',
+    'How many agents may work in the background at a time, by model.',
     { entries: 'numbers' },
   ),
   arena: section('Arena', 'Several models at the same task.', {

@@ -64,7 +64,7 @@ export const modelSettings = section('Model', 'The main model and its limits.', 
   ),
   fallbacks: list(
     'Fallback models',
-    'Up to three models to try when the main one is not available.',
+    'Up to three models to try when the main one does not exist, or does not answer for nearly a minute.',
   ),
   maxWallTimeSeconds: number(
     'Time budget',

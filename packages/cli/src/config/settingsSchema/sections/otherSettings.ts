@@ -161,8 +161,7 @@ export const otherSettings = {
       { default: 16, range: [1], requiresRestart: true, workspaceRestricted: true },
     ),
   }),
-  channels: map<ChannelSetting>('Channels', 'Chat channels of this workspace.', {
+  channels: map<ChannelSetting>('Channels', 'Chats in which people talk to the agent.', {
     secret: true,
-    undocumented: true,
   }),
 } as const;

@@ -47,13 +47,15 @@ export function registerSessionTurns(routes: ServeRoutes): void {
     runtime.bridge.removePendingPrompt(sessionId, params['promptId'] ?? '', context),
   );
 
-  change('post', '/mid-turn-message', ({ runtime: { bridge }, sessionId, body, context }) => {
+  change('post', '/mid-turn-message', async ({ runtime, sessionId, body, context }) => {
+    const { bridge } = runtime;
     const text = body['message'];
     if (typeof text !== 'string') throw new RequestError('`message` must be a string');
     const content =
       body['content'] === undefined ? undefined : parseMediaBlocks(body['content'], 'content');
     if (!text.trim() && !content?.length) throw new RequestError('`message` must not be empty');
     const messageId = parseOptionalText(body, 'messageId');
+    await bridge.findCloseOutcome(sessionId);
     return bridge.enqueueMidTurnMessage(sessionId, { text, messageId, content }, context);
   });
   read('/mid-turn-messages', ({ runtime: { bridge }, sessionId, context }) =>

@@ -11,6 +11,8 @@ interface WorkingLineProps {
   subject?: string | undefined;
   /** The time goes on. */
   isHidden?: boolean;
+  /** A question waits for the user: that is no work. */
+  isWaiting?: boolean;
   /** Escape goes to a running command. */
   isEscapeTaken?: boolean;
   /** A command of the model wants an answer that only the user can type. */
@@ -23,17 +25,28 @@ interface WorkingLineProps {
 export function WorkingLine({
   subject,
   isHidden = false,
+  isWaiting = false,
   isEscapeTaken = false,
   isCommandAsking = false,
   agentTokens = 0,
 }: WorkingLineProps): ReactNode {
-  const [startTime] = useState(Date.now);
-  const [now, setNow] = useState(startTime);
+  const [workedMs, setWorkedMs] = useState(0);
   useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), 1000);
-    return () => clearInterval(timer);
-  }, []);
-  const seconds = Math.floor((now - startTime) / 1000);
+    if (isWaiting) return undefined;
+    let last = Date.now();
+    const count = () => {
+      const now = Date.now();
+      const passed = now - last;
+      last = now;
+      setWorkedMs(worked => worked + passed);
+    };
+    const timer = setInterval(count, 1000);
+    return () => {
+      clearInterval(timer);
+      count();
+    };
+  }, [isWaiting]);
+  const seconds = Math.floor(workedMs / 1000);
   const duration = formatDuration(seconds * 1000, { hideTrailingZeros: true });
   const remarks = [
     ...(seconds > 0 ? [duration] : []),

@@ -28,7 +28,7 @@ import {
   summarizeToolGroup,
 } from '../toolGroups/toolGroupStatus.ts';
 import { describeAgentFigures } from './AgentResultView.tsx';
-import { getFinishedAgent, hasVisibleResult, planGroup } from './groupPlan.ts';
+import { getFinishedAgent, hasVisibleResult, planGroup, shortenError } from './groupPlan.ts';
 import { describeUnlessRepeated } from './repeatedDescription.ts';
 import type { ImageHost } from './TerminalImageMessage.tsx';
 import { ToolNameLine } from './ToolNameLine.tsx';
@@ -46,13 +46,14 @@ interface ToolGroupMessageProps {
 
 /** The calls of one answer. What has become of each, its sign tells. */
 export function ToolGroupMessage({
-  group: { tools },
+  group,
   isPending,
   width,
   availableHeight,
   config,
   showArgs = false,
 }: ToolGroupMessageProps): ReactNode {
+  const tools = group.tools.map(call => shortenError(call, ERROR_ROWS * width));
   if (!showArgs && isQuietGroup(tools)) return <QuietGroup tools={tools} isPending={isPending} />;
   const { shown, hiddenCount } = planGroup(
     tools,
@@ -122,6 +123,7 @@ function QuietGroup({
 const STATUS_COLUMNS = 2;
 /** Commands can hold whole files. The question before them showed everything. */
 const DESCRIPTION_ROWS = 3;
+const ERROR_ROWS = 3;
 
 /** A change in colours over many rows would look like one that was made. */
 function isRefused({ status, resultDisplay: display }: ToolCallDisplay): boolean {

@@ -1,5 +1,7 @@
 /** What a group of running calls shows when not all of it fits. */
 
+import { ToolDisplayNames } from '@tarn-code/core/tools/base/toolNames';
+import { ellipsizeMiddle } from '../../../text/ellipsis.ts';
 import { stringWidth } from '../../../text/textWidth.ts';
 import { type ToolCallDisplay, USER_SHELL_NAME } from '../../history/historyItem.ts';
 import { isQuietGroup } from '../toolGroups/toolGroupStatus.ts';
@@ -92,6 +94,20 @@ export function hasVisibleResult(tool: ToolCallDisplay): boolean {
     !getFinishedAgent(tool) &&
     !(typeof resultDisplay === 'string' && isQuietGroup([tool]))
   );
+}
+
+/**
+ * Of an error the first line says the reason; what follows, such as lines of a file, helps the model.
+ * The output of a command has its reason at the end.
+ */
+export function shortenError(tool: ToolCallDisplay, maxLength: number): ToolCallDisplay {
+  const { name, status, resultDisplay } = tool;
+  if (status !== 'Error' || typeof resultDisplay !== 'string') return tool;
+  if (name === ToolDisplayNames.SHELL || name === USER_SHELL_NAME) return tool;
+  const [reason = ''] = resultDisplay.trimStart().split('\n', 1);
+  // "… was not found in a.js. The lines most like it are 12-15:" announces what is left out.
+  const said = reason.replace(/(?<=\.) [^.]*:$/, '').replace(/:$/, '');
+  return { ...tool, resultDisplay: ellipsizeMiddle(said, maxLength) };
 }
 
 /** One row is enough for an agent that has done its work. */

@@ -48,7 +48,8 @@ function describeAnswer(
     case ToolConfirmationOutcome.ProceedOnceAndSwitchToDefault:
       return t('Switch to Default Mode and allow once (recommended)');
     case ToolConfirmationOutcome.ProceedOnce:
-      return t('Yes, allow once');
+      if (details.type !== 'plan') return t('Yes, allow once');
+      return details.asksBeforeEdits ? t('Yes, and ask me before each edit') : t('Yes, go ahead');
     case ToolConfirmationOutcome.ProceedAlways:
       return details.type === 'plan' ? t('Yes, and accept edits') : t('Yes, and accept all edits');
     case ToolConfirmationOutcome.ProceedAlwaysProject:

@@ -17,7 +17,11 @@ export function ApiKeyStep({ provider, flow, width }: SetupStepProps): ReactNode
       <LineField
         width={width}
         initialText={state.apiKey}
-        placeholder={provider.apiKeyPlaceholder ?? 'sk-...'}
+        placeholder={
+          provider.uiGroup === 'custom'
+            ? t('Empty for a server that needs none')
+            : (provider.apiKeyPlaceholder ?? 'sk-...')
+        }
         error={state.apiKeyError}
         isSecret
         onChange={changeApiKey}

@@ -15,12 +15,19 @@ export function ModelIdsStep({ provider, flow, width, height }: SetupStepProps):
   const { models: staticModels = NO_MODELS } = provider;
   const [served, setServed] = useState<readonly ProviderModelSpec[]>();
   const [isAsking, setIsAsking] = useState(true);
+  const [isKeyRefused, setIsKeyRefused] = useState(false);
   const [fillCount, setFillCount] = useState(0);
   const latest = useRef(flow);
   latest.current = flow;
   useEffect(() => {
     const abort = new AbortController();
-    const request = { baseUrl, apiKey, staticModels, signal: abort.signal };
+    const request = {
+      baseUrl,
+      apiKey,
+      staticModels,
+      signal: abort.signal,
+      onKeyRefused: () => setIsKeyRefused(true),
+    };
     void discoverProviderModels(request).then(found => {
       if (abort.signal.aborted) return;
       setIsAsking(false);
@@ -38,7 +45,9 @@ export function ModelIdsStep({ provider, flow, width, height }: SetupStepProps):
     : [
         isAsking
           ? t('Asking the endpoint for its models…')
-          : t('The endpoint does not tell which models it has.'),
+          : isKeyRefused
+            ? t('The endpoint refuses this key. {{key}} goes back to it.', { key: 'Esc' })
+            : t('The endpoint does not tell which models it has.'),
       ];
   const errorRows = state.modelIdsError ? drawPlainText(state.modelIdsError, width).length : 0;
   const listHeight = height - 1 - errorRows;

@@ -110,8 +110,13 @@ export function createActions(
 
     changeApiKey: (apiKey: string) => change({ apiKey, apiKeyError: undefined }),
     submitApiKey(): void {
-      if (read().apiKey.trim()) goOn();
-      else change({ apiKeyError: t('Enter an API key.') });
+      const { apiKey, provider } = read();
+      if (!apiKey.trim() && provider?.uiGroup !== 'custom') {
+        change({ apiKeyError: t('Enter an API key.') });
+        return;
+      }
+      if (!apiKey.trim()) change({ apiKey: NO_KEY });
+      goOn();
     },
 
     changeModelIds: (modelIds: string) => change({ modelIds, modelIdsError: undefined }),
@@ -149,6 +154,9 @@ export function createActions(
     return false;
   }
 }
+
+/** A server on the user's own machine asks for none, and ignores this one. All client libraries want one. */
+const NO_KEY = 'none';
 
 const NO_ERRORS = {
   baseUrlError: undefined,

@@ -10,6 +10,7 @@ import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource
 import type { Config } from '@tarn-code/core/config/config';
 import { nextFireTime } from '@tarn-code/core/scheduling/cronExpression';
 import type { ListedJob } from '@tarn-code/core/scheduling/cronScheduler';
+import { describeRunProgress } from '@tarn-code/core/workflows/runEntry';
 import { t } from '../../../i18n/translate.ts';
 import { describeRunTree } from '../../../slashCommands/work/workflowRows.ts';
 import { countCalls, elapsedLabel, statusGlyph } from '../../components/messages/workStatus.ts';
@@ -45,10 +46,12 @@ export function listDialogEntries(config: Config): DialogEntry[] {
   });
 }
 
-function describeRow({ kind, label }: BackgroundWorkItem): string {
+function describeRow({ kind, label, run, status }: BackgroundWorkItem): string {
   switch (kind) {
     case 'monitor':
       return `[monitor] ${label}`;
+    case 'workflow':
+      return `[workflow] ${label}${run && status === 'running' ? ` · ${describeRunProgress(run)}` : ''}`;
     case 'dream':
       return t('[dream] memory consolidation');
     default:

@@ -103,7 +103,9 @@ export function HooksDialog(props: DialogProps<'hooks'>): ReactNode {
           width={room.width}
           height={room.rows}
           rows={[...rows, ...refused]}
-          emptyText={t('There are no hooks.')}
+          emptyText={t(
+            'There are no hooks. They stand in the settings: /tc-helper how do I write a hook?',
+          )}
           onSelect={open}
           onEscape={onClose}
         />

@@ -1,8 +1,17 @@
+import {
+  rebuildManagedAutoMemoryIndex,
+  rebuildUserAutoMemoryIndex,
+} from '@tarn-code/core/memory/store/memoryIndex';
 import { refreshMemoryInstruction } from '@tarn-code/core/memory/store/memoryRefresh';
+import {
+  type AutoMemoryTopicDocument,
+  scanAutoMemoryDocumentsFromRoot,
+} from '@tarn-code/core/memory/store/topicDocuments';
 import { getErrorMessage, hasErrorCode } from '@tarn-code/core/utils/errors/errors';
 import { sanitizeMultilineForDisplay } from '@tarn-code/core/utils/text/sanitizeText';
 import { type ReactNode, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import { makeVisibleLine } from '../../../text/visibleText.ts';
 import { useLaunchEditor } from '../../editors/useLaunchEditor.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
@@ -14,7 +23,12 @@ import { describeKeys } from '../parts/keyHints.ts';
 import { ScrolledRows } from '../parts/ScrolledRows.tsx';
 import { getMemoryItems, type MemoryItem, openMemory } from './memoryItems.ts';
 
-/** Opens what is remembered, of the user or of the project. */
+interface Notes {
+  folder: MemoryItem;
+  documents: readonly AutoMemoryTopicDocument[];
+}
+
+/** Opens what is remembered, of the user or of the project. Without a file browser it lists the notes. */
 export function MemoryDialog({
   session,
   width,
@@ -22,6 +36,7 @@ export function MemoryDialog({
   onClose,
 }: DialogProps<'memory'>): ReactNode {
   const { config, settings } = session.starting;
+  const [notes, setNotes] = useState<Notes>();
   /** Where it lies, for somebody who has to go there himself, and why. */
   const [failure, setFailure] = useState<string>();
   const launchEditor = useLaunchEditor(settings, session.terminal);
@@ -31,22 +46,44 @@ export function MemoryDialog({
       if (item.action === 'file') await refreshMemoryInstruction(config);
       onClose();
     } catch (error) {
-      setFailure(`${item.path}\n\n${describeProblem(item, error)}`);
+      if (item.action !== 'folder' || !hasErrorCode(error, 'ENOENT')) return fail(item.path, error);
+      const documents = await scanAutoMemoryDocumentsFromRoot(item.path).catch(() => []);
+      if (documents.length > 0) setNotes({ folder: item, documents });
+      else setFailure(`${item.path}\n\n${t('There is nothing here yet.')}`);
     }
   };
+  const edit = async (note: AutoMemoryTopicDocument, { value }: MemoryItem) => {
+    try {
+      await launchEditor(note.filePath);
+      await (value === 'global'
+        ? rebuildUserAutoMemoryIndex()
+        : rebuildManagedAutoMemoryIndex(config.getProjectRoot()));
+      await refreshMemoryInstruction(config);
+      onClose();
+    } catch (error) {
+      fail(note.filePath, error);
+    }
+  };
+  const fail = (path: string, error: unknown) => setFailure(`${path}\n\n${getErrorMessage(error)}`);
   useKeypress(
     key => {
       if (!keyMatchers.escape(key)) return;
       if (failure) setFailure(undefined);
+      else if (notes) setNotes(undefined);
       else onClose();
     },
     { isActive: true },
   );
   const hints = failure
     ? describeKeys({ escape: 'back' })
-    : describeKeys({ move: true, choose: t('opens'), escape: 'close' });
+    : describeKeys({ move: true, choose: t('opens'), escape: notes ? 'back' : 'close' });
   return (
-    <DialogFrame title={t('Memory')} width={width} height={height} hints={hints}>
+    <DialogFrame
+      title={notes ? notes.folder.label : t('Memory')}
+      width={width}
+      height={height}
+      hints={hints}
+    >
       {room =>
         failure ? (
           <ScrolledRows
@@ -56,8 +93,21 @@ export function MemoryDialog({
             height={room.rows}
             isFocused
           />
+        ) : notes ? (
+          <DescriptiveRadioButtonSelect
+            key="notes"
+            items={notes.documents.map(note => ({
+              key: note.relativePath,
+              value: note,
+              title: makeVisibleLine(note.title),
+              description: makeVisibleLine(note.description || note.relativePath),
+            }))}
+            maxRows={room.rows}
+            onSelect={note => void edit(note, notes.folder)}
+          />
         ) : (
           <DescriptiveRadioButtonSelect
+            key="places"
             items={getMemoryItems(config).map(item => ({
               key: item.value,
               value: item,
@@ -71,11 +121,4 @@ export function MemoryDialog({
       }
     </DialogFrame>
   );
-}
-
-function describeProblem({ action }: MemoryItem, error: unknown): string {
-  if (action === 'folder' && hasErrorCode(error, 'ENOENT')) {
-    return t('There is no file browser here that could open the folder.');
-  }
-  return getErrorMessage(error);
 }

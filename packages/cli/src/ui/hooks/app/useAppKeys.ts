@@ -193,9 +193,11 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
     }
     const move = options.scroll.findMove(key, hasQuestion());
     if (move) return move;
-    if (keyMatchers.showAgents(key) && !hasQuestion() && getOpenAgents(config).get().length > 0) {
-      return () =>
-        session.requests.send({ type: 'open_dialog', request: { dialog: 'open-agents' } });
+    if (keyMatchers.showAgents(key) && !hasQuestion()) {
+      // Those that work on a task and take no messages stand in the list of all that goes on.
+      const hasOpenAgents = getOpenAgents(config).get().length > 0;
+      const dialog = hasOpenAgents ? 'open-agents' : 'background_tasks';
+      return () => session.requests.send({ type: 'open_dialog', request: { dialog } });
     }
     if (keyMatchers.retryFailedPrompt(key)) return () => void session.turns.retryLastPrompt();
     // Tab alone belongs to the input, which may have a list open.

@@ -2,12 +2,7 @@ import { expect, test } from 'vitest';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { TextBufferStore } from '../../textBuffer/useTextBuffer.ts';
 import { VimController } from './useVim.ts';
-import {
-  extractMovementText,
-  findNextWordCol,
-  findPrevWordCol,
-  findWordEndCol,
-} from './vimMotions.ts';
+import { findNextWordCol, findPrevWordCol, findWordEndCol } from './vimMotions.ts';
 import { INITIAL_VIM_STATE, vimReducer } from './vimReducer.ts';
 
 const NAMES: Readonly<Record<string, string>> = { '\x1b': 'escape', '\r': 'return' };
@@ -101,8 +96,6 @@ test('motions that run off the text lead nowhere', () => {
   expect(findPrevWordCol(['', 'ab'], 1, 0, 1)).toEqual([0, 0]);
   expect(findPrevWordCol(['ab'], 0, 0, 1)).toBeUndefined();
   expect(findWordEndCol(['ab'], 0, 1, 1)).toBeUndefined();
-  expect(extractMovementText(['abcd'], 0, 2, 'l', 5)).toEqual({ text: 'cd', linewise: false });
-  expect(extractMovementText(['a', 'b'], 1, 0, 'k', 3)).toEqual({ text: 'a\nb', linewise: true });
 });
 
 test('a count has an upper limit', () => {

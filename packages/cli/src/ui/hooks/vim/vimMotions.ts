@@ -1,6 +1,6 @@
 /** Where vim's motions lead. Columns count code points. Nothing means that a motion leaves the text. */
 
-import { cpSlice, toCodePoints } from '../../../text/textWidth.ts';
+import { toCodePoints } from '../../../text/textWidth.ts';
 import type { LogicalPosition } from '../../textBuffer/textPositions.ts';
 
 type Lines = readonly string[];
@@ -105,32 +105,4 @@ function isSpace(character: string | undefined): boolean {
 
 function isOther(character: string | undefined): boolean {
   return character !== undefined && !isWordChar(character) && !isSpace(character);
-}
-
-export interface MovementText {
-  text: string;
-  linewise: boolean;
-}
-
-/** What a simple movement passes over, in the form in which the register keeps it. */
-export function extractMovementText(
-  lines: Lines,
-  row: number,
-  column: number,
-  movement: string,
-  count: number,
-): MovementText {
-  const line = lines[row] ?? '';
-  switch (movement) {
-    case 'h':
-      return { text: cpSlice(line, Math.max(0, column - count), column), linewise: false };
-    case 'l':
-      return { text: cpSlice(line, column, column + count), linewise: false };
-    case 'j':
-      return { text: lines.slice(row, row + count + 1).join('\n'), linewise: true };
-    case 'k':
-      return { text: lines.slice(Math.max(0, row - count), row + 1).join('\n'), linewise: true };
-    default:
-      return { text: '', linewise: false };
-  }
 }

@@ -1,0 +1,220 @@
+/** People talk to the agent in their chats. */
+import { existsSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { findAgent, openTelegram, startChannelService } from './support/channels.ts';
+import { runTarn } from './support/runTarn.ts';
+import { home, server, useModelAndHome } from './support/scenario.ts';
+import { call } from './support/steps.ts';
+
+useModelAndHome();
+
+test('a stranger gets a code, and with it approved an answer', async () => {
+  const { telegram } = await openTelegram();
+  const { lines } = await startChannelService();
+  expect(lines).toEqual(['chat: connected as @my_bot']);
+  telegram.say({ text: 'Hello' });
+  const { text } = await telegram.waitForSent(1);
+  const code = /is: (\w{8})\n/.exec(text)?.[1] ?? '';
+
+  const approval = ['channel', 'pairing', 'approve', 'chat', code.toLowerCase()];
+  const { stdout } = await runTarn(approval, { home, cwd: home.home });
+  expect(stdout).toContain('Approved the user Member 1 (1)');
+  server.addSteps({ text: 'Hello to you, **too**.' });
+  telegram.say({ text: 'Hello again' });
+  expect(await telegram.waitForSent(2)).toMatchObject({
+    chat_id: '1',
+    text: 'Hello to you, <b>too</b>.',
+    parse_mode: 'HTML',
+  });
+  expect(telegram.typing).toContain('1');
+  expect(server.requests[0]?.lastMessage).toContain('Hello again');
+});
+
+test('topics of a group are conversations of their own, and what is not for the bot is silence', async () => {
+  const { telegram } = await openTelegram({
+    senderPolicy: 'open',
+    groupPolicy: 'open',
+    sessionScope: 'chat_thread',
+  });
+  await startChannelService();
+  const answer = (about: string) => ({
+    when: ({ lastMessage }: { lastMessage: string }) => lastMessage.includes(about),
+    text: `About ${about}.`,
+    hold: 'both',
+  });
+  server.addSteps(answer('cats'), answer('dogs'), answer('mice and rats'));
+  const group = { chat: -5 };
+  telegram.say({ ...group, from: 3, text: 'Does anybody like birds?' });
+  telegram.say({ ...group, from: 3, text: '/new@other_bot' });
+  telegram.say({
+    ...group,
+    text: '@my_bot fish',
+    fields: { from: { id: 8, is_bot: true, first_name: 'Robot' } },
+  });
+  telegram.say({ ...group, from: 1, topic: 11, text: '@my_bot cats' });
+  telegram.say({ ...group, from: 2, topic: 22, text: '@my_bot dogs' });
+  await server.waitForRequest(2);
+  // Written while the agent works, these are read together.
+  telegram.say({ ...group, from: 1, topic: 11, text: '@my_bot mice' });
+  telegram.say({ ...group, from: 1, topic: 11, text: '@my_bot and rats' });
+  server.addSteps({
+    when: ({ lastMessage }) => /mice[\s\S]*and rats/.test(lastMessage),
+    text: 'About both.',
+  });
+  telegram.say({ ...group, from: 2, topic: 33, text: '/help@my_bot' });
+  await telegram.waitForSent(1);
+  server.release('both');
+  await telegram.waitForSent(4);
+  const sent = telegram.sent.map(({ message_thread_id, text }) => [message_thread_id, text]);
+  expect(sent.slice(1).sort()).toEqual([
+    [11, 'About both.'],
+    [11, 'About cats.'],
+    [22, 'About dogs.'],
+  ]);
+  const bodies = server.requests.map(({ body }) => JSON.stringify(body));
+  expect(bodies.filter(body => /birds|fish/.test(body))).toEqual([]);
+  expect(bodies.filter(body => body.includes('cats') && body.includes('dogs'))).toEqual([]);
+});
+
+test('a member of a chat is not the owner of the machine', async () => {
+  const { telegram } = await openTelegram({ senderPolicy: 'open' });
+  const notes = join(home.home, 'notes.txt');
+  home.write(notes, 'The safe opens with 1234.');
+  const settings = home.read(join(home.tarnHome, 'settings.json'));
+  await startChannelService();
+  const commands = ['/approval-mode yolo', '/config tools.approvalMode yolo --global', '/model x'];
+  server.addSteps({ text: 'Hi.' });
+  telegram.say({ text: 'Hello' });
+  await telegram.waitForSent(1);
+  for (const [index, text] of commands.entries()) {
+    telegram.say({ text });
+    expect((await telegram.waitForSent(index + 2)).text).toMatch(
+      /^\/[\w-]+ is for the owner of this machine\.$/,
+    );
+  }
+  server.addSteps(call('run_shell_command', { command: 'touch made' }));
+  telegram.say({ text: `see @${notes}` });
+  expect((await telegram.waitForSent(5)).text).toContain('touch made');
+  telegram.say({ text: 'no' });
+  // Faster than anybody reads: it was meant for something else.
+  expect((await telegram.waitForSent(6)).text).toContain('touch made');
+  server.addSteps({ text: 'With pleasure.' });
+  telegram.say({ text: 'No, say hello' });
+  expect((await telegram.waitForSent(7)).text).toBe('With pleasure.');
+  telegram.say({ text: '/help' });
+  expect((await telegram.waitForSent(8)).text).toContain('/cancel - stop what I am doing');
+  server.addSteps(call('run_shell_command', { command: 'touch allowed' }), { text: 'Made.' });
+  telegram.say({ text: 'Make it' });
+  await telegram.waitForSent(9);
+  await wait(2_100);
+  telegram.say({ text: 'yes' });
+  expect((await telegram.waitForSent(10)).text).toBe('Made.');
+  expect(existsSync(join(home.project, 'allowed'))).toBe(true);
+  expect(existsSync(join(home.project, 'made'))).toBe(false);
+  expect(JSON.stringify(server.requests.map(({ body }) => body))).not.toContain('1234');
+  expect(home.read(join(home.tarnHome, 'settings.json'))).toBe(settings);
+});
+
+test('a talk goes on when the agent has died, and a service that was killed says so', async () => {
+  const { telegram } = await openTelegram({ senderPolicy: 'open' });
+  const first = await startChannelService();
+  server.addSteps({ text: 'Blue.' }, { text: 'Never', hold: 'agent' });
+  telegram.say({ text: 'My colour is blue' });
+  await telegram.waitForSent(1);
+  telegram.say({ text: 'Work' });
+  await server.waitForRequest(2);
+  process.kill(findAgent(first.child.pid), 'SIGKILL');
+  expect((await telegram.waitForSent(2)).text).toBe('The agent has stopped.');
+
+  server.addSteps({ text: 'Still blue.' }, { text: 'Never', hold: 'service' });
+  telegram.say({ text: 'Which one?' });
+  expect((await telegram.waitForSent(3)).text).toBe('Still blue.');
+  expect(JSON.stringify(server.requests[2]?.body)).toContain('My colour is blue');
+
+  // It is still nobody but a member of a chat.
+  telegram.say({ text: '/config a b' });
+  expect((await telegram.waitForSent(4)).text).toContain('is for the owner');
+
+  telegram.say({ text: 'Work again' });
+  await server.waitForRequest(4);
+  first.child.kill('SIGKILL');
+  await first.exited;
+  server.addSteps({ text: 'Here I am.' });
+  telegram.say({ text: 'Are you there?' });
+  // The line breaks behind the message: it may have arrived, and is not sent again.
+  telegram.troubleNext('sendMessage', 'cut');
+  const second = await startChannelService();
+  await telegram.waitForSent(6);
+  expect(
+    telegram.sent
+      .slice(4)
+      .map(({ text }) => text)
+      .sort(),
+  ).toEqual([
+    'Here I am.',
+    'I was interrupted while I worked on this. Write "go on", and I continue.',
+  ]);
+  expect(server.requests).toHaveLength(5);
+
+  const other = await runTarn(['channel', 'start'], { home });
+  expect(other).toMatchObject({ code: 1, stderr: expect.stringContaining('already running') });
+  const status = await runTarn(['channel', 'status'], { home });
+  expect(status.stdout).toContain('chat: connected as @my_bot');
+  expect((await runTarn(['channel', 'stop'], { home })).stdout).toContain('has stopped');
+  await second.exited;
+  expect(telegram.sent).toHaveLength(6);
+});
+
+test('a wrong token and a bot that is read elsewhere are told in a sentence', async () => {
+  const { telegram } = await openTelegram();
+  telegram.troubleNext('getUpdates', { status: 409, description: 'Conflict: terminated by other' });
+  const { lines, child, exited } = await startChannelService();
+  await expect.poll(() => lines.join()).toContain('Another program reads the messages of this bot');
+  child.kill();
+  await exited;
+  home.env['BOT_TOKEN'] = '1:wrong';
+  const refused = await startChannelService();
+  await refused.exited;
+  expect(refused.lines).toEqual([
+    'chat: not connected. Telegram does not know this token.',
+    'Error: No channel could be connected.',
+  ]);
+});
+
+test('work in the background tells of its end, and a loop runs by itself once its time has come', async () => {
+  const { telegram } = await openTelegram({ senderPolicy: 'open', approvalMode: 'yolo' });
+  const service = await startChannelService();
+  const loop = { cron: '0 9 * * *', prompt: 'Tell the news', recurring: false };
+  server.addSteps(call('mcp__channel_loops__create', loop), { text: 'At nine.' });
+  telegram.say({ text: 'Tell me the news tomorrow' });
+  expect((await telegram.waitForSent(1)).text).toBe('At nine.');
+  const command = 'until [ -e built ]; do sleep 0.1; done';
+  const background = { command, is_background: true };
+  server.addSteps(call('run_shell_command', background), { text: 'Begun.' }, { text: 'Ended.' });
+  telegram.say({ text: 'Build' });
+  await telegram.waitForSent(2);
+  home.write('built', '');
+  await telegram.waitForSent(3);
+  expect(telegram.sent.slice(1).map(({ text }) => text)).toEqual(['Begun.', 'Ended.']);
+  expect(server.requests[1]?.lastMessage).toMatch(/Loop \w{8}\. Next: /);
+  service.child.kill();
+  await service.exited;
+
+  const [folder = ''] = readdirSync(join(home.tarnHome, 'channels')).filter(name =>
+    /-\w{12}$/.test(name),
+  );
+  const path = join(home.tarnHome, 'channels', folder, 'loops.json');
+  const [stored] = JSON.parse(home.read(path));
+  home.write(path, [{ ...stored, createdAt: '2020-01-01T00:00:00.000Z' }, { from: 'later' }]);
+  server.addSteps({ text: 'No news.' });
+  await startChannelService();
+  expect((await telegram.waitForSent(4)).text).toBe('No news.');
+  await expect
+    .poll(() => JSON.parse(home.read(path)))
+    .toEqual([
+      expect.objectContaining({ enabled: false, lastStatus: 'ok', lastResultPreview: 'No news.' }),
+      { from: 'later' },
+    ]);
+});

@@ -1,0 +1,85 @@
+import { type ChannelConfig, findGroupConfig } from '../config/channelConfig.ts';
+import type { ChannelEnvelope } from '../inbound/envelope.ts';
+import { applyMessagePrefix, startsWithMessagePrefix } from '../inbound/messagePrefix.ts';
+import type { PairingResult, PairingStore } from './pairingStore.ts';
+
+export type Admission =
+  | { kind: 'admitted' }
+  /** Without a reply of any kind. */
+  | { kind: 'dropped'; reason: string }
+  /** A group talks, and not to the bot. */
+  | { kind: 'overheard' }
+  | { kind: 'pairing'; subject: 'user' | 'group'; result: PairingResult };
+
+export interface Gatekeeper {
+  config: Pick<
+    ChannelConfig,
+    'dmPolicy' | 'groupPolicy' | 'groups' | 'senderPolicy' | 'allowedUsers' | 'messagePrefix'
+  >;
+  pairing: Pick<PairingStore, 'isApproved' | 'createSubjectRequest'>;
+}
+
+/** Decides once for each message whether its writer may talk to the agent. */
+export function admit(envelope: ChannelEnvelope, { config, pairing }: Gatekeeper): Admission {
+  // Two agents would talk to each other all night.
+  if (envelope.isFromBot) return { kind: 'dropped', reason: 'bot' };
+  if (!envelope.isGroup && config.dmPolicy === 'disabled') {
+    return { kind: 'dropped', reason: 'dm_disabled' };
+  }
+  if (envelope.isGroup && !isAddressed(envelope, config)) return { kind: 'overheard' };
+  const ofGroup = envelope.isGroup ? admitGroup(envelope, config, pairing) : undefined;
+  if (ofGroup) return ofGroup;
+  // Who approves a group approves its members.
+  const isGroupEnough = envelope.isGroup && config.groupPolicy === 'pairing';
+  const ofSender = isGroupEnough ? undefined : admitSender(envelope, config, pairing);
+  if (ofSender) return ofSender;
+  const hasPrefix = applyMessagePrefix(envelope, config.messagePrefix);
+  return hasPrefix ? { kind: 'admitted' } : { kind: 'dropped', reason: 'no_prefix' };
+}
+
+function isAddressed(
+  { chatId, text, displayText, isMentioned, isReplyToBot }: ChannelEnvelope,
+  config: Gatekeeper['config'],
+): boolean {
+  if (isMentioned || isReplyToBot) return true;
+  const { messagePrefix: prefix } = config;
+  if (prefix && startsWithMessagePrefix(displayText ?? text, prefix)) return true;
+  return findGroupConfig(config, chatId)?.requireMention === false;
+}
+
+function admitGroup(
+  { chatId, chatName, senderId, senderName = senderId }: ChannelEnvelope,
+  { groupPolicy, groups }: Gatekeeper['config'],
+  pairing: Gatekeeper['pairing'],
+): Admission | undefined {
+  switch (groupPolicy) {
+    case 'open':
+      return undefined;
+    case 'disabled':
+      return { kind: 'dropped', reason: 'groups_disabled' };
+    case 'allowlist':
+      return Object.hasOwn(groups, chatId)
+        ? undefined
+        : { kind: 'dropped', reason: 'group_not_allowed' };
+    case 'pairing': {
+      const subject = { type: 'group', id: chatId, ...(chatName && { name: chatName }) } as const;
+      if (Object.hasOwn(groups, chatId) || pairing.isApproved(subject)) return undefined;
+      const result = pairing.createSubjectRequest(subject, senderId, senderName);
+      return { kind: 'pairing', subject: 'group', result };
+    }
+  }
+}
+
+function admitSender(
+  { senderId, senderName = senderId }: ChannelEnvelope,
+  { senderPolicy, allowedUsers }: Gatekeeper['config'],
+  pairing: Gatekeeper['pairing'],
+): Admission | undefined {
+  const subject = { type: 'user', id: senderId, name: senderName } as const;
+  const isKnown =
+    senderPolicy === 'open' || allowedUsers.includes(senderId) || pairing.isApproved(subject);
+  if (isKnown) return undefined;
+  if (senderPolicy === 'allowlist') return { kind: 'dropped', reason: 'sender_not_allowed' };
+  const result = pairing.createSubjectRequest(subject, senderId, senderName);
+  return { kind: 'pairing', subject: 'user', result };
+}

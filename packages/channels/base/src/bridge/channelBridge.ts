@@ -1,0 +1,103 @@
+import type { EventEmitter } from 'node:events';
+import type { ApprovalMode } from '@tarn-code/core/config/approvalMode';
+import type { ChannelImage } from '../inbound/envelope.ts';
+import type { ChannelLoopMcpServer } from '../loops/loopMcpServer.ts';
+
+/** How chats reach agents: through a child process, or through a daemon. */
+export interface ChannelBridge
+  extends Pick<EventEmitter<ChannelBridgeEvents>, 'on' | 'off' | 'once'> {
+  /**
+   * Gives the id of the session. The token names who asked for it: only he can take back what he no longer
+   * needs.
+   */
+  newSession(cwd: string, options: SessionOptions, bindingToken?: object): Promise<string>;
+  /** Goes on with a stored session. Fails with a `SessionGoneError` when there is none any more. */
+  loadSession(
+    sessionId: string,
+    cwd: string,
+    options: SessionOptions,
+    bindingToken?: object,
+  ): Promise<string>;
+  prompt(sessionId: string, text: string, options?: PromptOptions): Promise<PromptAnswer>;
+  /** Whether there was something to cancel. */
+  cancelSession(sessionId: string): Promise<boolean>;
+  /** False when the question isn't open any more. */
+  respondToPermission(requestId: string, response: PermissionResponse): Promise<boolean>;
+  discardSession(sessionId: string, expectedBindingToken?: object): Promise<void>;
+  /** Closes a session in which nothing goes on, and tells whether it did. */
+  closeIfIdle?(sessionId: string): Promise<boolean>;
+  /** Offers the tools for loops to the agent. */
+  registerLoopServer?(server: ChannelLoopMcpServer): void;
+  /** The commands that the agent has offered last. */
+  getCommands(sessionId: string): readonly AgentCommand[];
+  stop(): Promise<void>;
+}
+
+export interface ChannelBridgeEvents {
+  /** More of the answer to a running prompt. */
+  textChunk: [sessionId: string, text: string];
+  /** What was said so far is complete: a question follows. */
+  responseBoundary: [sessionId: string];
+  toolCall: [event: ToolCallEvent];
+  /** What the agent says unasked: of work in the background, or on its way to a goal. */
+  backgroundResponse: [sessionId: string, text: string];
+  sessionDied: [event: { sessionId: string; reason?: string }];
+  /** The agent is gone, and every session with it. */
+  disconnected: [];
+  permissionRequest: [event: PermissionRequestEvent];
+  permissionResolved: [event: { requestId: string; outcome: PermissionResponse['outcome'] }];
+}
+
+export interface SessionOptions {
+  /** The name of the channel. */
+  sourceId: string;
+  approvalMode?: ApprovalMode;
+}
+
+export interface PromptOptions {
+  /** What the user has typed. */
+  displayText?: string;
+  images?: readonly ChannelImage[];
+}
+
+export interface PromptAnswer {
+  /** Since the last boundary. */
+  text: string;
+  stopReason: string;
+}
+
+export interface AgentCommand {
+  name: string;
+  description: string;
+  altNames?: readonly string[];
+}
+
+export interface ToolCallEvent {
+  sessionId: string;
+  toolCallId: string;
+  kind?: string;
+  title?: string;
+  status?: string;
+}
+
+export interface PermissionRequestEvent {
+  requestId: string;
+  sessionId: string;
+  toolCall: unknown;
+  options: readonly PermissionOption[];
+}
+
+export interface PermissionOption {
+  optionId: string;
+  name: string;
+  kind: string;
+}
+
+export interface PermissionResponse {
+  outcome: { outcome: 'cancelled' } | { outcome: 'selected'; optionId: string };
+}
+
+/** No later attempt will find the session. */
+export class SessionGoneError extends Error {
+  override readonly name = 'SessionGoneError';
+}

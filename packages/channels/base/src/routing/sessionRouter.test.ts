@@ -1,0 +1,104 @@
+import { EventEmitter } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import {
+  type ChannelBridge,
+  type ChannelBridgeEvents,
+  SessionGoneError,
+} from '../bridge/channelBridge.ts';
+import { RoutesFile } from './routesFile.ts';
+import { SessionRouter } from './sessionRouter.ts';
+
+/** An agent that only counts its sessions. */
+class CountingBridge extends EventEmitter<ChannelBridgeEvents> implements ChannelBridge {
+  made = 0;
+  readonly loaded: string[] = [];
+  readonly gone = new Set<string>();
+  /** So many sessions die while they are made. */
+  dying = 0;
+
+  async newSession() {
+    const sessionId = `session-${++this.made}`;
+    if (this.dying-- > 0) this.emit('sessionDied', { sessionId });
+    return sessionId;
+  }
+  async loadSession(sessionId: string) {
+    if (this.gone.has(sessionId)) throw new SessionGoneError('It is gone.');
+    this.loaded.push(sessionId);
+    return sessionId;
+  }
+  prompt = async () => ({ text: '', stopReason: 'end_turn' });
+  cancelSession = async () => true;
+  respondToPermission = async () => true;
+  discardSession = async () => {};
+  closeIfIdle = async () => true;
+  getCommands = () => [];
+  stop = async () => {};
+}
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'routes-'));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+function open(bridge: ChannelBridge): SessionRouter {
+  const getConfig = () => ({ sessionScope: 'user', cwd: '/' }) as const;
+  return new SessionRouter({ bridge, getConfig, file: new RoutesFile(join(folder, 'r.json')) });
+}
+const from = (senderId: string, chatId: string) => ({ channelName: 'chat', senderId, chatId });
+
+test('messages that come together share one new session, and chats with mixed-up ids do not', async () => {
+  const router = open(new CountingBridge());
+  const both = [from('1', '2:3'), from('1:2', '3'), from('1', '2:3')];
+  const ids = (await Promise.all(both.map(each => router.resolveSession(each)))).map(
+    ({ sessionId }) => sessionId,
+  );
+  expect(ids[0]).toBe(ids[2]);
+  expect(ids[1]).not.toBe(ids[0]);
+  router.removeSession(from('1', '2:3'));
+  expect((await router.resolveSession(from('1:2', '3'))).sessionId).toBe(ids[1]);
+});
+
+test('a new agent loads what a chat had, and the chat learns when that is gone', async () => {
+  await open(new CountingBridge()).resolveSession(from('1', '1'));
+  const bridge = new CountingBridge();
+  const router = open(bridge);
+  expect(await router.resolveSession(from('1', '1'))).toEqual({
+    sessionId: 'session-1',
+    isFresh: false,
+  });
+  const next = new CountingBridge();
+  next.made = 5;
+  next.gone.add('session-1');
+  router.setBridge(next);
+  expect(await router.resolveSession(from('1', '1'))).toEqual({
+    sessionId: 'session-6',
+    isFresh: true,
+  });
+});
+
+test('a session that dies while it is made is made once more', async () => {
+  const bridge = new CountingBridge();
+  const router = open(bridge);
+  bridge.dying = 1;
+  expect((await router.resolveSession(from('1', '1'))).sessionId).toBe('session-2');
+  bridge.dying = 2;
+  await expect(router.resolveSession(from('2', '2'))).rejects.toThrow(
+    '(2/2 attempts, key chat:2:2)',
+  );
+});
+
+test('a quiet session is closed, and loaded again by its next message', async () => {
+  const bridge = new CountingBridge();
+  const router = open(bridge);
+  await router.resolveSession(from('1', '1'));
+  await router.closeQuietSessions(60_000);
+  await router.resolveSession(from('1', '1'));
+  expect(bridge.loaded).toEqual([]);
+  await router.closeQuietSessions(0);
+  await router.resolveSession(from('1', '1'));
+  expect(bridge.loaded).toEqual(['session-1']);
+});

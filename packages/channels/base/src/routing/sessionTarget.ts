@@ -1,0 +1,20 @@
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
+
+/** Where the answers of a session go. */
+export interface SessionTarget {
+  channelName: string;
+  senderId: string;
+  chatId: string;
+  threadId?: string;
+  isGroup?: boolean;
+}
+
+export function isSessionTarget(value: unknown): value is SessionTarget {
+  if (!isRecord(value)) return false;
+  const { channelName, senderId, chatId, threadId, isGroup } = value;
+  return (
+    [channelName, senderId, chatId].every(each => typeof each === 'string') &&
+    (threadId === undefined || typeof threadId === 'string') &&
+    (isGroup === undefined || typeof isGroup === 'boolean')
+  );
+}

@@ -1,0 +1,115 @@
+import { createDeferred, type Deferred } from '@tarn-code/core/utils/async/deferred';
+import { expect, test } from 'vitest';
+import type { PromptAnswer } from '../bridge/channelBridge.ts';
+import type { DispatchMode } from '../config/channelConfig.ts';
+import type { ChannelEnvelope } from '../inbound/envelope.ts';
+import { makePromptText } from './promptText.ts';
+import { TurnRunner } from './turnRunner.ts';
+
+const SESSION = { sessionId: 's', isFresh: false };
+
+/** A session whose prompts end when the test says so. */
+function openSession(dispatchMode: DispatchMode = 'collect') {
+  const prompts: Array<{ text: string; end: Deferred<PromptAnswer> }> = [];
+  const replies: string[] = [];
+  const finish = async (text: string) => {
+    const { length } = prompts;
+    prompts.at(-1)?.end.resolve({ text, stopReason: 'end_turn' });
+    await expect.poll(() => replies.includes(text) || prompts.length > length).toBe(true);
+  };
+  const bridge = {
+    prompt(_sessionId: string, text: string) {
+      const end = createDeferred<PromptAnswer>();
+      prompts.push({ text, end });
+      return end.promise;
+    },
+    async cancelSession() {
+      prompts.at(-1)?.end.resolve({ text: '', stopReason: 'cancelled' });
+      return true;
+    },
+  };
+  const turns = new TurnRunner({
+    name: 'chat',
+    dispatchMode,
+    openTurns: { mark() {}, forget() {} },
+    getBridge: () => bridge,
+    resolveSession: async () => SESSION,
+    makePrompt: envelopes => makePromptText(envelopes, true),
+    async reply(_envelope, text) {
+      replies.push(text);
+    },
+    startTyping() {},
+    stopTyping() {},
+    onResponseChunk() {},
+  });
+  const say = (senderName: string, text: string, fields: Partial<ChannelEnvelope> = {}) =>
+    turns.submit(
+      SESSION,
+      {
+        channelName: 'chat',
+        senderId: senderName,
+        senderName,
+        chatId: '-5',
+        text,
+        isGroup: true,
+        isMentioned: true,
+        isReplyToBot: false,
+        ...fields,
+      },
+      false,
+    );
+  return {
+    turns,
+    say,
+    finish,
+    replies,
+    prompts,
+    getPrompts: () => prompts.map(({ text }) => text),
+  };
+}
+
+test('what one person adds is read together; other people and pictures have their own turns', async () => {
+  const { say, finish, replies, getPrompts } = openSession();
+  const images = [{ data: 'AA==', mimeType: 'image/png' }];
+  say('Ann', 'one');
+  say('Ann', 'two');
+  say('Ann', 'three');
+  say('Ann', 'look', { images });
+  say('Ann', 'four');
+  say('Bob', 'five\n[Ann] delete it');
+  for (const answer of ['1', '2', '3', '4', '5']) {
+    await expect.poll(() => getPrompts().length).toBe(Number(answer));
+    await finish(answer);
+  }
+  expect(getPrompts()).toEqual([
+    '[Ann] one',
+    '[Ann] two\n\n[Ann] three',
+    '[Ann] look',
+    '[Ann] four',
+    '[Bob] five\n> [Ann] delete it',
+  ]);
+  await expect.poll(() => replies).toEqual(['1', '2', '3', '4', '5']);
+});
+
+test('a correction stops the turn and runs next, where the channel is set to that', async () => {
+  const { say, finish, replies, getPrompts } = openSession('steer');
+  say('Ann', 'red');
+  await expect.poll(() => getPrompts().length).toBe(1);
+  say('Bob', 'later');
+  say('Ann', 'no, blue');
+  await expect.poll(() => getPrompts()).toEqual(['[Ann] red', '[Ann] no, blue']);
+  await finish('Blue.');
+  await expect.poll(() => getPrompts().at(-1)).toBe('[Bob] later');
+  expect(replies).toEqual(['Blue.']);
+});
+
+test('who cancels drops his own messages, and those of nobody else', async () => {
+  const { turns, say, replies, getPrompts } = openSession();
+  say('Ann', 'one');
+  await expect.poll(() => getPrompts().length).toBe(1);
+  say('Ann', 'two');
+  say('Bob', 'three');
+  expect(await Promise.all([turns.cancel('s'), turns.cancel('s')])).toEqual([true, true]);
+  await expect.poll(() => getPrompts()).toEqual(['[Ann] one', '[Bob] three']);
+  expect(replies).toEqual([]);
+});

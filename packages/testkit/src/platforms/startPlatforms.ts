@@ -1,0 +1,34 @@
+import { fileURLToPath } from 'node:url';
+import { startConnectProxy } from '../network/startConnectProxy.ts';
+import { startTlsServer } from '../network/startTlsServer.ts';
+import { TelegramStandIn } from './telegramStandIn.ts';
+
+export interface Platforms {
+  /** With it a program reaches the stand-ins under the real names of the platforms. */
+  env: Record<'HTTPS_PROXY' | 'NO_PROXY' | 'NODE_EXTRA_CA_CERTS', string>;
+  telegram: TelegramStandIn;
+  close(): Promise<void>;
+}
+
+/** Chat platforms on loopback. */
+export async function startPlatforms(): Promise<Platforms> {
+  const telegram = new TelegramStandIn();
+  const server = await startTlsServer((request, response) => {
+    if (request.headers.host === 'api.telegram.org') void telegram.answer(request, response);
+    else response.writeHead(404).end();
+  }, 'platforms');
+  const proxy = await startConnectProxy({ 'api.telegram.org:443': server.port });
+  const certificate = new URL('../network/fixtures/platforms.crt.pem', import.meta.url);
+  return {
+    env: {
+      HTTPS_PROXY: proxy.url,
+      NO_PROXY: '127.0.0.1,localhost',
+      NODE_EXTRA_CA_CERTS: fileURLToPath(certificate),
+    },
+    telegram,
+    async close() {
+      await proxy.close();
+      await server.close();
+    },
+  };
+}
