@@ -58,6 +58,10 @@ export async function sendPrompt(
   if (closeOutcome) await closeOutcome;
   const { entry, clientId } = requireSession(state, sessionId, options);
   assertNoAttachments(request.prompt);
+  // A client that has lost the answer asks again. Its prompt must not run twice.
+  if (options.promptId !== undefined && isKnownPrompt(entry, options.promptId)) {
+    throw new PromptIdInUseError(sessionId, options.promptId);
+  }
   const limit = state.limits.maxPendingPromptsPerSession;
   if (entry.pendingPromptCount >= limit) {
     throw new PromptQueueFullError(limit, entry.pendingPromptCount, sessionId);
@@ -94,6 +98,10 @@ export async function sendPrompt(
     signal?.removeEventListener('abort', abort);
     settlePrompt(state, entry, prompt, hadToQueue);
   }
+}
+
+function isKnownPrompt({ pendingPromptList, terminalTurnStatuses }: SessionEntry, id: string) {
+  return terminalTurnStatuses.has(id) || pendingPromptList.some(({ promptId }) => promptId === id);
 }
 
 function createPendingPrompt(
@@ -439,6 +447,18 @@ class SessionEndedError extends ServeError {
       status: 404,
       code: 'session_not_found',
       fields: { sessionId },
+    });
+  }
+}
+
+class PromptIdInUseError extends ServeError {
+  override readonly name = 'PromptIdInUseError';
+
+  constructor(sessionId: string, promptId: string) {
+    super(`Session ${sessionId} already has the prompt ${promptId}. Follow its turn instead.`, {
+      status: 409,
+      code: 'prompt_id_in_use',
+      fields: { sessionId, promptId },
     });
   }
 }
