@@ -76,6 +76,9 @@ test('prompts run one after the other, and each has one end, also one that was w
   await expect
     .poll(() => bridge.getPendingPrompts(sessionId, {}).map(({ state }) => state))
     .toEqual(['running', 'queued', 'queued']);
+  // Sent again after a lost answer.
+  const sendAgain = () => bridge.sendPrompt(sessionId, say('p3'), undefined, { promptId: 'p3' });
+  await expect(sendAgain()).rejects.toMatchObject({ code: 'prompt_id_in_use' });
   expect(bridge.removePendingPrompt(sessionId, 'p2')).toEqual({ removed: true });
   expect(await Promise.all(turns)).toMatchObject([
     { stopReason: 'end_turn' },
@@ -89,6 +92,7 @@ test('prompts run one after the other, and each has one end, also one that was w
     { promptId: 'p3', stopReason: 'end_turn' },
   ]);
   expect(server.requests.some(({ lastMessage }) => lastMessage.includes('p2'))).toBe(false);
+  await expect(sendAgain()).rejects.toMatchObject({ code: 'prompt_id_in_use' });
 });
 
 test('an agent that dies ends its turns with a reason; the next session gets a new one', async () => {

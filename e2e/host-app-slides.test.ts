@@ -51,7 +51,7 @@ test.runIf(hasBrowser)(
       `<h1 style="position: absolute; left: 96px; top: 48px">Tom &amp; <i>Ann</i>
       <span style="color: rgb(255, 0, 0)">你好</span></h1>
     <ul style="position: absolute; left: 96px; top: 192px">
-      <li>One <b>bold</b></li><li>Two<ol><li>Inner</li></ol></li></ul>`,
+      <li>One<br><b>bold</b></li><li>Two<ol><li>Inner</li></ol></li></ul>`,
     );
     writePage(
       '2.html',
@@ -62,7 +62,7 @@ test.runIf(hasBrowser)(
     writePage(
       '3.html',
       `<div style="position: absolute; left: 96px; top: 96px; width: 192px; height: 96px;
-      background: rgb(255, 0, 0); border-radius: 24px"><p>On it</p></div>`,
+      background: rgb(255, 0, 0); border-radius: 24px"><p>On <span style="display: block">it</span></p></div>`,
     );
     const TARN_BROWSER = await installBrowser();
     const pages = ['1.html', '2.html', '3.html'];
@@ -83,12 +83,12 @@ test.runIf(hasBrowser)(
     const inch = 914_400;
     expect(first).toContain(`<a:off x="${inch}" y="${inch / 2}"/>`);
     expect(first?.match(/<a:t>[^<]*/g)).toEqual(
-      ['Tom &amp; ', 'Ann', ' ', '你好', 'One ', 'bold', 'Two', 'Inner'].map(
-        text => `<a:t>${text}`,
-      ),
+      ['Tom &amp; ', 'Ann', ' ', '你好', 'One', 'bold', 'Two', 'Inner'].map(text => `<a:t>${text}`),
     );
     expect(first).toMatch(/<a:srgbClr val="FF0000"\/>(?:(?!<a:t>).)*<a:t>你好/);
     expect(first).toContain('buAutoNum');
+    // A line of an entry has no bullet of its own.
+    expect(first).toMatch(/One<\/a:t><\/a:r><a:br\/>/);
     for (const paragraph of first?.split('<a:p>').slice(1) ?? []) {
       expect(paragraph.match(/<a:pPr /g)).toHaveLength(1);
     }
@@ -99,6 +99,7 @@ test.runIf(hasBrowser)(
       /<a:ext cx="1828800" cy="914400"\/><\/a:xfrm><a:prstGeom prst="roundRect">/,
     );
     expect(third).toContain('<a:gd name="adj" fmla="val 25000"/>');
+    expect(third).toMatch(/On ?<\/a:t>(?:(?!<a:t>).)*<a:p>/);
   },
 );
 
@@ -114,7 +115,9 @@ test.runIf(hasBrowser)(
     <p style="position: absolute; bottom: 10px; font-size: 12pt">A footer</p>
     <p style="position: absolute; left: -48px">Outside</p>
     <div style="background: linear-gradient(red, blue)">Bare</div>
-    <img src="gone.png"><table><tr><td>x</td></tr></table>`,
+    <img src="gone.png"><table><tr><td>x</td></tr></table>
+    <style>li::before { content: "→" }</style><ul><li>Arrow</li></ul>
+    <p style="display: flex">Boxed</p>`,
     );
     writePage(
       '3.html',
@@ -131,6 +134,8 @@ test.runIf(hasBrowser)(
       expect.stringContaining('Text "Bare" stands in <div>'),
       '2.html: The picture gone.png is missing.',
       expect.stringContaining('<table>'),
+      expect.stringContaining('::before of <li>'),
+      expect.stringContaining('display of <p> (flex)'),
       '3.html: Text box "Wide" runs 0.42" beyond the right edge',
       expect.stringContaining('deck.pptx was not written'),
     ]);

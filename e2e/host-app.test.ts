@@ -16,6 +16,14 @@ import { call, DONE } from './support/steps.ts';
 useModelAndHome();
 
 const hostApp = join(projectFolder, 'build', 'host-app');
+const homework = {
+  title: '循环寻宝',
+  content: '## 故事',
+  steps: ['选择小猫角色', '添加绿旗启动积木'],
+  evaluation_criteria: '代码完整',
+  durationMinutes: 10,
+  knowledge_points: [{ key: '循环', description: '重复动作', weight: 40 }],
+};
 
 function startServer(name: string, env: Record<string, string>): ToolServer {
   const server = startToolServer(join(hostApp, 'mcp', `${name}.mjs`), env);
@@ -43,18 +51,21 @@ test('the folder brings four servers and a skill, which say so themselves while 
 
   const service = keep(await startScreenService());
   const options = { home, env: { ...model.env, DEVICE_SCREEN_API: service.url } };
-  const read = 'mcp__device-screen__read_screen';
-  const ask = async () => {
-    model.addSteps(call('tool_search', { query: `select:${read}` }), call(read), DONE);
-    await runTarn(['-p', 'What is on the screen?', '--yolo'], options);
+  const use = async (tool: string, args?: object) => {
+    model.addSteps(call('tool_search', { query: `select:${tool}` }), call(tool, args), DONE);
+    await runTarn(['-p', 'Do what I ask for.', '--yolo'], options);
     return model.requests.at(-1)?.lastMessage;
   };
-  expect(await ask()).toContain('支付');
+  const read = 'mcp__device-screen__read_screen';
+  expect(await use(read)).toContain('支付');
   await service.close();
-  expect(await ask()).toContain(
+  expect(await use(read)).toContain(
     `屏幕能力服务未启动(127.0.0.1:${service.port} 拒绝连接)。PeltoApp可能未运行或 runtime 未就绪,请用户先打开PeltoApp,然后重试。`,
   );
   expect(JSON.stringify(model.requests.at(-1)?.body)).toContain('PowerPoint');
+  // What the server repairs or explains must get past the agent's own check of the arguments.
+  const wrapped = { homeworks: [homework] };
+  expect(await use('mcp__homework__clarify_homework', wrapped)).toContain('homework_name');
 });
 
 test('the screen: what the app answers reaches the model, and so does what it refuses', async () => {
@@ -260,14 +271,6 @@ test('homework is repaired, refused with an example, sent, and never invented', 
     HOMEWORK_SCRATCH_TEACHING_URL: service.url,
     HOMEWORK_MAIN_SERVER_URL: service.url,
   });
-  const homework = {
-    title: '循环寻宝',
-    content: '## 故事',
-    steps: ['选择小猫角色', '添加绿旗启动积木'],
-    evaluation_criteria: '代码完整',
-    durationMinutes: 10,
-    knowledge_points: [{ key: '循环', description: '重复动作', weight: 40 }],
-  };
   expect(await server.call('generate_homework', { homeworks: [homework] })).toContain('已创建');
   expect(JSON.parse(service.requests.at(-1)?.body ?? '')).toMatchObject({
     homework_name: '循环寻宝',
@@ -285,6 +288,8 @@ test('homework is repaired, refused with an example, sent, and never invented', 
   const student = { studentId: 's 1' };
   expect(await server.call('get_recent_practices', student)).toContain('寻宝');
   expect(await server.call('get_collection_records', student)).toContain('没有应答');
+  service.answers['/practices/recent'] = { body: { success: false, error: 'unknown student' } };
+  expect(await server.call('get_recent_practices', student)).toContain('返回了错误');
   await service.close();
   expect(await server.call('get_recent_practices', student)).toContain('没有应答');
   expect(await server.call('generate_homework', homework)).toContain(

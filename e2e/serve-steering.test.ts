@@ -307,7 +307,10 @@ test('documents of a session; a wrong wish is refused before anything happens', 
 
 test('in a project that the user does not trust, nobody steers with more than the rights of a question', async () => {
   forgetTrust();
-  const { send } = await openSession(await startDaemon(['--session-shell']), {}, 'desk');
+  const daemon = await startDaemon(['--session-shell']);
+  const { send } = await openSession(daemon, {}, 'desk');
+  const { status } = await daemon.call('POST', '/session', { approvalMode: 'yolo' });
+  expect(status).toBe(403);
   const wishes: [path: string, body: object][] = [
     ['/shell', { command: 'touch unasked' }],
     ['/fork', { directive: 'Go' }],
@@ -319,4 +322,9 @@ test('in a project that the user does not trust, nobody steers with more than th
     expect([path, (await send('POST', path, body)).status]).toEqual([path, 403]);
   }
   expect(existsSync(join(home.project, 'unasked'))).toBe(false);
+  await send('POST', '/prompt', { prompt: [{ type: 'text', text: '/approval-mode yolo' }] });
+  await expect
+    .poll(async () => (await send('GET', '/turns/current')).body)
+    .toMatchObject({ state: 'completed' });
+  expect((await send('GET', '/status')).body).toMatchObject({ currentApprovalMode: 'default' });
 });

@@ -3,6 +3,7 @@
 import { once } from 'node:events';
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { request } from 'node:http';
+import { connect } from 'node:net';
 import { join } from 'node:path';
 import type { Frame } from '@tarn-code/testkit/acp/acpClient';
 import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
@@ -175,6 +176,13 @@ test('what no client should send is answered clearly, and the daemon lives', asy
   upload.on('error', () => {}).write('{');
   await once(upload, 'socket');
   upload.destroy();
+  // So does any page that opens a WebSocket and goes on.
+  for (let i = 0; i < 20; i++) {
+    const socket = connect(Number(new URL(daemon.url).port), '127.0.0.1');
+    await once(socket, 'connect');
+    socket.write('GET / HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n');
+    socket.resetAndDestroy();
+  }
   expect(await send('{}', '/nowhere')).toMatchObject([404, { code: 'route_not_found' }]);
   expect((await daemon.call('GET', '/health')).status).toBe(200);
 });

@@ -45,7 +45,8 @@ async function findElement(
   connection: DevToolsConnection,
   { uid, selector }: ElementChoice,
 ): Promise<string> {
-  if (uid !== undefined) {
+  // Some models write an empty text for what they leave out.
+  if (uid) {
     const [, digits] = /^e(\d+)$/.exec(uid) ?? [];
     if (!digits) throw new Error(`uid "${uid}" 无效：请使用 browser_snapshot 给出的 uid。`);
     const { object } = (await connection
@@ -53,7 +54,7 @@ async function findElement(
       .catch(error => rejectGone(error, uid))) as { object: { objectId: string } };
     return object.objectId;
   }
-  if (selector === undefined) throw new Error('参数错误：需要 uid 或 selector。');
+  if (!selector) throw new Error('参数错误：需要 uid 或 selector。');
   const { result, exceptionDetails } = (await connection.send('Runtime.evaluate', {
     expression: `document.querySelector(${JSON.stringify(selector)})`,
   })) as { result: { objectId?: string }; exceptionDetails?: object };
@@ -85,7 +86,7 @@ function rejectGone(error: unknown, name: string): never {
 }
 
 function nameOf({ uid, selector = '' }: ElementChoice): string {
-  return uid ?? selector;
+  return uid || selector;
 }
 
 /** @param quad four corners, as x and y in turn */

@@ -11,10 +11,12 @@ export const ACT_TOOLS: readonly Tool[] = [
       y: { type: 'number' },
     },
     run: ({ id, x, y }) => {
-      if (id === undefined && (x === undefined || y === undefined)) {
+      // Some models write an empty text for what they leave out.
+      if (id) return callApp('tap', { id });
+      if (x === undefined || y === undefined) {
         throw new ToolFailure('参数错误：tap 需要 id，或者同时给出 x 和 y。');
       }
-      return callApp('tap', id === undefined ? { x, y } : { id });
+      return callApp('tap', { x, y });
     },
   }),
   defineTool({
@@ -38,7 +40,7 @@ export const ACT_TOOLS: readonly Tool[] = [
       id: { type: 'string', description: 'read_screen 给出的输入框 id' },
     },
     required: ['text'],
-    run: ({ text, id }) => callApp('input_text', { text, id }),
+    run: ({ text, id }) => callApp('input_text', { text, id: id || undefined }),
   }),
   defineTool({
     name: 'press_key',

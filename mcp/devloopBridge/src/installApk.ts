@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { createWriteStream } from 'node:fs';
 import { mkdir, rename, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -42,7 +43,8 @@ function readBuildId(value: unknown): string {
 
 /** The final name appears only when the file is whole. */
 async function download(config: BridgeConfig, buildId: string, path: string): Promise<void> {
-  const temporary = `${path}.${process.pid}-${Date.now()}.part`;
+  // Relay and agent may ask for the same build at once.
+  const temporary = `${path}.${randomUUID()}.part`;
   const headers = { Authorization: `Bearer ${config.deviceToken}` };
   const options = { headers, timeoutMs: DOWNLOAD_TIMEOUT_MS };
   try {

@@ -39,6 +39,7 @@ test.each([
   [{ steps: ['字'.repeat(61)] }, '60'],
   [{ steps: ['字'.repeat(60), '10 个积木', '等待 3.5 秒', '3.5 秒后移动'] }, undefined],
   [{ knowledge_points: [{ key: 'loop', description: '重复', weight: 1 }] }, '中文'],
+  [{ knowledge_points: [] }, '为空'],
   [{ durationMinutes: 0 }, 'durationMinutes'],
   [{}, undefined],
 ])('%j breaks the rule about %s', (values, rule) => {

@@ -42,6 +42,7 @@ export function findBrokenRule({
   knowledge_points,
   durationMinutes,
 }: HomeworkArguments): string | undefined {
+  if (knowledge_points.length === 0) return 'knowledge_points 不能为空';
   const foreign = knowledge_points.findIndex(
     ({ key, description }) => !hasChinese(key) || !hasChinese(description),
   );

@@ -21,8 +21,9 @@ export async function httpGet(url: string, timeoutMs = READ_TIMEOUT_MS): Promise
 export async function readRecords(route: string, studentId: string): Promise<string> {
   const server = demandAddress(mainServerUrl, 'HOMEWORK_MAIN_SERVER_URL');
   const raw = await httpGet(`${server}${route}?studentId=${encodeURIComponent(studentId)}`);
-  if (raw !== null) return raw;
-  throw new ToolFailure('学习记录服务没有应答，无法得知学生的练习情况。请告诉老师稍后再试。');
+  if (raw !== null && reportsSuccess(raw)) return raw;
+  const problem = raw === null ? '没有应答' : '返回了错误';
+  throw new ToolFailure(`学习记录服务${problem}，无法得知学生的练习情况。请告诉老师稍后再试。`);
 }
 
 export async function createHomework(item: object): Promise<string> {
@@ -38,6 +39,14 @@ export async function createHomework(item: object): Promise<string> {
   const answer = body.toString();
   if (status >= 200 && status < 300) return answer;
   throw new Error(`教学服务拒绝了作业 (HTTP ${status} ${answer.slice(0, 200)})`);
+}
+
+function reportsSuccess(answer: string): boolean {
+  try {
+    return JSON.parse(answer)?.success === true;
+  } catch {
+    return false;
+  }
 }
 
 function readAddress(variable: string): string {

@@ -1,5 +1,5 @@
 import { defineTool, type InputSchema, type Tool, ToolFailure } from '@tarn-code/mcp-shared/tools';
-import { REQUIRED_FIELDS, unwrapHomeworksWrapper } from './argumentRepair.ts';
+import { unwrapHomeworksWrapper } from './argumentRepair.ts';
 import {
   buildHomeworkItem,
   findBrokenRule,
@@ -18,18 +18,22 @@ import { parseCollectionRecords, parseRecentPractices } from './recordReaders.ts
 
 type HomeworkItem = ReturnType<typeof buildHomeworkItem>;
 
+/**
+ * Nothing is marked as required: a client that checks calls itself would refuse those with a wrapper, which
+ * are repaired here, and all others without the example that shows the model how to call.
+ */
 const homeworkSchema: InputSchema = {
   type: 'object',
   properties: {
-    title: { type: 'string', description: '作业标题' },
-    content: { type: 'string', description: '作业内容，Markdown' },
+    title: { type: 'string', description: '必填。作业标题' },
+    content: { type: 'string', description: '必填。作业内容，Markdown' },
     steps: {
       type: 'array',
       items: { type: 'string' },
-      description: '每项一个动作，禁含换行、分号和序号前缀，单项不超过 60 字',
+      description: '必填。每项一个动作，禁含换行、分号和序号前缀，单项不超过 60 字',
     },
-    evaluation_criteria: { type: 'string', description: '评价标准' },
-    durationMinutes: { type: 'number', description: '时长，分钟' },
+    evaluation_criteria: { type: 'string', description: '必填。评价标准' },
+    durationMinutes: { type: 'number', description: '必填。时长，分钟' },
     knowledge_points: {
       type: 'array',
       items: {
@@ -40,11 +44,10 @@ const homeworkSchema: InputSchema = {
           weight: { type: 'number' },
         },
       },
-      description: '知识点；key 和 description 必须中文',
+      description: '必填。知识点；key 和 description 必须中文',
     },
-    difficultyLevel: { type: 'string', description: '难度，例如 intermediate' },
+    difficultyLevel: { type: 'string', description: '可选。难度，例如 intermediate' },
   },
-  required: REQUIRED_FIELDS,
 };
 
 const studentId = { studentId: { type: 'string', description: '学生 id' } } as const;

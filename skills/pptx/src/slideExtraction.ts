@@ -29,6 +29,8 @@ export function extractSlideData(page: BrowserPage): Promise<SlideData> {
       changeCase,
       findLetters,
       findStyleFaults,
+      findTagFault,
+      findTextFaults,
       getPositionAndSize,
       isElement,
       isTransparent,
@@ -100,15 +102,10 @@ function readSlide(): SlideData {
         const type = tagName.toLowerCase() as 'p';
         if (text.length > 0) elements.push({ type, ...common, text });
       }
+      errors.push(...findTextFaults(element, style));
       for (const inner of element.querySelectorAll('img')) visit(inner);
-    } else if (
-      /^(?:table|svg|canvas|video|audio|iframe|object|math|input|textarea|select|button)$/i.test(
-        tagName,
-      )
-    ) {
-      errors.push(
-        `${nameElement(element)} can't be taken over. Draw it with div, p, lists and pictures.`,
-      );
+    } else if (findTagFault(element).length > 0) {
+      errors.push(...findTagFault(element));
     } else {
       for (const node of element.childNodes) {
         const text = node.nodeType === 3 ? node.textContent.trim() : '';
@@ -150,8 +147,35 @@ function readBackground(): { background: SlideBackground; fault?: string } {
   };
 }
 
-/** What the presentation would silently show in another way. */
-function findStyleFaults(element: PageElement, style: PageStyle): string[] {
+function findTagFault(element: PageElement): string[] {
+  const foreign =
+    /^(?:table|svg|canvas|video|audio|iframe|object|math|input|textarea|select|button)$/i;
+  if (!foreign.test(element.tagName)) return [];
+  return [`${nameElement(element)} can't be taken over. Draw it with div, p, lists and pictures.`];
+}
+
+/** What would be lost of a text or list, such as an arrow in the place of a bullet. */
+function findTextFaults(block: PageElement, blockStyle: PageStyle): string[] {
+  return [block, ...block.querySelectorAll(':not(img, svg *)')].flatMap(element => {
+    const style = window.getComputedStyle(element);
+    const { display = '' } = style;
+    if (display === 'none') return [];
+    const faults = [...findTagFault(element), ...findStyleFaults(element, style, blockStyle)];
+    if (/flex|grid/.test(display)) {
+      faults.push(
+        `display of ${nameElement(element)} (${display}) can't be taken over. Give it to a <div> around the text.`,
+      );
+    }
+    return faults;
+  });
+}
+
+/**
+ * What the presentation would silently show in another way.
+ *
+ * @param outerStyle of an element around it, whose faults are known already
+ */
+function findStyleFaults(element: PageElement, style: PageStyle, outerStyle?: PageStyle): string[] {
   const plainValues = {
     backgroundImage: 'none',
     boxShadow: 'none',
@@ -164,7 +188,7 @@ function findStyleFaults(element: PageElement, style: PageStyle): string[] {
   const name = nameElement(element);
   const faults = Object.entries(plainValues).flatMap(([property, plain]) => {
     const value = style[property] ?? plain;
-    if (value === plain) return [];
+    if (value === plain || value === outerStyle?.[property]) return [];
     const cssName = property.replace(/[A-Z]/g, letter => `-${letter.toLowerCase()}`);
     return [`${cssName} of ${name} (${value.slice(0, 60)}) can't be taken over. Leave it out.`];
   });

@@ -109,10 +109,17 @@ function toListRuns({ runs, level, marker, indent, spaceAfter }: ListItem) {
     marker === 'none' ? false : { indent, ...(marker === 'number' ? { type: marker } : {}) };
   return runs.map((run, index) => {
     const { text, options } = toRun(run);
-    const breakLine = run.breakLine || index === runs.length - 1;
     return {
       text,
-      options: { ...options, breakLine, bullet, indentLevel: level, paraSpaceAfter: spaceAfter },
+      options: {
+        ...options,
+        // A paragraph for each line would give each a bullet.
+        softBreakBefore: runs[index - 1]?.breakLine ?? false,
+        breakLine: index === runs.length - 1,
+        bullet,
+        indentLevel: level,
+        paraSpaceAfter: spaceAfter,
+      },
     };
   });
 }

@@ -24,8 +24,11 @@ export function readRuns(block: PageElement): TextRun[] {
     for (const [index, line] of lines.entries()) {
       const isLineStart = runs.length === 0 || runs.at(-1)?.breakLine;
       const joinsBlank = isLineStart || runs.at(-1)?.text.endsWith(' ');
+      const shown = !keepsBreaks && joinsBlank ? line.replace(/^ /, '') : line;
+      const breakLine = index < lines.length - 1;
+      if (shown === '' && !breakLine) continue;
       runs.push({
-        text: changeCase(!keepsBreaks && joinsBlank ? line.replace(/^ /, '') : line, style),
+        text: changeCase(shown, style),
         bold: Number(style['fontWeight']) >= 600,
         italic: style['fontStyle'] !== 'normal',
         color: rgbToHex(toRgb(style['color'] ?? '')),
@@ -36,10 +39,15 @@ export function readRuns(block: PageElement): TextRun[] {
             .split(',')[0]
             ?.replace(/["'&<>]/g, '')
             .trim() ?? '',
-        breakLine: index < lines.length - 1,
+        breakLine,
         ...around,
       });
     }
+  };
+
+  const endLine = () => {
+    const last = runs.at(-1);
+    if (last) last.breakLine = true;
   };
 
   const visit = (element: PageElement, outer: Surroundings) => {
@@ -59,11 +67,17 @@ export function readRuns(block: PageElement): TextRun[] {
       if (node.nodeType === 3) addText(node.textContent, style, around);
       if (!isElement(node) || /^(?:UL|OL|SCRIPT|STYLE)$/.test(node.tagName)) continue;
       if (node.tagName === 'BR') {
-        const last = runs.at(-1);
-        if (last && !last.breakLine) last.breakLine = true;
-        else addText('\u200b', style, around);
-      } else if (window.getComputedStyle(node)['display'] !== 'none') {
+        // The second of two leaves an empty line.
+        if (runs.at(-1)?.breakLine !== false) addText('\u200b', style, around);
+        endLine();
+      } else {
+        const { display = '' } = window.getComputedStyle(node);
+        if (display === 'none') continue;
+        // Also a `<span>` may be shown as a block, which has lines of its own.
+        const isBlock = /^(?:block|table)$/.test(display) && node.textContent.trim() !== '';
+        if (isBlock) endLine();
         visit(node, around);
+        if (isBlock) endLine();
       }
     }
   };

@@ -49,6 +49,19 @@ test('what comes in one piece with the answer to a new session is not lost', asy
   await expect.poll(() => JSON.stringify(events.map(({ data }) => data))).toMatch(/"0".*"1".*"2"/);
 });
 
+test('a stored session takes over the source that its client brings, and keeps it', async () => {
+  const { bridge, sent } = openBridge({
+    answers: { 'tarn/control/session/source': [{ persisted: true }] },
+  });
+  const load = (sourceType: string) =>
+    bridge.restoreSession('load', { sessionId: 'stored', sourceType });
+  expect(await load('web')).toMatchObject({ sourceType: 'web', sourcePersisted: true });
+  const again = await load('chat');
+  expect(again.sourceType).toBe('web');
+  expect(again).not.toHaveProperty('sourcePersisted');
+  expect(sent.filter(([method]) => method === 'tarn/control/session/source')).toHaveLength(1);
+});
+
 test('a prompt whose sender gives up while it waits never ran, and has an end all the same', async () => {
   const { bridge, open, follow, sent } = openBridge({ onPrompt: { questions: 1 } });
   const sessionId = await open();

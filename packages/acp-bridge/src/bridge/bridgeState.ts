@@ -6,10 +6,10 @@ import { InvalidClientIdError, SessionNotFoundError } from '../errors/serveError
 import { MultiClientPermissionMediator } from '../permissions/permissionMediator.ts';
 import type { PermissionPolicy } from '../permissions/permissionPolicies.ts';
 import type { AgentChild, AgentChildOptions, AgentRequestOptions } from '../process/agentChild.ts';
-import { DEFAULT_INIT_TIMEOUT_MS } from '../timeouts/agentTimeouts.ts';
+import { type BridgeTelemetry, NOOP_BRIDGE_TELEMETRY } from '../protocol/acpMeta.ts';
+import { DEFAULT_INIT_TIMEOUT_MS, SESSION_CONTROL_TIMEOUT_MS } from '../timeouts/agentTimeouts.ts';
 import { MCP_RESTART_TIMEOUT_MS } from '../timeouts/mcpTimeouts.ts';
 import { DEFAULT_SESSION_RESTORE_TIMEOUT_MS } from '../timeouts/restoreTimeout.ts';
-import type { BridgeTelemetry } from './bridgeTelemetry.ts';
 import type { ChannelSettlement } from './sessions/quarantine.ts';
 import type { SessionEntry } from './sessions/sessionEntries.ts';
 import type { PromptLedger } from './turns/promptLedger.ts';
@@ -83,7 +83,7 @@ export interface BridgeLimits {
 const DEFAULT_LIMITS: BridgeLimits = {
   initTimeoutMs: DEFAULT_INIT_TIMEOUT_MS,
   sessionRestoreTimeoutMs: DEFAULT_SESSION_RESTORE_TIMEOUT_MS,
-  sessionControlTimeoutMs: 30_000,
+  sessionControlTimeoutMs: SESSION_CONTROL_TIMEOUT_MS,
   maxSessions: 20,
   maxPendingPromptsPerSession: 10,
   promptDeadlineMs: undefined,
@@ -137,6 +137,7 @@ export interface BridgeState {
   readonly options: AcpSessionBridgeOptions;
   readonly limits: BridgeLimits;
   readonly log: (line: string) => void;
+  readonly telemetry: BridgeTelemetry;
   readonly permissions: MultiClientPermissionMediator;
 
   readonly byId: Map<string, SessionEntry>;
@@ -176,6 +177,7 @@ export function createBridgeState(options: AcpSessionBridgeOptions): BridgeState
     options,
     limits: { ...DEFAULT_LIMITS, ...options.limits },
     log,
+    telemetry: options.telemetry ?? NOOP_BRIDGE_TELEMETRY,
     permissions: new MultiClientPermissionMediator({
       emit: (sessionId, event) => byId.get(sessionId)?.events.publish(event),
       log,

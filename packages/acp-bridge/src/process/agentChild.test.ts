@@ -128,7 +128,8 @@ test('an agent that ignores its end goes by force, with its helpers', async () =
 
 test.each([
   ['a program that is gone', { entryScript: '/gone/index.js' }, 'MissingCliEntryError', '/gone/'],
-  ['a folder that is gone', { cwd: '/gone' }, 'AgentStartError', 'refused to run it'],
+  ['a folder that is gone', { cwd: '/gone' }, 'AgentStartError', 'run it in /gone: spawn'],
+  ['a file in its place', { cwd: process.execPath }, 'AgentStartError', 'ENOTDIR'],
   [
     'an agent that gives up',
     createFakeAgent({ failsWith: 'No room for key=abc' }),

@@ -1,6 +1,7 @@
 /** An agent that runs as a child of this process, and the one way to start it. */
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import type { InitializeRequest, InitializeResponse } from '@agentclientprotocol/sdk';
 import { createDeferred } from '@tarn-code/core/utils/async/deferred';
@@ -97,21 +98,36 @@ export interface ChildExit {
 }
 
 export async function startAgentChild(options: AgentChildOptions): Promise<AgentChild> {
-  const { entryScript, args = [], cwd, env } = options;
+  const { entryScript } = options;
   if (!existsSync(entryScript)) throw new MissingCliEntryError(entryScript);
   const secret = randomBytes(32).toString('base64url');
-  const child = spawn(process.execPath, [...getAcpMemoryArgs(), entryScript, '--acp', ...args], {
-    cwd,
-    env: createAgentEnvironment(env, secret),
-    // On Windows it would get a window of its own.
-    detached: process.platform !== 'win32',
-    windowsHide: true,
-  });
-  const agent = new RunningAgent(child, options);
+  const agent = new RunningAgent(await spawnAgent(options, secret), options);
   // The library of the protocol is loaded while the agent starts.
   await agent.connect();
   await agent.initialize(secret);
   return agent;
+}
+
+async function spawnAgent(
+  { entryScript, args = [], cwd, env }: AgentChildOptions,
+  secret: string,
+): Promise<ChildProcessWithoutNullStreams> {
+  try {
+    const child = spawn(process.execPath, [...getAcpMemoryArgs(), entryScript, '--acp', ...args], {
+      cwd,
+      env: createAgentEnvironment(env, secret),
+      // On Windows it would get a window of its own.
+      detached: process.platform !== 'win32',
+      windowsHide: true,
+    });
+    if (child.pid !== undefined) return child;
+    // Some reasons are thrown, others come later. Such a child may even lack its streams.
+    const [error] = await once(child, 'error');
+    throw error;
+  } catch (error) {
+    const reason = `the system refused to run it in ${cwd}: ${getErrorMessage(error)}`;
+    throw new AgentStartError(reason, error);
+  }
 }
 
 class RunningAgent implements AgentChild {
@@ -284,9 +300,9 @@ async function settlesWithin(event: Promise<unknown>, limitMs: number): Promise<
 }
 
 function describeExit(exit: ChildExit | undefined): string {
-  if (!exit) return 'the system refused to run it';
-  const { exitCode, signalCode } = exit;
-  return signalCode ? `it was ended by ${signalCode}` : `it ended with status ${exitCode}`;
+  return exit?.signalCode
+    ? `it was ended by ${exit.signalCode}`
+    : `it ended with status ${exit?.exitCode}`;
 }
 
 function isEndOfPipe(error: Error): boolean {

@@ -30,7 +30,8 @@ export class KnownGroups {
     this.youngest.delete(group);
   }
 
-  update(table: ProcessTable): Ownership {
+  /** A child that has ended may have left its number to a stranger. */
+  update(table: ProcessTable, hasChildEnded = false): Ownership {
     const members = findMembers(table);
     const isOurs = (group: number) => {
       const lastSeen = this.youngest.get(group) ?? Number.NEGATIVE_INFINITY;
@@ -38,14 +39,15 @@ export class KnownGroups {
     };
     const confirmed = [...this.youngest.keys()].filter(isOurs);
     const pids = confirmed.flatMap(group => members.get(group)?.map(({ pid }) => pid) ?? []);
-    const ownership = collectOwnership(table, this.rootPid, pids);
+    const starts = hasChildEnded ? pids : [this.rootPid, ...pids];
+    const ownership = collectOwnership(table, this.rootPid, starts);
     this.youngest.clear();
     const ownGroup = table.rowsByPid.get(process.pid)?.pgid;
     for (const group of ownership.groups) {
       const living = members.get(group);
       if (!living || group === ownGroup) continue;
-      const starts = living.map(({ startedAt }) => startedAt ?? Number.POSITIVE_INFINITY);
-      this.youngest.set(group, Math.max(...starts));
+      const startTimes = living.map(({ startedAt }) => startedAt ?? Number.POSITIVE_INFINITY);
+      this.youngest.set(group, Math.max(...startTimes));
     }
     return ownership;
   }

@@ -51,10 +51,14 @@ test('groups stay known without their parent, and are forgotten when others have
   known.update(createTable([100, 1, 100, 5], [300, 100, 300, 6], [120, 300, 120, 7]));
   expect(known.inOrderOfEnd()).toEqual([300, 120, 100]);
   // The agent has ended, the one that it started has started another one.
-  known.update(createTable([300, 1, 300, 6], [400, 300, 400, 20], [120, 1, 120, 7]));
+  known.update(createTable([300, 1, 300, 6], [400, 300, 400, 20], [120, 1, 120, 7]), true);
   expect(known.inOrderOfEnd()).toEqual([400, 300, 120]);
-  // The number 300 was given to a program that has nothing to do with it.
-  known.update(createTable([300, 1, 300, 30], [400, 1, 400, 20], [120, 1, 120, 7]));
+  // The numbers 300 and 100 were given to programs that have nothing to do with it.
+  const strangers: Parameters<typeof createTable> = [
+    [300, 1, 300, 30],
+    [100, 1, 100, 31],
+  ];
+  known.update(createTable(...strangers, [400, 1, 400, 20], [120, 1, 120, 7]), true);
   expect(known.inOrderOfEnd()).toEqual([400, 120]);
   // This process itself is never among them.
   known.update(createTable([400, 1, process.pid, 20], [process.pid, 400, process.pid, 1]));

@@ -79,17 +79,18 @@ export interface Ownership {
 
 /**
  * Walks through a process and all that it has started, to groups that they have made for themselves.
- * Processes of the same owner that have lost their parent are further places to begin.
+ * Processes of the same owner that have lost their parent are further places to begin, and the only ones
+ * once the process itself has ended.
  */
 export function collectOwnership(
   { rowsByPid, childrenByParent }: ProcessTable,
   rootPid: number,
-  orphans: Iterable<number> = [],
+  starts: Iterable<number> = [rootPid],
 ): Ownership {
   const groups = new Set<number>();
   const visited = new Set<number>();
   let truncated = false;
-  let generation = [rootPid, ...orphans];
+  let generation = [...starts];
   for (let depth = 0; generation.length > 0; depth++) {
     const next: number[] = [];
     for (const pid of generation) {

@@ -48,7 +48,8 @@ export class TrackedChild {
     const exited = createDeferred<ChildExit | undefined>();
     this.exited = exited.promise;
     this.released = this.whenReleased.promise;
-    let hasStarted = false;
+    // The event may have been before.
+    let hasStarted = child.pid !== undefined;
     const settle = (exit?: ChildExit) => {
       if (this.hasExited) return;
       this.hasExited = true;
@@ -98,7 +99,7 @@ export class TrackedChild {
     if (!this.groups || this.isReleased) return;
     const isFirst = !this.hasFirstSnapshot;
     this.hasFirstSnapshot = true;
-    const { rootSeen, rootIsGroupLeader, truncated } = this.groups.update(table);
+    const { rootSeen, rootIsGroupLeader, truncated } = this.groups.update(table, this.hasExited);
     if (truncated) {
       this.addProofError(
         `process-tree snapshot exceeded ${MAX_OWNED_PROCESSES} processes or depth ${MAX_OWNERSHIP_DEPTH}`,

@@ -4,12 +4,16 @@ import {
   NOOP_BRIDGE_TELEMETRY,
   sessionSourceRequestMeta,
   takeRestoreAskUserQuestionHint,
+  withTraceContext,
 } from './acpMeta.ts';
 import { DAEMON_META_KEYS } from './metaKeys.ts';
 
 test('a client has no say in the trace of the daemon', () => {
   const request = { _meta: { [DAEMON_META_KEYS.traceparent]: '00-1', other: 1 } };
   expect(NOOP_BRIDGE_TELEMETRY.injectPromptContext(request)).toEqual({ _meta: { other: 1 } });
+  expect(withTraceContext(request, '00-2')).toEqual({
+    _meta: { other: 1, [DAEMON_META_KEYS.traceparent]: '00-2' },
+  });
   const list = { _meta: [1] };
   expect(NOOP_BRIDGE_TELEMETRY.injectPromptContext(list)).toBe(list);
 });

@@ -7,38 +7,40 @@ import {
   SESSION_META_KEYS,
 } from './metaKeys.ts';
 
-/** What the bridge reports its work to. */
+/** How a bridge reports what it does. */
 export interface BridgeTelemetry {
-  captureContext(): unknown;
-  runWithContext<Result>(context: unknown, work: () => Result): Result;
-  withSpan<Result>(
+  /** Gives what runs later work in the name of the request that is being answered now. */
+  captureContext: () => <Result>(work: () => Result) => Result;
+  withSpan: <Result>(
     name: string,
-    attributes: TelemetryAttributes,
+    attributes: Record<string, string>,
     work: () => Promise<Result>,
-  ): Promise<Result>;
-  setActiveSpanAttributes(attributes: TelemetryAttributes): void;
-  event(name: string, attributes?: TelemetryAttributes): void;
-  injectPromptContext<Request extends object>(request: Request): Request;
+  ) => Promise<Result>;
+  event: (name: string, attributes: Record<string, string | number>) => void;
+  /** Gives the request as the agent gets it, with the trace that it goes on with. */
+  injectPromptContext: <Request extends object>(request: Request) => Request;
 }
 
-export type TelemetryAttributes = Readonly<Record<string, string | number | boolean>>;
-
+/** The work just runs. */
 export const NOOP_BRIDGE_TELEMETRY: BridgeTelemetry = {
-  captureContext: () => undefined,
-  runWithContext: (_context, work) => work(),
+  captureContext: () => work => work(),
   withSpan: (_name, _attributes, work) => work(),
-  setActiveSpanAttributes: () => {},
   event: () => {},
-  injectPromptContext: withoutTraceContext,
+  injectPromptContext: request => withTraceContext(request, undefined),
 };
 
 /** A client can't make its own trace the parent of what the agent does. */
-function withoutTraceContext<Request extends object>(request: Request): Request {
-  const meta = readMember(request, '_meta');
-  const { traceparent, tracestate } = DAEMON_META_KEYS;
-  if (!isRecord(meta) || !(traceparent in meta || tracestate in meta)) return request;
-  const { [traceparent]: _parent, [tracestate]: _state, ...others } = meta;
-  return { ...request, _meta: others };
+export function withTraceContext<Request extends object>(
+  request: Request,
+  traceparent: string | undefined,
+): Request {
+  const given = readMember(request, '_meta');
+  const meta = isRecord(given) ? given : {};
+  const { traceparent: parentKey, tracestate: stateKey } = DAEMON_META_KEYS;
+  if (traceparent === undefined && !(parentKey in meta || stateKey in meta)) return request;
+  const { [parentKey]: _parent, [stateKey]: _state, ...others } = meta;
+  const own = traceparent !== undefined && { [parentKey]: traceparent };
+  return { ...request, _meta: { ...others, ...own } };
 }
 
 /** To be merged into the `_meta` of a request for a new session. */
@@ -82,7 +84,10 @@ export function sameConversationDirectoryExpectation(
 }
 
 /** The model that the agent has really taken: one may have several names. */
-export function getCanonicalModelId(response: unknown, fallback: string): string {
+export function getCanonicalModelId<Fallback extends string | undefined>(
+  response: unknown,
+  fallback: Fallback,
+): string | Fallback {
   const modelSwitch = readMember(readMember(response, '_meta'), 'tarnModelSwitch');
   return readText(modelSwitch, 'modelId') ?? fallback;
 }

@@ -145,6 +145,24 @@ test.each<[string, () => Response | Error, object]>([
   await expect(client.sessionStatus('s')).rejects.toMatchObject(error);
 });
 
+test('what a model writes for the user comes in pieces, up to the last one', async () => {
+  const events = ['{"type":"text","text":"a"}', '5', '{"type":"done"}', '{"type":"text"}'];
+  const answers = [
+    new Response(events.map(event => `data: ${event}\n\n`).join('')),
+    new Response(`data: ${events[0]}\n\n`),
+    new TypeError('fetch failed'),
+  ];
+  const { client } = createTestClient(() => answers.shift() ?? {});
+  const read = async () => {
+    const types: string[] = [];
+    for await (const { type } of client.generateWorkspaceAgentEvents('An agent')) types.push(type);
+    return types;
+  };
+  expect(await read()).toEqual(['text', 'done']);
+  await expect(read()).rejects.toThrow('Stream ended without terminal event');
+  await expect(read()).rejects.toMatchObject({ name: 'DaemonUnreachableError' });
+});
+
 test('a session under another name, and a prompt that is neither taken nor over', async () => {
   const { client } = createTestClient(() => ({ sessionId: 'other' }));
   await expect(client.loadSession('s')).rejects.toThrow(

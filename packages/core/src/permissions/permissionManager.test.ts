@@ -9,6 +9,7 @@ import { isDangerousBashRule } from './dangerousRules.ts';
 import { PermissionManager } from './permissionManager.ts';
 import { type PermissionDecision, parseRule } from './ruleParser.ts';
 import { suggestAllowRule } from './ruleSuggestion.ts';
+import { applySkillAllowedTools } from './skillRules.ts';
 
 let folder: string;
 let project: string;
@@ -135,6 +136,24 @@ describe('with Bash(git *) allowed', () => {
   ])('%s: %s', async (command, decision) => {
     expect(await judge({ allow: ['Bash(git *)'] }, command)).toBe(decision);
   });
+});
+
+test.each<[string, PermissionDecision]>([
+  ['git log --oneline', 'allow'],
+  ['git log < a 2>&1', 'allow'],
+  ['git fetch > /dev/null 2>&1', 'allow'],
+  ['git log > out.txt', 'default'],
+  ['git fetch >> ../notes', 'default'],
+  ['git fetch &> "$X"', 'default'],
+  ['git fetch; { git fetch; } > out.txt', 'ask'],
+])('what a skill allows itself fills no file: %s', async (command, decision) => {
+  const manager = createManager();
+  applySkillAllowedTools(manager, ['Bash(git *)'], { trustGated: false });
+  const call = { toolName: 'run_shell_command', command, cwd: project };
+  expect(await manager.evaluate(call)).toBe(decision);
+  // The user himself may allow the same.
+  if (decision !== 'allow') manager.addPersistentRule('Bash(git *)', 'allow');
+  expect(await manager.evaluate(call)).toBe('allow');
 });
 
 test.each<[Rules, string, PermissionDecision]>([

@@ -34,7 +34,7 @@ import {
   type PermissionRule,
   SHELL_LIKE_TOOLS,
 } from './ruleParser.ts';
-import { type ListedRule, SessionRules } from './sessionRules.ts';
+import { type ListedRule, type SessionRuleOptions, SessionRules } from './sessionRules.ts';
 import { readShellLine, type ShellCommand } from './shellLine.ts';
 import {
   extractShellOperationsAcrossCommand,
@@ -237,7 +237,7 @@ export class PermissionManager {
   addSessionRule(
     raw: string,
     type: PermissionRuleType,
-    options?: { trustGated?: boolean },
+    options?: SessionRuleOptions,
   ): PermissionRule {
     return this.rules.addForSession(raw, type, options);
   }

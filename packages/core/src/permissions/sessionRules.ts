@@ -9,6 +9,12 @@ export interface ListedRule {
   scope: 'session' | 'user';
 }
 
+export interface SessionRuleOptions {
+  /** The project has granted it itself. */
+  trustGated?: boolean;
+  fromSkill?: boolean;
+}
+
 type RuleLists = Record<PermissionRuleType, PermissionRule[]>;
 
 /** The rules of one session: those of the settings, and those that last as long as the session. */
@@ -73,9 +79,9 @@ export class SessionRules {
   addForSession(
     raw: string,
     type: PermissionRuleType,
-    { trustGated = false }: { trustGated?: boolean } = {},
+    { trustGated = false, fromSkill = false }: SessionRuleOptions = {},
   ): PermissionRule {
-    const rule = parseRule(raw);
+    const rule = { ...parseRule(raw), ...(fromSkill && { fromSkill }) };
     if (rule.invalid) {
       warnAboutMalformed(raw, type);
       return rule;
@@ -153,9 +159,9 @@ function warnAboutMalformed(raw: string, type: PermissionRuleType): void {
   log.warn(`Ignoring malformed ${type} rule (unbalanced parentheses): ${raw}`);
 }
 
-/** False when a rule with the same text is there. */
+/** False when the same rule is there. */
 function addOnce(rules: PermissionRule[], rule: PermissionRule): boolean {
-  if (rules.some(it => it.raw === rule.raw)) return false;
+  if (rules.some(it => it.raw === rule.raw && it.fromSkill === rule.fromSkill)) return false;
   rules.push(rule);
   return true;
 }

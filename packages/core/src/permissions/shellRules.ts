@@ -10,8 +10,9 @@ import {
 } from './commandPatterns.ts';
 import { startsHiddenProgram } from './hiddenPrograms.ts';
 import { coversEveryCall } from './ruleMatchers.ts';
-import type { PermissionRule } from './ruleParser.ts';
+import { EDIT_TOOLS, type PermissionRule } from './ruleParser.ts';
 import type { ShellCommand } from './shellLine.ts';
+import { extractShellOperationsAcrossCommand } from './shellOperations/extract.ts';
 
 /** Whether a rule that asks or refuses knows a command under any of its forms. */
 export function restrictsCommand(
@@ -52,7 +53,7 @@ export function restrictsLine({ specifier }: PermissionRule, line: string): bool
  */
 export function findAllowingRules(
   rules: readonly PermissionRule[],
-  { text, steersOthers }: ShellCommand,
+  { text, fullText, steersOthers }: ShellCommand,
 ): PermissionRule[] {
   const general = rules.filter(coversEveryCall);
   if (general.length > 0 || rules.length === 0 || steersOthers || text === '') return general;
@@ -60,11 +61,22 @@ export function findAllowingRules(
     text,
     it => HARMLESS_ASSIGNMENT.test(it) || !canSteerPrograms(getVariable(it)),
   );
-  const covering = rules.filter(({ specifier = '' }) =>
-    [command, text].some(form => matchesWholeCommand(specifier, form)),
+  // Who approves a command sees where its output goes. What a skill brings was approved by nobody, and
+  // the output may be the words of a stranger.
+  const isRedirected = countWrites(fullText) > countWrites(text);
+  const covering = rules.filter(
+    ({ specifier = '', fromSkill }) =>
+      !(fromSkill && isRedirected) &&
+      [command, text].some(form => matchesWholeCommand(specifier, form)),
   );
   if (covering.length === 0 || !startsHiddenProgram(text)) return covering;
   return covering.filter(({ specifier = '' }) => startsHiddenProgram(specifier));
+}
+
+function countWrites(command: string): number {
+  return extractShellOperationsAcrossCommand(command, '/').filter(({ virtualTool }) =>
+    EDIT_TOOLS.has(virtualTool),
+  ).length;
 }
 
 export function allowsWholeLine({ specifier }: PermissionRule, line: string): boolean {

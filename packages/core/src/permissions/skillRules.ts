@@ -12,6 +12,6 @@ export function applySkillAllowedTools(
 ): void {
   for (const rule of allowedTools) {
     const own = skillRoot ? rule.replaceAll('${TARN_CODE_SKILL_ROOT}', () => skillRoot) : rule;
-    manager.addSessionRule(own, 'allow', { trustGated });
+    manager.addSessionRule(own, 'allow', { trustGated, fromSkill: true });
   }
 }

@@ -16,12 +16,13 @@ import { findHistoryAnchor, isTruncated, resolveHistoryAnchorRecordId } from './
 import { assertNotAbandoned, assertTakesSessions } from './quarantine.ts';
 import { createSessionEntry, registerClient, type SessionEntry } from './sessionEntries.ts';
 import { removeSession } from './sessionRemoval.ts';
+import { applyRestoreSourceIfMissing, type RestoredSource } from './sessionSource.ts';
 import { type SessionSummary, summarizeSession } from './sessionSummary.ts';
 import { requestRestore } from './settlement.ts';
 
 export type RestoreAction = 'load' | 'resume';
 
-export interface RestoreRequest {
+export interface RestoreRequest extends RestoredSource {
   sessionId: string;
   clientId?: string | undefined;
   /** How many of the newest records come at once; older ones can be asked for page by page. */
@@ -46,6 +47,8 @@ export interface RestoredSession extends SessionSummary {
   historyAnchorRecordId?: string;
   /** The two lists may lack something. */
   replayDegraded?: true;
+  /** There when the request has brought the source: whether the transcript holds it, too. */
+  sourcePersisted?: boolean;
 }
 
 /** Opens a stored session, or joins it where it is live. */
@@ -63,6 +66,10 @@ export async function restoreSession(
   if (clientId !== undefined) registerClient(entry, clientId);
   entry.sessionLastSeenAt = Date.now();
   state.options.onActivity?.();
+  const sourcePersisted = await applyRestoreSourceIfMissing(entry, request, {
+    initTimeoutMs: state.limits.initTimeoutMs,
+    markSessionCatalogChanged: () => state.options.onCatalogChanged?.(),
+  });
   const foreignAnchor = await findAnchorElsewhere(state, entry);
   // Read in one step and as the last thing: an `await` between them would lose events or give them twice.
   const { compactedTurns, liveJournal } = entry.history.snapshot(liveReplayMode);
@@ -79,6 +86,7 @@ export async function restoreSession(
     ...(anchor !== undefined && { historyAnchorRecordId: anchor }),
     ...(action === 'load' && { compactedReplay: compactedTurns, liveJournal }),
     ...(entry.events.isCompactionDegraded && { replayDegraded: true }),
+    ...(sourcePersisted !== undefined && { sourcePersisted }),
     lastEventId: entry.events.lastEventId,
     eventEpoch: entry.events.epoch,
   };

@@ -5,7 +5,7 @@ import { SESSION_EVENTS } from '../../events/eventTypes.ts';
 import { SERVE_CONTROL_EXT_METHODS, SESSION_HISTORY_METHODS } from '../../protocol/extMethods.ts';
 import { askAgent, type BridgeState, type ClientContext } from '../bridgeState.ts';
 import { askSession, requireAnsweringSession, runSessionOperation } from './askSession.ts';
-import { type RestoredSession, restoreSession } from './restore.ts';
+import { type RestoredSession, type RestoreRequest, restoreSession } from './restore.ts';
 import type { SessionEntry, SessionSource } from './sessionEntries.ts';
 
 export interface BranchRequest extends SessionSource {
@@ -35,7 +35,12 @@ export async function branchSession(
     });
     const newSessionId = readText(copy, 'sessionId');
     if (newSessionId === undefined) throw new BranchFailedError(sessionId);
-    const branch = await openCopy(state, entry, newSessionId, clientId);
+    const branch = await openCopy(state, entry, {
+      sessionId: newSessionId,
+      clientId,
+      sourceType: request.sourceType,
+      sourceId: request.sourceId,
+    });
     const displayName = readText(copy, 'title') ?? newSessionId;
     const live = state.byId.get(newSessionId);
     if (live) live.displayName = displayName;
@@ -53,12 +58,12 @@ export async function branchSession(
 async function openCopy(
   state: BridgeState,
   { channel }: SessionEntry,
-  sessionId: string,
-  clientId: string | undefined,
+  request: RestoreRequest,
 ): Promise<RestoredSession> {
   try {
-    return await restoreSession(state, 'load', { sessionId, clientId });
+    return await restoreSession(state, 'load', request);
   } catch (error) {
+    const { sessionId } = request;
     const params = { sessionId, cwd: state.boundWorkspace };
     await askAgent(state, channel, SESSION_HISTORY_METHODS.delete, params).catch(failure =>
       state.log(`the copy ${sessionId} stays on the disk: ${getErrorMessage(failure)}`),

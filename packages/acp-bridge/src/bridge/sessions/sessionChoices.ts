@@ -1,6 +1,6 @@
 /** Model, options and mode of a session, as clients choose them. */
-import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { SESSION_EVENTS } from '../../events/eventTypes.ts';
+import { getCanonicalModelId } from '../../protocol/acpMeta.ts';
 import { SESSION_META_KEYS } from '../../protocol/metaKeys.ts';
 import type { BridgeState, ClientContext } from '../bridgeState.ts';
 import { askSession, requireAnsweringSession, runSessionOperation } from './askSession.ts';
@@ -30,7 +30,7 @@ export function changeModel(
 ): Promise<object> {
   return queueModelChange(entry, async () => {
     const answer = await askSession(state, entry, 'session/set_model', request);
-    noteModel(entry, readSwitchedModel(answer) ?? request.modelId, clientId);
+    noteModel(entry, getCanonicalModelId(answer, request.modelId), clientId);
     return answer;
   });
 }
@@ -59,7 +59,7 @@ export function setSessionConfigOption(
     const answer = await askSession<ConfigOptionAnswer>(state, entry, method, request, {
       timeoutMs: state.limits.initTimeoutMs,
     });
-    const modelId = readSwitchedModel(answer);
+    const modelId = getCanonicalModelId(answer, undefined);
     if (modelId !== undefined) noteModel(entry, modelId, clientId);
     return answer;
   });
@@ -73,11 +73,6 @@ function queueModelChange<Result>(
   const result = entry.modelChangeQueue.then(() => runSessionOperation(entry, change));
   entry.modelChangeQueue = result.catch(() => {});
   return result;
-}
-
-/** The agent lists a model under an id of its own. */
-function readSwitchedModel(answer: unknown): string | undefined {
-  return readText(readMember(readMember(answer, '_meta'), 'tarnModelSwitch'), 'modelId');
 }
 
 function noteModel(entry: SessionEntry, modelId: string, clientId: string | undefined): void {

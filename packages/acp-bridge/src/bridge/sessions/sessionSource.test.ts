@@ -31,7 +31,8 @@ test.each([
 test('the agent keeps the source, or the caller learns that it does not', async () => {
   const write = vi.spyOn(process.stderr, 'write').mockReturnValue(true);
   const request = vi.fn().mockResolvedValueOnce({ persisted: true }).mockResolvedValueOnce({});
-  const session: SourcedSession = { sessionId: 's1', sourceType: 'chat', agent: { request } };
+  const channel = { child: { request } };
+  const session: SourcedSession = { sessionId: 's1', sourceType: 'chat', channel };
   const keeping = { initTimeoutMs: 5, daemonOwnedStandaloneCreation: true };
   expect(await persistSessionSource(session, 's1', keeping)).toBe(true);
   expect(request).toHaveBeenCalledWith(
@@ -50,7 +51,7 @@ test('the agent keeps the source, or the caller learns that it does not', async 
 
 test('a restored session takes over a source only when it has none', async () => {
   const request = vi.fn().mockResolvedValue({ persisted: true });
-  const session: SourcedSession = { sessionId: 's1', agent: { request } };
+  const session: SourcedSession = { sessionId: 's1', channel: { child: { request } } };
   const keeping = { initTimeoutMs: 5, markSessionCatalogChanged: vi.fn() };
   expect(await applyRestoreSourceIfMissing(session, {}, keeping)).toBeUndefined();
   expect(await applyRestoreSourceIfMissing(session, { sourceType: 'chat' }, keeping)).toBe(true);

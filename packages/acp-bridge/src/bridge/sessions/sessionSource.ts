@@ -36,7 +36,7 @@ export interface SourcedSession {
   sourceType?: string | undefined;
   sourceId?: string | undefined;
   /** The agent in which it lives. */
-  agent: Pick<AgentChild, 'request'>;
+  channel: { child: Pick<AgentChild, 'request'> };
 }
 
 export interface SourceKeeping {
@@ -46,7 +46,7 @@ export interface SourceKeeping {
 
 /** Has the agent write the source into the transcript. Never fails: without it the source ends with the daemon. */
 export async function persistSessionSource(
-  { sessionId, sourceType, sourceId, agent }: SourcedSession,
+  { sessionId, sourceType, sourceId, channel }: SourcedSession,
   logContext: string,
   { initTimeoutMs, daemonOwnedStandaloneCreation = false }: SourceKeeping,
 ): Promise<boolean> {
@@ -57,7 +57,7 @@ export async function persistSessionSource(
     ...(daemonOwnedStandaloneCreation && { [DAEMON_OWNED_STANDALONE_CREATION_KEY]: true }),
   };
   try {
-    const answer = await agent.request(SERVE_CONTROL_EXT_METHODS.sessionSource, params, {
+    const answer = await channel.child.request(SERVE_CONTROL_EXT_METHODS.sessionSource, params, {
       timeoutMs: initTimeoutMs,
       label: 'sessionSource',
     });

@@ -42,7 +42,7 @@ export function recordNewSessionPublicTimeout(
 ): boolean {
   const wasEmpty = hasNoChannelWork(state, channel, { ignoreCurrentSessionSpawn: true });
   const { initTimeoutMs } = state.limits;
-  state.options.telemetry?.event('session.new.public_result', {
+  state.telemetry.event('session.new.public_result', {
     [`${NEW_SESSION}.result`]: 'timeout',
     [`${NEW_SESSION}.timeout_ms`]: initTimeoutMs,
     [CHANNEL_ID]: channel.id,
@@ -87,7 +87,7 @@ export function armNewSessionSettlementGrace(
   arm(channel.newSessionSettlementTimers, token, graceMs, isDue, () => {
     channel.overdueAbandonedNewSessions.add(token);
     state.log(describeOverdue(`newSession${describeId(sessionId)}`, graceMs, channel));
-    state.options.telemetry?.event('session.new.settlement_overdue', {
+    state.telemetry.event('session.new.settlement_overdue', {
       [`${NEW_SESSION}.timeout_ms`]: initTimeoutMs,
       [`${NEW_SESSION}.settlement_grace_ms`]: graceMs,
       [CHANNEL_ID]: channel.id,
@@ -151,7 +151,7 @@ export function armRestoreSettlementGrace(
   arm(channel.restoreSettlementTimers, sessionId, graceMs, isDue, () => {
     channel.overdueAbandonedRestores.add(sessionId);
     state.log(describeOverdue(`session/${action}${describeId(sessionId)}`, graceMs, channel));
-    state.options.telemetry?.event('session.restore.settlement_overdue', {
+    state.telemetry.event('session.restore.settlement_overdue', {
       [`${RESTORE}.action`]: action,
       [`${RESTORE}.timeout_ms`]: sessionRestoreTimeoutMs,
       [`${RESTORE}.settlement_grace_ms`]: graceMs,

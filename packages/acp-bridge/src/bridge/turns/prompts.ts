@@ -58,6 +58,10 @@ export async function sendPrompt(
   if (closeOutcome) await closeOutcome;
   const { entry, clientId } = requireSession(state, sessionId, options);
   assertNoAttachments(request.prompt);
+  // A client that has lost the answer asks again. Its prompt must not run twice.
+  if (options.promptId !== undefined && isKnownPrompt(entry, options.promptId)) {
+    throw new PromptIdInUseError(sessionId, options.promptId);
+  }
   const limit = state.limits.maxPendingPromptsPerSession;
   if (entry.pendingPromptCount >= limit) {
     throw new PromptQueueFullError(limit, entry.pendingPromptCount, sessionId);
@@ -71,7 +75,7 @@ export async function sendPrompt(
   else signal?.addEventListener('abort', abort, { once: true });
 
   // It belongs to the request that has brought it, also after a long wait.
-  const run = state.options.telemetry?.captureContext() ?? (work => work());
+  const run = state.telemetry.captureContext();
   const turn = entry.promptTail.then(() =>
     run(() => runPrompt(state, entry, prompt, request, options)),
   );
@@ -94,6 +98,10 @@ export async function sendPrompt(
     signal?.removeEventListener('abort', abort);
     settlePrompt(state, entry, prompt, hadToQueue);
   }
+}
+
+function isKnownPrompt({ pendingPromptList, terminalTurnStatuses }: SessionEntry, id: string) {
+  return terminalTurnStatuses.has(id) || pendingPromptList.some(({ promptId }) => promptId === id);
 }
 
 function createPendingPrompt(
@@ -157,17 +165,18 @@ async function runPrompt(
   signal.addEventListener('abort', cancel, { once: true });
   const deadline = startDeadline(state, entry, prompt);
   try {
-    const result = await dispatchPrompt(state, sessionId, traceparent =>
-      channel.child.request<PromptResult>('session/prompt', {
-        sessionId,
-        prompt: request.prompt,
-        _meta: {
-          ...removeOwnMeta(request._meta),
-          [DAEMON_META_KEYS.invocation]: { sessionId, promptId, originatorClientId },
-          ...(options.continue && { [SESSION_META_KEYS.continuation]: true }),
-          ...(traceparent !== undefined && { [DAEMON_META_KEYS.traceparent]: traceparent }),
-        },
-      }),
+    const params = {
+      sessionId,
+      prompt: request.prompt,
+      _meta: {
+        ...removeOwnMeta(request._meta),
+        [DAEMON_META_KEYS.invocation]: { sessionId, promptId, originatorClientId },
+        ...(options.continue && { [SESSION_META_KEYS.continuation]: true }),
+      },
+    };
+    const { telemetry } = state;
+    const result = await telemetry.withSpan('prompt.dispatch', { 'session.id': sessionId }, () =>
+      channel.child.request<PromptResult>('session/prompt', telemetry.injectPromptContext(params)),
     );
     if (deadline.isOver())
       throw new PromptDeadlineExceededError(state.limits.promptDeadlineMs ?? 0);
@@ -187,16 +196,6 @@ async function runPrompt(
     signal.removeEventListener('abort', cancel);
     settleActivePromptState(state, entry, promptId);
   }
-}
-
-function dispatchPrompt(
-  { options: { telemetry } }: BridgeState,
-  sessionId: string,
-  send: (traceparent?: string) => Promise<PromptResult>,
-): Promise<PromptResult> {
-  if (!telemetry) return send();
-  const attributes = { 'session.id': sessionId };
-  return telemetry.withSpan('prompt.dispatch', attributes, () => send(telemetry.readTraceparent()));
 }
 
 function beginPrompt(state: BridgeState, entry: SessionEntry, prompt: PendingPrompt): void {
@@ -448,6 +447,18 @@ class SessionEndedError extends ServeError {
       status: 404,
       code: 'session_not_found',
       fields: { sessionId },
+    });
+  }
+}
+
+class PromptIdInUseError extends ServeError {
+  override readonly name = 'PromptIdInUseError';
+
+  constructor(sessionId: string, promptId: string) {
+    super(`Session ${sessionId} already has the prompt ${promptId}. Follow its turn instead.`, {
+      status: 409,
+      code: 'prompt_id_in_use',
+      fields: { sessionId, promptId },
     });
   }
 }

@@ -24,7 +24,7 @@ export async function preheat(
     const start = () => ensureChannel(state);
     const name = 'channel.preheat';
     const attributes = { 'tarn-code.daemon.bridge.operation': name };
-    await (state.options.telemetry?.withSpan(name, attributes, start) ?? start());
+    await state.telemetry.withSpan(name, attributes, start);
     if (keepsAlive) state.keepAliveUntil = Math.max(state.keepAliveUntil, getDeadline());
   } finally {
     state.pendingKeepAliveDeadlines.delete(token);

@@ -67,6 +67,12 @@ test.each<[string, Answer[], Answer[], object]>([
     [],
     { name: 'DaemonPromptLostError' },
   ],
+  [
+    'never, when the network shows a page of its own',
+    [new Response('<html>', { headers: { 'Content-Type': 'text/html' } })],
+    [],
+    { name: 'DaemonPromptLostError' },
+  ],
   ['refused', [refusal(401, 'unauthorized')], [], { status: 401 }],
 ])('the end of a turn: %s', async (_name, streams, statuses, expected) => {
   const { client } = createPromptClient(streams, statuses);

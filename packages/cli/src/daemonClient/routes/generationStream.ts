@@ -1,6 +1,7 @@
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { failOnError } from '../answers/readAnswer.ts';
 import { parseSseStream } from '../stream/sseEvents.ts';
+import { boundRequest } from '../transport/boundedRequest.ts';
 import type { DaemonRequests } from '../transport/requests.ts';
 import type { CallOptions } from './route.ts';
 
@@ -25,13 +26,16 @@ export async function* generateContentEvents<Event extends GenerationEvent>(
 ): AsyncGenerator<Event, void> {
   const { clientId, signal } = options;
   const headers = { 'Content-Type': 'application/json', Accept: 'text/event-stream' };
-  const response = await client.transport.fetch(client.baseUrl + path, {
-    method: 'POST',
-    headers: client.headers(headers, clientId),
-    body: JSON.stringify(body),
-    redirect: 'manual',
-    ...(signal && { signal }),
-  });
+  const url = client.baseUrl + path;
+  const response = await boundRequest({ label, url, timeoutMs: 0, signal }, bounded =>
+    client.transport.fetch(url, {
+      method: 'POST',
+      headers: client.headers(headers, clientId),
+      body: JSON.stringify(body),
+      redirect: 'manual',
+      signal: bounded,
+    }),
+  );
   if (!response.ok) throw await failOnError(response, label);
   if (!response.body) throw new Error('Generation response body is missing');
   for await (const given of parseSseStream(response.body, signal)) {

@@ -1,6 +1,7 @@
 import { type DaemonEventEnvelope, SESSION_EVENTS } from '@tarn-code/acp-bridge/events/eventTypes';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember } from '@tarn-code/core/utils/json/members';
+import { DaemonHttpError } from '../daemonClientErrors.ts';
 import type { SessionAttachment } from '../routes/sessionRoutes.ts';
 
 /** Stands for a file that the daemon keeps. */
@@ -111,10 +112,12 @@ export class AttachmentHydration {
       if (type === 'image') return { type, data, mimeType };
       const uri = typeof block.uri === 'string' ? block.uri : `attachment:${attachmentId}`;
       return { type, resource: { uri, mimeType, blob: data } };
-    } catch {
+    } catch (error) {
       this.forget(attachmentId);
       const title = typeof name === 'string' ? ` "${name}"` : '';
-      return { type: 'text', text: `[The attachment${title} is no longer available]` };
+      const isGone = error instanceof DaemonHttpError && error.status === 404;
+      const reason = isGone ? 'is no longer available' : "can't be read at the moment";
+      return { type: 'text', text: `[The attachment${title} ${reason}]` };
     }
   }
 

@@ -49,7 +49,10 @@ test('a forgotten client joins again, once for all calls, and nothing is sent tw
   const { client, sent } = createTestClient(({ line, headers }: SentRequest) => {
     if (line.endsWith('/resume')) return { ...RECORD, clientId };
     const isKnown = headers['X-Tarn-Client-Id'] === clientId;
-    return isKnown ? { promptId: 'p', lastEventId: 1 } : refusal(400, 'invalid_client_id');
+    if (!isKnown) return refusal(400, 'invalid_client_id');
+    return line.startsWith('DELETE')
+      ? new Response(null, { status: 204 })
+      : { promptId: 'p', lastEventId: 1 };
   });
   const session = new DaemonSessionClient({ client, session: RECORD });
   await Promise.all([
@@ -61,6 +64,9 @@ test('a forgotten client joins again, once for all calls, and nothing is sent tw
   expect(lines.filter(line => line.endsWith('/resume'))).toHaveLength(1);
   expect(lines.filter(line => line.endsWith('/prompt'))).toHaveLength(4);
   expect(session.clientId).toBe('new');
+  clientId = 'newer';
+  await session.close();
+  expect(sent.at(-1)).toMatchObject({ line: 'DELETE /session/s' });
 
   clientId = 'unreachable';
   const refused = createTestClient(() => refusal(409, 'busy'));
@@ -129,6 +135,12 @@ test('references become files, four are read at a time, and a missing one is a l
   });
   expect(most).toBe(4);
   expect(sent).toHaveLength(7);
+
+  const offline = createTestClient(() => new TypeError('fetch failed'));
+  const lost = new DaemonSessionClient({ client: offline.client, session: RECORD });
+  expect((await lost.hydrateEvent(event('session_update', { content: file }))).data).toEqual({
+    content: { type: 'text', text: "[The attachment can't be read at the moment]" },
+  });
 
   const plain = event('session_update', { update: { content: { type: 'text', text: 'x' } } });
   expect(await session.hydrateEvent(plain)).toBe(plain);

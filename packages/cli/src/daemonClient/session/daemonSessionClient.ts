@@ -105,8 +105,8 @@ export class DaemonSessionClient {
       lastSeenEventId: validateLastEventId(options.lastEventId),
       lastSeenEpoch: options.eventEpoch,
     };
-    this.attachments = new AttachmentHydration(id =>
-      client.readSessionAttachment(this.sessionId, id, { clientId: this.clientId }),
+    this.attachments = new AttachmentHydration(attachmentId =>
+      this.ask((_client, id, own) => client.readSessionAttachment(id, attachmentId, own)),
     );
     this.recovery = new ClientIdRecovery(() => this.joinAgain());
   }
@@ -369,7 +369,7 @@ export class DaemonSessionClient {
 
   /** Ends the session for all of its clients. It can be loaded again. */
   close(): Promise<void> {
-    return this.client.closeSession(this.sessionId, this.clientId);
+    return this.ask((client, id, { clientId }) => client.closeSession(id, clientId));
   }
 
   /** Settles who waits for the end of the prompt. */

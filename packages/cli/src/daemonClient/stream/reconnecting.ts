@@ -12,6 +12,8 @@ export function isPassingFailure(error: unknown): boolean {
     if (error._daemonTurnError) return false;
     // A daemon that is about to end no longer knows its own address, and refuses all.
     if (status === 403) return code === undefined;
+    // No daemon answers a question so: a network that wants a sign-in first shows its own page.
+    if (status < 400) return true;
     // While a daemon starts, the proxy in front of it may know nothing of it.
     return status >= 500 || [404, 408, 409, 425, 429].includes(status);
   }

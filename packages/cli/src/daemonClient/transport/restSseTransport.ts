@@ -102,7 +102,9 @@ export class RestSseTransport implements DaemonTransport {
           cache: 'no-store',
           signal: bounded,
         });
-        if (!response.ok) throw await failOnError(response, LABEL);
+        // Read as a stream, a page would be one that ends at once, again and again.
+        const isPage = response.headers.get('Content-Type')?.startsWith('text/html');
+        if (!response.ok || isPage) throw await failOnError(response, LABEL);
         return response;
       },
     );

@@ -58,3 +58,21 @@ test('a connection that stays open is closed by force, and every failure is told
   await closed;
   expect(server.listening).toBe(false);
 });
+
+test('a client that keeps its connection holds up no end', async () => {
+  const lifecycle = new ServeAppLifecycleController();
+  const server = createServer((_request, response) => void response.write('event'));
+  const stream = once(server, 'request').then(([, response]) => response);
+  server.keepAliveTimeout = 0;
+  lifecycle.bindServer(server, { drainHost: async () => (await stream).end() });
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const address = server.address();
+  const socket = connect(typeof address === 'object' && address ? address.port : 0, '127.0.0.1');
+  socket.write('GET / HTTP/1.1\r\nHost: x\r\n\r\n');
+  await once(socket, 'data');
+  const closing = lifecycle.close({ timeoutMs: 60_000 });
+  socket.resume();
+  await once(socket, 'close');
+  await closing;
+});

@@ -54,6 +54,12 @@ export class ServeAppLifecycleController {
       this.seal();
       this.close().catch(() => {});
     });
+    // A stream that ends with the daemon leaves its connection open, and the listener would wait for it.
+    server.on('request', (_request, response) =>
+      response.once('finish', () => {
+        if (this.sealed) server.closeIdleConnections();
+      }),
+    );
     server.on('error', error => {
       // Whoever gave a promise for the start also answers a port that is in use.
       if (this.listenerReady || startupReady) return;

@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { createServer, type RequestListener, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import type { Duplex } from 'node:stream';
 import { brandSecret } from '@tarn-code/core/secrets/brandSecret';
 import { getErrorMessage, hasErrorCode } from '@tarn-code/core/utils/errors/errors';
 import type { ServeDaemon } from '../app/serveDaemon.ts';
@@ -67,8 +68,7 @@ export async function runTarnServe(
     drainHost: () => endRuntimes(daemon),
   });
   server.on('request', answerBy(application, lifecycle));
-  // An upgrade passes no gate of the application.
-  server.on('upgrade', (_request, socket) => socket.end('HTTP/1.1 404 Not Found\r\n\r\n'));
+  server.on('upgrade', (_request, socket) => refuseUpgrade(socket));
   await listen(server, options);
 
   const scheme = options.tlsCert === undefined ? 'http' : 'https';
@@ -136,6 +136,15 @@ function answerBy(
     response.writeHead(503, headers);
     response.end('{"error":"The daemon is ending.","code":"daemon_ending"}');
   };
+}
+
+/**
+ * An upgrade passes no gate of the application, so any page can ask for one. The server has let go of the
+ * socket: nothing else hears its errors or closes a half that the caller leaves open.
+ */
+function refuseUpgrade(socket: Duplex): void {
+  socket.on('error', () => {});
+  socket.end('HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\n', () => socket.destroy());
 }
 
 async function listen(

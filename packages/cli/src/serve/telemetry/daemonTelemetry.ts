@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { BridgeTelemetry } from '@tarn-code/acp-bridge/bridge/bridgeTelemetry';
+import { type BridgeTelemetry, withTraceContext } from '@tarn-code/acp-bridge/protocol/acpMeta';
 import { registerCleanup } from '@tarn-code/core/runtime/exitCleanup';
 import { readMember } from '@tarn-code/core/utils/json/members';
 import type { Request, RequestHandler } from 'express';
@@ -84,7 +84,7 @@ export async function startDaemonTelemetry(
       captureContext: spans.captureDaemonContext,
       withSpan: spans.withDaemonSpan,
       event: spans.recordDaemonEvent,
-      readTraceparent: spans.readTraceparent,
+      injectPromptContext: request => withTraceContext(request, spans.readTraceparent()),
     },
   };
 }

@@ -1,4 +1,11 @@
-import { APPROVAL_MODES, readApprovalMode } from '@tarn-code/core/config/approvalMode';
+import {
+  APPROVAL_MODES,
+  ApprovalMode,
+  isStricterMode,
+  readApprovalMode,
+} from '@tarn-code/core/config/approvalMode';
+import type { Config } from '@tarn-code/core/config/config';
+import { mayRunProjectCode, TrustGateError } from '@tarn-code/core/config/trustVerdict';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { t } from '../../i18n/translate.ts';
 import type { CommandAction } from '../model/slashCommand.ts';
@@ -25,6 +32,7 @@ export const approvalMode: CommandAction = async (context, args) => {
   }
   if (!config) return answer(t('The session is still starting.'));
   try {
+    assertUserWasAsked(config, mode);
     const { changeApprovalMode } = await import('../../ui/prompt/changeApprovalMode.ts');
     await changeApprovalMode(config, mode, item => ui.addItem(item, Date.now()));
   } catch (error) {
@@ -35,3 +43,10 @@ export const approvalMode: CommandAction = async (context, args) => {
     'info',
   );
 };
+
+/** Behind a daemon, programs speak for a user who may never have seen the question about the folder. */
+function assertUserWasAsked(config: Config, mode: ApprovalMode): void {
+  const isLooser = isStricterMode(ApprovalMode.DEFAULT, mode);
+  const isAsked = config.getChannel() !== 'daemon' || mayRunProjectCode(config.isTrustedFolder());
+  if (isLooser && !isAsked) throw new TrustGateError();
+}

@@ -19,6 +19,7 @@ import {
   parseRequestedSessionSource,
 } from '../../sessions/sessionRequestParsing.ts';
 import { parseWorktreeRequest } from '../../sessions/worktreeRequest.ts';
+import { assertModeFitsTrust } from '../../workspaces/untrustedWorkspace.ts';
 import type { WorkspaceRegistry } from '../../workspaces/workspaceRegistry.ts';
 import {
   isPortableAbsolutePath,
@@ -41,13 +42,15 @@ export function registerSessionLifecycle({ app, daemon, guards }: ServeRoutes): 
           ? registry.resolveLiveSessionOwner(sessionId)
           : undefined;
       const runtime = owner ?? findRuntime(registry, cwd);
+      const approvalMode = parseOptionalApprovalMode(body);
+      if (approvalMode) assertModeFitsTrust(runtime, approvalMode);
       const session = await runtime.bridge.spawnOrAttach({
         workspaceCwd: runtime.workspaceCwd,
         clientId: parseClientIdHeader(request),
         sessionScope: body['sessionScope'],
         sessionId,
         modelServiceId: parseOptionalText(body, 'modelServiceId'),
-        approvalMode: parseOptionalApprovalMode(body),
+        approvalMode,
         worktree: parseWorktreeRequest(body, runtime),
         ...parseRequestedSessionSource(body),
       });
@@ -66,6 +69,7 @@ export function registerSessionLifecycle({ app, daemon, guards }: ServeRoutes): 
         const clientId = parseClientIdHeader(request);
         const historyPageSize = parseHistoryPageSize(body);
         const liveReplayMode = parseLiveReplayMode(body);
+        const source = parseRequestedSessionSource(body);
         const cwd = parseOptionalWorkspaceCwd(body);
         const runtime =
           registry.resolveLiveSessionOwner(sessionId) ??
@@ -78,6 +82,7 @@ export function registerSessionLifecycle({ app, daemon, guards }: ServeRoutes): 
             clientId,
             historyPageSize,
             liveReplayMode,
+            ...source,
           }),
         );
         response.json(shapeReplayForClient(session, runtime.trusted));

@@ -1,5 +1,5 @@
 import { SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
-import { APPROVAL_MODES, ApprovalMode, isStricterMode } from '@tarn-code/core/config/approvalMode';
+import { APPROVAL_MODES, ApprovalMode } from '@tarn-code/core/config/approvalMode';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { getLanguageSettingsOptions } from '../../../i18n/detectLanguage.ts';
 import type { ServeRoutes } from '../../app/serveRoutes.ts';
@@ -7,7 +7,10 @@ import { type ParsedBody, RequestError } from '../../http/requestParsing.ts';
 import type { SessionCall } from '../../sessions/sessionGuards.ts';
 import { parseOptionalText } from '../../sessions/sessionRequestParsing.ts';
 import { changeMetadata } from '../../sessions/storedMetadata.ts';
-import { UntrustedWorkspaceError } from '../../workspaces/untrustedWorkspace.ts';
+import {
+  assertModeFitsTrust,
+  UntrustedWorkspaceError,
+} from '../../workspaces/untrustedWorkspace.ts';
 import { isPortableAbsolutePath } from '../../workspaces/workspaceResolvers.ts';
 import { onSession } from './onSession.ts';
 
@@ -42,9 +45,8 @@ export function registerSessionRuntime(routes: ServeRoutes): void {
   change('post', '/approval-mode', call => {
     const { mode, ...options } = parseApprovalModeChange(call.body);
     const { trusted, workspaceCwd } = call.runtime;
-    // The agent allows more where the user has not decided yet: in a terminal it is the user who asks for it.
-    const needsTrust = options.persist || isStricterMode(ApprovalMode.DEFAULT, mode);
-    if (needsTrust && !trusted) throw new UntrustedWorkspaceError(workspaceCwd);
+    if (options.persist && !trusted) throw new UntrustedWorkspaceError(workspaceCwd);
+    assertModeFitsTrust(call.runtime, mode);
     return call.runtime.bridge.setSessionApprovalMode(call.sessionId, mode, options, call.context);
   });
 
