@@ -20,7 +20,13 @@ const SERVE_FEATURES: readonly FeatureRow[] = [
   { name: 'session_branch' },
   { name: 'session_documents' },
   { name: 'session_worktrees' },
+  { name: 'standalone_sessions' },
+  { name: 'standalone_session_options' },
   { name: 'workspace_runtime' },
+  { name: 'workspace_files' },
+  { name: 'workspace_file_upload' },
+  { name: 'workspace_git' },
+  { name: 'workspace_github' },
   { name: 'session_shell', isThere: ({ sessionShell }) => sessionShell },
 ];
 
