@@ -5,6 +5,8 @@ import { registerSessionRuntime } from '../routes/session/sessionRuntime.ts';
 import { registerSessionSide } from '../routes/session/sessionSide.ts';
 import { registerSessionTranscript } from '../routes/session/sessionTranscript.ts';
 import { registerSessionTurns } from '../routes/session/sessionTurns.ts';
+import { registerWorkspaceExtensions } from '../routes/workspace/workspaceExtensions.ts';
+import { registerWorkspaceMemory } from '../routes/workspace/workspaceMemory.ts';
 import { registerWorkspaceRuntimeStatus } from '../routes/workspace/workspaceRuntimeStatus.ts';
 import type { ServeRoutes } from './serveRoutes.ts';
 
@@ -17,5 +19,7 @@ export const ROUTE_GROUPS: ReadonlyArray<(routes: ServeRoutes) => void> = [
   registerSessionSide,
   registerSessionDocuments,
   registerWorkspaceRuntimeStatus,
+  registerWorkspaceMemory,
+  registerWorkspaceExtensions,
   registerSessionTranscript,
 ];

@@ -21,6 +21,11 @@ const SERVE_FEATURES: readonly FeatureRow[] = [
   { name: 'session_documents' },
   { name: 'session_worktrees' },
   { name: 'workspace_runtime' },
+  { name: 'workspace_extensions' },
+  { name: 'workspace_memory' },
+  { name: 'workspace_memory_remember_project_scope' },
+  { name: 'workspace_memory_remember_user_scope' },
+  { name: 'workspace_memory_forget_scope' },
   { name: 'session_shell', isThere: ({ sessionShell }) => sessionShell },
 ];
 
