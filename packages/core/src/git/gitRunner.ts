@@ -120,7 +120,8 @@ export function gitEnv(base: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv
 }
 
 export const GIT_TIMEOUT_MS = 10_000;
-const GIT_WORK_TIMEOUT_MS = 10 * 60_000;
+/** For what changes a repository, or talks with another one. */
+export const GIT_WORK_TIMEOUT_MS = 10 * 60_000;
 const MAX_OUTPUT_BYTES = 64 * 1_024 * 1_024;
 
 function getStartOptions(

@@ -45,8 +45,9 @@ export default {
   '... and {{count}} more.': '... i {{count}} més.',
   '... {{count}} lines above ...': '... {{count}} línies més amunt ...',
   '... {{count}} lines below ...': '... {{count}} línies més avall ...',
-  '... {{count}} more lines ...': '... {{count}} línies més ...',
   '... {{count}} more calls': '... {{count}} crides més',
+  '... {{count}} more lines ...': '... {{count}} línies més ...',
+  '/rewind can undo it.': '/rewind ho pot desfer.',
   '1 call': '1 crida',
   '1 earlier entry is hidden.': '1 entrada anterior està amagada.',
   '1 install': '1 instal·lació',
@@ -358,12 +359,15 @@ export default {
   'Describes images to models that see none.': 'Descriu imatges als models que no en veuen.',
   Description: 'Descripció',
   Details: 'Detalls',
+  'Dictate prompts. It also needs a voice model.':
+    'Dicta els missatges. També cal un model de veu.',
+  'Dictate prompts: switch it on or off, or choose how the key works':
+    'Dictar missatges: activar o desactivar, o triar com funciona la tecla',
   'Directory does not exist.': 'La carpeta no existeix.',
   Disable: 'Desactiva',
   'Disabling "{{name}}"...': 'S’està desactivant «{{name}}»...',
   Discover: 'Descobreix',
   'Do you trust this folder?': 'Confieu en aquesta carpeta?',
-  'This session belongs to another folder': 'Aquesta sessió pertany a una altra carpeta',
   'Do you want to go ahead?': 'Voleu continuar?',
   'Doctor Report': 'Informe de comprovació',
   Documentation: 'Documentació',
@@ -371,6 +375,8 @@ export default {
   'Drop a message that waits': 'Descarta un missatge en espera',
   'Dropped: {{count}}. The sender is told.': 'Descartats: {{count}}. El remitent en rep l’avís.',
   Duration: 'Durada',
+  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
+    'Cada model treballa en una còpia del projecte, en mode Auto: canvia fitxers i executa ordres sense preguntar-te. Les ordres també poden arribar a allò que hi ha fora de la còpia.',
   Earlier: 'Abans',
   'Edit Color: {{name}}': 'Edita el color: {{name}}',
   'Edit Tools: {{name}}': 'Edita les eines: {{name}}',
@@ -379,6 +385,7 @@ export default {
   'Edit prompts with the keys of vim.': 'Edita les peticions amb les tecles de vim.',
   'Edit {{name}}': 'Edita {{name}}',
   'Edited {{count}} files': '{{count}} fitxers modificats',
+  'Empty for a server that needs none': 'Buit per a un servidor que no en necessita cap',
   'Empty the prompt, or go back to an earlier one': "Buida la petició, o torna a una d'anterior",
   Enable: 'Activa',
   'Enabling "{{name}}"...': 'S’està activant «{{name}}»...',
@@ -388,7 +395,6 @@ export default {
   Endpoint: "Punt d'accés",
   'Enter a number.': 'Escriviu un nombre.',
   'Enter an API key.': 'Introduïu una clau d’API.',
-  'Empty for a server that needs none': 'Buit per a un servidor que no en necessita cap',
   'Enter an address that begins with http:// or https://.':
     'Introduïu una adreça que comenci per http:// o https://.',
   'Enter at least one model ID.': 'Introduïu com a mínim un ID de model.',
@@ -400,6 +406,8 @@ export default {
   'Enter to resume': 'Retorn per reprendre',
   'Enter to save, Esc to go back': 'Retorn desa, Esc torna enrere',
   'Entries that stay visible when folded.': 'Entrades que queden visibles en plegar.',
+  'Esc refuses. A larger window shows what is asked.':
+    'Esc ho rebutja. Una finestra més gran mostra què es demana.',
   'Esc to cancel': 'Esc per cancel·lar',
   'Escape stops.': 'Esc ho atura.',
   'Estimated usage by category': 'Ús estimat per categories',
@@ -437,6 +445,7 @@ export default {
   File: 'Fitxer',
   Files: 'Fitxers',
   'Files that can not be used': 'Fitxers que no es poden fer servir',
+  'Files that git ignores: {{files}}.': 'Fitxers que git ignora: {{files}}.',
   'Files to put back after compacting; 0 for none.':
     'Fitxers que es restitueixen després de compactar; 0 per a cap.',
   'Fill placeholders in headers.': 'Omple els marcadors de les capçaleres.',
@@ -464,6 +473,8 @@ export default {
   'Git features will be limited.': 'Les funcions de git seran limitades.',
   'Give a name, or let one be found, but not both.':
     "Doneu un nom o deixeu que se'n trobi un, però no totes dues coses.",
+  'Give its entry in modelProviders a "voiceTransport".':
+    'Posa un "voiceTransport" a la seva entrada de modelProviders.',
   'Give the conversation a name.': 'Doneu un nom a la conversa.',
   'Give this session a name': 'Dona un nom a aquesta sessió',
   'Gives the main model a second opinion.': 'Dona una segona opinió al model principal.',
@@ -597,6 +608,7 @@ export default {
   'Latest Request': 'Última petició',
   'Leave and take nothing over': 'Surt sense adoptar res',
   "Leave the terminal window's title alone.": 'No toca el títol de la finestra del terminal.',
+  'Leave them as they are': 'Deixa’ls com estan',
   'Leave this session?': 'Voleu deixar aquesta sessió?',
   'Leave, when the prompt is empty': "Surt, quan l'entrada és buida",
   'Left out: {{losses}}.': "No s'hi ha inclòs: {{losses}}.",
@@ -660,6 +672,8 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     'S’han descartat missatges d’altres sessions ({{count}}): massa alhora, o repetits.',
   'MiMo models': 'Models MiMo',
+  'Microphone access is denied. Enable it for your terminal in System Settings → Privacy & Security → Microphone, then restart voice dictation.':
+    "L'accés al micròfon està denegat. Activa'l per al terminal a Configuració del sistema → Privacitat i seguretat → Micròfon, i torna a començar el dictat.",
   'Milliseconds for a closer look.': 'Mil·lisegons per a un examen més detallat.',
   'Milliseconds for a first, short judgement.': 'Mil·lisegons per a un primer judici breu.',
   'Milliseconds that a command may take; 0 for no limit.':
@@ -715,6 +729,8 @@ export default {
   'No model is set up.': 'No hi ha cap model configurat.',
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     'No hi ha cap model configurat. Definiu ANTHROPIC_API_KEY o OPENAI_API_KEY. Per a qualsevol altre servidor que parli el protocol d’OpenAI, definiu també OPENAI_BASE_URL i OPENAI_MODEL.',
+  'No model turns speech into text yet. To choose one: /model --voice':
+    'Encara no hi ha cap model que passi la veu a text. Per triar-ne un: /model --voice',
   'No models are configured.': 'No hi ha models configurats.',
   'No new tool servers were found.': "No s'han trobat servidors d'eines nous.",
   'No response received.': 'No s’ha rebut cap resposta.',
@@ -731,8 +747,6 @@ export default {
     'Cap controlador de confiança té l’identificador {{id}}.',
   'No usage data.': 'No hi ha dades d’ús.',
   'No waiting message has the id {{id}}.': 'Cap missatge en espera té l’identificador {{id}}.',
-  'Esc refuses. A larger window shows what is asked.':
-    'Esc ho rebutja. Una finestra més gran mostra què es demana.',
   'No, and say what to do instead (esc)': 'No, i digues què cal fer (esc)',
   'Node.js version': 'Versió de Node.js',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -751,7 +765,6 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     'Nota: els temps de generació (TTFT/TPS) són a les dades de la sessió.',
   'Nothing fits the search.': 'Res no coincideix amb la cerca.',
-  'Files that git ignores: {{files}}.': 'Fitxers que git ignora: {{files}}.',
   'Nothing in it would be lost.': 'No es perdria res.',
   'Nothing is saved as "{{name}}".': 'No hi ha res desat com a "{{name}}".',
   'Nothing runs in the background.': 'No hi ha res en segon pla.',
@@ -759,10 +772,12 @@ export default {
   'Nothing to show.': 'No hi ha res per mostrar.',
   'Nothing was sent, because this command did not succeed: {{command}}':
     "No s'ha enviat res, perquè aquesta ordre no ha tingut èxit: {{command}}",
+  'Nothing was understood.': "No s'ha entès res.",
   'Now a command of yours is shown. Saving takes its place.':
     'Ara es mostra una ordre vostra. En desar, es substitueix.',
   'Now working in {{folder}}': 'Ara es treballa a {{folder}}',
   OS: 'Sistema operatiu',
+  'Of these files there is no copy: {{files}}': 'D’aquests fitxers no hi ha cap còpia: {{files}}',
   'Of this session': "D'aquesta sessió",
   Off: 'Desactivat',
   "Off: leave the terminal window's title alone.":
@@ -817,6 +832,8 @@ export default {
   'Post a review without being asked.': 'Publica una revisió sense que es demani.',
   'Preferred editor': 'Editor preferit',
   'Press Ctrl+Y to retry': 'Premeu Ctrl+Y per tornar-ho a provar',
+  'Press the key to begin, and again to end':
+    'Prem la tecla per començar, i un altre cop per acabar',
   'Press {{key}} again to leave.': 'Premeu {{key}} una altra vegada per sortir.',
   'Press ↑↓ to navigate · Enter to select · Type to search · Esc to cancel':
     '↑↓ mou · Retorn tria · Escriviu per cercar · Esc cancel·la',
@@ -890,17 +907,7 @@ export default {
   'Restore code and conversation': 'Restaura el codi i la conversa',
   'Restore code only': 'Restaura només el codi',
   'Restore conversation only': 'Restaura només la conversa',
-  '/rewind can undo it.': '/rewind ho pot desfer.',
-  'Of these files there is no copy: {{files}}': 'D’aquests fitxers no hi ha cap còpia: {{files}}',
-  'Undo the last restore of files ({{count}})':
-    'Desfés l’última restauració de fitxers ({{count}})',
-  'These files lie outside of the project:': 'Aquests fitxers són fora del projecte:',
-  'Leave them as they are': 'Deixa’ls com estan',
   'Restore them, too': 'Restaura’ls també',
-  'Start the arena?': 'Vols començar l’arena?',
-  'Yes, let them work': 'Sí, que treballin',
-  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
-    'Cada model treballa en una còpia del projecte, en mode Auto: canvia fitxers i executa ordres sense preguntar-te. Les ordres també poden arribar a allò que hi ha fora de la còpia.',
   'Restored files: {{count}}': 'Fitxers restaurats: {{count}}',
   Result: 'Resultat',
   'Resume a session': 'Reprèn una sessió',
@@ -1071,9 +1078,11 @@ export default {
   Sound: 'So',
   Sources: 'Fonts',
   Space: 'Espai',
+  'Speak while the key is held': 'Parla mentre la tecla està premuda',
   'Stale skills:': 'Habilitats en desús:',
   'Stale: {{count}}': 'En desús: {{count}}',
   'Stands before the name of each page.': 'Va davant del nom de cada pàgina.',
+  'Start the arena?': 'Vols començar l’arena?',
   'Start the models': 'Inicia els models',
   'Start without the banner.': 'Inicia sense la capçalera.',
   'Start workflows without a warning.': 'Inicia fluxos de treball sense avís.',
@@ -1138,7 +1147,6 @@ export default {
   'The API client has not been initialized yet.': 'El client de l’API encara no s’ha iniciat.',
   'The GitHub workflows could not be set up: {{error}}':
     "No s'han pogut configurar els fluxos de GitHub: {{error}}",
-  'The goal: {{objective}}': "L'objectiu: {{objective}}",
   'The ID of a model': "L'ID d'un model",
   'The address could not be copied.': "No s'ha pogut copiar l'adreça.",
   'The address is copied.': "S'ha copiat l'adreça.",
@@ -1173,6 +1181,7 @@ export default {
   'The conversation goes on in the new version.': 'La conversa continua a la versió nova.',
   'The conversation has no room for more messages now. Those that wait stay here.':
     'Ara la conversa no té lloc per a més missatges. Els que esperen es queden aquí.',
+  'The dictated text may be incomplete.': 'El text dictat pot ser incomplet.',
   'The editor that opens files and long prompts.':
     "L'editor que obre fitxers i peticions llargues.",
   'The endpoint does not tell which models it has.': "El punt d'accés no diu quins models té.",
@@ -1191,6 +1200,7 @@ export default {
   'The folder of this session': "La carpeta d'aquesta sessió",
   'The following JSON will be saved to settings.json:':
     'El JSON següent es desarà a settings.json:',
+  'The goal: {{objective}}': "L'objectiu: {{objective}}",
   'The heap is too large for a snapshot: writing it needs as much memory again.':
     'El heap és massa gran per a una instantània: escriure-la necessita la mateixa memòria un altre cop.',
   'The image of the container.': 'La imatge del contenidor.',
@@ -1202,6 +1212,8 @@ export default {
   'The language in which the model answers, such as German; "auto" follows your prompts.':
     'La llengua de les respostes, com ara alemany; "auto" segueix les vostres peticions.',
   'The language of the interface.': 'La llengua de la interfície.',
+  'The language that is spoken, such as German or de; "auto" leaves it to the model.':
+    'La llengua que es parla, com ara German o de; "auto" ho deixa al model.',
   'The language that is spoken.': 'La llengua que es parla.',
   'The least severe finding that is reported.': "La troballa menys greu que s'informa.",
   "The line below the banner's title.": 'La línia sota el títol de la capçalera.',
@@ -1231,6 +1243,8 @@ export default {
     'Els fitxers antics es conserven amb la terminació .bak',
   'The output is binary.': 'La sortida és binària.',
   'The project does not name this server any more.': 'El projecte ja no anomena aquest servidor.',
+  'The recording has reached its longest length and was ended.':
+    "L'enregistrament ha arribat a la durada màxima i s'ha acabat.",
   'The report is open in your browser: {{path}}': "L'informe és obert al navegador: {{path}}",
   'The report is ready. Open it in a browser: {{path}}':
     "L'informe és a punt. Obre'l en un navegador: {{path}}",
@@ -1263,6 +1277,8 @@ export default {
     "El servidor d'eines {{name}} necessita que iniciïs la sessió: {{url}}",
   'The user that telemetry names.': "L'usuari que consta a la telemetria.",
   'The video could not be read: {{path}}': 'No s’ha pogut llegir el vídeo: {{path}}',
+  "The voice model '{{model}}' can't turn speech into text.":
+    "El model de veu '{{model}}' no pot passar la veu a text.",
   'The voice of the model.': 'La veu del model.',
   'The working folder does not exist any more.': 'La carpeta de treball ja no existeix.',
   'The worktrees are removed.': "Els arbres de treball s'eliminen.",
@@ -1298,6 +1314,7 @@ export default {
   'There is one with this name already: {{path}}': "Ja n'hi ha un amb aquest nom: {{path}}",
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     "Aquests fitxers no s'han pogut restaurar, així que la conversa queda com està: {{files}}",
+  'These files lie outside of the project:': 'Aquests fitxers són fora del projecte:',
   'These keys do something else already and were left alone: {{keys}}':
     'Aquestes tecles ja fan una altra cosa i no s’han tocat: {{keys}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
@@ -1326,6 +1343,7 @@ export default {
     'Aquesta regla no pot encaixar mai: els parèntesis no quadren.',
   'This rule lets the agent run any program unasked.':
     "Aquesta regla deixa que l'agent executi qualsevol programa sense preguntar.",
+  'This session belongs to another folder': 'Aquesta sessió pertany a una altra carpeta',
   'This session goes on from "{{name}}".': 'Aquesta sessió continua des de "{{name}}".',
   'This session is not saved, so it has no name.': 'Aquesta sessió no es desa, així que no té nom.',
   'This session is now called: {{title}}': 'Aquesta sessió ara es diu: {{title}}',
@@ -1384,6 +1402,8 @@ export default {
   'Unclosed quote in arguments.': 'Hi ha una cometa sense tancar als arguments.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Canvis sense confirmar: {{changes}}. Commits que no són a cap altra branca: {{commits}}.',
+  'Undo the last restore of files ({{count}})':
+    'Desfés l’última restauració de fitxers ({{count}})',
   Uninstall: 'Desinstal·la',
   Unknown: 'Desconegut',
   'Unknown argument: {{word}}': 'Argument desconegut: {{word}}',
@@ -1437,6 +1457,16 @@ export default {
     'El dictat per veu no funciona a {{platform}}.',
   'Voice dictation needs microphone access, which is unavailable in this WSL session. Use WSLg/PulseAudio, or run Tarn Code on a host with a microphone.':
     'El dictat per veu necessita un micròfon, i aquesta sessió WSL no en té. Fes servir WSLg/PulseAudio o executa Tarn Code en una màquina amb micròfon.',
+  'Voice dictation needs microphone access. macOS will ask the first time you record — approve it, then start again. Your first recording may be empty while the dialog is open.':
+    'El dictat necessita accés al micròfon. macOS ho preguntarà el primer cop que gravis: accepta-ho i torna a començar. El primer enregistrament pot quedar buit mentre el diàleg és obert.',
+  'Voice input': 'Entrada de veu',
+  'Voice input is off. To switch it on: /voice on':
+    "L'entrada de veu està desactivada. Per activar-la: /voice on",
+  'Voice input is on. Ctrl+S begins and ends a dictation.':
+    "L'entrada de veu està activada. Ctrl+S comença i acaba un dictat.",
+  'Voice input is on. Hold Ctrl+S while you speak.':
+    "L'entrada de veu està activada. Mantén premut Ctrl+S mentre parles.",
+  'Voice mode': 'Mode de veu',
   "Voice model '{{modelName}}' is not configured.":
     "El model de veu '{{modelName}}' no està configurat.",
   Vururi: 'Vururi',
@@ -1490,6 +1520,8 @@ export default {
   'With {{count}} processes in all: {{rss}}': 'Amb {{count}} processos en total: {{rss}}',
   Without: 'Sense',
   'Without a key, in your browser': 'Sense clau, al navegador',
+  'Words that the voice model should know, one a line. Without it, .tarn/keyterms.txt of the project.':
+    'Paraules que el model de veu ha de conèixer, una per línia. Sense això, .tarn/keyterms.txt del projecte.',
   'Work ahead': 'Avança feina',
   'Work in another folder': 'Treballar en una altra carpeta',
   'Work in the background is still running:': 'Encara hi ha feina en segon pla:',
@@ -1522,18 +1554,19 @@ export default {
   'Writing a heap snapshot. The program stands still until it is done.':
     'S’està escrivint una instantània de la memòria. El programa s’atura fins que acabi.',
   YOLO: 'YOLO',
-  'Yes, leave it': 'Sí, deixa-la',
   'YOLO mode': 'Mode YOLO',
   'Yes, allow once': 'Sí, permet-ho una vegada',
-  'Yes, and ask me before each edit': "Sí, i pregunta'm abans de cada canvi",
-  'Yes, go ahead': 'Sí, endavant',
   'Yes, and accept all edits': 'Sí, i accepta tots els canvis',
   'Yes, and accept edits': 'Sí, i accepta els canvis',
+  'Yes, and ask me before each edit': "Sí, i pregunta'm abans de cada canvi",
   'Yes, and everything else in "{{folder}}"': 'Sí, i tota la resta de "{{folder}}"',
   'Yes, delete it': 'Sí, suprimeix-lo',
+  'Yes, go ahead': 'Sí, endavant',
+  'Yes, go on there': 'Sí, continuar allà',
+  'Yes, leave it': 'Sí, deixa-la',
+  'Yes, let them work': 'Sí, que treballin',
   'Yes, send it there': 'Sí, envia-la-hi',
   'Yes, trust this folder': 'Sí, confiar en aquesta carpeta',
-  'Yes, go on there': 'Sí, continuar allà',
   You: 'Vós',
   'You are in the worktree "{{name}}"': 'Sou a l\'arbre de treball "{{name}}"',
   'You are signed in.': 'Heu iniciat la sessió.',
@@ -1581,6 +1614,7 @@ export default {
   '[name | --auto]': '[nom | --auto]',
   '[name]': '[nom]',
   '[number] [language | code | latex] [number]': '[número] [llenguatge | code | latex] [número]',
+  '[on | off | tap | hold]': '[on | off | tap | hold]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
   '[samples]': '[mostres]',
   '[title]': '[títol]',
@@ -1635,6 +1669,7 @@ export default {
   'last 7 days': 'últims 7 dies',
   'lets it go on': 'el fa continuar',
   links: 'enllaços',
+  'listening…': 'escoltant…',
   loaded: 'carregada',
   'long or unreadable texts': 'textos llargs o il·legibles',
   m: 'min',
@@ -1685,6 +1720,7 @@ export default {
   'plan mode': 'mode de planificació',
   'private parts of links': "parts privades d'enllaços",
   'reads again': 'torna a llegir',
+  'refining…': 'polint…',
   refused: 'rebutjat',
   'registry did not respond within {{seconds}}s': 'el registre no ha respost en {{seconds}} s',
   'registry error': 'error del registre',
@@ -1726,6 +1762,7 @@ export default {
   tokens: 'tokens',
   'too many extension content changes are still pending':
     "encara hi ha massa canvis d'extensions pendents",
+  'transcribing…': 'transcrivint…',
   'turns the page': 'passa la pàgina',
   'type to search': 'escriviu per cercar',
   unavailable: 'no disponible',

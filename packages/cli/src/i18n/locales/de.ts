@@ -47,8 +47,9 @@ export default {
   '... and {{count}} more.': '... und {{count}} weitere.',
   '... {{count}} lines above ...': '... {{count}} Zeilen darüber ...',
   '... {{count}} lines below ...': '... {{count}} Zeilen darunter ...',
-  '... {{count}} more lines ...': '... {{count}} weitere Zeilen ...',
   '... {{count}} more calls': '... {{count}} weitere Aufrufe',
+  '... {{count}} more lines ...': '... {{count}} weitere Zeilen ...',
+  '/rewind can undo it.': '/rewind kann es rückgängig machen.',
   '1 call': '1 Aufruf',
   '1 earlier entry is hidden.': '1 früherer Eintrag ist ausgeblendet.',
   '1 install': '1 Installation',
@@ -362,12 +363,15 @@ export default {
   'Describes images to models that see none.': 'Beschreibt Bilder für Modelle, die keine sehen.',
   Description: 'Beschreibung',
   Details: 'Einzelheiten',
+  'Dictate prompts. It also needs a voice model.':
+    'Prompts diktieren. Dazu gehört ein Sprachmodell für Diktate.',
+  'Dictate prompts: switch it on or off, or choose how the key works':
+    'Prompts diktieren: ein- oder ausschalten, oder wählen, wie die Taste wirkt',
   'Directory does not exist.': 'Der Ordner existiert nicht.',
   Disable: 'Ausschalten',
   'Disabling "{{name}}"...': '„{{name}}“ wird ausgeschaltet...',
   Discover: 'Entdecken',
   'Do you trust this folder?': 'Vertraust du diesem Ordner?',
-  'This session belongs to another folder': 'Diese Sitzung gehört zu einem anderen Ordner',
   'Do you want to go ahead?': 'Soll das geschehen?',
   'Doctor Report': 'Prüfbericht',
   Documentation: 'Dokumentation',
@@ -375,6 +379,8 @@ export default {
   'Drop a message that waits': 'Eine wartende Nachricht verwerfen',
   'Dropped: {{count}}. The sender is told.': 'Verworfen: {{count}}. Der Absender erfährt es.',
   Duration: 'Dauer',
+  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
+    'Jedes Modell arbeitet an einer Kopie des Projekts, im Modus Auto: Es ändert Dateien und startet Befehle, ohne dich zu fragen. Befehle erreichen auch, was außerhalb der Kopie liegt.',
   Earlier: 'Früher',
   'Edit Color: {{name}}': 'Farbe ändern: {{name}}',
   'Edit Tools: {{name}}': 'Werkzeuge ändern: {{name}}',
@@ -383,6 +389,7 @@ export default {
   'Edit prompts with the keys of vim.': 'Eingaben mit den Tasten von vim bearbeiten.',
   'Edit {{name}}': '{{name}} ändern',
   'Edited {{count}} files': '{{count}} Dateien geändert',
+  'Empty for a server that needs none': 'Leer für einen Server, der keinen braucht',
   'Empty the prompt, or go back to an earlier one':
     'Eingabe leeren oder zu einer früheren zurückkehren',
   Enable: 'Einschalten',
@@ -393,7 +400,6 @@ export default {
   Endpoint: 'Endpunkt',
   'Enter a number.': 'Gib eine Zahl ein.',
   'Enter an API key.': 'Gib einen API-Schlüssel ein.',
-  'Empty for a server that needs none': 'Leer für einen Server, der keinen braucht',
   'Enter an address that begins with http:// or https://.':
     'Gib eine Adresse ein, die mit http:// oder https:// beginnt.',
   'Enter at least one model ID.': 'Gib mindestens eine Modell-ID ein.',
@@ -404,6 +410,8 @@ export default {
   'Enter to resume': 'Enter zum Fortsetzen',
   'Enter to save, Esc to go back': 'Enter speichert, Esc geht zurück',
   'Entries that stay visible when folded.': 'Einträge, die eingeklappt sichtbar bleiben.',
+  'Esc refuses. A larger window shows what is asked.':
+    'Esc lehnt ab. Ein größeres Fenster zeigt, worum es geht.',
   'Esc to cancel': 'Esc zum Abbrechen',
   'Escape stops.': 'Escape hält an.',
   'Estimated usage by category': 'Geschätzte Belegung nach Art',
@@ -443,6 +451,7 @@ export default {
   File: 'Datei',
   Files: 'Dateien',
   'Files that can not be used': 'Dateien, die nicht verwendet werden können',
+  'Files that git ignores: {{files}}.': 'Dateien, die git ignoriert: {{files}}.',
   'Files to put back after compacting; 0 for none.':
     'Dateien, die nach dem Verdichten zurückkommen; 0 für keine.',
   'Fill placeholders in headers.': 'Platzhalter in Kopfzeilen ausfüllen.',
@@ -470,6 +479,8 @@ export default {
   'Git features will be limited.': 'Funktionen mit Git sind eingeschränkt.',
   'Give a name, or let one be found, but not both.':
     'Gib einen Namen an oder lass einen finden, nicht beides.',
+  'Give its entry in modelProviders a "voiceTransport".':
+    'Gib seinem Eintrag in modelProviders einen "voiceTransport".',
   'Give the conversation a name.': 'Gib dem Gespräch einen Namen.',
   'Give this session a name': 'Dieser Sitzung einen Namen geben',
   'Gives the main model a second opinion.': 'Gibt dem Hauptmodell eine zweite Meinung.',
@@ -605,6 +616,7 @@ export default {
   'Latest Request': 'Letzte Anfrage',
   'Leave and take nothing over': 'Verlassen und nichts übernehmen',
   "Leave the terminal window's title alone.": 'Den Titel des Terminalfensters lassen, wie er ist.',
+  'Leave them as they are': 'So lassen, wie sie sind',
   'Leave this session?': 'Diese Sitzung verlassen?',
   'Leave, when the prompt is empty': 'Beenden, wenn die Eingabe leer ist',
   'Left out: {{losses}}.': 'Weggelassen: {{losses}}.',
@@ -667,6 +679,8 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     'Nachrichten anderer Sitzungen wurden verworfen ({{count}}): zu viele auf einmal oder dieselben noch einmal.',
   'MiMo models': 'MiMo-Modelle',
+  'Microphone access is denied. Enable it for your terminal in System Settings → Privacy & Security → Microphone, then restart voice dictation.':
+    'Der Zugriff auf das Mikrofon ist verweigert. Erlaube ihn deinem Terminal in Systemeinstellungen → Datenschutz & Sicherheit → Mikrofon und beginne das Diktat neu.',
   'Milliseconds for a closer look.': 'Millisekunden für eine genauere Prüfung.',
   'Milliseconds for a first, short judgement.': 'Millisekunden für ein erstes, kurzes Urteil.',
   'Milliseconds that a command may take; 0 for no limit.':
@@ -721,6 +735,8 @@ export default {
   'No model is set up.': 'Kein Modell ist eingerichtet.',
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     'Es ist kein Modell eingerichtet. Setze ANTHROPIC_API_KEY oder OPENAI_API_KEY. Für jeden anderen Server, der das OpenAI-Protokoll spricht, setze auch OPENAI_BASE_URL und OPENAI_MODEL.',
+  'No model turns speech into text yet. To choose one: /model --voice':
+    'Noch macht kein Modell aus Sprache Text. Eines wählen: /model --voice',
   'No models are configured.': 'Es sind keine Modelle eingerichtet.',
   'No new tool servers were found.': 'Keine neuen Werkzeugserver gefunden.',
   'No response received.': 'Es kam keine Antwort.',
@@ -736,8 +752,6 @@ export default {
     'Kein vertrauenswürdiger Controller hat die ID {{id}}.',
   'No usage data.': 'Keine Daten.',
   'No waiting message has the id {{id}}.': 'Keine wartende Nachricht hat die ID {{id}}.',
-  'Esc refuses. A larger window shows what is asked.':
-    'Esc lehnt ab. Ein größeres Fenster zeigt, worum es geht.',
   'No, and say what to do instead (esc)': 'Nein, und sagen, was stattdessen zu tun ist (Esc)',
   'Node.js version': 'Version von Node.js',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -756,7 +770,6 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     'Hinweis: Zeiten der Erzeugung (TTFT/TPS) stehen bei den Zahlen der Sitzung.',
   'Nothing fits the search.': 'Nichts passt zur Suche.',
-  'Files that git ignores: {{files}}.': 'Dateien, die git ignoriert: {{files}}.',
   'Nothing in it would be lost.': 'Es ginge nichts verloren.',
   'Nothing is saved as "{{name}}".': 'Unter "{{name}}" ist nichts gespeichert.',
   'Nothing runs in the background.': 'Im Hintergrund läuft nichts.',
@@ -764,10 +777,12 @@ export default {
   'Nothing to show.': 'Nichts anzuzeigen.',
   'Nothing was sent, because this command did not succeed: {{command}}':
     'Es wurde nichts gesendet, weil dieser Befehl nicht gelungen ist: {{command}}',
+  'Nothing was understood.': 'Es wurde nichts verstanden.',
   'Now a command of yours is shown. Saving takes its place.':
     'Jetzt wird ein eigener Befehl gezeigt. Speichern ersetzt ihn.',
   'Now working in {{folder}}': 'Gearbeitet wird jetzt in {{folder}}',
   OS: 'Betriebssystem',
+  'Of these files there is no copy: {{files}}': 'Von diesen Dateien gibt es keine Kopie: {{files}}',
   'Of this session': 'Dieser Sitzung',
   Off: 'Aus',
   "Off: leave the terminal window's title alone.":
@@ -823,6 +838,7 @@ export default {
   'Post a review without being asked.': 'Ein Review ohne Aufforderung veröffentlichen.',
   'Preferred editor': 'Bevorzugter Editor',
   'Press Ctrl+Y to retry': 'Strg+Y versucht es noch einmal',
+  'Press the key to begin, and again to end': 'Taste drücken zum Beginnen, noch einmal zum Beenden',
   'Press {{key}} again to leave.': 'Zum Verlassen noch einmal {{key}} drücken.',
   'Press ↑↓ to navigate · Enter to select · Type to search · Esc to cancel':
     '↑↓ bewegt · Enter wählt · Tippen sucht · Esc bricht ab',
@@ -897,17 +913,7 @@ export default {
   'Restore code and conversation': 'Code und Gespräch wiederherstellen',
   'Restore code only': 'Nur den Code wiederherstellen',
   'Restore conversation only': 'Nur das Gespräch wiederherstellen',
-  '/rewind can undo it.': '/rewind kann es rückgängig machen.',
-  'Of these files there is no copy: {{files}}': 'Von diesen Dateien gibt es keine Kopie: {{files}}',
-  'Undo the last restore of files ({{count}})':
-    'Letztes Wiederherstellen von Dateien rückgängig machen ({{count}})',
-  'These files lie outside of the project:': 'Diese Dateien liegen außerhalb des Projekts:',
-  'Leave them as they are': 'So lassen, wie sie sind',
   'Restore them, too': 'Auch sie wiederherstellen',
-  'Start the arena?': 'Arena starten?',
-  'Yes, let them work': 'Ja, sie sollen arbeiten',
-  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
-    'Jedes Modell arbeitet an einer Kopie des Projekts, im Modus Auto: Es ändert Dateien und startet Befehle, ohne dich zu fragen. Befehle erreichen auch, was außerhalb der Kopie liegt.',
   'Restored files: {{count}}': 'Wiederhergestellte Dateien: {{count}}',
   Result: 'Ergebnis',
   'Resume a session': 'Eine Sitzung fortsetzen',
@@ -1077,9 +1083,11 @@ export default {
   Sound: 'Ton',
   Sources: 'Quellen',
   Space: 'Leertaste',
+  'Speak while the key is held': 'Sprechen, solange die Taste gedrückt ist',
   'Stale skills:': 'Lange nicht verwendete Skills:',
   'Stale: {{count}}': 'Lange nicht verwendet: {{count}}',
   'Stands before the name of each page.': 'Steht vor dem Namen jeder Seite.',
+  'Start the arena?': 'Arena starten?',
   'Start the models': 'Die Modelle starten',
   'Start without the banner.': 'Ohne Kopf starten.',
   'Start workflows without a warning.': 'Workflows ohne Warnung starten.',
@@ -1145,7 +1153,6 @@ export default {
   'The API client has not been initialized yet.': 'Der API-Client ist noch nicht bereit.',
   'The GitHub workflows could not be set up: {{error}}':
     'Die GitHub-Workflows konnten nicht eingerichtet werden: {{error}}',
-  'The goal: {{objective}}': 'Das Ziel: {{objective}}',
   'The ID of a model': 'Die ID eines Modells',
   'The address could not be copied.': 'Die Adresse konnte nicht kopiert werden.',
   'The address is copied.': 'Die Adresse ist kopiert.',
@@ -1182,6 +1189,7 @@ export default {
   'The conversation goes on in the new version.': 'Das Gespräch geht in der neuen Version weiter.',
   'The conversation has no room for more messages now. Those that wait stay here.':
     'Die Unterhaltung hat gerade keinen Platz für weitere Nachrichten. Die wartenden bleiben hier.',
+  'The dictated text may be incomplete.': 'Der diktierte Text ist vielleicht unvollständig.',
   'The editor that opens files and long prompts.': 'Der Editor für Dateien und lange Eingaben.',
   'The endpoint does not tell which models it has.':
     'Der Endpunkt verrät nicht, welche Modelle er hat.',
@@ -1200,6 +1208,7 @@ export default {
   'The folder of this session': 'Der Ordner dieser Sitzung',
   'The following JSON will be saved to settings.json:':
     'Das folgende JSON wird in settings.json gespeichert:',
+  'The goal: {{objective}}': 'Das Ziel: {{objective}}',
   'The heap is too large for a snapshot: writing it needs as much memory again.':
     'Der Heap ist zu groß für ein Abbild: Es zu schreiben braucht noch einmal so viel Speicher.',
   'The image of the container.': 'Das Image des Containers.',
@@ -1211,6 +1220,8 @@ export default {
   'The language in which the model answers, such as German; "auto" follows your prompts.':
     'Die Sprache der Antworten, etwa Deutsch; "auto" richtet sich nach deinen Eingaben.',
   'The language of the interface.': 'Die Sprache der Oberfläche.',
+  'The language that is spoken, such as German or de; "auto" leaves it to the model.':
+    'Die gesprochene Sprache, etwa German oder de; "auto" überlässt sie dem Modell.',
   'The language that is spoken.': 'Die gesprochene Sprache.',
   'The least severe finding that is reported.': 'Der leichteste Befund, der gemeldet wird.',
   "The line below the banner's title.": 'Die Zeile unter dem Titel im Kopf.',
@@ -1240,6 +1251,8 @@ export default {
   'The old files are kept with the ending .bak': 'Die alten Dateien bleiben mit der Endung .bak',
   'The output is binary.': 'Die Ausgabe ist binär.',
   'The project does not name this server any more.': 'Das Projekt nennt diesen Server nicht mehr.',
+  'The recording has reached its longest length and was ended.':
+    'Die Aufnahme hat ihre größte Länge erreicht und wurde beendet.',
   'The report is open in your browser: {{path}}':
     'Der Bericht ist in deinem Browser geöffnet: {{path}}',
   'The report is ready. Open it in a browser: {{path}}':
@@ -1273,6 +1286,8 @@ export default {
     'Der Werkzeugserver {{name}} verlangt eine Anmeldung: {{url}}',
   'The user that telemetry names.': 'Der Benutzer, den die Telemetrie nennt.',
   'The video could not be read: {{path}}': 'Das Video konnte nicht gelesen werden: {{path}}',
+  "The voice model '{{model}}' can't turn speech into text.":
+    "Das Modell '{{model}}' kann aus Sprache keinen Text machen.",
   'The voice of the model.': 'Die Stimme des Modells.',
   'The working folder does not exist any more.': 'Den Arbeitsordner gibt es nicht mehr.',
   'The worktrees are removed.': 'Die Arbeitsbäume werden entfernt.',
@@ -1311,6 +1326,7 @@ export default {
   'There is one with this name already: {{path}}': 'Es gibt schon einen mit diesem Namen: {{path}}',
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     'Diese Dateien konnten nicht wiederhergestellt werden, deshalb bleibt das Gespräch, wie es ist: {{files}}',
+  'These files lie outside of the project:': 'Diese Dateien liegen außerhalb des Projekts:',
   'These keys do something else already and were left alone: {{keys}}':
     'Diese Tasten tun schon etwas anderes und blieben, wie sie sind: {{keys}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
@@ -1339,6 +1355,7 @@ export default {
     'Diese Regel kann nie greifen: Ihre Klammern passen nicht zusammen.',
   'This rule lets the agent run any program unasked.':
     'Mit dieser Regel startet der Agent jedes Programm ohne Nachfrage.',
+  'This session belongs to another folder': 'Diese Sitzung gehört zu einem anderen Ordner',
   'This session goes on from "{{name}}".': 'Diese Sitzung geht von "{{name}}" aus weiter.',
   'This session is not saved, so it has no name.':
     'Diese Sitzung wird nicht gespeichert und hat deshalb keinen Namen.',
@@ -1397,6 +1414,8 @@ export default {
   'Unclosed quote in arguments.': 'Ein Anführungszeichen wurde nicht geschlossen.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Änderungen ohne Commit: {{changes}}. Commits auf keinem anderen Zweig: {{commits}}.',
+  'Undo the last restore of files ({{count}})':
+    'Letztes Wiederherstellen von Dateien rückgängig machen ({{count}})',
   Uninstall: 'Deinstallieren',
   Unknown: 'Unbekannt',
   'Unknown argument: {{word}}': 'Unbekanntes Argument: {{word}}',
@@ -1450,6 +1469,16 @@ export default {
   'Voice dictation is not supported on {{platform}}.': 'Diktieren geht auf {{platform}} nicht.',
   'Voice dictation needs microphone access, which is unavailable in this WSL session. Use WSLg/PulseAudio, or run Tarn Code on a host with a microphone.':
     'Zum Diktieren braucht es ein Mikrofon, das es in dieser WSL-Sitzung nicht gibt. Nimm WSLg/PulseAudio oder starte Tarn Code auf einem Rechner mit Mikrofon.',
+  'Voice dictation needs microphone access. macOS will ask the first time you record — approve it, then start again. Your first recording may be empty while the dialog is open.':
+    'Das Diktat braucht Zugriff auf das Mikrofon. macOS fragt bei der ersten Aufnahme danach: stimme zu und beginne noch einmal. Die erste Aufnahme kann leer sein, solange der Dialog offen ist.',
+  'Voice input': 'Spracheingabe',
+  'Voice input is off. To switch it on: /voice on':
+    'Die Spracheingabe ist aus. Einschalten: /voice on',
+  'Voice input is on. Ctrl+S begins and ends a dictation.':
+    'Die Spracheingabe ist an. Strg+S beginnt und beendet ein Diktat.',
+  'Voice input is on. Hold Ctrl+S while you speak.':
+    'Die Spracheingabe ist an. Halte Strg+S, während du sprichst.',
+  'Voice mode': 'Art des Diktierens',
   "Voice model '{{modelName}}' is not configured.":
     "Das Sprachmodell '{{modelName}}' ist nicht eingerichtet.",
   Vururi: 'Vururi',
@@ -1505,6 +1534,8 @@ export default {
   'With {{count}} processes in all: {{rss}}': 'Mit insgesamt {{count}} Prozessen: {{rss}}',
   Without: 'Ohne',
   'Without a key, in your browser': 'Ohne Schlüssel, im Browser',
+  'Words that the voice model should know, one a line. Without it, .tarn/keyterms.txt of the project.':
+    'Wörter, die das Diktatmodell kennen soll, eines je Zeile. Ohne sie .tarn/keyterms.txt des Projekts.',
   'Work ahead': 'Vorausarbeiten',
   'Work in another folder': 'In einem anderen Ordner arbeiten',
   'Work in the background is still running:': 'Im Hintergrund läuft noch Arbeit:',
@@ -1539,18 +1570,19 @@ export default {
   'Writing a heap snapshot. The program stands still until it is done.':
     'Das Speicherabbild wird geschrieben. Bis dahin steht das Programm still.',
   YOLO: 'YOLO',
-  'Yes, leave it': 'Ja, verlassen',
   'YOLO mode': 'YOLO-Modus',
   'Yes, allow once': 'Ja, einmal erlauben',
-  'Yes, and ask me before each edit': 'Ja, und vor jeder Änderung fragen',
-  'Yes, go ahead': 'Ja, fang an',
   'Yes, and accept all edits': 'Ja, und alle Änderungen annehmen',
   'Yes, and accept edits': 'Ja, und Änderungen annehmen',
+  'Yes, and ask me before each edit': 'Ja, und vor jeder Änderung fragen',
   'Yes, and everything else in "{{folder}}"': 'Ja, und allem anderen in "{{folder}}"',
   'Yes, delete it': 'Ja, löschen',
+  'Yes, go ahead': 'Ja, fang an',
+  'Yes, go on there': 'Ja, dort weitermachen',
+  'Yes, leave it': 'Ja, verlassen',
+  'Yes, let them work': 'Ja, sie sollen arbeiten',
   'Yes, send it there': 'Ja, dorthin senden',
   'Yes, trust this folder': 'Ja, diesem Ordner vertrauen',
-  'Yes, go on there': 'Ja, dort weitermachen',
   You: 'Du',
   'You are in the worktree "{{name}}"': 'Du bist im Arbeitsbaum "{{name}}"',
   'You are signed in.': 'Du bist angemeldet.',
@@ -1600,6 +1632,7 @@ export default {
   '[name | --auto]': '[Name | --auto]',
   '[name]': '[Name]',
   '[number] [language | code | latex] [number]': '[Nummer] [Sprache | code | latex] [Nummer]',
+  '[on | off | tap | hold]': '[on | off | tap | hold]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
   '[samples]': '[Messungen]',
   '[title]': '[Titel]',
@@ -1654,6 +1687,7 @@ export default {
   'last 7 days': 'letzte 7 Tage',
   'lets it go on': 'lässt ihn weitermachen',
   links: 'Links',
+  'listening…': 'höre zu…',
   loaded: 'geladen',
   'long or unreadable texts': 'lange oder unlesbare Texte',
   m: 'min',
@@ -1705,6 +1739,7 @@ export default {
   'plan mode': 'Planmodus',
   'private parts of links': 'private Teile von Links',
   'reads again': 'liest neu',
+  'refining…': 'verbessere…',
   refused: 'abgelehnt',
   'registry did not respond within {{seconds}}s':
     'die Registry hat nicht innerhalb von {{seconds}} s geantwortet',
@@ -1747,6 +1782,7 @@ export default {
   tokens: 'Tokens',
   'too many extension content changes are still pending':
     'es stehen noch zu viele Änderungen an Erweiterungen aus',
+  'transcribing…': 'schreibe auf…',
   'turns the page': 'blättert um',
   'type to search': 'tippen zum Suchen',
   unavailable: 'nicht verfügbar',

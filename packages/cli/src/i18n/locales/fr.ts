@@ -47,8 +47,9 @@ export default {
   '... and {{count}} more.': '... et {{count}} de plus.',
   '... {{count}} lines above ...': '... {{count}} lignes au-dessus ...',
   '... {{count}} lines below ...': '... {{count}} lignes en dessous ...',
-  '... {{count}} more lines ...': '... {{count}} autres lignes ...',
   '... {{count}} more calls': '... {{count}} autres appels',
+  '... {{count}} more lines ...': '... {{count}} autres lignes ...',
+  '/rewind can undo it.': '/rewind peut l’annuler.',
   '1 call': '1 appel',
   '1 earlier entry is hidden.': '1 entrée antérieure est masquée.',
   '1 install': '1 installation',
@@ -363,12 +364,15 @@ export default {
   'Describes images to models that see none.': "Décrit les images aux modèles qui n'en voient pas.",
   Description: 'Description',
   Details: 'Détails',
+  'Dictate prompts. It also needs a voice model.':
+    'Dicter les messages. Il faut aussi un modèle vocal.',
+  'Dictate prompts: switch it on or off, or choose how the key works':
+    'Dicter les messages : activer, désactiver ou choisir le rôle de la touche',
   'Directory does not exist.': "Le dossier n'existe pas.",
   Disable: 'Désactiver',
   'Disabling "{{name}}"...': 'Désactivation de « {{name}} »...',
   Discover: 'Découvrir',
   'Do you trust this folder?': 'Faites-vous confiance à ce dossier ?',
-  'This session belongs to another folder': 'Cette session appartient à un autre dossier',
   'Do you want to go ahead?': 'Voulez-vous continuer ?',
   'Doctor Report': 'Rapport de vérification',
   Documentation: 'Documentation',
@@ -376,6 +380,8 @@ export default {
   'Drop a message that waits': 'Écarter un message en attente',
   'Dropped: {{count}}. The sender is told.': 'Écartés : {{count}}. L’expéditeur en est informé.',
   Duration: 'Durée',
+  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
+    'Chaque modèle travaille sur une copie du projet, en mode Auto : il modifie des fichiers et lance des commandes sans vous demander. Les commandes peuvent aussi atteindre ce qui se trouve hors de la copie.',
   Earlier: 'Auparavant',
   'Edit Color: {{name}}': 'Modifier la couleur : {{name}}',
   'Edit Tools: {{name}}': 'Modifier les outils : {{name}}',
@@ -384,6 +390,7 @@ export default {
   'Edit prompts with the keys of vim.': 'Modifier les demandes avec les touches de vim.',
   'Edit {{name}}': 'Modifier {{name}}',
   'Edited {{count}} files': '{{count}} fichiers modifiés',
+  'Empty for a server that needs none': "Vide pour un serveur qui n'en demande pas",
   'Empty the prompt, or go back to an earlier one': 'Vider la saisie, ou revenir à une précédente',
   Enable: 'Activer',
   'Enabling "{{name}}"...': 'Activation de « {{name}} »...',
@@ -393,7 +400,6 @@ export default {
   Endpoint: "Point d'accès",
   'Enter a number.': 'Saisissez un nombre.',
   'Enter an API key.': 'Saisissez une clé API.',
-  'Empty for a server that needs none': "Vide pour un serveur qui n'en demande pas",
   'Enter an address that begins with http:// or https://.':
     'Saisissez une adresse qui commence par http:// ou https://.',
   'Enter at least one model ID.': 'Saisissez au moins un identifiant de modèle.',
@@ -405,6 +411,8 @@ export default {
   'Enter to resume': 'Entrée pour reprendre',
   'Enter to save, Esc to go back': 'Entrée enregistre, Échap revient',
   'Entries that stay visible when folded.': 'Entrées visibles une fois replié.',
+  'Esc refuses. A larger window shows what is asked.':
+    'Échap refuse. Une fenêtre plus grande montre ce qui est demandé.',
   'Esc to cancel': 'Échap pour annuler',
   'Escape stops.': 'Échap arrête.',
   'Estimated usage by category': 'Utilisation estimée par catégorie',
@@ -444,6 +452,7 @@ export default {
   File: 'Fichier',
   Files: 'Fichiers',
   'Files that can not be used': 'Fichiers inutilisables',
+  'Files that git ignores: {{files}}.': 'Fichiers ignorés par git : {{files}}.',
   'Files to put back after compacting; 0 for none.':
     'Fichiers remis après la compaction ; 0 pour aucun.',
   'Fill placeholders in headers.': 'Remplir les espaces réservés dans les en-têtes.',
@@ -473,6 +482,8 @@ export default {
   'Git features will be limited.': 'Les fonctions git seront limitées.',
   'Give a name, or let one be found, but not both.':
     'Donnez un nom ou laissez-en trouver un, mais pas les deux.',
+  'Give its entry in modelProviders a "voiceTransport".':
+    'Ajoutez un "voiceTransport" à son entrée dans modelProviders.',
   'Give the conversation a name.': 'Donnez un nom à la conversation.',
   'Give this session a name': 'Donner un nom à cette session',
   'Gives the main model a second opinion.': 'Donne un second avis au modèle principal.',
@@ -607,6 +618,7 @@ export default {
   'Latest Request': 'Dernière requête',
   'Leave and take nothing over': 'Quitter sans rien reprendre',
   "Leave the terminal window's title alone.": 'Ne pas toucher au titre de la fenêtre du terminal.',
+  'Leave them as they are': 'Les laisser tels quels',
   'Leave this session?': 'Quitter cette session ?',
   'Leave, when the prompt is empty': 'Quitter, quand la saisie est vide',
   'Left out: {{losses}}.': 'Omis : {{losses}}.',
@@ -669,6 +681,8 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     'Des messages d’autres sessions ont été écartés ({{count}}) : trop à la fois, ou répétés.',
   'MiMo models': 'Modèles MiMo',
+  'Microphone access is denied. Enable it for your terminal in System Settings → Privacy & Security → Microphone, then restart voice dictation.':
+    "L'accès au micro est refusé. Autorisez-le pour votre terminal dans Réglages Système → Confidentialité et sécurité → Microphone, puis relancez la dictée.",
   'Milliseconds for a closer look.': 'Millisecondes pour un examen plus attentif.',
   'Milliseconds for a first, short judgement.': 'Millisecondes pour un premier jugement rapide.',
   'Milliseconds that a command may take; 0 for no limit.':
@@ -725,6 +739,8 @@ export default {
   'No model is set up.': "Aucun modèle n'est configuré.",
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     'Aucun modèle n’est configuré. Définissez ANTHROPIC_API_KEY ou OPENAI_API_KEY. Pour tout autre serveur qui parle le protocole OpenAI, définissez aussi OPENAI_BASE_URL et OPENAI_MODEL.',
+  'No model turns speech into text yet. To choose one: /model --voice':
+    'Aucun modèle ne transcrit encore la voix. Pour en choisir un : /model --voice',
   'No models are configured.': "Aucun modèle n'est configuré.",
   'No new tool servers were found.': "Aucun nouveau serveur d'outils trouvé.",
   'No response received.': 'Aucune réponse reçue.',
@@ -740,8 +756,6 @@ export default {
     'Aucun contrôleur de confiance n’a l’identifiant {{id}}.',
   'No usage data.': 'Aucune donnée.',
   'No waiting message has the id {{id}}.': 'Aucun message en attente n’a l’identifiant {{id}}.',
-  'Esc refuses. A larger window shows what is asked.':
-    'Échap refuse. Une fenêtre plus grande montre ce qui est demandé.',
   'No, and say what to do instead (esc)': 'Non, et dire quoi faire à la place (échap)',
   'Node.js version': 'Version de Node.js',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -760,7 +774,6 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     'Remarque : les temps de génération (TTFT/TPS) figurent dans les chiffres de la session.',
   'Nothing fits the search.': 'Rien ne correspond à la recherche.',
-  'Files that git ignores: {{files}}.': 'Fichiers ignorés par git : {{files}}.',
   'Nothing in it would be lost.': 'Rien ne serait perdu.',
   'Nothing is saved as "{{name}}".': 'Rien n\'est enregistré sous "{{name}}".',
   'Nothing runs in the background.': 'Rien ne tourne en arrière-plan.',
@@ -768,10 +781,12 @@ export default {
   'Nothing to show.': 'Rien à afficher.',
   'Nothing was sent, because this command did not succeed: {{command}}':
     "Rien n'a été envoyé, car cette commande n'a pas réussi : {{command}}",
+  'Nothing was understood.': "Rien n'a été compris.",
   'Now a command of yours is shown. Saving takes its place.':
     'Une de vos commandes est affichée. Enregistrer la remplace.',
   'Now working in {{folder}}': 'Dossier de travail : {{folder}}',
   OS: "Système d'exploitation",
+  'Of these files there is no copy: {{files}}': 'Ces fichiers n’ont pas de copie : {{files}}',
   'Of this session': 'De cette session',
   Off: 'Désactivé',
   "Off: leave the terminal window's title alone.":
@@ -828,6 +843,7 @@ export default {
   'Post a review without being asked.': "Publier une revue sans qu'on le demande.",
   'Preferred editor': 'Éditeur préféré',
   'Press Ctrl+Y to retry': 'Ctrl+Y pour réessayer',
+  'Press the key to begin, and again to end': 'Appuyer pour commencer, appuyer encore pour finir',
   'Press {{key}} again to leave.': 'Appuyez encore sur {{key}} pour quitter.',
   'Press ↑↓ to navigate · Enter to select · Type to search · Esc to cancel':
     '↑↓ navigue · Entrée choisit · Tapez pour chercher · Échap annule',
@@ -901,17 +917,7 @@ export default {
   'Restore code and conversation': 'Restaurer le code et la conversation',
   'Restore code only': 'Restaurer seulement le code',
   'Restore conversation only': 'Restaurer seulement la conversation',
-  '/rewind can undo it.': '/rewind peut l’annuler.',
-  'Of these files there is no copy: {{files}}': 'Ces fichiers n’ont pas de copie : {{files}}',
-  'Undo the last restore of files ({{count}})':
-    'Annuler la dernière restauration de fichiers ({{count}})',
-  'These files lie outside of the project:': 'Ces fichiers se trouvent hors du projet :',
-  'Leave them as they are': 'Les laisser tels quels',
   'Restore them, too': 'Les restaurer aussi',
-  'Start the arena?': 'Démarrer l’arène ?',
-  'Yes, let them work': 'Oui, qu’ils travaillent',
-  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
-    'Chaque modèle travaille sur une copie du projet, en mode Auto : il modifie des fichiers et lance des commandes sans vous demander. Les commandes peuvent aussi atteindre ce qui se trouve hors de la copie.',
   'Restored files: {{count}}': 'Fichiers restaurés : {{count}}',
   Result: 'Résultat',
   'Resume a session': 'Reprendre une session',
@@ -1085,9 +1091,11 @@ export default {
   Sound: 'Son',
   Sources: 'Sources',
   Space: 'Espace',
+  'Speak while the key is held': 'Parler tant que la touche est enfoncée',
   'Stale skills:': 'Compétences délaissées :',
   'Stale: {{count}}': 'Délaissées : {{count}}',
   'Stands before the name of each page.': 'Précède le nom de chaque page.',
+  'Start the arena?': 'Démarrer l’arène ?',
   'Start the models': 'Lancer les modèles',
   'Start without the banner.': 'Démarrer sans la bannière.',
   'Start workflows without a warning.': 'Démarrer les workflows sans avertissement.',
@@ -1153,7 +1161,6 @@ export default {
   'The API client has not been initialized yet.': 'Le client API n’est pas encore initialisé.',
   'The GitHub workflows could not be set up: {{error}}':
     "Les workflows GitHub n'ont pas pu être configurés : {{error}}",
-  'The goal: {{objective}}': "L'objectif : {{objective}}",
   'The ID of a model': "L'ID d'un modèle",
   'The address could not be copied.': "L'adresse n'a pas pu être copiée.",
   'The address is copied.': "L'adresse est copiée.",
@@ -1189,6 +1196,7 @@ export default {
     'La conversation se poursuit dans la nouvelle version.',
   'The conversation has no room for more messages now. Those that wait stay here.':
     'La conversation n’a plus de place pour d’autres messages. Ceux qui attendent restent ici.',
+  'The dictated text may be incomplete.': 'Le texte dicté est peut-être incomplet.',
   'The editor that opens files and long prompts.':
     "L'éditeur des fichiers et des longues demandes.",
   'The endpoint does not tell which models it has.':
@@ -1208,6 +1216,7 @@ export default {
   'The folder of this session': 'Le dossier de cette session',
   'The following JSON will be saved to settings.json:':
     'Le JSON suivant sera enregistré dans settings.json :',
+  'The goal: {{objective}}': "L'objectif : {{objective}}",
   'The heap is too large for a snapshot: writing it needs as much memory again.':
     'Le tas est trop gros pour un instantané : l’écrire demande encore autant de mémoire.',
   'The image of the container.': "L'image du conteneur.",
@@ -1220,6 +1229,8 @@ export default {
   'The language in which the model answers, such as German; "auto" follows your prompts.':
     'La langue des réponses, par exemple l\'allemand ; "auto" suit vos demandes.',
   'The language of the interface.': "La langue de l'interface.",
+  'The language that is spoken, such as German or de; "auto" leaves it to the model.':
+    'La langue parlée, comme German ou de ; "auto" laisse le modèle décider.',
   'The language that is spoken.': 'La langue parlée.',
   'The least severe finding that is reported.': 'Le constat le moins grave qui est signalé.',
   "The line below the banner's title.": "La ligne sous le titre de l'en-tête.",
@@ -1251,6 +1262,8 @@ export default {
     'Les anciens fichiers sont gardés avec la fin .bak',
   'The output is binary.': 'La sortie est binaire.',
   'The project does not name this server any more.': 'Le projet ne mentionne plus ce serveur.',
+  'The recording has reached its longest length and was ended.':
+    "L'enregistrement a atteint sa durée maximale et a été arrêté.",
   'The report is open in your browser: {{path}}':
     'Le rapport est ouvert dans votre navigateur : {{path}}',
   'The report is ready. Open it in a browser: {{path}}':
@@ -1284,6 +1297,8 @@ export default {
     "Le serveur d'outils {{name}} demande de vous connecter : {{url}}",
   'The user that telemetry names.': "L'utilisateur que nomme la télémétrie.",
   'The video could not be read: {{path}}': 'La vidéo n’a pas pu être lue : {{path}}',
+  "The voice model '{{model}}' can't turn speech into text.":
+    "Le modèle vocal '{{model}}' ne sait pas transcrire la voix.",
   'The voice of the model.': 'La voix du modèle.',
   'The working folder does not exist any more.': "Le dossier de travail n'existe plus.",
   'The worktrees are removed.': 'Les arbres de travail sont supprimés.',
@@ -1321,6 +1336,7 @@ export default {
   'There is one with this name already: {{path}}': 'Il y en a déjà un de ce nom : {{path}}',
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     "Ces fichiers n'ont pas pu être restaurés, la conversation reste donc telle quelle : {{files}}",
+  'These files lie outside of the project:': 'Ces fichiers se trouvent hors du projet :',
   'These keys do something else already and were left alone: {{keys}}':
     'Ces touches font déjà autre chose et n’ont pas été modifiées : {{keys}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
@@ -1349,6 +1365,7 @@ export default {
     "Cette règle ne s'appliquera jamais : ses parenthèses ne concordent pas.",
   'This rule lets the agent run any program unasked.':
     "Cette règle laisse l'agent lancer n'importe quel programme sans demander.",
+  'This session belongs to another folder': 'Cette session appartient à un autre dossier',
   'This session goes on from "{{name}}".': 'Cette session continue à partir de "{{name}}".',
   'This session is not saved, so it has no name.':
     "Cette session n'est pas enregistrée, elle n'a donc pas de nom.",
@@ -1409,6 +1426,8 @@ export default {
   'Unclosed quote in arguments.': 'Un guillemet n’est pas fermé dans les arguments.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Modifications non validées : {{changes}}. Commits absents des autres branches : {{commits}}.',
+  'Undo the last restore of files ({{count}})':
+    'Annuler la dernière restauration de fichiers ({{count}})',
   Uninstall: 'Désinstaller',
   Unknown: 'Inconnu',
   'Unknown argument: {{word}}': 'Argument inconnu : {{word}}',
@@ -1463,6 +1482,16 @@ export default {
     'La dictée vocale n’est pas prise en charge sur {{platform}}.',
   'Voice dictation needs microphone access, which is unavailable in this WSL session. Use WSLg/PulseAudio, or run Tarn Code on a host with a microphone.':
     'La dictée vocale a besoin d’un micro, indisponible dans cette session WSL. Utilisez WSLg/PulseAudio ou lancez Tarn Code sur une machine avec micro.',
+  'Voice dictation needs microphone access. macOS will ask the first time you record — approve it, then start again. Your first recording may be empty while the dialog is open.':
+    'La dictée a besoin du micro. macOS le demandera au premier enregistrement : acceptez, puis recommencez. Le premier enregistrement peut être vide tant que la fenêtre est ouverte.',
+  'Voice input': 'Saisie vocale',
+  'Voice input is off. To switch it on: /voice on':
+    "La saisie vocale est désactivée. Pour l'activer : /voice on",
+  'Voice input is on. Ctrl+S begins and ends a dictation.':
+    'La saisie vocale est activée. Ctrl+S commence et termine une dictée.',
+  'Voice input is on. Hold Ctrl+S while you speak.':
+    'La saisie vocale est activée. Maintenez Ctrl+S pendant que vous parlez.',
+  'Voice mode': 'Mode vocal',
   "Voice model '{{modelName}}' is not configured.":
     "Le modèle vocal '{{modelName}}' n'est pas configuré.",
   Vururi: 'Vururi',
@@ -1516,6 +1545,8 @@ export default {
   'With {{count}} processes in all: {{rss}}': 'Avec {{count}} processus en tout : {{rss}}',
   Without: 'Sans',
   'Without a key, in your browser': 'Sans clé, dans votre navigateur',
+  'Words that the voice model should know, one a line. Without it, .tarn/keyterms.txt of the project.':
+    'Mots que le modèle vocal doit connaître, un par ligne. Sinon .tarn/keyterms.txt du projet.',
   'Work ahead': 'Travailler en avance',
   'Work in another folder': 'Travailler dans un autre dossier',
   'Work in the background is still running:': 'Du travail est encore en cours en arrière-plan :',
@@ -1549,18 +1580,19 @@ export default {
   'Writing a heap snapshot. The program stands still until it is done.':
     'Écriture d’un instantané du tas. Le programme est figé jusqu’à la fin.',
   YOLO: 'YOLO',
-  'Yes, leave it': 'Oui, la quitter',
   'YOLO mode': 'Mode YOLO',
   'Yes, allow once': 'Oui, autoriser une fois',
-  'Yes, and ask me before each edit': 'Oui, et me demander avant chaque modification',
-  'Yes, go ahead': 'Oui, vas-y',
   'Yes, and accept all edits': 'Oui, et accepter toutes les modifications',
   'Yes, and accept edits': 'Oui, et accepter les modifications',
+  'Yes, and ask me before each edit': 'Oui, et me demander avant chaque modification',
   'Yes, and everything else in "{{folder}}"': 'Oui, et tout le reste dans « {{folder}} »',
   'Yes, delete it': 'Oui, le supprimer',
+  'Yes, go ahead': 'Oui, vas-y',
+  'Yes, go on there': 'Oui, continuer là-bas',
+  'Yes, leave it': 'Oui, la quitter',
+  'Yes, let them work': 'Oui, qu’ils travaillent',
   'Yes, send it there': 'Oui, l’y envoyer',
   'Yes, trust this folder': 'Oui, faire confiance à ce dossier',
-  'Yes, go on there': 'Oui, continuer là-bas',
   You: 'Vous',
   'You are in the worktree "{{name}}"': 'Vous êtes dans l’arbre de travail "{{name}}"',
   'You are signed in.': 'Vous êtes connecté.',
@@ -1609,6 +1641,7 @@ export default {
   '[name | --auto]': '[nom | --auto]',
   '[name]': '[nom]',
   '[number] [language | code | latex] [number]': '[numéro] [langage | code | latex] [numéro]',
+  '[on | off | tap | hold]': '[on | off | tap | hold]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
   '[samples]': '[mesures]',
   '[title]': '[titre]',
@@ -1663,6 +1696,7 @@ export default {
   'last 7 days': '7 derniers jours',
   'lets it go on': 'le fait continuer',
   links: 'liens',
+  'listening…': "à l'écoute…",
   loaded: 'chargés',
   'long or unreadable texts': 'textes trop longs ou illisibles',
   m: 'min',
@@ -1713,6 +1747,7 @@ export default {
   'plan mode': 'mode plan',
   'private parts of links': 'parties privées de liens',
   'reads again': 'relit',
+  'refining…': 'mise au propre…',
   refused: 'refusé',
   'registry did not respond within {{seconds}}s': "le registre n'a pas répondu en {{seconds}} s",
   'registry error': 'erreur du registre',
@@ -1753,6 +1788,7 @@ export default {
   tokens: 'jetons',
   'too many extension content changes are still pending':
     "trop de changements d'extensions sont encore en attente",
+  'transcribing…': 'transcription…',
   'turns the page': 'tourne la page',
   'type to search': 'tapez pour chercher',
   unavailable: 'indisponible',

@@ -46,8 +46,9 @@ export default {
   '... and {{count}} more.': '... 他 {{count}} 件。',
   '... {{count}} lines above ...': '... 上に {{count}} 行 ...',
   '... {{count}} lines below ...': '... 下に {{count}} 行 ...',
-  '... {{count}} more lines ...': '... 他 {{count}} 行 ...',
   '... {{count}} more calls': '... ほかに呼び出し {{count}} 件',
+  '... {{count}} more lines ...': '... 他 {{count}} 行 ...',
+  '/rewind can undo it.': '/rewind で元に戻せます。',
   '1 call': '1 回の呼び出し',
   '1 earlier entry is hidden.': '以前の項目 1 件は非表示です。',
   '1 install': 'インストール 1 件',
@@ -350,12 +351,14 @@ export default {
   'Describes images to models that see none.': '画像を見られないモデルに画像を説明します。',
   Description: '説明',
   Details: '詳細',
+  'Dictate prompts. It also needs a voice model.': 'プロンプトを口述します。音声モデルも必要です。',
+  'Dictate prompts: switch it on or off, or choose how the key works':
+    'プロンプトの口述: オン・オフの切り替え、またはキーの動作の選択',
   'Directory does not exist.': 'ディレクトリが存在しません。',
   Disable: '無効にする',
   'Disabling "{{name}}"...': '「{{name}}」を無効にしています...',
   Discover: '見つける',
   'Do you trust this folder?': 'このフォルダーを信頼しますか?',
-  'This session belongs to another folder': 'このセッションは別のフォルダーのものです',
   'Do you want to go ahead?': '続けますか？',
   'Doctor Report': '診断レポート',
   Documentation: 'ドキュメント',
@@ -363,6 +366,8 @@ export default {
   'Drop a message that waits': '待っているメッセージを破棄する',
   'Dropped: {{count}}. The sender is told.': '破棄: {{count}} 件。送信者に通知されます。',
   Duration: '時間',
+  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
+    '各モデルはプロジェクトのコピー上で自動モードで作業し、確認なしにファイルを変更しコマンドを実行します。コマンドはコピーの外にも届きます。',
   Earlier: '以前',
   'Edit Color: {{name}}': '色を編集: {{name}}',
   'Edit Tools: {{name}}': 'ツールを編集: {{name}}',
@@ -371,6 +376,7 @@ export default {
   'Edit prompts with the keys of vim.': 'vim のキーでプロンプトを編集します。',
   'Edit {{name}}': '{{name}} を編集',
   'Edited {{count}} files': '{{count}} 件のファイルを編集',
+  'Empty for a server that needs none': '不要なサーバーでは空のまま',
   'Empty the prompt, or go back to an earlier one': '入力を消去、空なら以前の入力に戻る',
   Enable: '有効にする',
   'Enabling "{{name}}"...': '「{{name}}」を有効にしています...',
@@ -380,7 +386,6 @@ export default {
   Endpoint: 'エンドポイント',
   'Enter a number.': '数値を入力してください。',
   'Enter an API key.': 'API キーを入力してください。',
-  'Empty for a server that needs none': '不要なサーバーでは空のまま',
   'Enter an address that begins with http:// or https://.':
     'http:// または https:// で始まるアドレスを入力してください。',
   'Enter at least one model ID.': 'モデル ID を 1 つ以上入力してください。',
@@ -392,6 +397,8 @@ export default {
   'Enter to resume': 'Enter で再開',
   'Enter to save, Esc to go back': 'Enter で保存、Esc で戻る',
   'Entries that stay visible when folded.': '折りたたんでも表示する項目数。',
+  'Esc refuses. A larger window shows what is asked.':
+    'Esc で拒否します。ウィンドウを広げると質問の内容が見えます。',
   'Esc to cancel': 'Esc でキャンセル',
   'Escape stops.': 'Esc で停止します。',
   'Estimated usage by category': '種類別の推定使用量',
@@ -428,6 +435,7 @@ export default {
   File: 'ファイル',
   Files: 'ファイル',
   'Files that can not be used': '使用できないファイル',
+  'Files that git ignores: {{files}}.': 'git が無視するファイル: {{files}}。',
   'Files to put back after compacting; 0 for none.': '圧縮後に戻すファイル数。0 はなし。',
   'Fill placeholders in headers.': 'ヘッダーのプレースホルダーを埋めます。',
   'Fixed by your administrator': '管理者が固定',
@@ -453,6 +461,8 @@ export default {
   'Git features will be limited.': 'git の機能は制限されます。',
   'Give a name, or let one be found, but not both.':
     '名前を指定するか自動で付けるか、どちらか一方にしてください。',
+  'Give its entry in modelProviders a "voiceTransport".':
+    'modelProviders のその項目に "voiceTransport" を加えてください。',
   'Give the conversation a name.': '会話に名前を付けてください。',
   'Give this session a name': 'このセッションに名前を付ける',
   'Gives the main model a second opinion.': 'メインのモデルに別の意見を出します。',
@@ -584,6 +594,7 @@ export default {
   'Latest Request': '最新の要求',
   'Leave and take nothing over': '何も採用せずに終了する',
   "Leave the terminal window's title alone.": '端末ウィンドウのタイトルを変更しません。',
+  'Leave them as they are': 'そのままにする',
   'Leave this session?': 'このセッションを離れますか？',
   'Leave, when the prompt is empty': '入力が空のとき終了',
   'Left out: {{losses}}.': '省略したもの: {{losses}}。',
@@ -646,6 +657,8 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     '他のセッションからのメッセージを破棄しました ({{count}} 件): 一度に多すぎるか、同じ内容です。',
   'MiMo models': 'MiMo モデル',
+  'Microphone access is denied. Enable it for your terminal in System Settings → Privacy & Security → Microphone, then restart voice dictation.':
+    'マイクへのアクセスが拒否されています。システム設定 → プライバシーとセキュリティ → マイクでターミナルに許可し、口述をやり直してください。',
   'Milliseconds for a closer look.': '詳しい判定にかけるミリ秒。',
   'Milliseconds for a first, short judgement.': '最初の短い判定にかけるミリ秒。',
   'Milliseconds that a command may take; 0 for no limit.':
@@ -700,6 +713,8 @@ export default {
   'No model is set up.': 'モデルが設定されていません。',
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     'モデルが設定されていません。ANTHROPIC_API_KEY または OPENAI_API_KEY を設定してください。OpenAI プロトコルに対応するほかのサーバーを使う場合は、OPENAI_BASE_URL と OPENAI_MODEL も設定してください。',
+  'No model turns speech into text yet. To choose one: /model --voice':
+    '音声を文字にするモデルがまだありません。選ぶには: /model --voice',
   'No models are configured.': 'モデルが設定されていません。',
   'No new tool servers were found.': '新しいツールサーバーは見つかりませんでした。',
   'No response received.': '応答がありませんでした。',
@@ -714,8 +729,6 @@ export default {
   'No trusted controller has the id {{id}}.': 'ID {{id}} の信頼済みコントローラーはありません。',
   'No usage data.': '使用データはありません。',
   'No waiting message has the id {{id}}.': 'ID {{id}} の待機中のメッセージはありません。',
-  'Esc refuses. A larger window shows what is asked.':
-    'Esc で拒否します。ウィンドウを広げると質問の内容が見えます。',
   'No, and say what to do instead (esc)': 'いいえ、代わりにすることを伝える (esc)',
   'Node.js version': 'Node.js のバージョン',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -733,7 +746,6 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     '注: 生成の時間（TTFT/TPS）はセッションの指標にあります。',
   'Nothing fits the search.': '検索に一致するものがありません。',
-  'Files that git ignores: {{files}}.': 'git が無視するファイル: {{files}}。',
   'Nothing in it would be lost.': '失われるものはありません。',
   'Nothing is saved as "{{name}}".': '"{{name}}" として保存されたものはありません。',
   'Nothing runs in the background.': 'バックグラウンドでは何も動いていません。',
@@ -741,10 +753,12 @@ export default {
   'Nothing to show.': '表示するものがありません。',
   'Nothing was sent, because this command did not succeed: {{command}}':
     'このコマンドが成功しなかったため、何も送信されませんでした: {{command}}',
+  'Nothing was understood.': '何も聞き取れませんでした。',
   'Now a command of yours is shown. Saving takes its place.':
     '現在は自作のコマンドが表示されています。保存すると置き換わります。',
   'Now working in {{folder}}': '作業フォルダー: {{folder}}',
   OS: 'OS',
+  'Of these files there is no copy: {{files}}': '次のファイルにはコピーがありません: {{files}}',
   'Of this session': 'このセッション',
   Off: 'オフ',
   "Off: leave the terminal window's title alone.":
@@ -799,6 +813,7 @@ export default {
   'Post a review without being asked.': '頼まれなくてもレビューを投稿します。',
   'Preferred editor': '優先エディター',
   'Press Ctrl+Y to retry': 'Ctrl+Y で再試行',
+  'Press the key to begin, and again to end': 'キーを押して開始、もう一度押して終了',
   'Press {{key}} again to leave.': '終了するにはもう一度 {{key}} を押してください。',
   'Press ↑↓ to navigate · Enter to select · Type to search · Esc to cancel':
     '↑↓ で移動 · Enter で選択 · 入力で検索 · Esc でキャンセル',
@@ -871,16 +886,7 @@ export default {
   'Restore code and conversation': 'コードと会話を元に戻す',
   'Restore code only': 'コードだけを元に戻す',
   'Restore conversation only': '会話だけを元に戻す',
-  '/rewind can undo it.': '/rewind で元に戻せます。',
-  'Of these files there is no copy: {{files}}': '次のファイルにはコピーがありません: {{files}}',
-  'Undo the last restore of files ({{count}})': '直前のファイル復元を取り消す ({{count}})',
-  'These files lie outside of the project:': '次のファイルはプロジェクトの外にあります:',
-  'Leave them as they are': 'そのままにする',
   'Restore them, too': 'これらも復元する',
-  'Start the arena?': 'アリーナを始めますか?',
-  'Yes, let them work': 'はい、作業させます',
-  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
-    '各モデルはプロジェクトのコピー上で自動モードで作業し、確認なしにファイルを変更しコマンドを実行します。コマンドはコピーの外にも届きます。',
   'Restored files: {{count}}': '元に戻したファイル: {{count}}',
   Result: '結果',
   'Resume a session': 'セッションを再開',
@@ -1045,9 +1051,11 @@ export default {
   Sound: '音声',
   Sources: 'ソース',
   Space: 'スペース',
+  'Speak while the key is held': 'キーを押している間に話す',
   'Stale skills:': '長く使われていないスキル:',
   'Stale: {{count}}': '長く未使用: {{count}}',
   'Stands before the name of each page.': '各ページ名の前に付きます。',
+  'Start the arena?': 'アリーナを始めますか?',
   'Start the models': 'モデルを開始する',
   'Start without the banner.': 'バナーなしで起動します。',
   'Start workflows without a warning.': '警告なしでワークフローを始めます。',
@@ -1112,7 +1120,6 @@ export default {
   'The API client has not been initialized yet.': 'API クライアントはまだ準備されていません。',
   'The GitHub workflows could not be set up: {{error}}':
     'GitHub ワークフローを設定できませんでした: {{error}}',
-  'The goal: {{objective}}': '目標: {{objective}}',
   'The ID of a model': 'モデルの ID',
   'The address could not be copied.': 'アドレスをコピーできませんでした。',
   'The address is copied.': 'アドレスをコピーしました。',
@@ -1146,6 +1153,7 @@ export default {
   'The conversation goes on in the new version.': '会話は新しいバージョンで続きます。',
   'The conversation has no room for more messages now. Those that wait stay here.':
     '今は会話にこれ以上メッセージを追加できません。待っているものはここに残ります。',
+  'The dictated text may be incomplete.': '口述した文章は途中までかもしれません。',
   'The editor that opens files and long prompts.': 'ファイルと長いプロンプトを開くエディター。',
   'The endpoint does not tell which models it has.':
     'このエンドポイントはモデルの一覧を返しません。',
@@ -1163,6 +1171,7 @@ export default {
   'The folder is removed.': 'フォルダーを外しました。',
   'The folder of this session': 'このセッションのフォルダー',
   'The following JSON will be saved to settings.json:': '次の JSON を settings.json に保存します:',
+  'The goal: {{objective}}': '目標: {{objective}}',
   'The heap is too large for a snapshot: writing it needs as much memory again.':
     'ヒープが大きすぎます。スナップショットの書き込みには同じ量のメモリーがさらに必要です。',
   'The image of the container.': 'コンテナのイメージ。',
@@ -1174,6 +1183,8 @@ export default {
   'The language in which the model answers, such as German; "auto" follows your prompts.':
     '回答の言語（例: German）。"auto" は入力に合わせます。',
   'The language of the interface.': 'インターフェースの言語。',
+  'The language that is spoken, such as German or de; "auto" leaves it to the model.':
+    '話す言語。たとえば German や de。"auto" はモデルに任せます。',
   'The language that is spoken.': '話す言語。',
   'The least severe finding that is reported.': '報告する指摘の最低の重要度。',
   "The line below the banner's title.": 'バナーのタイトルの下の行。',
@@ -1202,6 +1213,8 @@ export default {
   'The old files are kept with the ending .bak': '古いファイルは .bak として残ります',
   'The output is binary.': '出力はバイナリです。',
   'The project does not name this server any more.': 'プロジェクトにこのサーバーはもうありません。',
+  'The recording has reached its longest length and was ended.':
+    '録音が最大の長さに達したため終了しました。',
   'The report is open in your browser: {{path}}': 'レポートをブラウザーで開きました: {{path}}',
   'The report is ready. Open it in a browser: {{path}}':
     'レポートができました。ブラウザーで開いてください: {{path}}',
@@ -1232,6 +1245,8 @@ export default {
     'ツールサーバー {{name}} にサインインしてください: {{url}}',
   'The user that telemetry names.': 'テレメトリーに載せるユーザー。',
   'The video could not be read: {{path}}': '動画を読み込めません: {{path}}',
+  "The voice model '{{model}}' can't turn speech into text.":
+    "音声モデル '{{model}}' は音声を文字にできません。",
   'The voice of the model.': 'モデルの声。',
   'The working folder does not exist any more.': '作業フォルダーはもう存在しません。',
   'The worktrees are removed.': 'ワークツリーは削除されます。',
@@ -1267,6 +1282,7 @@ export default {
   'There is one with this name already: {{path}}': 'この名前のものがすでにあります: {{path}}',
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     '次のファイルを元に戻せなかったため、会話はそのままです: {{files}}',
+  'These files lie outside of the project:': '次のファイルはプロジェクトの外にあります:',
   'These keys do something else already and were left alone: {{keys}}':
     '次のキーは既に別の用途があるため変更していません: {{keys}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
@@ -1295,6 +1311,7 @@ export default {
     'このルールは一致しません。括弧が対応していません。',
   'This rule lets the agent run any program unasked.':
     'このルールでは、エージェントが確認なしに任意のプログラムを実行できます。',
+  'This session belongs to another folder': 'このセッションは別のフォルダーのものです',
   'This session goes on from "{{name}}".': 'このセッションは "{{name}}" から続きます。',
   'This session is not saved, so it has no name.':
     'このセッションは保存されないため、名前がありません。',
@@ -1351,6 +1368,7 @@ export default {
   'Unclosed quote in arguments.': '引数の引用符が閉じていません。',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     '未コミットの変更: {{changes}}。他のブランチにないコミット: {{commits}}。',
+  'Undo the last restore of files ({{count}})': '直前のファイル復元を取り消す ({{count}})',
   Uninstall: 'アンインストール',
   Unknown: '不明',
   'Unknown argument: {{word}}': '不明な引数: {{word}}',
@@ -1404,6 +1422,15 @@ export default {
   'Voice dictation is not supported on {{platform}}.': '{{platform}} では音声入力を使えません。',
   'Voice dictation needs microphone access, which is unavailable in this WSL session. Use WSLg/PulseAudio, or run Tarn Code on a host with a microphone.':
     '音声入力にはマイクが必要ですが、この WSL では使えません。WSLg/PulseAudio を使うか、マイクのあるマシンで Tarn Code を実行してください。',
+  'Voice dictation needs microphone access. macOS will ask the first time you record — approve it, then start again. Your first recording may be empty while the dialog is open.':
+    '口述にはマイクへのアクセスが必要です。最初の録音時に macOS が確認するので、許可してからやり直してください。確認画面が開いている間の録音は空になることがあります。',
+  'Voice input': '音声入力',
+  'Voice input is off. To switch it on: /voice on': '音声入力はオフです。オンにするには: /voice on',
+  'Voice input is on. Ctrl+S begins and ends a dictation.':
+    '音声入力はオンです。Ctrl+S で口述を開始・終了します。',
+  'Voice input is on. Hold Ctrl+S while you speak.':
+    '音声入力はオンです。話す間 Ctrl+S を押し続けてください。',
+  'Voice mode': '音声モード',
   "Voice model '{{modelName}}' is not configured.":
     "音声モデル '{{modelName}}' は設定されていません。",
   Vururi: 'Vururi',
@@ -1456,6 +1483,8 @@ export default {
   'With {{count}} processes in all: {{rss}}': '全 {{count}} プロセスの合計: {{rss}}',
   Without: '除外',
   'Without a key, in your browser': 'キー不要、ブラウザーで',
+  'Words that the voice model should know, one a line. Without it, .tarn/keyterms.txt of the project.':
+    '音声モデルに教える語。1 行に 1 つ。なければプロジェクトの .tarn/keyterms.txt。',
   'Work ahead': '先回りして作業する',
   'Work in another folder': '別のフォルダーで作業する',
   'Work in the background is still running:': 'バックグラウンドの作業がまだ動いています:',
@@ -1487,18 +1516,19 @@ export default {
   'Writing a heap snapshot. The program stands still until it is done.':
     'ヒープのスナップショットを書き込みます。終わるまでプログラムは止まります。',
   YOLO: 'YOLO',
-  'Yes, leave it': 'はい、離れます',
   'YOLO mode': 'YOLO モード',
   'Yes, allow once': 'はい、一度だけ許可する',
-  'Yes, and ask me before each edit': 'はい。編集のたびに確認します',
-  'Yes, go ahead': 'はい、進めてください',
   'Yes, and accept all edits': 'はい、以後の編集もすべて受け入れる',
   'Yes, and accept edits': 'はい、編集を受け入れる',
+  'Yes, and ask me before each edit': 'はい。編集のたびに確認します',
   'Yes, and everything else in "{{folder}}"': 'はい、「{{folder}}」内の他のすべても信頼する',
   'Yes, delete it': 'はい、削除します',
+  'Yes, go ahead': 'はい、進めてください',
+  'Yes, go on there': 'はい、そこで続けます',
+  'Yes, leave it': 'はい、離れます',
+  'Yes, let them work': 'はい、作業させます',
   'Yes, send it there': 'はい、送信します',
   'Yes, trust this folder': 'はい、このフォルダーを信頼する',
-  'Yes, go on there': 'はい、そこで続けます',
   You: 'あなた',
   'You are in the worktree "{{name}}"': 'ワークツリー「{{name}}」で作業中です',
   'You are signed in.': 'サインインしました。',
@@ -1546,6 +1576,7 @@ export default {
   '[name | --auto]': '[名前 | --auto]',
   '[name]': '[名前]',
   '[number] [language | code | latex] [number]': '[番号] [言語 | code | latex] [番号]',
+  '[on | off | tap | hold]': '[on | off | tap | hold]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
   '[samples]': '[測定数]',
   '[title]': '[題名]',
@@ -1599,6 +1630,7 @@ export default {
   'last 7 days': '過去 7 日',
   'lets it go on': '再開する',
   links: 'リンク',
+  'listening…': '聞いています…',
   loaded: '読み込み済み',
   'long or unreadable texts': '長すぎる、または読めないテキスト',
   m: '分',
@@ -1649,6 +1681,7 @@ export default {
   'plan mode': '計画モード',
   'private parts of links': 'リンクの非公開部分',
   'reads again': '再読み込み',
+  'refining…': '整えています…',
   refused: '却下',
   'registry did not respond within {{seconds}}s':
     'レジストリが {{seconds}} 秒以内に応答しませんでした',
@@ -1689,6 +1722,7 @@ export default {
   today: '今日',
   tokens: 'トークン',
   'too many extension content changes are still pending': '拡張機能の変更が多すぎてまだ保留中です',
+  'transcribing…': '文字にしています…',
   'turns the page': 'ページ切替',
   'type to search': '入力して検索',
   unavailable: '利用不可',

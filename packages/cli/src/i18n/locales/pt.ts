@@ -45,8 +45,9 @@ export default {
   '... and {{count}} more.': '... e mais {{count}}.',
   '... {{count}} lines above ...': '... {{count}} linhas acima ...',
   '... {{count}} lines below ...': '... {{count}} linhas abaixo ...',
-  '... {{count}} more lines ...': '... mais {{count}} linhas ...',
   '... {{count}} more calls': '... mais {{count}} chamadas',
+  '... {{count}} more lines ...': '... mais {{count}} linhas ...',
+  '/rewind can undo it.': '/rewind pode desfazer isso.',
   '1 call': '1 chamada',
   '1 earlier entry is hidden.': '1 entrada anterior está oculta.',
   '1 install': '1 instalação',
@@ -358,12 +359,15 @@ export default {
   'Describes images to models that see none.': 'Descreve imagens a modelos que não as veem.',
   Description: 'Descrição',
   Details: 'Detalhes',
+  'Dictate prompts. It also needs a voice model.':
+    'Ditar prompts. Também precisa de um modelo de voz.',
+  'Dictate prompts: switch it on or off, or choose how the key works':
+    'Ditar prompts: ligar, desligar ou escolher como a tecla funciona',
   'Directory does not exist.': 'A pasta não existe.',
   Disable: 'Desativar',
   'Disabling "{{name}}"...': 'Desativando "{{name}}"...',
   Discover: 'Descobrir',
   'Do you trust this folder?': 'Você confia nesta pasta?',
-  'This session belongs to another folder': 'Esta sessão pertence a outra pasta',
   'Do you want to go ahead?': 'Quer continuar?',
   'Doctor Report': 'Relatório de verificação',
   Documentation: 'Documentação',
@@ -371,6 +375,8 @@ export default {
   'Drop a message that waits': 'Descartar uma mensagem em espera',
   'Dropped: {{count}}. The sender is told.': 'Descartadas: {{count}}. O remetente é avisado.',
   Duration: 'Duração',
+  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
+    'Cada modelo trabalha em uma cópia do projeto, no modo Auto: altera arquivos e executa comandos sem perguntar. Os comandos também alcançam o que está fora da cópia.',
   Earlier: 'Antes',
   'Edit Color: {{name}}': 'Editar cor: {{name}}',
   'Edit Tools: {{name}}': 'Editar ferramentas: {{name}}',
@@ -379,6 +385,7 @@ export default {
   'Edit prompts with the keys of vim.': 'Editar pedidos com as teclas do vim.',
   'Edit {{name}}': 'Editar {{name}}',
   'Edited {{count}} files': '{{count}} ficheiros alterados',
+  'Empty for a server that needs none': 'Vazio para um servidor que não precisa de nenhuma',
   'Empty the prompt, or go back to an earlier one': 'Esvaziar a entrada, ou voltar a uma anterior',
   Enable: 'Ativar',
   'Enabling "{{name}}"...': 'Ativando "{{name}}"...',
@@ -388,7 +395,6 @@ export default {
   Endpoint: 'Endpoint',
   'Enter a number.': 'Digite um número.',
   'Enter an API key.': 'Introduza uma chave de API.',
-  'Empty for a server that needs none': 'Vazio para um servidor que não precisa de nenhuma',
   'Enter an address that begins with http:// or https://.':
     'Introduza um endereço que comece por http:// ou https://.',
   'Enter at least one model ID.': 'Introduza pelo menos um ID de modelo.',
@@ -399,6 +405,8 @@ export default {
   'Enter to resume': 'Enter para retomar',
   'Enter to save, Esc to go back': 'Enter salva, Esc volta',
   'Entries that stay visible when folded.': 'Entradas visíveis quando recolhido.',
+  'Esc refuses. A larger window shows what is asked.':
+    'Esc recusa. Uma janela maior mostra o que é pedido.',
   'Esc to cancel': 'Esc para cancelar',
   'Escape stops.': 'Esc interrompe.',
   'Estimated usage by category': 'Uso estimado por categoria',
@@ -436,6 +444,7 @@ export default {
   File: 'Arquivo',
   Files: 'Arquivos',
   'Files that can not be used': 'Arquivos que não podem ser usados',
+  'Files that git ignores: {{files}}.': 'Arquivos que o git ignora: {{files}}.',
   'Files to put back after compacting; 0 for none.':
     'Arquivos recolocados após compactar; 0 para nenhum.',
   'Fill placeholders in headers.': 'Preencher marcadores nos cabeçalhos.',
@@ -463,6 +472,8 @@ export default {
   'Git features will be limited.': 'Os recursos do git serão limitados.',
   'Give a name, or let one be found, but not both.':
     'Dê um nome ou deixe que um seja encontrado, mas não ambos.',
+  'Give its entry in modelProviders a "voiceTransport".':
+    'Dê um "voiceTransport" à entrada dele em modelProviders.',
   'Give the conversation a name.': 'Dê um nome à conversa.',
   'Give this session a name': 'Dar um nome a esta sessão',
   'Gives the main model a second opinion.': 'Dá uma segunda opinião ao modelo principal.',
@@ -596,6 +607,7 @@ export default {
   'Latest Request': 'Última requisição',
   'Leave and take nothing over': 'Sair sem adotar nada',
   "Leave the terminal window's title alone.": 'Não mexer no título da janela do terminal.',
+  'Leave them as they are': 'Deixá-los como estão',
   'Leave this session?': 'Sair desta sessão?',
   'Leave, when the prompt is empty': 'Sair, quando a entrada está vazia',
   'Left out: {{losses}}.': 'Omitido: {{losses}}.',
@@ -658,6 +670,8 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     'Mensagens de outras sessões foram descartadas ({{count}}): demasiadas de uma vez, ou repetidas.',
   'MiMo models': 'Modelos MiMo',
+  'Microphone access is denied. Enable it for your terminal in System Settings → Privacy & Security → Microphone, then restart voice dictation.':
+    'O acesso ao microfone foi negado. Permita-o ao terminal em Ajustes do Sistema → Privacidade e Segurança → Microfone e recomece o ditado.',
   'Milliseconds for a closer look.': 'Milissegundos para um exame mais detalhado.',
   'Milliseconds for a first, short judgement.': 'Milissegundos para um primeiro julgamento rápido.',
   'Milliseconds that a command may take; 0 for no limit.':
@@ -713,6 +727,8 @@ export default {
   'No model is set up.': 'Nenhum modelo está configurado.',
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     'Nenhum modelo está configurado. Defina ANTHROPIC_API_KEY ou OPENAI_API_KEY. Para qualquer outro servidor que fale o protocolo da OpenAI, defina também OPENAI_BASE_URL e OPENAI_MODEL.',
+  'No model turns speech into text yet. To choose one: /model --voice':
+    'Nenhum modelo transforma fala em texto ainda. Para escolher um: /model --voice',
   'No models are configured.': 'Nenhum modelo está configurado.',
   'No new tool servers were found.': 'Nenhum novo servidor de ferramentas encontrado.',
   'No response received.': 'Nenhuma resposta recebida.',
@@ -727,8 +743,6 @@ export default {
   'No trusted controller has the id {{id}}.': 'Nenhum controlador de confiança tem o id {{id}}.',
   'No usage data.': 'Sem dados de uso.',
   'No waiting message has the id {{id}}.': 'Nenhuma mensagem em espera tem o id {{id}}.',
-  'Esc refuses. A larger window shows what is asked.':
-    'Esc recusa. Uma janela maior mostra o que é pedido.',
   'No, and say what to do instead (esc)': 'Não, e dizer o que fazer em vez disso (esc)',
   'Node.js version': 'Versão do Node.js',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -747,7 +761,6 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     'Nota: os tempos de geração (TTFT/TPS) ficam nos números da sessão.',
   'Nothing fits the search.': 'Nada corresponde à busca.',
-  'Files that git ignores: {{files}}.': 'Arquivos que o git ignora: {{files}}.',
   'Nothing in it would be lost.': 'Nada se perderia.',
   'Nothing is saved as "{{name}}".': 'Nada está guardado como "{{name}}".',
   'Nothing runs in the background.': 'Nada está rodando em segundo plano.',
@@ -755,10 +768,12 @@ export default {
   'Nothing to show.': 'Nada para mostrar.',
   'Nothing was sent, because this command did not succeed: {{command}}':
     'Nada foi enviado, porque este comando não teve sucesso: {{command}}',
+  'Nothing was understood.': 'Nada foi entendido.',
   'Now a command of yours is shown. Saving takes its place.':
     'Agora é mostrado um comando seu. Guardar substitui-o.',
   'Now working in {{folder}}': 'Agora trabalhando em {{folder}}',
   OS: 'Sistema operacional',
+  'Of these files there is no copy: {{files}}': 'Destes arquivos não há cópia: {{files}}',
   'Of this session': 'Desta sessão',
   Off: 'Desativado',
   "Off: leave the terminal window's title alone.":
@@ -813,6 +828,8 @@ export default {
   'Post a review without being asked.': 'Publicar uma revisão sem ser pedido.',
   'Preferred editor': 'Editor preferido',
   'Press Ctrl+Y to retry': 'Pressione Ctrl+Y para tentar de novo',
+  'Press the key to begin, and again to end':
+    'Pressionar a tecla para começar e de novo para terminar',
   'Press {{key}} again to leave.': 'Pressione {{key}} de novo para sair.',
   'Press ↑↓ to navigate · Enter to select · Type to search · Esc to cancel':
     '↑↓ move · Enter escolhe · Digite para buscar · Esc cancela',
@@ -886,17 +903,7 @@ export default {
   'Restore code and conversation': 'Restaurar o código e a conversa',
   'Restore code only': 'Restaurar só o código',
   'Restore conversation only': 'Restaurar só a conversa',
-  '/rewind can undo it.': '/rewind pode desfazer isso.',
-  'Of these files there is no copy: {{files}}': 'Destes arquivos não há cópia: {{files}}',
-  'Undo the last restore of files ({{count}})':
-    'Desfazer a última restauração de arquivos ({{count}})',
-  'These files lie outside of the project:': 'Estes arquivos ficam fora do projeto:',
-  'Leave them as they are': 'Deixá-los como estão',
   'Restore them, too': 'Restaurá-los também',
-  'Start the arena?': 'Iniciar a arena?',
-  'Yes, let them work': 'Sim, deixá-los trabalhar',
-  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
-    'Cada modelo trabalha em uma cópia do projeto, no modo Auto: altera arquivos e executa comandos sem perguntar. Os comandos também alcançam o que está fora da cópia.',
   'Restored files: {{count}}': 'Arquivos restaurados: {{count}}',
   Result: 'Resultado',
   'Resume a session': 'Retomar uma sessão',
@@ -1063,9 +1070,11 @@ export default {
   Sound: 'Som',
   Sources: 'Fontes',
   Space: 'Espaço',
+  'Speak while the key is held': 'Falar enquanto a tecla está pressionada',
   'Stale skills:': 'Habilidades sem uso:',
   'Stale: {{count}}': 'Sem uso: {{count}}',
   'Stands before the name of each page.': 'Fica antes do nome de cada página.',
+  'Start the arena?': 'Iniciar a arena?',
   'Start the models': 'Iniciar os modelos',
   'Start without the banner.': 'Iniciar sem o banner.',
   'Start workflows without a warning.': 'Iniciar workflows sem aviso.',
@@ -1130,7 +1139,6 @@ export default {
   'The API client has not been initialized yet.': 'O cliente da API ainda não foi inicializado.',
   'The GitHub workflows could not be set up: {{error}}':
     'Não foi possível configurar os workflows do GitHub: {{error}}',
-  'The goal: {{objective}}': 'O objetivo: {{objective}}',
   'The ID of a model': 'O ID de um modelo',
   'The address could not be copied.': 'O endereço não pôde ser copiado.',
   'The address is copied.': 'O endereço foi copiado.',
@@ -1165,6 +1173,7 @@ export default {
   'The conversation goes on in the new version.': 'A conversa continua na nova versão.',
   'The conversation has no room for more messages now. Those that wait stay here.':
     'A conversa não tem lugar para mais mensagens agora. As que esperam ficam aqui.',
+  'The dictated text may be incomplete.': 'O texto ditado pode estar incompleto.',
   'The editor that opens files and long prompts.': 'O editor que abre arquivos e pedidos longos.',
   'The endpoint does not tell which models it has.': 'O endpoint não diz quais modelos tem.',
   'The endpoint refuses this key. {{key}} goes back to it.':
@@ -1182,6 +1191,7 @@ export default {
   'The folder of this session': 'A pasta desta sessão',
   'The following JSON will be saved to settings.json:':
     'O seguinte JSON será salvo em settings.json:',
+  'The goal: {{objective}}': 'O objetivo: {{objective}}',
   'The heap is too large for a snapshot: writing it needs as much memory again.':
     'O heap é grande demais para um instantâneo: gravá-lo exige a mesma memória outra vez.',
   'The image of the container.': 'A imagem do contêiner.',
@@ -1193,6 +1203,8 @@ export default {
   'The language in which the model answers, such as German; "auto" follows your prompts.':
     'O idioma das respostas, como alemão; "auto" segue seus pedidos.',
   'The language of the interface.': 'O idioma da interface.',
+  'The language that is spoken, such as German or de; "auto" leaves it to the model.':
+    'O idioma falado, como German ou de; "auto" deixa a cargo do modelo.',
   'The language that is spoken.': 'O idioma falado.',
   'The least severe finding that is reported.': 'O achado menos grave que é relatado.',
   "The line below the banner's title.": 'A linha abaixo do título do cabeçalho.',
@@ -1221,6 +1233,8 @@ export default {
   'The old files are kept with the ending .bak': 'Os ficheiros antigos ficam com a terminação .bak',
   'The output is binary.': 'A saída é binária.',
   'The project does not name this server any more.': 'O projeto não menciona mais este servidor.',
+  'The recording has reached its longest length and was ended.':
+    'A gravação atingiu a duração máxima e foi encerrada.',
   'The report is open in your browser: {{path}}':
     'O relatório está aberto no seu navegador: {{path}}',
   'The report is ready. Open it in a browser: {{path}}':
@@ -1254,6 +1268,8 @@ export default {
     'O servidor de ferramentas {{name}} pede que você entre: {{url}}',
   'The user that telemetry names.': 'O usuário que a telemetria indica.',
   'The video could not be read: {{path}}': 'Não foi possível ler o vídeo: {{path}}',
+  "The voice model '{{model}}' can't turn speech into text.":
+    "O modelo de voz '{{model}}' não transforma fala em texto.",
   'The voice of the model.': 'A voz do modelo.',
   'The working folder does not exist any more.': 'A pasta de trabalho não existe mais.',
   'The worktrees are removed.': 'As árvores de trabalho são removidas.',
@@ -1289,6 +1305,7 @@ export default {
   'There is one with this name already: {{path}}': 'Já existe um com esse nome: {{path}}',
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     'Estes arquivos não puderam ser restaurados, por isso a conversa fica como está: {{files}}',
+  'These files lie outside of the project:': 'Estes arquivos ficam fora do projeto:',
   'These keys do something else already and were left alone: {{keys}}':
     'Estas teclas já fazem outra coisa e não foram alteradas: {{keys}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
@@ -1317,6 +1334,7 @@ export default {
     'Esta regra nunca se aplica: os parênteses não combinam.',
   'This rule lets the agent run any program unasked.':
     'Esta regra deixa o agente rodar qualquer programa sem perguntar.',
+  'This session belongs to another folder': 'Esta sessão pertence a outra pasta',
   'This session goes on from "{{name}}".': 'Esta sessão continua a partir de "{{name}}".',
   'This session is not saved, so it has no name.':
     'Esta sessão não é guardada, por isso não tem nome.',
@@ -1375,6 +1393,8 @@ export default {
   'Unclosed quote in arguments.': 'Há aspas não fechadas nos argumentos.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Alterações sem commit: {{changes}}. Commits em nenhum outro ramo: {{commits}}.',
+  'Undo the last restore of files ({{count}})':
+    'Desfazer a última restauração de arquivos ({{count}})',
   Uninstall: 'Desinstalar',
   Unknown: 'Desconhecido',
   'Unknown argument: {{word}}': 'Argumento desconhecido: {{word}}',
@@ -1428,6 +1448,16 @@ export default {
     'O ditado por voz não funciona em {{platform}}.',
   'Voice dictation needs microphone access, which is unavailable in this WSL session. Use WSLg/PulseAudio, or run Tarn Code on a host with a microphone.':
     'O ditado por voz precisa de um microfone, indisponível nesta sessão WSL. Use WSLg/PulseAudio ou execute o Tarn Code em uma máquina com microfone.',
+  'Voice dictation needs microphone access. macOS will ask the first time you record — approve it, then start again. Your first recording may be empty while the dialog is open.':
+    'O ditado precisa do microfone. O macOS perguntará na primeira gravação: aceite e comece de novo. A primeira gravação pode ficar vazia enquanto a janela estiver aberta.',
+  'Voice input': 'Entrada por voz',
+  'Voice input is off. To switch it on: /voice on':
+    'A entrada por voz está desligada. Para ligar: /voice on',
+  'Voice input is on. Ctrl+S begins and ends a dictation.':
+    'A entrada por voz está ligada. Ctrl+S começa e termina um ditado.',
+  'Voice input is on. Hold Ctrl+S while you speak.':
+    'A entrada por voz está ligada. Segure Ctrl+S enquanto fala.',
+  'Voice mode': 'Modo de voz',
   "Voice model '{{modelName}}' is not configured.":
     "O modelo de voz '{{modelName}}' não está configurado.",
   Vururi: 'Vururi',
@@ -1481,6 +1511,8 @@ export default {
   'With {{count}} processes in all: {{rss}}': 'Com {{count}} processos ao todo: {{rss}}',
   Without: 'Sem',
   'Without a key, in your browser': 'Sem chave, no navegador',
+  'Words that the voice model should know, one a line. Without it, .tarn/keyterms.txt of the project.':
+    'Palavras que o modelo de voz deve conhecer, uma por linha. Sem isso, .tarn/keyterms.txt do projeto.',
   'Work ahead': 'Adiantar trabalho',
   'Work in another folder': 'Trabalhar em outra pasta',
   'Work in the background is still running:': 'Ainda há trabalho em segundo plano:',
@@ -1512,18 +1544,19 @@ export default {
   'Writing a heap snapshot. The program stands still until it is done.':
     'Gravando um instantâneo do heap. O programa fica parado até terminar.',
   YOLO: 'YOLO',
-  'Yes, leave it': 'Sim, sair',
   'YOLO mode': 'Modo YOLO',
   'Yes, allow once': 'Sim, permitir uma vez',
-  'Yes, and ask me before each edit': 'Sim, e perguntar antes de cada edição',
-  'Yes, go ahead': 'Sim, avançar',
   'Yes, and accept all edits': 'Sim, e aceitar todas as edições',
   'Yes, and accept edits': 'Sim, e aceitar edições',
+  'Yes, and ask me before each edit': 'Sim, e perguntar antes de cada edição',
   'Yes, and everything else in "{{folder}}"': 'Sim, e em todo o resto de "{{folder}}"',
   'Yes, delete it': 'Sim, eliminar',
+  'Yes, go ahead': 'Sim, avançar',
+  'Yes, go on there': 'Sim, continuar lá',
+  'Yes, leave it': 'Sim, sair',
+  'Yes, let them work': 'Sim, deixá-los trabalhar',
   'Yes, send it there': 'Sim, enviar para lá',
   'Yes, trust this folder': 'Sim, confiar nesta pasta',
-  'Yes, go on there': 'Sim, continuar lá',
   You: 'Você',
   'You are in the worktree "{{name}}"': 'Está na árvore de trabalho "{{name}}"',
   'You are signed in.': 'Você entrou.',
@@ -1572,6 +1605,7 @@ export default {
   '[name | --auto]': '[nome | --auto]',
   '[name]': '[nome]',
   '[number] [language | code | latex] [number]': '[número] [linguagem | code | latex] [número]',
+  '[on | off | tap | hold]': '[on | off | tap | hold]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
   '[samples]': '[amostras]',
   '[title]': '[título]',
@@ -1626,6 +1660,7 @@ export default {
   'last 7 days': 'últimos 7 dias',
   'lets it go on': 'o faz continuar',
   links: 'links',
+  'listening…': 'ouvindo…',
   loaded: 'carregadas',
   'long or unreadable texts': 'textos longos ou ilegíveis',
   m: 'min',
@@ -1677,6 +1712,7 @@ export default {
   'plan mode': 'modo de planejamento',
   'private parts of links': 'partes privadas de links',
   'reads again': 'lê de novo',
+  'refining…': 'refinando…',
   refused: 'recusado',
   'registry did not respond within {{seconds}}s': 'o registro não respondeu em {{seconds}} s',
   'registry error': 'erro do registro',
@@ -1717,6 +1753,7 @@ export default {
   tokens: 'tokens',
   'too many extension content changes are still pending':
     'ainda há mudanças demais de extensões pendentes',
+  'transcribing…': 'transcrevendo…',
   'turns the page': 'vira a página',
   'type to search': 'escreva para pesquisar',
   unavailable: 'indisponível',

@@ -47,8 +47,9 @@ export default {
   '... and {{count}} more.': '... и ещё {{count}}.',
   '... {{count}} lines above ...': '... строк выше: {{count}} ...',
   '... {{count}} lines below ...': '... строк ниже: {{count}} ...',
-  '... {{count}} more lines ...': '... ещё строк: {{count}} ...',
   '... {{count}} more calls': '... ещё вызовов: {{count}}',
+  '... {{count}} more lines ...': '... ещё строк: {{count}} ...',
+  '/rewind can undo it.': '/rewind может это отменить.',
   '1 call': '1 вызов',
   '1 earlier entry is hidden.': 'Скрыта 1 более ранняя запись.',
   '1 install': '1 установка',
@@ -353,12 +354,14 @@ export default {
     'Описывает изображения моделям, которые их не видят.',
   Description: 'Описание',
   Details: 'Подробности',
+  'Dictate prompts. It also needs a voice model.': 'Диктовать запросы. Нужна ещё голосовая модель.',
+  'Dictate prompts: switch it on or off, or choose how the key works':
+    'Диктовка запросов: включить, выключить или выбрать действие клавиши',
   'Directory does not exist.': 'Папка не существует.',
   Disable: 'Выключить',
   'Disabling "{{name}}"...': 'Отключение «{{name}}»...',
   Discover: 'Обзор',
   'Do you trust this folder?': 'Доверяете ли вы этой папке?',
-  'This session belongs to another folder': 'Этот сеанс относится к другой папке',
   'Do you want to go ahead?': 'Продолжить?',
   'Doctor Report': 'Отчёт о проверке',
   Documentation: 'Документация',
@@ -366,6 +369,8 @@ export default {
   'Drop a message that waits': 'Отбросить ожидающее сообщение',
   'Dropped: {{count}}. The sender is told.': 'Отброшено: {{count}}. Отправитель узнает об этом.',
   Duration: 'Длительность',
+  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
+    'Каждая модель работает с копией проекта в режиме Auto: меняет файлы и запускает команды, не спрашивая вас. Команды могут затронуть и то, что лежит вне копии.',
   Earlier: 'Ранее',
   'Edit Color: {{name}}': 'Изменить цвет: {{name}}',
   'Edit Tools: {{name}}': 'Изменить инструменты: {{name}}',
@@ -374,6 +379,7 @@ export default {
   'Edit prompts with the keys of vim.': 'Редактировать запросы клавишами vim.',
   'Edit {{name}}': 'Изменить {{name}}',
   'Edited {{count}} files': 'Изменено файлов: {{count}}',
+  'Empty for a server that needs none': 'Пусто, если серверу он не нужен',
   'Empty the prompt, or go back to an earlier one': 'Очистить ввод или вернуться к более раннему',
   Enable: 'Включить',
   'Enabling "{{name}}"...': 'Включение «{{name}}»...',
@@ -383,7 +389,6 @@ export default {
   Endpoint: 'Точка доступа',
   'Enter a number.': 'Введите число.',
   'Enter an API key.': 'Введите ключ API.',
-  'Empty for a server that needs none': 'Пусто, если серверу он не нужен',
   'Enter an address that begins with http:// or https://.':
     'Введите адрес, который начинается с http:// или https://.',
   'Enter at least one model ID.': 'Введите хотя бы один ID модели.',
@@ -394,6 +399,8 @@ export default {
   'Enter to resume': 'Enter — продолжить',
   'Enter to save, Esc to go back': 'Enter — сохранить, Esc — назад',
   'Entries that stay visible when folded.': 'Сколько записей видно в свёрнутом виде.',
+  'Esc refuses. A larger window shows what is asked.':
+    'Esc — отказ. В окне побольше видно, о чём вопрос.',
   'Esc to cancel': 'Esc — отмена',
   'Escape stops.': 'Esc останавливает.',
   'Estimated usage by category': 'Примерное использование по видам',
@@ -431,6 +438,7 @@ export default {
   File: 'Файл',
   Files: 'Файлы',
   'Files that can not be used': 'Файлы, которые нельзя использовать',
+  'Files that git ignores: {{files}}.': 'Файлы, которые git игнорирует: {{files}}.',
   'Files to put back after compacting; 0 for none.':
     'Файлы, возвращаемые после сжатия; 0 — ни одного.',
   'Fill placeholders in headers.': 'Заполнять подстановки в заголовках.',
@@ -457,6 +465,8 @@ export default {
   'Git features will be limited.': 'Возможности git будут ограничены.',
   'Give a name, or let one be found, but not both.':
     'Задайте имя или позвольте его придумать, но не то и другое сразу.',
+  'Give its entry in modelProviders a "voiceTransport".':
+    'Добавьте "voiceTransport" в его запись в modelProviders.',
   'Give the conversation a name.': 'Дайте разговору имя.',
   'Give this session a name': 'Дать этой сессии имя',
   'Gives the main model a second opinion.': 'Даёт основной модели второе мнение.',
@@ -589,6 +599,7 @@ export default {
   'Latest Request': 'Последний запрос',
   'Leave and take nothing over': 'Выйти и ничего не принимать',
   "Leave the terminal window's title alone.": 'Не трогать заголовок окна терминала.',
+  'Leave them as they are': 'Оставить как есть',
   'Leave this session?': 'Покинуть эту сессию?',
   'Leave, when the prompt is empty': 'Выйти, если ввод пуст',
   'Left out: {{losses}}.': 'Не вошло: {{losses}}.',
@@ -650,6 +661,8 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     'Сообщения из других сеансов отброшены ({{count}}): слишком много сразу или повторы.',
   'MiMo models': 'Модели MiMo',
+  'Microphone access is denied. Enable it for your terminal in System Settings → Privacy & Security → Microphone, then restart voice dictation.':
+    'Доступ к микрофону запрещён. Разрешите его терминалу в «Системные настройки» → «Конфиденциальность и безопасность» → «Микрофон» и начните диктовку заново.',
   'Milliseconds for a closer look.': 'Миллисекунды на более тщательную проверку.',
   'Milliseconds for a first, short judgement.': 'Миллисекунды на первую, короткую оценку.',
   'Milliseconds that a command may take; 0 for no limit.':
@@ -702,6 +715,8 @@ export default {
   'No model is set up.': 'Модель не настроена.',
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     'Модель не настроена. Задайте ANTHROPIC_API_KEY или OPENAI_API_KEY. Для любого другого сервера, который поддерживает протокол OpenAI, задайте также OPENAI_BASE_URL и OPENAI_MODEL.',
+  'No model turns speech into text yet. To choose one: /model --voice':
+    'Модель для распознавания речи ещё не выбрана. Выбрать: /model --voice',
   'No models are configured.': 'Модели не настроены.',
   'No new tool servers were found.': 'Новых серверов инструментов не найдено.',
   'No response received.': 'Ответ не получен.',
@@ -717,8 +732,6 @@ export default {
     'Нет доверенного контроллера с идентификатором {{id}}.',
   'No usage data.': 'Нет данных.',
   'No waiting message has the id {{id}}.': 'Нет ожидающего сообщения с идентификатором {{id}}.',
-  'Esc refuses. A larger window shows what is asked.':
-    'Esc — отказ. В окне побольше видно, о чём вопрос.',
   'No, and say what to do instead (esc)': 'Нет, и сказать, что сделать вместо этого (esc)',
   'Node.js version': 'Версия Node.js',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -736,7 +749,6 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     'Примечание: время генерации (TTFT/TPS) показано в данных сеанса.',
   'Nothing fits the search.': 'Ничего не найдено.',
-  'Files that git ignores: {{files}}.': 'Файлы, которые git игнорирует: {{files}}.',
   'Nothing in it would be lost.': 'Ничего не будет потеряно.',
   'Nothing is saved as "{{name}}".': 'Под именем "{{name}}" ничего не сохранено.',
   'Nothing runs in the background.': 'В фоне ничего не выполняется.',
@@ -744,10 +756,12 @@ export default {
   'Nothing to show.': 'Нечего показать.',
   'Nothing was sent, because this command did not succeed: {{command}}':
     'Ничего не отправлено, потому что эта команда не выполнена: {{command}}',
+  'Nothing was understood.': 'Ничего не распознано.',
   'Now a command of yours is shown. Saving takes its place.':
     'Сейчас показана ваша команда. Сохранение заменит её.',
   'Now working in {{folder}}': 'Рабочая папка теперь {{folder}}',
   OS: 'ОС',
+  'Of these files there is no copy: {{files}}': 'У этих файлов нет копии: {{files}}',
   'Of this session': 'Этой сессии',
   Off: 'Выключено',
   "Off: leave the terminal window's title alone.": 'Выкл.: не менять заголовок окна терминала.',
@@ -801,6 +815,7 @@ export default {
   'Post a review without being asked.': 'Публиковать рецензию без запроса.',
   'Preferred editor': 'Предпочитаемый редактор',
   'Press Ctrl+Y to retry': 'Ctrl+Y — повторить',
+  'Press the key to begin, and again to end': 'Нажать клавишу для начала и ещё раз для конца',
   'Press {{key}} again to leave.': 'Нажмите {{key}} ещё раз, чтобы выйти.',
   'Press ↑↓ to navigate · Enter to select · Type to search · Esc to cancel':
     '↑↓ — движение · Enter — выбор · ввод — поиск · Esc — отмена',
@@ -874,17 +889,7 @@ export default {
   'Restore code and conversation': 'Вернуть код и разговор',
   'Restore code only': 'Вернуть только код',
   'Restore conversation only': 'Вернуть только разговор',
-  '/rewind can undo it.': '/rewind может это отменить.',
-  'Of these files there is no copy: {{files}}': 'У этих файлов нет копии: {{files}}',
-  'Undo the last restore of files ({{count}})':
-    'Отменить последнее восстановление файлов ({{count}})',
-  'These files lie outside of the project:': 'Эти файлы лежат вне проекта:',
-  'Leave them as they are': 'Оставить как есть',
   'Restore them, too': 'Восстановить и их',
-  'Start the arena?': 'Запустить арену?',
-  'Yes, let them work': 'Да, пусть работают',
-  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
-    'Каждая модель работает с копией проекта в режиме Auto: меняет файлы и запускает команды, не спрашивая вас. Команды могут затронуть и то, что лежит вне копии.',
   'Restored files: {{count}}': 'Восстановлено файлов: {{count}}',
   Result: 'Результат',
   'Resume a session': 'Продолжить сеанс',
@@ -1051,9 +1056,11 @@ export default {
   Sound: 'Звук',
   Sources: 'Источники',
   Space: 'Пробел',
+  'Speak while the key is held': 'Говорить, пока клавиша нажата',
   'Stale skills:': 'Давно не используемые навыки:',
   'Stale: {{count}}': 'Давно не используются: {{count}}',
   'Stands before the name of each page.': 'Стоит перед именем каждой страницы.',
+  'Start the arena?': 'Запустить арену?',
   'Start the models': 'Запустить модели',
   'Start without the banner.': 'Запускаться без заставки.',
   'Start workflows without a warning.': 'Запускать рабочие процессы без предупреждения.',
@@ -1119,7 +1126,6 @@ export default {
   'The API client has not been initialized yet.': 'Клиент API ещё не запущен.',
   'The GitHub workflows could not be set up: {{error}}':
     'Не удалось настроить рабочие процессы GitHub: {{error}}',
-  'The goal: {{objective}}': 'Цель: {{objective}}',
   'The ID of a model': 'ID модели',
   'The address could not be copied.': 'Не удалось скопировать адрес.',
   'The address is copied.': 'Адрес скопирован.',
@@ -1154,6 +1160,7 @@ export default {
   'The conversation goes on in the new version.': 'Разговор продолжится в новой версии.',
   'The conversation has no room for more messages now. Those that wait stay here.':
     'В разговоре сейчас нет места для новых сообщений. Ожидающие остаются здесь.',
+  'The dictated text may be incomplete.': 'Продиктованный текст может быть неполным.',
   'The editor that opens files and long prompts.': 'Редактор для файлов и длинных запросов.',
   'The endpoint does not tell which models it has.': 'Сервер не сообщает, какие у него модели.',
   'The endpoint refuses this key. {{key}} goes back to it.':
@@ -1171,6 +1178,7 @@ export default {
   'The folder of this session': 'Папка этой сессии',
   'The following JSON will be saved to settings.json:':
     'В settings.json будет сохранён следующий JSON:',
+  'The goal: {{objective}}': 'Цель: {{objective}}',
   'The heap is too large for a snapshot: writing it needs as much memory again.':
     'Куча слишком велика для снимка: для записи нужно ещё столько же памяти.',
   'The image of the container.': 'Образ контейнера.',
@@ -1182,6 +1190,8 @@ export default {
   'The language in which the model answers, such as German; "auto" follows your prompts.':
     'Язык ответов, например немецкий; "auto" — как в запросах.',
   'The language of the interface.': 'Язык интерфейса.',
+  'The language that is spoken, such as German or de; "auto" leaves it to the model.':
+    'Язык речи, например German или de; "auto" оставляет выбор модели.',
   'The language that is spoken.': 'Язык, на котором говорят.',
   'The least severe finding that is reported.': 'Наименее серьёзная находка, о которой сообщается.',
   "The line below the banner's title.": 'Строка под заголовком в шапке.',
@@ -1211,6 +1221,8 @@ export default {
   'The old files are kept with the ending .bak': 'Старые файлы останутся с окончанием .bak',
   'The output is binary.': 'Вывод двоичный.',
   'The project does not name this server any more.': 'Проект больше не упоминает этот сервер.',
+  'The recording has reached its longest length and was ended.':
+    'Запись достигла наибольшей длины и завершена.',
   'The report is open in your browser: {{path}}': 'Отчёт открыт в браузере: {{path}}',
   'The report is ready. Open it in a browser: {{path}}':
     'Отчёт готов. Откройте его в браузере: {{path}}',
@@ -1241,6 +1253,8 @@ export default {
     'Сервер инструментов {{name}} требует входа: {{url}}',
   'The user that telemetry names.': 'Пользователь, которого называет телеметрия.',
   'The video could not be read: {{path}}': 'Не удалось прочитать видео: {{path}}',
+  "The voice model '{{model}}' can't turn speech into text.":
+    "Модель '{{model}}' не умеет распознавать речь.",
   'The voice of the model.': 'Голос модели.',
   'The working folder does not exist any more.': 'Рабочей папки больше нет.',
   'The worktrees are removed.': 'Рабочие деревья удаляются.',
@@ -1276,6 +1290,7 @@ export default {
   'There is one with this name already: {{path}}': 'С таким именем уже есть: {{path}}',
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     'Эти файлы не удалось вернуть, поэтому разговор остаётся как есть: {{files}}',
+  'These files lie outside of the project:': 'Эти файлы лежат вне проекта:',
   'These keys do something else already and were left alone: {{keys}}':
     'Эти клавиши уже заняты и не изменены: {{keys}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
@@ -1304,6 +1319,7 @@ export default {
     'Правило никогда не сработает: скобки не сходятся.',
   'This rule lets the agent run any program unasked.':
     'С этим правилом агент запускает любую программу без вопросов.',
+  'This session belongs to another folder': 'Этот сеанс относится к другой папке',
   'This session goes on from "{{name}}".': 'Эта сессия продолжается с "{{name}}".',
   'This session is not saved, so it has no name.':
     'Эта сессия не сохраняется, поэтому у неё нет имени.',
@@ -1363,6 +1379,8 @@ export default {
   'Unclosed quote in arguments.': 'В аргументах не закрыта кавычка.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Незакоммиченных изменений: {{changes}}. Коммитов вне других веток: {{commits}}.',
+  'Undo the last restore of files ({{count}})':
+    'Отменить последнее восстановление файлов ({{count}})',
   Uninstall: 'Удалить',
   Unknown: 'Неизвестно',
   'Unknown argument: {{word}}': 'Неизвестный аргумент: {{word}}',
@@ -1417,6 +1435,15 @@ export default {
     'Диктовка не поддерживается на {{platform}}.',
   'Voice dictation needs microphone access, which is unavailable in this WSL session. Use WSLg/PulseAudio, or run Tarn Code on a host with a microphone.':
     'Для диктовки нужен микрофон, которого нет в этом сеансе WSL. Используйте WSLg/PulseAudio или запустите Tarn Code на машине с микрофоном.',
+  'Voice dictation needs microphone access. macOS will ask the first time you record — approve it, then start again. Your first recording may be empty while the dialog is open.':
+    'Для диктовки нужен доступ к микрофону. macOS спросит об этом при первой записи: разрешите и начните снова. Первая запись может оказаться пустой, пока открыт диалог.',
+  'Voice input': 'Голосовой ввод',
+  'Voice input is off. To switch it on: /voice on': 'Голосовой ввод выключен. Включить: /voice on',
+  'Voice input is on. Ctrl+S begins and ends a dictation.':
+    'Голосовой ввод включён. Ctrl+S начинает и заканчивает диктовку.',
+  'Voice input is on. Hold Ctrl+S while you speak.':
+    'Голосовой ввод включён. Держите Ctrl+S, пока говорите.',
+  'Voice mode': 'Режим диктовки',
   "Voice model '{{modelName}}' is not configured.":
     "Голосовая модель '{{modelName}}' не настроена.",
   Vururi: 'Vururi',
@@ -1470,6 +1497,8 @@ export default {
   'With {{count}} processes in all: {{rss}}': 'Всего процессов: {{count}}, вместе: {{rss}}',
   Without: 'Без',
   'Without a key, in your browser': 'Без ключа, в браузере',
+  'Words that the voice model should know, one a line. Without it, .tarn/keyterms.txt of the project.':
+    'Слова, которые должна знать голосовая модель, по одному в строке. Иначе .tarn/keyterms.txt проекта.',
   'Work ahead': 'Работать наперёд',
   'Work in another folder': 'Работать в другой папке',
   'Work in the background is still running:': 'В фоне ещё идёт работа:',
@@ -1501,18 +1530,19 @@ export default {
   'Writing a heap snapshot. The program stands still until it is done.':
     'Записывается снимок кучи. До конца записи программа стоит.',
   YOLO: 'YOLO',
-  'Yes, leave it': 'Да, покинуть',
   'YOLO mode': 'Режим YOLO',
   'Yes, allow once': 'Да, разрешить один раз',
-  'Yes, and ask me before each edit': 'Да, и спрашивать перед каждой правкой',
-  'Yes, go ahead': 'Да, приступай',
   'Yes, and accept all edits': 'Да, и принимать все правки',
   'Yes, and accept edits': 'Да, и принимать правки',
+  'Yes, and ask me before each edit': 'Да, и спрашивать перед каждой правкой',
   'Yes, and everything else in "{{folder}}"': 'Да, и всему остальному в «{{folder}}»',
   'Yes, delete it': 'Да, удалить',
+  'Yes, go ahead': 'Да, приступай',
+  'Yes, go on there': 'Да, продолжить там',
+  'Yes, leave it': 'Да, покинуть',
+  'Yes, let them work': 'Да, пусть работают',
   'Yes, send it there': 'Да, отправить туда',
   'Yes, trust this folder': 'Да, доверять этой папке',
-  'Yes, go on there': 'Да, продолжить там',
   You: 'Вы',
   'You are in the worktree "{{name}}"': 'Вы в рабочем дереве «{{name}}»',
   'You are signed in.': 'Вход выполнен.',
@@ -1561,6 +1591,7 @@ export default {
   '[name | --auto]': '[имя | --auto]',
   '[name]': '[имя]',
   '[number] [language | code | latex] [number]': '[номер] [язык | code | latex] [номер]',
+  '[on | off | tap | hold]': '[on | off | tap | hold]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
   '[samples]': '[замеры]',
   '[title]': '[заголовок]',
@@ -1614,6 +1645,7 @@ export default {
   'last 7 days': 'последние 7 дней',
   'lets it go on': 'продолжает его работу',
   links: 'ссылки',
+  'listening…': 'слушаю…',
   loaded: 'загружены',
   'long or unreadable texts': 'слишком длинные или нечитаемые тексты',
   m: 'мин',
@@ -1663,6 +1695,7 @@ export default {
   'plan mode': 'режим плана',
   'private parts of links': 'личные части ссылок',
   'reads again': 'читает заново',
+  'refining…': 'уточняю…',
   refused: 'отклонено',
   'registry did not respond within {{seconds}}s': 'реестр не ответил за {{seconds}} с',
   'registry error': 'ошибка реестра',
@@ -1703,6 +1736,7 @@ export default {
   tokens: 'токенов',
   'too many extension content changes are still pending':
     'ожидает слишком много изменений расширений',
+  'transcribing…': 'расшифровываю…',
   'turns the page': 'перелистнуть',
   'type to search': 'печатайте для поиска',
   unavailable: 'недоступно',

@@ -44,8 +44,9 @@ export default {
   '... and {{count}} more.': '……還有 {{count}} 則。',
   '... {{count}} lines above ...': '... 上方還有 {{count}} 行 ...',
   '... {{count}} lines below ...': '... 下方還有 {{count}} 行 ...',
-  '... {{count}} more lines ...': '... 還有 {{count}} 行 ...',
   '... {{count}} more calls': '... 還有 {{count}} 次呼叫',
+  '... {{count}} more lines ...': '... 還有 {{count}} 行 ...',
+  '/rewind can undo it.': '/rewind 可以復原。',
   '1 call': '1 次呼叫',
   '1 earlier entry is hidden.': '已隱藏 1 筆較早的記錄。',
   '1 install': '1 次安裝',
@@ -325,12 +326,14 @@ export default {
   'Describes images to models that see none.': '向看不到圖片的模型描述圖片。',
   Description: '說明',
   Details: '詳細資料',
+  'Dictate prompts. It also needs a voice model.': '口述提示詞。還需要一個語音模型。',
+  'Dictate prompts: switch it on or off, or choose how the key works':
+    '口述提示詞：開啟、關閉或選擇按鍵的作用',
   'Directory does not exist.': '目錄不存在。',
   Disable: '停用',
   'Disabling "{{name}}"...': '正在停用「{{name}}」...',
   Discover: '探索',
   'Do you trust this folder?': '您信任此資料夾嗎？',
-  'This session belongs to another folder': '此工作階段屬於另一個資料夾',
   'Do you want to go ahead?': '要繼續嗎？',
   'Doctor Report': '診斷報告',
   Documentation: '文件',
@@ -338,6 +341,8 @@ export default {
   'Drop a message that waits': '捨棄一則等待中的訊息',
   'Dropped: {{count}}. The sender is told.': '已捨棄：{{count}}。傳送者會收到通知。',
   Duration: '時長',
+  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
+    '每個模型在專案的副本上以自動模式工作:它會變更檔案並執行命令而不詢問你。命令也能觸及副本之外的內容。',
   Earlier: '先前',
   'Edit Color: {{name}}': '編輯顏色:{{name}}',
   'Edit Tools: {{name}}': '編輯工具:{{name}}',
@@ -346,6 +351,7 @@ export default {
   'Edit prompts with the keys of vim.': '用 vim 按鍵編輯提示。',
   'Edit {{name}}': '編輯 {{name}}',
   'Edited {{count}} files': '編輯了 {{count}} 個檔案',
+  'Empty for a server that needs none': '伺服器不需要金鑰時留空',
   'Empty the prompt, or go back to an earlier one': '清空輸入，或回到之前的輸入',
   Enable: '啟用',
   'Enabling "{{name}}"...': '正在啟用「{{name}}」...',
@@ -355,7 +361,6 @@ export default {
   Endpoint: '端點',
   'Enter a number.': '請輸入數字。',
   'Enter an API key.': '請輸入 API 金鑰。',
-  'Empty for a server that needs none': '伺服器不需要金鑰時留空',
   'Enter an address that begins with http:// or https://.':
     '請輸入以 http:// 或 https:// 開頭的位址。',
   'Enter at least one model ID.': '請至少輸入一個模型 ID。',
@@ -365,6 +370,7 @@ export default {
   'Enter to resume': 'Enter 繼續',
   'Enter to save, Esc to go back': 'Enter 儲存，Esc 返回',
   'Entries that stay visible when folded.': '摺疊時仍顯示的項目數。',
+  'Esc refuses. A larger window shows what is asked.': 'Esc 拒絕。放大視窗可檢視所問內容。',
   'Esc to cancel': 'Esc 取消',
   'Escape stops.': '按 Esc 停止。',
   'Estimated usage by category': '依類別估算的用量',
@@ -397,6 +403,7 @@ export default {
   File: '檔案',
   Files: '檔案',
   'Files that can not be used': '無法使用的檔案',
+  'Files that git ignores: {{files}}.': 'git 忽略的檔案:{{files}}。',
   'Files to put back after compacting; 0 for none.': '壓縮後放回的檔案數；0 表示沒有。',
   'Fill placeholders in headers.': '填入標頭中的預留位置。',
   'Fixed by your administrator': '由管理員固定',
@@ -421,6 +428,8 @@ export default {
   'Git commit': 'Git 提交',
   'Git features will be limited.': 'Git 功能將受限。',
   'Give a name, or let one be found, but not both.': '請給出名稱或讓系統產生，兩者不能同時使用。',
+  'Give its entry in modelProviders a "voiceTransport".':
+    '請在 modelProviders 中為其條目加上 "voiceTransport"。',
   'Give the conversation a name.': '請為對話命名。',
   'Give this session a name': '為此工作階段命名',
   'Gives the main model a second opinion.': '給主模型提供第二意見。',
@@ -543,6 +552,7 @@ export default {
   'Latest Request': '最近一次請求',
   'Leave and take nothing over': '離開且不採用任何結果',
   "Leave the terminal window's title alone.": '不變更終端機視窗標題。',
+  'Leave them as they are': '保持不變',
   'Leave this session?': '離開此工作階段？',
   'Leave, when the prompt is empty': '輸入為空時離開',
   'Left out: {{losses}}.': '已省略:{{losses}}。',
@@ -600,6 +610,8 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     '已捨棄來自其他工作階段的訊息（{{count}} 則）：一次過多，或內容重複。',
   'MiMo models': 'MiMo 模型',
+  'Microphone access is denied. Enable it for your terminal in System Settings → Privacy & Security → Microphone, then restart voice dictation.':
+    '麥克風存取遭拒。請在「系統設定」→「隱私權與安全性」→「麥克風」中允許您的終端機，然後重新開始口述。',
   'Milliseconds for a closer look.': '進一步判斷所用的毫秒數。',
   'Milliseconds for a first, short judgement.': '首次快速判斷所用的毫秒數。',
   'Milliseconds that a command may take; 0 for no limit.': '命令可執行的毫秒數；0 表示無限制。',
@@ -650,6 +662,8 @@ export default {
   'No model is set up.': '尚未設定模型。',
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     '尚未設定模型。請設定 ANTHROPIC_API_KEY 或 OPENAI_API_KEY。若使用其他支援 OpenAI 協定的伺服器，請一併設定 OPENAI_BASE_URL 和 OPENAI_MODEL。',
+  'No model turns speech into text yet. To choose one: /model --voice':
+    '尚未選擇語音轉文字的模型。選擇：/model --voice',
   'No models are configured.': '未設定任何模型。',
   'No new tool servers were found.': '找不到新的工具伺服器。',
   'No response received.': '沒有收到回覆。',
@@ -664,7 +678,6 @@ export default {
   'No trusted controller has the id {{id}}.': '沒有 ID 為 {{id}} 的受信任控制器。',
   'No usage data.': '沒有用量資料。',
   'No waiting message has the id {{id}}.': '沒有 ID 為 {{id}} 的等待訊息。',
-  'Esc refuses. A larger window shows what is asked.': 'Esc 拒絕。放大視窗可檢視所問內容。',
   'No, and say what to do instead (esc)': '否,並說明該怎麼做 (esc)',
   'Node.js version': 'Node.js 版本',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -681,7 +694,6 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     '注意：產生耗時（TTFT/TPS）見工作階段的產生指標。',
   'Nothing fits the search.': '沒有符合的結果。',
-  'Files that git ignores: {{files}}.': 'git 忽略的檔案:{{files}}。',
   'Nothing in it would be lost.': '不會遺失任何內容。',
   'Nothing is saved as "{{name}}".': '沒有儲存為 "{{name}}" 的內容。',
   'Nothing runs in the background.': '背景沒有任何工作。',
@@ -689,10 +701,12 @@ export default {
   'Nothing to show.': '沒有可顯示的內容。',
   'Nothing was sent, because this command did not succeed: {{command}}':
     '由於此命令未成功，未傳送任何內容：{{command}}',
+  'Nothing was understood.': '沒有聽懂任何內容。',
   'Now a command of yours is shown. Saving takes its place.':
     '目前顯示的是您的命令。儲存後將被取代。',
   'Now working in {{folder}}': '目前的工作資料夾：{{folder}}',
   OS: '作業系統',
+  'Of these files there is no copy: {{files}}': '這些檔案沒有副本:{{files}}',
   'Of this session': '此工作階段',
   Off: '關閉',
   "Off: leave the terminal window's title alone.": '關閉：不更動終端視窗的標題。',
@@ -745,6 +759,7 @@ export default {
   'Post a review without being asked.': '無需要求就發布審查。',
   'Preferred editor': '偏好的編輯器',
   'Press Ctrl+Y to retry': '按 Ctrl+Y 重試',
+  'Press the key to begin, and again to end': '按鍵開始，再按一次結束',
   'Press {{key}} again to leave.': '再按一次 {{key}} 離開。',
   'Press ↑↓ to navigate · Enter to select · Type to search · Esc to cancel':
     '↑↓ 移動 · Enter 選擇 · 輸入搜尋 · Esc 取消',
@@ -812,16 +827,7 @@ export default {
   'Restore code and conversation': '還原程式碼和對話',
   'Restore code only': '僅還原程式碼',
   'Restore conversation only': '僅還原對話',
-  '/rewind can undo it.': '/rewind 可以復原。',
-  'Of these files there is no copy: {{files}}': '這些檔案沒有副本:{{files}}',
-  'Undo the last restore of files ({{count}})': '復原上次的檔案還原({{count}})',
-  'These files lie outside of the project:': '這些檔案位於專案之外:',
-  'Leave them as they are': '保持不變',
   'Restore them, too': '也還原它們',
-  'Start the arena?': '啟動競技場?',
-  'Yes, let them work': '是,讓它們工作',
-  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
-    '每個模型在專案的副本上以自動模式工作:它會變更檔案並執行命令而不詢問你。命令也能觸及副本之外的內容。',
   'Restored files: {{count}}': '已還原的檔案：{{count}}',
   Result: '結果',
   'Resume a session': '繼續工作階段',
@@ -977,9 +983,11 @@ export default {
   Sound: '聲音',
   Sources: '來源',
   Space: '空白鍵',
+  'Speak while the key is held': '按住按鍵時說話',
   'Stale skills:': '久未使用的技能：',
   'Stale: {{count}}': '久未使用：{{count}}',
   'Stands before the name of each page.': '加在每個頁面名稱之前。',
+  'Start the arena?': '啟動競技場?',
   'Start the models': '啟動模型',
   'Start without the banner.': '啟動時不顯示橫幅。',
   'Start workflows without a warning.': '啟動工作流程時不警告。',
@@ -1040,7 +1048,6 @@ export default {
     '{{id}} 目前無法這樣做，或沒有這個工作流程。',
   'The API client has not been initialized yet.': 'API 用戶端尚未初始化。',
   'The GitHub workflows could not be set up: {{error}}': '無法設定 GitHub 工作流程：{{error}}',
-  'The goal: {{objective}}': '目標：{{objective}}',
   'The ID of a model': '模型的 ID',
   'The address could not be copied.': '無法複製位址。',
   'The address is copied.': '位址已複製。',
@@ -1072,6 +1079,7 @@ export default {
   'The conversation goes on in the new version.': '對話會在新版本中繼續。',
   'The conversation has no room for more messages now. Those that wait stay here.':
     '對話目前無法容納更多訊息。等待中的訊息會保留在這裡。',
+  'The dictated text may be incomplete.': '口述的文字可能不完整。',
   'The editor that opens files and long prompts.': '開啟檔案和長提示的編輯器。',
   'The endpoint does not tell which models it has.': '此端點不提供模型清單。',
   'The endpoint refuses this key. {{key}} goes back to it.':
@@ -1088,6 +1096,7 @@ export default {
   'The folder is removed.': '已移除資料夾。',
   'The folder of this session': '此工作階段的資料夾',
   'The following JSON will be saved to settings.json:': '以下 JSON 將儲存到 settings.json：',
+  'The goal: {{objective}}': '目標：{{objective}}',
   'The heap is too large for a snapshot: writing it needs as much memory again.':
     '堆積太大，無法建立快照：寫入還需要同樣多的記憶體。',
   'The image of the container.': '容器的映像檔。',
@@ -1099,6 +1108,8 @@ export default {
   'The language in which the model answers, such as German; "auto" follows your prompts.':
     '模型回答的語言，如德語；"auto" 跟隨您的提示。',
   'The language of the interface.': '介面語言。',
+  'The language that is spoken, such as German or de; "auto" leaves it to the model.':
+    '所說的語言，例如 German 或 de；"auto" 交由模型決定。',
   'The language that is spoken.': '所說的語言。',
   'The least severe finding that is reported.': '回報的最低嚴重程度。',
   "The line below the banner's title.": '橫幅標題下面的一行。',
@@ -1126,6 +1137,7 @@ export default {
   'The old files are kept with the ending .bak': '舊檔案以 .bak 結尾保留',
   'The output is binary.': '輸出是二進位資料。',
   'The project does not name this server any more.': '專案中已不再有此伺服器。',
+  'The recording has reached its longest length and was ended.': '錄音已達最長長度並已結束。',
   'The report is open in your browser: {{path}}': '報告已在瀏覽器中開啟：{{path}}',
   'The report is ready. Open it in a browser: {{path}}': '報告已產生。請在瀏覽器中開啟：{{path}}',
   'The rest of this conversation is not saved: {{message}}':
@@ -1153,6 +1165,8 @@ export default {
     '工具伺服器 {{name}} 需要您登入:{{url}}',
   'The user that telemetry names.': '遙測中顯示的使用者。',
   'The video could not be read: {{path}}': '無法讀取影片：{{path}}',
+  "The voice model '{{model}}' can't turn speech into text.":
+    "語音模型 '{{model}}' 無法將語音轉為文字。",
   'The voice of the model.': '模型的聲音。',
   'The working folder does not exist any more.': '工作資料夾已不存在。',
   'The worktrees are removed.': '工作樹將被刪除。',
@@ -1187,6 +1201,7 @@ export default {
   'There is one with this name already: {{path}}': '已有同名的工作流程：{{path}}',
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     '以下檔案無法還原，因此對話保持不變：{{files}}',
+  'These files lie outside of the project:': '這些檔案位於專案之外:',
   'These keys do something else already and were left alone: {{keys}}':
     '這些鍵已有其他用途，未作變更：{{keys}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
@@ -1213,6 +1228,7 @@ export default {
   'This rule can never match: its parentheses do not fit together.':
     '此規則永遠無法符合：括號不成對。',
   'This rule lets the agent run any program unasked.': '此規則允許代理不經詢問執行任何程式。',
+  'This session belongs to another folder': '此工作階段屬於另一個資料夾',
   'This session goes on from "{{name}}".': '此工作階段從 "{{name}}" 繼續。',
   'This session is not saved, so it has no name.': '此工作階段未儲存，因此沒有名稱。',
   'This session is now called: {{title}}': '此工作階段現名為：{{title}}',
@@ -1268,6 +1284,7 @@ export default {
   'Unclosed quote in arguments.': '引數中有未閉合的引號。',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     '未提交的變更：{{changes}}。不在其他分支上的提交：{{commits}}。',
+  'Undo the last restore of files ({{count}})': '復原上次的檔案還原({{count}})',
   Uninstall: '解除安裝',
   Unknown: '未知',
   'Unknown argument: {{word}}': '未知引數:{{word}}',
@@ -1318,6 +1335,14 @@ export default {
   'Voice dictation is not supported on {{platform}}.': '{{platform}} 不支援語音聽寫。',
   'Voice dictation needs microphone access, which is unavailable in this WSL session. Use WSLg/PulseAudio, or run Tarn Code on a host with a microphone.':
     '語音聽寫需要麥克風，而此 WSL 工作階段中無法使用。請使用 WSLg/PulseAudio，或在有麥克風的主機上執行 Tarn Code。',
+  'Voice dictation needs microphone access. macOS will ask the first time you record — approve it, then start again. Your first recording may be empty while the dialog is open.':
+    '語音口述需要麥克風權限。首次錄音時 macOS 會詢問：請允許後重新開始。對話框開啟期間，首次錄音可能是空的。',
+  'Voice input': '語音輸入',
+  'Voice input is off. To switch it on: /voice on': '語音輸入已關閉。開啟：/voice on',
+  'Voice input is on. Ctrl+S begins and ends a dictation.':
+    '語音輸入已開啟。Ctrl+S 開始和結束口述。',
+  'Voice input is on. Hold Ctrl+S while you speak.': '語音輸入已開啟。說話時按住 Ctrl+S。',
+  'Voice mode': '語音模式',
   "Voice model '{{modelName}}' is not configured.": "未設定語音模型 '{{modelName}}'。",
   Vururi: 'Vururi',
   'Vururi-compatible': '相容 Vururi',
@@ -1367,6 +1392,8 @@ export default {
   'With {{count}} processes in all: {{rss}}': '共 {{count}} 個處理程序：{{rss}}',
   Without: '不含',
   'Without a key, in your browser': '無需金鑰，在瀏覽器中完成',
+  'Words that the voice model should know, one a line. Without it, .tarn/keyterms.txt of the project.':
+    '語音模型應該知道的詞，每行一個。否則使用專案的 .tarn/keyterms.txt。',
   'Work ahead': '提前工作',
   'Work in another folder': '在另一個資料夾中工作',
   'Work in the background is still running:': '背景仍有工作在進行:',
@@ -1395,18 +1422,19 @@ export default {
   'Writing a heap snapshot. The program stands still until it is done.':
     '正在寫入堆積快照。完成之前程式會暫停。',
   YOLO: 'YOLO',
-  'Yes, leave it': '是，離開',
   'YOLO mode': 'YOLO 模式',
   'Yes, allow once': '是，允許一次',
-  'Yes, and ask me before each edit': '是，每次編輯前都詢問我',
-  'Yes, go ahead': '是，開始吧',
   'Yes, and accept all edits': '是，並接受所有編輯',
   'Yes, and accept edits': '是，並接受編輯',
+  'Yes, and ask me before each edit': '是，每次編輯前都詢問我',
   'Yes, and everything else in "{{folder}}"': '是，並信任「{{folder}}」中的其他所有內容',
   'Yes, delete it': '是，刪除',
+  'Yes, go ahead': '是，開始吧',
+  'Yes, go on there': '是，在那裡繼續',
+  'Yes, leave it': '是，離開',
+  'Yes, let them work': '是,讓它們工作',
   'Yes, send it there': '是，傳送到那裡',
   'Yes, trust this folder': '是，信任此資料夾',
-  'Yes, go on there': '是，在那裡繼續',
   You: '你',
   'You are in the worktree "{{name}}"': '您正在工作樹「{{name}}」中',
   'You are signed in.': '您已登入。',
@@ -1453,6 +1481,7 @@ export default {
   '[name | --auto]': '[名稱 | --auto]',
   '[name]': '[名稱]',
   '[number] [language | code | latex] [number]': '[編號] [語言 | code | latex] [編號]',
+  '[on | off | tap | hold]': '[on | off | tap | hold]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
   '[samples]': '[取樣數]',
   '[title]': '[標題]',
@@ -1506,6 +1535,7 @@ export default {
   'last 7 days': '最近 7 天',
   'lets it go on': '讓它繼續',
   links: '連結',
+  'listening…': '聆聽中…',
   loaded: '已載入',
   'long or unreadable texts': '過長或無法讀取的文字',
   m: '分',
@@ -1554,6 +1584,7 @@ export default {
   'plan mode': '計畫模式',
   'private parts of links': '連結中的私密部分',
   'reads again': '重新讀取',
+  'refining…': '潤飾中…',
   refused: '已拒絕',
   'registry did not respond within {{seconds}}s': '登錄庫在 {{seconds}} 秒內沒有回應',
   'registry error': '登錄庫錯誤',
@@ -1592,6 +1623,7 @@ export default {
   today: '今天',
   tokens: '權杖',
   'too many extension content changes are still pending': '仍有過多擴充功能變更待處理',
+  'transcribing…': '轉寫中…',
   'turns the page': '翻頁',
   'type to search': '輸入以搜尋',
   unavailable: '無法使用',

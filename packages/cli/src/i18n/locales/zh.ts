@@ -44,8 +44,9 @@ export default {
   '... and {{count}} more.': '……还有 {{count}} 条。',
   '... {{count}} lines above ...': '... 上方还有 {{count}} 行 ...',
   '... {{count}} lines below ...': '... 下方还有 {{count}} 行 ...',
-  '... {{count}} more lines ...': '... 还有 {{count}} 行 ...',
   '... {{count}} more calls': '... 还有 {{count}} 次调用',
+  '... {{count}} more lines ...': '... 还有 {{count}} 行 ...',
+  '/rewind can undo it.': '/rewind 可以撤销。',
   '1 call': '1 次调用',
   '1 earlier entry is hidden.': '已隐藏 1 条较早的记录。',
   '1 install': '1 次安装',
@@ -323,12 +324,14 @@ export default {
   'Describes images to models that see none.': '向看不到图片的模型描述图片。',
   Description: '说明',
   Details: '详情',
+  'Dictate prompts. It also needs a voice model.': '口述提示词。还需要一个语音模型。',
+  'Dictate prompts: switch it on or off, or choose how the key works':
+    '口述提示词：开启、关闭或选择按键的作用',
   'Directory does not exist.': '目录不存在。',
   Disable: '停用',
   'Disabling "{{name}}"...': '正在停用“{{name}}”...',
   Discover: '发现',
   'Do you trust this folder?': '您信任此文件夹吗？',
-  'This session belongs to another folder': '此会话属于另一个文件夹',
   'Do you want to go ahead?': '要继续吗？',
   'Doctor Report': '诊断报告',
   Documentation: '文档',
@@ -336,6 +339,8 @@ export default {
   'Drop a message that waits': '丢弃一条等待中的消息',
   'Dropped: {{count}}. The sender is told.': '已丢弃：{{count}}。发送者会收到通知。',
   Duration: '时长',
+  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
+    '每个模型在项目的副本上以自动模式工作:它会更改文件并运行命令而不询问你。命令也能触及副本之外的内容。',
   Earlier: '此前',
   'Edit Color: {{name}}': '编辑颜色:{{name}}',
   'Edit Tools: {{name}}': '编辑工具:{{name}}',
@@ -344,6 +349,7 @@ export default {
   'Edit prompts with the keys of vim.': '用 vim 按键编辑提示。',
   'Edit {{name}}': '编辑 {{name}}',
   'Edited {{count}} files': '编辑了 {{count}} 个文件',
+  'Empty for a server that needs none': '服务器不需要密钥时留空',
   'Empty the prompt, or go back to an earlier one': '清空输入，或回到之前的输入',
   Enable: '启用',
   'Enabling "{{name}}"...': '正在启用“{{name}}”...',
@@ -353,7 +359,6 @@ export default {
   Endpoint: '端点',
   'Enter a number.': '请输入数字。',
   'Enter an API key.': '请输入 API 密钥。',
-  'Empty for a server that needs none': '服务器不需要密钥时留空',
   'Enter an address that begins with http:// or https://.':
     '请输入以 http:// 或 https:// 开头的地址。',
   'Enter at least one model ID.': '请至少输入一个模型 ID。',
@@ -363,6 +368,7 @@ export default {
   'Enter to resume': 'Enter 恢复',
   'Enter to save, Esc to go back': 'Enter 保存，Esc 返回',
   'Entries that stay visible when folded.': '折叠时仍显示的条目数。',
+  'Esc refuses. A larger window shows what is asked.': 'Esc 拒绝。放大窗口可查看所问内容。',
   'Esc to cancel': 'Esc 取消',
   'Escape stops.': '按 Esc 停止。',
   'Estimated usage by category': '按类别估算的用量',
@@ -395,6 +401,7 @@ export default {
   File: '文件',
   Files: '文件',
   'Files that can not be used': '无法使用的文件',
+  'Files that git ignores: {{files}}.': 'git 忽略的文件:{{files}}。',
   'Files to put back after compacting; 0 for none.': '压缩后放回的文件数；0 表示没有。',
   'Fill placeholders in headers.': '填充请求头中的占位符。',
   'Fixed by your administrator': '由管理员固定',
@@ -419,6 +426,8 @@ export default {
   'Git commit': 'Git 提交',
   'Git features will be limited.': 'Git 功能将受限。',
   'Give a name, or let one be found, but not both.': '请给出名称或让系统生成，两者不能同时使用。',
+  'Give its entry in modelProviders a "voiceTransport".':
+    '请在 modelProviders 中为其条目加上 "voiceTransport"。',
   'Give the conversation a name.': '请为对话命名。',
   'Give this session a name': '为此会话命名',
   'Gives the main model a second opinion.': '给主模型提供第二意见。',
@@ -540,6 +549,7 @@ export default {
   'Latest Request': '最近一次请求',
   'Leave and take nothing over': '退出且不采用任何结果',
   "Leave the terminal window's title alone.": '不更改终端窗口标题。',
+  'Leave them as they are': '保持不变',
   'Leave this session?': '离开此会话？',
   'Leave, when the prompt is empty': '输入为空时退出',
   'Left out: {{losses}}.': '已省略:{{losses}}。',
@@ -597,6 +607,8 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     '已丢弃来自其他会话的消息（{{count}} 条）：一次过多，或内容重复。',
   'MiMo models': 'MiMo 模型',
+  'Microphone access is denied. Enable it for your terminal in System Settings → Privacy & Security → Microphone, then restart voice dictation.':
+    '麦克风访问被拒绝。请在“系统设置”→“隐私与安全性”→“麦克风”中允许您的终端，然后重新开始口述。',
   'Milliseconds for a closer look.': '进一步判断所用的毫秒数。',
   'Milliseconds for a first, short judgement.': '首次快速判断所用的毫秒数。',
   'Milliseconds that a command may take; 0 for no limit.': '命令可运行的毫秒数；0 表示无限制。',
@@ -647,6 +659,8 @@ export default {
   'No model is set up.': '尚未设置模型。',
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     '尚未设置模型。请设置 ANTHROPIC_API_KEY 或 OPENAI_API_KEY。若使用其他支持 OpenAI 协议的服务器，请同时设置 OPENAI_BASE_URL 和 OPENAI_MODEL。',
+  'No model turns speech into text yet. To choose one: /model --voice':
+    '尚未选择语音转文字的模型。选择：/model --voice',
   'No models are configured.': '未配置任何模型。',
   'No new tool servers were found.': '未找到新的工具服务器。',
   'No response received.': '没有收到回复。',
@@ -661,7 +675,6 @@ export default {
   'No trusted controller has the id {{id}}.': '没有 ID 为 {{id}} 的受信任控制器。',
   'No usage data.': '没有用量数据。',
   'No waiting message has the id {{id}}.': '没有 ID 为 {{id}} 的等待消息。',
-  'Esc refuses. A larger window shows what is asked.': 'Esc 拒绝。放大窗口可查看所问内容。',
   'No, and say what to do instead (esc)': '否,并说明该怎么做 (esc)',
   'Node.js version': 'Node.js 版本',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -678,7 +691,6 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     '注意：生成耗时（TTFT/TPS）见会话的生成指标。',
   'Nothing fits the search.': '没有匹配的结果。',
-  'Files that git ignores: {{files}}.': 'git 忽略的文件:{{files}}。',
   'Nothing in it would be lost.': '不会丢失任何内容。',
   'Nothing is saved as "{{name}}".': '没有保存为 "{{name}}" 的内容。',
   'Nothing runs in the background.': '后台没有任何工作。',
@@ -686,10 +698,12 @@ export default {
   'Nothing to show.': '没有可显示的内容。',
   'Nothing was sent, because this command did not succeed: {{command}}':
     '由于此命令未成功，未发送任何内容：{{command}}',
+  'Nothing was understood.': '没有听懂任何内容。',
   'Now a command of yours is shown. Saving takes its place.':
     '当前显示的是您的命令。保存后将被替换。',
   'Now working in {{folder}}': '当前工作文件夹：{{folder}}',
   OS: '操作系统',
+  'Of these files there is no copy: {{files}}': '这些文件没有副本:{{files}}',
   'Of this session': '本次会话',
   Off: '关闭',
   "Off: leave the terminal window's title alone.": '关闭：不改动终端窗口的标题。',
@@ -742,6 +756,7 @@ export default {
   'Post a review without being asked.': '无需要求就发布评审。',
   'Preferred editor': '首选编辑器',
   'Press Ctrl+Y to retry': '按 Ctrl+Y 重试',
+  'Press the key to begin, and again to end': '按键开始，再按一次结束',
   'Press {{key}} again to leave.': '再按一次 {{key}} 退出。',
   'Press ↑↓ to navigate · Enter to select · Type to search · Esc to cancel':
     '↑↓ 移动 · Enter 选择 · 输入搜索 · Esc 取消',
@@ -808,16 +823,7 @@ export default {
   'Restore code and conversation': '恢复代码和对话',
   'Restore code only': '仅恢复代码',
   'Restore conversation only': '仅恢复对话',
-  '/rewind can undo it.': '/rewind 可以撤销。',
-  'Of these files there is no copy: {{files}}': '这些文件没有副本:{{files}}',
-  'Undo the last restore of files ({{count}})': '撤销上次文件恢复({{count}})',
-  'These files lie outside of the project:': '这些文件位于项目之外:',
-  'Leave them as they are': '保持不变',
   'Restore them, too': '也恢复它们',
-  'Start the arena?': '启动竞技场?',
-  'Yes, let them work': '是,让它们工作',
-  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
-    '每个模型在项目的副本上以自动模式工作:它会更改文件并运行命令而不询问你。命令也能触及副本之外的内容。',
   'Restored files: {{count}}': '已恢复的文件：{{count}}',
   Result: '结果',
   'Resume a session': '恢复会话',
@@ -972,9 +978,11 @@ export default {
   Sound: '声音',
   Sources: '来源',
   Space: '空格',
+  'Speak while the key is held': '按住按键时说话',
   'Stale skills:': '久未使用的技能：',
   'Stale: {{count}}': '久未使用：{{count}}',
   'Stands before the name of each page.': '加在每个页面名称之前。',
+  'Start the arena?': '启动竞技场?',
   'Start the models': '启动模型',
   'Start without the banner.': '启动时不显示横幅。',
   'Start workflows without a warning.': '启动工作流时不警告。',
@@ -1035,7 +1043,6 @@ export default {
     '{{id}} 目前无法这样做，或者没有这个工作流。',
   'The API client has not been initialized yet.': 'API 客户端尚未初始化。',
   'The GitHub workflows could not be set up: {{error}}': '无法设置 GitHub 工作流：{{error}}',
-  'The goal: {{objective}}': '目标：{{objective}}',
   'The ID of a model': '模型的 ID',
   'The address could not be copied.': '无法复制地址。',
   'The address is copied.': '地址已复制。',
@@ -1067,6 +1074,7 @@ export default {
   'The conversation goes on in the new version.': '对话会在新版本中继续。',
   'The conversation has no room for more messages now. Those that wait stay here.':
     '对话目前无法容纳更多消息。等待中的消息会保留在这里。',
+  'The dictated text may be incomplete.': '口述的文字可能不完整。',
   'The editor that opens files and long prompts.': '打开文件和长提示的编辑器。',
   'The endpoint does not tell which models it has.': '此端点不提供模型列表。',
   'The endpoint refuses this key. {{key}} goes back to it.':
@@ -1083,6 +1091,7 @@ export default {
   'The folder is removed.': '已移除文件夹。',
   'The folder of this session': '本次会话的文件夹',
   'The following JSON will be saved to settings.json:': '以下 JSON 将保存到 settings.json：',
+  'The goal: {{objective}}': '目标：{{objective}}',
   'The heap is too large for a snapshot: writing it needs as much memory again.':
     '堆太大，无法创建快照：写入还需要同样多的内存。',
   'The image of the container.': '容器的镜像。',
@@ -1094,6 +1103,8 @@ export default {
   'The language in which the model answers, such as German; "auto" follows your prompts.':
     '模型回答的语言，如德语；"auto" 跟随您的提示。',
   'The language of the interface.': '界面语言。',
+  'The language that is spoken, such as German or de; "auto" leaves it to the model.':
+    '所说的语言，例如 German 或 de；"auto" 交由模型决定。',
   'The language that is spoken.': '所说的语言。',
   'The least severe finding that is reported.': '报告的最低严重程度。',
   "The line below the banner's title.": '横幅标题下面的一行。',
@@ -1121,6 +1132,7 @@ export default {
   'The old files are kept with the ending .bak': '旧文件以 .bak 结尾保留',
   'The output is binary.': '输出是二进制数据。',
   'The project does not name this server any more.': '项目中已不再有此服务器。',
+  'The recording has reached its longest length and was ended.': '录音已达最长长度并已结束。',
   'The report is open in your browser: {{path}}': '报告已在浏览器中打开：{{path}}',
   'The report is ready. Open it in a browser: {{path}}': '报告已生成。请在浏览器中打开：{{path}}',
   'The rest of this conversation is not saved: {{message}}':
@@ -1148,6 +1160,8 @@ export default {
     '工具服务器 {{name}} 需要您登录:{{url}}',
   'The user that telemetry names.': '遥测中显示的用户。',
   'The video could not be read: {{path}}': '无法读取视频：{{path}}',
+  "The voice model '{{model}}' can't turn speech into text.":
+    "语音模型 '{{model}}' 无法将语音转为文字。",
   'The voice of the model.': '模型的声音。',
   'The working folder does not exist any more.': '工作文件夹已不存在。',
   'The worktrees are removed.': '工作树将被删除。',
@@ -1182,6 +1196,7 @@ export default {
   'There is one with this name already: {{path}}': '已有同名的工作流：{{path}}',
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     '以下文件无法恢复，因此对话保持不变：{{files}}',
+  'These files lie outside of the project:': '这些文件位于项目之外:',
   'These keys do something else already and were left alone: {{keys}}':
     '这些键已有其他用途，未作更改：{{keys}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
@@ -1208,6 +1223,7 @@ export default {
   'This rule can never match: its parentheses do not fit together.':
     '此规则永远无法匹配：括号不配对。',
   'This rule lets the agent run any program unasked.': '此规则允许代理不经询问运行任何程序。',
+  'This session belongs to another folder': '此会话属于另一个文件夹',
   'This session goes on from "{{name}}".': '此会话从 "{{name}}" 继续。',
   'This session is not saved, so it has no name.': '此会话未保存，因此没有名称。',
   'This session is now called: {{title}}': '此会话现名为：{{title}}',
@@ -1263,6 +1279,7 @@ export default {
   'Unclosed quote in arguments.': '参数中有未闭合的引号。',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     '未提交的更改：{{changes}}。不在其他分支上的提交：{{commits}}。',
+  'Undo the last restore of files ({{count}})': '撤销上次文件恢复({{count}})',
   Uninstall: '卸载',
   Unknown: '未知',
   'Unknown argument: {{word}}': '未知参数:{{word}}',
@@ -1313,6 +1330,14 @@ export default {
   'Voice dictation is not supported on {{platform}}.': '{{platform}} 不支持语音听写。',
   'Voice dictation needs microphone access, which is unavailable in this WSL session. Use WSLg/PulseAudio, or run Tarn Code on a host with a microphone.':
     '语音听写需要麦克风，而此 WSL 会话中不可用。请使用 WSLg/PulseAudio，或在有麦克风的主机上运行 Tarn Code。',
+  'Voice dictation needs microphone access. macOS will ask the first time you record — approve it, then start again. Your first recording may be empty while the dialog is open.':
+    '语音口述需要麦克风权限。首次录音时 macOS 会询问：请允许后重新开始。对话框打开期间，首次录音可能是空的。',
+  'Voice input': '语音输入',
+  'Voice input is off. To switch it on: /voice on': '语音输入已关闭。开启：/voice on',
+  'Voice input is on. Ctrl+S begins and ends a dictation.':
+    '语音输入已开启。Ctrl+S 开始和结束口述。',
+  'Voice input is on. Hold Ctrl+S while you speak.': '语音输入已开启。说话时按住 Ctrl+S。',
+  'Voice mode': '语音模式',
   "Voice model '{{modelName}}' is not configured.": "未配置语音模型 '{{modelName}}'。",
   Vururi: 'Vururi',
   'Vururi-compatible': '兼容 Vururi',
@@ -1362,6 +1387,8 @@ export default {
   'With {{count}} processes in all: {{rss}}': '共 {{count}} 个进程：{{rss}}',
   Without: '不含',
   'Without a key, in your browser': '无需密钥，在浏览器中完成',
+  'Words that the voice model should know, one a line. Without it, .tarn/keyterms.txt of the project.':
+    '语音模型应该知道的词，每行一个。否则使用项目的 .tarn/keyterms.txt。',
   'Work ahead': '提前工作',
   'Work in another folder': '在另一个文件夹中工作',
   'Work in the background is still running:': '后台仍有工作在进行:',
@@ -1390,18 +1417,19 @@ export default {
   'Writing a heap snapshot. The program stands still until it is done.':
     '正在写入堆快照。完成之前程序会暂停。',
   YOLO: 'YOLO',
-  'Yes, leave it': '是，离开',
   'YOLO mode': 'YOLO 模式',
   'Yes, allow once': '是，允许一次',
-  'Yes, and ask me before each edit': '是，每次编辑前都询问我',
-  'Yes, go ahead': '是，开始吧',
   'Yes, and accept all edits': '是，并接受所有编辑',
   'Yes, and accept edits': '是，并接受编辑',
+  'Yes, and ask me before each edit': '是，每次编辑前都询问我',
   'Yes, and everything else in "{{folder}}"': '是，并信任“{{folder}}”中的其他所有内容',
   'Yes, delete it': '是，删除',
+  'Yes, go ahead': '是，开始吧',
+  'Yes, go on there': '是，在那里继续',
+  'Yes, leave it': '是，离开',
+  'Yes, let them work': '是,让它们工作',
   'Yes, send it there': '是，发送到那里',
   'Yes, trust this folder': '是，信任此文件夹',
-  'Yes, go on there': '是，在那里继续',
   You: '你',
   'You are in the worktree "{{name}}"': '您正在工作树“{{name}}”中',
   'You are signed in.': '您已登录。',
@@ -1448,6 +1476,7 @@ export default {
   '[name | --auto]': '[名称 | --auto]',
   '[name]': '[名称]',
   '[number] [language | code | latex] [number]': '[编号] [语言 | code | latex] [编号]',
+  '[on | off | tap | hold]': '[on | off | tap | hold]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
   '[samples]': '[采样数]',
   '[title]': '[标题]',
@@ -1501,6 +1530,7 @@ export default {
   'last 7 days': '最近 7 天',
   'lets it go on': '让它继续',
   links: '链接',
+  'listening…': '正在聆听…',
   loaded: '已加载',
   'long or unreadable texts': '过长或无法读取的文本',
   m: '分',
@@ -1549,6 +1579,7 @@ export default {
   'plan mode': '计划模式',
   'private parts of links': '链接中的私密部分',
   'reads again': '重新读取',
+  'refining…': '正在润色…',
   refused: '已拒绝',
   'registry did not respond within {{seconds}}s': '注册表在 {{seconds}} 秒内没有响应',
   'registry error': '注册表错误',
@@ -1587,6 +1618,7 @@ export default {
   today: '今天',
   tokens: '令牌',
   'too many extension content changes are still pending': '仍有过多扩展内容更改待处理',
+  'transcribing…': '正在转写…',
   'turns the page': '翻页',
   'type to search': '输入以搜索',
   unavailable: '不可用',

@@ -12,6 +12,8 @@ import { registerSessionSide } from '../routes/session/sessionSide.ts';
 import { registerSessionTranscript } from '../routes/session/sessionTranscript.ts';
 import { registerSessionTurns } from '../routes/session/sessionTurns.ts';
 import { registerStandaloneSessions } from '../routes/session/standaloneSessions.ts';
+import { registerWorkspaceExtensions } from '../routes/workspace/workspaceExtensions.ts';
+import { registerWorkspaceMemory } from '../routes/workspace/workspaceMemory.ts';
 import { registerWorkspaceRuntimeStatus } from '../routes/workspace/workspaceRuntimeStatus.ts';
 import type { ServeRoutes } from './serveRoutes.ts';
 
@@ -24,6 +26,8 @@ export const ROUTE_GROUPS: ReadonlyArray<(routes: ServeRoutes) => void> = [
   registerSessionSide,
   registerSessionDocuments,
   registerWorkspaceRuntimeStatus,
+  registerWorkspaceMemory,
+  registerWorkspaceExtensions,
   registerSessionTranscript,
   registerStandaloneSessions,
   registerWorkspaceFileReads,

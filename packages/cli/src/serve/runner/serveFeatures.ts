@@ -27,6 +27,11 @@ const SERVE_FEATURES: readonly FeatureRow[] = [
   { name: 'workspace_file_upload' },
   { name: 'workspace_git' },
   { name: 'workspace_github' },
+  { name: 'workspace_extensions' },
+  { name: 'workspace_memory' },
+  { name: 'workspace_memory_remember_project_scope' },
+  { name: 'workspace_memory_remember_user_scope' },
+  { name: 'workspace_memory_forget_scope' },
   { name: 'session_shell', isThere: ({ sessionShell }) => sessionShell },
 ];
 
