@@ -4,6 +4,7 @@ import type { DaemonRecord } from './answers/readAnswer.ts';
 import type { StandaloneSession } from './answers/standaloneSessions.ts';
 import { deviceFlowRoutes } from './auth/deviceFlowRoutes.ts';
 import { DaemonHttpError } from './daemonClientErrors.ts';
+import { liveRoutes } from './live/liveRoutes.ts';
 import { permissionRoutes } from './prompts/permissionVotes.ts';
 import { isNonBlockingAccepted, promptRoutes } from './prompts/promptRequests.ts';
 import {
@@ -46,6 +47,7 @@ export const daemonRoutes = {
   ...workspaceServiceRoutes,
   ...workspaceConfigRoutes,
   ...channelRoutes,
+  ...liveRoutes,
   ...voiceRoutes,
   ...deviceFlowRoutes,
   /** What models have cost, over all projects. */

@@ -4,6 +4,7 @@ import { registerWorkspaceFileWrites } from '../routes/files/workspaceFileWrite.
 import { registerWorkspaceGit } from '../routes/files/workspaceGit.ts';
 import { registerWorkspaceGitHub } from '../routes/files/workspaceGitHub.ts';
 import { registerWorkspaceGitHubSetup } from '../routes/files/workspaceGitHubSetup.ts';
+import { registerLiveVoice } from '../routes/services/liveSetup.ts';
 import { registerSessionDocuments } from '../routes/session/sessionDocuments.ts';
 import { registerSessionEvents } from '../routes/session/sessionEvents.ts';
 import { registerSessionLifecycle } from '../routes/session/sessionLifecycle.ts';
@@ -33,6 +34,7 @@ export const ROUTE_GROUPS: ReadonlyArray<(routes: ServeRoutes) => void> = [
   registerWorkspaceFileReads,
   registerWorkspaceFileWrites,
   registerWorkspaceFileUpload,
+  registerLiveVoice,
   registerWorkspaceGit,
   registerWorkspaceGitHub,
   registerWorkspaceGitHubSetup,

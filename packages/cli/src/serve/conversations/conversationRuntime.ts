@@ -1,8 +1,10 @@
 /** What conversations without a project run in. It is made when the first one is wanted. */
+import type { LiveHandlers } from '@tarn-code/acp-bridge/client/agentServices';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import type { ServeDaemon } from '../app/serveDaemon.ts';
 import { hostedService } from '../services/hostedService.ts';
 import type { WorkspaceRuntime } from '../workspaces/workspaceRuntime.ts';
+import { ConversationRuntimeActivityGate } from './activityGate.ts';
 import { ConversationFolders } from './conversationFolders.ts';
 import { ConversationRuntimeOwnershipError } from './conversationRuntimeErrors.ts';
 import { ConversationWorkspace } from './conversationWorkspace.ts';
@@ -20,10 +22,14 @@ export interface Conversations {
 export const conversationRuntime = hostedService(
   'conversations',
   (daemon: ServeDaemon) => new ConversationRuntime(daemon),
-  service => service.end(),
+  service => service.activity.sealAndWait().then(() => service.end()),
 );
 
 class ConversationRuntime {
+  /** What changes conversations runs in it. */
+  readonly activity = new ConversationRuntimeActivityGate();
+  /** What agents can do in a call. Empty unless the user can talk with them. */
+  readonly live: LiveHandlers = {};
   private readonly daemon: ServeDaemon;
   private conversations: Conversations | undefined;
   private release: (() => Promise<void>) | undefined;
@@ -62,6 +68,7 @@ class ConversationRuntime {
       workspaceCwd: workspace.root.canonicalRoot,
       provenance: 'live-conversation',
       prepareConversationFolder: folders.prepare,
+      live: this.live,
     });
     folders.follow(runtime);
     registry.add(runtime, policyRevision);

@@ -184,7 +184,8 @@ export class StandaloneSessionService {
 
   async deleteMany(given: unknown): Promise<BatchDeletion> {
     const ids = parseSessionIds(given);
-    return this.deletions.deleteMany(await this.open(), ids);
+    const { activity } = conversationRuntime(this.daemon);
+    return activity.run(async () => this.deletions.deleteMany(await this.open(), ids));
   }
 
   /**

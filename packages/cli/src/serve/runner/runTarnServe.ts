@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { createServer, type RequestListener, type Server } from 'node:http';
@@ -48,6 +49,7 @@ export async function runTarnServe(
   const daemon: ServeDaemon = {
     options,
     token: token === undefined ? undefined : brandSecret(token),
+    instanceNonce: randomBytes(16).toString('hex'),
     log,
     registry: new WorkspaceRegistry(),
     lifecycle,

@@ -22,6 +22,8 @@ const SERVE_FEATURES: readonly FeatureRow[] = [
   { name: 'session_worktrees' },
   { name: 'standalone_sessions' },
   { name: 'standalone_session_options' },
+  /** Whether there can be a call, `GET /live/setup` says. */
+  { name: 'live_voice' },
   { name: 'workspace_runtime' },
   { name: 'workspace_files' },
   { name: 'workspace_file_upload' },

@@ -31,6 +31,8 @@ export interface RuntimePlace {
   provenance: WorkspaceProvenance;
   /** There where each session has a folder of its own. */
   prepareConversationFolder?: BridgeServices['prepareConversationFolder'];
+  /** What agents can do while the user talks with them. */
+  live?: BridgeServices['live'];
 }
 
 export interface RuntimeRequest extends RuntimePlace {
@@ -95,6 +97,7 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
       ...(request.prepareConversationFolder && {
         prepareConversationFolder: request.prepareConversationFolder,
       }),
+      ...(request.live && { live: request.live }),
       ...(files.agentFiles && { fileSystem: files.agentFiles }),
       promptLedger: createPromptLedgerSink(store, logLine),
       findRestorable: sessionId => findRestorableSession(store, sessionId),
