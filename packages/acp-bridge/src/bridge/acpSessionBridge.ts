@@ -87,6 +87,9 @@ export function createAcpSessionBridge(options: AcpSessionBridgeOptions) {
         requireSession(bridge, sessionId).entry.events.lastEventId,
       getSessionEventEpoch: (bridge, sessionId: string) =>
         requireSession(bridge, sessionId).entry.events.epoch,
+      /** Those who look, also without a name. */
+      countSubscribers: (bridge, sessionId: string) =>
+        requireSession(bridge, sessionId).entry.events.subscriberCount,
       respondToSessionPermission: clients.respondToSessionPermission,
       respondToPermission: clients.respondToPermission,
       recordHeartbeat: clients.recordHeartbeat,

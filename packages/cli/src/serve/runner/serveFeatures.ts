@@ -1,3 +1,4 @@
+import { hasTerminals } from '../browser/terminals/webTerminalRegistry.ts';
 import type { DaemonOptions } from './serveOptions.ts';
 
 interface FeatureRow {
@@ -21,6 +22,13 @@ const SERVE_FEATURES: readonly FeatureRow[] = [
   { name: 'session_documents' },
   { name: 'session_worktrees' },
   { name: 'workspace_runtime' },
+  { name: 'acp_websocket' },
+  { name: 'acp_http' },
+  { name: 'client_mcp' },
+  { name: 'local_control' },
+  { name: 'mcp_apps' },
+  { name: 'browser_tunnel' },
+  { name: 'web_terminal', isThere: hasTerminals },
   { name: 'session_shell', isThere: ({ sessionShell }) => sessionShell },
 ];
 

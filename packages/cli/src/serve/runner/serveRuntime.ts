@@ -1,6 +1,5 @@
-import type { RequestListener } from 'node:http';
 import { readTrustPolicy } from '../../config/trust/readTrustPolicy.ts';
-import { createServeApp } from '../app/createServeApp.ts';
+import { createServeApp, type ServeApplication } from '../app/createServeApp.ts';
 import type { ServeDaemon } from '../app/serveDaemon.ts';
 import { startDaemonTelemetry } from '../telemetry/daemonTelemetry.ts';
 import { createWorkspaceRuntime } from '../workspaces/runtimeFactory.ts';
@@ -17,7 +16,7 @@ export interface RuntimeSurroundings {
 export async function startServeRuntime(
   daemon: ServeDaemon,
   surroundings: RuntimeSurroundings,
-): Promise<RequestListener> {
+): Promise<ServeApplication> {
   const { options, log, registry } = daemon;
   const [policy, telemetry] = await Promise.all([
     readTrustPolicy(),

@@ -9,6 +9,7 @@ import { Storage } from '@tarn-code/core/config/storage/storage';
 import { SessionService } from '@tarn-code/core/sessions/store/sessionService';
 import { evaluateDaemonWorkspaceTrust } from '../../config/trust/daemonTrust.ts';
 import type { TrustPolicySnapshot } from '../../config/trust/trustPolicySnapshot.ts';
+import { clientMcpHosts } from '../acpEndpoint/clientMcpHosts.ts';
 import type { DaemonLog } from '../log/daemonLog.ts';
 import type { DaemonOptions } from '../runner/serveOptions.ts';
 import { createPromptLedgerSink } from '../sessions/promptTerminalLedger.ts';
@@ -17,6 +18,7 @@ import { createSubSession, subSessionPlaces } from '../sessions/subSessions.ts';
 import type { DaemonTelemetry } from '../telemetry/daemonTelemetry.ts';
 import { createToolGuard } from '../toolGuards/createToolGuard.ts';
 import { createWorkspaceGenerationGuard } from './generationGuard.ts';
+import { sessionWatchers } from './sessionWatchers.ts';
 import type { WorkspaceProvenance, WorkspaceRuntime } from './workspaceRuntime.ts';
 
 export interface RuntimeRequest {
@@ -72,8 +74,12 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
       findRestorable: sessionId => findRestorableSession(store, sessionId),
       toolGuard: createToolGuard(options, env),
       createSubSession: (...call) => createSubSession(subSessions, ...call),
+      clientMcpMessage: async message => clientMcpHosts(bridge).deliver(message),
     },
     log: logLine,
+    onSessionLifecycle({ type }) {
+      if (type === 'added') for (const watcher of sessionWatchers(bridge)) watcher();
+    },
   });
   return {
     workspaceId: createHash('sha256').update(workspaceCwd).digest('hex').slice(0, 16),

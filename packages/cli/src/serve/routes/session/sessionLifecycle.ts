@@ -1,4 +1,4 @@
-import { MAX_WORKSPACE_PATH_LENGTH, ServeError } from '@tarn-code/acp-bridge/errors/serveErrors';
+import { MAX_WORKSPACE_PATH_LENGTH } from '@tarn-code/acp-bridge/errors/serveErrors';
 import type { ServeRoutes } from '../../app/serveRoutes.ts';
 import { sendBridgeError } from '../../http/bridgeErrorReply.ts';
 import { shapeReplayForClient } from '../../http/eventShaping.ts';
@@ -8,7 +8,7 @@ import {
   RequestError,
   safeBody,
 } from '../../http/requestParsing.ts';
-import { isSessionActive } from '../../live/liveSessionSource.ts';
+import { assertNoLiveCall } from '../../live/liveSessionSource.ts';
 import { archiveCoordinator } from '../../sessions/archiveCoordinator.ts';
 import { findSessionOwner } from '../../sessions/sessionOwner.ts';
 import {
@@ -104,7 +104,7 @@ export function registerSessionLifecycle({ app, daemon, guards }: ServeRoutes): 
     guards.withOwnerMutableSession(
       'DELETE /session/:id',
       async ({ runtime, sessionId, context, response }) => {
-        if (isSessionActive(sessionId)) throw new LiveSessionActiveError(sessionId);
+        assertNoLiveCall([sessionId]);
         await archiveCoordinator(daemon).runExclusiveMany([sessionId], () =>
           runtime.bridge.closeSession(sessionId, context),
         );
@@ -149,15 +149,4 @@ function parseOptionalWorkspaceCwd(body: ParsedBody): string | undefined {
   }
   if (isPortableAbsolutePath(cwd)) return cwd;
   throw new RequestError('`cwd` must be an absolute path when provided');
-}
-
-class LiveSessionActiveError extends ServeError {
-  override readonly name = 'LiveSessionActiveError';
-
-  constructor(sessionId: string) {
-    super(
-      'An active Live Voice session cannot be closed, deleted, or archived. Stop or replace the Live call first.',
-      { status: 409, code: 'live_session_active', fields: { sessionId } },
-    );
-  }
 }
