@@ -1,3 +1,4 @@
+import type { SessionAttachmentStore } from '../attachments/sessionAttachmentStore.ts';
 import type { AgentServices } from '../client/agentServices.ts';
 import type { BridgeClient } from '../client/bridgeClient.ts';
 import type { BridgeFileSystem } from '../client/fileSystemAdapter.ts';
@@ -46,6 +47,8 @@ export interface BridgeServices extends AgentServices {
   /** Fails when the stored session can't be opened. Gives its id as it is spelled on the disk. */
   findRestorable?: (sessionId: string) => Promise<string>;
   promptLedger?: PromptLedger;
+  /** Keeps the files that clients send into a session. */
+  attachments?: (sessionId: string) => SessionAttachmentStore;
   /** Makes the list of what a session has brought about. */
   artifacts?: (session: {
     sessionId: string;
@@ -159,6 +162,8 @@ export interface BridgeState {
   /** Live ones and those on their way. */
   admittedSessions: number;
   runtimeOperationReservations: number;
+  /** Counts the changes of the list of stored sessions that clients and agents have made here. */
+  catalogRevision: number;
   readonly pendingKeepAliveDeadlines: Map<symbol, number>;
   keepAliveUntil: number;
   activePromptCounter: number;
@@ -172,9 +177,15 @@ export interface BridgeState {
 export function createBridgeState(options: AcpSessionBridgeOptions): BridgeState {
   const log = options.log ?? (line => void process.stderr.write(`tarn serve: ${line}\n`));
   const byId = new Map<string, SessionEntry>();
-  return {
+  const state: BridgeState = {
     boundWorkspace: options.boundWorkspace,
-    options,
+    options: {
+      ...options,
+      onCatalogChanged: () => {
+        state.catalogRevision++;
+        options.onCatalogChanged?.();
+      },
+    },
     limits: { ...DEFAULT_LIMITS, ...options.limits },
     log,
     telemetry: options.telemetry ?? NOOP_BRIDGE_TELEMETRY,
@@ -195,6 +206,7 @@ export function createBridgeState(options: AcpSessionBridgeOptions): BridgeState
     workspaceMcp: createMcpMemory(),
     admittedSessions: 0,
     runtimeOperationReservations: 0,
+    catalogRevision: 0,
     pendingKeepAliveDeadlines: new Map(),
     keepAliveUntil: 0,
     activePromptCounter: 0,
@@ -203,6 +215,7 @@ export function createBridgeState(options: AcpSessionBridgeOptions): BridgeState
     onSessionAtRest: undefined,
     shuttingDown: false,
   };
+  return state;
 }
 
 /** Who asks. Without an id, a client can do all that one with an id can, but isn't told apart. */

@@ -237,6 +237,9 @@ function makeConfig(
         runtimeMcpServers: new Map(workspaceMcp.runtimeServers),
         factories: { mcpClientManager: mcpPools.createManagerFactory(sessionId, ownServers) },
         ...createParentServices(client, sessionId),
+        recordArtifactEnabled:
+          settings.merged.tools?.recordArtifact ??
+          process.env['TARN_SERVE_RECORD_ARTIFACTS'] === '1',
         ...(source && { sessionSourceType: source.sourceType, sessionSourceId: source.sourceId }),
       },
       mcpServers: ownServers,

@@ -163,7 +163,11 @@ async function loadInAgent(
     const replay = readMember(readMember(answer, '_meta'), LOAD_REPLAY_META_KEY);
     const updates = readMember(replay, 'updates');
     entry.historyHasMore = readMember(replay, 'hasMore') === true;
-    client.seedSessionUpdates(entry, Array.isArray(updates) ? updates : []);
+    const artifacts = readMember(answer, 'artifactSnapshot');
+    if (artifacts !== undefined) entry.artifacts?.restore(artifacts);
+    client.seedSessionUpdates(entry, Array.isArray(updates) ? updates : [], {
+      isListed: artifacts !== undefined,
+    });
     noteAgentState(entry, answer);
     noteInterruptedPrompts(state, entry);
     state.byId.set(sessionId, entry);

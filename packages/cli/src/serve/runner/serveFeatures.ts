@@ -20,6 +20,11 @@ const SERVE_FEATURES: readonly FeatureRow[] = [
   { name: 'session_branch' },
   { name: 'session_documents' },
   { name: 'session_worktrees' },
+  { name: 'session_attachments' },
+  { name: 'session_artifacts' },
+  { name: 'session_organization' },
+  { name: 'session_search' },
+  { name: 'session_source_metadata' },
   { name: 'workspace_runtime' },
   { name: 'session_shell', isThere: ({ sessionShell }) => sessionShell },
 ];

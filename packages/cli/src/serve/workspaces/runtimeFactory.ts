@@ -1,4 +1,6 @@
 import { createHash } from 'node:crypto';
+import { SessionArtifactStore } from '@tarn-code/acp-bridge/artifacts/sessionArtifactStore';
+import { SessionAttachmentStore } from '@tarn-code/acp-bridge/attachments/sessionAttachmentStore';
 import {
   type AcpSessionBridge,
   createAcpSessionBridge,
@@ -6,6 +8,7 @@ import {
 import { startAgentChild } from '@tarn-code/acp-bridge/process/agentChild';
 import { resolveSessionRestoreTimeoutMs } from '@tarn-code/acp-bridge/timeouts/restoreTimeout';
 import { Storage } from '@tarn-code/core/config/storage/storage';
+import { getAttachmentFolder } from '@tarn-code/core/sessions/store/sessionPaths';
 import { SessionService } from '@tarn-code/core/sessions/store/sessionService';
 import { evaluateDaemonWorkspaceTrust } from '../../config/trust/daemonTrust.ts';
 import type { TrustPolicySnapshot } from '../../config/trust/trustPolicySnapshot.ts';
@@ -14,6 +17,7 @@ import type { DaemonOptions } from '../runner/serveOptions.ts';
 import { createPromptLedgerSink } from '../sessions/promptTerminalLedger.ts';
 import { findRestorableSession } from '../sessions/sessionLocation.ts';
 import { createSubSession, subSessionPlaces } from '../sessions/subSessions.ts';
+import { assertNotSuperseded } from '../sessions/worktreeOwnership.ts';
 import type { DaemonTelemetry } from '../telemetry/daemonTelemetry.ts';
 import { createToolGuard } from '../toolGuards/createToolGuard.ts';
 import { createWorkspaceGenerationGuard } from './generationGuard.ts';
@@ -69,7 +73,16 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
     telemetry: request.telemetry?.bridge,
     services: {
       promptLedger: createPromptLedgerSink(store, logLine),
-      findRestorable: sessionId => findRestorableSession(store, sessionId),
+      async findRestorable(requested) {
+        const sessionId = await findRestorableSession(store, requested);
+        await assertNotSuperseded(store, sessionId, bridge.hasSession);
+        return sessionId;
+      },
+      attachments: sessionId =>
+        new SessionAttachmentStore(getAttachmentFolder(store.storage, sessionId), () =>
+          store.sessionExistsInAnyState(sessionId),
+        ),
+      artifacts: session => new SessionArtifactStore({ ...session, log: logLine }),
       toolGuard: createToolGuard(options, env),
       createSubSession: (...call) => createSubSession(subSessions, ...call),
     },
@@ -95,6 +108,8 @@ function createAgentVariables({
   mcpBudgetMode,
 }: DaemonOptions): NodeJS.ProcessEnv {
   return {
+    // Its clients show what was made, whatever the user wants in a terminal.
+    TARN_SERVE_RECORD_ARTIFACTS: '1',
     ...(mcpClientBudget !== undefined && { TARN_SERVE_MCP_CLIENT_BUDGET: `${mcpClientBudget}` }),
     ...(mcpBudgetMode !== undefined && { TARN_SERVE_MCP_BUDGET_MODE: mcpBudgetMode }),
   };
