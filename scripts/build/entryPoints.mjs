@@ -21,6 +21,12 @@ export const pages = {
   'dist/insightPage': 'packages/cli/src/insights/page/reportScript.ts',
 };
 
+/** The page of the daemon, whose modules share what they need. `scripts/build/webShell.mjs` builds it. */
+export const webShell = { main: 'packages/cli/src/webShell/main.tsx' };
+
+/** Stands in the index itself. */
+export const webShellBoot = { boot: 'packages/cli/src/webShell/boot/boot.ts' };
+
 /** What other programs import, in Node.js or in a browser: each is one file without dependencies. */
 export const libraries = { 'dist/client': 'packages/cli/src/daemonClient/client.ts' };
 /** What the host app on the phone carries, by the file in `build/host-app`. Each stands alone. */

@@ -1,7 +1,7 @@
 import { parseFrame } from '../stream/sseFrames.ts';
-import type { ConformanceFixture } from './conformanceSuite.ts';
 import live from './fixtures/live.json';
 import loaded from './fixtures/loaded.json';
+import type { ConformanceFixture } from './testConformance.ts';
 
 const readEvents = (events: readonly object[]) =>
   events.flatMap(event => parseFrame(`data: ${JSON.stringify(event)}`) ?? []);
@@ -33,7 +33,7 @@ export const DAEMON_UI_CONFORMANCE_FIXTURES: readonly ConformanceFixture[] = [
         type: 'permission_request',
         data: {
           requestId: 'r',
-          toolCall: { title: 'Run \u001b[2Jls', rawInput: { apiKey: 'sk-123' } },
+          toolCall: { title: 'Run ls\u001b[2J', rawInput: { apiKey: 'sk-123' } },
           options: [{ optionId: 'a', name: 'Allow\u202e' }],
         },
       },

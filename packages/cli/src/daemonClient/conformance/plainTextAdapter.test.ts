@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { runAdapterConformanceSuite } from './conformanceSuite.ts';
-import { DAEMON_UI_CONFORMANCE_FIXTURES as FIXTURES } from './fixtures.ts';
 import { plainTextAdapter } from './plainTextAdapter.ts';
+import { runAdapterConformanceSuite } from './testConformance.ts';
+import { DAEMON_UI_CONFORMANCE_FIXTURES as FIXTURES } from './testFixtures.ts';
 
 test('plain text shows what it has to', () => {
   expect(runAdapterConformanceSuite(plainTextAdapter, FIXTURES)).toEqual({
