@@ -170,10 +170,6 @@ test('files go through the daemon and keep their form; what was made reaches its
         asked.push(route);
         return given;
       },
-      readText: async given => {
-        const { content, _meta } = await files.readTextFile({ path: given });
-        return { content, meta: _meta };
-      },
       writeTextOverwrite: async (given, content, { meta } = {}) =>
         files.writeTextFile({ path: given, content, ...(meta && { _meta: meta }) }),
     }),
@@ -201,7 +197,7 @@ test('files go through the daemon and keep their form; what was made reaches its
   );
   await bridge.sendPrompt(sessionId, say('Translate the second line'));
   expect(readFileSync(path)).toEqual(bytes('zwei'));
-  expect(new Set(asked)).toEqual(new Set(['ACP fs/read_text_file', 'ACP fs/write_text_file']));
+  expect(new Set(asked)).toEqual(new Set(['ACP fs/write_text_file']));
   await expect.poll(() => client.find('artifact_changed')).toHaveLength(1);
   expect(stored).toMatchObject([{ source: 'tool', toolName: 'write_file' }]);
   expect(JSON.stringify(client.find('session_update'))).not.toContain('"artifacts"');

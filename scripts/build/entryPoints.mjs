@@ -11,6 +11,7 @@ export const workers = {
   'dist/fallbackGrepWorker': 'packages/core/src/tools/search/fallbackGrepWorker.ts',
   'dist/htmlWorker': 'packages/core/src/tools/web/htmlWorker.ts',
   'dist/workflowSandbox': 'packages/core/src/workflows/sandboxChild.ts',
+  'dist/voiceCapture': 'packages/cli/src/voice/capture/captureProgram.ts',
   'dist/skills/bundled/loop/scripts/autonomousTick':
     'packages/core/src/scheduling/autonomousTick.ts',
 };

@@ -121,7 +121,6 @@ export default {
   'All folders': 'All folders',
   'All tools': 'All tools',
   Allow: 'Allow',
-  'Allow dictation.': 'Allow dictation.',
   'Allow it, as long as it stays like this': 'Allow it, as long as it stays like this',
   'Allow spoken conversations.': 'Allow spoken conversations.',
   Allowed: 'Allowed',
@@ -378,6 +377,9 @@ export default {
   'Describes images to models that see none.': 'Describes images to models that see none.',
   Description: 'Description',
   Details: 'Details',
+  'Dictate prompts. It also needs a voice model.': 'Dictate prompts. It also needs a voice model.',
+  'Dictate prompts: switch it on or off, or choose how the key works':
+    'Dictate prompts: switch it on or off, or choose how the key works',
   'Directory does not exist.': 'Directory does not exist.',
   Disable: 'Disable',
   'Disabling "{{name}}"...': 'Disabling "{{name}}"...',
@@ -488,6 +490,8 @@ export default {
   'Git features will be limited.': 'Git features will be limited.',
   'Give a name, or let one be found, but not both.':
     'Give a name, or let one be found, but not both.',
+  'Give its entry in modelProviders a "voiceTransport".':
+    'Give its entry in modelProviders a "voiceTransport".',
   'Give the conversation a name.': 'Give the conversation a name.',
   'Give this session a name': 'Give this session a name',
   'Gives the main model a second opinion.': 'Gives the main model a second opinion.',
@@ -696,6 +700,8 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.',
   'MiMo models': 'MiMo models',
+  'Microphone access is denied. Enable it for your terminal in System Settings → Privacy & Security → Microphone, then restart voice dictation.':
+    'Microphone access is denied. Enable it for your terminal in System Settings → Privacy & Security → Microphone, then restart voice dictation.',
   'Milliseconds for a closer look.': 'Milliseconds for a closer look.',
   'Milliseconds for a first, short judgement.': 'Milliseconds for a first, short judgement.',
   'Milliseconds that a command may take; 0 for no limit.':
@@ -754,6 +760,8 @@ export default {
   'No model is set up.': 'No model is set up.',
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.',
+  'No model turns speech into text yet. To choose one: /model --voice':
+    'No model turns speech into text yet. To choose one: /model --voice',
   'No models are configured.': 'No models are configured.',
   'No new tool servers were found.': 'No new tool servers were found.',
   'No response received.': 'No response received.',
@@ -796,6 +804,7 @@ export default {
   'Nothing to show.': 'Nothing to show.',
   'Nothing was sent, because this command did not succeed: {{command}}':
     'Nothing was sent, because this command did not succeed: {{command}}',
+  'Nothing was understood.': 'Nothing was understood.',
   'Now a command of yours is shown. Saving takes its place.':
     'Now a command of yours is shown. Saving takes its place.',
   'Now working in {{folder}}': 'Now working in {{folder}}',
@@ -863,6 +872,7 @@ export default {
   'Post a review without being asked.': 'Post a review without being asked.',
   'Preferred editor': 'Preferred editor',
   'Press Ctrl+Y to retry': 'Press Ctrl+Y to retry',
+  'Press the key to begin, and again to end': 'Press the key to begin, and again to end',
   'Press {{key}} again to leave.': 'Press {{key}} again to leave.',
   'Press ↑↓ to navigate · Enter to select · Type to search · Esc to cancel':
     'Press ↑↓ to navigate · Enter to select · Type to search · Esc to cancel',
@@ -1117,6 +1127,7 @@ export default {
   Sound: 'Sound',
   Sources: 'Sources',
   Space: 'Space',
+  'Speak while the key is held': 'Speak while the key is held',
   'Stale skills:': 'Stale skills:',
   'Stale: {{count}}': 'Stale: {{count}}',
   'Stands before the name of each page.': 'Stands before the name of each page.',
@@ -1233,6 +1244,7 @@ export default {
     'The conversation has no room for more messages now. Those that wait stay here.',
   'The daemon does not answer.': 'The daemon does not answer.',
   'The daemon does not take this token.': 'The daemon does not take this token.',
+  'The dictated text may be incomplete.': 'The dictated text may be incomplete.',
   'The editor that opens files and long prompts.': 'The editor that opens files and long prompts.',
   'The endpoint does not tell which models it has.':
     'The endpoint does not tell which models it has.',
@@ -1264,7 +1276,8 @@ export default {
   'The language in which the model answers, such as German; "auto" follows your prompts.':
     'The language in which the model answers, such as German; "auto" follows your prompts.',
   'The language of the interface.': 'The language of the interface.',
-  'The language that is spoken.': 'The language that is spoken.',
+  'The language that is spoken, such as German or de; "auto" leaves it to the model.':
+    'The language that is spoken, such as German or de; "auto" leaves it to the model.',
   'The least severe finding that is reported.': 'The least severe finding that is reported.',
   "The line below the banner's title.": "The line below the banner's title.",
   'The memory is almost used up, and clearing up does not help. The conversation is saved: leave, and go on with "tarn --resume".':
@@ -1295,6 +1308,8 @@ export default {
   'The plan': 'The plan',
   'The project does not name this server any more.':
     'The project does not name this server any more.',
+  'The recording has reached its longest length and was ended.':
+    'The recording has reached its longest length and was ended.',
   'The report is open in your browser: {{path}}': 'The report is open in your browser: {{path}}',
   'The report is ready. Open it in a browser: {{path}}':
     'The report is ready. Open it in a browser: {{path}}',
@@ -1326,6 +1341,8 @@ export default {
     'The tool server {{name}} needs you to sign in: {{url}}',
   'The user that telemetry names.': 'The user that telemetry names.',
   'The video could not be read: {{path}}': 'The video could not be read: {{path}}',
+  "The voice model '{{model}}' can't turn speech into text.":
+    "The voice model '{{model}}' can't turn speech into text.",
   'The voice of the model.': 'The voice of the model.',
   'The working folder does not exist any more.': 'The working folder does not exist any more.',
   'The worktrees are removed.': 'The worktrees are removed.',
@@ -1523,6 +1540,16 @@ export default {
     'Voice dictation is not supported on {{platform}}.',
   'Voice dictation needs microphone access, which is unavailable in this WSL session. Use WSLg/PulseAudio, or run Tarn Code on a host with a microphone.':
     'Voice dictation needs microphone access, which is unavailable in this WSL session. Use WSLg/PulseAudio, or run Tarn Code on a host with a microphone.',
+  'Voice dictation needs microphone access. macOS will ask the first time you record — approve it, then start again. Your first recording may be empty while the dialog is open.':
+    'Voice dictation needs microphone access. macOS will ask the first time you record — approve it, then start again. Your first recording may be empty while the dialog is open.',
+  'Voice input': 'Voice input',
+  'Voice input is off. To switch it on: /voice on':
+    'Voice input is off. To switch it on: /voice on',
+  'Voice input is on. Ctrl+S begins and ends a dictation.':
+    'Voice input is on. Ctrl+S begins and ends a dictation.',
+  'Voice input is on. Hold Ctrl+S while you speak.':
+    'Voice input is on. Hold Ctrl+S while you speak.',
+  'Voice mode': 'Voice mode',
   "Voice model '{{modelName}}' is not configured.":
     "Voice model '{{modelName}}' is not configured.",
   Vururi: 'Vururi',
@@ -1576,6 +1603,8 @@ export default {
   'With {{count}} processes in all: {{rss}}': 'With {{count}} processes in all: {{rss}}',
   Without: 'Without',
   'Without a key, in your browser': 'Without a key, in your browser',
+  'Words that the voice model should know, one a line. Without it, .tarn/keyterms.txt of the project.':
+    'Words that the voice model should know, one a line. Without it, .tarn/keyterms.txt of the project.',
   'Work ahead': 'Work ahead',
   'Work in another folder': 'Work in another folder',
   'Work in the background is still running:': 'Work in the background is still running:',
@@ -1669,6 +1698,7 @@ export default {
   '[name | --auto]': '[name | --auto]',
   '[name]': '[name]',
   '[number] [language | code | latex] [number]': '[number] [language | code | latex] [number]',
+  '[on | off | tap | hold]': '[on | off | tap | hold]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
   '[samples]': '[samples]',
   '[title]': '[title]',
@@ -1726,6 +1756,7 @@ export default {
   'last 7 days': 'last 7 days',
   'lets it go on': 'lets it go on',
   links: 'links',
+  'listening…': 'listening…',
   loaded: 'loaded',
   'long or unreadable texts': 'long or unreadable texts',
   m: 'm',
@@ -1778,6 +1809,7 @@ export default {
   'plan mode': 'plan mode',
   'private parts of links': 'private parts of links',
   'reads again': 'reads again',
+  'refining…': 'refining…',
   refused: 'refused',
   'registry did not respond within {{seconds}}s': 'registry did not respond within {{seconds}}s',
   'registry error': 'registry error',
@@ -1819,6 +1851,7 @@ export default {
   tokens: 'tokens',
   'too many extension content changes are still pending':
     'too many extension content changes are still pending',
+  'transcribing…': 'transcribing…',
   'turns the page': 'turns the page',
   'type to search': 'type to search',
   unavailable: 'unavailable',
