@@ -169,10 +169,6 @@ test('files go through the daemon and keep their form; what was made reaches its
         asked.push(route);
         return given;
       },
-      readText: async given => {
-        const { content, _meta } = await files.readTextFile({ path: given });
-        return { content, meta: _meta };
-      },
       writeTextOverwrite: async (given, content, { meta } = {}) =>
         files.writeTextFile({ path: given, content, ...(meta && { _meta: meta }) }),
     }),
@@ -194,7 +190,7 @@ test('files go through the daemon and keep their form; what was made reaches its
   );
   await bridge.sendPrompt(sessionId, say('Translate the second line'));
   expect(readFileSync(path)).toEqual(bytes('zwei'));
-  expect(new Set(asked)).toEqual(new Set(['ACP fs/read_text_file', 'ACP fs/write_text_file']));
+  expect(new Set(asked)).toEqual(new Set(['ACP fs/write_text_file']));
   await expect.poll(() => client.find('artifact_changed')).toHaveLength(1);
   expect(await bridge.getSessionArtifacts(sessionId)).toMatchObject({
     artifacts: [{ source: 'tool', toolName: 'write_file', workspacePath: 'report.html' }],

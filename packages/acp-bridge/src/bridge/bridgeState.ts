@@ -7,7 +7,11 @@ import { InvalidClientIdError, SessionNotFoundError } from '../errors/serveError
 import { MultiClientPermissionMediator } from '../permissions/permissionMediator.ts';
 import type { PermissionPolicy } from '../permissions/permissionPolicies.ts';
 import type { AgentChild, AgentChildOptions, AgentRequestOptions } from '../process/agentChild.ts';
-import { type BridgeTelemetry, NOOP_BRIDGE_TELEMETRY } from '../protocol/acpMeta.ts';
+import {
+  type BridgeTelemetry,
+  type ConversationDirectoryExpectation,
+  NOOP_BRIDGE_TELEMETRY,
+} from '../protocol/acpMeta.ts';
 import { DEFAULT_INIT_TIMEOUT_MS, SESSION_CONTROL_TIMEOUT_MS } from '../timeouts/agentTimeouts.ts';
 import { MCP_RESTART_TIMEOUT_MS } from '../timeouts/mcpTimeouts.ts';
 import { DEFAULT_SESSION_RESTORE_TIMEOUT_MS } from '../timeouts/restoreTimeout.ts';
@@ -46,6 +50,16 @@ export type AgentHandlers = Pick<AgentChildOptions, 'handlers' | 'onNotification
 export interface BridgeServices extends AgentServices {
   /** Fails when the stored session can't be opened. Gives its id as it is spelled on the disk. */
   findRestorable?: (sessionId: string) => Promise<string>;
+  /**
+   * There where each session has a folder of its own below that of the workspace. Makes the folder ready
+   * whenever the session begins or comes back.
+   */
+  prepareConversationFolder?: (
+    sessionId: string,
+    start: 'new' | 'restored',
+    /** The session that has started a new one. */
+    parentSessionId?: string,
+  ) => Promise<ConversationDirectoryExpectation>;
   promptLedger?: PromptLedger;
   /** Keeps the files that clients send into a session. */
   attachments?: (sessionId: string) => SessionAttachmentStore;

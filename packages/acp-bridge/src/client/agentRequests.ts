@@ -45,10 +45,6 @@ export const AGENT_REQUESTS: Readonly<Record<string, AgentRequestRow>> = {
     },
   },
 
-  'fs/read_text_file': {
-    isOffered: hasFileSystem,
-    answer: ({ options }, _entry, params) => options.services?.fileSystem?.readText(params),
-  },
   'fs/write_text_file': {
     isOffered: hasFileSystem,
     answer: ({ options }, _entry, params) => options.services?.fileSystem?.writeText(params),

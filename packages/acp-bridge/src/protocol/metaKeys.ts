@@ -14,6 +14,11 @@ export const DAEMON_META_KEYS = {
   parentCapability: 'tarn.daemon.parentCapability',
   promptDisplayText: 'tarn.daemon.promptDisplayText',
   restoreAskUserQuestion: 'tarn.daemon.restoreAskUserQuestion',
+  /**
+   * On the text of a file: a tool of the agent writes it, under its user's permissions, over bytes of
+   * this hash. Empty when there was no file.
+   */
+  toolWrite: 'tarn.daemon.toolWrite',
   traceparent: 'tarn.daemon.traceparent',
   tracestate: 'tarn.daemon.tracestate',
 } as const;
@@ -43,8 +48,6 @@ export const SESSION_META_KEYS = {
   /** The id that the client wants for a new session. */
   sessionId: 'tarn.session.id',
   source: 'tarn.session.source',
-  /** On the text of a file: a tool of the agent writes it, under its user's permissions. */
-  toolWrite: 'tarn.session.toolWrite',
   /** In a request: the session shall have a worktree of its own. In an answer: where that is. */
   worktree: 'tarn.session.worktree',
 } as const;

@@ -3,6 +3,7 @@ import type { SessionAttachmentStore } from '../../attachments/sessionAttachment
 import type { ArtifactBatch, ArtifactStore } from '../../client/sessionArtifacts.ts';
 import { EventBus, type SessionEvent } from '../../events/eventBus.ts';
 import { TurnBoundaryCompactionEngine } from '../../events/turnCompaction.ts';
+import type { ConversationDirectoryExpectation } from '../../protocol/acpMeta.ts';
 import type { BridgeState, ChannelInfo } from '../bridgeState.ts';
 import type { MidTurnMessage, PendingPrompt } from '../turns/pendingPrompt.ts';
 import type { EndedTurn } from '../turns/turnStatus.ts';
@@ -40,6 +41,9 @@ export interface SessionEntry extends SessionSource, AutoClose {
 
   /** What the agent has said of the session when it opened it. */
   agentState: Record<string, unknown>;
+
+  /** The folder of its own that it is bound to. */
+  conversationFolder?: ConversationDirectoryExpectation;
 
   // Clients
   /** How often each one has registered. */

@@ -1,5 +1,6 @@
 import { readSecret } from '@tarn-code/core/secrets/brandSecret';
 import express, { type Express } from 'express';
+import { mountWebShellPages } from '../browser/pages/webShellPages.ts';
 import { bearerAuth, singleTokenCredentials } from '../gates/bearerAuth.ts';
 import { toMiddleware } from '../gates/gate.ts';
 import { hostAllowlist } from '../gates/hostGate.ts';
@@ -35,6 +36,7 @@ export function createServeApp(daemon: ServeDaemon): Express {
 
   const allowlist = new MutableOriginAllowlist(parseAllowOriginPatterns(options.allowOrigin));
   app.use(createOriginGate(allowlist));
+  mountWebShellPages(app);
   app.use(toMiddleware(bearerAuth(singleTokenCredentials(token))));
 
   app.use(createJsonBodyParser(), translateBodyErrors);

@@ -1,3 +1,9 @@
+import { registerWorkspaceFileReads } from '../routes/files/workspaceFileRead.ts';
+import { registerWorkspaceFileUpload } from '../routes/files/workspaceFileUpload.ts';
+import { registerWorkspaceFileWrites } from '../routes/files/workspaceFileWrite.ts';
+import { registerWorkspaceGit } from '../routes/files/workspaceGit.ts';
+import { registerWorkspaceGitHub } from '../routes/files/workspaceGitHub.ts';
+import { registerWorkspaceGitHubSetup } from '../routes/files/workspaceGitHubSetup.ts';
 import { registerSessionArtifacts } from '../routes/session/sessionArtifacts.ts';
 import { registerSessionAttachments } from '../routes/session/sessionAttachments.ts';
 import { registerSessionBatch } from '../routes/session/sessionBatch.ts';
@@ -12,7 +18,10 @@ import { registerSessionSide } from '../routes/session/sessionSide.ts';
 import { registerSessionTasks } from '../routes/session/sessionTasks.ts';
 import { registerSessionTranscript } from '../routes/session/sessionTranscript.ts';
 import { registerSessionTurns } from '../routes/session/sessionTurns.ts';
+import { registerStandaloneSessions } from '../routes/session/standaloneSessions.ts';
 import { registerSubagentSessions } from '../routes/session/subagentSessions.ts';
+import { registerWorkspaceExtensions } from '../routes/workspace/workspaceExtensions.ts';
+import { registerWorkspaceMemory } from '../routes/workspace/workspaceMemory.ts';
 import { registerWorkspaceRuntimeStatus } from '../routes/workspace/workspaceRuntimeStatus.ts';
 import type { ServeRoutes } from './serveRoutes.ts';
 
@@ -30,10 +39,19 @@ export const ROUTE_GROUPS: ReadonlyArray<(routes: ServeRoutes) => void> = [
   registerSessionAttachments,
   registerSessionArtifacts,
   registerWorkspaceRuntimeStatus,
+  registerWorkspaceMemory,
+  registerWorkspaceExtensions,
   registerSessionTranscript,
   // The last ones: a path with the name of a workspace in it fits others, too.
   registerSessionCatalog,
   registerSessionBatch,
   registerSessionGroups,
   registerSessionExport,
+  registerStandaloneSessions,
+  registerWorkspaceFileReads,
+  registerWorkspaceFileWrites,
+  registerWorkspaceFileUpload,
+  registerWorkspaceGit,
+  registerWorkspaceGitHub,
+  registerWorkspaceGitHubSetup,
 ];

@@ -25,7 +25,18 @@ const SERVE_FEATURES: readonly FeatureRow[] = [
   { name: 'session_organization' },
   { name: 'session_search' },
   { name: 'session_source_metadata' },
+  { name: 'standalone_sessions' },
+  { name: 'standalone_session_options' },
   { name: 'workspace_runtime' },
+  { name: 'workspace_files' },
+  { name: 'workspace_file_upload' },
+  { name: 'workspace_git' },
+  { name: 'workspace_github' },
+  { name: 'workspace_extensions' },
+  { name: 'workspace_memory' },
+  { name: 'workspace_memory_remember_project_scope' },
+  { name: 'workspace_memory_remember_user_scope' },
+  { name: 'workspace_memory_forget_scope' },
   { name: 'session_shell', isThere: ({ sessionShell }) => sessionShell },
 ];
 

@@ -5,13 +5,19 @@ import {
   type AcpSessionBridge,
   createAcpSessionBridge,
 } from '@tarn-code/acp-bridge/bridge/acpSessionBridge';
+import type { BridgeServices } from '@tarn-code/acp-bridge/bridge/bridgeState';
 import { startAgentChild } from '@tarn-code/acp-bridge/process/agentChild';
 import { resolveSessionRestoreTimeoutMs } from '@tarn-code/acp-bridge/timeouts/restoreTimeout';
 import { Storage } from '@tarn-code/core/config/storage/storage';
+import {
+  PRIVATE_CONVERSATIONS_RUNTIME_ENABLE,
+  PRIVATE_CONVERSATIONS_RUNTIME_ENV,
+} from '@tarn-code/core/runtime/envKeys';
 import { getAttachmentFolder } from '@tarn-code/core/sessions/store/sessionPaths';
 import { SessionService } from '@tarn-code/core/sessions/store/sessionService';
 import { evaluateDaemonWorkspaceTrust } from '../../config/trust/daemonTrust.ts';
 import type { TrustPolicySnapshot } from '../../config/trust/trustPolicySnapshot.ts';
+import { createRuntimeFiles } from '../files/runtimeFiles.ts';
 import type { DaemonLog } from '../log/daemonLog.ts';
 import type { DaemonOptions } from '../runner/serveOptions.ts';
 import { createPromptLedgerSink } from '../sessions/promptTerminalLedger.ts';
@@ -23,10 +29,15 @@ import { createToolGuard } from '../toolGuards/createToolGuard.ts';
 import { createWorkspaceGenerationGuard } from './generationGuard.ts';
 import type { WorkspaceProvenance, WorkspaceRuntime } from './workspaceRuntime.ts';
 
-export interface RuntimeRequest {
+export interface RuntimePlace {
   /** The canonical path. */
   workspaceCwd: string;
   provenance: WorkspaceProvenance;
+  /** There where each session has a folder of its own. */
+  prepareConversationFolder?: BridgeServices['prepareConversationFolder'];
+}
+
+export interface RuntimeRequest extends RuntimePlace {
   policy: TrustPolicySnapshot;
   options: DaemonOptions;
   log: DaemonLog;
@@ -41,8 +52,15 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
   const sessionRuntimeBaseDir = Storage.getRuntimeBaseDir();
   const store = new SessionService(workspaceCwd, { runtimeBaseDir: sessionRuntimeBaseDir });
   const logLine = (line: string) => log.warn(line);
+  const isForConversations = provenance === 'live-conversation';
+  // The daemon has made these folders itself, and no other user can write there.
+  const trusted =
+    isForConversations || evaluateDaemonWorkspaceTrust(policy, workspaceCwd).targetTrusted;
+  const generationGuard = createWorkspaceGenerationGuard();
+  const files = createRuntimeFiles({ root: workspaceCwd, trusted, generationGuard, log }, env);
   const subSessions = {
     workspaceCwd,
+    hasOwnFolders: isForConversations,
     getBridge: () => bridge,
     getPlaces: () => subSessionPlaces(options),
     log: logLine,
@@ -55,7 +73,13 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
         // A question that stood open when an agent was cut off is asked again.
         args: ['--restore-ask-user-question'],
         cwd: workspaceCwd,
-        env: { ...env, ...createAgentVariables(options) },
+        env: {
+          ...env,
+          ...createAgentVariables(options),
+          ...(isForConversations && {
+            [PRIVATE_CONVERSATIONS_RUNTIME_ENV]: PRIVATE_CONVERSATIONS_RUNTIME_ENABLE,
+          }),
+        },
         ...client,
       }),
     limits: {
@@ -72,6 +96,10 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
     permissionPolicy: options.permissionPolicy,
     telemetry: request.telemetry?.bridge,
     services: {
+      ...(request.prepareConversationFolder && {
+        prepareConversationFolder: request.prepareConversationFolder,
+      }),
+      ...(files.agentFiles && { fileSystem: files.agentFiles }),
       promptLedger: createPromptLedgerSink(store, logLine),
       async findRestorable(requested) {
         const sessionId = await findRestorableSession(store, requested);
@@ -95,9 +123,11 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
     removable: provenance === 'registered',
     registrationIds: [],
     provenance,
-    trusted: evaluateDaemonWorkspaceTrust(policy, workspaceCwd).targetTrusted,
+    trusted,
     bridge,
-    generationGuard: createWorkspaceGenerationGuard(),
+    generationGuard,
+    env,
+    files: files.clientFiles,
     sessionRuntimeBaseDir,
   };
 }

@@ -4,6 +4,7 @@ import path from 'node:path';
 import { joinAnswerText } from '../../engine/chat/answerParts.ts';
 import { repairOrphanedToolUseTurns } from '../../engine/chat/historyRepair.ts';
 import type { Content, Part } from '../../engine/content/contentTypes.ts';
+import type { UsageMetadata } from '../../engine/contentGenerator/contentGenerator.ts';
 import { getCachedGitBranch } from '../../git/repository.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import type { ChatRecord } from '../../sessions/records/chatRecord.ts';
@@ -36,7 +37,11 @@ export function attachJsonlTranscriptWriter(
 ): { cleanup: () => Promise<void> } {
   let parentUuid = lastUuid;
   let last: Promise<unknown> = Promise.resolve();
-  const add = (type: 'user' | 'assistant' | 'tool_result', parts: readonly Part[]) => {
+  const add = (
+    type: 'user' | 'assistant' | 'tool_result',
+    parts: readonly Part[],
+    tokens?: UsageMetadata,
+  ) => {
     const cwd = config.getWorkingDir();
     const record: ChatRecord = {
       uuid: randomUUID(),
@@ -48,6 +53,7 @@ export function attachJsonlTranscriptWriter(
       version: config.getCliVersion() || 'unknown',
       gitBranch: getCachedGitBranch(cwd) ?? null,
       message: { role: type === 'assistant' ? 'model' : 'user', parts: [...parts] },
+      ...(tokens && { usageMetadata: tokens }),
     };
     parentUuid = record.uuid;
     last = writeLine(jsonlPath, record).catch(error =>
@@ -57,8 +63,8 @@ export function attachJsonlTranscriptWriter(
   const stream = new AgentStream(jsonlPath);
   if (initialUserPrompt !== undefined) add('user', [{ text: initialUserPrompt }]);
   const removers = [
-    emitter.on('round_text', ({ parts }) => {
-      if (parts.length > 0) add('assistant', parts);
+    emitter.on('round_text', ({ parts, tokens }) => {
+      if (parts.length > 0 || tokens) add('assistant', parts, tokens);
     }),
     emitter.on('tool_call', ({ name, description }) =>
       stream.pushNote(`\n[${name}] ${description}\n`),
