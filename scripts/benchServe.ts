@@ -34,6 +34,7 @@ try {
   await compareEditors();
   await measureStuckClient();
   await compareFirstWords();
+  await compareFiles();
 } finally {
   home.remove();
 }
@@ -206,6 +207,34 @@ async function compareFirstWords(): Promise<void> {
   await agent.close();
   await daemon.close();
   await model.close();
+}
+
+/** A long log and the state of git must not make a page wait. */
+async function compareFiles(): Promise<void> {
+  const line = `${'a line of a log '.repeat(6)}\n`;
+  home.write('long.log', line.repeat(3_000_000));
+  const daemon = await startDaemon();
+  const get = async (path: string) => (await fetch(daemon.url + path)).text();
+  const rows: ReadonlyArray<readonly [name: string, path: string, goal: string]> = [
+    ['log, 200 lines', '/file?path=long.log&limit=200', '5 ms more than /health'],
+    ['git state', '/workspace/git', '3 ms more than /health'],
+  ];
+  const health = await measureOften(() => get('/health'));
+  for (const [name, path, goal] of rows) {
+    const own = (await measureOften(() => get(path))) - health;
+    console.log(`${name.padEnd(16)} ${own.toFixed(1).padStart(5)} ms more     (goal: ${goal})`);
+  }
+  await daemon.close();
+}
+
+async function measureOften(work: () => Promise<unknown>): Promise<number> {
+  const durations: number[] = [];
+  for (let round = 0; round < 50; round++) {
+    const startedAt = performance.now();
+    await work();
+    durations.push(performance.now() - startedAt);
+  }
+  return median(durations);
 }
 
 /** Within this process, so that its memory can be looked at. */

@@ -111,6 +111,7 @@ export const LOAD_UPDATES_METHOD = 'tarn/session/loadUpdates';
 
 /** Only a daemon answers these to its clients. */
 export const DAEMON_METHODS = {
+  sessionAddArtifact: 'tarn/daemon/session/add_artifact',
   sessionArchive: 'tarn/daemon/session/archive',
   sessionDelete: 'tarn/daemon/session/delete',
   sessionOrganize: 'tarn/daemon/session/organize',

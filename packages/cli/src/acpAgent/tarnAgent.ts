@@ -172,17 +172,18 @@ export class TarnAgent {
     let deadline: ReturnType<PrivateParent['createDeadline']>;
     try {
       deadline = this.parent.createDeadline(key, readMember(_meta, key));
+      const conversation = this.parent.isTrusted ? readManagedConversation(_meta) : undefined;
       const { session, warnings } = await createSession(
         {
           sessionId,
-          cwd,
+          cwd: conversation?.child.canonicalPath ?? cwd,
           mcpServers,
           origin,
           show,
           signal: AbortSignal.any([this.signal, ...(deadline ? [deadline.signal] : [])]),
           source: getSessionSource({ _meta }),
           worktree: origin === 'resumed' ? undefined : readWantedWorktree({ _meta }),
-          conversation: this.parent.isTrusted ? readManagedConversation(_meta) : undefined,
+          conversation,
         },
         this.args,
         this,

@@ -20,6 +20,7 @@ import {
   generateContentEvents,
   parseGenerationEvent,
 } from './routes/generationStream.ts';
+import { panelRoutes } from './routes/panelRoutes.ts';
 import { editPermissionRules } from './routes/permissionRuleEdits.ts';
 import { type CallOptions, route, withRoutes } from './routes/route.ts';
 import { sessionRoutes } from './routes/sessionRoutes.ts';
@@ -65,6 +66,7 @@ export const daemonRoutes = {
     }),
   ),
   disableLocalControl: route('DELETE /local-control'),
+  ...panelRoutes,
   /** What models have cost, over all projects. */
   usageDashboard: route(
     'GET /usage/dashboard',

@@ -1,3 +1,4 @@
+import { pickArtifactInput } from '@tarn-code/acp-bridge/artifacts/artifactNormalisation';
 import {
   SERVE_CONTROL_EXT_METHODS as CONTROL,
   DAEMON_METHODS,
@@ -9,11 +10,17 @@ import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { OperatorRequiredError } from '../gates/mutationGate.ts';
 import { RequestError } from '../http/requestParsing.ts';
+import { organizeSession } from '../sessions/sessionArrangement.ts';
+import {
+  archiveSessions,
+  deleteSessions,
+  unarchiveSessions,
+} from '../sessions/sessionBatchOperations.ts';
 import { parseOptionalText } from '../sessions/sessionRequestParsing.ts';
 import { UntrustedWorkspaceError } from '../workspaces/untrustedWorkspace.ts';
 import type { AcpCall, AcpMethod, SessionCall } from './acpCall.ts';
 import { parseChoice, parseSessionIds, requireSessionId, requireTaskId } from './acpParams.ts';
-import { changeStoredSessions, deleteSession, organizeSession } from './sessionCatalog.ts';
+import { deleteSession } from './sessionCatalog.ts';
 
 /** What the protocol itself doesn't know. The names are those that the agent has for the same. */
 export const EXT_METHODS: Readonly<Record<string, AcpMethod>> = {
@@ -67,20 +74,25 @@ export const EXT_METHODS: Readonly<Record<string, AcpMethod>> = {
   [CONTROL.sessionShellCommand]: ofSession(runShellCommand),
   [CONTROL.sessionTaskCancel]: ofSession(cancelTask),
   [CONTROL.sessionWorkflowTaskAction]: ofSession(changeWorkflowTask),
+  [DAEMON_METHODS.sessionAddArtifact]: ofSession(({ runtime, sessionId, params, context }) =>
+    runtime.bridge.addSessionArtifact(sessionId, pickArtifactInput(params), context),
+  ),
 
   [DAEMON_METHODS.sessionOrganize]: ofConnection(call =>
-    organizeSession(call, requireSessionId(call.params), call.params),
+    organizeSession(call.daemon, call.runtime, requireSessionId(call.params), call.params),
   ),
   [DAEMON_METHODS.sessionArchive]: ofConnection(call =>
-    changeStoredSessions(call, 'archive', parseSessionIds(call.params)),
+    archiveSessions(call.daemon, toBatch(call)),
   ),
   [DAEMON_METHODS.sessionUnarchive]: ofConnection(call =>
-    changeStoredSessions(call, 'unarchive', parseSessionIds(call.params)),
+    unarchiveSessions(call.daemon, toBatch(call)),
   ),
-  [DAEMON_METHODS.sessionDelete]: ofConnection(call =>
-    changeStoredSessions(call, 'delete', parseSessionIds(call.params)),
-  ),
+  [DAEMON_METHODS.sessionDelete]: ofConnection(call => deleteSessions(call.daemon, toBatch(call))),
 };
+
+function toBatch({ runtime, params }: AcpCall) {
+  return { sessionIds: parseSessionIds(params), runtime };
+}
 
 function ofSession(handle: (call: SessionCall) => unknown): AcpMethod {
   return { kind: 'session', handle };

@@ -19,7 +19,7 @@ export function sendBridgeError(
   context: BridgeErrorContext,
   log: DaemonLog,
 ): void {
-  if (error instanceof ServeError && error.status < 500) {
+  if (error instanceof ServeError && isExpected(error.status)) {
     recordExpectedBridgeError(error, context, log);
   } else reportBridgeError(error, context, log);
   if (response.headersSent) return;
@@ -46,6 +46,11 @@ export function reportBridgeError(
 ): void {
   telemetryReport?.('Daemon bridge error.', error, toAttributes(context));
   log.error(error instanceof Error ? error.message : String(error), { ...context, error });
+}
+
+/** Also what this machine lacks, such as a program that a route needs. */
+function isExpected(status: number): boolean {
+  return status < 500 || status === 501;
 }
 
 /** A regular outcome of the request: the caller has asked for what isn't there. */

@@ -23,7 +23,12 @@ export async function startServeRuntime(
     startDaemonTelemetry(registry),
   ]);
   daemon.telemetry = telemetry;
-  const request = { ...surroundings, policy, options, log, telemetry, provenance: 'boot' as const };
-  registry.add(createWorkspaceRuntime(request), policy.revision);
+  const request = { ...surroundings, policy, options, log, telemetry };
+  const { revision: policyRevision } = policy;
+  daemon.createRuntime = place => ({
+    runtime: createWorkspaceRuntime({ ...request, ...place }),
+    policyRevision,
+  });
+  registry.add(createWorkspaceRuntime({ ...request, provenance: 'boot' }), policyRevision);
   return createServeApp(daemon);
 }

@@ -10,6 +10,7 @@ import {
 } from '../../http/requestParsing.ts';
 import { assertNoLiveCall } from '../../live/liveSessionSource.ts';
 import { archiveCoordinator } from '../../sessions/archiveCoordinator.ts';
+import { assertSessionIdIsFree } from '../../sessions/sessionLocation.ts';
 import { findSessionOwner } from '../../sessions/sessionOwner.ts';
 import {
   parseHistoryPageSize,
@@ -18,6 +19,7 @@ import {
   parseOptionalText,
   parseRequestedSessionSource,
 } from '../../sessions/sessionRequestParsing.ts';
+import { storedSessions } from '../../sessions/storedSessions.ts';
 import { parseWorktreeRequest } from '../../sessions/worktreeRequest.ts';
 import { assertModeFitsTrust } from '../../workspaces/untrustedWorkspace.ts';
 import type { WorkspaceRegistry } from '../../workspaces/workspaceRegistry.ts';
@@ -42,6 +44,9 @@ export function registerSessionLifecycle({ app, daemon, guards }: ServeRoutes): 
           ? registry.resolveLiveSessionOwner(sessionId)
           : undefined;
       const runtime = owner ?? findRuntime(registry, cwd);
+      if (sessionId !== undefined && !runtime.bridge.hasSession(sessionId)) {
+        await assertSessionIdIsFree(storedSessions(runtime), sessionId);
+      }
       const approvalMode = parseOptionalApprovalMode(body);
       if (approvalMode) assertModeFitsTrust(runtime, approvalMode);
       const session = await runtime.bridge.spawnOrAttach({
