@@ -42,6 +42,15 @@ export const namedWorkspaceRoutes = {
       mode: 'rest',
     }),
   ),
+  /** The page of an app, which an event about a call has named. */
+  workspaceMcpResource: route(
+    'GET /workspaces/:workspace/mcp/:server/resource',
+    (serverName: string, uri: string) => ({ params: [serverName], query: { uri } }),
+  ),
+  /** What the user has done in an interface that a tool has drawn. Gives what changes in it. */
+  a2uiAction: route('POST /workspaces/:workspace/a2ui/action', (action: object) => ({
+    body: { arguments: action },
+  })),
   reloadRuntimeMcp: route(
     'POST /workspaces/:workspace/runtime/mcp/reload',
     (options: object = {}) => ({
@@ -87,6 +96,7 @@ export const namedWorkspaceRoutes = {
       mode: 'rest',
     }),
   ),
+  workspaceGitDiff: route('GET /workspaces/:workspace/git/diff'),
   workspaceGitDiffFile: route(
     'GET /workspaces/:workspace/git/diff/file',
     (path: string, oldPath?: string | null, cwd?: string | null) => ({

@@ -80,6 +80,7 @@ export default {
     'Um padrão em "mcp.excluded" ainda mantém {{name}} desativado.',
   'A project can not set "{{key}}". Use --global.':
     'Um projeto não pode definir "{{key}}". Use --global.',
+  'A quotation mark is missing.': 'Falta uma aspa.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'Um projeto confiável pode trazer configurações, hooks e servidores de ferramentas que executam programas na sua máquina. Sem confiança, nada disso é executado.',
   'A waiting prompt goes before unfinished todo items.':
@@ -94,10 +95,14 @@ export default {
   'Active handles': 'Handles ativos',
   'Active requests': 'Requisições ativas',
   'Active: {{count}}': 'Ativas: {{count}}',
+  Add: 'Adicionar',
   'Add a folder': 'Adicionar uma pasta',
   'Add a marketplace under "Sources".': 'Adicione um marketplace em "Fontes".',
   'Add a marketplace…': 'Adicionar um marketplace…',
+  'Add a project': 'Adicionar um projeto',
+  'Add a project…': 'Adicionar um projeto…',
   'Add a rule': 'Adicionar uma regra',
+  'Add a tool server': 'Adicionar um servidor de ferramentas',
   'Add files or folders as context': 'Adicionar arquivos ou pastas como contexto',
   'Added for this session.': 'Adicionada para esta sessão.',
   'Added marketplace "{{name}}".': 'Marketplace "{{name}}" adicionado.',
@@ -125,6 +130,7 @@ export default {
   'All tools': 'Todas as ferramentas',
   Allow: 'Permitir',
   'Allow dictation.': 'Permitir ditado.',
+  'Allow for this project': 'Permitir neste projeto',
   'Allow it, as long as it stays like this': 'Permitir enquanto ficar assim',
   'Allow spoken conversations.': 'Permitir conversas faladas.',
   Allowed: 'Permitido',
@@ -152,12 +158,14 @@ export default {
   Anthropic: 'Anthropic',
   'Anthropic-compatible': 'Compatível com Anthropic',
   'Any use of the {{tool}} tool': 'Qualquer uso da ferramenta {{tool}}',
+  'App of {{name}}': 'Aplicação de {{name}}',
   'Apply To': 'Aplicar a',
   'Apply this change to {{file}}?': 'Aplicar esta alteração a {{file}}?',
   'Approval mode': 'Modo de aprovação',
   'Approval mode set to "{{mode}}"': 'Modo de aprovação definido como "{{mode}}"',
   Approve: 'Aprovar',
   Archive: 'Arquivar',
+  Archived: 'Arquivadas',
   'Archived skills:': 'Habilidades arquivadas:',
   'Archived: {{count}}': 'Arquivadas: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?': 'Excluir mesmo o agente "{{name}}"?',
@@ -207,6 +215,7 @@ export default {
   'Available settings:': 'Configurações disponíveis:',
   'Available: {{models}}': 'Disponíveis: {{models}}',
   'Average TTFT': 'TTFT médio',
+  'Back to the others': 'Voltar às outras',
   'Back to the shell for a while (fg returns)': 'Voltar ao shell por um momento (fg retorna)',
   'Background work': 'Trabalho em segundo plano',
   'Base URL': 'URL base',
@@ -289,6 +298,7 @@ export default {
   Color: 'Cor',
   Command: 'Comando',
   'Command cancelled.': 'Comando cancelado.',
+  'Command or address': 'Comando ou endereço',
   Commands: 'Comandos',
   'Commands written anew: {{count}}': 'Comandos reescritos: {{count}}',
   'Compact when screenshots pile up.': 'Compactar quando capturas de tela se acumulam.',
@@ -312,8 +322,10 @@ export default {
     'Confirme-o nesta página (c copia o endereço):',
   Connect: 'Conectar',
   'Connect a Model': 'Conectar um modelo',
+  'Connect a provider': 'Ligar um fornecedor',
   'Connect a provider of models, or sign in with your account':
     'Conectar um provedor de modelos, ou entrar com sua conta',
+  'Connect again': 'Ligar de novo',
   'Connect to your editor': 'Ligar ao seu editor',
   'Connecting to MCP servers... ({{connected}}/{{total}})':
     'A ligar aos servidores MCP... ({{connected}}/{{total}})',
@@ -383,6 +395,7 @@ export default {
   'Describes images to models that see none.': 'Descreve imagens a modelos que não as veem.',
   Description: 'Descrição',
   Details: 'Detalhes',
+  Dictate: 'Ditar',
   'Dictate prompts. It also needs a voice model.':
     'Ditar prompts. Também precisa de um modelo de voz.',
   'Dictate prompts: switch it on or off, or choose how the key works':
@@ -480,6 +493,7 @@ export default {
     'Recolher o histórico antigo de uma sessão retomada.',
   Folder: 'Pasta',
   'Folder trust': 'Confiança em pastas',
+  'Folder, on the machine of the daemon': 'Pasta, na máquina do daemon',
   'For endpoints that take Claude requests': 'Para endpoints que aceitam pedidos do Claude',
   'For endpoints that take Vururi requests': 'Para endpoints que aceitam pedidos do Vururi',
   'For scripts, pass an auth-qualified selector such as {{selector}}.':
@@ -613,6 +627,8 @@ export default {
     '"{{value}}" não é um mês. Escreva como AAAA-MM.',
   'Is there room in {{folder}}, and may it be written to?':
     'Há espaço em {{folder}}, e é permitido gravar ali?',
+  'It can no longer be chosen. The key stays where it is.':
+    'Deixa de poder ser escolhido. A chave fica onde está.',
   'It counts after a restart.': 'Vale após reiniciar.',
   'It counts from the next start on.': 'Vale a partir da próxima inicialização.',
   'It is connected. Send your message again.': 'Conectado. Envie sua mensagem novamente.',
@@ -672,6 +688,7 @@ export default {
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Linhas {{first}} a {{last}} de {{count}} · Page Up e Page Down mostram o resto',
   'List the tools that the model has': 'Lista as ferramentas do modelo',
+  'Listening…': 'A ouvir…',
   'Load the extensions again, as they are now': 'Carregar de novo as extensões como estão agora',
   Loading: 'Carregando',
   'Loading suggestions...': 'Carregando sugestões...',
@@ -739,6 +756,7 @@ export default {
   'More about this message': 'Mais sobre esta mensagem',
   'More about {{name}}': 'Mais sobre {{name}}',
   Name: 'Nome',
+  'Name, if it has another than its folder': 'Nome, se for diferente do da pasta',
   'Nearly all servers and proxies speak it': 'Quase todos os servidores e proxies o falam',
   'Never mind': 'Deixa para lá',
   'Never start it': 'Nunca iniciar',
@@ -833,6 +851,7 @@ export default {
     'Só para esta sessão, pois não foi possível salvar: {{message}}',
   'Open GitHub bug report form': 'Abrir o formulário de erro no GitHub',
   'Open a bug report that is filled in already': 'Abre um relatório de erro já preenchido',
+  'Open as a page': 'Abrir como página',
   'Open command menu': 'Abrir o menu de comandos',
   'Open it again': 'Abrir novamente',
   'Open its file in your editor': 'Abrir o arquivo no seu editor',
@@ -884,6 +903,7 @@ export default {
   'Please enter a value.': 'Digite um valor.',
   'Please open the following URL in your browser to view the documentation:\n{{url}}':
     'Abra este endereço no navegador para ver a documentação:\n{{url}}',
+  'Please wait…': 'Aguarde…',
   'Post a review without being asked.': 'Publicar uma revisão sem ser pedido.',
   'Preferred editor': 'Editor preferido',
   'Press Ctrl+Y to retry': 'Pressione Ctrl+Y para tentar de novo',
@@ -907,6 +927,7 @@ export default {
   'Project settings are not available in this session.':
     'As configurações do projeto não estão disponíveis nesta sessão.',
   'Project summary generated and saved successfully!': 'O resumo do projeto foi gerado e salvo!',
+  Projects: 'Projetos',
   'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.':
     'Propor o próximo prompt provável na entrada vazia; Tab aceita-o. Isto envia pedidos que não escreveu, e eles custam dinheiro.',
   Protocol: 'Protocolo',
@@ -949,12 +970,14 @@ export default {
   'Reloaded extensions: {{summary}}': 'Extensões recarregadas: {{summary}}',
   'Remember facts from conversations.': 'Lembrar fatos das conversas.',
   'Remembered: {{names}}': 'Memorizado: {{names}}',
+  Remove: 'Remover',
   'Remove a folder': 'Remover uma pasta',
   'Remove it': 'Remover',
   'Remove it and leave': 'Remover e sair',
   'Remove the marketplace "{{name}}"? Installed extensions stay.':
     'Remover o marketplace "{{name}}"? As extensões instaladas permanecem.',
   'Remove {{name}}': 'Remover {{name}}',
+  'Remove {{name}}?': 'Remover {{name}}?',
   'Removed marketplace "{{name}}".': 'Marketplace "{{name}}" removido.',
   Rename: 'Renomear',
   'Req.': 'Req.',
@@ -1004,6 +1027,7 @@ export default {
   'Save it for all projects': 'Salvar para todos os projetos',
   'Save it for this project': 'Salvar para este projeto',
   'Save this conversation under a name': 'Guardar esta conversa com um nome',
+  'Save {{name}}': 'Guardar {{name}}',
   'Saved as "{{name}}".': 'Guardado como "{{name}}".',
   'Saved conversations:': 'Conversas guardadas:',
   'Saved in Project settings': 'Salvo nas configurações do projeto',
@@ -1172,6 +1196,7 @@ export default {
   Stop: 'Parar',
   'Stop "{{name}}"?': 'Parar "{{name}}"?',
   'Stop it': 'Parar',
+  'Stop listening': 'Parar de ouvir',
   Stopped: 'Parado',
   'Stopping…': 'Parando…',
   Submit: 'Enviar',
@@ -1184,6 +1209,8 @@ export default {
     'O arquivo já existe e não é um resumo gerado: {{path}}',
   'Switch a skill off': 'Desligar uma habilidade',
   'Switch a skill on': 'Ligar uma habilidade',
+  'Switch off': 'Desligar',
+  'Switch on': 'Ligar',
   'Switch the keys of vim on or off': 'Ligar ou desligar as teclas do vim',
   'Switch to Default Mode and allow once (recommended)':
     'Mudar para o modo predefinido e permitir uma vez (recomendado)',
@@ -1242,6 +1269,8 @@ export default {
     'O agente escreveu uma habilidade para trabalhos como este. Veja /skills.',
   'The agent has written the skill {{name}}. Keep it?':
     'O agente escreveu a habilidade {{name}}. Manter?',
+  'The agent loses its tools, in all conversations.':
+    'O agente perde as ferramentas dele, em todas as conversas.',
   'The agent {{name}} is saved.': 'O agente {{name}} foi salvo.',
   'The answer broke off and begins anew.': 'A resposta foi interrompida e recomeça do início.',
   'The answer has no such part, so nothing was copied.':
@@ -1249,6 +1278,7 @@ export default {
   'The arena has ended. Nothing was taken over.': 'A arena terminou. Nada foi adotado.',
   'The arena has finished. /arena select takes a result over.':
     'A arena terminou. /arena select adota um resultado.',
+  'The browser may not use the microphone.': 'O navegador não pode usar o microfone.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'As configurações alteradas "{{keys}}" ainda não são usadas: {{message}}',
   'The choice could not be saved: {{message}}': 'A escolha não pôde ser salva: {{message}}',
@@ -1256,6 +1286,7 @@ export default {
     'O código do autor será executado com os seus direitos.',
   'The coding subscription': 'A assinatura para programar',
   'The colour theme.': 'O tema de cores.',
+  'The connection was lost while you were speaking.': 'A ligação perdeu-se enquanto falava.',
   'The conversation could not be saved.': 'Não foi possível guardar a conversa.',
   'The conversation could not be summarised.': 'Não foi possível resumir a conversa.',
   'The conversation goes on in the new version.': 'A conversa continua na nova versão.',
@@ -1263,7 +1294,11 @@ export default {
     'A conversa não tem lugar para mais mensagens agora. As que esperam ficam aqui.',
   'The daemon does not answer.': 'O daemon não responde.',
   'The daemon does not take this token.': 'O daemon não aceita este token.',
+  'The daemon leaves it. Its files and its conversations stay where they are.':
+    'O daemon deixa-o. Os ficheiros e as conversas ficam onde estão.',
   'The dictated text may be incomplete.': 'O texto ditado pode estar incompleto.',
+  'The dictation has broken off. Its text may be incomplete.':
+    'O ditado foi interrompido. O texto pode estar incompleto.',
   'The editor that opens files and long prompts.': 'O editor que abre arquivos e pedidos longos.',
   'The endpoint does not tell which models it has.': 'O endpoint não diz quais modelos tem.',
   'The endpoint refuses this key. {{key}} goes back to it.':
@@ -1356,6 +1391,7 @@ export default {
     'O resumo só pode ser gravado dentro do projeto.',
   'The task for {{models}}': 'A tarefa para {{models}}',
   'The title in the banner.': 'O título no cabeçalho.',
+  'The tool server gives no page.': 'O servidor de ferramentas não dá nenhuma página.',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'O servidor de ferramentas {{name}} pede que você entre: {{url}}',
   'The user that telemetry names.': 'O usuário que a telemetria indica.',
@@ -1376,11 +1412,13 @@ export default {
   'There are no rules.': 'Não há regras.',
   'There are no sessions to report on yet.': 'Ainda não há sessões para um relatório.',
   'There are no workflows yet.': 'Ainda não há fluxos de trabalho.',
+  'There are none yet.': 'Ainda não há nenhum.',
   'There is a new version.': 'Há uma nova versão.',
   'There is no conversation to save yet.': 'Ainda não há conversa para guardar.',
   'There is no conversation to summarise yet.': 'Ainda não há conversa para resumir.',
   'There is no earlier prompt to go back to.': 'Não há pedido anterior para o qual voltar.',
   'There is no folder {{folder}}': 'Não existe a pasta {{folder}}',
+  'There is no microphone.': 'Não há microfone.',
   'There is no setting "{{key}}" to show here. /config list shows them all.':
     'Não há configuração "{{key}}" aqui. /config list mostra todas.',
   'There is no setting "{{key}}" to show here. Did you mean "{{closest}}"?':
@@ -1420,6 +1458,7 @@ export default {
     'Esta pasta não é confiável, por isso há uma pergunta antes de cada alteração. Isso se muda com /trust.',
   'This has not worked.': 'Isso não funcionou.',
   'This is a copy of the session: {{title}}': 'Esta é uma cópia da sessão: {{title}}',
+  'This is the work of a subagent.': 'Este é o trabalho de um subagente.',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     'É longo demais para a área de transferência do terminal, por isso nada foi copiado.',
   'This leads to {{url}}. Click again to open it.':
@@ -1429,6 +1468,7 @@ export default {
   'This message and all that came after it are taken out of the conversation.':
     'Esta mensagem e tudo o que veio depois são retirados da conversa.',
   'This model is not there any more.': 'Este modelo não existe mais.',
+  'This one does not stand in your settings.': 'Este não está nas suas definições.',
   'This project brings the tool server {{name}}. May it start?':
     'Este projeto traz o servidor de ferramentas {{name}}. Ele pode iniciar?',
   'This rule can never match: its parentheses do not fit together.':
@@ -1455,6 +1495,7 @@ export default {
   'Time left: {{time}}': 'Tempo restante: {{time}}',
   'Title generation was cancelled.': 'A geração do título foi cancelada.',
   'To continue this session, run': 'Para continuar esta sessão, execute',
+  'To its conversation': 'Para a conversa dele',
   'To submit your bug report, please open the following URL in your browser:':
     'Para enviar o relatório de erro, abra este endereço no navegador:',
   'To the end': 'Para o fim',
@@ -1779,6 +1820,7 @@ export default {
   'hidden by the one under "{{level}}"': 'ocultada pela que está em "{{level}}"',
   image: 'imagem',
   'in progress': 'em andamento',
+  'in use': 'em uso',
   'it is stopped; what the hook has printed says why':
     'é interrompido; o que o hook escreveu diz por quê',
   'just now': 'agora mesmo',
@@ -1804,6 +1846,7 @@ export default {
   no: 'não',
   'no longer running': 'não está mais em execução',
   'no longer there': 'não existe mais',
+  'no tools': 'sem ferramentas',
   none: 'nenhum',
   'none yet, in {{folder}}': 'nenhum ainda, em {{folder}}',
   'not answered': 'sem resposta',
@@ -1941,6 +1984,7 @@ export default {
   '{{count}} skill': '{{count}} habilidade',
   '{{count}} skills': '{{count}} habilidades',
   '{{count}} tokens': '{{count}} tokens',
+  '{{count}} tools': '{{count}} ferramentas',
   '{{count}} tools registered': '{{count}} ferramentas registradas',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     'A variável de ambiente {{envKeyHint}} não foi encontrada (ou defina settings.security.auth.apiKey). Defina-a no arquivo .env ou nas variáveis de ambiente.',
