@@ -149,9 +149,9 @@ function readBytes(path: string): Buffer {
 
 let room = Buffer.alloc(0);
 
-/** An update has taken away what this process still needs. The code is that of Node.js for such a file. */
+/** An update has taken away what this process still needs. By the code, a daemon knows it. */
 class ReplacedProgramError extends Error {
-  readonly code = 'ERR_MODULE_NOT_FOUND';
+  readonly code = 'ERR_PROGRAM_REPLACED';
 
   constructor() {
     super(

@@ -48,6 +48,10 @@ export const daemonRoutes = {
   ...channelRoutes,
   ...voiceRoutes,
   ...deviceFlowRoutes,
+  /** How the daemon is. `detail: "full"` also tells of tool servers, skills and models. */
+  daemonStatus: route('GET /daemon/status', ({ detail }: { detail?: 'full' } = {}) => ({
+    query: { detail },
+  })),
   /** What models have cost, over all projects. */
   usageDashboard: route(
     'GET /usage/dashboard',

@@ -9,6 +9,7 @@ import { MutableOriginAllowlist, parseAllowOriginPatterns } from '../gates/origi
 import { createOriginGate } from '../gates/originGate.ts';
 import { createFinalErrorHandler } from '../http/errorHandling.ts';
 import { createJsonBodyParser, translateBodyErrors } from '../http/jsonBodyParser.ts';
+import { installRateLimiter, noteRefusals } from '../http/rateLimiting.ts';
 import { createCapabilities } from '../runner/capabilities.ts';
 import { createSessionGuards } from '../sessions/sessionGuards.ts';
 import { ROUTE_GROUPS } from './routeGroups.ts';
@@ -29,6 +30,7 @@ export function createServeApp(daemon: ServeDaemon): Express {
   const app = express();
   app.disable('x-powered-by').disable('etag').set('query parser', 'simple');
 
+  noteRefusals(app, daemon);
   if (daemon.telemetry) app.use(daemon.telemetry.followRequest);
   app.use(toMiddleware(hostAllowlist(options.hostname, getPort)));
   app.get('/health', (_request, response) => void response.json({ status: 'ok' }));
@@ -36,6 +38,7 @@ export function createServeApp(daemon: ServeDaemon): Express {
   const allowlist = new MutableOriginAllowlist(parseAllowOriginPatterns(options.allowOrigin));
   app.use(createOriginGate(allowlist));
   app.use(toMiddleware(bearerAuth(singleTokenCredentials(token))));
+  installRateLimiter(app, daemon);
 
   app.use(createJsonBodyParser(), translateBodyErrors);
   app.get('/capabilities', (_request, response) => void response.json(createCapabilities(daemon)));

@@ -1,6 +1,7 @@
 import { ServeError } from '@tarn-code/acp-bridge/errors/serveErrors';
 import type { Response } from 'express';
 import type { DaemonLog } from '../log/daemonLog.ts';
+import { recognizeProgramUpdate } from './programUpdate.ts';
 
 export interface BridgeErrorContext {
   /** Method and pattern of the path: "POST /session/:id/prompt". */
@@ -14,11 +15,12 @@ export interface BridgeErrorContext {
  */
 export function sendBridgeError(
   response: Response,
-  error: unknown,
+  thrown: unknown,
   context: BridgeErrorContext,
   log: DaemonLog,
 ): void {
-  if (error instanceof ServeError && error.status < 500) {
+  const error = recognizeProgramUpdate(thrown);
+  if (error instanceof ServeError && (error.status < 500 || isPassing(error))) {
     recordExpectedBridgeError(error, context, log);
   } else reportBridgeError(error, context, log);
   if (response.headersSent) return;
@@ -29,6 +31,11 @@ export function sendBridgeError(
   const { status, code, message, retryAfterSeconds, fields } = error;
   if (retryAfterSeconds !== undefined) response.set('Retry-After', String(retryAfterSeconds));
   response.status(status).json({ ...fields, error: message, code });
+}
+
+/** The caller only has to come again. */
+function isPassing({ status, retryAfterSeconds }: ServeError): boolean {
+  return status === 503 && retryAfterSeconds !== undefined;
 }
 
 export function reportBridgeError(

@@ -11,7 +11,7 @@ import { sendBridgeError } from '../http/bridgeErrorReply.ts';
 import { type ParsedBody, parseClientIdHeader, safeBody } from '../http/requestParsing.ts';
 import { readParams } from '../routes/onWorkspace.ts';
 import { UntrustedWorkspaceError } from '../workspaces/untrustedWorkspace.ts';
-import { requireRuntime } from '../workspaces/workspaceResolvers.ts';
+import { requireRunningRuntime } from '../workspaces/workspaceResolvers.ts';
 import type { WorkspaceRuntime } from '../workspaces/workspaceRuntime.ts';
 import { requireSessionRuntime } from './sessionOwner.ts';
 
@@ -74,7 +74,7 @@ export function createSessionGuards(
     };
   const requireServing = (_request: Request, { workspaceId }: WorkspaceRuntime) => {
     const entry = registry.getManagedEntryByWorkspaceId(workspaceId);
-    if (entry) requireRuntime(entry);
+    if (entry) requireRunningRuntime(entry);
   };
   return {
     withOwnerReadSession: guard(() => {}),

@@ -1,22 +1,22 @@
-import { createHash } from 'node:crypto';
 import {
   type AcpSessionBridge,
   createAcpSessionBridge,
 } from '@tarn-code/acp-bridge/bridge/acpSessionBridge';
-import { startAgentChild } from '@tarn-code/acp-bridge/process/agentChild';
+import { type AgentChild, startAgentChild } from '@tarn-code/acp-bridge/process/agentChild';
 import { resolveSessionRestoreTimeoutMs } from '@tarn-code/acp-bridge/timeouts/restoreTimeout';
-import { Storage } from '@tarn-code/core/config/storage/storage';
 import { SessionService } from '@tarn-code/core/sessions/store/sessionService';
 import { evaluateDaemonWorkspaceTrust } from '../../config/trust/daemonTrust.ts';
 import type { TrustPolicySnapshot } from '../../config/trust/trustPolicySnapshot.ts';
 import type { DaemonLog } from '../log/daemonLog.ts';
 import type { DaemonOptions } from '../runner/serveOptions.ts';
+import { getServeRuntimeBaseDir } from '../runner/serveRuntimeBaseDir.ts';
 import { createPromptLedgerSink } from '../sessions/promptTerminalLedger.ts';
 import { findRestorableSession } from '../sessions/sessionLocation.ts';
 import { createSubSession, subSessionPlaces } from '../sessions/subSessions.ts';
 import type { DaemonTelemetry } from '../telemetry/daemonTelemetry.ts';
 import { createToolGuard } from '../toolGuards/createToolGuard.ts';
 import { createWorkspaceGenerationGuard } from './generationGuard.ts';
+import { workspaceRegistrationId } from './workspaceRegistrationId.ts';
 import type { WorkspaceProvenance, WorkspaceRuntime } from './workspaceRuntime.ts';
 
 export interface RuntimeRequest {
@@ -30,11 +30,19 @@ export interface RuntimeRequest {
   env: NodeJS.ProcessEnv;
   entryScript: string;
   telemetry?: DaemonTelemetry | undefined;
+  /** Around the start of each agent: the daemon has a limit for them and tells of them. */
+  followAgent?: (start: () => Promise<AgentChild>) => Promise<AgentChild>;
+  /** Throws when the daemon has no room for another session. Gives what frees the place. */
+  admission?: () => () => void;
+  /** Shared by all runtimes that the workspace has one after the other. */
+  runtimeEpoch?: { current: number };
 }
 
 export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntime {
   const { workspaceCwd, provenance, policy, options, log, env, entryScript } = request;
-  const sessionRuntimeBaseDir = Storage.getRuntimeBaseDir();
+  const { followAgent = start => start(), admission, runtimeEpoch } = request;
+  const trusted = evaluateDaemonWorkspaceTrust(policy, workspaceCwd).targetTrusted;
+  const sessionRuntimeBaseDir = getServeRuntimeBaseDir(workspaceCwd, trusted);
   const store = new SessionService(workspaceCwd, { runtimeBaseDir: sessionRuntimeBaseDir });
   const logLine = (line: string) => log.warn(line);
   const subSessions = {
@@ -46,14 +54,18 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
   const bridge: AcpSessionBridge = createAcpSessionBridge({
     boundWorkspace: workspaceCwd,
     startAgent: client =>
-      startAgentChild({
-        entryScript,
-        // A question that stood open when an agent was cut off is asked again.
-        args: ['--restore-ask-user-question'],
-        cwd: workspaceCwd,
-        env: { ...env, ...createAgentVariables(options) },
-        ...client,
-      }),
+      followAgent(() =>
+        startAgentChild({
+          entryScript,
+          // A question that stood open when an agent was cut off is asked again.
+          args: ['--restore-ask-user-question'],
+          cwd: workspaceCwd,
+          env: { ...env, ...createAgentVariables(options) },
+          ...client,
+        }),
+      ),
+    ...(admission && { admission }),
+    ...(runtimeEpoch && { runtimeEpoch }),
     limits: {
       ...(options.maxSessions !== undefined && { maxSessions: options.maxSessions }),
       ...(options.maxPendingPrompts !== undefined && {
@@ -76,13 +88,13 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
     log: logLine,
   });
   return {
-    workspaceId: createHash('sha256').update(workspaceCwd).digest('hex').slice(0, 16),
+    workspaceId: workspaceRegistrationId(workspaceCwd),
     workspaceCwd,
     primary: provenance === 'boot',
     removable: provenance === 'registered',
     registrationIds: [],
     provenance,
-    trusted: evaluateDaemonWorkspaceTrust(policy, workspaceCwd).targetTrusted,
+    trusted,
     bridge,
     generationGuard: createWorkspaceGenerationGuard(),
     sessionRuntimeBaseDir,
