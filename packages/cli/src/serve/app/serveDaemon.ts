@@ -4,7 +4,9 @@ import type { ServeAppLifecycleController } from '../runner/appLifecycle.ts';
 import type { DaemonOptions } from '../runner/serveOptions.ts';
 import type { DaemonStartup } from '../status/daemonStatus.ts';
 import type { DaemonTelemetry } from '../telemetry/daemonTelemetry.ts';
+import type { RuntimePlace } from '../workspaces/runtimeFactory.ts';
 import type { WorkspaceRegistry } from '../workspaces/workspaceRegistry.ts';
+import type { WorkspaceRuntime } from '../workspaces/workspaceRuntime.ts';
 
 export interface AgentSurroundings {
   /** The environment in which the daemon was started. */
@@ -24,6 +26,8 @@ export interface ServeDaemon {
   readonly registry: WorkspaceRegistry;
   readonly lifecycle: ServeAppLifecycleController;
   readonly startup: DaemonStartup;
+  /** There once the daemon can answer. Makes what serves another folder. */
+  createRuntime?: (place: RuntimePlace) => { runtime: WorkspaceRuntime; policyRevision: string };
   /** There while the user has telemetry on. */
   telemetry?: DaemonTelemetry | undefined;
   /** The port that is bound, which is only known then when any free one was asked for. */

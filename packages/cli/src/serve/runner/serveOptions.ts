@@ -20,6 +20,7 @@ export interface ServeOptions {
   requireAuth: boolean;
   sessionShell: boolean;
   allowOrigin: string[];
+  frameAncestor: string[];
   tlsCert: string | undefined;
   tlsKey: string | undefined;
   maxSessions: number | undefined;
@@ -96,6 +97,11 @@ const OPTION_ROWS: { [Name in keyof ServeOptions]: OptionRow } = {
     name: 'allow-origin',
     kind: 'list',
     description: 'A web page that may use the daemon, such as http://localhost:5173.',
+  },
+  frameAncestor: {
+    name: 'frame-ancestor',
+    kind: 'list',
+    description: 'A web page that may show that of the daemon in a frame: https://desk.example.',
   },
   tlsCert: { name: 'tls-cert', kind: 'text', description: 'A certificate, to serve over HTTPS.' },
   tlsKey: { name: 'tls-key', kind: 'text', description: 'The key of the certificate.' },
@@ -241,8 +247,8 @@ export function parseServeOptions(argv: readonly string[], env: NodeJS.ProcessEn
     if (value >= least) return value;
     throw new ServeOptionError(`--${OPTION_ROWS[option].name} must be at least ${least}.`);
   };
-  const list = (name: string) => {
-    const values = given[name];
+  const list = (option: keyof ServeOptions) => {
+    const values = given[OPTION_ROWS[option].name];
     return Array.isArray(values) ? values.map(String) : [];
   };
   const options: ServeOptions = {
@@ -252,7 +258,8 @@ export function parseServeOptions(argv: readonly string[], env: NodeJS.ProcessEn
     token: text('token'),
     requireAuth: given['require-auth'] === true,
     sessionShell: given['session-shell'] === true,
-    allowOrigin: list('allow-origin'),
+    allowOrigin: list('allowOrigin'),
+    frameAncestor: list('frameAncestor'),
     tlsCert: text('tlsCert'),
     tlsKey: text('tlsKey'),
     maxSessions: count('maxSessions'),
@@ -275,6 +282,14 @@ export function parseServeOptions(argv: readonly string[], env: NodeJS.ProcessEn
     rateLimitRead: atLeast('rateLimitRead', 1),
     rateLimitWindowMs: atLeast('rateLimitWindowMs', 1_000),
   };
+  const wrongAncestor = options.frameAncestor.find(
+    origin => !/^https?:\/\/[\w.:[\]-]+$/.test(origin),
+  );
+  if (wrongAncestor !== undefined) {
+    throw new ServeOptionError(
+      `--frame-ancestor must be an origin such as https://desk.example, not "${wrongAncestor}".`,
+    );
+  }
   if (options.port > 65_535) throw new ServeOptionError('--port must be at most 65535.');
   if (options.requireAuth && options.token === undefined) {
     throw new ServeOptionError('--require-auth needs a token. Set TARN_SERVER_TOKEN.');

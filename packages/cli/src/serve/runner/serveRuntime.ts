@@ -1,8 +1,7 @@
-import type { RequestListener } from 'node:http';
 import { journalGrowth } from '@tarn-code/acp-bridge/events/journalGrowth';
 import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
 import { readTrustPolicy } from '../../config/trust/readTrustPolicy.ts';
-import { createServeApp } from '../app/createServeApp.ts';
+import { createServeApp, type ServeApplication } from '../app/createServeApp.ts';
 import type { ServeDaemon } from '../app/serveDaemon.ts';
 import { liveDiscovery } from '../local/liveDiscovery.ts';
 import { processWatch } from '../status/processWatch.ts';
@@ -14,13 +13,17 @@ import { agentPlaces } from './limits/agentPlaces.ts';
 import { formatMemoryBudgetStderr, serveJournalGrowthPoolMb } from './limits/memoryBudget.ts';
 
 /** All that answers requests. It is loaded when the address is open, so that this takes no time. */
-export async function startServeRuntime(daemon: ServeDaemon): Promise<RequestListener> {
+export async function startServeRuntime(daemon: ServeDaemon): Promise<ServeApplication> {
   const { options, log, registry } = daemon;
   const [policy, telemetry] = await Promise.all([
     readTrustPolicy(),
     startDaemonTelemetry(registry),
   ]);
   daemon.telemetry = telemetry;
+  daemon.createRuntime = place => ({
+    runtime: buildRuntime(daemon, place, policy),
+    policyRevision: policy.revision,
+  });
   const { budget } = agentPlaces(daemon);
   journalGrowth.resize(serveJournalGrowthPoolMb(budget) * MIB);
   writeStderrLineSafe(formatMemoryBudgetStderr(budget));

@@ -3,20 +3,20 @@ import type { ServeDaemon } from '../app/serveDaemon.ts';
 import { agentPlaces } from '../runner/limits/agentPlaces.ts';
 import { totalSessionAdmission } from '../runner/limits/totalSessionAdmission.ts';
 import { hostedService } from '../services/hostedService.ts';
-import { createWorkspaceRuntime } from './runtimeFactory.ts';
-import type { WorkspaceProvenance, WorkspaceRuntime } from './workspaceRuntime.ts';
+import { createWorkspaceRuntime, type RuntimePlace } from './runtimeFactory.ts';
+import type { WorkspaceRuntime } from './workspaceRuntime.ts';
 
 /** A runtime with all that the daemon shares among its workspaces. */
 export function buildRuntime(
   daemon: ServeDaemon,
-  { workspaceCwd, provenance }: { workspaceCwd: string; provenance: WorkspaceProvenance },
+  place: RuntimePlace,
   policy: TrustPolicySnapshot,
 ): WorkspaceRuntime {
   const { options, log, agents, telemetry } = daemon;
+  const { workspaceCwd } = place;
   return createWorkspaceRuntime({
     ...agents,
-    workspaceCwd,
-    provenance,
+    ...place,
     policy,
     options,
     log,

@@ -48,7 +48,8 @@ test('a workspace in which something runs stays, and works on as before', async 
   (WORKSPACE_FOLLOWERS as WorkspaceFollower[]).push(follower);
   const removal = removeWorkspace(daemon, entry, { drainLimitMs: 50 });
   await expect.poll(() => errors.length).toBe(1);
-  expect(() => admitPrompt(runtime, 's', () => {})).toThrow('is being removed');
+  const send = async () => 'sent';
+  await expect(admitPrompt(runtime, 's', send)).rejects.toThrow('is being removed');
   await expect(removal).rejects.toMatchObject({
     status: 409,
     code: 'workspace_busy',
@@ -57,7 +58,7 @@ test('a workspace in which something runs stays, and works on as before', async 
   (WORKSPACE_FOLLOWERS as WorkspaceFollower[]).pop();
   expect(steps).toEqual(['cancelled']);
   expect([entry.state, runtime.generationGuard.isOpen, ended]).toEqual(['active', true, []]);
-  expect(admitPrompt(runtime, 's', () => 'sent')).toBe('sent');
+  expect(await admitPrompt(runtime, 's', send)).toBe('sent');
 
   await removeWorkspace(daemon, entry, { force: true });
   expect(ended).toMatchObject([{ closeReason: 'workspace_removed' }]);
