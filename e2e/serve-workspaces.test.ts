@@ -92,7 +92,7 @@ test('a daemon outlives the update of its program, with the sessions that run', 
 
   const { version } = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'));
   const text = readFileSync(join(files, 'cli.js'), 'latin1');
-  writeFileSync(join(files, 'cli.js'), text.replaceAll(version, `9${version.slice(1)}`), 'latin1');
+  writeFileSync(join(files, 'cli.js'), text.replaceAll(version, `9${version}`), 'latin1');
   rmSync(join(files, 'compiled'), { recursive: true, force: true });
   const second = join(dirname(home.project), 'second');
   mkdirSync(second);
