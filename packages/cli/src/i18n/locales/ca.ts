@@ -19,6 +19,8 @@ export default {
   '(binary, deleted)': '(binari, suprimit)',
   '(binary, new)': '(binari, nou)',
   '(built-in)': '(integrat)',
+  '(click or ctrl+o to expand)': '(clic o ctrl+o per desplegar)',
+  '(click to collapse)': '(clic per plegar)',
   '(default)': '(per defecte)',
   '(deleted)': '(suprimit)',
   '(empty prompt)': '(petició buida)',
@@ -113,6 +115,7 @@ export default {
   'After a tool has failed.': 'Després que una eina hagi fallat.',
   'After a tool has run.': "Després d'executar una eina.",
   'After the last tool call of a batch.': "Després de l'última crida d'un lot.",
+  'Agent powering down. Goodbye!': "L'agent s'apaga. A reveure!",
   'Agent that works without asking': 'Agent que treballa sense preguntar',
   Agents: 'Agents',
   All: 'Tot',
@@ -243,6 +246,8 @@ export default {
     "La compressió de l'historial no n'ha reduït la mida. Pot ser que hi hagi problemes amb la petició de compressió.",
   'Check whether the installation works': 'Comprova si la instal·lació funciona',
   'Checked in at .tarn/settings.json': 'Al projecte, a .tarn/settings.json',
+  'Checkpoints let you rewind the conversation to an earlier turn.':
+    'Els punts de control permeten tornar la conversa a un torn anterior.',
   China: 'Xina',
   Choices: 'Opcions',
   'Choose Action': 'Tria una acció',
@@ -263,6 +268,7 @@ export default {
   'Choose two models at least, with the space bar.':
     'Tria almenys dos models amb la barra espaiadora.',
   'Choose what the line below the prompt shows': 'Trieu què mostra la línia sota el prompt',
+  Classic: 'Clàssica',
   'Claude models': 'Models Claude',
   'Clear Authentication': "Esborra l'autenticació",
   'Clear the screen': 'Neteja la pantalla',
@@ -336,6 +342,8 @@ export default {
   'Debug log': 'Registre de depuració',
   'Decide later': 'Decideix més tard',
   'DeepSeek models': 'Models DeepSeek',
+  'Define a new subagent (name, tools, prompt).':
+    'Defineix un subagent nou (nom, eines, instruccions).',
   'Delete "{{name}}"?': 'Voleu suprimir "{{name}}"?',
   'Delete a rule': 'Elimina una regla',
   'Delete a saved conversation': 'Esborra una conversa desada',
@@ -363,6 +371,14 @@ export default {
   'Disabling "{{name}}"...': 'S’està desactivant «{{name}}»...',
   Discover: 'Descobreix',
   'Do you trust this folder?': 'Confieu en aquesta carpeta?',
+  'Lifecycle hooks run around tool/session events.':
+    "Els hooks s'executen al voltant de les eines i dels esdeveniments de la sessió.",
+  Native: 'Nativa',
+  'Preset items:': 'Elements predefinits:',
+  Renderer: 'Interfície',
+  'The native interface can not run here: {{reason}}.':
+    'La interfície nativa no pot funcionar aquí: {{reason}}.',
+  'Thinking…': 'Pensant…',
   'This session belongs to another folder': 'Aquesta sessió pertany a una altra carpeta',
   'Do you want to go ahead?': 'Voleu continuar?',
   'Doctor Report': 'Informe de comprovació',
@@ -898,6 +914,10 @@ export default {
   'Leave them as they are': 'Deixa’ls com estan',
   'Restore them, too': 'Restaura’ls també',
   'Start the arena?': 'Vols començar l’arena?',
+  'Untrusted folders block privileged approval modes.':
+    "Les carpetes no fiables bloquegen els modes d'aprovació privilegiats.",
+  'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.':
+    "Quina interfície de terminal s'inicia. La nativa desplaça, selecciona i acoloreix per si mateixa; necessita Node.js 26.9 o posterior.",
   'Yes, let them work': 'Sí, que treballin',
   'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
     'Cada model treballa en una còpia del projecte, en mode Auto: canvia fitxers i executa ordres sense preguntar-te. Les ordres també poden arribar a allò que hi ha fora de la còpia.',
@@ -1585,6 +1605,7 @@ export default {
   '[samples]': '[mostres]',
   '[title]': '[títol]',
   '[what to keep]': '[què cal conservar]',
+  'a screen reader is in use': "s'està usant un lector de pantalla",
   'add <path> | remove <path>': 'add <camí> | remove <camí>',
   'all times': 'sempre',
   'and {{count}} more': 'i {{count}} més',
@@ -1630,6 +1651,8 @@ export default {
   image: 'imatge',
   'it is stopped; what the hook has printed says why':
     "s'atura; el que ha escrit el hook diu per què",
+  'it needs Node.js 26.9 or newer': 'necessita Node.js 26.9 o posterior',
+  'its files are not installed': 'els seus fitxers no estan instal·lats',
   'just now': 'ara mateix',
   'last 30 days': 'últims 30 dies',
   'last 7 days': 'últims 7 dies',
@@ -1685,6 +1708,7 @@ export default {
   'plan mode': 'mode de planificació',
   'private parts of links': "parts privades d'enllaços",
   'reads again': 'torna a llegir',
+  'recap:': 'resum:',
   refused: 'rebutjat',
   'registry did not respond within {{seconds}}s': 'el registre no ha respost en {{seconds}} s',
   'registry error': 'error del registre',

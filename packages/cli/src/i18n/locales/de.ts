@@ -21,6 +21,8 @@ export default {
   '(binary, deleted)': '(binär, gelöscht)',
   '(binary, new)': '(binär, neu)',
   '(built-in)': '(eingebaut)',
+  '(click or ctrl+o to expand)': '(Klick oder Strg+O klappt auf)',
+  '(click to collapse)': '(Klick klappt zu)',
   '(default)': '(Standard)',
   '(deleted)': '(gelöscht)',
   '(empty prompt)': '(leere Eingabe)',
@@ -116,6 +118,7 @@ export default {
   'After a tool has failed.': 'Nachdem ein Werkzeug gescheitert ist.',
   'After a tool has run.': 'Nachdem ein Werkzeug gelaufen ist.',
   'After the last tool call of a batch.': 'Nach dem letzten Werkzeugaufruf eines Stapels.',
+  'Agent powering down. Goodbye!': 'Der Agent fährt herunter. Auf Wiedersehen!',
   'Agent that works without asking': 'Agent, der arbeitet, ohne zu fragen',
   Agents: 'Agenten',
   All: 'Alle',
@@ -245,6 +248,8 @@ export default {
     'Das Verdichten hat den Verlauf nicht verkleinert. Vielleicht stimmt etwas mit der Anweisung dafür nicht.',
   'Check whether the installation works': 'Prüft, ob die Installation funktioniert',
   'Checked in at .tarn/settings.json': 'Im Projekt unter .tarn/settings.json',
+  'Checkpoints let you rewind the conversation to an earlier turn.':
+    'Mit Haltepunkten lässt sich die Unterhaltung zu einem früheren Schritt zurückdrehen.',
   China: 'China',
   Choices: 'Möglich',
   'Choose Action': 'Aktion wählen',
@@ -267,6 +272,7 @@ export default {
   'Choose two models at least, with the space bar.':
     'Wähle mindestens zwei Modelle mit der Leertaste.',
   'Choose what the line below the prompt shows': 'Auswählen, was die Zeile unter der Eingabe zeigt',
+  Classic: 'Klassisch',
   'Claude models': 'Claude-Modelle',
   'Clear Authentication': 'Anmeldung vergessen',
   'Clear the screen': 'Bildschirm leeren',
@@ -340,6 +346,8 @@ export default {
   'Debug log': 'Debug-Protokoll',
   'Decide later': 'Später entscheiden',
   'DeepSeek models': 'DeepSeek-Modelle',
+  'Define a new subagent (name, tools, prompt).':
+    'Einen neuen Unteragenten festlegen (Name, Werkzeuge, Auftrag).',
   'Delete "{{name}}"?': '"{{name}}" löschen?',
   'Delete a rule': 'Regel löschen',
   'Delete a saved conversation': 'Ein gespeichertes Gespräch löschen',
@@ -367,6 +375,14 @@ export default {
   'Disabling "{{name}}"...': '„{{name}}“ wird ausgeschaltet...',
   Discover: 'Entdecken',
   'Do you trust this folder?': 'Vertraust du diesem Ordner?',
+  'Lifecycle hooks run around tool/session events.':
+    'Hooks laufen rund um Werkzeuge und Ereignisse der Sitzung.',
+  Native: 'Nativ',
+  'Preset items:': 'Vorgegebene Elemente:',
+  Renderer: 'Darstellung',
+  'The native interface can not run here: {{reason}}.':
+    'Die native Oberfläche kann hier nicht laufen: {{reason}}.',
+  'Thinking…': 'Denkt nach …',
   'This session belongs to another folder': 'Diese Sitzung gehört zu einem anderen Ordner',
   'Do you want to go ahead?': 'Soll das geschehen?',
   'Doctor Report': 'Prüfbericht',
@@ -905,6 +921,10 @@ export default {
   'Leave them as they are': 'So lassen, wie sie sind',
   'Restore them, too': 'Auch sie wiederherstellen',
   'Start the arena?': 'Arena starten?',
+  'Untrusted folders block privileged approval modes.':
+    'In nicht vertrauenswürdigen Ordnern sind weitreichende Freigabemodi gesperrt.',
+  'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.':
+    'Welche Terminaloberfläche startet. Die native scrollt, markiert und färbt selbst; sie braucht Node.js 26.9 oder neuer.',
   'Yes, let them work': 'Ja, sie sollen arbeiten',
   'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
     'Jedes Modell arbeitet an einer Kopie des Projekts, im Modus Auto: Es ändert Dateien und startet Befehle, ohne dich zu fragen. Befehle erreichen auch, was außerhalb der Kopie liegt.',
@@ -1604,6 +1624,7 @@ export default {
   '[samples]': '[Messungen]',
   '[title]': '[Titel]',
   '[what to keep]': '[was bleiben soll]',
+  'a screen reader is in use': 'ein Bildschirmleser ist in Gebrauch',
   'add <path> | remove <path>': 'add <Pfad> | remove <Pfad>',
   'all times': 'gesamte Zeit',
   'and {{count}} more': 'und {{count}} weitere',
@@ -1649,6 +1670,8 @@ export default {
   image: 'Bild',
   'it is stopped; what the hook has printed says why':
     'es wird angehalten; was der Hook ausgegeben hat, sagt warum',
+  'it needs Node.js 26.9 or newer': 'sie braucht Node.js 26.9 oder neuer',
+  'its files are not installed': 'ihre Dateien sind nicht installiert',
   'just now': 'gerade eben',
   'last 30 days': 'letzte 30 Tage',
   'last 7 days': 'letzte 7 Tage',
@@ -1705,6 +1728,7 @@ export default {
   'plan mode': 'Planmodus',
   'private parts of links': 'private Teile von Links',
   'reads again': 'liest neu',
+  'recap:': 'Rückblick:',
   refused: 'abgelehnt',
   'registry did not respond within {{seconds}}s':
     'die Registry hat nicht innerhalb von {{seconds}} s geantwortet',

@@ -21,6 +21,8 @@ export default {
   '(binary, deleted)': '(binaire, supprimé)',
   '(binary, new)': '(binaire, nouveau)',
   '(built-in)': '(intégré)',
+  '(click or ctrl+o to expand)': '(cliquer ou ctrl+o pour déplier)',
+  '(click to collapse)': '(cliquer pour replier)',
   '(default)': '(par défaut)',
   '(deleted)': '(supprimé)',
   '(empty prompt)': '(invite vide)',
@@ -116,6 +118,7 @@ export default {
   'After a tool has failed.': "Après l'échec d'un outil.",
   'After a tool has run.': "Après l'exécution d'un outil.",
   'After the last tool call of a batch.': "Après le dernier appel d'un lot.",
+  'Agent powering down. Goodbye!': "L'agent s'arrête. Au revoir !",
   'Agent that works without asking': 'Agent qui travaille sans demander',
   Agents: 'Agents',
   All: 'Tout',
@@ -247,6 +250,8 @@ export default {
     "La compression n'a pas réduit l'historique. La consigne de compression est peut-être en cause.",
   'Check whether the installation works': 'Vérifie que l’installation fonctionne',
   'Checked in at .tarn/settings.json': 'Dans le projet, .tarn/settings.json',
+  'Checkpoints let you rewind the conversation to an earlier turn.':
+    'Les points de contrôle permettent de ramener la conversation à un tour antérieur.',
   China: 'Chine',
   Choices: 'Choix',
   'Choose Action': 'Choisir une action',
@@ -268,6 +273,7 @@ export default {
   'Choose two models at least, with the space bar.':
     "Choisissez au moins deux modèles avec la barre d'espace.",
   'Choose what the line below the prompt shows': "Choisir ce que montre la ligne sous l'invite",
+  Classic: 'Classique',
   'Claude models': 'Modèles Claude',
   'Clear Authentication': "Effacer l'authentification",
   'Clear the screen': "Effacer l'écran",
@@ -341,6 +347,8 @@ export default {
   'Debug log': 'Journal de débogage',
   'Decide later': 'Décider plus tard',
   'DeepSeek models': 'Modèles DeepSeek',
+  'Define a new subagent (name, tools, prompt).':
+    'Définir un nouveau sous-agent (nom, outils, instructions).',
   'Delete "{{name}}"?': 'Supprimer "{{name}}" ?',
   'Delete a rule': 'Supprimer une règle',
   'Delete a saved conversation': 'Supprimer une conversation enregistrée',
@@ -368,6 +376,14 @@ export default {
   'Disabling "{{name}}"...': 'Désactivation de « {{name}} »...',
   Discover: 'Découvrir',
   'Do you trust this folder?': 'Faites-vous confiance à ce dossier ?',
+  'Lifecycle hooks run around tool/session events.':
+    "Les hooks s'exécutent autour des outils et des événements de la session.",
+  Native: 'Native',
+  'Preset items:': 'Éléments prédéfinis :',
+  Renderer: 'Interface du terminal',
+  'The native interface can not run here: {{reason}}.':
+    "L'interface native ne peut pas fonctionner ici : {{reason}}.",
+  'Thinking…': 'Réflexion…',
   'This session belongs to another folder': 'Cette session appartient à un autre dossier',
   'Do you want to go ahead?': 'Voulez-vous continuer ?',
   'Doctor Report': 'Rapport de vérification',
@@ -909,6 +925,10 @@ export default {
   'Leave them as they are': 'Les laisser tels quels',
   'Restore them, too': 'Les restaurer aussi',
   'Start the arena?': 'Démarrer l’arène ?',
+  'Untrusted folders block privileged approval modes.':
+    "Les dossiers non approuvés bloquent les modes d'approbation privilégiés.",
+  'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.':
+    'Quelle interface de terminal démarre. La native défile, sélectionne et colore elle-même ; il lui faut Node.js 26.9 ou plus récent.',
   'Yes, let them work': 'Oui, qu’ils travaillent',
   'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
     'Chaque modèle travaille sur une copie du projet, en mode Auto : il modifie des fichiers et lance des commandes sans vous demander. Les commandes peuvent aussi atteindre ce qui se trouve hors de la copie.',
@@ -1613,6 +1633,7 @@ export default {
   '[samples]': '[mesures]',
   '[title]': '[titre]',
   '[what to keep]': '[ce qu’il faut garder]',
+  'a screen reader is in use': "un lecteur d'écran est utilisé",
   'add <path> | remove <path>': 'add <chemin> | remove <chemin>',
   'all times': 'depuis toujours',
   'and {{count}} more': 'et {{count}} de plus',
@@ -1658,6 +1679,8 @@ export default {
   image: 'image',
   'it is stopped; what the hook has printed says why':
     "c'est arrêté ; ce que le hook a affiché dit pourquoi",
+  'it needs Node.js 26.9 or newer': 'il lui faut Node.js 26.9 ou plus récent',
+  'its files are not installed': 'ses fichiers ne sont pas installés',
   'just now': 'à l’instant',
   'last 30 days': '30 derniers jours',
   'last 7 days': '7 derniers jours',
@@ -1713,6 +1736,7 @@ export default {
   'plan mode': 'mode plan',
   'private parts of links': 'parties privées de liens',
   'reads again': 'relit',
+  'recap:': 'récapitulatif :',
   refused: 'refusé',
   'registry did not respond within {{seconds}}s': "le registre n'a pas répondu en {{seconds}} s",
   'registry error': 'erreur du registre',

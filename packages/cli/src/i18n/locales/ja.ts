@@ -20,6 +20,8 @@ export default {
   '(binary, deleted)': '(バイナリ、削除)',
   '(binary, new)': '(バイナリ、新規)',
   '(built-in)': '(組み込み)',
+  '(click or ctrl+o to expand)': '(クリックまたは Ctrl+O で展開)',
+  '(click to collapse)': '(クリックで折りたたむ)',
   '(default)': '（既定）',
   '(deleted)': '(削除)',
   '(empty prompt)': '(空の入力)',
@@ -113,6 +115,7 @@ export default {
   'After a tool has failed.': 'ツールが失敗した後。',
   'After a tool has run.': 'ツールの実行後。',
   'After the last tool call of a batch.': '一連のツール呼び出しの最後の後。',
+  'Agent powering down. Goodbye!': 'エージェントを終了します。さようなら!',
   'Agent that works without asking': '確認せずに作業するエージェント',
   Agents: 'エージェント',
   All: 'すべて',
@@ -239,6 +242,8 @@ export default {
     '圧縮しても会話履歴は小さくなりませんでした。圧縮用プロンプトに問題がある可能性があります。',
   'Check whether the installation works': 'インストールが正しく動くか調べる',
   'Checked in at .tarn/settings.json': 'プロジェクトの .tarn/settings.json',
+  'Checkpoints let you rewind the conversation to an earlier turn.':
+    'チェックポイントで会話を以前のターンまで巻き戻せます。',
   China: '中国',
   Choices: '選択肢',
   'Choose Action': '操作を選択',
@@ -257,6 +262,7 @@ export default {
   'Choose two models at least, with the space bar.':
     'スペースキーでモデルを二つ以上選んでください。',
   'Choose what the line below the prompt shows': '入力欄の下の行に表示する内容を選びます',
+  Classic: 'クラシック',
   'Claude models': 'Claude モデル',
   'Clear Authentication': '認証を消去',
   'Clear the screen': '画面を消去',
@@ -328,6 +334,8 @@ export default {
   'Debug log': 'デバッグログ',
   'Decide later': '後で決める',
   'DeepSeek models': 'DeepSeek モデル',
+  'Define a new subagent (name, tools, prompt).':
+    '新しいサブエージェントを定義します (名前、ツール、プロンプト)。',
   'Delete "{{name}}"?': '「{{name}}」を削除しますか?',
   'Delete a rule': 'ルールを削除',
   'Delete a saved conversation': '保存した会話を削除する',
@@ -355,6 +363,14 @@ export default {
   'Disabling "{{name}}"...': '「{{name}}」を無効にしています...',
   Discover: '見つける',
   'Do you trust this folder?': 'このフォルダーを信頼しますか?',
+  'Lifecycle hooks run around tool/session events.':
+    'ライフサイクルフックは、ツールやセッションのイベントの前後で実行されます。',
+  Native: 'ネイティブ',
+  'Preset items:': 'プリセット項目:',
+  Renderer: '画面の描画',
+  'The native interface can not run here: {{reason}}.':
+    'ネイティブインターフェースはここでは動作しません: {{reason}}。',
+  'Thinking…': '考え中…',
   'This session belongs to another folder': 'このセッションは別のフォルダーのものです',
   'Do you want to go ahead?': '続けますか？',
   'Doctor Report': '診断レポート',
@@ -878,6 +894,10 @@ export default {
   'Leave them as they are': 'そのままにする',
   'Restore them, too': 'これらも復元する',
   'Start the arena?': 'アリーナを始めますか?',
+  'Untrusted folders block privileged approval modes.':
+    '信頼されていないフォルダーでは、権限の強い承認モードは使えません。',
+  'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.':
+    '起動するターミナルインターフェース。ネイティブは自身でスクロール、選択、色付けを行います。Node.js 26.9 以降が必要です。',
   'Yes, let them work': 'はい、作業させます',
   'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
     '各モデルはプロジェクトのコピー上で自動モードで作業し、確認なしにファイルを変更しコマンドを実行します。コマンドはコピーの外にも届きます。',
@@ -1550,6 +1570,7 @@ export default {
   '[samples]': '[測定数]',
   '[title]': '[題名]',
   '[what to keep]': '[残す内容]',
+  'a screen reader is in use': 'スクリーンリーダーが使われています',
   'add <path> | remove <path>': 'add <パス> | remove <パス>',
   'all times': '全期間',
   'and {{count}} more': 'ほか {{count}} 件',
@@ -1594,6 +1615,8 @@ export default {
   'hidden by the one under "{{level}}"': '「{{level}}」にある同名のスキルが優先',
   image: '画像',
   'it is stopped; what the hook has printed says why': '停止します。フックの出力が理由です',
+  'it needs Node.js 26.9 or newer': 'Node.js 26.9 以降が必要です',
+  'its files are not installed': '必要なファイルがインストールされていません',
   'just now': 'たった今',
   'last 30 days': '過去 30 日',
   'last 7 days': '過去 7 日',
@@ -1649,6 +1672,7 @@ export default {
   'plan mode': '計画モード',
   'private parts of links': 'リンクの非公開部分',
   'reads again': '再読み込み',
+  'recap:': '要約:',
   refused: '却下',
   'registry did not respond within {{seconds}}s':
     'レジストリが {{seconds}} 秒以内に応答しませんでした',

@@ -19,6 +19,8 @@ export default {
   '(binary, deleted)': '(binário, excluído)',
   '(binary, new)': '(binário, novo)',
   '(built-in)': '(embutido)',
+  '(click or ctrl+o to expand)': '(clique ou ctrl+o para expandir)',
+  '(click to collapse)': '(clique para recolher)',
   '(default)': '(padrão)',
   '(deleted)': '(excluído)',
   '(empty prompt)': '(pedido vazio)',
@@ -114,6 +116,7 @@ export default {
   'After a tool has failed.': 'Depois que uma ferramenta falhou.',
   'After a tool has run.': 'Depois que uma ferramenta rodou.',
   'After the last tool call of a batch.': 'Depois da última chamada de um lote.',
+  'Agent powering down. Goodbye!': 'O agente está desligando. Até logo!',
   'Agent that works without asking': 'Agente que trabalha sem perguntar',
   Agents: 'Agentes',
   All: 'Tudo',
@@ -242,6 +245,8 @@ export default {
     'A compressão não reduziu o histórico. Pode haver um problema com a instrução de compressão.',
   'Check whether the installation works': 'Verifica se a instalação funciona',
   'Checked in at .tarn/settings.json': 'No projeto, em .tarn/settings.json',
+  'Checkpoints let you rewind the conversation to an earlier turn.':
+    'Os pontos de verificação permitem voltar a conversa a um turno anterior.',
   China: 'China',
   Choices: 'Opções',
   'Choose Action': 'Escolher ação',
@@ -263,6 +268,7 @@ export default {
   'Choose two models at least, with the space bar.':
     'Escolha pelo menos dois modelos com a barra de espaço.',
   'Choose what the line below the prompt shows': 'Escolher o que mostra a linha abaixo do prompt',
+  Classic: 'Clássica',
   'Claude models': 'Modelos Claude',
   'Clear Authentication': 'Limpar autenticação',
   'Clear the screen': 'Limpar a tela',
@@ -336,6 +342,8 @@ export default {
   'Debug log': 'Log de depuração',
   'Decide later': 'Decidir depois',
   'DeepSeek models': 'Modelos DeepSeek',
+  'Define a new subagent (name, tools, prompt).':
+    'Defina um novo subagente (nome, ferramentas, instruções).',
   'Delete "{{name}}"?': 'Excluir "{{name}}"?',
   'Delete a rule': 'Excluir uma regra',
   'Delete a saved conversation': 'Apagar uma conversa guardada',
@@ -363,6 +371,14 @@ export default {
   'Disabling "{{name}}"...': 'Desativando "{{name}}"...',
   Discover: 'Descobrir',
   'Do you trust this folder?': 'Você confia nesta pasta?',
+  'Lifecycle hooks run around tool/session events.':
+    'Os hooks são executados em torno de ferramentas e eventos da sessão.',
+  Native: 'Nativa',
+  'Preset items:': 'Itens predefinidos:',
+  Renderer: 'Interface do terminal',
+  'The native interface can not run here: {{reason}}.':
+    'A interface nativa não pode funcionar aqui: {{reason}}.',
+  'Thinking…': 'Pensando…',
   'This session belongs to another folder': 'Esta sessão pertence a outra pasta',
   'Do you want to go ahead?': 'Quer continuar?',
   'Doctor Report': 'Relatório de verificação',
@@ -894,6 +910,10 @@ export default {
   'Leave them as they are': 'Deixá-los como estão',
   'Restore them, too': 'Restaurá-los também',
   'Start the arena?': 'Iniciar a arena?',
+  'Untrusted folders block privileged approval modes.':
+    'Pastas não confiáveis bloqueiam modos de aprovação privilegiados.',
+  'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.':
+    'Qual interface de terminal é iniciada. A nativa rola, seleciona e colore por conta própria; ela precisa do Node.js 26.9 ou mais recente.',
   'Yes, let them work': 'Sim, deixá-los trabalhar',
   'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
     'Cada modelo trabalha em uma cópia do projeto, no modo Auto: altera arquivos e executa comandos sem perguntar. Os comandos também alcançam o que está fora da cópia.',
@@ -1576,6 +1596,7 @@ export default {
   '[samples]': '[amostras]',
   '[title]': '[título]',
   '[what to keep]': '[o que manter]',
+  'a screen reader is in use': 'um leitor de tela está em uso',
   'add <path> | remove <path>': 'add <caminho> | remove <caminho>',
   'all times': 'todo o período',
   'and {{count}} more': 'e mais {{count}}',
@@ -1621,6 +1642,8 @@ export default {
   image: 'imagem',
   'it is stopped; what the hook has printed says why':
     'é interrompido; o que o hook escreveu diz por quê',
+  'it needs Node.js 26.9 or newer': 'ela precisa do Node.js 26.9 ou mais recente',
+  'its files are not installed': 'seus arquivos não estão instalados',
   'just now': 'agora mesmo',
   'last 30 days': 'últimos 30 dias',
   'last 7 days': 'últimos 7 dias',
@@ -1677,6 +1700,7 @@ export default {
   'plan mode': 'modo de planejamento',
   'private parts of links': 'partes privadas de links',
   'reads again': 'lê de novo',
+  'recap:': 'resumo:',
   refused: 'recusado',
   'registry did not respond within {{seconds}}s': 'o registro não respondeu em {{seconds}} s',
   'registry error': 'erro do registro',
