@@ -178,6 +178,7 @@ try {
     'scripts/benchHostApp.ts',
     'scripts/benchServe.ts',
     'scripts/benchChannels.ts',
+    'scripts/benchPage.ts',
   ]) {
     spawnSync(process.execPath, [await bundleScript(script)], { stdio: 'inherit' });
   }

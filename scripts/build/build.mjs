@@ -24,6 +24,7 @@ import {
   shippedFilesTable,
 } from './shippedTexts.mjs';
 import { trimLibraries } from './trimLibraries.mjs';
+import { buildWebShell } from './webShell.mjs';
 
 /** What is published: this folder and nothing else. */
 export const packageFolder = join(projectRoot, 'build', 'package');
@@ -73,25 +74,27 @@ export async function buildWhenNeeded() {
   };
   const common = { ...bundleOptions(), outdir: packageFolder, define };
   await startBundler();
-  const [start, threads, browser, importable, { chunks, libraries: lazy }] = await Promise.all([
-    build({
-      ...common,
-      entryPoints: bootstrap,
-      format: 'cjs',
-      banner: { js: "const scriptUrl = require('node:url').pathToFileURL(__filename).href;" },
-      define: { ...define, 'import.meta.url': 'scriptUrl' },
-    }),
-    build({ ...common, entryPoints: workers, outExtension: { '.js': '.mjs' } }),
-    build({ ...common, ...forBrowsers, entryPoints: pages, format: 'iife' }),
-    build({
-      ...common,
-      ...forBrowsers,
-      entryPoints: libraries,
-      external: [],
-      outExtension: { '.js': '.mjs' },
-    }),
-    buildChunks({ ...common, entryPoints: program }),
-  ]);
+  const [start, threads, browser, importable, shell, { chunks, libraries: lazy }] =
+    await Promise.all([
+      build({
+        ...common,
+        entryPoints: bootstrap,
+        format: 'cjs',
+        banner: { js: "const scriptUrl = require('node:url').pathToFileURL(__filename).href;" },
+        define: { ...define, 'import.meta.url': 'scriptUrl' },
+      }),
+      build({ ...common, entryPoints: workers, outExtension: { '.js': '.mjs' } }),
+      build({ ...common, ...forBrowsers, entryPoints: pages, format: 'iife' }),
+      build({
+        ...common,
+        ...forBrowsers,
+        entryPoints: libraries,
+        external: [],
+        outExtension: { '.js': '.mjs' },
+      }),
+      buildWebShell({ ...common, ...forBrowsers }),
+      buildChunks({ ...common, entryPoints: program }),
+    ]);
   const outputs = [
     lazy,
     ...(await readShippedFiles()),
@@ -102,6 +105,7 @@ export async function buildWhenNeeded() {
     ...threads.outputFiles,
     ...browser.outputFiles,
     ...importable.outputFiles,
+    ...shell.outputFiles,
     ...(await makeProgramFiles(chunks)),
     ...start.outputFiles,
   ];
@@ -110,11 +114,10 @@ export async function buildWhenNeeded() {
 
   copyRipgrep();
 
-  const inputs = [start, threads, browser, importable, chunks].flatMap(({ metafile }) =>
-    filesBehind(metafile),
-  );
+  const metafiles = [start, threads, browser, importable, chunks].map(({ metafile }) => metafile);
+  const inputs = [...metafiles, ...shell.metafiles].flatMap(filesBehind);
   const sources = texts.map(({ source }) => source);
-  const files = [...new Set([...inputs, ...sources, ...buildFiles])];
+  const files = [...new Set([...inputs, ...sources, ...shell.files, ...buildFiles])];
   recordFreshness(record, settings, files, startedAt);
 }
 
@@ -237,8 +240,8 @@ export function removeOldFiles(folder, currentFiles) {
     // Another build at the same time may have removed it already.
     const status = statSync(path, { throwIfNoEntry: false });
     if (!status?.isFile()) continue;
-    // An old skill must not be offered any more.
-    const isText = name.includes('/');
+    // An old skill must not be offered any more. An open page still loads parts of itself.
+    const isText = name.includes('/') && !name.startsWith('webShell/assets/');
     if (isText || Date.now() - status.mtimeMs > DAY_MS) rmSync(path, { force: true });
   }
 }
