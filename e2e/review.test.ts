@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import {
   appendFileSync,
@@ -9,68 +8,25 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
+import { GH_LOGGED_OUT } from '@tarn-code/testkit/programs/fakeGh';
+import { expect, test } from 'vitest';
 import {
-  createFakePrograms,
-  type FakePrograms,
-} from '@tarn-code/testkit/programs/createFakePrograms';
-import {
-  fakeGhForReview,
-  GH_LOGGED_OUT,
-  type ReviewedPullRequest,
-} from '@tarn-code/testkit/programs/fakeGh';
-import { beforeEach, expect, test } from 'vitest';
+  asAuthor,
+  authorFile,
+  planPath,
+  programs,
+  push,
+  readPlan,
+  review,
+  usePullRequests,
+} from './support/pullRequests.ts';
 import { runTarn, startPipedTarn } from './support/runTarn.ts';
-import { endAfterTest, home, server, useModelAndHome } from './support/scenario.ts';
+import { home, server, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
 
 useModelAndHome();
 
-let programs: FakePrograms;
-let authorFolder: string;
-
-/** The user has cloned `team/app`, and its author has a clone of his own. */
-beforeEach(() => {
-  const root = join(home.project, '..');
-  const remote = join(root, 'remote.git');
-  authorFolder = join(root, 'author');
-  programs = createFakePrograms();
-  endAfterTest(programs.remove);
-  home.env['PATH'] = programs.path;
-  appendFileSync(
-    join(home.home, '.gitconfig'),
-    `[url "${remote}"]\n\tinsteadOf = https://github.com/team/app\n`,
-  );
-  home.write('src/a.ts', 'export const a = 1;\n');
-  home.write('src/user.ts', "import { a } from './a.js';\nconsole.log(a);\n");
-  home.write('src/other.ts', 'export const other = 1;\n');
-  home.write('.tarn/review-rules.md', 'No tabs.\n');
-  home.git('add', '.');
-  home.git('commit', '--quiet', '-m', 'first');
-  home.git('clone', '--quiet', '--bare', '.', remote);
-  home.git('remote', 'add', 'origin', 'https://github.com/team/app');
-  home.git('clone', '--quiet', remote, authorFolder);
-});
-
-const asAuthor = (...gitArguments: string[]) =>
-  execFileSync('git', gitArguments, { cwd: authorFolder, env: home.env, stdio: 'pipe' });
-
-const authorFile = (name: string) => join(authorFolder, name);
-
-/** Commits what the author has written, and shows it as pull request 7. */
-function push(facts: Partial<ReviewedPullRequest> = {}): string {
-  asAuthor('add', '--all');
-  asAuthor('commit', '--quiet', '--allow-empty', '-m', 'change');
-  asAuthor('push', '--quiet', '--force', 'origin', 'HEAD:refs/pull/7/head');
-  const headRefOid = asAuthor('rev-parse', 'HEAD').toString().trim();
-  programs.add('gh', fakeGhForReview({ number: 7, headRefOid, ...facts }));
-  return headRefOid;
-}
-
-const review = (step: string[], env: Record<string, string> = {}) =>
-  runTarn(['review', ...step], { home, env });
-
-const planPath = () => join(home.project, '.tarn/tmp/tarn-review-pr-7-plan.json');
-const readPlan = () => JSON.parse(readFileSync(planPath(), 'utf8'));
+usePullRequests();
 
 test('a pull request lies ready, each line once, and nothing of it has run', async () => {
   const mark = join(home.home, 'started');

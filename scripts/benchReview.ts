@@ -86,6 +86,15 @@ function measureFetch(): void {
       median(() => ratios.pop() ?? 0),
       '1.5 times git, gh and node',
     );
+    const run = join(home.project, '.tarn/tmp/tarn-review-pr-7-');
+    const step = [tarnProgram, 'review', 'agent-prompt', '--plan', `${run}plan.json`];
+    const prepared = median(() => {
+      rmSync(`${run}prompts`, { recursive: true, force: true });
+      const options = { cwd: home.project, env: home.env, stdio: 'ignore' } as const;
+      return measure(() => execFileSync(process.execPath, step, options));
+    });
+    const empty = median(() => measure(() => execFileSync(process.execPath, ['-e', '0'])));
+    print('reviewers', prepared, prepared / empty, '4 times node');
   } finally {
     programs.remove();
     home.remove();

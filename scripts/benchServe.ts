@@ -2,6 +2,7 @@
 import { once } from 'node:events';
 import { connect } from 'node:net';
 import { join } from 'node:path';
+import { WebSocket } from 'ws';
 import {
   type AcpSessionBridge,
   createAcpSessionBridge,
@@ -30,8 +31,10 @@ const log = { debug() {}, info() {}, warn() {}, error: console.error };
 try {
   await compareBridge();
   await compareStreams();
+  await compareEditors();
   await measureStuckClient();
   await compareFirstWords();
+  await compareFiles();
 } finally {
   home.remove();
 }
@@ -108,6 +111,45 @@ async function compareStreams(): Promise<void> {
   report('HTTP, 10 clients', ten, one, 8);
 }
 
+/** An editor gets the same updates over `/acp`, with the answer of its prompt behind them. */
+async function compareEditors(): Promise<void> {
+  const streamed: number[] = [];
+  const overAcp: number[] = [];
+  const daemon = await startDaemon(UPDATES);
+  for (let round = 0; round < ROUNDS; round++) {
+    streamed.push(await daemon.stream(1));
+    overAcp.push(await promptAsEditor(daemon.url));
+  }
+  await daemon.close();
+  report('ACP, 1 editor', overAcp, streamed, 1.3);
+}
+
+async function promptAsEditor(url: string): Promise<number> {
+  const socket = new WebSocket(`${url.replace('http', 'ws')}/acp`);
+  await once(socket, 'open');
+  const answers = new Map<number, (result: { sessionId: string }) => void>();
+  socket.on('message', data => {
+    const text = String(data);
+    // Only answers are parsed, as for the streams.
+    if (text.startsWith('{"jsonrpc":"2.0","id"')) {
+      const { id, result } = JSON.parse(text);
+      answers.get(id)?.(result);
+    }
+  });
+  const ask = (id: number, method: string, params: object) =>
+    new Promise<{ sessionId: string }>(resolve => {
+      answers.set(id, resolve);
+      socket.send(JSON.stringify({ jsonrpc: '2.0', id, method, params }));
+    });
+  await ask(1, 'initialize', { protocolVersion: 1 });
+  const { sessionId } = await ask(2, 'session/new', {});
+  const startedAt = performance.now();
+  await ask(3, 'session/prompt', { sessionId, prompt: [{ type: 'text', text: 'Go' }] });
+  const duration = performance.now() - startedAt;
+  socket.close();
+  return duration;
+}
+
 /** One client opens a stream and never reads it. What is said to the others would take memory, too. */
 async function measureStuckClient(): Promise<void> {
   const without = await measureMemory(false);
@@ -165,6 +207,34 @@ async function compareFirstWords(): Promise<void> {
   await agent.close();
   await daemon.close();
   await model.close();
+}
+
+/** A long log and the state of git must not make a page wait. */
+async function compareFiles(): Promise<void> {
+  const line = `${'a line of a log '.repeat(6)}\n`;
+  home.write('long.log', line.repeat(3_000_000));
+  const daemon = await startDaemon();
+  const get = async (path: string) => (await fetch(daemon.url + path)).text();
+  const rows: ReadonlyArray<readonly [name: string, path: string, goal: string]> = [
+    ['log, 200 lines', '/file?path=long.log&limit=200', '5 ms more than /health'],
+    ['git state', '/workspace/git', '3 ms more than /health'],
+  ];
+  const health = await measureOften(() => get('/health'));
+  for (const [name, path, goal] of rows) {
+    const own = (await measureOften(() => get(path))) - health;
+    console.log(`${name.padEnd(16)} ${own.toFixed(1).padStart(5)} ms more     (goal: ${goal})`);
+  }
+  await daemon.close();
+}
+
+async function measureOften(work: () => Promise<unknown>): Promise<number> {
+  const durations: number[] = [];
+  for (let round = 0; round < 50; round++) {
+    const startedAt = performance.now();
+    await work();
+    durations.push(performance.now() - startedAt);
+  }
+  return median(durations);
 }
 
 /** Within this process, so that its memory can be looked at. */

@@ -26,6 +26,7 @@ import {
   shippedFilesTable,
 } from './shippedTexts.mjs';
 import { trimLibraries } from './trimLibraries.mjs';
+import { buildWebShell } from './webShell.mjs';
 
 /** What is published: this folder and nothing else. */
 export const packageFolder = join(projectRoot, 'build', 'package');
@@ -76,7 +77,7 @@ export async function buildWhenNeeded() {
   };
   const common = { ...bundleOptions(), outdir: packageFolder, define };
   await startBundler();
-  const [start, threads, browser, importable, toolkit, { chunks, libraries: lazy }] =
+  const [start, threads, browser, importable, toolkit, shell, { chunks, libraries: lazy }] =
     await Promise.all([
       build({
         ...common,
@@ -95,6 +96,7 @@ export async function buildWhenNeeded() {
         outExtension: { '.js': '.mjs' },
       }),
       bundleToolkit(common),
+      buildWebShell({ ...common, ...forBrowsers }),
       buildChunks({ ...common, entryPoints: program }),
     ]);
   const outputs = [
@@ -108,6 +110,7 @@ export async function buildWhenNeeded() {
     ...browser.outputFiles,
     ...importable.outputFiles,
     ...toolkit.outputFiles,
+    ...shell.outputFiles,
     ...(await makeProgramFiles(chunks)),
     ...start.outputFiles,
   ];
@@ -117,11 +120,12 @@ export async function buildWhenNeeded() {
   copyRipgrep();
   copyToolkitFiles();
 
-  const inputs = [start, threads, browser, importable, toolkit, chunks].flatMap(({ metafile }) =>
-    filesBehind(metafile),
+  const metafiles = [start, threads, browser, importable, toolkit, chunks].map(
+    ({ metafile }) => metafile,
   );
+  const inputs = [...metafiles, ...shell.metafiles].flatMap(filesBehind);
   const sources = texts.map(({ source }) => source);
-  const files = [...new Set([...inputs, ...sources, ...buildFiles])];
+  const files = [...new Set([...inputs, ...sources, ...shell.files, ...buildFiles])];
   recordFreshness(record, settings, files, startedAt);
 }
 
@@ -263,8 +267,8 @@ export function removeOldFiles(folder, currentFiles) {
     // Another build at the same time may have removed it already.
     const status = statSync(path, { throwIfNoEntry: false });
     if (!status?.isFile()) continue;
-    // An old skill must not be offered any more.
-    const isText = name.includes('/');
+    // An old skill must not be offered any more. An open page still loads parts of itself.
+    const isText = name.includes('/') && !name.startsWith('webShell/assets/');
     if (isText || Date.now() - status.mtimeMs > DAY_MS) rmSync(path, { force: true });
   }
 }

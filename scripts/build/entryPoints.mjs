@@ -11,6 +11,7 @@ export const workers = {
   'dist/fallbackGrepWorker': 'packages/core/src/tools/search/fallbackGrepWorker.ts',
   'dist/htmlWorker': 'packages/core/src/tools/web/htmlWorker.ts',
   'dist/workflowSandbox': 'packages/core/src/workflows/sandboxChild.ts',
+  'dist/voiceCapture': 'packages/cli/src/voice/capture/captureProgram.ts',
   'dist/skills/bundled/loop/scripts/autonomousTick':
     'packages/core/src/scheduling/autonomousTick.ts',
 };
@@ -25,6 +26,12 @@ export const pages = {
   'dist/exportPage': 'packages/cli/src/export/renderer/exportPage.ts',
   'dist/insightPage': 'packages/cli/src/insights/page/reportScript.ts',
 };
+
+/** The page of the daemon, whose modules share what they need. `scripts/build/webShell.mjs` builds it. */
+export const webShell = { main: 'packages/cli/src/webShell/main.tsx' };
+
+/** Stands in the index itself. */
+export const webShellBoot = { boot: 'packages/cli/src/webShell/boot/boot.ts' };
 
 /** What other programs import, in Node.js or in a browser: each is one file without dependencies. */
 export const libraries = { 'dist/client': 'packages/cli/src/daemonClient/client.ts' };

@@ -15,7 +15,7 @@ const LAZY_LIBRARIES = {
   'ajv/dist/2020.js': ['Ajv2020'],
   chardet: ['analyse'],
   marked: ['Lexer'],
-  yaml: ['parse', 'parseDocument', 'stringify'],
+  yaml: ['LineCounter', 'parse', 'parseDocument', 'stringify', 'visit'],
 };
 
 /**

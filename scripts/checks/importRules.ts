@@ -39,7 +39,7 @@ const levels: Readonly<Record<string, readonly string[][]>> = {
     ['config'],
   ],
   'packages/cli': [
-    ['utils', 'i18n', 'patches', 'runtime', 'text', 'diagrams', 'daemonClient'],
+    ['utils', 'i18n', 'patches', 'runtime', 'text', 'diagrams', 'richText', 'daemonClient'],
     ['config', 'hooks', 'diagnostics', 'export', 'insights', 'githubSetup', 'voice'],
     [
       'slashCommands',

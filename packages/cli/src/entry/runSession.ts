@@ -29,7 +29,7 @@ import {
 } from '../config/trust/trustedFolders.ts';
 import type { TrustLevel } from '../config/trust/trustRules.ts';
 import { validateDnsResolutionOrder } from '../diagnostics/startupNotices.ts';
-import { setLanguageAsync } from '../i18n/translate.ts';
+import { setLanguageAsync } from '../i18n/setLanguage.ts';
 import { createSessionStartProfiler } from '../runtime/sessionStartProfiler.ts';
 import {
   followSessionStart,

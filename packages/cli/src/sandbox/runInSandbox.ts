@@ -52,6 +52,7 @@ import {
   removeTraps,
   type SandboxState,
 } from './sandboxState.ts';
+import { getUserArguments } from './sandboxUser.ts';
 
 /** Gives the exit status. Fails, and starts nothing, where the protection can't be had. */
 export async function runInSandbox(
@@ -195,15 +196,6 @@ function getHomeArguments(mounts: readonly SandboxMount[]): string[] {
   const home = getHomeDir();
   if (home === '/' || mounts.some(({ to }) => to === home)) return [];
   return ['--tmpfs', `${home}:exec,mode=1777`];
-}
-
-function getUserArguments(command: string): string[] {
-  const uid = process.getuid?.();
-  const gid = process.getgid?.();
-  if (uid === undefined) return [];
-  // Without root, podman gives the user's own id to root of the container.
-  const keepsIds = uid !== 0 && /podman[^/]*$/.test(command);
-  return [...(keepsIds ? ['--userns=keep-id'] : []), '--user', `${uid}:${gid}`];
 }
 
 /** A model on this machine can't be reached from a network of the container's own. */

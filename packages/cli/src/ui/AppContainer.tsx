@@ -341,6 +341,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
               }
               leaveDownwards={keys.focusBackground}
               showError={text => void addItem({ type: 'error', text })}
+              notify={(type, text) => void addItem({ type, text })}
             />
           </Box>
           {keys.isShellFocused && <ShellInputForwarder activeShellPtyId={keys.ptyId} />}

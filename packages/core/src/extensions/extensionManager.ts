@@ -38,6 +38,10 @@ export interface ExtensionManagerOptions {
   locale?: string;
   /** Names from the command line: these are on, and no others. `none` alone stands for none. */
   enabledExtensionOverrides?: readonly string[] | undefined;
+  /** For callers without a session. */
+  isWorkspaceTrusted?: boolean | undefined;
+  /** Told as soon as a change counts, while what follows it still goes on. */
+  onCommitted?: (() => void) | undefined;
   /** The running session, which follows each change. */
   session?: (ExtendedSession & TelemetryConfig) | undefined;
 }
@@ -80,8 +84,9 @@ export class ExtensionManager {
 
   /** Where the session works, if the user trusts what lies there. */
   get projectFolder(): string | undefined {
-    const { getWorkspaceDir, session } = this.options;
-    return mayRunProjectCode(session?.isTrustedFolder()) ? getWorkspaceDir() : undefined;
+    const { getWorkspaceDir, session, isWorkspaceTrusted } = this.options;
+    const verdict = isWorkspaceTrusted ?? session?.isTrustedFolder();
+    return mayRunProjectCode(verdict) ? getWorkspaceDir() : undefined;
   }
 
   get loadOptions(): LoadOptions {
@@ -113,6 +118,11 @@ export class ExtensionManager {
 
   getLoadedExtensions(): readonly ExtensionRecord[] {
     return this.records;
+  }
+
+  /** What the store says beside the list: where each is on. */
+  getStoreSnapshot(): StoreState {
+    return this.snapshot;
   }
 
   /** By its name, or by the source that it was installed from. */
@@ -245,7 +255,13 @@ export class ExtensionManager {
   async installExtension(
     request: InstallRequest,
   ): Promise<CommittedChange & { extension: ExtensionRecord | ExtensionIdentity }> {
-    const prepared = await this.prepareExtensionInstall(request);
+    return await this.commitExtensionInstall(await this.prepareExtensionInstall(request));
+  }
+
+  /** The second half of an install. */
+  async commitExtensionInstall(
+    prepared: PreparedExtension,
+  ): Promise<CommittedChange & { extension: ExtensionRecord | ExtensionIdentity }> {
     const { identity, previous } = prepared;
     try {
       const { warnings } = await this.change('installExtension', () => prepared.commit());
@@ -386,6 +402,7 @@ export class ExtensionManager {
   private async change(label: string, commit: () => Promise<unknown>): Promise<CommittedChange> {
     return this.asOwnChange(label, async () => {
       await commit();
+      this.options.onCommitted?.();
       try {
         await this.refreshCache();
         await this.refreshTools();

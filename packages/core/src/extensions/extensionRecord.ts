@@ -59,7 +59,9 @@ export type InstallType =
   | 'archive-url'
   | 'local'
   /** The extension is used from the folder in which it is being written. */
-  | 'link';
+  | 'link'
+  /** An archive that was sent once: there is nothing that it could be updated from. */
+  | 'snapshot';
 
 /** Where an installed extension came from; lies in its folder. */
 export interface InstallMetadata {

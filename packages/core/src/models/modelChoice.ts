@@ -248,7 +248,10 @@ function isUsableAsFastModel(model: AvailableModel): boolean {
 }
 
 /** The models that a setting with an optional endpoint can mean. */
-function findByPinnedSetting(config: ModelChooser, setting: string | undefined): AvailableModel[] {
+export function findByPinnedSetting(
+  config: Pick<ModelChooser, 'getAllConfiguredModels'>,
+  setting: string | undefined,
+): AvailableModel[] {
   const pinned = parseVisionModelSetting(setting);
   if (!pinned) return [];
   let selector: ModelSelector | undefined;

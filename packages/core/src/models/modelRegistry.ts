@@ -29,6 +29,10 @@ export interface ModelConfig {
   visionOnly?: boolean;
   imageOnly?: boolean;
   supportsImageGeneration?: boolean;
+  /** How a model that turns speech into text is reached, where its id doesn't tell. */
+  voiceTransport?: string;
+  /** Speech may go to a private network, or unencrypted. Counts only in the user's own settings. */
+  allowInsecureBaseUrl?: boolean;
   /** Only for the statistics. */
   pricing?: ModelPricing;
 }
@@ -78,6 +82,7 @@ export interface AvailableModel {
   visionOnly?: boolean;
   imageOnly?: boolean;
   supportsImageGeneration?: boolean;
+  voiceTransport?: string;
   isRuntimeModel?: true;
   runtimeSnapshotId?: string;
 }
@@ -272,6 +277,7 @@ function toAvailableModel(model: ResolvedModelConfig): AvailableModel {
     visionOnly: model.visionOnly,
     supportsImageGeneration: model.supportsImageGeneration,
     imageOnly: model.imageOnly,
+    ...(model.voiceTransport !== undefined && { voiceTransport: model.voiceTransport }),
   };
 }
 

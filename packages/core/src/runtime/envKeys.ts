@@ -57,6 +57,8 @@ export function isHardcodedProjectEnvExclusion(key: string): boolean {
   return (
     PROJECT_EXCLUSIONS.has(name) ||
     PROJECT_EXCLUSION_PATTERN.test(name) ||
+    // How the code of strangers is run is the user's choice, and not theirs.
+    name.startsWith('TARN_REVIEW_') ||
     READER_PATTERN.test(name) ||
     TELEMETRY_PATTERN.test(name)
   );

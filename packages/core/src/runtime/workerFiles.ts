@@ -9,6 +9,7 @@ const workerSources = {
   fallbackGrepWorker: 'packages/core/src/tools/search/fallbackGrepWorker.ts',
   htmlWorker: 'packages/core/src/tools/web/htmlWorker.ts',
   workflowSandbox: 'packages/core/src/workflows/sandboxChild.ts',
+  voiceCapture: 'packages/cli/src/voice/capture/captureProgram.ts',
 } as const;
 
 export type WorkerName = keyof typeof workerSources;

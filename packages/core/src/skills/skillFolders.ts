@@ -23,9 +23,9 @@ export async function readSkillsFolder(root: string, level: SkillLevel): Promise
   );
 }
 
-/** Folders, and links to folders. */
+/** Folders, and links to folders. What begins with a dot is half there: an install is at work on it. */
 export async function listSkillFolders(root: string): Promise<string[]> {
-  const entries = await readEntries(root);
+  const entries = (await readEntries(root)).filter(({ name }) => !name.startsWith('.'));
   const isFolder = await Promise.all(
     entries.map(async entry =>
       entry.isSymbolicLink()

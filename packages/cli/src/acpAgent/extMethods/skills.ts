@@ -1,23 +1,21 @@
-import { lstat, mkdir, readFile, rename, rm, unlink } from 'node:fs/promises';
-import { basename, dirname, join, resolve } from 'node:path';
+import { readFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import {
   SERVE_CONTROL_EXT_METHODS,
   SETTINGS_EXT_METHODS,
 } from '@tarn-code/acp-bridge/protocol/extMethods';
 import { Storage } from '@tarn-code/core/config/storage/storage';
+import { findSkillSlugFault, SkillInstallError } from '@tarn-code/core/skills/install/installRules';
+import { installSkillFolder, removeFolder } from '@tarn-code/core/skills/install/skillFolder';
+import { checkSkillName, filesFromSource } from '@tarn-code/core/skills/install/skillSources';
 import { SKILL_FILE_NAME, type SkillLevel } from '@tarn-code/core/skills/skillConfig';
 import { readSkillsFolder } from '@tarn-code/core/skills/skillFolders';
-import {
-  createInstallerFolderName,
-  findSkillSlugFault,
-} from '@tarn-code/core/skills/skillInstallRules';
 import {
   assertRealProjectSkillPath,
   getProjectSkillsRoot,
 } from '@tarn-code/core/skills/skillPaths';
 import { atomicWriteFile } from '@tarn-code/core/utils/files/atomicWrite';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
-import { isWithinRoot } from '@tarn-code/core/utils/paths/pathContainment';
 import { invalidParams } from '../requestErrors.ts';
 import { refreshLiveSkills } from '../upkeep/liveSessionUpkeep.ts';
 import type { ExtHandlers, ExtParams } from './extHandler.ts';
@@ -27,16 +25,13 @@ import {
   readOptionalString,
   readRequiredString,
 } from './requestFields.ts';
-import { downloadSkill, type SkillFile } from './skillDownloads.ts';
 import { parseSkill, setSkillFrontmatterEnabled } from './skillMarkdown.ts';
 
 export const SKILL_HANDLERS: ExtHandlers = {
   async [SETTINGS_EXT_METHODS.skillsInstall](agent, params) {
     const request = readSkillInstallRequest(params);
     const { slug, sourceUrl } = request;
-    const { skillContent, files } = await downloadSkill(sourceUrl, agent.config.getProxy());
-    parseSkill(skillContent, SKILL_FILE_NAME, 'user', slug);
-    const folder = await installSkillFolder(slug, files);
+    const folder = await installFromWeb(slug, sourceUrl, agent.config.getProxy());
     await refreshLiveSkills(agent.sessions);
     return { ...request, installedPath: join(folder, SKILL_FILE_NAME) };
   },
@@ -65,10 +60,7 @@ export const SKILL_HANDLERS: ExtHandlers = {
     if ((readOptionalString(fields['scope'], 'skill.scope') ?? 'global') !== 'global') {
       throw invalidParams('Only global skill management is supported');
     }
-    const folder = dirname(await findSkillFile(getUserFolders(), 'user', slug));
-    // Whoever writes a skill may keep it elsewhere, and link it here.
-    if ((await lstat(folder)).isSymbolicLink()) await unlink(folder);
-    else await rm(folder, { recursive: true });
+    await removeFolder(dirname(await findSkillFile(getUserFolders(), 'user', slug)));
     await refreshLiveSkills(agent.sessions);
     return { slug, deleted: true };
   },
@@ -76,6 +68,21 @@ export const SKILL_HANDLERS: ExtHandlers = {
     configsFailed: await refreshLiveSkills(agent.sessions, { withExtensions: true }),
   }),
 };
+
+async function installFromWeb(
+  slug: string,
+  url: string,
+  proxyUrl: string | undefined,
+): Promise<string> {
+  const [root = ''] = getUserFolders();
+  try {
+    const files = await filesFromSource({ type: 'github', url }, { proxyUrl });
+    checkSkillName(files, slug, 'user');
+    return await installSkillFolder({ root, name: slug }, files);
+  } catch (error) {
+    throw error instanceof SkillInstallError ? invalidParams(error.message) : error;
+  }
+}
 
 interface SkillInstallRequest {
   slug: string;
@@ -134,41 +141,4 @@ async function findSkillFile(
     if (skill) return skill.filePath;
   }
   throw invalidParams(`${level === 'project' ? 'Project skill' : 'Skill'} not found: ${slug}`);
-}
-
-/** There is the old skill or the new one, never half of one. */
-async function installSkillFolder(slug: string, files: readonly SkillFile[]): Promise<string> {
-  const [parent = ''] = getUserFolders();
-  const target = join(parent, slug);
-  const prepared = join(parent, createInstallerFolderName(slug, 'installing'));
-  const replaced = join(parent, createInstallerFolderName(slug, 'replaced'));
-  try {
-    for (const { relativePath, content } of files) {
-      const path = resolveSkillInstallPath(prepared, relativePath);
-      await mkdir(dirname(path), { recursive: true });
-      await atomicWriteFile(path, content);
-    }
-    const isThere = await lstat(target).then(
-      () => true,
-      () => false,
-    );
-    if (isThere) await rename(target, replaced);
-    try {
-      await rename(prepared, target);
-    } catch (error) {
-      if (isThere) await rename(replaced, target);
-      throw error;
-    }
-  } finally {
-    await rm(prepared, { recursive: true, force: true });
-  }
-  await rm(replaced, { recursive: true, force: true });
-  return target;
-}
-
-export function resolveSkillInstallPath(folder: string, relativePath: string): string {
-  const path = resolve(folder, relativePath);
-  const isFile = basename(relativePath) !== '' && path !== resolve(folder);
-  if (isFile && isWithinRoot(path, folder)) return path;
-  throw invalidParams(`Invalid skill file path: ${relativePath}`);
 }

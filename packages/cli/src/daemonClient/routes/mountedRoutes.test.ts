@@ -16,7 +16,7 @@ const LIST = fileURLToPath(new URL('awaitedRoutes.txt', import.meta.url));
 
 test('the daemon has a route for each method of the client', () => {
   // All that mounting the routes takes.
-  const app = createServeApp({
+  const { app } = createServeApp({
     options: parseServeOptions([], {}),
     log: createStderrLog(),
     registry: new WorkspaceRegistry(),

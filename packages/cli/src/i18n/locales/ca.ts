@@ -2,6 +2,8 @@ export default {
   '"Always allow" stands for: {{what}}': '«Permet sempre» vol dir: {{what}}',
   '"tarn mcp add" adds one.': '"tarn mcp add" n\'afegeix un.',
   '"{{key}}" is now {{value}}, saved in {{path}}': '"{{key}}" és ara {{value}}, desat a {{path}}',
+  '"{{name}}" and all that was said in it will be gone for good.':
+    '«{{name}}» i tot el que s’hi ha dit es perdran per sempre.',
   '"{{name}}" can not be updated from where it came.':
     '"{{name}}" no es pot actualitzar des d\'on va venir.',
   '"{{name}}" changed with warnings: {{detail}}': '"{{name}}" ha canviat amb avisos: {{detail}}',
@@ -47,8 +49,9 @@ export default {
   '... and {{count}} more.': '... i {{count}} més.',
   '... {{count}} lines above ...': '... {{count}} línies més amunt ...',
   '... {{count}} lines below ...': '... {{count}} línies més avall ...',
-  '... {{count}} more lines ...': '... {{count}} línies més ...',
   '... {{count}} more calls': '... {{count}} crides més',
+  '... {{count}} more lines ...': '... {{count}} línies més ...',
+  '/rewind can undo it.': '/rewind ho pot desfer.',
   '1 call': '1 crida',
   '1 earlier entry is hidden.': '1 entrada anterior està amagada.',
   '1 install': '1 instal·lació',
@@ -67,6 +70,7 @@ export default {
   '@{{path}} Go on with the work from this summary.':
     '@{{path}} Continua la feina a partir d’aquest resum.',
   'A change of folder ends with its command.': 'Un canvi de carpeta acaba amb la seva ordre.',
+  'A code that leads the phone to this page': 'Un codi que porta el telèfon a aquesta pàgina',
   'A hook did not let the prompt pass: {{reason}}':
     'Un hook no ha deixat passar la petició: {{reason}}',
   'A local server, a proxy or any other endpoint':
@@ -125,8 +129,11 @@ export default {
   'Allow dictation.': 'Permet dictar.',
   'Allow it, as long as it stays like this': 'Permet-lo mentre no canviï',
   'Allow spoken conversations.': 'Permet converses parlades.',
+  Allowed: 'Permès',
   'Allowed by a skill': 'Permès per una habilitat',
   'Already covered by existing directory: {{dir}}': 'Ja inclosa en la carpeta: {{dir}}',
+  'Also take back the changes of files ({{count}})':
+    'Desfés també els canvis dels fitxers ({{count}})',
   'Always allow for this user': 'Permet-ho sempre per a aquest usuari',
   'Always allow in this project': 'Permet-ho sempre en aquest projecte',
   'Always allow {{what}} for this user': 'Permet sempre {{what}} per a aquest usuari',
@@ -142,6 +149,8 @@ export default {
     'Només analitza, sense modificar fitxers ni executar ordres',
   'Another settings file decides here, so it has no effect.':
     'Aquí decideix un altre fitxer de configuració i, per tant, no té cap efecte.',
+  Answer: 'Respon',
+  Answered: 'Respost',
   Anthropic: 'Anthropic',
   'Anthropic-compatible': 'Compatible amb Anthropic',
   'Any use of the {{tool}} tool': "Qualsevol ús de l'eina {{tool}}",
@@ -150,6 +159,7 @@ export default {
   'Approval mode': "Mode d'aprovació",
   'Approval mode set to "{{mode}}"': "Mode d'aprovació: «{{mode}}»",
   Approve: 'Aprova',
+  Archive: 'Arxiva',
   'Archived skills:': 'Habilitats arxivades:',
   'Archived: {{count}}': 'Arxivades: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?':
@@ -165,6 +175,7 @@ export default {
   'Ask permissions': 'Demana permís',
   'Ask something on the side, without a trace in the conversation':
     'Pregunta alguna cosa a part, sense deixar rastre a la conversa',
+  'Ask something, or say what to do': 'Pregunta alguna cosa o digues què cal fer',
   'Ask the model to think': 'Demana al model que pensi',
   'Ask whether a folder is trusted before its settings count.':
     'Pregunta si una carpeta és de confiança abans que comptin les seves preferències.',
@@ -172,8 +183,10 @@ export default {
   'Asking the endpoint for its models…': 'Preguntant pels models…',
   'Asking the server where to sign in…': 'Es pregunta al servidor on iniciar la sessió…',
   'Asking where to sign in…': 'Preguntant on iniciar la sessió…',
+  Asks: 'Pregunta',
   'Asks again in a week': "Ho torna a preguntar d'aquí a una setmana",
   'Asks you for': 'Us demana',
+  'Attach files': 'Adjunta fitxers',
   Auth: 'Autenticació',
   Authenticate: 'Autentica',
   Authentication: 'Autenticació',
@@ -215,7 +228,9 @@ export default {
   'Begin with a conversation that was saved under a name':
     'Comença amb una conversa desada amb un nom',
   'Binary file — no diff to view.': 'Fitxer binari: no hi ha cap diferència per mostrar.',
+  'Branch from here': 'Crea una branca des d’aquí',
   'Breakdown:': 'Desglossament:',
+  'Bring it back': 'Recupera-la',
   'Built-in commands': 'Ordres integrades',
   'Built-in tools': 'Eines integrades',
   'By auth type:': 'Per tipus d’autenticació:',
@@ -224,6 +239,7 @@ export default {
   'By source:': 'Per origen:',
   Cache: 'Mem.',
   'Cached (included in Input): {{tokens}}': 'De la memòria cau (inclosos a l’entrada): {{tokens}}',
+  Cancel: 'Cancel·la',
   'Cancel "{{name}}"?': 'Voleu cancel·lar "{{name}}"?',
   'Cancel the workflow': 'Cancel·la el flux de treball',
   'Cancel; twice: leave': 'Cancel·la; dues vegades: surt',
@@ -255,6 +271,7 @@ export default {
   'Choose how much the model thinks before it answers':
     'Tria quant pensa el model abans de respondre',
   'Choose how the model phrases its answers': 'Tria com redacta el model les respostes',
+  'Choose one': 'Tria’n un',
   'Choose one of these: {{choices}}': 'Trieu-ne un: {{choices}}',
   'Choose the colours': 'Tria els colors',
   'Choose the editor that opens files and long prompts':
@@ -272,6 +289,7 @@ export default {
   'Claude models': 'Models Claude',
   'Clear Authentication': "Esborra l'autenticació",
   'Clear the screen': 'Neteja la pantalla',
+  Close: 'Tanca',
   'Code: {{code}}': 'Codi: {{code}}',
   'Collapse on resume': 'Plega en reprendre',
   Color: 'Color',
@@ -284,6 +302,7 @@ export default {
   'Compare the results and take one over': "Compara els resultats i adopta'n un",
   'Comparing the results…': "S'estan comparant els resultats…",
   Completed: 'Completat',
+  Completions: 'Complecions',
   'Compressing chat history': "S'està comprimint l'historial",
   'Compression was not beneficial for this history size.':
     "Amb aquesta mida d'historial, comprimir no ha servit de res.",
@@ -297,6 +316,7 @@ export default {
   'Configured models: {{models}}.': 'Models configurats: {{models}}.',
   'Confirm it on this page (c copies the address):':
     "Confirmeu-lo en aquesta pàgina (c copia l'adreça):",
+  Connect: 'Connecta',
   'Connect a Model': 'Connectar un model',
   'Connect a provider of models, or sign in with your account':
     'Connecta un proveïdor de models, o inicia la sessió amb el teu compte',
@@ -305,8 +325,11 @@ export default {
     "S'està connectant als servidors MCP... ({{connected}}/{{total}})",
   Context: 'Context',
   'Context window': 'Finestra de context',
+  Conversation: 'Conversa',
+  Copied: 'Copiat',
   'Copied.': 'Copiat.',
   'Copied: {{what}}': 'Copiat: {{what}}',
+  Copy: 'Copia',
   'Copy an answer, or a code block or formula of it':
     'Copia una resposta, o un bloc de codi o una fórmula',
   Cost: 'Cost',
@@ -344,6 +367,7 @@ export default {
   'DeepSeek models': 'Models DeepSeek',
   'Define a new subagent (name, tools, prompt).':
     'Defineix un subagent nou (nom, eines, instruccions).',
+  Delete: 'Suprimeix',
   'Delete "{{name}}"?': 'Voleu suprimir "{{name}}"?',
   'Delete a rule': 'Elimina una regla',
   'Delete a saved conversation': 'Esborra una conversa desada',
@@ -355,6 +379,7 @@ export default {
   'Delete the worktree "{{name}}" for good? {{lost}}':
     'Voleu suprimir definitivament l\'arbre de treball "{{name}}"? {{lost}}',
   'Delete them': 'Esborra-les',
+  'Delete this session?': 'Voleu suprimir aquesta sessió?',
   'Delete to the end of the line': 'Esborra fins al final de la línia',
   'Delete to the start of the line': "Esborra fins a l'inici de la línia",
   'Delete {{name}}': 'Suprimeix {{name}}',
@@ -366,20 +391,17 @@ export default {
   'Describes images to models that see none.': 'Descriu imatges als models que no en veuen.',
   Description: 'Descripció',
   Details: 'Detalls',
+  'Dictate prompts. It also needs a voice model.':
+    'Dicta els missatges. També cal un model de veu.',
+  'Dictate prompts: switch it on or off, or choose how the key works':
+    'Dictar missatges: activar o desactivar, o triar com funciona la tecla',
   'Directory does not exist.': 'La carpeta no existeix.',
   Disable: 'Desactiva',
   'Disabling "{{name}}"...': 'S’està desactivant «{{name}}»...',
+  Disconnect: 'Desconnecta',
   Discover: 'Descobreix',
+  'Do not answer': 'No responguis',
   'Do you trust this folder?': 'Confieu en aquesta carpeta?',
-  'Lifecycle hooks run around tool/session events.':
-    "Els hooks s'executen al voltant de les eines i dels esdeveniments de la sessió.",
-  Native: 'Nativa',
-  'Preset items:': 'Elements predefinits:',
-  Renderer: 'Interfície',
-  'The native interface can not run here: {{reason}}.':
-    'La interfície nativa no pot funcionar aquí: {{reason}}.',
-  'Thinking…': 'Pensant…',
-  'This session belongs to another folder': 'Aquesta sessió pertany a una altra carpeta',
   'Do you want to go ahead?': 'Voleu continuar?',
   'Doctor Report': 'Informe de comprovació',
   Documentation: 'Documentació',
@@ -387,6 +409,8 @@ export default {
   'Drop a message that waits': 'Descarta un missatge en espera',
   'Dropped: {{count}}. The sender is told.': 'Descartats: {{count}}. El remitent en rep l’avís.',
   Duration: 'Durada',
+  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
+    'Cada model treballa en una còpia del projecte, en mode Auto: canvia fitxers i executa ordres sense preguntar-te. Les ordres també poden arribar a allò que hi ha fora de la còpia.',
   Earlier: 'Abans',
   'Edit Color: {{name}}': 'Edita el color: {{name}}',
   'Edit Tools: {{name}}': 'Edita les eines: {{name}}',
@@ -395,6 +419,7 @@ export default {
   'Edit prompts with the keys of vim.': 'Edita les peticions amb les tecles de vim.',
   'Edit {{name}}': 'Edita {{name}}',
   'Edited {{count}} files': '{{count}} fitxers modificats',
+  'Empty for a server that needs none': 'Buit per a un servidor que no en necessita cap',
   'Empty the prompt, or go back to an earlier one': "Buida la petició, o torna a una d'anterior",
   Enable: 'Activa',
   'Enabling "{{name}}"...': 'S’està activant «{{name}}»...',
@@ -404,7 +429,6 @@ export default {
   Endpoint: "Punt d'accés",
   'Enter a number.': 'Escriviu un nombre.',
   'Enter an API key.': 'Introduïu una clau d’API.',
-  'Empty for a server that needs none': 'Buit per a un servidor que no en necessita cap',
   'Enter an address that begins with http:// or https://.':
     'Introduïu una adreça que comenci per http:// o https://.',
   'Enter at least one model ID.': 'Introduïu com a mínim un ID de model.',
@@ -416,6 +440,8 @@ export default {
   'Enter to resume': 'Retorn per reprendre',
   'Enter to save, Esc to go back': 'Retorn desa, Esc torna enrere',
   'Entries that stay visible when folded.': 'Entrades que queden visibles en plegar.',
+  'Esc refuses. A larger window shows what is asked.':
+    'Esc ho rebutja. Una finestra més gran mostra què es demana.',
   'Esc to cancel': 'Esc per cancel·lar',
   'Escape stops.': 'Esc ho atura.',
   'Estimated usage by category': 'Ús estimat per categories',
@@ -453,6 +479,7 @@ export default {
   File: 'Fitxer',
   Files: 'Fitxers',
   'Files that can not be used': 'Fitxers que no es poden fer servir',
+  'Files that git ignores: {{files}}.': 'Fitxers que git ignora: {{files}}.',
   'Files to put back after compacting; 0 for none.':
     'Fitxers que es restitueixen després de compactar; 0 per a cap.',
   'Fill placeholders in headers.': 'Omple els marcadors de les capçaleres.',
@@ -480,12 +507,19 @@ export default {
   'Git features will be limited.': 'Les funcions de git seran limitades.',
   'Give a name, or let one be found, but not both.':
     "Doneu un nom o deixeu que se'n trobi un, però no totes dues coses.",
+  'Give its entry in modelProviders a "voiceTransport".':
+    'Posa un "voiceTransport" a la seva entrada de modelProviders.',
   'Give the conversation a name.': 'Doneu un nom a la conversa.',
   'Give this session a name': 'Dona un nom a aquesta sessió',
   'Gives the main model a second opinion.': 'Dona una segona opinió al model principal.',
   'Go ahead with this plan?': 'Voleu seguir endavant amb aquest pla?',
+  'Go back': 'Torna enrere',
+  'Go back to here': 'Torna fins aquí',
+  'Go back to here?': 'Voleu tornar fins aquí?',
   'Go on': 'Continua',
   'Go on from the summary': 'Continuar des del resum',
+  'Go on from your phone, in the same network. It gets a code of its own.':
+    'Continua des del telèfon, a la mateixa xarxa. Rep un codi propi.',
   'Go on in a copy of this session': "Continua en una còpia d'aquesta sessió",
   'Go on there later with tarn --worktree {{name}}':
     'Continueu-hi més tard amb tarn --worktree {{name}}',
@@ -506,6 +540,7 @@ export default {
   'Goes on in the background. /tasks shows it.': 'Continua en segon pla. /tasks ho mostra.',
   HTTP: 'HTTP',
   'Hand the trace on to shell commands.': 'Passa la traça a les ordres del shell.',
+  'Has finished': 'Ha acabat',
   'Have the model learn from a video': 'Fa que el model aprengui d’un vídeo',
   Headers: 'Capçaleres',
   'Heap snapshot rate limit: wait {{seconds}}s before writing another snapshot in this directory.':
@@ -588,8 +623,11 @@ export default {
     "Hi ha espai a {{folder}} i s'hi pot escriure?",
   'It counts after a restart.': 'Comptarà després de reiniciar.',
   'It counts from the next start on.': 'Compta a partir de la pròxima arrencada.',
+  'It is connected. Send your message again.': 'Està connectat. Torna a enviar el missatge.',
   'It is trusted because a folder above it is.':
     'És de confiança perquè ho és una carpeta superior.',
+  'It stands in the terminal in which the daemon was started, behind "#token=".':
+    'És al terminal on s’ha iniciat el dimoni, darrere de "#token=".',
   'Jump through words': 'Salta de paraula en paraula',
   'Keep a skill, however long it is not used':
     'Conserva una habilitat encara que no es faci servir',
@@ -607,12 +645,14 @@ export default {
   'Languages of the interface:': 'Llengües de la interfície:',
   'Largest heap spaces': 'Espais més grans del heap',
   'Largest result': 'Resultat més gran',
+  'Last 7 days': 'Últims 7 dies',
   'Last run: {{time}}': 'Última execució: {{time}}',
   Latency: 'Latència',
   Later: 'Més tard',
   'Latest Request': 'Última petició',
   'Leave and take nothing over': 'Surt sense adoptar res',
   "Leave the terminal window's title alone.": 'No toca el títol de la finestra del terminal.',
+  'Leave them as they are': 'Deixa’ls com estan',
   'Leave this session?': 'Voleu deixar aquesta sessió?',
   'Leave, when the prompt is empty': "Surt, quan l'entrada és buida",
   'Left out: {{losses}}.': "No s'hi ha inclòs: {{losses}}.",
@@ -620,6 +660,8 @@ export default {
   'Let HTTP hooks call the private network.': 'Deixa que els hooks HTTP cridin la xarxa privada.',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'Fa que Maj+Retorn comenci una línia nova al terminal del teu editor',
+  'Let a phone in': 'Deixa entrar un telèfon',
+  'Let a phone in through {{address}}': 'Deixa entrar un telèfon per {{address}}',
   'Let a skill be put away when it is not used': 'Permet desar una habilitat que no es fa servir',
   'Let running sessions write messages.': "Deixa que les sessions obertes s'escriguin missatges.",
   'Let several models solve the same task, and take one result over':
@@ -636,10 +678,13 @@ export default {
   'Let the search read the pages that it finds.':
     'Deixa que la cerca llegeixi les pàgines que troba.',
   'Let the second stage think.': 'Deixa pensar la segona fase.',
+  'Lifecycle hooks run around tool/session events.':
+    "Els hooks s'executen al voltant de les eines i dels esdeveniments de la sessió.",
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Línies {{first}} a {{last}} de {{count}} · Re Pàg i Av Pàg mostren la resta',
   'List the tools that the model has': 'Llista les eines que té el model',
   'Load the extensions again, as they are now': 'Torna a carregar les extensions tal com són ara',
+  Loading: 'S’està carregant',
   'Loading suggestions...': "S'estan carregant els suggeriments...",
   'Loading…': 'S’està carregant…',
   Log: 'Registre',
@@ -670,12 +715,15 @@ export default {
   'Memory map': 'Mapa de memòria',
   'Memory pressure samples': 'Mostres de pressió de memòria',
   'Memory upkeep': 'Manteniment de la memòria',
+  Message: 'Missatge',
   Messages: 'Missatges',
   'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.':
     'Els missatges entre sessions estan desactivats. Posa agents.crossSessionMessaging a true i torna a iniciar tarn.',
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     'S’han descartat missatges d’altres sessions ({{count}}): massa alhora, o repetits.',
   'MiMo models': 'Models MiMo',
+  'Microphone access is denied. Enable it for your terminal in System Settings → Privacy & Security → Microphone, then restart voice dictation.':
+    "L'accés al micròfon està denegat. Activa'l per al terminal a Configuració del sistema → Privacitat i seguretat → Micròfon, i torna a començar el dictat.",
   'Milliseconds for a closer look.': 'Mil·lisegons per a un examen més detallat.',
   'Milliseconds for a first, short judgement.': 'Mil·lisegons per a un primer judici breu.',
   'Milliseconds that a command may take; 0 for no limit.':
@@ -687,6 +735,7 @@ export default {
     'Minuts sense cap petició després dels quals es descarten els resultats antics de les eines; -1 per a mai.',
   'Missing: {{names}}. The arguments are:': 'Falta: {{names}}. Els arguments són:',
   'Mistral and Devstral models': 'Models Mistral i Devstral',
+  Mode: 'Mode',
   Model: 'Model',
   'Model IDs': 'ID dels models',
   'Model parameters updated (context window, capabilities, etc.)':
@@ -694,13 +743,18 @@ export default {
   'Model:': 'Model:',
   Models: 'Models',
   'Models of many providers with one key': 'Models de molts proveïdors amb una clau',
+  'Models, with commas between them': 'Models, separats per comes',
   'Modify in the editor': "Modifica-ho a l'editor",
   'Monthly token usage for {{value}}': 'Tokens del mes {{value}}',
   More: 'Més',
+  'More about this message': 'Més sobre aquest missatge',
+  'More about {{name}}': 'Més sobre {{name}}',
   Name: 'Nom',
+  Native: 'Nativa',
   'Nearly all servers and proxies speak it': 'El parlen gairebé tots els servidors i intermediaris',
   'Never mind': 'Deixa-ho estar',
   'Never start it': "No l'iniciïs mai",
+  'New conversation': 'Conversa nova',
   'Newest request log': 'Registre de peticions més nou',
   'Next at {{time}}': 'Proper: {{time}}',
   'Next question': 'Pregunta següent',
@@ -709,6 +763,8 @@ export default {
   'No (esc)': 'No (esc)',
   'No changes.': 'Cap canvi.',
   'No commands can be run here.': 'Aquí no es poden executar ordres.',
+  'No connection to the daemon. It is tried again.':
+    'Sense connexió amb el dimoni. Es torna a provar.',
   'No conversation context available for /advisor':
     'No hi ha cap context de conversa per a /advisor',
   'No conversation context available for /btw': 'No hi ha cap context de conversa per a /btw',
@@ -731,6 +787,8 @@ export default {
   'No model is set up.': 'No hi ha cap model configurat.',
   'No model is set up. Set ANTHROPIC_API_KEY or OPENAI_API_KEY. For any other server that speaks the OpenAI protocol, set OPENAI_BASE_URL and OPENAI_MODEL too.':
     'No hi ha cap model configurat. Definiu ANTHROPIC_API_KEY o OPENAI_API_KEY. Per a qualsevol altre servidor que parli el protocol d’OpenAI, definiu també OPENAI_BASE_URL i OPENAI_MODEL.',
+  'No model turns speech into text yet. To choose one: /model --voice':
+    'Encara no hi ha cap model que passi la veu a text. Per triar-ne un: /model --voice',
   'No models are configured.': 'No hi ha models configurats.',
   'No new tool servers were found.': "No s'han trobat servidors d'eines nous.",
   'No response received.': 'No s’ha rebut cap resposta.',
@@ -747,8 +805,6 @@ export default {
     'Cap controlador de confiança té l’identificador {{id}}.',
   'No usage data.': 'No hi ha dades d’ús.',
   'No waiting message has the id {{id}}.': 'Cap missatge en espera té l’identificador {{id}}.',
-  'Esc refuses. A larger window shows what is asked.':
-    'Esc ho rebutja. Una finestra més gran mostra què es demana.',
   'No, and say what to do instead (esc)': 'No, i digues què cal fer (esc)',
   'Node.js version': 'Versió de Node.js',
   'Node.js v{{min}}+ is required. Current: {{version}}':
@@ -767,30 +823,39 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     'Nota: els temps de generació (TTFT/TPS) són a les dades de la sessió.',
   'Nothing fits the search.': 'Res no coincideix amb la cerca.',
-  'Files that git ignores: {{files}}.': 'Fitxers que git ignora: {{files}}.',
+  'Nothing found': 'No s’ha trobat res',
+  'Nothing has changed since the last commit.': 'Res no ha canviat des de l’última confirmació.',
   'Nothing in it would be lost.': 'No es perdria res.',
   'Nothing is saved as "{{name}}".': 'No hi ha res desat com a "{{name}}".',
+  'Nothing runs beside the conversation.': 'Res no s’executa al costat de la conversa.',
   'Nothing runs in the background.': 'No hi ha res en segon pla.',
   'Nothing to compress.': 'No hi ha res per comprimir.',
   'Nothing to show.': 'No hi ha res per mostrar.',
   'Nothing was sent, because this command did not succeed: {{command}}':
     "No s'ha enviat res, perquè aquesta ordre no ha tingut èxit: {{command}}",
+  'Nothing was understood.': "No s'ha entès res.",
   'Now a command of yours is shown. Saving takes its place.':
     'Ara es mostra una ordre vostra. En desar, es substitueix.',
   'Now working in {{folder}}': 'Ara es treballa a {{folder}}',
   OS: 'Sistema operatiu',
+  'Of these files there is no copy: {{files}}': 'D’aquests fitxers no hi ha cap còpia: {{files}}',
   'Of this session': "D'aquesta sessió",
   Off: 'Desactivat',
   "Off: leave the terminal window's title alone.":
     'Desactivat: no toca el títol de la finestra del terminal.',
+  Older: 'Més antigues',
   'Only for this session, since it could not be saved: {{message}}':
     "Només per a aquesta sessió, perquè no s'ha pogut desar: {{message}}",
   'Open GitHub bug report form': 'Obrir el formulari d’errors de GitHub',
   'Open a bug report that is filled in already': 'Obre un informe d’error ja emplenat',
   'Open command menu': "Obre el menú d'ordres",
+  'Open it again': 'Torna-la a obrir',
   'Open its file in your editor': 'Obre el fitxer al vostre editor',
   'Open models at high speed': 'Models oberts a gran velocitat',
   'Open the documentation': 'Obre la documentació',
+  'Open the page': 'Obre la pàgina',
+  'Open the page of the provider and enter this code there.':
+    'Obre la pàgina del proveïdor i introdueix-hi aquest codi.',
   'Open what the agent remembers': "Obre el que recorda l'agent",
   'OpenAI-compatible': 'Compatible amb OpenAI',
   'Opening documentation in your browser: {{url}}': 'S’obre la documentació al navegador: {{url}}',
@@ -820,9 +885,13 @@ export default {
     'Les diferències per torn no estan disponibles perquè els punts de control de fitxers estan desactivats.',
   Permissions: 'Permisos',
   'Permissions:': 'Permisos:',
+  Phone: 'Telèfon',
+  Picture: 'Imatge',
   Pictures: 'Imatges',
   'Pictures of the clipboard can not be read on this machine.':
     'Les imatges del porta-retalls no es poden llegir en aquest ordinador.',
+  Pin: 'Fixa',
+  Pinned: 'Fixades',
   'Pinned skills:': 'Habilitats fixades:',
   Plan: 'Planifica',
   'Plan a session as a workflow.': 'Planifica una sessió com a flux de treball.',
@@ -832,7 +901,10 @@ export default {
     'Obre aquesta adreça al navegador per veure la documentació:\n{{url}}',
   'Post a review without being asked.': 'Publica una revisió sense que es demani.',
   'Preferred editor': 'Editor preferit',
+  'Preset items:': 'Elements predefinits:',
   'Press Ctrl+Y to retry': 'Premeu Ctrl+Y per tornar-ho a provar',
+  'Press the key to begin, and again to end':
+    'Prem la tecla per començar, i un altre cop per acabar',
   'Press {{key}} again to leave.': 'Premeu {{key}} una altra vegada per sortir.',
   'Press ↑↓ to navigate · Enter to select · Type to search · Esc to cancel':
     '↑↓ mou · Retorn tria · Escriviu per cercar · Esc cancel·la',
@@ -855,6 +927,7 @@ export default {
   'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.':
     'Proposa la pròxima petició probable a l’entrada buida; el tabulador l’agafa. Això envia peticions que no has escrit, i costen diners.',
   Protocol: 'Protocol',
+  Provider: 'Proveïdor',
   Proxy: 'Servidor intermediari',
   'Push and pull the team memory by itself.': "Envia i rep la memòria de l'equip automàticament.",
   'Put a summary in the place of the conversation': 'Posa un resum en lloc de la conversa',
@@ -870,6 +943,7 @@ export default {
   'Re-authenticate': 'Torna a autenticar',
   'Read {{count}} files': '{{count}} fitxers llegits',
   'Reading the records...': 'S’estan llegint les dades...',
+  'Reading…': 'S’està llegint…',
   Reads: 'Llegeix',
   'Reasoning effort': 'Esforç de raonament',
   'Reasoning effort set to {{tier}}, but thinking is currently disabled — it will take effect when thinking is re-enabled.':
@@ -883,8 +957,10 @@ export default {
   'Recent tool results that always stay.': "Resultats recents d'eines que sempre es queden.",
   Reconnect: 'Torna a connectar',
   Refuse: 'Refusa',
+  Refused: 'Rebutjat',
   'Refusing to display an image outside the current workspace.':
     "No es mostra una imatge de fora de l'espai de treball actual.",
+  Reload: 'Torna a carregar',
   'Reload failed: {{message}}': 'La recàrrega ha fallat: {{message}}',
   'Reloaded extensions: {{summary}}': 'Extensions recarregades: {{summary}}',
   'Remember facts from conversations.': 'Recorda fets de les converses.',
@@ -894,7 +970,10 @@ export default {
   'Remove it and leave': 'Suprimeix-lo i surt',
   'Remove the marketplace "{{name}}"? Installed extensions stay.':
     'Voleu eliminar el mercat "{{name}}"? Les extensions instal·lades es conserven.',
+  'Remove {{name}}': 'Treu {{name}}',
   'Removed marketplace "{{name}}".': 'S\'ha eliminat el mercat "{{name}}".',
+  Rename: 'Canvia el nom',
+  Renderer: 'Interfície',
   'Req.': 'Pet.',
   Requests: 'Peticions',
   'Requests: {{requests}}': 'Peticions: {{requests}}',
@@ -906,23 +985,11 @@ export default {
   'Restore code and conversation': 'Restaura el codi i la conversa',
   'Restore code only': 'Restaura només el codi',
   'Restore conversation only': 'Restaura només la conversa',
-  '/rewind can undo it.': '/rewind ho pot desfer.',
-  'Of these files there is no copy: {{files}}': 'D’aquests fitxers no hi ha cap còpia: {{files}}',
-  'Undo the last restore of files ({{count}})':
-    'Desfés l’última restauració de fitxers ({{count}})',
-  'These files lie outside of the project:': 'Aquests fitxers són fora del projecte:',
-  'Leave them as they are': 'Deixa’ls com estan',
   'Restore them, too': 'Restaura’ls també',
-  'Start the arena?': 'Vols començar l’arena?',
-  'Untrusted folders block privileged approval modes.':
-    "Les carpetes no fiables bloquegen els modes d'aprovació privilegiats.",
-  'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.':
-    "Quina interfície de terminal s'inicia. La nativa desplaça, selecciona i acoloreix per si mateixa; necessita Node.js 26.9 o posterior.",
-  'Yes, let them work': 'Sí, que treballin',
-  'Each model works on a copy of the project, in mode Auto: it changes files and runs commands without asking you. Commands can also reach what lies outside of the copy.':
-    'Cada model treballa en una còpia del projecte, en mode Auto: canvia fitxers i executa ordres sense preguntar-te. Les ordres també poden arribar a allò que hi ha fora de la còpia.',
   'Restored files: {{count}}': 'Fitxers restaurats: {{count}}',
   Result: 'Resultat',
+  Results: 'Resultats',
+  'Results and tasks': 'Resultats i tasques',
   'Resume a session': 'Reprèn una sessió',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     "Es tornarà a provar d'aquí a {{seconds}} segons… (intent {{attempt}}/{{maxRetries}})",
@@ -949,6 +1016,7 @@ export default {
   Runtime: "Entorn d'execució",
   'Sample count': 'Nombre de mostres',
   Sandbox: 'Entorn aïllat',
+  Save: 'Desa',
   'Save it anyway': 'Desa-la igualment',
   'Save it for all projects': "Desa'l per a tots els projectes",
   'Save it for this project': "Desa'l per a aquest projecte",
@@ -968,12 +1036,14 @@ export default {
     'Desat. Es torna a executar amb /{{name}}: {{path}}',
   'Saving project summary...': 'S’està desant el resum del projecte...',
   'Say in posted reviews who wrote them.': 'Diu en les revisions publicades qui les ha escrit.',
+  'Say something meanwhile': 'Digues alguna cosa mentrestant',
   'Say what the model can read': 'Digues què pot llegir el model',
   'Say whether what this folder brings may run':
     'Digues si es pot executar el que porta aquesta carpeta',
   'Say which folder to work in: /cd <folder>':
     'Digueu en quina carpeta cal treballar: /cd <carpeta>',
   'Say which one.': 'Digueu quina.',
+  'Scan this with the camera of your phone.': 'Escaneja’l amb la càmera del telèfon.',
   'Screen of its own': 'Pantalla pròpia',
   'Screenshots at which that happens.': 'Nombre de captures a partir del qual passa.',
   Search: 'Cerca',
@@ -992,6 +1062,7 @@ export default {
   'Select Voice Model': 'Tria el model de veu',
   'Select a plugin to install from marketplace "{{name}}":':
     'Trieu un connector del mercat "{{name}}":',
+  Send: 'Envia',
   'Send telemetry.': 'Envia telemetria.',
   'Send usage figures to the usage service.': "Envia xifres d'ús al servei d'ús.",
   'Send your key to a server that this project names?':
@@ -1024,6 +1095,7 @@ export default {
     'Part de la finestra de context a partir de la qual es compacta la conversa.',
   'Shift+Tab changes what may be done without asking you.':
     'Maj+Tab canvia què es pot fer sense preguntar-vos.',
+  'Show all': 'Mostra-ho tot',
   'Show and change the connection to your editor': "Mostra i canvia la connexió amb l'editor",
   'Show and change the settings': 'Mostra i canvia les preferències',
   'Show and change tool servers, and sign in to them':
@@ -1034,6 +1106,7 @@ export default {
   'Show how far it is': 'Mostra com va',
   'Show how far they are': 'Mostra com van',
   'Show how often skills were used': 'Mostra quantes vegades s’han fet servir les habilitats',
+  'Show more': 'Mostra’n més',
   'Show no tips.': 'No mostra consells.',
   'Show results, changes and thoughts as a whole':
     'Mostra sencers els resultats, canvis i pensaments',
@@ -1059,6 +1132,7 @@ export default {
     'Mostra què han escrit altres sessions i t’espera',
   'Show what tarn can do': 'Mostra què pot fer tarn',
   'Show what the session and you have used': 'Mostra què heu gastat la sessió i tu',
+  'Show what was said before': 'Mostra què s’ha dit abans',
   'Show where the files of this session lie': 'Mostra on són els fitxers d’aquesta sessió',
   'Show whether your editor is connected': "Mostra si l'editor està connectat",
   'Show which of them are in use': 'Mostra quines es fan servir',
@@ -1068,6 +1142,7 @@ export default {
     "Mostra, afegeix i treu les carpetes on pot treballar l'agent",
   'Show, write and delete the agents that the model can start':
     'Mostra, escriu i esborra els agents que el model pot engegar',
+  'Sign in': 'Inicia la sessió',
   'Sign in on the page that opens in your browser, or open this address (c copies it):':
     "Inicia la sessió a la pàgina que s'obre al navegador, o obre aquesta adreça (c la copia):",
   'Sign in with your account': 'Inicia la sessió amb el teu compte',
@@ -1091,12 +1166,17 @@ export default {
   Sound: 'So',
   Sources: 'Fonts',
   Space: 'Espai',
+  'Speak while the key is held': 'Parla mentre la tecla està premuda',
   'Stale skills:': 'Habilitats en desús:',
   'Stale: {{count}}': 'En desús: {{count}}',
   'Stands before the name of each page.': 'Va davant del nom de cada pàgina.',
+  'Start "tarn" in a terminal and sign in there with "/auth".':
+    'Inicia "tarn" en un terminal i identifica-t’hi amb "/auth".',
+  'Start the arena?': 'Vols començar l’arena?',
   'Start the models': 'Inicia els models',
   'Start without the banner.': 'Inicia sense la capçalera.',
   'Start workflows without a warning.': 'Inicia fluxos de treball sense avís.',
+  Starting: 'S’està iniciant',
   Status: 'Estat',
   'Status line': "Línia d'estat",
   Stay: "Queda't",
@@ -1110,9 +1190,11 @@ export default {
   'Step {{n}}: Enter System Prompt': 'Pas {{n}}: introdueix les instruccions del sistema',
   'Step {{n}}: Select Tools': 'Pas {{n}}: selecciona les eines',
   'Still running in the background: {{count}}': "Encara s'executen en segon pla: {{count}}",
+  Stop: 'Atura',
   'Stop "{{name}}"?': 'Vols aturar «{{name}}»?',
   'Stop it': 'Atura-ho',
   Stopped: 'Aturat',
+  'Stopping…': 'S’està aturant…',
   Submit: 'Envia',
   'Successfully configured {{provider}}. Use /model to switch models.':
     '{{provider}} està configurat. Feu servir /model per canviar de model.',
@@ -1135,6 +1217,7 @@ export default {
   'Take over tool servers from Claude Code and Claude Desktop':
     "Importa els servidors d'eines de Claude Code i Claude Desktop",
   'Take something out of the memory': 'Treu alguna cosa de la memòria',
+  'Take the suggestion': 'Agafa el suggeriment',
   'Tarn Code': 'Tarn Code',
   'Tarn Code documentation: {{url}}': 'Documentació de Tarn Code: {{url}}',
   'Tarn Code has finished': 'Tarn Code ha acabat',
@@ -1147,6 +1230,7 @@ export default {
   'Tarn Code {{latest}} is available. This is {{current}}.':
     'Tarn Code {{latest}} està disponible. Aquesta és la {{current}}.',
   'Tarn OAuth': 'Tarn OAuth',
+  Tasks: 'Tasques',
   'Tell about the companion for your editor': "Informa sobre el complement per a l'editor",
   'Tell where the conversation stands': 'Explica en quin punt és la conversa',
   'Texts of your sessions go to the model {{model}} in one request.':
@@ -1158,7 +1242,6 @@ export default {
   'The API client has not been initialized yet.': 'El client de l’API encara no s’ha iniciat.',
   'The GitHub workflows could not be set up: {{error}}':
     "No s'han pogut configurar els fluxos de GitHub: {{error}}",
-  'The goal: {{objective}}': "L'objectiu: {{objective}}",
   'The ID of a model': "L'ID d'un model",
   'The address could not be copied.': "No s'ha pogut copiar l'adreça.",
   'The address is copied.': "S'ha copiat l'adreça.",
@@ -1168,6 +1251,12 @@ export default {
   'The address that /bug opens; {title} and {info} stand for what you report.':
     "L'adreça que obre /bug; {title} i {info} representen el que informeu.",
   'The administrator has fixed the status line.': "L'administrador ha fixat la línia d'estat.",
+  'The agent asks': 'L’agent pregunta',
+  'The agent does not answer.': 'L’agent no respon.',
+  'The agent does not start.': 'L’agent no s’inicia.',
+  'The agent has finished.': 'L’agent ha acabat.',
+  'The agent has not recorded any yet.': 'L’agent encara no n’ha registrat cap.',
+  'The agent has stopped.': 'L’agent s’ha aturat.',
   'The agent has to ask again before it works in {{folder}}.':
     "L'agent haurà de tornar a preguntar abans de treballar a {{folder}}.",
   'The agent has written a skill for work like this. See /skills.':
@@ -1193,6 +1282,9 @@ export default {
   'The conversation goes on in the new version.': 'La conversa continua a la versió nova.',
   'The conversation has no room for more messages now. Those that wait stay here.':
     'Ara la conversa no té lloc per a més missatges. Els que esperen es queden aquí.',
+  'The daemon does not answer.': 'El dimoni no respon.',
+  'The daemon does not take this token.': 'El dimoni no accepta aquest testimoni.',
+  'The dictated text may be incomplete.': 'El text dictat pot ser incomplet.',
   'The editor that opens files and long prompts.':
     "L'editor que obre fitxers i peticions llargues.",
   'The endpoint does not tell which models it has.': "El punt d'accés no diu quins models té.",
@@ -1211,6 +1303,7 @@ export default {
   'The folder of this session': "La carpeta d'aquesta sessió",
   'The following JSON will be saved to settings.json:':
     'El JSON següent es desarà a settings.json:',
+  'The goal: {{objective}}': "L'objectiu: {{objective}}",
   'The heap is too large for a snapshot: writing it needs as much memory again.':
     'El heap és massa gran per a una instantània: escriure-la necessita la mateixa memòria un altre cop.',
   'The image of the container.': 'La imatge del contenidor.',
@@ -1222,6 +1315,8 @@ export default {
   'The language in which the model answers, such as German; "auto" follows your prompts.':
     'La llengua de les respostes, com ara alemany; "auto" segueix les vostres peticions.',
   'The language of the interface.': 'La llengua de la interfície.',
+  'The language that is spoken, such as German or de; "auto" leaves it to the model.':
+    'La llengua que es parla, com ara German o de; "auto" ho deixa al model.',
   'The language that is spoken.': 'La llengua que es parla.',
   'The least severe finding that is reported.': "La troballa menys greu que s'informa.",
   "The line below the banner's title.": 'La línia sota el títol de la capçalera.',
@@ -1246,11 +1341,16 @@ export default {
   'The models begin…': 'Els models comencen…',
   'The name could not be saved.': "No s'ha pogut desar el nom.",
   'The name of the bucket.': 'El nom del bucket.',
+  'The native interface can not run here: {{reason}}.':
+    'La interfície nativa no pot funcionar aquí: {{reason}}.',
   'The new version of "{{name}}" brings more:': 'La versió nova de "{{name}}" aporta més coses:',
   'The old files are kept with the ending .bak':
     'Els fitxers antics es conserven amb la terminació .bak',
   'The output is binary.': 'La sortida és binària.',
+  'The plan': 'El pla',
   'The project does not name this server any more.': 'El projecte ja no anomena aquest servidor.',
+  'The recording has reached its longest length and was ended.':
+    "L'enregistrament ha arribat a la durada màxima i s'ha acabat.",
   'The report is open in your browser: {{path}}': "L'informe és obert al navegador: {{path}}",
   'The report is ready. Open it in a browser: {{path}}':
     "L'informe és a punt. Obre'l en un navegador: {{path}}",
@@ -1258,6 +1358,7 @@ export default {
     'La resta d’aquesta conversa no es desa: {{message}}',
   'The rule is deleted.': "S'ha eliminat la regla.",
   'The server gave an empty prompt.': 'El servidor ha donat un missatge buit.',
+  'The session can not go back to this message.': 'La sessió no pot tornar a aquest missatge.',
   'The session can only be changed when the agent is not working.':
     "Només es pot canviar de sessió quan l'agent no treballa.",
   'The session has no model yet.': 'La sessió encara no té cap model.',
@@ -1283,6 +1384,8 @@ export default {
     "El servidor d'eines {{name}} necessita que iniciïs la sessió: {{url}}",
   'The user that telemetry names.': "L'usuari que consta a la telemetria.",
   'The video could not be read: {{path}}': 'No s’ha pogut llegir el vídeo: {{path}}',
+  "The voice model '{{model}}' can't turn speech into text.":
+    "El model de veu '{{model}}' no pot passar la veu a text.",
   'The voice of the model.': 'La veu del model.',
   'The working folder does not exist any more.': 'La carpeta de treball ja no existeix.',
   'The worktrees are removed.': "Els arbres de treball s'eliminen.",
@@ -1297,6 +1400,7 @@ export default {
   'There are no rules.': 'No hi ha regles.',
   'There are no sessions to report on yet.': 'Encara no hi ha sessions per fer-ne un informe.',
   'There are no workflows yet.': 'Encara no hi ha cap flux de treball.',
+  'There is a new version.': 'Hi ha una versió nova.',
   'There is no conversation to save yet.': 'Encara no hi ha cap conversa per desar.',
   'There is no conversation to summarise yet.': 'Encara no hi ha cap conversa per resumir.',
   'There is no earlier prompt to go back to.': 'No hi ha cap petició anterior a la qual tornar.',
@@ -1315,30 +1419,40 @@ export default {
   'There is no workflow "{{id}}".': 'No hi ha cap flux de treball "{{id}}".',
   'There is nothing here yet.': 'Encara no hi ha res aquí.',
   'There is nothing to export yet.': 'Encara no hi ha res per exportar.',
+  'There is nothing to show of this file.': 'No hi ha res per mostrar d’aquest fitxer.',
   'There is one with this name already: {{path}}': "Ja n'hi ha un amb aquest nom: {{path}}",
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     "Aquests fitxers no s'han pogut restaurar, així que la conversa queda com està: {{files}}",
+  'These files lie outside of the project:': 'Aquests fitxers són fora del projecte:',
   'These keys do something else already and were left alone: {{keys}}':
     'Aquestes tecles ja fan una altra cosa i no s’han tocat: {{keys}}',
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Aquestes regles ho deixarien executar tot i mentrestant no compten: {{rules}}',
   'These sessions will be gone for good:': 'Aquestes sessions desapareixeran per sempre:',
+  Thinking: 'Pensant',
+  'Thinking…': 'Pensant…',
   'Third-party Providers': 'Altres proveïdors',
   'This command has more rows than fit. It runs: {{programs}}':
     'Aquesta ordre té més files de les que hi caben. Executa: {{programs}}',
   'This command needs the name of a file.': "Aquesta ordre necessita el nom d'un fitxer.",
+  'This daemon wants a token': 'Aquest dimoni vol un testimoni',
   'This directory is already in the workspace.': "Aquesta carpeta ja és a l'espai de treball.",
   'This endpoint serves:': "Aquest punt d'accés ofereix:",
   'This ends with it:': 'Això acaba amb ella:',
   'This folder': 'Aquesta carpeta',
+  'This folder has no repository.': 'Aquesta carpeta no té cap repositori.',
   'This folder is not trusted, so you are asked before each change. /trust changes that.':
     'Aquesta carpeta no és de confiança, i per això es demana confirmació abans de cada canvi. Ho podeu canviar amb /trust.',
+  'This has not worked.': 'Això no ha funcionat.',
   'This is a copy of the session: {{title}}': 'Això és una còpia de la sessió: {{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     "És massa llarg per al porta-retalls del terminal, així que no s'ha copiat res.",
   'This leads to {{url}}. Click again to open it.':
     'Això porta a {{url}}. Torneu a fer clic per obrir-ho.',
   'This machine': 'Aquesta màquina',
+  'This machine is in no such network.': 'Aquesta màquina no és en cap xarxa així.',
+  'This message and all that came after it are taken out of the conversation.':
+    'Aquest missatge i tot el que ha vingut després es treuen de la conversa.',
   'This model is not there any more.': 'Aquest model ja no hi és.',
   'This project brings the tool server {{name}}. May it start?':
     "Aquest projecte porta el servidor d'eines {{name}}. Es pot iniciar?",
@@ -1346,9 +1460,15 @@ export default {
     'Aquesta regla no pot encaixar mai: els parèntesis no quadren.',
   'This rule lets the agent run any program unasked.':
     "Aquesta regla deixa que l'agent executi qualsevol programa sense preguntar.",
+  'This session belongs to another folder': 'Aquesta sessió pertany a una altra carpeta',
+  'This session does not exist any more.': 'Aquesta sessió ja no existeix.',
   'This session goes on from "{{name}}".': 'Aquesta sessió continua des de "{{name}}".',
+  'This session has been closed.': 'Aquesta sessió s’ha tancat.',
+  'This session is archived.': 'Aquesta sessió està arxivada.',
   'This session is not saved, so it has no name.': 'Aquesta sessió no es desa, així que no té nom.',
   'This session is now called: {{title}}': 'Aquesta sessió ara es diu: {{title}}',
+  'This session is open in a terminal. Close it there to go on here.':
+    'Aquesta sessió és oberta en un terminal. Tanca-la allà per continuar aquí.',
   'This value can not be used here.': 'Aquest valor no es pot usar aquí.',
   Thought: 'Pensament',
   Thoughts: 'Pensam.',
@@ -1362,11 +1482,16 @@ export default {
   'To continue this session, run': 'Per continuar aquesta sessió, executeu',
   'To submit your bug report, please open the following URL in your browser:':
     'Per enviar l’informe d’error, obre aquesta adreça al navegador:',
+  'To the end': 'Al final',
+  Today: 'Avui',
+  Token: 'Testimoni',
   Tokens: 'Tokens',
   'Tokens a goal may use; -1 for no limit.': 'Tokens que pot gastar un objectiu; -1 sense límit.',
   'Tokens by model': 'Tokens per model',
   'Tokens per day': 'Tokens per dia',
   'Too long to copy: {{size}} bytes': 'Massa llarg per copiar: {{size}} bytes',
+  'Too many sessions are open. Close one that you do not need.':
+    'Hi ha massa sessions obertes. Tanca’n una que no necessitis.',
   'Tool Server {{name}}': "Servidor d'eines {{name}}",
   'Tool Servers': "Servidors d'eines",
   'Tool calls': 'Crides a eines',
@@ -1385,6 +1510,7 @@ export default {
   Transcript: 'Transcripció',
   Tree: 'Arbre',
   'Trust such a program no longer': 'Deixa de confiar en un d’aquests programes',
+  'Try again': 'Torna-ho a provar',
   'Try again after an error': "Torna-ho a provar després d'un error",
   'Trying again… (attempt {{attempt}}/{{maxRetries}})':
     'Es torna a provar… (intent {{attempt}}/{{maxRetries}})',
@@ -1404,13 +1530,18 @@ export default {
   'Unclosed quote in arguments.': 'Hi ha una cometa sense tancar als arguments.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Canvis sense confirmar: {{changes}}. Commits que no són a cap altra branca: {{commits}}.',
+  'Undo the last restore of files ({{count}})':
+    'Desfés l’última restauració de fitxers ({{count}})',
   Uninstall: 'Desinstal·la',
   Unknown: 'Desconegut',
   'Unknown argument: {{word}}': 'Argument desconegut: {{word}}',
   'Unknown command: {{command}}': 'Ordre desconeguda: {{command}}',
   'Unknown option: {{flag}}': 'Opció desconeguda: {{flag}}',
   'Unknown option: {{option}}': 'Opció desconeguda: {{option}}',
+  Unpin: 'Deixa de fixar',
   'Until the end of this session': "Fins al final d'aquesta sessió",
+  'Untrusted folders block privileged approval modes.':
+    "Les carpetes no fiables bloquegen els modes d'aprovació privilegiats.",
   Update: 'Actualitza',
   'Update now': 'Actualitza ara',
   'Uploads one page; {file} is its place here, {key} its name there.':
@@ -1426,6 +1557,8 @@ export default {
   'Use /directory add <path> or /directory remove <path>.':
     'Feu servir /directory add <path> o /directory remove <path>.',
   'Use /tasks to inspect them, then retry.': 'Mira-ho amb /tasks i torna-ho a provar.',
+  'Use a key instead': 'Fes servir una clau',
+  'Use an account instead': 'Fes servir un compte',
   'Use classifier to automatically approve safe tool calls':
     'Un classificador aprova automàticament les crides segures',
   'Use it in': 'Utilitza-la a',
@@ -1457,6 +1590,16 @@ export default {
     'El dictat per veu no funciona a {{platform}}.',
   'Voice dictation needs microphone access, which is unavailable in this WSL session. Use WSLg/PulseAudio, or run Tarn Code on a host with a microphone.':
     'El dictat per veu necessita un micròfon, i aquesta sessió WSL no en té. Fes servir WSLg/PulseAudio o executa Tarn Code en una màquina amb micròfon.',
+  'Voice dictation needs microphone access. macOS will ask the first time you record — approve it, then start again. Your first recording may be empty while the dialog is open.':
+    'El dictat necessita accés al micròfon. macOS ho preguntarà el primer cop que gravis: accepta-ho i torna a començar. El primer enregistrament pot quedar buit mentre el diàleg és obert.',
+  'Voice input': 'Entrada de veu',
+  'Voice input is off. To switch it on: /voice on':
+    "L'entrada de veu està desactivada. Per activar-la: /voice on",
+  'Voice input is on. Ctrl+S begins and ends a dictation.':
+    "L'entrada de veu està activada. Ctrl+S comença i acaba un dictat.",
+  'Voice input is on. Hold Ctrl+S while you speak.':
+    "L'entrada de veu està activada. Mantén premut Ctrl+S mentre parles.",
+  'Voice mode': 'Mode de veu',
   "Voice model '{{modelName}}' is not configured.":
     "El model de veu '{{modelName}}' no està configurat.",
   Vururi: 'Vururi',
@@ -1467,10 +1610,12 @@ export default {
     'En espera. Amunt en una entrada buida ho recupera.',
   'Waits for the end of the turn: {{text}}': 'Espera el final del torn: {{text}}',
   'Waits for work': 'Espera feina',
+  'Waits for your answer': 'Espera la teva resposta',
   'Waits for your answer: {{text}}': 'Espera la vostra resposta: {{text}}',
   'Welcome back! There is a summary of your last work here.':
     'Hola de nou! Hi ha un resum de la teva última feina aquí.',
   'What happens to a message of another session.': "Què passa amb un missatge d'una altra sessió.",
+  'What shall we do?': 'Què fem?',
   'What shell commands have changed stays as it is.':
     'El que han canviat les ordres de shell es queda com està.',
   'What the agent may do without asking.': "Què pot fer l'agent sense preguntar.",
@@ -1501,6 +1646,8 @@ export default {
   'Which address of a name is tried first.': "Quina adreça d'un nom es prova primer.",
   'Which models compete?': 'Quins models competeixen?',
   'Which terminal interface starts.': "Quina interfície de terminal s'obre.",
+  'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.':
+    "Quina interfície de terminal s'inicia. La nativa desplaça, selecciona i acoloreix per si mateixa; necessita Node.js 26.9 o posterior.",
   'While an answer is shown.': 'Mentre es mostra una resposta.',
   "Who rewrites them. The session's own model if not given.":
     "Qui les reescriu. Si no s'indica, el model de la sessió.",
@@ -1510,6 +1657,8 @@ export default {
   'With {{count}} processes in all: {{rss}}': 'Amb {{count}} processos en total: {{rss}}',
   Without: 'Sense',
   'Without a key, in your browser': 'Sense clau, al navegador',
+  'Words that the voice model should know, one a line. Without it, .tarn/keyterms.txt of the project.':
+    'Paraules que el model de veu ha de conèixer, una per línia. Sense això, .tarn/keyterms.txt del projecte.',
   'Work ahead': 'Avança feina',
   'Work in another folder': 'Treballar en una altra carpeta',
   'Work in the background is still running:': 'Encara hi ha feina en segon pla:',
@@ -1521,6 +1670,7 @@ export default {
   Working: 'Treballant',
   'Working tree is clean.': "L'arbre de treball és net.",
   'Working…': 'Treballant…',
+  Works: 'Treballa',
   Workspace: 'Espai de treball',
   'Workspace Settings': "Configuració de l'espai de treball",
   'Workspace is untrusted; run /trust first or use --global.':
@@ -1539,23 +1689,27 @@ export default {
   'Write your question behind the command: /btw <question>':
     'Escriu la pregunta darrere de l’ordre: /btw <pregunta>',
   'Writes the summary of a long conversation.': "Escriu el resum d'una conversa llarga.",
+  Writing: 'Escrivint',
   'Writing a heap snapshot. The program stands still until it is done.':
     'S’està escrivint una instantània de la memòria. El programa s’atura fins que acabi.',
   YOLO: 'YOLO',
-  'Yes, leave it': 'Sí, deixa-la',
   'YOLO mode': 'Mode YOLO',
   'Yes, allow once': 'Sí, permet-ho una vegada',
-  'Yes, and ask me before each edit': "Sí, i pregunta'm abans de cada canvi",
-  'Yes, go ahead': 'Sí, endavant',
   'Yes, and accept all edits': 'Sí, i accepta tots els canvis',
   'Yes, and accept edits': 'Sí, i accepta els canvis',
+  'Yes, and ask me before each edit': "Sí, i pregunta'm abans de cada canvi",
   'Yes, and everything else in "{{folder}}"': 'Sí, i tota la resta de "{{folder}}"',
   'Yes, delete it': 'Sí, suprimeix-lo',
+  'Yes, go ahead': 'Sí, endavant',
+  'Yes, go on there': 'Sí, continuar allà',
+  'Yes, leave it': 'Sí, deixa-la',
+  'Yes, let them work': 'Sí, que treballin',
   'Yes, send it there': 'Sí, envia-la-hi',
   'Yes, trust this folder': 'Sí, confiar en aquesta carpeta',
-  'Yes, go on there': 'Sí, continuar allà',
+  Yesterday: 'Ahir',
   You: 'Vós',
   'You are in the worktree "{{name}}"': 'Sou a l\'arbre de treball "{{name}}"',
+  'You are not signed in.': 'No has iniciat la sessió.',
   'You are signed in.': 'Heu iniciat la sessió.',
   'You are signed out.': 'Heu tancat la sessió.',
   'You can go on typing while the model works: it gets your prompt at its next step.':
@@ -1568,6 +1722,7 @@ export default {
   'You trust this folder.': 'Confieu en aquesta carpeta.',
   'You want to leave the session.': 'Voleu deixar la sessió.',
   'Your account': 'El vostre compte',
+  'Your conversations will stand here.': 'Les teves converses seran aquí.',
   'Your editor trusts this folder.': 'El vostre editor confia en aquesta carpeta.',
   'Your keys go to the running command. Ctrl+F takes them back.':
     'Les tecles van a l’ordre en curs. Ctrl+F les recupera.',
@@ -1601,6 +1756,7 @@ export default {
   '[name | --auto]': '[nom | --auto]',
   '[name]': '[nom]',
   '[number] [language | code | latex] [number]': '[número] [llenguatge | code | latex] [número]',
+  '[on | off | tap | hold]': '[on | off | tap | hold]',
   '[plan | default | auto-edit | auto | yolo]': '[plan | default | auto-edit | auto | yolo]',
   '[samples]': '[mostres]',
   '[title]': '[títol]',
@@ -1617,6 +1773,7 @@ export default {
   available: 'disponible',
   'back to the prompt': 'torna a l’entrada',
   cancels: 'cancel·la',
+  'changed since': 'modificat després',
   changes: 'canvia',
   'check failed': 'la comprovació ha fallat',
   chooses: 'tria',
@@ -1634,8 +1791,10 @@ export default {
   'could not be written': "no s'ha pogut escriure",
   d: 'd',
   'day|month [value] [file]': 'day|month [valor] [fitxer]',
+  deleted: 'suprimit',
   deletes: 'suprimeix',
   disabled: 'desactivat',
+  done: 'fet',
   'else the program goes by its name': 'si no, el programa es guia pel nom',
   enabled: 'activada',
   error: 'error',
@@ -1649,6 +1808,7 @@ export default {
   'heap used': 'heap en ús',
   'hidden by the one under "{{level}}"': 'amagada per la de «{{level}}»',
   image: 'imatge',
+  'in progress': 'en curs',
   'it is stopped; what the hook has printed says why':
     "s'atura; el que ha escrit el hook diu per què",
   'it needs Node.js 26.9 or newer': 'necessita Node.js 26.9 o posterior',
@@ -1658,6 +1818,7 @@ export default {
   'last 7 days': 'últims 7 dies',
   'lets it go on': 'el fa continuar',
   links: 'enllaços',
+  'listening…': 'escoltant…',
   loaded: 'carregada',
   'long or unreadable texts': 'textos llargs o il·legibles',
   m: 'min',
@@ -1669,9 +1830,11 @@ export default {
   'needs approval': 'cal aprovació',
   'needs tools that are not here: {{tools}}': 'necessita eines que aquí no hi són: {{tools}}',
   never: 'mai',
+  'new': 'nou',
   'next period': 'període següent',
   no: 'no',
   'no longer running': "ja no s'executa",
+  'no longer there': 'ja no hi és',
   none: 'cap',
   'none yet, in {{folder}}': 'encara cap, a {{folder}}',
   'not answered': 'sense resposta',
@@ -1709,6 +1872,7 @@ export default {
   'private parts of links': "parts privades d'enllaços",
   'reads again': 'torna a llegir',
   'recap:': 'resum:',
+  'refining…': 'polint…',
   refused: 'rebutjat',
   'registry did not respond within {{seconds}}s': 'el registre no ha respost en {{seconds}} s',
   'registry error': 'error del registre',
@@ -1746,10 +1910,12 @@ export default {
   'the work goes on': 'la feina continua',
   'the work goes on, and a warning is shown': 'la feina continua, amb un avís',
   ticks: 'marca',
+  'to do': 'per fer',
   today: 'avui',
   tokens: 'tokens',
   'too many extension content changes are still pending':
     "encara hi ha massa canvis d'extensions pendents",
+  'transcribing…': 'transcrivint…',
   'turns the page': 'passa la pàgina',
   'type to search': 'escriviu per cercar',
   unavailable: 'no disponible',
@@ -1801,6 +1967,7 @@ export default {
   '{{count}} models are at work. /arena status shows them, Escape stops them.':
     '{{count}} models treballen. /arena status els mostra, Esc els atura.',
   '{{count}} more': '{{count}} més',
+  '{{count}} more after this': '{{count}} més després d’aquesta',
   '{{count}} more files': '{{count}} fitxers més',
   '{{count}} more findings': '{{count}} troballes més',
   '{{count}} more pictures are not shown.': '{{count}} imatges més no es mostren.',
@@ -1838,15 +2005,18 @@ export default {
     '{{model}}: {{used}} de {{window}} tokens en ús ({{share}})',
   '{{name}} asks:': '{{name}} pregunta:',
   '{{name}} is connected.': '{{name}} està connectat.',
+  '{{name}} is neither a text nor a picture.': '{{name}} no és ni un text ni una imatge.',
   '{{name}} is not pinned any more.': '{{name}} ja no està fixada.',
   '{{name}} is pinned: it stays, however long it is not used.':
     '{{name}} està fixada: es conserva encara que no es faci servir.',
   '{{name}} is switched off.': '{{name}} està desactivat.',
   '{{name}} is switched on.': '{{name}} està activat.',
+  '{{name}} is too large.': '{{name}} és massa gran.',
   '{{path}} could not be downloaded: {{error}}': 'No s’ha pogut baixar {{path}}: {{error}}',
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} és un enllaç, o és darrere d’un, i no s’hi escriu cap resum.',
   '{{path}} is ignored, because it can not be read.': "{{path}} s'ignora, perquè no es pot llegir.",
+  '{{percent}} % of the context is used': '{{percent}} % del context en ús',
   '{{percent}}% of the context': '{{percent}}% del context',
   '{{requests}} req., {{input}} in ({{cached}} cached), {{output}} out':
     '{{requests}} pet., {{input}} entr. ({{cached}} en cau), {{output}} sort.',

@@ -3,7 +3,9 @@ import type { DaemonLog } from '../log/daemonLog.ts';
 import type { ServeAppLifecycleController } from '../runner/appLifecycle.ts';
 import type { DaemonOptions } from '../runner/serveOptions.ts';
 import type { DaemonTelemetry } from '../telemetry/daemonTelemetry.ts';
+import type { RuntimePlace } from '../workspaces/runtimeFactory.ts';
 import type { WorkspaceRegistry } from '../workspaces/workspaceRegistry.ts';
+import type { WorkspaceRuntime } from '../workspaces/workspaceRuntime.ts';
 
 /** One `tarn serve`: all that its application and its services stand on. */
 export interface ServeDaemon {
@@ -13,6 +15,8 @@ export interface ServeDaemon {
   readonly log: DaemonLog;
   readonly registry: WorkspaceRegistry;
   readonly lifecycle: ServeAppLifecycleController;
+  /** There once the daemon can answer. Makes what serves another folder. */
+  createRuntime?: (place: RuntimePlace) => { runtime: WorkspaceRuntime; policyRevision: string };
   /** There while the user has telemetry on. */
   telemetry?: DaemonTelemetry | undefined;
   /** The port that is bound, which is only known then when any free one was asked for. */

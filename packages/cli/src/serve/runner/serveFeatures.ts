@@ -1,3 +1,4 @@
+import { hasTerminals } from '../browser/terminals/webTerminalRegistry.ts';
 import type { DaemonOptions } from './serveOptions.ts';
 
 interface FeatureRow {
@@ -20,7 +21,30 @@ const SERVE_FEATURES: readonly FeatureRow[] = [
   { name: 'session_branch' },
   { name: 'session_documents' },
   { name: 'session_worktrees' },
+  { name: 'session_attachments' },
+  { name: 'session_artifacts' },
+  { name: 'session_organization' },
+  { name: 'session_search' },
+  { name: 'session_source_metadata' },
+  { name: 'standalone_sessions' },
+  { name: 'standalone_session_options' },
   { name: 'workspace_runtime' },
+  { name: 'acp_websocket' },
+  { name: 'acp_http' },
+  { name: 'client_mcp' },
+  { name: 'local_control' },
+  { name: 'mcp_apps' },
+  { name: 'browser_tunnel' },
+  { name: 'web_terminal', isThere: hasTerminals },
+  { name: 'workspace_files' },
+  { name: 'workspace_file_upload' },
+  { name: 'workspace_git' },
+  { name: 'workspace_github' },
+  { name: 'workspace_extensions' },
+  { name: 'workspace_memory' },
+  { name: 'workspace_memory_remember_project_scope' },
+  { name: 'workspace_memory_remember_user_scope' },
+  { name: 'workspace_memory_forget_scope' },
   { name: 'session_shell', isThere: ({ sessionShell }) => sessionShell },
 ];
 

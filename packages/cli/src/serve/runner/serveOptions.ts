@@ -17,6 +17,7 @@ export interface ServeOptions {
   requireAuth: boolean;
   sessionShell: boolean;
   allowOrigin: string[];
+  frameAncestor: string[];
   tlsCert: string | undefined;
   tlsKey: string | undefined;
   maxSessions: number | undefined;
@@ -83,6 +84,11 @@ const OPTION_ROWS: { [Name in keyof ServeOptions]: OptionRow } = {
     name: 'allow-origin',
     kind: 'list',
     description: 'A web page that may use the daemon, such as http://localhost:5173.',
+  },
+  frameAncestor: {
+    name: 'frame-ancestor',
+    kind: 'list',
+    description: 'A web page that may show that of the daemon in a frame: https://desk.example.',
   },
   tlsCert: { name: 'tls-cert', kind: 'text', description: 'A certificate, to serve over HTTPS.' },
   tlsKey: { name: 'tls-key', kind: 'text', description: 'The key of the certificate.' },
@@ -167,7 +173,10 @@ export function parseServeOptions(argv: readonly string[], env: NodeJS.ProcessEn
       `--${OPTION_ROWS[option].name} must be a whole number, not "${value}".`,
     );
   };
-  const allowOrigin = given['allow-origin'];
+  const list = (option: keyof ServeOptions) => {
+    const values = given[OPTION_ROWS[option].name];
+    return Array.isArray(values) ? values.map(String) : [];
+  };
   const options: ServeOptions = {
     port: count('port') ?? 0,
     hostname: text('hostname') ?? '',
@@ -175,7 +184,8 @@ export function parseServeOptions(argv: readonly string[], env: NodeJS.ProcessEn
     token: text('token'),
     requireAuth: given['require-auth'] === true,
     sessionShell: given['session-shell'] === true,
-    allowOrigin: Array.isArray(allowOrigin) ? allowOrigin.map(String) : [],
+    allowOrigin: list('allowOrigin'),
+    frameAncestor: list('frameAncestor'),
     tlsCert: text('tlsCert'),
     tlsKey: text('tlsKey'),
     maxSessions: count('maxSessions'),
@@ -189,6 +199,14 @@ export function parseServeOptions(argv: readonly string[], env: NodeJS.ProcessEn
     mcpClientBudget: count('mcpClientBudget'),
     mcpBudgetMode: text('mcpBudgetMode'),
   };
+  const wrongAncestor = options.frameAncestor.find(
+    origin => !/^https?:\/\/[\w.:[\]-]+$/.test(origin),
+  );
+  if (wrongAncestor !== undefined) {
+    throw new ServeOptionError(
+      `--frame-ancestor must be an origin such as https://desk.example, not "${wrongAncestor}".`,
+    );
+  }
   if (options.port > 65_535) throw new ServeOptionError('--port must be at most 65535.');
   if (options.requireAuth && options.token === undefined) {
     throw new ServeOptionError('--require-auth needs a token. Set TARN_SERVER_TOKEN.');

@@ -1,6 +1,5 @@
-import type { RequestListener } from 'node:http';
 import { readTrustPolicy } from '../../config/trust/readTrustPolicy.ts';
-import { createServeApp } from '../app/createServeApp.ts';
+import { createServeApp, type ServeApplication } from '../app/createServeApp.ts';
 import type { ServeDaemon } from '../app/serveDaemon.ts';
 import { startDaemonTelemetry } from '../telemetry/daemonTelemetry.ts';
 import { createWorkspaceRuntime } from '../workspaces/runtimeFactory.ts';
@@ -17,14 +16,19 @@ export interface RuntimeSurroundings {
 export async function startServeRuntime(
   daemon: ServeDaemon,
   surroundings: RuntimeSurroundings,
-): Promise<RequestListener> {
+): Promise<ServeApplication> {
   const { options, log, registry } = daemon;
   const [policy, telemetry] = await Promise.all([
     readTrustPolicy(),
     startDaemonTelemetry(registry),
   ]);
   daemon.telemetry = telemetry;
-  const request = { ...surroundings, policy, options, log, telemetry, provenance: 'boot' as const };
-  registry.add(createWorkspaceRuntime(request), policy.revision);
+  const request = { ...surroundings, policy, options, log, telemetry };
+  const { revision: policyRevision } = policy;
+  daemon.createRuntime = place => ({
+    runtime: createWorkspaceRuntime({ ...request, ...place }),
+    policyRevision,
+  });
+  registry.add(createWorkspaceRuntime({ ...request, provenance: 'boot' }), policyRevision);
   return createServeApp(daemon);
 }

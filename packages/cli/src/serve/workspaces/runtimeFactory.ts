@@ -1,28 +1,45 @@
 import { createHash } from 'node:crypto';
+import { SessionArtifactStore } from '@tarn-code/acp-bridge/artifacts/sessionArtifactStore';
+import { SessionAttachmentStore } from '@tarn-code/acp-bridge/attachments/sessionAttachmentStore';
 import {
   type AcpSessionBridge,
   createAcpSessionBridge,
 } from '@tarn-code/acp-bridge/bridge/acpSessionBridge';
+import type { BridgeServices } from '@tarn-code/acp-bridge/bridge/bridgeState';
 import { startAgentChild } from '@tarn-code/acp-bridge/process/agentChild';
 import { resolveSessionRestoreTimeoutMs } from '@tarn-code/acp-bridge/timeouts/restoreTimeout';
 import { Storage } from '@tarn-code/core/config/storage/storage';
+import {
+  PRIVATE_CONVERSATIONS_RUNTIME_ENABLE,
+  PRIVATE_CONVERSATIONS_RUNTIME_ENV,
+} from '@tarn-code/core/runtime/envKeys';
+import { getAttachmentFolder } from '@tarn-code/core/sessions/store/sessionPaths';
 import { SessionService } from '@tarn-code/core/sessions/store/sessionService';
 import { evaluateDaemonWorkspaceTrust } from '../../config/trust/daemonTrust.ts';
 import type { TrustPolicySnapshot } from '../../config/trust/trustPolicySnapshot.ts';
+import { clientMcpHosts } from '../acpEndpoint/clientMcpHosts.ts';
+import { createRuntimeFiles } from '../files/runtimeFiles.ts';
 import type { DaemonLog } from '../log/daemonLog.ts';
 import type { DaemonOptions } from '../runner/serveOptions.ts';
 import { createPromptLedgerSink } from '../sessions/promptTerminalLedger.ts';
 import { findRestorableSession } from '../sessions/sessionLocation.ts';
 import { createSubSession, subSessionPlaces } from '../sessions/subSessions.ts';
+import { assertNotSuperseded } from '../sessions/worktreeOwnership.ts';
 import type { DaemonTelemetry } from '../telemetry/daemonTelemetry.ts';
 import { createToolGuard } from '../toolGuards/createToolGuard.ts';
 import { createWorkspaceGenerationGuard } from './generationGuard.ts';
+import { sessionWatchers } from './sessionWatchers.ts';
 import type { WorkspaceProvenance, WorkspaceRuntime } from './workspaceRuntime.ts';
 
-export interface RuntimeRequest {
+export interface RuntimePlace {
   /** The canonical path. */
   workspaceCwd: string;
   provenance: WorkspaceProvenance;
+  /** There where each session has a folder of its own. */
+  prepareConversationFolder?: BridgeServices['prepareConversationFolder'];
+}
+
+export interface RuntimeRequest extends RuntimePlace {
   policy: TrustPolicySnapshot;
   options: DaemonOptions;
   log: DaemonLog;
@@ -37,8 +54,15 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
   const sessionRuntimeBaseDir = Storage.getRuntimeBaseDir();
   const store = new SessionService(workspaceCwd, { runtimeBaseDir: sessionRuntimeBaseDir });
   const logLine = (line: string) => log.warn(line);
+  const isForConversations = provenance === 'live-conversation';
+  // The daemon has made these folders itself, and no other user can write there.
+  const trusted =
+    isForConversations || evaluateDaemonWorkspaceTrust(policy, workspaceCwd).targetTrusted;
+  const generationGuard = createWorkspaceGenerationGuard();
+  const files = createRuntimeFiles({ root: workspaceCwd, trusted, generationGuard, log }, env);
   const subSessions = {
     workspaceCwd,
+    hasOwnFolders: isForConversations,
     getBridge: () => bridge,
     getPlaces: () => subSessionPlaces(options),
     log: logLine,
@@ -51,7 +75,13 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
         // A question that stood open when an agent was cut off is asked again.
         args: ['--restore-ask-user-question'],
         cwd: workspaceCwd,
-        env: { ...env, ...createAgentVariables(options) },
+        env: {
+          ...env,
+          ...createAgentVariables(options),
+          ...(isForConversations && {
+            [PRIVATE_CONVERSATIONS_RUNTIME_ENV]: PRIVATE_CONVERSATIONS_RUNTIME_ENABLE,
+          }),
+        },
         ...client,
       }),
     limits: {
@@ -68,12 +98,29 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
     permissionPolicy: options.permissionPolicy,
     telemetry: request.telemetry?.bridge,
     services: {
+      ...(request.prepareConversationFolder && {
+        prepareConversationFolder: request.prepareConversationFolder,
+      }),
+      ...(files.agentFiles && { fileSystem: files.agentFiles }),
       promptLedger: createPromptLedgerSink(store, logLine),
-      findRestorable: sessionId => findRestorableSession(store, sessionId),
+      async findRestorable(requested) {
+        const sessionId = await findRestorableSession(store, requested);
+        await assertNotSuperseded(store, sessionId, bridge.hasSession);
+        return sessionId;
+      },
+      attachments: sessionId =>
+        new SessionAttachmentStore(getAttachmentFolder(store.storage, sessionId), () =>
+          store.sessionExistsInAnyState(sessionId),
+        ),
+      artifacts: session => new SessionArtifactStore({ ...session, log: logLine }),
       toolGuard: createToolGuard(options, env),
       createSubSession: (...call) => createSubSession(subSessions, ...call),
+      clientMcpMessage: async message => clientMcpHosts(bridge).deliver(message),
     },
     log: logLine,
+    onSessionLifecycle({ type }) {
+      if (type === 'added') for (const watcher of sessionWatchers(bridge)) watcher();
+    },
   });
   return {
     workspaceId: createHash('sha256').update(workspaceCwd).digest('hex').slice(0, 16),
@@ -82,9 +129,11 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
     removable: provenance === 'registered',
     registrationIds: [],
     provenance,
-    trusted: evaluateDaemonWorkspaceTrust(policy, workspaceCwd).targetTrusted,
+    trusted,
     bridge,
-    generationGuard: createWorkspaceGenerationGuard(),
+    generationGuard,
+    env,
+    files: files.clientFiles,
     sessionRuntimeBaseDir,
   };
 }
@@ -95,6 +144,8 @@ function createAgentVariables({
   mcpBudgetMode,
 }: DaemonOptions): NodeJS.ProcessEnv {
   return {
+    // Its clients show what was made, whatever the user wants in a terminal.
+    TARN_SERVE_RECORD_ARTIFACTS: '1',
     ...(mcpClientBudget !== undefined && { TARN_SERVE_MCP_CLIENT_BUDGET: `${mcpClientBudget}` }),
     ...(mcpBudgetMode !== undefined && { TARN_SERVE_MCP_BUDGET_MODE: mcpBudgetMode }),
   };

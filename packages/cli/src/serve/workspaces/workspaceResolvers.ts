@@ -97,7 +97,7 @@ export function resolveContainedCwdOrFail(workspaceRoot: string, cwd: unknown): 
   if (cwd === undefined) return workspaceRoot;
   if (typeof cwd !== 'string' || cwd === '') return undefined;
   try {
-    const [root, folder] = [realpathSync(workspaceRoot), realpathSync(resolve(cwd))];
+    const [root, folder] = [realpathSync(workspaceRoot), realpathSync(resolve(workspaceRoot, cwd))];
     return isSubpath(root, folder) ? folder : undefined;
   } catch {
     return undefined;

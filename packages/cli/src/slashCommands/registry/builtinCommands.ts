@@ -683,6 +683,14 @@ export const BUILTIN_COMMANDS: readonly BuiltinCommandRow[] = [
     load: async () => (await import('../settings/preferenceCommands.ts')).vim,
   },
   {
+    name: 'voice',
+    description: 'Dictate prompts: switch it on or off, or choose how the key works',
+    argumentHint: '[on | off | tap | hold]',
+    supportedModes: ALL_MODES,
+    canRunDuringStreaming: true,
+    load: async () => (await import('../settings/voiceCommand.ts')).voice,
+  },
+  {
     name: 'workflows',
     description: 'Show the workflows of this project, pause them and let them go on',
     argumentHint: '[<id> | pause, resume, cancel, retry, delete <id> | save <id> <name> [project]]',

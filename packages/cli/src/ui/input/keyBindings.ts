@@ -99,6 +99,7 @@ export const DEFAULT_KEY_BINDINGS = {
     { key: 'v', meta: true },
   ],
   openExternalEditor: [{ key: 'x', ctrl: true }],
+  dictate: [{ key: 's', ctrl: true }],
 
   // Only where the interface scrolls by itself.
   scrollUp: [{ key: 'up', ctrl: false, meta: false, shift: true }],

@@ -43,7 +43,7 @@ test('of several agents with one name the nearest counts, but no project takes t
   const trusted = createManager();
   expect(await describe(trusted, 'A')).toBe('project');
   expect(await describe(trusted, 'explore')).toContain('Looks around');
-  expect(await trusted.listAllSubagents()).toHaveLength(5);
+  expect(await trusted.listAllSubagents()).toHaveLength(6);
   expect(await describe(createManager({ isTrusted: false }), 'a')).toBe('user');
   const safe = createManager({ isSafe: true });
   safe.loadSessionSubagents([
@@ -57,7 +57,7 @@ test('of several agents with one name the nearest counts, but no project takes t
   ]);
   await safe.refreshCache();
   const levels = (await safe.listSubagents()).map(({ level }) => level);
-  expect(levels).toEqual(['session', 'builtin', 'builtin']);
+  expect(levels).toEqual(['session', 'builtin', 'builtin', 'builtin']);
 });
 
 test('a change of an agent leaves the rest of its file alone, and is told', async () => {

@@ -2,6 +2,7 @@
 import type { RetryInfo } from '../../engine/client/turnEvents.ts';
 import type { Part } from '../../engine/content/contentTypes.ts';
 import type { BoundaryArtifact } from '../../engine/content/resultBoundaryDiagnostics.ts';
+import type { UsageMetadata } from '../../engine/contentGenerator/contentGenerator.ts';
 import type { WaitingToolCall } from '../../engine/scheduler/toolCallRecords.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import type { LoopType } from '../../telemetry/events/toolEvents.ts';
@@ -74,7 +75,13 @@ export interface AgentEvents {
   /** All calls of an answer have their responses. */
   tool_responses_finalized: EventFrame & { round: number; responseParts: readonly Part[] };
   /** An answer of the model is complete. */
-  round_text: EventFrame & { round: number; text: string; parts: readonly Part[] };
+  round_text: EventFrame & {
+    round: number;
+    text: string;
+    parts: readonly Part[];
+    /** As the provider counts them, if it does. */
+    tokens?: UsageMetadata;
+  };
   /** The provider has refused the request, and is asked again later. */
   request_delayed: EventFrame & { retryInfo: RetryInfo };
   stream_text: EventFrame & { round: number; text: string; thought: boolean };

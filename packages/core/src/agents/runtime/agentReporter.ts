@@ -68,8 +68,9 @@ export class AgentReporter implements Partial<ChatRecorder> {
     this.approvals.update([]);
   }
 
-  recordAssistantTurn({ message = [], tokens = {} }: AssistantTurnRecord): void {
+  recordAssistantTurn({ message = [], tokens: counted }: AssistantTurnRecord): void {
     const { stats } = this.core;
+    const tokens = counted ?? {};
     const round = ++stats.rounds;
     this.isAnswerComplete = true;
     const inputTokens = tokens.promptTokenCount ?? 0;
@@ -83,6 +84,7 @@ export class AgentReporter implements Partial<ChatRecorder> {
       round,
       text: joinAnswerText(message) ?? '',
       parts: message,
+      ...(counted && { tokens: counted }),
     });
     this.emitter.emit('usage', {
       ...this.frame(),

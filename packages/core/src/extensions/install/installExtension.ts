@@ -31,6 +31,8 @@ export interface InstallRequest extends Pick<FetchOptions, 'ref' | 'choosePlugin
   source: string;
   /** Use the extension from its own folder, where it is being written. */
   isLink?: boolean;
+  /** The source is a file that is gone afterwards; this is what it was called. */
+  snapshotName?: string;
   requestConsent: (request: ConsentRequest) => Promise<boolean>;
   /** Nothing when the user has left the question; an empty text leaves the setting without a value. */
   requestSetting: (setting: ExtensionSetting, extensionName: string) => Promise<string | undefined>;
@@ -111,12 +113,14 @@ export async function prepareInstall(
 /** Fetches, converts and checks. Afterwards the folder holds the extension as it will be installed. */
 async function bringPackage(
   { projectFolder }: ExtensionManager,
-  { source, ref, isLink = false, choosePlugin, signal }: InstallRequest,
+  { source, ref, isLink = false, snapshotName, choosePlugin, signal }: InstallRequest,
   stagingDirectory: string,
   work: string,
 ): Promise<void> {
   const options = { folder: join(work, 'package'), ref, choosePlugin, projectFolder, signal };
-  const { folder, metadata, listed } = await fetchPackage(source, options);
+  const { folder, metadata: found, listed } = await fetchPackage(source, options);
+  const metadata: InstallMetadata =
+    snapshotName === undefined ? found : { ...found, type: 'snapshot', source: snapshotName };
   if (isLink) {
     if (metadata.type !== 'local') throw new Error('Only a folder can be linked.');
     if (!existsSync(join(folder, MANIFEST_FILE))) {

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { expect, test } from 'vitest';
-import { GITHUB_CREDENTIAL } from './gitSource.ts';
+import { GITHUB_CREDENTIAL } from '../../git/fetchWithGit.ts';
 
 test.each([
   ['github.com', /^username=a-token$[\s\S]*^password=$/m],

@@ -49,6 +49,27 @@ const RESERVED_RANGES: readonly Range[] = [
 ];
 const PUBLIC_V6_RANGES: readonly Range[] = [['2000::', 3]];
 
+/** Only machines on the same cable have them; clouds answer there with the keys of a machine. */
+const LINK_LOCAL_RANGES: readonly Range[] = [
+  ['169.254.0.0', 16],
+  ['fe80::', 10],
+];
+/** They lead to an IPv4 address that only a relay on the way knows. */
+const RELAYED_V6_RANGES: readonly Range[] = [
+  ['2001::', 32],
+  ['2002::', 16],
+  ['64:ff9b:1::', 48],
+  ['::ffff:0:0:0', 96],
+];
+
+export function isLinkLocalAddress(address: string): boolean {
+  return contains(LINK_LOCAL_RANGES, address);
+}
+
+export function isRelayedAddress(address: string): boolean {
+  return isIP(address) === 6 && getList(RELAYED_V6_RANGES).check(address, 'ipv6');
+}
+
 export function isPrivateAddress(address: string): boolean {
   return contains(PRIVATE_RANGES, address);
 }

@@ -31,7 +31,12 @@ import { type CaptureResult, writeCapture } from './planReport.ts';
 import { containedWorktreeReader } from './treeReader.ts';
 
 export async function runCaptureLocal(stepArguments: string[]): Promise<CaptureResult> {
-  const [path] = readStepArguments(stepArguments, {}, 1).positionals;
+  const { values, positionals } = readStepArguments(
+    stepArguments,
+    { resume: { type: 'boolean' } },
+    1,
+  );
+  const [path] = positionals;
   const checkout = findGitRoot(process.cwd());
   if (!checkout) throw new Error(`${process.cwd()} is in no git repository`);
   const pathspec = path === undefined ? undefined : toPathspec(checkout, path);
@@ -74,6 +79,7 @@ export async function runCaptureLocal(stepArguments: string[]): Promise<CaptureR
     root,
     diff,
     readFile: containedWorktreeReader(checkout),
+    resume: values.resume,
     facts: {
       mode: 'local',
       target,

@@ -22,6 +22,7 @@ const OPTIONS = {
   repo: { type: 'string' },
   host: { type: 'string' },
   since: { type: 'string' },
+  resume: { type: 'boolean' },
 } as const;
 
 export async function runFetchPr(stepArguments: string[]): Promise<CaptureResult> {
@@ -60,6 +61,7 @@ export async function runFetchPr(stepArguments: string[]): Promise<CaptureResult
     root,
     diff: round?.diff ?? full,
     readFile,
+    resume: values.resume,
     facts: {
       mode: 'pr-worktree',
       target,

@@ -1,13 +1,15 @@
 /** Turns a captured diff into the files with which every later step begins. */
 import { randomUUID } from 'node:crypto';
-import { readRegularText } from '@tarn-code/core/utils/files/regularFile';
+import { readRegularFile, readRegularText } from '@tarn-code/core/utils/files/regularFile';
 import { readText } from '@tarn-code/core/utils/json/members';
 import { parseJson } from '@tarn-code/core/utils/json/parseJson';
+import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
+import { recordRestart, recordResume } from '../agents/runLedger.ts';
 import { splitDiffLines } from '../diff/diffParser.ts';
 import { buildDiffPlan } from '../diff/diffPlan.ts';
 import type { DiffPlan, FileSection, PlanReport, ReviewEffort } from '../diff/planTypes.ts';
 import { asEffort } from '../lib/effortMemory.ts';
-import { stringifyPlanReport, warnOnReportSize } from '../lib/planFile.ts';
+import { readPlan, stringifyPlanReport, warnOnReportSize } from '../lib/planFile.ts';
 import { tmpFile } from '../lib/reviewPaths.ts';
 import { writeStepFile } from '../lib/stepFiles.ts';
 import { countLines, type TreeReader } from './treeReader.ts';
@@ -18,6 +20,8 @@ export interface Capture {
   /** Reads files as they are after the change; missing when there is nothing but the diff. */
   readFile?: TreeReader;
   facts: Omit<PlanReport, keyof DiffPlan | 'runId' | 'diffPathAbsolute'>;
+  /** Go on with the run that was broken off, if the change is still the same. */
+  resume?: boolean | undefined;
 }
 
 /** Is printed: all that somebody needs who reads the change by himself. */
@@ -32,11 +36,38 @@ export interface CaptureResult {
   heavy?: string[];
 }
 
-export function writeCapture({ root, diff, readFile, facts }: Capture): CaptureResult {
+export function writeCapture(capture: Capture): CaptureResult {
+  const { root, diff, resume, facts } = capture;
+  const planPath = tmpFile(facts.target, 'plan.json', root);
+  const earlier = resume ? readSameCapture(planPath, diff) : undefined;
+  if (earlier) {
+    recordResume(planPath);
+    return describeCapture(planPath, earlier);
+  }
+  const result = writeNewCapture(capture);
+  if (resume) {
+    recordRestart(planPath, RESTART_REASON);
+    writeStderrLine(`NOTE: the review begins anew: ${RESTART_REASON}.`);
+  }
+  return result;
+}
+
+const RESTART_REASON = 'there is no earlier run over the same change';
+
+function readSameCapture(planPath: string, diff: Buffer): PlanReport | undefined {
+  try {
+    const plan = readPlan(planPath);
+    return readRegularFile(plan.diffPathAbsolute).equals(diff) ? plan : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function writeNewCapture({ root, diff, readFile, facts }: Capture): CaptureResult {
   const text = diff.toString('utf8');
   const plan = buildDiffPlan(text);
   const lines = splitDiffLines(text);
-  const { target, worktreePath } = facts;
+  const { target } = facts;
   const diffPath = writeStepFile(tmpFile(target, 'diff.patch', root), diff);
   const effort = facts.effort ?? resolveEffort(undefined, tmpFile(target, 'args.json', root));
   const nothingToReview =
@@ -54,11 +85,16 @@ export function writeCapture({ root, diff, readFile, facts }: Capture): CaptureR
   // Last of all: who finds the plan finds the diff as well.
   const planPath = writeStepFile(tmpFile(target, 'plan.json', root), stringifyPlanReport(report));
   warnOnReportSize(planPath);
+  return describeCapture(planPath, report);
+}
+
+function describeCapture(planPath: string, plan: PlanReport): CaptureResult {
+  const { diffPathAbsolute: diffPath, worktreePath, nothingToReview } = plan;
   return {
     planPath,
     diffPath,
     ...(worktreePath && { worktreePath }),
-    ...(nothingToReview ? { nothingToReview } : describeReading(report)),
+    ...(nothingToReview ? { nothingToReview } : describeReading(plan)),
   };
 }
 

@@ -1,4 +1,7 @@
-import { expect, test } from 'vitest';
+import { mkdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { expect, onTestFinished, test } from 'vitest';
 import { createdCommentId, extractStatusChecks } from '../platforms/dovaComments.ts';
 import { dovaCommentToStatusComment, dovxCause } from '../platforms/dovaReader.ts';
 import { commentBodyCommand } from './commentBodyCommand.ts';
@@ -8,8 +11,11 @@ import {
   extractCodeRefs,
   type StatusComment,
 } from './commentThreads.ts';
+import { globMatches, selectContext, validateGlob } from './contextManifest.ts';
+import { isContractDocument } from './contractDocuments.ts';
 import { renderOutcome } from './issueContext.ts';
 import { extractCodeReviewSection } from './loadRules.ts';
+import { commitPlanPreservingEpoch, identityReader } from './repoContext.ts';
 
 const comment = (id: number, repliesTo?: number, body = '', login = 'ann'): StatusComment => ({
   id,
@@ -135,4 +141,80 @@ test('an issue that can not be read is named', () => {
   expect(renderOutcome({ ...key, issue })).toBe(
     '## Issue #3 of a/b: T\n\n### Body\n\n_(empty body)_\n\n### Comments (0)\n\n_(no comments)_\n',
   );
+});
+
+test.each([
+  ['src/**/x', 'src/x', true],
+  ['src/**/x', 'src/a/b/x', true],
+  ['src/*.md', 'src/a/b.md', false],
+  ['src/a*c?.ts', 'src/abbccd.ts', true],
+  ['src/**', 'src', true],
+])('%s fits %s: %s', (pattern, path, expected) => {
+  expect(globMatches(pattern, path)).toBe(expected);
+});
+
+test.each(['a**/b', './a', 'a//b', 'a/../b', '!a', '/a', 'a/{b}', 'a/Node_Modules/b'])(
+  '%s is no pattern of a manifest',
+  pattern => {
+    expect(() => validateGlob(pattern, 'paths')).toThrow('repository context manifest paths');
+  },
+);
+
+test('a manifest speaks of the paths that it names', () => {
+  const manifest = (paths: string[]) =>
+    JSON.stringify({ label: 'App', contexts: [{ paths, domains: ['shell-model'] }] });
+  expect(selectContext(manifest(['src/**']), ['src/a.ts'])).toMatchObject({
+    label: 'App',
+    domains: ['shell-model'],
+    recommendedTests: [],
+  });
+  expect(selectContext(manifest(['src/**']), ['docs/a.md'])).toBeUndefined();
+  expect(() => selectContext(manifest(['*/a']), [])).toThrow('requires a directory prefix');
+});
+
+test.each([
+  ['docs/api/users/endpoints.md', true],
+  ['packages/core/docs/reference/config.mdx', true],
+  ['sdk-js/README.md', true],
+  ['packages/sdks/guide.md', true],
+  ['docs/users/sdk/quickstart.md', false],
+  ['examples/sdk/README.md', false],
+  ['docs/api/CHANGELOG.md', false],
+  ['docs/api/release-notes.md', false],
+  ['docs/design/api/x.md', false],
+  ['vendor/lib/docs/api/x.md', false],
+  ['docs/api/AGENTS.md', false],
+  ['docs/api/readme.txt', false],
+])('%s describes an interface: %s', (path, expected) => {
+  expect(isContractDocument(path)).toBe(expected);
+});
+
+test('the context is read as it was before the change, and the plan keeps its time', () => {
+  const home = createTestHome();
+  onTestFinished(home.remove);
+  home.write('dir/x.json', 'text\r\n');
+  for (const [name, target] of [
+    ['docs/link', '../dir/x.json'],
+    ['docs/out', '../../x'],
+    ['docs/folder', '../dir/x.json/'],
+  ] as const) {
+    mkdirSync(join(home.project, 'docs'), { recursive: true });
+    symlinkSync(target, join(home.project, name));
+  }
+  home.git('add', '.');
+  home.git('commit', '--quiet', '-m', 'x');
+  const read = identityReader(home.project, home.git('rev-parse', 'HEAD').trim());
+  home.write('dir/x.json', 'changed');
+  expect(read('docs/link')).toBe('text\n');
+  expect([read('docs/folder'), read('gone')]).toEqual([undefined, undefined]);
+  expect(() => read('docs/out')).toThrow('escapes the worktree');
+
+  const plan = join(home.project, 'plan.json');
+  writeFileSync(plan, 'old');
+  const epoch = statSync(plan);
+  commitPlanPreservingEpoch(plan, 'new', epoch);
+  expect(home.read('plan.json')).toBe('new');
+  expect(Math.abs(statSync(plan).mtimeMs - epoch.mtimeMs)).toBeLessThan(1);
+  expect(() => commitPlanPreservingEpoch(plan, 'newer', epoch)).toThrow('another run captured it');
+  expect(home.read('plan.json')).toBe('new');
 });

@@ -118,8 +118,12 @@ function isQuoted(token: string): boolean {
 
 export function classifyFile(path: string): FileKind {
   if (isGeneratedFile(path)) return 'generated';
-  if (TEST_PATH.test(path)) return 'test';
+  if (isTestPath(path)) return 'test';
   return DOCS_PATH.test(path) ? 'docs' : 'source';
+}
+
+export function isTestPath(path: string): boolean {
+  return TEST_PATH.test(path);
 }
 
 // `src/a.test.ts`, `test_a.py`, `a_test.go`, `ATest.java`, and all below `tests/` or `e2e/`.

@@ -3,18 +3,20 @@ import { createHash } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import type { DiffChunk, DiffPlan } from './planTypes.ts';
 
+export type ChangeSize = Pick<DiffPlan, 'srcDiffLines' | 'diffLines'>;
+
 /** Undefined for what is no count of lines. */
 export function usableLineCount(value: unknown): number | undefined {
   return Number.isSafeInteger(value) && Number(value) >= 0 ? Number(value) : undefined;
 }
 
 /** How large a change is for those who read it: what nobody has written by hand counts little. */
-export function effectiveLines({ srcDiffLines, diffLines }: DiffPlan): number {
+export function effectiveLines({ srcDiffLines, diffLines }: ChangeSize): number {
   return Math.round(srcDiffLines + (diffLines - srcDiffLines) / 8);
 }
 
 /** From here on each chunk has a reader of its own. */
-export function isTerritoryFanOut(plan: DiffPlan): boolean {
+export function isTerritoryFanOut(plan: ChangeSize): boolean {
   return effectiveLines(plan) >= TERRITORY_LINES;
 }
 

@@ -120,4 +120,17 @@ export interface PlanReport extends DiffPlan {
   identities?: Record<string, string>;
   /** Files that have changed, or may have, and are not in the diff. */
   notSeen?: Array<{ path: string; reason: string }>;
+  /** What the repository itself says about the places that the change touches. */
+  repositoryContext?: RepositoryContext;
+}
+
+export interface RepositoryContext {
+  label: string;
+  domains: string[];
+  relatedPaths: string[];
+  recommendedTests: string[];
+  requiredConfigurations: string[];
+  /** What no test of the repository can prove. */
+  unverifiedDimensions: string[];
+  verificationNotes: string[];
 }

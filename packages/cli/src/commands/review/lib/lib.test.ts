@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { beforeEach, expect, test, vi } from 'vitest';
@@ -140,8 +140,13 @@ test('files of a review lie beside its plan, and its script where workflows are 
 test('a brief does not lose the rules, and prompts are read back by their keys', () => {
   const plan = join(home.project, 'tarn-review-pr-7-plan.json');
   const path = writeBrief(plan, 'chunk-1', 'Read.\n\n## Project rules\n\nNo tabs.');
-  expect(() => writeBrief(plan, 'chunk-1', 'Read.')).toThrow('without --rules');
+  expect(() => writeBrief(plan, 'chunk-1', 'Read.')).toThrow("without the project's rules");
   expect(readFileSync(path, 'utf8')).toContain('No tabs.');
+  // A later capture is another run, and the project may have dropped its rules.
+  writeFileSync(plan, '{}');
+  utimesSync(plan, new Date(), new Date(Date.now() + 60_000));
+  expect(writeBrief(plan, 'chunk-1', 'Read.')).toBe(path);
+  rmSync(plan);
   writeFileSync(join(promptRecordDir(plan), 'a%2Fb.txt'), 'Go.');
   writeFileSync(join(promptRecordDir(plan), '%zz.txt'), 'Never.');
   expect([...readRecordedPrompts(plan)]).toEqual([['a/b', 'Go.']]);

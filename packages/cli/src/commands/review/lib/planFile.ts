@@ -31,6 +31,14 @@ function isPlanReport(value: unknown): value is PlanReport {
   );
 }
 
+/** Whether a file was written after the change was captured: earlier runs leave theirs. */
+export function isOfThisRun(planPath: string, path: string): boolean {
+  const [capturedAt, writtenAt] = [planPath, path].map(
+    it => statSync(it, { throwIfNoEntry: false })?.mtimeMs,
+  );
+  return writtenAt !== undefined && writtenAt >= (capturedAt ?? 0) - 1;
+}
+
 /** Ranges stand on one line each, since models read the plan, too. */
 export function stringifyPlanReport(report: object): string {
   const text = JSON.stringify(report, null, 2);

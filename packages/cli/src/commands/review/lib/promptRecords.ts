@@ -5,6 +5,7 @@ import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readTextIfPresent } from '@tarn-code/core/utils/files/readTextIfPresent';
 import { readRegularText } from '@tarn-code/core/utils/files/regularFile';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
+import { isOfThisRun } from './planFile.ts';
 import { promptRecordDir } from './reviewPaths.ts';
 import { writeStepFile } from './stepFiles.ts';
 
@@ -14,13 +15,23 @@ export const RULES_MARKER = '## Project rules';
 /** The whole instructions of one agent. Fails when they can't be written: it would start without them. */
 export function writeBrief(planPath: string, key: string, brief: string): string {
   const folder = promptRecordDir(planPath);
-  const path = join(folder, `${encodeURIComponent(key)}.brief.md`);
-  if (readTextIfPresent(path)?.includes(RULES_MARKER) && !brief.includes(RULES_MARKER)) {
+  const path = briefPath(planPath, key);
+  const before = isOfThisRun(planPath, path) ? readTextIfPresent(path) : undefined;
+  if (before?.includes(RULES_MARKER) && !brief.includes(RULES_MARKER)) {
     throw new Error(
-      `agent-prompt: rebuilding "${key}" without --rules would overwrite a rules-bearing brief with a rules-free one, and no delivery check could see it — the launch prompt only points at the brief. Pass the same --rules file as the original build; to intentionally start a rules-free review, delete ${folder} first.`,
+      `agent-prompt: rebuilding "${key}" without the project's rules would overwrite a rules-bearing brief with a rules-free one, and no delivery check could see it — the launch prompt only points at the brief. Call load-rules again; to intentionally start a rules-free review, delete ${folder} first.`,
     );
   }
   return writeStepFile(path, brief);
+}
+
+export function briefPath(planPath: string, key: string): string {
+  return join(promptRecordDir(planPath), `${encodeURIComponent(key)}.brief.md`);
+}
+
+/** The first message to one agent. By it the agent is found again in the records of the session. */
+export function writeLaunchPrompt(planPath: string, key: string, prompt: string): void {
+  writeStepFile(join(promptRecordDir(planPath), `${encodeURIComponent(key)}.txt`), prompt);
 }
 
 /** Findings that an agent gets as a file. Nothing when it can't be written: the prompt then holds them. */

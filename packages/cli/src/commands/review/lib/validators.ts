@@ -1,7 +1,7 @@
 /** Checks of texts that strangers or models have written. */
 import { ArgumentError } from './stepArguments.ts';
 
-const MAX_PATH_LENGTH = 1_024;
+export const MAX_PATH_LENGTH = 1_024;
 export const MAX_ARRAY_ITEMS = 200;
 
 /** Whether a path can be used below the root of a repository. */

@@ -47,16 +47,29 @@ export const generalSettings = section('General', 'Languages, editor and updates
       accepted: 'true, false or an object with "commit" and "pr"',
     },
   ),
-  voice: section(
-    'Voice input',
-    'Speaking a prompt instead of typing it.',
-    {
-      enabled: flag('Voice input', 'Allow dictation.'),
-      mode: text('Voice mode', 'How a dictation starts and ends.'),
-      language: text('Voice language', 'The language that is spoken.'),
-    },
-    { undocumented: true },
-  ),
+  voice: section('Voice input', 'Speaking a prompt instead of typing it.', {
+    enabled: flag('Voice input', 'Dictate prompts. It also needs a voice model.', {
+      default: true,
+      showInDialog: true,
+    }),
+    mode: choice(
+      'Voice mode',
+      'How a dictation starts and ends.',
+      [
+        { value: 'tap', label: 'Press the key to begin, and again to end' },
+        { value: 'hold', label: 'Speak while the key is held' },
+      ],
+      { default: 'tap', showInDialog: true },
+    ),
+    language: text(
+      'Voice language',
+      'The language that is spoken, such as German or de; "auto" leaves it to the model.',
+    ),
+    keytermsFile: text(
+      'File with terms',
+      'Words that the voice model should know, one a line. Without it, .tarn/keyterms.txt of the project.',
+    ),
+  }),
 });
 
 /** Their names are read without regard to case. */

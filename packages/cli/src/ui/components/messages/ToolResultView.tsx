@@ -48,6 +48,16 @@ export function ToolResultView({
   }
   if (!('type' in display)) return null;
   switch (display.type) {
+    case 'mcp_app':
+      return (
+        <StringResultRenderer
+          data={String(display['fallbackText'])}
+          renderAsMarkdown={renderAsMarkdown}
+          availableHeight={availableHeight}
+          childWidth={width}
+          isQuiet={isQuiet}
+        />
+      );
     case 'task_execution':
       return <AgentResultView display={display} />;
     case 'todo_list':

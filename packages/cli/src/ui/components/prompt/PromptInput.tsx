@@ -19,6 +19,7 @@ import { editText, useLaunchEditor } from '../../editors/useLaunchEditor.ts';
 import { useCommandCompletion } from '../../hooks/completion/useCommandCompletion.ts';
 import { useVim } from '../../hooks/vim/useVim.ts';
 import type { VimMode } from '../../hooks/vim/vimReducer.ts';
+import { useVoiceInput } from '../../hooks/voice/useVoiceInput.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import type { PhysicalCursorPosition } from '../../prompt/cursorPosition.ts';
@@ -35,6 +36,7 @@ import { getMaxRows, getTextWidth, PromptText } from './PromptText.tsx';
 import { QueuedPrompts } from './QueuedPrompts.tsx';
 import { SuggestionsDisplay } from './SuggestionsDisplay.tsx';
 import { useHistorySearch } from './useHistorySearch.ts';
+import { VoiceIndicator } from './VoiceIndicator.tsx';
 
 /** What the interface does with the input from outside. */
 export interface PromptHandle {
@@ -76,6 +78,8 @@ export interface PromptInputProps
   onListChange?: (isOpen: boolean) => void;
   /** Where the terminal's own cursor belongs after each frame. */
   onCursorPosition?: (position: PhysicalCursorPosition | undefined) => void;
+  /** For what dictation has to say. */
+  notify?: (type: 'info' | 'error', text: string) => void;
   ref?: Ref<PromptHandle>;
 }
 
@@ -95,6 +99,8 @@ export function PromptInput(props: PromptInputProps): ReactNode {
   });
   const vim = useVim(buffer, settings.merged.general?.vimMode === true);
   const launchEditor = useLaunchEditor(settings, terminal);
+
+  const voice = useVoiceInput({ config, settings, buffer, notify: props.notify ?? ignore });
 
   const host: PromptHost = {
     ...props,
@@ -142,7 +148,7 @@ export function PromptInput(props: PromptInputProps): ReactNode {
 
   useKeypress(
     key => {
-      if (!props.isKeyTaken?.(key)) controller.handleKey(key);
+      if (!voice.handleKey(key) && !props.isKeyTaken?.(key)) controller.handleKey(key);
     },
     { isActive: isFocused },
   );
@@ -185,6 +191,7 @@ export function PromptInput(props: PromptInputProps): ReactNode {
         suggestion={state.attachments.length === 0 ? props.suggestion?.text : undefined}
         takesMouse={props.takesMouse === true}
       />
+      <VoiceIndicator {...voice.state} />
       <SuggestionsDisplay
         suggestions={shown.suggestions}
         activeIndex={shown.activeIndex}
@@ -205,6 +212,8 @@ export function PromptInput(props: PromptInputProps): ReactNode {
 function isMentionable(file: string, config: Config): boolean {
   return existsSync(file) && config.getWorkspaceContext().isPathWithinWorkspace(file);
 }
+
+const ignore = () => {};
 
 const CLOSED_LIST: PromptList = {
   isOpen: () => false,

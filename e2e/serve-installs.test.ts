@@ -1,0 +1,81 @@
+/** Clients of `tarn serve` install extensions, answer their questions, and have the agent remember something. */
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Frame } from '@tarn-code/testkit/acp/acpClient';
+import { expect, test } from 'vitest';
+import { startDaemon, type TestDaemon } from './support/daemon.ts';
+import { home, server, useModelAndHome } from './support/scenario.ts';
+import { DONE } from './support/steps.ts';
+
+useModelAndHome();
+
+const SECRET = 'quorvex-secret-value';
+
+async function waitForOperation(daemon: TestDaemon, { operationId }: Frame) {
+  let operation: Frame = {};
+  const path = `/workspace/extensions/operations/${operationId}`;
+  await expect
+    .poll(async () => {
+      ({ body: operation } = await daemon.call('GET', path));
+      return ['queued', 'running'].includes(operation.status);
+    })
+    .toBe(false);
+  return operation;
+}
+
+test('an extension is installed with its secret, and the open session has its hook at once', async () => {
+  const source = join(home.home, 'tides');
+  const mark = join(home.home, 'mark');
+  home.write(join(source, 'tarn-extension.json'), {
+    name: 'tides',
+    version: '1.0.0',
+    settings: [{ name: 'Key', description: 'k', envVar: 'TIDES_KEY', sensitive: true }],
+  });
+  home.write(join(source, 'hooks/hooks.json'), {
+    hooks: {
+      UserPromptSubmit: [
+        { hooks: [{ type: 'command', command: `printf %s "$TIDES_KEY" > ${mark}` }] },
+      ],
+    },
+  });
+  const daemon = await startDaemon();
+  const { body: session } = await daemon.call('POST', '/session', {});
+  const install = (body: object) => daemon.call('POST', '/workspace/extensions/install', body);
+  expect((await install({ source })).body.code).toBe('consent_required');
+
+  const { status, body: first } = await install({ source, consent: true });
+  expect(status).toBe(202);
+  expect((await waitForOperation(daemon, first)).status).toBe('waiting_for_input');
+  // The user has begun anew.
+  const { body: second } = await install({ source, consent: true });
+  expect((await waitForOperation(daemon, first)).error).toContain('superseded');
+  const { interaction } = await waitForOperation(daemon, second);
+  expect(interaction).toMatchObject({ type: 'setting', name: 'Key', isSensitive: true });
+  const answers = `/workspace/extensions/operations/${second.operationId}/interactions`;
+  expect((await daemon.call('POST', `${answers}/other`, { value: 'x' })).status).toBe(409);
+  await daemon.call('POST', `${answers}/${interaction.id}`, { value: SECRET });
+  const done = await waitForOperation(daemon, second);
+  expect(done).toMatchObject({ status: 'succeeded', result: { name: 'tides' } });
+  expect(JSON.stringify([done, daemon.lines])).not.toContain(SECRET);
+  expect(JSON.stringify(done.result)).toContain('UserPromptSubmit');
+
+  server.addSteps(DONE);
+  const prompt = [{ type: 'text', text: 'Go' }];
+  await daemon.call('POST', `/session/${session.sessionId}/prompt`, { prompt });
+  await expect.poll(() => existsSync(mark) && readFileSync(mark, 'utf8')).toBe(SECRET);
+
+  const { body: gone } = await daemon.call('DELETE', '/workspace/extensions/tides');
+  expect((await waitForOperation(daemon, gone)).status).toBe('succeeded');
+  expect((await daemon.call('GET', '/extensions')).body.extensions).toEqual([]);
+});
+
+test('the context file of a workspace is written by clients, and a link out of it is not followed', async () => {
+  const daemon = await startDaemon();
+  const write = (body: object) => daemon.call('POST', '/workspace/memory', body);
+  expect((await write({ content: 'We deploy on Tuesdays.' })).body).toMatchObject({ ok: true });
+  expect(home.read('TARN.md')).toContain('We deploy on Tuesdays.');
+  const { body } = await daemon.call('GET', '/workspace/memory');
+  expect(body).toMatchObject({ initialized: true, files: [{ scope: 'workspace' }] });
+  expect((await write({ content: 1 })).status).toBe(400);
+  expect((await daemon.call('GET', '/workspace/memory/tasks/x')).status).toBe(404);
+});

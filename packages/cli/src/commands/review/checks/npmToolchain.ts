@@ -1,0 +1,76 @@
+/** How a repository that npm knows is installed, built and tested, as far as a change can affect it. */
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { quoteForShell } from '@tarn-code/core/utils/process/processRunner';
+import {
+  buildSetFor,
+  readRootPackage,
+  readWorkspaceGlobs,
+  readWorkspacePackages,
+  reverseDependencyClosure,
+  type WorkspacePackage,
+  workspaceDirFor,
+} from './workspacePackages.ts';
+
+export interface NpmScope {
+  packages: readonly WorkspacePackage[];
+  affected: string[];
+  /** In the order in which they are built. */
+  buildSet: string[];
+  /** The affected packages, and those that rely on them. */
+  testSet: string[];
+}
+
+/** Nothing for a repository of another package manager. */
+export function scopeNpmRepository(root: string, changed: readonly string[]): NpmScope | undefined {
+  const isOthers = OTHER_LOCK_FILES.some(name => existsSync(join(root, name)));
+  if (isOthers || !existsSync(join(root, 'package.json'))) return undefined;
+  const globs = readWorkspaceGlobs(root);
+  const members = globs.length > 0 ? readWorkspacePackages(root).packages : [];
+  const owners = changed.flatMap(path => workspaceDirFor(path, globs) ?? []);
+  const affected = members.map(({ dir }) => dir).filter(dir => owners.includes(dir));
+  const rootPackage = readRootPackage(root);
+  // What belongs to no member concerns the scripts of the root.
+  if (affected.length === 0) {
+    if (!rootPackage) return { packages: [], affected: [], buildSet: [], testSet: [] };
+    return { packages: [rootPackage], affected: ['.'], buildSet: ['.'], testSet: ['.'] };
+  }
+  return {
+    packages: members,
+    affected,
+    buildSet: buildSetFor(affected, members),
+    testSet: reverseDependencyClosure(affected, members),
+  };
+}
+
+const OTHER_LOCK_FILES = ['yarn.lock', 'pnpm-lock.yaml', 'bun.lock', 'bun.lockb', 'deno.lock'];
+
+export function listCommands(
+  { packages }: Pick<NpmScope, 'packages'>,
+  script: 'build' | 'test',
+  dirs: readonly string[],
+): string[] {
+  const byDir = new Map(packages.map(it => [it.dir, it]));
+  return dirs
+    .filter(dir => byDir.get(dir)?.scripts.includes(script))
+    .map(dir => npmCommand(script, dir));
+}
+
+export function npmCommand(script: 'build' | 'test', dir: string): string {
+  const command = script === 'test' ? 'npm test' : `npm run ${script}`;
+  if (dir === '.') return command;
+  // The name of a folder comes from the change.
+  return `${command} --workspace ${/^[\w./@-]+$/.test(dir) ? dir : quoteForShell(dir)}`;
+}
+
+export function installCommand(root: string): string {
+  const isLocked = ['package-lock.json', 'npm-shrinkwrap.json'].some(name =>
+    existsSync(join(root, name)),
+  );
+  return `npm ${isLocked ? 'ci' : 'install'} --no-audit --no-fund`;
+}
+
+/** Npm writes this file last. */
+export function isInstalled(root: string): boolean {
+  return existsSync(join(root, 'node_modules/.package-lock.json'));
+}

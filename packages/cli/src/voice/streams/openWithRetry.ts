@@ -1,0 +1,44 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { getErrorMessage, hasErrorCode } from '@tarn-code/core/utils/errors/errors';
+import type { VoiceStreamSession } from './voiceStream.ts';
+
+/** A second try helps where the service was busy or just being restarted. */
+export async function openVoiceStreamWithRetry(
+  open: () => Promise<VoiceStreamSession>,
+  { abortSignal }: { abortSignal?: AbortSignal } = {},
+): Promise<VoiceStreamSession> {
+  if (abortSignal?.aborted) throw createAbortedError();
+  try {
+    return await open();
+  } catch (error) {
+    if (abortSignal?.aborted || !isRetryable(error)) throw error;
+    debugLogger.debug('[voice] stream open failed, retrying:', error);
+  }
+  await delay(RETRY_DELAY_MS, abortSignal);
+  return await open();
+}
+
+async function delay(milliseconds: number, signal?: AbortSignal): Promise<void> {
+  try {
+    await wait(milliseconds, undefined, { ...(signal && { signal }) });
+  } catch {
+    throw createAbortedError();
+  }
+}
+
+function createAbortedError(): Error {
+  return new Error('Voice stream opening was aborted.');
+}
+
+/** `ws` names the status of a refused upgrade in its message alone. */
+function isRetryable(error: unknown): boolean {
+  const cause = error instanceof Error && error.cause !== undefined ? error.cause : error;
+  return (
+    hasErrorCode(cause, 'ECONNREFUSED') ||
+    /unexpected server response: (?:429|5\d\d)/i.test(getErrorMessage(cause))
+  );
+}
+
+const RETRY_DELAY_MS = 500;
+const debugLogger = createDebugLogger('VOICE');
