@@ -269,7 +269,9 @@ function isWritable(path: string): boolean {
 function removeOld(): void {
   for (const name of readdirSync(keptFolder())) {
     const path = join(keptFolder(), name);
-    if (Date.now() - statSync(path).mtimeMs > MONTH_MS) rmSync(path, { force: true });
+    // Node.js keeps a folder of its own there, for the toolkit of the second interface.
+    const isOld = Date.now() - statSync(path).mtimeMs > MONTH_MS;
+    if (isOld) rmSync(path, { recursive: true, force: true });
   }
 }
 

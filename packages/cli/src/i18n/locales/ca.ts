@@ -21,6 +21,8 @@ export default {
   '(binary, deleted)': '(binari, suprimit)',
   '(binary, new)': '(binari, nou)',
   '(built-in)': '(integrat)',
+  '(click or ctrl+o to expand)': '(clic o ctrl+o per desplegar)',
+  '(click to collapse)': '(clic per plegar)',
   '(default)': '(per defecte)',
   '(deleted)': '(suprimit)',
   '(empty prompt)': '(petició buida)',
@@ -117,6 +119,7 @@ export default {
   'After a tool has failed.': 'Després que una eina hagi fallat.',
   'After a tool has run.': "Després d'executar una eina.",
   'After the last tool call of a batch.': "Després de l'última crida d'un lot.",
+  'Agent powering down. Goodbye!': "L'agent s'apaga. A reveure!",
   'Agent that works without asking': 'Agent que treballa sense preguntar',
   Agents: 'Agents',
   All: 'Tot',
@@ -259,6 +262,8 @@ export default {
     "La compressió de l'historial no n'ha reduït la mida. Pot ser que hi hagi problemes amb la petició de compressió.",
   'Check whether the installation works': 'Comprova si la instal·lació funciona',
   'Checked in at .tarn/settings.json': 'Al projecte, a .tarn/settings.json',
+  'Checkpoints let you rewind the conversation to an earlier turn.':
+    'Els punts de control permeten tornar la conversa a un torn anterior.',
   China: 'Xina',
   Choices: 'Opcions',
   'Choose Action': 'Tria una acció',
@@ -280,6 +285,7 @@ export default {
   'Choose two models at least, with the space bar.':
     'Tria almenys dos models amb la barra espaiadora.',
   'Choose what the line below the prompt shows': 'Trieu què mostra la línia sota el prompt',
+  Classic: 'Clàssica',
   'Claude models': 'Models Claude',
   'Clear Authentication': "Esborra l'autenticació",
   'Clear the screen': 'Neteja la pantalla',
@@ -359,6 +365,8 @@ export default {
   'Debug log': 'Registre de depuració',
   'Decide later': 'Decideix més tard',
   'DeepSeek models': 'Models DeepSeek',
+  'Define a new subagent (name, tools, prompt).':
+    'Defineix un subagent nou (nom, eines, instruccions).',
   Delete: 'Suprimeix',
   'Delete "{{name}}"?': 'Voleu suprimir "{{name}}"?',
   'Delete a rule': 'Elimina una regla',
@@ -670,6 +678,8 @@ export default {
   'Let the search read the pages that it finds.':
     'Deixa que la cerca llegeixi les pàgines que troba.',
   'Let the second stage think.': 'Deixa pensar la segona fase.',
+  'Lifecycle hooks run around tool/session events.':
+    "Els hooks s'executen al voltant de les eines i dels esdeveniments de la sessió.",
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Línies {{first}} a {{last}} de {{count}} · Re Pàg i Av Pàg mostren la resta',
   'List the tools that the model has': 'Llista les eines que té el model',
@@ -740,6 +750,7 @@ export default {
   'More about this message': 'Més sobre aquest missatge',
   'More about {{name}}': 'Més sobre {{name}}',
   Name: 'Nom',
+  Native: 'Nativa',
   'Nearly all servers and proxies speak it': 'El parlen gairebé tots els servidors i intermediaris',
   'Never mind': 'Deixa-ho estar',
   'Never start it': "No l'iniciïs mai",
@@ -890,6 +901,7 @@ export default {
     'Obre aquesta adreça al navegador per veure la documentació:\n{{url}}',
   'Post a review without being asked.': 'Publica una revisió sense que es demani.',
   'Preferred editor': 'Editor preferit',
+  'Preset items:': 'Elements predefinits:',
   'Press Ctrl+Y to retry': 'Premeu Ctrl+Y per tornar-ho a provar',
   'Press the key to begin, and again to end':
     'Prem la tecla per començar, i un altre cop per acabar',
@@ -961,6 +973,7 @@ export default {
   'Remove {{name}}': 'Treu {{name}}',
   'Removed marketplace "{{name}}".': 'S\'ha eliminat el mercat "{{name}}".',
   Rename: 'Canvia el nom',
+  Renderer: 'Interfície',
   'Req.': 'Pet.',
   Requests: 'Peticions',
   'Requests: {{requests}}': 'Peticions: {{requests}}',
@@ -1328,6 +1341,8 @@ export default {
   'The models begin…': 'Els models comencen…',
   'The name could not be saved.': "No s'ha pogut desar el nom.",
   'The name of the bucket.': 'El nom del bucket.',
+  'The native interface can not run here: {{reason}}.':
+    'La interfície nativa no pot funcionar aquí: {{reason}}.',
   'The new version of "{{name}}" brings more:': 'La versió nova de "{{name}}" aporta més coses:',
   'The old files are kept with the ending .bak':
     'Els fitxers antics es conserven amb la terminació .bak',
@@ -1415,6 +1430,7 @@ export default {
     'Aquestes regles ho deixarien executar tot i mentrestant no compten: {{rules}}',
   'These sessions will be gone for good:': 'Aquestes sessions desapareixeran per sempre:',
   Thinking: 'Pensant',
+  'Thinking…': 'Pensant…',
   'Third-party Providers': 'Altres proveïdors',
   'This command has more rows than fit. It runs: {{programs}}':
     'Aquesta ordre té més files de les que hi caben. Executa: {{programs}}',
@@ -1524,6 +1540,8 @@ export default {
   'Unknown option: {{option}}': 'Opció desconeguda: {{option}}',
   Unpin: 'Deixa de fixar',
   'Until the end of this session': "Fins al final d'aquesta sessió",
+  'Untrusted folders block privileged approval modes.':
+    "Les carpetes no fiables bloquegen els modes d'aprovació privilegiats.",
   Update: 'Actualitza',
   'Update now': 'Actualitza ara',
   'Uploads one page; {file} is its place here, {key} its name there.':
@@ -1628,6 +1646,8 @@ export default {
   'Which address of a name is tried first.': "Quina adreça d'un nom es prova primer.",
   'Which models compete?': 'Quins models competeixen?',
   'Which terminal interface starts.': "Quina interfície de terminal s'obre.",
+  'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.':
+    "Quina interfície de terminal s'inicia. La nativa desplaça, selecciona i acoloreix per si mateixa; necessita Node.js 26.9 o posterior.",
   'While an answer is shown.': 'Mentre es mostra una resposta.',
   "Who rewrites them. The session's own model if not given.":
     "Qui les reescriu. Si no s'indica, el model de la sessió.",
@@ -1741,6 +1761,7 @@ export default {
   '[samples]': '[mostres]',
   '[title]': '[títol]',
   '[what to keep]': '[què cal conservar]',
+  'a screen reader is in use': "s'està usant un lector de pantalla",
   'add <path> | remove <path>': 'add <camí> | remove <camí>',
   'all times': 'sempre',
   'and {{count}} more': 'i {{count}} més',
@@ -1790,6 +1811,8 @@ export default {
   'in progress': 'en curs',
   'it is stopped; what the hook has printed says why':
     "s'atura; el que ha escrit el hook diu per què",
+  'it needs Node.js 26.9 or newer': 'necessita Node.js 26.9 o posterior',
+  'its files are not installed': 'els seus fitxers no estan instal·lats',
   'just now': 'ara mateix',
   'last 30 days': 'últims 30 dies',
   'last 7 days': 'últims 7 dies',
@@ -1848,6 +1871,7 @@ export default {
   'plan mode': 'mode de planificació',
   'private parts of links': "parts privades d'enllaços",
   'reads again': 'torna a llegir',
+  'recap:': 'resum:',
   'refining…': 'polint…',
   refused: 'rebutjat',
   'registry did not respond within {{seconds}}s': 'el registre no ha respost en {{seconds}} s',

@@ -23,6 +23,8 @@ export default {
   '(binary, deleted)': '(binär, gelöscht)',
   '(binary, new)': '(binär, neu)',
   '(built-in)': '(eingebaut)',
+  '(click or ctrl+o to expand)': '(Klick oder Strg+O klappt auf)',
+  '(click to collapse)': '(Klick klappt zu)',
   '(default)': '(Standard)',
   '(deleted)': '(gelöscht)',
   '(empty prompt)': '(leere Eingabe)',
@@ -120,6 +122,7 @@ export default {
   'After a tool has failed.': 'Nachdem ein Werkzeug gescheitert ist.',
   'After a tool has run.': 'Nachdem ein Werkzeug gelaufen ist.',
   'After the last tool call of a batch.': 'Nach dem letzten Werkzeugaufruf eines Stapels.',
+  'Agent powering down. Goodbye!': 'Der Agent fährt herunter. Auf Wiedersehen!',
   'Agent that works without asking': 'Agent, der arbeitet, ohne zu fragen',
   Agents: 'Agenten',
   All: 'Alle',
@@ -261,6 +264,8 @@ export default {
     'Das Verdichten hat den Verlauf nicht verkleinert. Vielleicht stimmt etwas mit der Anweisung dafür nicht.',
   'Check whether the installation works': 'Prüft, ob die Installation funktioniert',
   'Checked in at .tarn/settings.json': 'Im Projekt unter .tarn/settings.json',
+  'Checkpoints let you rewind the conversation to an earlier turn.':
+    'Mit Haltepunkten lässt sich die Unterhaltung zu einem früheren Schritt zurückdrehen.',
   China: 'China',
   Choices: 'Möglich',
   'Choose Action': 'Aktion wählen',
@@ -284,6 +289,7 @@ export default {
   'Choose two models at least, with the space bar.':
     'Wähle mindestens zwei Modelle mit der Leertaste.',
   'Choose what the line below the prompt shows': 'Auswählen, was die Zeile unter der Eingabe zeigt',
+  Classic: 'Klassisch',
   'Claude models': 'Claude-Modelle',
   'Clear Authentication': 'Anmeldung vergessen',
   'Clear the screen': 'Bildschirm leeren',
@@ -363,6 +369,8 @@ export default {
   'Debug log': 'Debug-Protokoll',
   'Decide later': 'Später entscheiden',
   'DeepSeek models': 'DeepSeek-Modelle',
+  'Define a new subagent (name, tools, prompt).':
+    'Einen neuen Unteragenten festlegen (Name, Werkzeuge, Auftrag).',
   Delete: 'Löschen',
   'Delete "{{name}}"?': '"{{name}}" löschen?',
   'Delete a rule': 'Regel löschen',
@@ -678,6 +686,8 @@ export default {
     'Den laufenden Befehl im Hintergrund weiterlaufen lassen',
   'Let the search read the pages that it finds.': 'Die Suche gefundene Seiten lesen lassen.',
   'Let the second stage think.': 'Die zweite Stufe nachdenken lassen.',
+  'Lifecycle hooks run around tool/session events.':
+    'Hooks laufen rund um Werkzeuge und Ereignisse der Sitzung.',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Zeilen {{first}} bis {{last}} von {{count}} · Bild auf und Bild ab zeigen den Rest',
   'List the tools that the model has': 'Listet die Werkzeuge des Modells auf',
@@ -748,6 +758,7 @@ export default {
   'More about this message': 'Mehr zu dieser Nachricht',
   'More about {{name}}': 'Mehr zu {{name}}',
   Name: 'Name',
+  Native: 'Nativ',
   'Nearly all servers and proxies speak it': 'Fast alle Server und Proxys sprechen es',
   'Never mind': 'Doch nicht',
   'Never start it': 'Nie starten',
@@ -896,6 +907,7 @@ export default {
     'Öffne diese Adresse im Browser, um die Dokumentation zu lesen:\n{{url}}',
   'Post a review without being asked.': 'Ein Review ohne Aufforderung veröffentlichen.',
   'Preferred editor': 'Bevorzugter Editor',
+  'Preset items:': 'Vorgegebene Elemente:',
   'Press Ctrl+Y to retry': 'Strg+Y versucht es noch einmal',
   'Press the key to begin, and again to end': 'Taste drücken zum Beginnen, noch einmal zum Beenden',
   'Press {{key}} again to leave.': 'Zum Verlassen noch einmal {{key}} drücken.',
@@ -967,6 +979,7 @@ export default {
   'Remove {{name}}': '{{name}} entfernen',
   'Removed marketplace "{{name}}".': 'Marktplatz „{{name}}“ entfernt.',
   Rename: 'Umbenennen',
+  Renderer: 'Darstellung',
   'Req.': 'Anfr.',
   Requests: 'Anfragen',
   'Requests: {{requests}}': 'Anfragen: {{requests}}',
@@ -1337,6 +1350,8 @@ export default {
   'The models begin…': 'Die Modelle beginnen…',
   'The name could not be saved.': 'Der Name konnte nicht gespeichert werden.',
   'The name of the bucket.': 'Der Name des Buckets.',
+  'The native interface can not run here: {{reason}}.':
+    'Die native Oberfläche kann hier nicht laufen: {{reason}}.',
   'The new version of "{{name}}" brings more:': 'Die neue Version von „{{name}}“ bringt mehr mit:',
   'The old files are kept with the ending .bak': 'Die alten Dateien bleiben mit der Endung .bak',
   'The output is binary.': 'Die Ausgabe ist binär.',
@@ -1428,6 +1443,7 @@ export default {
     'Diese Regeln würden alles laufen lassen und gelten so lange nicht: {{rules}}',
   'These sessions will be gone for good:': 'Diese Sitzungen sind danach endgültig weg:',
   Thinking: 'Denkt nach',
+  'Thinking…': 'Denkt nach …',
   'Third-party Providers': 'Andere Anbieter',
   'This command has more rows than fit. It runs: {{programs}}':
     'Dieser Befehl hat mehr Zeilen, als Platz ist. Er startet: {{programs}}',
@@ -1537,6 +1553,8 @@ export default {
   'Unknown option: {{option}}': 'Unbekannte Option: {{option}}',
   Unpin: 'Lösen',
   'Until the end of this session': 'Bis zum Ende dieser Sitzung',
+  'Untrusted folders block privileged approval modes.':
+    'In nicht vertrauenswürdigen Ordnern sind weitreichende Freigabemodi gesperrt.',
   Update: 'Aktualisieren',
   'Update now': 'Jetzt aktualisieren',
   'Uploads one page; {file} is its place here, {key} its name there.':
@@ -1643,6 +1661,8 @@ export default {
   'Which address of a name is tried first.': 'Welche Adresse eines Namens zuerst versucht wird.',
   'Which models compete?': 'Welche Modelle treten an?',
   'Which terminal interface starts.': 'Welche Terminaloberfläche startet.',
+  'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.':
+    'Welche Terminaloberfläche startet. Die native scrollt, markiert und färbt selbst; sie braucht Node.js 26.9 oder neuer.',
   'While an answer is shown.': 'Während eine Antwort gezeigt wird.',
   "Who rewrites them. The session's own model if not given.":
     'Wer sie umschreibt. Ohne Angabe das Modell der Sitzung.',
@@ -1760,6 +1780,7 @@ export default {
   '[samples]': '[Messungen]',
   '[title]': '[Titel]',
   '[what to keep]': '[was bleiben soll]',
+  'a screen reader is in use': 'ein Bildschirmleser ist in Gebrauch',
   'add <path> | remove <path>': 'add <Pfad> | remove <Pfad>',
   'all times': 'gesamte Zeit',
   'and {{count}} more': 'und {{count}} weitere',
@@ -1809,6 +1830,8 @@ export default {
   'in progress': 'in Arbeit',
   'it is stopped; what the hook has printed says why':
     'es wird angehalten; was der Hook ausgegeben hat, sagt warum',
+  'it needs Node.js 26.9 or newer': 'sie braucht Node.js 26.9 oder neuer',
+  'its files are not installed': 'ihre Dateien sind nicht installiert',
   'just now': 'gerade eben',
   'last 30 days': 'letzte 30 Tage',
   'last 7 days': 'letzte 7 Tage',
@@ -1868,6 +1891,7 @@ export default {
   'plan mode': 'Planmodus',
   'private parts of links': 'private Teile von Links',
   'reads again': 'liest neu',
+  'recap:': 'Rückblick:',
   'refining…': 'verbessere…',
   refused: 'abgelehnt',
   'registry did not respond within {{seconds}}s':

@@ -21,6 +21,8 @@ export default {
   '(binary, deleted)': '(binary, deleted)',
   '(binary, new)': '(binary, new)',
   '(built-in)': '(built-in)',
+  '(click or ctrl+o to expand)': '(click or ctrl+o to expand)',
+  '(click to collapse)': '(click to collapse)',
   '(default)': '(default)',
   '(deleted)': '(deleted)',
   '(empty prompt)': '(empty prompt)',
@@ -115,6 +117,7 @@ export default {
   'After a tool has failed.': 'After a tool has failed.',
   'After a tool has run.': 'After a tool has run.',
   'After the last tool call of a batch.': 'After the last tool call of a batch.',
+  'Agent powering down. Goodbye!': 'Agent powering down. Goodbye!',
   'Agent that works without asking': 'Agent that works without asking',
   Agents: 'Agents',
   All: 'All',
@@ -252,6 +255,8 @@ export default {
     'Chat history compression did not reduce size. This may indicate issues with the compression prompt.',
   'Check whether the installation works': 'Check whether the installation works',
   'Checked in at .tarn/settings.json': 'Checked in at .tarn/settings.json',
+  'Checkpoints let you rewind the conversation to an earlier turn.':
+    'Checkpoints let you rewind the conversation to an earlier turn.',
   China: 'China',
   Choices: 'Choices',
   'Choose Action': 'Choose Action',
@@ -275,6 +280,7 @@ export default {
   'Choose two models at least, with the space bar.':
     'Choose two models at least, with the space bar.',
   'Choose what the line below the prompt shows': 'Choose what the line below the prompt shows',
+  Classic: 'Classic',
   'Claude models': 'Claude models',
   'Clear Authentication': 'Clear Authentication',
   'Clear the screen': 'Clear the screen',
@@ -353,6 +359,7 @@ export default {
   'Debug log': 'Debug log',
   'Decide later': 'Decide later',
   'DeepSeek models': 'DeepSeek models',
+  'Define a new subagent (name, tools, prompt).': 'Define a new subagent (name, tools, prompt).',
   Delete: 'Delete',
   'Delete "{{name}}"?': 'Delete "{{name}}"?',
   'Delete a rule': 'Delete a rule',
@@ -658,6 +665,8 @@ export default {
     'Let the running command go on in the background',
   'Let the search read the pages that it finds.': 'Let the search read the pages that it finds.',
   'Let the second stage think.': 'Let the second stage think.',
+  'Lifecycle hooks run around tool/session events.':
+    'Lifecycle hooks run around tool/session events.',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest',
   'List the tools that the model has': 'List the tools that the model has',
@@ -728,6 +737,7 @@ export default {
   'More about this message': 'More about this message',
   'More about {{name}}': 'More about {{name}}',
   Name: 'Name',
+  Native: 'Native',
   'Nearly all servers and proxies speak it': 'Nearly all servers and proxies speak it',
   'Never mind': 'Never mind',
   'Never start it': 'Never start it',
@@ -871,6 +881,7 @@ export default {
     'Please open the following URL in your browser to view the documentation:\n{{url}}',
   'Post a review without being asked.': 'Post a review without being asked.',
   'Preferred editor': 'Preferred editor',
+  'Preset items:': 'Preset items:',
   'Press Ctrl+Y to retry': 'Press Ctrl+Y to retry',
   'Press the key to begin, and again to end': 'Press the key to begin, and again to end',
   'Press {{key}} again to leave.': 'Press {{key}} again to leave.',
@@ -942,6 +953,7 @@ export default {
   'Remove {{name}}': 'Remove {{name}}',
   'Removed marketplace "{{name}}".': 'Removed marketplace "{{name}}".',
   Rename: 'Rename',
+  Renderer: 'Renderer',
   'Req.': 'Req.',
   Requests: 'Requests',
   'Requests: {{requests}}': 'Requests: {{requests}}',
@@ -1302,6 +1314,8 @@ export default {
   'The models begin…': 'The models begin…',
   'The name could not be saved.': 'The name could not be saved.',
   'The name of the bucket.': 'The name of the bucket.',
+  'The native interface can not run here: {{reason}}.':
+    'The native interface can not run here: {{reason}}.',
   'The new version of "{{name}}" brings more:': 'The new version of "{{name}}" brings more:',
   'The old files are kept with the ending .bak': 'The old files are kept with the ending .bak',
   'The output is binary.': 'The output is binary.',
@@ -1387,6 +1401,7 @@ export default {
     'These rules would let anything run, and are set aside meanwhile: {{rules}}',
   'These sessions will be gone for good:': 'These sessions will be gone for good:',
   Thinking: 'Thinking',
+  'Thinking…': 'Thinking…',
   'Third-party Providers': 'Third-party Providers',
   'This command has more rows than fit. It runs: {{programs}}':
     'This command has more rows than fit. It runs: {{programs}}',
@@ -1492,6 +1507,8 @@ export default {
   'Unknown option: {{option}}': 'Unknown option: {{option}}',
   Unpin: 'Unpin',
   'Until the end of this session': 'Until the end of this session',
+  'Untrusted folders block privileged approval modes.':
+    'Untrusted folders block privileged approval modes.',
   Update: 'Update',
   'Update now': 'Update now',
   'Uploads one page; {file} is its place here, {key} its name there.':
@@ -1593,7 +1610,8 @@ export default {
   'Where the worktrees lie.': 'Where the worktrees lie.',
   'Which address of a name is tried first.': 'Which address of a name is tried first.',
   'Which models compete?': 'Which models compete?',
-  'Which terminal interface starts.': 'Which terminal interface starts.',
+  'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.':
+    'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.',
   'While an answer is shown.': 'While an answer is shown.',
   "Who rewrites them. The session's own model if not given.":
     "Who rewrites them. The session's own model if not given.",
@@ -1703,6 +1721,7 @@ export default {
   '[samples]': '[samples]',
   '[title]': '[title]',
   '[what to keep]': '[what to keep]',
+  'a screen reader is in use': 'a screen reader is in use',
   'add <path> | remove <path>': 'add <path> | remove <path>',
   'all times': 'all times',
   'and {{count}} more': 'and {{count}} more',
@@ -1751,6 +1770,8 @@ export default {
   'in progress': 'in progress',
   'it is stopped; what the hook has printed says why':
     'it is stopped; what the hook has printed says why',
+  'it needs Node.js 26.9 or newer': 'it needs Node.js 26.9 or newer',
+  'its files are not installed': 'its files are not installed',
   'just now': 'just now',
   'last 30 days': 'last 30 days',
   'last 7 days': 'last 7 days',
@@ -1809,6 +1830,7 @@ export default {
   'plan mode': 'plan mode',
   'private parts of links': 'private parts of links',
   'reads again': 'reads again',
+  'recap:': 'recap:',
   'refining…': 'refining…',
   refused: 'refused',
   'registry did not respond within {{seconds}}s': 'registry did not respond within {{seconds}}s',

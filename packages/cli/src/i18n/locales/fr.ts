@@ -23,6 +23,8 @@ export default {
   '(binary, deleted)': '(binaire, supprimé)',
   '(binary, new)': '(binaire, nouveau)',
   '(built-in)': '(intégré)',
+  '(click or ctrl+o to expand)': '(cliquer ou ctrl+o pour déplier)',
+  '(click to collapse)': '(cliquer pour replier)',
   '(default)': '(par défaut)',
   '(deleted)': '(supprimé)',
   '(empty prompt)': '(invite vide)',
@@ -120,6 +122,7 @@ export default {
   'After a tool has failed.': "Après l'échec d'un outil.",
   'After a tool has run.': "Après l'exécution d'un outil.",
   'After the last tool call of a batch.': "Après le dernier appel d'un lot.",
+  'Agent powering down. Goodbye!': "L'agent s'arrête. Au revoir !",
   'Agent that works without asking': 'Agent qui travaille sans demander',
   Agents: 'Agents',
   All: 'Tout',
@@ -263,6 +266,8 @@ export default {
     "La compression n'a pas réduit l'historique. La consigne de compression est peut-être en cause.",
   'Check whether the installation works': 'Vérifie que l’installation fonctionne',
   'Checked in at .tarn/settings.json': 'Dans le projet, .tarn/settings.json',
+  'Checkpoints let you rewind the conversation to an earlier turn.':
+    'Les points de contrôle permettent de ramener la conversation à un tour antérieur.',
   China: 'Chine',
   Choices: 'Choix',
   'Choose Action': 'Choisir une action',
@@ -285,6 +290,7 @@ export default {
   'Choose two models at least, with the space bar.':
     "Choisissez au moins deux modèles avec la barre d'espace.",
   'Choose what the line below the prompt shows': "Choisir ce que montre la ligne sous l'invite",
+  Classic: 'Classique',
   'Claude models': 'Modèles Claude',
   'Clear Authentication': "Effacer l'authentification",
   'Clear the screen': "Effacer l'écran",
@@ -364,6 +370,8 @@ export default {
   'Debug log': 'Journal de débogage',
   'Decide later': 'Décider plus tard',
   'DeepSeek models': 'Modèles DeepSeek',
+  'Define a new subagent (name, tools, prompt).':
+    'Définir un nouveau sous-agent (nom, outils, instructions).',
   Delete: 'Supprimer',
   'Delete "{{name}}"?': 'Supprimer "{{name}}" ?',
   'Delete a rule': 'Supprimer une règle',
@@ -679,6 +687,8 @@ export default {
     'Laisser la commande en cours continuer en arrière-plan',
   'Let the search read the pages that it finds.': 'Laisser la recherche lire les pages trouvées.',
   'Let the second stage think.': 'Laisser la seconde étape réfléchir.',
+  'Lifecycle hooks run around tool/session events.':
+    "Les hooks s'exécutent autour des outils et des événements de la session.",
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Lignes {{first}} à {{last}} sur {{count}} · Page préc. et Page suiv. montrent le reste',
   'List the tools that the model has': 'Liste les outils du modèle',
@@ -750,6 +760,7 @@ export default {
   'More about this message': 'Plus sur ce message',
   'More about {{name}}': 'Plus sur {{name}}',
   Name: 'Nom',
+  Native: 'Native',
   'Nearly all servers and proxies speak it': 'Presque tous les serveurs et proxys le parlent',
   'Never mind': 'Tant pis',
   'Never start it': 'Ne jamais le démarrer',
@@ -901,6 +912,7 @@ export default {
     'Ouvrez cette adresse dans votre navigateur pour lire la documentation :\n{{url}}',
   'Post a review without being asked.': "Publier une revue sans qu'on le demande.",
   'Preferred editor': 'Éditeur préféré',
+  'Preset items:': 'Éléments prédéfinis :',
   'Press Ctrl+Y to retry': 'Ctrl+Y pour réessayer',
   'Press the key to begin, and again to end': 'Appuyer pour commencer, appuyer encore pour finir',
   'Press {{key}} again to leave.': 'Appuyez encore sur {{key}} pour quitter.',
@@ -971,6 +983,7 @@ export default {
   'Remove {{name}}': 'Retirer {{name}}',
   'Removed marketplace "{{name}}".': 'Place de marché « {{name}} » supprimée.',
   Rename: 'Renommer',
+  Renderer: 'Interface du terminal',
   'Req.': 'Req.',
   Requests: 'Requêtes',
   'Requests: {{requests}}': 'Requêtes : {{requests}}',
@@ -1346,6 +1359,8 @@ export default {
   'The models begin…': 'Les modèles commencent…',
   'The name could not be saved.': "Le nom n'a pas pu être enregistré.",
   'The name of the bucket.': 'Le nom du bucket.',
+  'The native interface can not run here: {{reason}}.':
+    "L'interface native ne peut pas fonctionner ici : {{reason}}.",
   'The new version of "{{name}}" brings more:':
     'La nouvelle version de « {{name}} » apporte plus :',
   'The old files are kept with the ending .bak':
@@ -1437,6 +1452,7 @@ export default {
     "Ces règles laisseraient tout s'exécuter et sont suspendues entre-temps : {{rules}}",
   'These sessions will be gone for good:': 'Ces sessions seront perdues définitivement :',
   Thinking: 'Réflexion',
+  'Thinking…': 'Réflexion…',
   'Third-party Providers': 'Autres fournisseurs',
   'This command has more rows than fit. It runs: {{programs}}':
     'Cette commande a plus de lignes que la place disponible. Elle lance : {{programs}}',
@@ -1548,6 +1564,8 @@ export default {
   'Unknown option: {{option}}': 'Option inconnue : {{option}}',
   Unpin: 'Désépingler',
   'Until the end of this session': "Jusqu'à la fin de cette session",
+  'Untrusted folders block privileged approval modes.':
+    "Les dossiers non approuvés bloquent les modes d'approbation privilégiés.",
   Update: 'Mettre à jour',
   'Update now': 'Mettre à jour maintenant',
   'Uploads one page; {file} is its place here, {key} its name there.':
@@ -1653,6 +1671,8 @@ export default {
   'Which address of a name is tried first.': "Quelle adresse d'un nom est essayée d'abord.",
   'Which models compete?': 'Quels modèles sont en compétition ?',
   'Which terminal interface starts.': 'Quelle interface de terminal démarre.',
+  'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.':
+    'Quelle interface de terminal démarre. La native défile, sélectionne et colore elle-même ; il lui faut Node.js 26.9 ou plus récent.',
   'While an answer is shown.': "Pendant l'affichage d'une réponse.",
   "Who rewrites them. The session's own model if not given.":
     'Qui les réécrit. Sinon, le modèle de la session.',
@@ -1768,6 +1788,7 @@ export default {
   '[samples]': '[mesures]',
   '[title]': '[titre]',
   '[what to keep]': '[ce qu’il faut garder]',
+  'a screen reader is in use': "un lecteur d'écran est utilisé",
   'add <path> | remove <path>': 'add <chemin> | remove <chemin>',
   'all times': 'depuis toujours',
   'and {{count}} more': 'et {{count}} de plus',
@@ -1817,6 +1838,8 @@ export default {
   'in progress': 'en cours',
   'it is stopped; what the hook has printed says why':
     "c'est arrêté ; ce que le hook a affiché dit pourquoi",
+  'it needs Node.js 26.9 or newer': 'il lui faut Node.js 26.9 ou plus récent',
+  'its files are not installed': 'ses fichiers ne sont pas installés',
   'just now': 'à l’instant',
   'last 30 days': '30 derniers jours',
   'last 7 days': '7 derniers jours',
@@ -1875,6 +1898,7 @@ export default {
   'plan mode': 'mode plan',
   'private parts of links': 'parties privées de liens',
   'reads again': 'relit',
+  'recap:': 'récapitulatif :',
   'refining…': 'mise au propre…',
   refused: 'refusé',
   'registry did not respond within {{seconds}}s': "le registre n'a pas répondu en {{seconds}} s",

@@ -21,6 +21,8 @@ export default {
   '(binary, deleted)': '(binário, excluído)',
   '(binary, new)': '(binário, novo)',
   '(built-in)': '(embutido)',
+  '(click or ctrl+o to expand)': '(clique ou ctrl+o para expandir)',
+  '(click to collapse)': '(clique para recolher)',
   '(default)': '(padrão)',
   '(deleted)': '(excluído)',
   '(empty prompt)': '(pedido vazio)',
@@ -118,6 +120,7 @@ export default {
   'After a tool has failed.': 'Depois que uma ferramenta falhou.',
   'After a tool has run.': 'Depois que uma ferramenta rodou.',
   'After the last tool call of a batch.': 'Depois da última chamada de um lote.',
+  'Agent powering down. Goodbye!': 'O agente está desligando. Até logo!',
   'Agent that works without asking': 'Agente que trabalha sem perguntar',
   Agents: 'Agentes',
   All: 'Tudo',
@@ -258,6 +261,8 @@ export default {
     'A compressão não reduziu o histórico. Pode haver um problema com a instrução de compressão.',
   'Check whether the installation works': 'Verifica se a instalação funciona',
   'Checked in at .tarn/settings.json': 'No projeto, em .tarn/settings.json',
+  'Checkpoints let you rewind the conversation to an earlier turn.':
+    'Os pontos de verificação permitem voltar a conversa a um turno anterior.',
   China: 'China',
   Choices: 'Opções',
   'Choose Action': 'Escolher ação',
@@ -280,6 +285,7 @@ export default {
   'Choose two models at least, with the space bar.':
     'Escolha pelo menos dois modelos com a barra de espaço.',
   'Choose what the line below the prompt shows': 'Escolher o que mostra a linha abaixo do prompt',
+  Classic: 'Clássica',
   'Claude models': 'Modelos Claude',
   'Clear Authentication': 'Limpar autenticação',
   'Clear the screen': 'Limpar a tela',
@@ -359,6 +365,8 @@ export default {
   'Debug log': 'Log de depuração',
   'Decide later': 'Decidir depois',
   'DeepSeek models': 'Modelos DeepSeek',
+  'Define a new subagent (name, tools, prompt).':
+    'Defina um novo subagente (nome, ferramentas, instruções).',
   Delete: 'Excluir',
   'Delete "{{name}}"?': 'Excluir "{{name}}"?',
   'Delete a rule': 'Excluir uma regra',
@@ -669,6 +677,8 @@ export default {
     'Deixar o comando em execução continuar em segundo plano',
   'Let the search read the pages that it finds.': 'Deixar a pesquisa ler as páginas que encontra.',
   'Let the second stage think.': 'Deixar a segunda etapa pensar.',
+  'Lifecycle hooks run around tool/session events.':
+    'Os hooks são executados em torno de ferramentas e eventos da sessão.',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Linhas {{first}} a {{last}} de {{count}} · Page Up e Page Down mostram o resto',
   'List the tools that the model has': 'Lista as ferramentas do modelo',
@@ -739,6 +749,7 @@ export default {
   'More about this message': 'Mais sobre esta mensagem',
   'More about {{name}}': 'Mais sobre {{name}}',
   Name: 'Nome',
+  Native: 'Nativa',
   'Nearly all servers and proxies speak it': 'Quase todos os servidores e proxies o falam',
   'Never mind': 'Deixa para lá',
   'Never start it': 'Nunca iniciar',
@@ -886,6 +897,7 @@ export default {
     'Abra este endereço no navegador para ver a documentação:\n{{url}}',
   'Post a review without being asked.': 'Publicar uma revisão sem ser pedido.',
   'Preferred editor': 'Editor preferido',
+  'Preset items:': 'Itens predefinidos:',
   'Press Ctrl+Y to retry': 'Pressione Ctrl+Y para tentar de novo',
   'Press the key to begin, and again to end':
     'Pressionar a tecla para começar e de novo para terminar',
@@ -957,6 +969,7 @@ export default {
   'Remove {{name}}': 'Remover {{name}}',
   'Removed marketplace "{{name}}".': 'Marketplace "{{name}}" removido.',
   Rename: 'Renomear',
+  Renderer: 'Interface do terminal',
   'Req.': 'Req.',
   Requests: 'Requisições',
   'Requests: {{requests}}': 'Requisições: {{requests}}',
@@ -1319,6 +1332,8 @@ export default {
   'The models begin…': 'Os modelos estão começando…',
   'The name could not be saved.': 'Não foi possível guardar o nome.',
   'The name of the bucket.': 'O nome do bucket.',
+  'The native interface can not run here: {{reason}}.':
+    'A interface nativa não pode funcionar aqui: {{reason}}.',
   'The new version of "{{name}}" brings more:': 'A nova versão de "{{name}}" traz mais:',
   'The old files are kept with the ending .bak': 'Os ficheiros antigos ficam com a terminação .bak',
   'The output is binary.': 'A saída é binária.',
@@ -1406,6 +1421,7 @@ export default {
     'Estas regras deixariam tudo ser executado e ficam suspensas enquanto isso: {{rules}}',
   'These sessions will be gone for good:': 'Estas sessões desaparecerão para sempre:',
   Thinking: 'Pensando',
+  'Thinking…': 'Pensando…',
   'Third-party Providers': 'Outros provedores',
   'This command has more rows than fit. It runs: {{programs}}':
     'Este comando tem mais linhas do que cabem. Ele executa: {{programs}}',
@@ -1515,6 +1531,8 @@ export default {
   'Unknown option: {{option}}': 'Opção desconhecida: {{option}}',
   Unpin: 'Desafixar',
   'Until the end of this session': 'Até o fim desta sessão',
+  'Untrusted folders block privileged approval modes.':
+    'Pastas não confiáveis bloqueiam modos de aprovação privilegiados.',
   Update: 'Atualizar',
   'Update now': 'Atualizar agora',
   'Uploads one page; {file} is its place here, {key} its name there.':
@@ -1619,6 +1637,8 @@ export default {
   'Which address of a name is tried first.': 'Qual endereço de um nome é tentado primeiro.',
   'Which models compete?': 'Quais modelos competem?',
   'Which terminal interface starts.': 'Qual interface de terminal é iniciada.',
+  'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.':
+    'Qual interface de terminal é iniciada. A nativa rola, seleciona e colore por conta própria; ela precisa do Node.js 26.9 ou mais recente.',
   'While an answer is shown.': 'Enquanto uma resposta é mostrada.',
   "Who rewrites them. The session's own model if not given.":
     'Quem as reescreve. Sem indicação, o modelo da sessão.',
@@ -1732,6 +1752,7 @@ export default {
   '[samples]': '[amostras]',
   '[title]': '[título]',
   '[what to keep]': '[o que manter]',
+  'a screen reader is in use': 'um leitor de tela está em uso',
   'add <path> | remove <path>': 'add <caminho> | remove <caminho>',
   'all times': 'todo o período',
   'and {{count}} more': 'e mais {{count}}',
@@ -1781,6 +1802,8 @@ export default {
   'in progress': 'em andamento',
   'it is stopped; what the hook has printed says why':
     'é interrompido; o que o hook escreveu diz por quê',
+  'it needs Node.js 26.9 or newer': 'ela precisa do Node.js 26.9 ou mais recente',
+  'its files are not installed': 'seus arquivos não estão instalados',
   'just now': 'agora mesmo',
   'last 30 days': 'últimos 30 dias',
   'last 7 days': 'últimos 7 dias',
@@ -1840,6 +1863,7 @@ export default {
   'plan mode': 'modo de planejamento',
   'private parts of links': 'partes privadas de links',
   'reads again': 'lê de novo',
+  'recap:': 'resumo:',
   'refining…': 'refinando…',
   refused: 'recusado',
   'registry did not respond within {{seconds}}s': 'o registro não respondeu em {{seconds}} s',
