@@ -17,7 +17,7 @@ import { type ChannelCommand, type CommandHost, CommandTable } from './commands/
 import { parseCommand } from './commands/parseCommand.ts';
 import { registerSharedCommands } from './commands/registerSharedCommands.ts';
 import type { ChannelConfig, DispatchMode } from './config/channelConfig.ts';
-import { ObservedContactStore } from './contacts/observedContactStore.ts';
+import { ObservedContactStore, type ObservedContacts } from './contacts/observedContactStore.ts';
 import { ChannelContacts } from './contacts/observedContacts.ts';
 import { GroupHistory } from './groups/groupHistory.ts';
 import { describePairing } from './groups/pairingReplies.ts';
@@ -153,6 +153,11 @@ export abstract class ChannelBase
   /** Beside those that every channel has. */
   protected registerCommand(command: ChannelCommand): void {
     this.commands.register(command);
+  }
+
+  /** Whom the channel has seen, for platforms that tell only ids. */
+  protected listObservedContacts(): ObservedContacts | undefined {
+    return this.contacts.list();
   }
 
   protected getStatePath(suffix: string): string {
