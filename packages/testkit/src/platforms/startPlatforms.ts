@@ -1,22 +1,49 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { Duplex } from 'node:stream';
 import { startConnectProxy } from '../network/startConnectProxy.ts';
 import { locateCertificate, startTlsServer } from '../network/startTlsServer.ts';
+import { QQ_HOSTS, QQStandIn } from './qqStandIn.ts';
 import { TelegramStandIn } from './telegramStandIn.ts';
+import { WEIXIN_HOSTS, WeixinStandIn } from './weixinStandIn.ts';
 
 export interface Platforms {
   /** With it a program reaches the stand-ins under the real names of the platforms. */
   env: Record<'HTTPS_PROXY' | 'NO_PROXY' | 'NODE_EXTRA_CA_CERTS', string>;
   telegram: TelegramStandIn;
+  qq: QQStandIn;
+  weixin: WeixinStandIn;
   close(): Promise<void>;
+}
+
+interface StandIn {
+  answer(request: IncomingMessage, response: ServerResponse): Promise<void>;
+  /** To a WebSocket. */
+  upgrade?(request: IncomingMessage, stream: Duplex, head: Buffer): void;
 }
 
 /** Chat platforms on loopback. */
 export async function startPlatforms(): Promise<Platforms> {
   const telegram = new TelegramStandIn();
-  const server = await startTlsServer((request, response) => {
-    if (request.headers.host === 'api.telegram.org') void telegram.answer(request, response);
+  const qq = new QQStandIn();
+  const weixin = new WeixinStandIn();
+  const standIns = new Map<string, StandIn>([
+    ['api.telegram.org', telegram],
+    ...QQ_HOSTS.map(host => [host, qq] as const),
+    ...WEIXIN_HOSTS.map(host => [host, weixin] as const),
+  ]);
+  const find = ({ headers }: IncomingMessage) => standIns.get(headers.host ?? '');
+  const tls = await startTlsServer((request, response) => {
+    const standIn = find(request);
+    if (standIn) void standIn.answer(request, response);
     else response.writeHead(404).end();
   }, 'platforms');
-  const proxy = await startConnectProxy({ 'api.telegram.org:443': server.port });
+  tls.server.on('upgrade', (request, stream, head) => {
+    const standIn = find(request);
+    if (standIn?.upgrade) standIn.upgrade(request, stream, head);
+    else stream.destroy();
+  });
+  const ports = [...standIns.keys()].map(host => [`${host}:443`, tls.port]);
+  const proxy = await startConnectProxy(Object.fromEntries(ports));
   return {
     env: {
       HTTPS_PROXY: proxy.url,
@@ -24,9 +51,12 @@ export async function startPlatforms(): Promise<Platforms> {
       NODE_EXTRA_CA_CERTS: locateCertificate('platforms.crt.pem'),
     },
     telegram,
+    qq,
+    weixin,
     async close() {
+      qq.close();
       await proxy.close();
-      await server.close();
+      await tls.close();
     },
   };
 }
