@@ -38,6 +38,7 @@ import { registerWorkspaceMemory } from '../routes/workspace/workspaceMemory.ts'
 import { registerWorkspaceModelRoutes } from '../routes/workspace/workspaceModels.ts';
 import { registerWorkspaceRuntimeStatus } from '../routes/workspace/workspaceRuntimeStatus.ts';
 import { registerWorkspaceSettingsRoutes } from '../routes/workspace/workspaceSettings.ts';
+import { registerWorkspaceSkills } from '../routes/workspace/workspaceSkills.ts';
 import { registerWorkspaceTrustRoutes } from '../routes/workspace/workspaceTrust.ts';
 import type { ServeRoutes } from './serveRoutes.ts';
 
@@ -68,6 +69,7 @@ export const ROUTE_GROUPS: ReadonlyArray<(routes: ServeRoutes) => void> = [
   registerWorkspaceMcpRuntimeRoutes,
   registerWorkspaceMemory,
   registerWorkspaceExtensions,
+  registerWorkspaceSkills,
   registerSessionTranscript,
   mountAcpHttp,
   registerLocalControl,

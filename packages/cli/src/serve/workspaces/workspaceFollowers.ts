@@ -1,5 +1,7 @@
 import type { ServeDaemon } from '../app/serveDaemon.ts';
 import { totalSessionAdmission } from '../runner/limits/totalSessionAdmission.ts';
+import { extensionsController } from '../services/extensions/extensionsController.ts';
+import { memoryLane } from '../services/memory/memoryTaskLane.ts';
 import { countRunningPrompts, promptAdmission } from '../sessions/promptAdmission.ts';
 import { runtimeCoordinator } from './runtimeCoordinator.ts';
 import type { WorkspaceRuntime } from './workspaceRuntime.ts';
@@ -45,5 +47,17 @@ export const WORKSPACE_FOLLOWERS: readonly WorkspaceFollower[] = [
     name: 'skills and tool servers',
     beginDrain: runtime => runtimeCoordinator.peek(runtime)?.beginDrain(),
     cancelDrain: runtime => runtimeCoordinator.peek(runtime)?.cancelDrain(),
+  },
+  {
+    name: 'memoryTasks',
+    beginDrain: runtime => memoryLane.peek(runtime)?.beginDrain(),
+    cancelDrain: runtime => memoryLane.peek(runtime)?.cancelDrain(),
+    activity: runtime => memoryLane.peek(runtime)?.pendingCounts().pending ?? 0,
+  },
+  {
+    name: 'extensionOperations',
+    // They belong to the project for which the daemon was started.
+    activity: ({ primary }, daemon) =>
+      primary ? (extensionsController.peek(daemon)?.operations.runningCount ?? 0) : 0,
   },
 ];
