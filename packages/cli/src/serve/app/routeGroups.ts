@@ -9,6 +9,7 @@ import { registerWorkspaceGitHub } from '../routes/files/workspaceGitHub.ts';
 import { registerWorkspaceGitHubSetup } from '../routes/files/workspaceGitHubSetup.ts';
 import { registerA2uiActionRoutes } from '../routes/services/a2uiAction.ts';
 import { registerLocalControl } from '../routes/services/localControl.ts';
+import { registerVoice } from '../routes/services/voice.ts';
 import { registerSessionArtifacts } from '../routes/session/sessionArtifacts.ts';
 import { registerSessionAttachments } from '../routes/session/sessionAttachments.ts';
 import { registerSessionBatch } from '../routes/session/sessionBatch.ts';
@@ -68,6 +69,7 @@ export const ROUTE_GROUPS: ReadonlyArray<(routes: ServeRoutes) => void> = [
   registerWorkspaceMcpConfigRoutes,
   registerWorkspaceMcpRuntimeRoutes,
   registerWorkspaceMemory,
+  registerVoice,
   registerWorkspaceExtensions,
   registerWorkspaceSkills,
   registerSessionTranscript,

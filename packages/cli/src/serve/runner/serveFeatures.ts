@@ -58,6 +58,7 @@ const SERVE_FEATURES: readonly FeatureRow[] = [
   { name: 'workspace_skill_settings_toggle' },
   { name: 'workspace_skill_settings_batch_toggle' },
   { name: 'workspace_memory' },
+  { name: 'workspace_voice' },
   { name: 'workspace_memory_remember_project_scope' },
   { name: 'workspace_memory_remember_user_scope' },
   { name: 'workspace_memory_forget_scope' },

@@ -3,6 +3,7 @@ import { totalSessionAdmission } from '../runner/limits/totalSessionAdmission.ts
 import { extensionsController } from '../services/extensions/extensionsController.ts';
 import { memoryLane } from '../services/memory/memoryTaskLane.ts';
 import { countRunningPrompts, promptAdmission } from '../sessions/promptAdmission.ts';
+import { voiceLeases } from '../voice/voiceLeaseCoordinator.ts';
 import { runtimeCoordinator } from './runtimeCoordinator.ts';
 import type { WorkspaceRuntime } from './workspaceRuntime.ts';
 
@@ -59,5 +60,13 @@ export const WORKSPACE_FOLLOWERS: readonly WorkspaceFollower[] = [
     // They belong to the project for which the daemon was started.
     activity: ({ primary }, daemon) =>
       primary ? (extensionsController.peek(daemon)?.operations.runningCount ?? 0) : 0,
+  },
+  {
+    name: 'dictations',
+    beginDrain: ({ workspaceId }, daemon) => voiceLeases(daemon).beginWorkspaceDrain(workspaceId),
+    cancelDrain: ({ workspaceId }, daemon) => voiceLeases(daemon).cancelWorkspaceDrain(workspaceId),
+    activity: ({ workspaceId }, daemon) =>
+      voiceLeases.peek(daemon)?.getWorkspaceActivity(workspaceId) ?? 0,
+    ended: ({ workspaceId }, daemon) => voiceLeases.peek(daemon)?.endWorkspace(workspaceId),
   },
 ];
