@@ -20,6 +20,9 @@ import {
   resolveVoiceTransport,
   type VoiceTransport,
 } from '../../../voice/voiceModels.ts';
+import type { DaemonLog } from '../../log/daemonLog.ts';
+import type { WorkspaceRuntime } from '../../workspaces/workspaceRuntime.ts';
+import { openWorkspaceSettings } from '../settings/persistSettings.ts';
 
 export interface VoiceModelDescriptor {
   id: string;
@@ -187,8 +190,21 @@ function getVoiceSettingsScope(settings: LoadedSettings): VoiceSettingsWrite['sc
   return isOfProject ? 'Workspace' : 'User';
 }
 
-/** Whether a whole recording can be sent. */
-export function hasConfiguredBatchVoiceTranscriptionModel(
+/** Whether clients can send a whole recording to be written down. */
+export function isWorkspaceVoiceTranscriptionAvailable(
+  runtime: WorkspaceRuntime | undefined,
+  log: DaemonLog,
+): boolean {
+  if (!runtime) return false;
+  try {
+    return hasConfiguredBatchVoiceTranscriptionModel(openWorkspaceSettings(runtime));
+  } catch (error) {
+    log.warn(`workspace voice transcription capability check failed: ${getErrorMessage(error)}`);
+    return false;
+  }
+}
+
+function hasConfiguredBatchVoiceTranscriptionModel(
   settings: LoadedSettings,
   env?: Environment,
 ): boolean {
