@@ -3,8 +3,8 @@ import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { SessionArtifactStore } from '@tarn-code/acp-bridge/artifacts/sessionArtifactStore';
 import { createBridgeFileSystemAdapter } from '@tarn-code/acp-bridge/client/fileSystemAdapter';
-import type { ArtifactInput } from '@tarn-code/acp-bridge/client/sessionArtifacts';
 import { StandardFileSystemService } from '@tarn-code/core/files/fileSystemService';
 import { readText } from '@tarn-code/core/utils/json/members';
 import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
@@ -163,16 +163,11 @@ test('files go through the daemon and keep their form; what was made reaches its
   writeFileSync(path, bytes('two'));
   const files = new StandardFileSystemService();
   const asked: string[] = [];
-  const stored: ArtifactInput[] = [];
   const fileSystem = createBridgeFileSystemAdapter({
     forRequest: ({ route }) => ({
       resolve: async given => {
         asked.push(route);
         return given;
-      },
-      readText: async given => {
-        const { content, _meta } = await files.readTextFile({ path: given });
-        return { content, meta: _meta };
       },
       writeTextOverwrite: async (given, content, { meta } = {}) =>
         files.writeTextFile({ path: given, content, ...(meta && { _meta: meta }) }),
@@ -181,13 +176,7 @@ test('files go through the daemon and keep their form; what was made reaches its
   const bridge = openBridge({
     services: {
       fileSystem,
-      artifacts: () => ({
-        inputBatchLimit: 10,
-        async upsertMany(inputs) {
-          stored.push(...inputs);
-          return { changes: [{ artifactId: 'a', action: 'created' }] };
-        },
-      }),
+      artifacts: session => new SessionArtifactStore({ ...session, log: () => {} }),
     },
   });
   const { workspace: workspaceCwd } = bridge;
@@ -201,9 +190,11 @@ test('files go through the daemon and keep their form; what was made reaches its
   );
   await bridge.sendPrompt(sessionId, say('Translate the second line'));
   expect(readFileSync(path)).toEqual(bytes('zwei'));
-  expect(new Set(asked)).toEqual(new Set(['ACP fs/read_text_file', 'ACP fs/write_text_file']));
+  expect(new Set(asked)).toEqual(new Set(['ACP fs/write_text_file']));
   await expect.poll(() => client.find('artifact_changed')).toHaveLength(1);
-  expect(stored).toMatchObject([{ source: 'tool', toolName: 'write_file' }]);
+  expect(await bridge.getSessionArtifacts(sessionId)).toMatchObject({
+    artifacts: [{ source: 'tool', toolName: 'write_file', workspacePath: 'report.html' }],
+  });
   expect(JSON.stringify(client.find('session_update'))).not.toContain('"artifacts"');
 });
 

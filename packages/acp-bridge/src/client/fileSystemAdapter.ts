@@ -1,17 +1,16 @@
 import type { TextFileMeta } from '@tarn-code/core/files/content/textEncoding';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { AcpRequestError } from '../errors/acpRequestError.ts';
-import { SESSION_META_KEYS } from '../protocol/metaKeys.ts';
+import { DAEMON_META_KEYS } from '../protocol/metaKeys.ts';
 
-/** The files of a workspace, as its agent sees them. */
+/** How an agent changes files. It reads them by itself, since both have the same disk. */
 export interface BridgeFileSystem {
-  readText: (params: unknown) => Promise<{ content: string; _meta?: object }>;
   writeText: (params: unknown) => Promise<object>;
 }
 
 /** On whose behalf a file is touched, for the record of all accesses. */
 export interface AgentFileAccess {
-  route: typeof READ_ROUTE | typeof WRITE_ROUTE;
+  route: typeof WRITE_ROUTE;
   sessionId: string | undefined;
   path: string;
 }
@@ -21,23 +20,25 @@ export interface WorkspaceFileSystemFactory {
   /** For tools of the agent, which may write outside of the workspace when their user allows it. */
   writeSameHostToolText?: (
     access: AgentFileAccess,
-    file: { path: string; content: string; meta?: TextFileMeta },
+    file: {
+      path: string;
+      content: string;
+      meta?: TextFileMeta;
+      /** Of the bytes that the tool has read; empty when there was no file. */
+      expectedHash: string;
+    },
   ) => Promise<void>;
 }
 
 export interface WorkspaceFileSystem {
   /** The real path. Fails for one that may not be touched. */
-  resolve: (path: string, intent: 'read' | 'write') => Promise<string>;
+  resolve: (path: string, intent: 'write') => Promise<string>;
   /** Without `meta` the file keeps its character set, its mark and its line ends. */
   writeTextOverwrite: (
     resolvedPath: string,
     content: string,
     options?: { meta?: TextFileMeta },
   ) => Promise<unknown>;
-  readText: (
-    resolvedPath: string,
-    range: { line?: number; limit?: number },
-  ) => Promise<{ content: string; meta?: object }>;
 }
 
 /** Files of the agent go through the daemon, under the rules that hold for its clients. */
@@ -46,30 +47,24 @@ export function createBridgeFileSystemAdapter(
   { allowSameHostToolWritesOutsideWorkspace = false } = {},
 ): BridgeFileSystem {
   return {
-    readText: params =>
-      preserveFsErrors(async () => {
-        const access = describeAccess(params, READ_ROUTE);
-        const files = factory.forRequest(access);
-        const path = await files.resolve(access.path, 'read');
-        const { content, meta } = await files.readText(path, {
-          ...readCount(params, 'line'),
-          ...readCount(params, 'limit'),
-        });
-        return { content, ...(meta && { _meta: meta }) };
-      }),
     writeText: params =>
       preserveFsErrors(async () => {
-        const access = describeAccess(params, WRITE_ROUTE);
+        const access = describeAccess(params);
         const content = readText(params, 'content') ?? '';
         const given = readMember(params, '_meta');
         const meta = sanitizeWriteMeta(given);
-        const isFromTool = readMember(given, SESSION_META_KEYS.toolWrite) === true;
+        const expectedHash = readText(given, DAEMON_META_KEYS.toolWrite);
         if (
           allowSameHostToolWritesOutsideWorkspace &&
-          isFromTool &&
+          expectedHash !== undefined &&
           factory.writeSameHostToolText
         ) {
-          await factory.writeSameHostToolText(access, { path: access.path, content, ...meta });
+          await factory.writeSameHostToolText(access, {
+            path: access.path,
+            content,
+            expectedHash,
+            ...meta,
+          });
           return {};
         }
         const files = factory.forRequest(access);
@@ -79,21 +74,11 @@ export function createBridgeFileSystemAdapter(
   };
 }
 
-function describeAccess(params: unknown, route: AgentFileAccess['route']): AgentFileAccess {
+function describeAccess(params: unknown): AgentFileAccess {
   return {
-    route,
+    route: WRITE_ROUTE,
     sessionId: readText(params, 'sessionId'),
     path: readText(params, 'path') ?? '',
-  };
-}
-
-function readCount<Name extends 'line' | 'limit'>(
-  params: unknown,
-  name: Name,
-): { [Each in Name]?: number } {
-  const count = readMember(params, name);
-  return (typeof count === 'number' && count > 0 ? { [name]: count } : {}) as {
-    [Each in Name]?: number;
   };
 }
 
@@ -122,16 +107,17 @@ async function preserveFsErrors<Result>(work: () => Promise<Result>): Promise<Re
 export function preserveFsErrorOverAcp(error: unknown): never {
   const errorKind = readText(error, 'kind');
   if (readText(error, 'name') !== 'FsError' || errorKind === undefined) throw error;
-  const [hint, status] = [readMember(error, 'hint'), readMember(error, 'status')];
+  const [hint, status] = [readText(error, 'hint'), readMember(error, 'status')];
+  const message = readText(error, 'message') ?? '';
   const code = errorKind === 'parse_error' ? INVALID_PARAMS : INTERNAL_ERROR;
-  throw new AcpRequestError(code, readText(error, 'message') ?? '', {
+  throw new AcpRequestError(code, message, {
     errorKind,
-    ...(hint !== undefined && { hint }),
+    // The message itself stays here, and the model has to learn what is wrong.
+    hint: hint ? `${message} (${hint})` : message,
     ...(status !== undefined && { status }),
   });
 }
 
-const READ_ROUTE = 'ACP fs/read_text_file';
 const WRITE_ROUTE = 'ACP fs/write_text_file';
 const INVALID_PARAMS = -32602;
 const INTERNAL_ERROR = -32603;

@@ -55,6 +55,7 @@ export const WORKSPACE_EVENTS = {
   settingsReloaded: 'settings_reloaded',
   trustChangeRequested: 'trust_change_requested',
   githubSetupCompleted: 'github_setup_completed',
+  gitStatusChanged: 'git_status_changed',
   extensionsChanged: 'extensions_changed',
 
   mcpBudgetWarning: 'mcp_budget_warning',

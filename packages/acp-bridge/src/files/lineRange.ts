@@ -1,10 +1,12 @@
 import type { Stats } from 'node:fs';
 
 /** Of a file that can't be read as a text. A link is only seen when the status was taken without following it. */
-export function describeStatKind(status: Stats): string {
+export function describeStatKind(status: StatKinds): string {
   const kind = STAT_KINDS.find(([test]) => status[test]());
   return kind?.[1] ?? 'non-regular file';
 }
+
+type StatKinds = Pick<Stats, (typeof STAT_KINDS)[number][0]>;
 
 const STAT_KINDS = [
   ['isDirectory', 'directory'],

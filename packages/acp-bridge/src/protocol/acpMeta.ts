@@ -63,8 +63,9 @@ export function sessionSourceRequestMeta(
 export interface ConversationDirectoryExpectation {
   canonicalSessionId: string;
   /** Holds the folders of all such sessions. */
-  root: { canonicalPath: string; device: number; inode: number };
-  child: { name: string; canonicalPath: string; device: number; inode: number };
+  root: { canonicalPath: string; device: string; inode: string };
+  /** Device and inode in digits: they may be larger than a number holds. */
+  child: { name: string; canonicalPath: string; device: string; inode: string };
 }
 
 export function sameConversationDirectoryExpectation(

@@ -6,12 +6,19 @@ export const DAEMON_META_KEYS = {
   activeWorkIntervalMs: 'tarn.daemon.activeWorkIntervalMs',
   /** On the answer to `initialize`: what the reports about active work may name. */
   activeWorkCategories: 'tarn.daemon.activeWorkCategories',
+  /** With a prompt that holds files: under which names the daemon keeps them. */
+  attachmentReferences: 'tarn.daemon.attachmentReferences',
   channelDelivery: 'tarn.daemon.channelDelivery',
   invocation: 'tarn.daemon.invocation',
   /** The proof of a parent that started the agent itself. */
   parentCapability: 'tarn.daemon.parentCapability',
   promptDisplayText: 'tarn.daemon.promptDisplayText',
   restoreAskUserQuestion: 'tarn.daemon.restoreAskUserQuestion',
+  /**
+   * On the text of a file: a tool of the agent writes it, under its user's permissions, over bytes of
+   * this hash. Empty when there was no file.
+   */
+  toolWrite: 'tarn.daemon.toolWrite',
   traceparent: 'tarn.daemon.traceparent',
   tracestate: 'tarn.daemon.tracestate',
 } as const;
@@ -41,8 +48,6 @@ export const SESSION_META_KEYS = {
   /** The id that the client wants for a new session. */
   sessionId: 'tarn.session.id',
   source: 'tarn.session.source',
-  /** On the text of a file: a tool of the agent writes it, under its user's permissions. */
-  toolWrite: 'tarn.session.toolWrite',
   /** In a request: the session shall have a worktree of its own. In an answer: where that is. */
   worktree: 'tarn.session.worktree',
 } as const;

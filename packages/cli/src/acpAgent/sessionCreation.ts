@@ -3,14 +3,21 @@ import { NOTIFY_METHODS } from '@tarn-code/acp-bridge/protocol/extMethods';
 import { SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import { NOTIFICATION_VERSION } from '@tarn-code/acp-bridge/protocol/protocolVersions';
 import type { Config } from '@tarn-code/core/config/config';
+import type { ConfigParameters } from '@tarn-code/core/config/parameters';
+import { Storage } from '@tarn-code/core/config/storage/storage';
 import { startSession } from '@tarn-code/core/engine/conversation/startSession';
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import { sessionIdContext } from '@tarn-code/core/runtime/asyncContexts';
-import { resolveAcpChannelFallback } from '@tarn-code/core/runtime/envKeys';
+import {
+  PRIVATE_CONVERSATIONS_RUNTIME_ENABLE,
+  PRIVATE_CONVERSATIONS_RUNTIME_ENV,
+  resolveAcpChannelFallback,
+} from '@tarn-code/core/runtime/envKeys';
 import type { ChatRecord } from '@tarn-code/core/sessions/records/chatRecord';
 import { parseCallerSuppliedSessionId } from '@tarn-code/core/sessions/sessionId';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
+import { isSubpath } from '@tarn-code/core/utils/paths/paths';
 import { loadCliConfig } from '../config/cliConfig.ts';
 import { runInOwnEnvironment } from '../config/environment/ownEnvironment.ts';
 import { describeWaitingServers } from '../config/mcpServers/waitingServers.ts';
@@ -18,6 +25,7 @@ import type { CliArgs } from '../config/options/parseArguments.ts';
 import { runInRuntimeFolder } from '../config/runtimeFolder.ts';
 import type { LoadedSettings } from '../config/settings/settings.ts';
 import { loadSettings } from '../config/settings/settingsLoader.ts';
+import { isWorkspaceTrusted } from '../config/trust/trustedFolders.ts';
 import { followSchedules } from '../config/watchers/followSchedules.ts';
 import { startWatchers } from '../config/watchers/startWatchers.ts';
 import { tidyUpBesides } from '../housekeeping/tidyUpBesides.ts';
@@ -27,6 +35,7 @@ import { getCliVersion } from '../utils/version.ts';
 import { ensureAuthenticated } from './authentication.ts';
 import { assertFolder } from './extMethods/requestFields.ts';
 import { AcpFileSystemService } from './files/acpFileSystemService.ts';
+import { DaemonFileSystemService } from './files/daemonFileSystemService.ts';
 import { buildAcpLocalReadRoots } from './files/localReadRoots.ts';
 import { invalidParams } from './requestErrors.ts';
 import type { ReplayedHistory } from './restore/replayHistory.ts';
@@ -103,7 +112,12 @@ async function createInEnvironment(
     request.origin === 'resumed' ? 'acp-load' : 'acp-new',
     { sessionId },
   );
-  const settings = loadSettings(cwd);
+  // The daemon has made the folder, and nobody else can write there. Settings in it would be the agent's own.
+  const isOwnFolder = conversation !== undefined && isConversationsRuntime();
+  const settings = loadSettings(
+    cwd,
+    isOwnFolder ? { workspaceTrusted: true, skipWorkspaceSettings: true } : {},
+  );
   profiler.mark('settings_loaded');
   return runInRuntimeFolder(settings.merged, cwd, () =>
     sessionIdContext.run(sessionId, async () => {
@@ -213,7 +227,7 @@ interface ServerHost {
 }
 
 function makeConfig(
-  { sessionId, cwd, mcpServers, origin, source, worktree }: SessionRequest,
+  { sessionId, cwd, mcpServers, origin, source, worktree, conversation }: SessionRequest,
   args: CliArgs,
   settings: LoadedSettings,
   { client, mcpPools, workspaceMcp }: Pick<SessionHost, 'client'> & ServerHost,
@@ -237,11 +251,34 @@ function makeConfig(
         runtimeMcpServers: new Map(workspaceMcp.runtimeServers),
         factories: { mcpClientManager: mcpPools.createManagerFactory(sessionId, ownServers) },
         ...createParentServices(client, sessionId),
+        recordArtifactEnabled:
+          settings.merged.tools?.recordArtifact ??
+          process.env['TARN_SERVE_RECORD_ARTIFACTS'] === '1',
+        ...(conversation && describeConversation(conversation, settings)),
         ...(source && { sessionSourceType: source.sourceType, sessionSourceId: source.sourceId }),
       },
       mcpServers: ownServers,
     },
   );
+}
+
+/** All conversations are stored together, but none looks into the folders of the others. */
+function describeConversation(
+  { root, child }: ManagedConversationExpectation,
+  settings: LoadedSettings,
+): Pick<ConfigParameters, 'storage' | 'readFolderTrust'> {
+  const readFolderTrust = (folder: string) =>
+    isSubpath(child.canonicalPath, folder) ||
+    isWorkspaceTrusted(settings.merged, undefined, folder).isTrusted;
+  return {
+    storage: new Storage(root.canonicalPath),
+    ...(isConversationsRuntime() && { readFolderTrust }),
+  };
+}
+
+/** Only a parent that has started the agent itself can say so. */
+function isConversationsRuntime(): boolean {
+  return process.env[PRIVATE_CONVERSATIONS_RUNTIME_ENV] === PRIVATE_CONVERSATIONS_RUNTIME_ENABLE;
 }
 
 function toServerConfig(server: McpServer): MCPServerConfig {
@@ -260,6 +297,12 @@ function setupFileSystem({ id, config, client }: Session): void {
   const { fs } = client.capabilities;
   const local = config.getFileSystemService();
   if (!fs || !local) return;
+  if (client.isDaemon) {
+    if (fs.writeTextFile) {
+      config.setFileSystemService(new DaemonFileSystemService(client, id, local));
+    }
+    return;
+  }
   const localReadRoots = buildAcpLocalReadRoots(config);
   config.setFileSystemService(new AcpFileSystemService(client, id, fs, local, { localReadRoots }));
 }

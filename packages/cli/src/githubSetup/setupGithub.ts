@@ -125,8 +125,10 @@ const OPENERS: Partial<Record<NodeJS.Platform, string>> = {
 };
 
 export function parseGitHubRepoInfo(remoteUrl: string): { owner: string; repo: string } {
-  const failure = new Error(
+  const failure = new SetupGithubError(
+    'github_setup_no_remote',
     `Owner & repo could not be extracted from remote URL: ${redactUrlCredentials(remoteUrl)}`,
+    400,
   );
   const prefix = `git@${GITHUB_HOST}:`;
   const text = remoteUrl.startsWith(prefix) ? remoteUrl.slice(prefix.length) : remoteUrl;
@@ -150,9 +152,8 @@ export async function getLatestActionReleaseTag(
   } catch (error) {
     signal?.throwIfAborted();
     log.debug('Failed to determine latest tarn-code-action release:', error);
-    throw new Error('Unable to determine the latest tarn-code-action release on GitHub.', {
-      cause: error,
-    });
+    const message = 'Unable to determine the latest tarn-code-action release on GitHub.';
+    throw new SetupGithubError('github_setup_no_release', message, 502);
   }
 }
 

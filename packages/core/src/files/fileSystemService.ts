@@ -1,9 +1,14 @@
 import { constants } from 'node:fs';
-import { access, mkdir, stat, writeFile } from 'node:fs/promises';
+import { access, lstat, mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { atomicWriteFile, isIrreplaceable } from '../utils/files/atomicWrite.ts';
+import {
+  type AtomicCommitOptions,
+  atomicWriteFile,
+  isIrreplaceable,
+} from '../utils/files/atomicWrite.ts';
 import {
   needsUtf8Bom,
+  type PreparedTextFile,
   prepareTextFileContentAsync,
   type ReadTextFileRequest,
   type ReadTextFileResponse,
@@ -59,31 +64,60 @@ export class StandardFileSystemService implements FileSystemService {
    * them all, which only works when it is written in its place.
    */
   async writeTextFile({ path: filePath, content, _meta }: WriteTextFileRequest): Promise<void> {
-    const status = await stat(filePath).catch(() => undefined);
-    const isNew = !status;
-    // Replacing a file takes no right to write to it; but who has protected it wants it to stay.
-    if (!isNew) await access(filePath, constants.W_OK);
-    const meta = isNew && needsUtf8Bom(filePath) ? { bom: true, ..._meta } : _meta;
-    const { data, encoding } = await prepareTextFileContentAsync(filePath, content, meta);
-    await putIntoFile(filePath, data, { encoding });
+    const { data, encoding } = await prepareTextForFile(filePath, content, _meta);
+    await putIntoFile(filePath, data, encoding && { encoding });
   }
 }
+
+/** What the text becomes in this file. Fails for a file that may not be written to. */
+export async function prepareTextForFile(
+  filePath: string,
+  content: string,
+  given?: TextFileMeta,
+): Promise<PreparedTextFile> {
+  const isNew = (await stat(filePath).catch(() => undefined)) === undefined;
+  // Replacing a file takes no right to write to it; but who has protected it wants it to stay.
+  if (!isNew) await access(filePath, constants.W_OK);
+  const meta = isNew && needsUtf8Bom(filePath) ? { bom: true, ...given } : given;
+  return await prepareTextFileContentAsync(filePath, content, meta);
+}
+
+export type PutIntoFileOptions = Pick<
+  AtomicCommitOptions,
+  'encoding' | 'mode' | 'noFollow' | 'assertCanCommit'
+>;
 
 /** Whatever is known by the path stays: links, names and mode. */
 export async function putIntoFile(
   filePath: string,
   data: string | Uint8Array,
-  { encoding }: { encoding?: BufferEncoding | undefined } = {},
+  options: PutIntoFileOptions = {},
 ): Promise<void> {
-  const form = encoding ? { encoding } : {};
-  const status = await stat(filePath).catch(() => undefined);
+  const { encoding, noFollow, assertCanCommit } = options;
+  const status = await (noFollow ? lstat : stat)(filePath).catch(() => undefined);
   if (!status) await mkdir(path.dirname(filePath), { recursive: true });
-  if (status && status.nlink > 1) return await writeFile(filePath, data, form);
+  const writeInPlace = async () => {
+    const before = status?.isFile() ? await readFile(filePath).catch(() => undefined) : undefined;
+    await assertCanCommit?.();
+    const flag = noFollow ? { flag: WRITE_NO_LINK } : {};
+    try {
+      await writeFile(filePath, data, { ...(encoding && { encoding }), ...flag });
+    } catch (error) {
+      // On a full disk the old text still fits: it had its room until now.
+      if (before) await writeFile(filePath, before, flag).catch(() => {});
+      throw error;
+    }
+  };
+  if (status?.isFile() && status.nlink > 1) return await writeInPlace();
   try {
-    await atomicWriteFile(filePath, data, form);
+    await atomicWriteFile(filePath, data, options);
   } catch (error) {
     if (!isIrreplaceable(error)) throw error;
     // Where that fails too, the error names this file and no temporary one.
-    await writeFile(filePath, data, form);
+    await writeInPlace();
   }
 }
+
+// Windows has no flag for links.
+const { O_WRONLY, O_TRUNC, O_CREAT, O_NOFOLLOW = 0 }: typeof constants = constants;
+const WRITE_NO_LINK = O_WRONLY | O_TRUNC | O_CREAT | O_NOFOLLOW;

@@ -1,7 +1,10 @@
 import {
+  type DiffTotals,
   type GitLogEntry,
   LOG_FIELD_COUNT,
   LOG_FORMAT,
+  type NumstatEntry,
+  parseGitNumstat,
   parseLogFields,
   splitPieces,
 } from './diffParser.ts';
@@ -56,6 +59,58 @@ export async function fetchGitLog(
   );
   return { entries: entries.filter(entry => entry !== null), hasMore: found > count };
 }
+
+export interface GitCommitDetail extends GitLogEntry, DiffTotals {
+  /** What stands below the subject. */
+  body: string;
+  /** The first ones, compared with the first parent. */
+  files: Array<Pick<NumstatEntry, 'path' | 'added' | 'removed' | 'isBinary'>>;
+  hiddenCount: number;
+}
+
+/** Null when there is no such commit. */
+export async function fetchGitCommitDetail(
+  directory: string,
+  sha: string,
+  options?: GitReadOptions,
+): Promise<GitCommitDetail | null> {
+  const root = findGitRoot(directory);
+  if (root === undefined || !/^[\da-f]{4,64}$/i.test(sha)) return null;
+  const format = `--format=${LOG_FORMAT}%x00%b`;
+  const output = await runGit(
+    ['--no-optional-locks', 'log', '-1', format, sha, '--'],
+    root,
+    options,
+  );
+  const fields = (output ?? '').replace(/\n$/, '').split('\0');
+  const body = fields.pop() ?? '';
+  const entry = parseLogFields(fields);
+  if (!entry) return null;
+  const [parent] = entry.parents;
+  const compared = parent === undefined ? ['--root', entry.sha] : [parent, entry.sha];
+  const numstat = await runGit([...COMMIT_DIFF, ...compared], root, options);
+  const { stats, perFileStats } = parseGitNumstat(numstat ?? '');
+  const files = [...perFileStats].map(([path, { added, removed, isBinary }]) => ({
+    path,
+    added,
+    removed,
+    isBinary,
+  }));
+  const hiddenCount = Math.max(0, stats.filesCount - files.length);
+  return { ...entry, body: body.trimEnd(), files, ...stats, hiddenCount };
+}
+
+const COMMIT_DIFF = [
+  '--no-optional-locks',
+  'diff-tree',
+  '--no-commit-id',
+  '--no-ext-diff',
+  '--no-textconv',
+  '-r',
+  '-M',
+  '-z',
+  '--numstat',
+] as const;
 
 const DEFAULT_LOG_LIMIT = 50;
 const MAX_LOG_LIMIT = 200;

@@ -5,6 +5,7 @@
  */
 import { execFileSync } from 'node:child_process';
 import { createDebugLogger } from '../log/debugLogger.ts';
+import { scrubChildEnvironment } from '../runtime/envKeys.ts';
 import { readGitCall } from '../shell/lines/gitOptions.ts';
 import { execCommand } from '../utils/process/processRunner.ts';
 import { findRepositoryPrograms } from './repositoryPrograms.ts';
@@ -107,9 +108,14 @@ const READABLE_OUTPUT = [
   'diff.mnemonicPrefix=false',
 ].flatMap(setting => ['-c', setting]);
 
-/** Without the variables that would lead git to another repository, or to other settings. */
+/**
+ * Without the variables that would lead git to another repository, or to other settings, and without
+ * the secrets of this system: a commit starts hooks, and those belong to the repository.
+ */
 export function gitEnv(base: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
-  const kept = Object.entries(base).filter(([name]) => !isCleared(name.toUpperCase()));
+  const kept = Object.entries(scrubChildEnvironment(base)).filter(
+    ([name]) => !isCleared(name.toUpperCase()),
+  );
   return { ...Object.fromEntries(kept), LC_ALL: 'C', LANG: 'C' };
 }
 

@@ -30,3 +30,11 @@ export function parseRecentBranches(subjects: string, head: string | undefined):
 
 const CHECKOUT = 'checkout: moving from ';
 const MAX_RECENT_BRANCHES = 10;
+
+/**
+ * Whether a branch, tag or commit may be checked out under this name. `@{-1}` and the like would depend
+ * on what others have done since, and a dash in front makes an option.
+ */
+export function isValidCheckoutRef(ref: string): boolean {
+  return ref === 'HEAD' || (!ref.startsWith('-') && isValidRefName(ref));
+}

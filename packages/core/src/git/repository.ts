@@ -25,12 +25,25 @@ export function getCachedGitBranch(directory: string): string | undefined {
  * there is no repository or the system can't watch it. Does not keep the process alive.
  */
 export function watchRepoBranch(directory: string, onChange: () => void): (() => void) | undefined {
+  return watchGitFiles(directory, name => name.startsWith('HEAD'), onChange);
+}
+
+/** The same, also when something was staged, committed or taken back. */
+export function watchRepoIndex(directory: string, onChange: () => void): (() => void) | undefined {
+  return watchGitFiles(directory, name => name === 'HEAD' || name === 'index', onChange);
+}
+
+function watchGitFiles(
+  directory: string,
+  isWatched: (name: string) => boolean,
+  onChange: () => void,
+): (() => void) | undefined {
   const head = findHead(directory);
   if (!head) return undefined;
   try {
     // The folder, because a checkout puts a new file in the place of the old one.
     const watcher = watch(dirname(head), { persistent: false }, (_event, name) => {
-      if (name === null || name.startsWith('HEAD')) onChange();
+      if (name === null || isWatched(name)) onChange();
     });
     watcher.on('error', () => watcher.close());
     return () => watcher.close();

@@ -6,7 +6,7 @@ import { mkdir, readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { Storage } from '../config/storage/storage.ts';
 import { hasErrorCode } from '../utils/errors/errors.ts';
-import { type AtomicWriteJSONOptions, atomicWriteJSON } from '../utils/files/atomicWrite.ts';
+import { type AtomicCommitOptions, atomicWriteJSON } from '../utils/files/atomicWrite.ts';
 import { FileLockError, withFileLock } from '../utils/files/fileLock.ts';
 import { isFiniteNumber } from '../utils/json/isFiniteNumber.ts';
 import { isRecord } from '../utils/json/isRecord.ts';
@@ -75,7 +75,7 @@ export async function readCronTasks(projectRoot: string): Promise<DurableCronTas
 export async function writeCronTasks(
   projectRoot: string,
   tasks: readonly DurableCronTask[],
-  { assertCanCommit }: Pick<AtomicWriteJSONOptions, 'assertCanCommit'> = {},
+  { assertCanCommit }: Pick<AtomicCommitOptions, 'assertCanCommit'> = {},
 ): Promise<void> {
   await assertCanCommit?.();
   const path = getCronTasksPath(projectRoot);
@@ -90,7 +90,7 @@ export async function writeCronTasks(
 export async function updateCronTasks(
   projectRoot: string,
   mutate: (tasks: DurableCronTask[]) => DurableCronTask[],
-  options: Pick<AtomicWriteJSONOptions, 'assertCanCommit'> = {},
+  options: Pick<AtomicCommitOptions, 'assertCanCommit'> = {},
 ): Promise<void> {
   const path = getCronTasksPath(projectRoot);
   await mkdir(dirname(path), { recursive: true });

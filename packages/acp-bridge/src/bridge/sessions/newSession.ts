@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readText } from '@tarn-code/core/utils/json/members';
 import {
@@ -12,6 +13,11 @@ import { admitSession, keepAdmission } from './admission.ts';
 import { noteAgentState } from './agentState.ts';
 import { maybeCloseIdleSession, startSessionReaper } from './autoClose.ts';
 import { findCloseOutcome } from './closeState.ts';
+import {
+  bindConversationFolder,
+  type PreparedFolder,
+  prepareConversationFolder,
+} from './conversationFolder.ts';
 import { closeInAgent } from './endSession.ts';
 import { assertNotAbandoned, assertTakesSessions } from './quarantine.ts';
 import { applyApprovalMode, changeModel } from './sessionChoices.ts';
@@ -105,7 +111,10 @@ async function findOrCreate(
   return { entry: await createSession(state, request), attached: false };
 }
 
-async function createSession(state: BridgeState, request: SpawnRequest): Promise<SessionEntry> {
+async function createSession(state: BridgeState, given: SpawnRequest): Promise<SessionEntry> {
+  // The folder of a conversation is named after its id, and is there before the session.
+  const needsId = state.options.services?.prepareConversationFolder !== undefined;
+  const request = needsId ? { ...given, sessionId: given.sessionId ?? randomUUID() } : given;
   const wanted = request.sessionId;
   if (
     wanted !== undefined &&
@@ -141,9 +150,16 @@ async function openSession(
 ): Promise<SessionEntry> {
   const { sourceType, sourceId, parentSessionId, modelServiceId, approvalMode } = request;
   channel.sessionSpawnsInFlight++;
+  let folder: PreparedFolder;
   let entry: SessionEntry;
   let answer: unknown;
   try {
+    folder = await prepareConversationFolder(
+      state,
+      request.sessionId ?? '',
+      'new',
+      parentSessionId,
+    );
     const params = {
       cwd: state.boundWorkspace,
       mcpServers: [],
@@ -155,6 +171,7 @@ async function openSession(
           [SESSION_META_KEYS.source]: { sourceType, sourceId, parentSessionId },
         }),
         ...(request.worktree && { [SESSION_META_KEYS.worktree]: request.worktree }),
+        ...folder.meta,
         [SESSION_META_KEYS.initializationDeadline]: Date.now() + state.limits.initTimeoutMs,
       },
     };
@@ -173,6 +190,7 @@ async function openSession(
   if (parentSessionId !== undefined) entry.parentSessionId = parentSessionId;
   noteAgentState(entry, answer);
   try {
+    await bindConversationFolder(state, entry, folder);
     await applyChoices(state, entry, { modelServiceId, approvalMode });
   } catch (error) {
     // The caller has no session then, so none may stay behind.

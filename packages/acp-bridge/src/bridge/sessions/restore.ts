@@ -12,6 +12,12 @@ import { admitSession, keepAdmission } from './admission.ts';
 import { describeAgentState, noteAgentState } from './agentState.ts';
 import { startSessionReaper } from './autoClose.ts';
 import { findCloseOutcome } from './closeState.ts';
+import {
+  bindConversationFolder,
+  prepareConversationFolder,
+  renewConversationFolder,
+} from './conversationFolder.ts';
+import { closeInAgent } from './endSession.ts';
 import { findHistoryAnchor, isTruncated, resolveHistoryAnchorRecordId } from './historyPages.ts';
 import { assertNotAbandoned, assertTakesSessions } from './quarantine.ts';
 import { createSessionEntry, registerClient, type SessionEntry } from './sessionEntries.ts';
@@ -62,7 +68,10 @@ export async function restoreSession(
   if (closeOutcome) await closeOutcome;
   const live = state.byId.get(sessionId);
   const entry = live ?? (await joinRestore(state, action, request));
-  if (live) live.attachCount++;
+  if (live) {
+    await renewConversationFolder(state, live);
+    live.attachCount++;
+  }
   if (clientId !== undefined) registerClient(entry, clientId);
   entry.sessionLastSeenAt = Date.now();
   state.options.onActivity?.();
@@ -157,18 +166,31 @@ async function loadInAgent(
   client.inFlightRestoreIds.add(sessionId);
   let entry: SessionEntry | undefined;
   try {
-    const answer = await askForHistory(state, channel, action, sessionId, historyPageSize);
+    const folder = await prepareConversationFolder(state, sessionId, 'restored');
+    const answer = await askForHistory(state, channel, action, sessionId, {
+      pageSize: historyPageSize,
+      meta: folder.meta,
+    });
     // Nothing may wait from here to the end of the block: the agent goes on telling of the session.
     entry = createSessionEntry(state, channel, sessionId);
     const replay = readMember(readMember(answer, '_meta'), LOAD_REPLAY_META_KEY);
     const updates = readMember(replay, 'updates');
     entry.historyHasMore = readMember(replay, 'hasMore') === true;
-    client.seedSessionUpdates(entry, Array.isArray(updates) ? updates : []);
+    const artifacts = readMember(answer, 'artifactSnapshot');
+    if (artifacts !== undefined) entry.artifacts?.restore(artifacts);
+    client.seedSessionUpdates(entry, Array.isArray(updates) ? updates : [], {
+      isListed: artifacts !== undefined,
+    });
     noteAgentState(entry, answer);
     noteInterruptedPrompts(state, entry);
     state.byId.set(sessionId, entry);
     channel.sessionIds.add(sessionId);
     client.drainEarlyEvents(entry);
+    const opened = entry;
+    await bindConversationFolder(state, opened, folder).catch(async error => {
+      await closeInAgent(state, opened).catch(() => {});
+      throw error;
+    });
     const { workspaceCwd } = entry;
     state.options.onSessionLifecycle?.({ type: 'added', sessionId, workspaceCwd });
     return entry;
@@ -191,13 +213,18 @@ function noteInterruptedPrompts({ options }: BridgeState, entry: SessionEntry): 
   }
 }
 
+interface HistoryRequest {
+  pageSize?: number | undefined;
+  meta?: Record<string, unknown> | undefined;
+}
+
 /** A page that is too large for one answer is asked for again with a quarter of its records. */
 export async function askForHistory(
   state: BridgeState,
   channel: ChannelInfo,
   action: RestoreAction,
   sessionId: string,
-  pageSize = DEFAULT_PAGE_SIZE,
+  { pageSize = DEFAULT_PAGE_SIZE, meta }: HistoryRequest = {},
   deadline = Date.now() + state.limits.sessionRestoreTimeoutMs,
 ): Promise<unknown> {
   const params = {
@@ -205,6 +232,7 @@ export async function askForHistory(
     cwd: state.boundWorkspace,
     mcpServers: [],
     _meta: {
+      ...meta,
       [SESSION_META_KEYS.loadReplay]: true,
       [SESSION_META_KEYS.loadReplayPageSize]: pageSize,
       [SESSION_META_KEYS.initializationDeadline]: deadline,
@@ -217,7 +245,8 @@ export async function askForHistory(
       error instanceof AgentRequestError && error.code === 'history_replay_limit' && pageSize > 1;
     if (!isTooLarge) throw error;
     const smaller = Math.ceil(pageSize / 4);
-    return askForHistory(state, channel, action, sessionId, smaller, deadline);
+    const request = { pageSize: smaller, meta };
+    return askForHistory(state, channel, action, sessionId, request, deadline);
   }
 }
 

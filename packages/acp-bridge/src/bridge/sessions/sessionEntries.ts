@@ -1,7 +1,9 @@
 import type { SessionPrInfo } from '@tarn-code/core/git/platforms/pullRequestKeys';
+import type { SessionAttachmentStore } from '../../attachments/sessionAttachmentStore.ts';
 import type { ArtifactBatch, ArtifactStore } from '../../client/sessionArtifacts.ts';
 import { EventBus, type SessionEvent } from '../../events/eventBus.ts';
 import { TurnBoundaryCompactionEngine } from '../../events/turnCompaction.ts';
+import type { ConversationDirectoryExpectation } from '../../protocol/acpMeta.ts';
 import type { BridgeState, ChannelInfo } from '../bridgeState.ts';
 import type { MidTurnMessage, PendingPrompt } from '../turns/pendingPrompt.ts';
 import type { EndedTurn } from '../turns/turnStatus.ts';
@@ -40,12 +42,17 @@ export interface SessionEntry extends SessionSource, AutoClose {
   /** What the agent has said of the session when it opened it. */
   agentState: Record<string, unknown>;
 
+  /** The folder of its own that it is bound to. */
+  conversationFolder?: ConversationDirectoryExpectation;
+
   // Clients
   /** How often each one has registered. */
   readonly clientIds: Map<string, number>;
   readonly clientLastSeenAt: Map<string, number>;
   attachCount: number;
   sessionLastSeenAt?: number;
+  /** When a turn has last begun or ended: lists are in this order, whoever looks on. */
+  lastTurnAt?: number;
 
   // Prompts
   promptActive: boolean;
@@ -86,7 +93,8 @@ export interface SessionEntry extends SessionSource, AutoClose {
   readonly approvalModeChanges: ApprovalModeChange[];
   operationsInFlight: number;
 
-  // What has been made in it
+  // What clients have sent into it, and what has been made in it
+  readonly attachments: SessionAttachmentStore | undefined;
   readonly artifacts: ArtifactStore | undefined;
   /** It has a folder. A conversation without a project gets one later. */
   artifactWorkspaceReady: boolean;
@@ -139,6 +147,7 @@ export function createSessionEntry(
     modelChangeQueue: Promise.resolve(),
     approvalModeChanges: [],
     operationsInFlight: 0,
+    attachments: state.options.services?.attachments?.(sessionId),
     artifacts: state.options.services?.artifacts?.({
       sessionId,
       workspaceCwd: state.boundWorkspace,

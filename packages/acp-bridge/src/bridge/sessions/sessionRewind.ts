@@ -64,6 +64,6 @@ async function seedHistoryAnew(state: BridgeState, entry: SessionEntry): Promise
   const updates = readMember(replay, 'updates');
   entry.historyHasMore = replay === undefined || readMember(replay, 'hasMore') === true;
   if (Array.isArray(updates) && updates.length > 0) {
-    channel.client.seedSessionUpdates(entry, updates);
+    channel.client.seedSessionUpdates(entry, updates, { isListed: true });
   } else history.seedReplayEvents([]);
 }

@@ -23,10 +23,11 @@ import type { SessionEntry } from '../sessions/sessionEntries.ts';
 import { takeUndrainedMessages } from './midTurnQueue.ts';
 import type { PendingPrompt, PromptResult } from './pendingPrompt.ts';
 import {
-  assertNoAttachments,
+  assertContent,
   extractMediaBlocks,
   extractPromptText,
   removeOwnMeta,
+  resolveContent,
 } from './promptContent.ts';
 import { broadcastPromptCancelledOnce, publishPromptTerminal } from './turnEnd.ts';
 
@@ -57,7 +58,7 @@ export async function sendPrompt(
   const closeOutcome = findCloseOutcome(state, sessionId);
   if (closeOutcome) await closeOutcome;
   const { entry, clientId } = requireSession(state, sessionId, options);
-  assertNoAttachments(request.prompt);
+  assertContent(entry, request.prompt);
   // A client that has lost the answer asks again. Its prompt must not run twice.
   if (options.promptId !== undefined && isKnownPrompt(entry, options.promptId)) {
     throw new PromptIdInUseError(sessionId, options.promptId);
@@ -151,6 +152,8 @@ async function runPrompt(
 ): Promise<PromptResult> {
   const { signal } = prompt.abortController;
   signal.throwIfAborted();
+  const { blocks, references } = await resolveContent(entry, request.prompt);
+  signal.throwIfAborted();
   if (!isLive(state, entry)) throw new SessionEndedError(entry.sessionId);
   beginPrompt(state, entry, prompt);
   publishPromptContent(entry, prompt, request);
@@ -167,9 +170,10 @@ async function runPrompt(
   try {
     const params = {
       sessionId,
-      prompt: request.prompt,
+      prompt: blocks,
       _meta: {
         ...removeOwnMeta(request._meta),
+        ...(references && { [DAEMON_META_KEYS.attachmentReferences]: references }),
         [DAEMON_META_KEYS.invocation]: { sessionId, promptId, originatorClientId },
         ...(options.continue && { [SESSION_META_KEYS.continuation]: true }),
       },
@@ -201,6 +205,7 @@ async function runPrompt(
 function beginPrompt(state: BridgeState, entry: SessionEntry, prompt: PendingPrompt): void {
   prompt.state = 'running';
   prompt.startedAt = Date.now();
+  entry.lastTurnAt = prompt.startedAt;
   entry.promptActive = true;
   state.activePromptCounter++;
   entry.activePromptId = prompt.promptId;
@@ -220,6 +225,7 @@ function settleActivePromptState(state: BridgeState, entry: SessionEntry, prompt
   entry.promptActive = false;
   state.activePromptCounter--;
   entry.sessionLastSeenAt = Date.now();
+  entry.lastTurnAt = entry.sessionLastSeenAt;
   state.options.onActivity?.();
 }
 

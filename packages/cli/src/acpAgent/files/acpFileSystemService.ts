@@ -2,7 +2,6 @@ import { createHash } from 'node:crypto';
 import { realpath, stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { FileSystemCapabilities } from '@agentclientprotocol/sdk';
-import { SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import type {
   ReadTextFileRequest,
   ReadTextFileResponse,
@@ -82,12 +81,7 @@ export class AcpFileSystemService implements FileSystemService {
     const text = _meta?.lineEnding === 'crlf' ? content.replace(/\r?\n/g, '\r\n') : content;
     const { sessionId } = this;
     // The editor may still write it later. Then it is not what was seen last, and has to be read again.
-    await this.client.request(
-      'fs/write_text_file',
-      // An editor has no use for it; a daemon writes the file itself.
-      { path, content: text, sessionId, _meta: { ..._meta, [SESSION_META_KEYS.toolWrite]: true } },
-      signal,
-    );
+    await this.client.request('fs/write_text_file', { path, content: text, sessionId }, signal);
     this.seen.set(path, fingerprint(text));
   }
 

@@ -94,16 +94,17 @@ async function restore(
   // It becomes the name of a file.
   if (!isValidSessionId(wanted)) throw invalidParams(`${request.sessionId} is no id of a session.`);
   const live = agent.sessions.get(wanted);
-  // Of a conversation, the daemon wants to know what is wrong with its folder.
-  if (!live && !readManagedConversation(request._meta)) await assertFolder(request.cwd);
+  const expectation = agent.parent.isTrusted ? readManagedConversation(request._meta) : undefined;
+  // All conversations are kept together, and the daemon wants to know what is wrong with a folder.
+  const cwd = expectation?.root.canonicalPath ?? request.cwd;
+  if (!live && !expectation) await assertFolder(cwd);
   const sessionId = live
     ? wanted
-    : await withSessionStore({ cwd: request.cwd }, undefined, store => findStored(store, wanted));
+    : await withSessionStore({ cwd }, undefined, store => findStored(store, wanted));
   const session =
     live ?? (await agent.startSession(request, { sessionId, origin: 'resumed', show }));
   if (live) {
-    assertLiveSessionScope(live, request.cwd);
-    const expectation = agent.parent.isTrusted && readManagedConversation(request._meta);
+    assertLiveSessionScope(live, cwd);
     if (expectation) {
       if (!live.managedConversation) throw managedConversationBindingError();
       live.managedConversation.expectAgain(expectation);

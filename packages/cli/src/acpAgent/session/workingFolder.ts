@@ -14,9 +14,12 @@ import type { Session } from './acpSession.ts';
  * workspace, which would not find it again otherwise.
  */
 export async function enterFolder(
-  { config, settings, client }: Session,
+  { config, settings, client, managedConversation }: Session,
   wanted: string,
 ): Promise<string> {
+  if (managedConversation) {
+    throw invalidParams('A conversation without a project stays in its own folder.');
+  }
   if (!isFolder(wanted)) throw invalidParams(`There is no folder ${wanted}`);
   const path = getRealPath(wanted);
   // As it was when the session was let in: no other folder can switch the question off.

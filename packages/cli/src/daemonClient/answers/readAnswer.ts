@@ -56,7 +56,8 @@ export async function failOnError(response: Response, label: string): Promise<Da
 }
 
 function describeFailure({ status, type, headers }: Response, body: unknown): string {
-  const said = readText(body, 'error');
+  // Where git has failed, `error` is a mere code.
+  const said = readText(body, 'message') ?? readText(body, 'error');
   if (said !== undefined) return `${said} (${status})`;
   if (type === 'opaqueredirect' || (status >= 300 && status < 400)) {
     return `the address leads elsewhere (${status}). Use the daemon's own address.`;

@@ -115,6 +115,8 @@ export interface TurnCompletedEvent extends UiEventBase {
   stopReason: string;
   /** The prompt was withdrawn while another one was in its turn. */
   neverRan?: boolean;
+  /** Behind it, the session can be branched. */
+  answerRecordId?: string;
 }
 
 export interface TurnFailedEvent extends UiEventBase {

@@ -2,6 +2,8 @@ export default {
   '"Always allow" stands for: {{what}}': '«Permet sempre» vol dir: {{what}}',
   '"tarn mcp add" adds one.': '"tarn mcp add" n\'afegeix un.',
   '"{{key}}" is now {{value}}, saved in {{path}}': '"{{key}}" és ara {{value}}, desat a {{path}}',
+  '"{{name}}" and all that was said in it will be gone for good.':
+    '«{{name}}» i tot el que s’hi ha dit es perdran per sempre.',
   '"{{name}}" can not be updated from where it came.':
     '"{{name}}" no es pot actualitzar des d\'on va venir.',
   '"{{name}}" changed with warnings: {{detail}}': '"{{name}}" ha canviat amb avisos: {{detail}}',
@@ -19,6 +21,8 @@ export default {
   '(binary, deleted)': '(binari, suprimit)',
   '(binary, new)': '(binari, nou)',
   '(built-in)': '(integrat)',
+  '(click or ctrl+o to expand)': '(clic o ctrl+o per desplegar)',
+  '(click to collapse)': '(clic per plegar)',
   '(default)': '(per defecte)',
   '(deleted)': '(suprimit)',
   '(empty prompt)': '(petició buida)',
@@ -66,6 +70,7 @@ export default {
   '@{{path}} Go on with the work from this summary.':
     '@{{path}} Continua la feina a partir d’aquest resum.',
   'A change of folder ends with its command.': 'Un canvi de carpeta acaba amb la seva ordre.',
+  'A code that leads the phone to this page': 'Un codi que porta el telèfon a aquesta pàgina',
   'A hook did not let the prompt pass: {{reason}}':
     'Un hook no ha deixat passar la petició: {{reason}}',
   'A local server, a proxy or any other endpoint':
@@ -114,6 +119,7 @@ export default {
   'After a tool has failed.': 'Després que una eina hagi fallat.',
   'After a tool has run.': "Després d'executar una eina.",
   'After the last tool call of a batch.': "Després de l'última crida d'un lot.",
+  'Agent powering down. Goodbye!': "L'agent s'apaga. A reveure!",
   'Agent that works without asking': 'Agent que treballa sense preguntar',
   Agents: 'Agents',
   All: 'Tot',
@@ -123,8 +129,11 @@ export default {
   'Allow dictation.': 'Permet dictar.',
   'Allow it, as long as it stays like this': 'Permet-lo mentre no canviï',
   'Allow spoken conversations.': 'Permet converses parlades.',
+  Allowed: 'Permès',
   'Allowed by a skill': 'Permès per una habilitat',
   'Already covered by existing directory: {{dir}}': 'Ja inclosa en la carpeta: {{dir}}',
+  'Also take back the changes of files ({{count}})':
+    'Desfés també els canvis dels fitxers ({{count}})',
   'Always allow for this user': 'Permet-ho sempre per a aquest usuari',
   'Always allow in this project': 'Permet-ho sempre en aquest projecte',
   'Always allow {{what}} for this user': 'Permet sempre {{what}} per a aquest usuari',
@@ -140,6 +149,8 @@ export default {
     'Només analitza, sense modificar fitxers ni executar ordres',
   'Another settings file decides here, so it has no effect.':
     'Aquí decideix un altre fitxer de configuració i, per tant, no té cap efecte.',
+  Answer: 'Respon',
+  Answered: 'Respost',
   Anthropic: 'Anthropic',
   'Anthropic-compatible': 'Compatible amb Anthropic',
   'Any use of the {{tool}} tool': "Qualsevol ús de l'eina {{tool}}",
@@ -148,6 +159,7 @@ export default {
   'Approval mode': "Mode d'aprovació",
   'Approval mode set to "{{mode}}"': "Mode d'aprovació: «{{mode}}»",
   Approve: 'Aprova',
+  Archive: 'Arxiva',
   'Archived skills:': 'Habilitats arxivades:',
   'Archived: {{count}}': 'Arxivades: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?':
@@ -163,6 +175,7 @@ export default {
   'Ask permissions': 'Demana permís',
   'Ask something on the side, without a trace in the conversation':
     'Pregunta alguna cosa a part, sense deixar rastre a la conversa',
+  'Ask something, or say what to do': 'Pregunta alguna cosa o digues què cal fer',
   'Ask the model to think': 'Demana al model que pensi',
   'Ask whether a folder is trusted before its settings count.':
     'Pregunta si una carpeta és de confiança abans que comptin les seves preferències.',
@@ -170,8 +183,10 @@ export default {
   'Asking the endpoint for its models…': 'Preguntant pels models…',
   'Asking the server where to sign in…': 'Es pregunta al servidor on iniciar la sessió…',
   'Asking where to sign in…': 'Preguntant on iniciar la sessió…',
+  Asks: 'Pregunta',
   'Asks again in a week': "Ho torna a preguntar d'aquí a una setmana",
   'Asks you for': 'Us demana',
+  'Attach files': 'Adjunta fitxers',
   Auth: 'Autenticació',
   Authenticate: 'Autentica',
   Authentication: 'Autenticació',
@@ -213,7 +228,9 @@ export default {
   'Begin with a conversation that was saved under a name':
     'Comença amb una conversa desada amb un nom',
   'Binary file — no diff to view.': 'Fitxer binari: no hi ha cap diferència per mostrar.',
+  'Branch from here': 'Crea una branca des d’aquí',
   'Breakdown:': 'Desglossament:',
+  'Bring it back': 'Recupera-la',
   'Built-in commands': 'Ordres integrades',
   'Built-in tools': 'Eines integrades',
   'By auth type:': 'Per tipus d’autenticació:',
@@ -222,6 +239,7 @@ export default {
   'By source:': 'Per origen:',
   Cache: 'Mem.',
   'Cached (included in Input): {{tokens}}': 'De la memòria cau (inclosos a l’entrada): {{tokens}}',
+  Cancel: 'Cancel·la',
   'Cancel "{{name}}"?': 'Voleu cancel·lar "{{name}}"?',
   'Cancel the workflow': 'Cancel·la el flux de treball',
   'Cancel; twice: leave': 'Cancel·la; dues vegades: surt',
@@ -244,6 +262,8 @@ export default {
     "La compressió de l'historial no n'ha reduït la mida. Pot ser que hi hagi problemes amb la petició de compressió.",
   'Check whether the installation works': 'Comprova si la instal·lació funciona',
   'Checked in at .tarn/settings.json': 'Al projecte, a .tarn/settings.json',
+  'Checkpoints let you rewind the conversation to an earlier turn.':
+    'Els punts de control permeten tornar la conversa a un torn anterior.',
   China: 'Xina',
   Choices: 'Opcions',
   'Choose Action': 'Tria una acció',
@@ -251,6 +271,7 @@ export default {
   'Choose how much the model thinks before it answers':
     'Tria quant pensa el model abans de respondre',
   'Choose how the model phrases its answers': 'Tria com redacta el model les respostes',
+  'Choose one': 'Tria’n un',
   'Choose one of these: {{choices}}': 'Trieu-ne un: {{choices}}',
   'Choose the colours': 'Tria els colors',
   'Choose the editor that opens files and long prompts':
@@ -264,9 +285,11 @@ export default {
   'Choose two models at least, with the space bar.':
     'Tria almenys dos models amb la barra espaiadora.',
   'Choose what the line below the prompt shows': 'Trieu què mostra la línia sota el prompt',
+  Classic: 'Clàssica',
   'Claude models': 'Models Claude',
   'Clear Authentication': "Esborra l'autenticació",
   'Clear the screen': 'Neteja la pantalla',
+  Close: 'Tanca',
   'Code: {{code}}': 'Codi: {{code}}',
   'Collapse on resume': 'Plega en reprendre',
   Color: 'Color',
@@ -279,6 +302,7 @@ export default {
   'Compare the results and take one over': "Compara els resultats i adopta'n un",
   'Comparing the results…': "S'estan comparant els resultats…",
   Completed: 'Completat',
+  Completions: 'Complecions',
   'Compressing chat history': "S'està comprimint l'historial",
   'Compression was not beneficial for this history size.':
     "Amb aquesta mida d'historial, comprimir no ha servit de res.",
@@ -292,6 +316,7 @@ export default {
   'Configured models: {{models}}.': 'Models configurats: {{models}}.',
   'Confirm it on this page (c copies the address):':
     "Confirmeu-lo en aquesta pàgina (c copia l'adreça):",
+  Connect: 'Connecta',
   'Connect a Model': 'Connectar un model',
   'Connect a provider of models, or sign in with your account':
     'Connecta un proveïdor de models, o inicia la sessió amb el teu compte',
@@ -300,8 +325,11 @@ export default {
     "S'està connectant als servidors MCP... ({{connected}}/{{total}})",
   Context: 'Context',
   'Context window': 'Finestra de context',
+  Conversation: 'Conversa',
+  Copied: 'Copiat',
   'Copied.': 'Copiat.',
   'Copied: {{what}}': 'Copiat: {{what}}',
+  Copy: 'Copia',
   'Copy an answer, or a code block or formula of it':
     'Copia una resposta, o un bloc de codi o una fórmula',
   Cost: 'Cost',
@@ -337,6 +365,9 @@ export default {
   'Debug log': 'Registre de depuració',
   'Decide later': 'Decideix més tard',
   'DeepSeek models': 'Models DeepSeek',
+  'Define a new subagent (name, tools, prompt).':
+    'Defineix un subagent nou (nom, eines, instruccions).',
+  Delete: 'Suprimeix',
   'Delete "{{name}}"?': 'Voleu suprimir "{{name}}"?',
   'Delete a rule': 'Elimina una regla',
   'Delete a saved conversation': 'Esborra una conversa desada',
@@ -348,6 +379,7 @@ export default {
   'Delete the worktree "{{name}}" for good? {{lost}}':
     'Voleu suprimir definitivament l\'arbre de treball "{{name}}"? {{lost}}',
   'Delete them': 'Esborra-les',
+  'Delete this session?': 'Voleu suprimir aquesta sessió?',
   'Delete to the end of the line': 'Esborra fins al final de la línia',
   'Delete to the start of the line': "Esborra fins a l'inici de la línia",
   'Delete {{name}}': 'Suprimeix {{name}}',
@@ -366,7 +398,9 @@ export default {
   'Directory does not exist.': 'La carpeta no existeix.',
   Disable: 'Desactiva',
   'Disabling "{{name}}"...': 'S’està desactivant «{{name}}»...',
+  Disconnect: 'Desconnecta',
   Discover: 'Descobreix',
+  'Do not answer': 'No responguis',
   'Do you trust this folder?': 'Confieu en aquesta carpeta?',
   'Do you want to go ahead?': 'Voleu continuar?',
   'Doctor Report': 'Informe de comprovació',
@@ -479,8 +513,13 @@ export default {
   'Give this session a name': 'Dona un nom a aquesta sessió',
   'Gives the main model a second opinion.': 'Dona una segona opinió al model principal.',
   'Go ahead with this plan?': 'Voleu seguir endavant amb aquest pla?',
+  'Go back': 'Torna enrere',
+  'Go back to here': 'Torna fins aquí',
+  'Go back to here?': 'Voleu tornar fins aquí?',
   'Go on': 'Continua',
   'Go on from the summary': 'Continuar des del resum',
+  'Go on from your phone, in the same network. It gets a code of its own.':
+    'Continua des del telèfon, a la mateixa xarxa. Rep un codi propi.',
   'Go on in a copy of this session': "Continua en una còpia d'aquesta sessió",
   'Go on there later with tarn --worktree {{name}}':
     'Continueu-hi més tard amb tarn --worktree {{name}}',
@@ -501,6 +540,7 @@ export default {
   'Goes on in the background. /tasks shows it.': 'Continua en segon pla. /tasks ho mostra.',
   HTTP: 'HTTP',
   'Hand the trace on to shell commands.': 'Passa la traça a les ordres del shell.',
+  'Has finished': 'Ha acabat',
   'Have the model learn from a video': 'Fa que el model aprengui d’un vídeo',
   Headers: 'Capçaleres',
   'Heap snapshot rate limit: wait {{seconds}}s before writing another snapshot in this directory.':
@@ -583,8 +623,11 @@ export default {
     "Hi ha espai a {{folder}} i s'hi pot escriure?",
   'It counts after a restart.': 'Comptarà després de reiniciar.',
   'It counts from the next start on.': 'Compta a partir de la pròxima arrencada.',
+  'It is connected. Send your message again.': 'Està connectat. Torna a enviar el missatge.',
   'It is trusted because a folder above it is.':
     'És de confiança perquè ho és una carpeta superior.',
+  'It stands in the terminal in which the daemon was started, behind "#token=".':
+    'És al terminal on s’ha iniciat el dimoni, darrere de "#token=".',
   'Jump through words': 'Salta de paraula en paraula',
   'Keep a skill, however long it is not used':
     'Conserva una habilitat encara que no es faci servir',
@@ -602,6 +645,7 @@ export default {
   'Languages of the interface:': 'Llengües de la interfície:',
   'Largest heap spaces': 'Espais més grans del heap',
   'Largest result': 'Resultat més gran',
+  'Last 7 days': 'Últims 7 dies',
   'Last run: {{time}}': 'Última execució: {{time}}',
   Latency: 'Latència',
   Later: 'Més tard',
@@ -616,6 +660,8 @@ export default {
   'Let HTTP hooks call the private network.': 'Deixa que els hooks HTTP cridin la xarxa privada.',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'Fa que Maj+Retorn comenci una línia nova al terminal del teu editor',
+  'Let a phone in': 'Deixa entrar un telèfon',
+  'Let a phone in through {{address}}': 'Deixa entrar un telèfon per {{address}}',
   'Let a skill be put away when it is not used': 'Permet desar una habilitat que no es fa servir',
   'Let running sessions write messages.': "Deixa que les sessions obertes s'escriguin missatges.",
   'Let several models solve the same task, and take one result over':
@@ -632,10 +678,13 @@ export default {
   'Let the search read the pages that it finds.':
     'Deixa que la cerca llegeixi les pàgines que troba.',
   'Let the second stage think.': 'Deixa pensar la segona fase.',
+  'Lifecycle hooks run around tool/session events.':
+    "Els hooks s'executen al voltant de les eines i dels esdeveniments de la sessió.",
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Línies {{first}} a {{last}} de {{count}} · Re Pàg i Av Pàg mostren la resta',
   'List the tools that the model has': 'Llista les eines que té el model',
   'Load the extensions again, as they are now': 'Torna a carregar les extensions tal com són ara',
+  Loading: 'S’està carregant',
   'Loading suggestions...': "S'estan carregant els suggeriments...",
   'Loading…': 'S’està carregant…',
   Log: 'Registre',
@@ -666,6 +715,7 @@ export default {
   'Memory map': 'Mapa de memòria',
   'Memory pressure samples': 'Mostres de pressió de memòria',
   'Memory upkeep': 'Manteniment de la memòria',
+  Message: 'Missatge',
   Messages: 'Missatges',
   'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.':
     'Els missatges entre sessions estan desactivats. Posa agents.crossSessionMessaging a true i torna a iniciar tarn.',
@@ -685,6 +735,7 @@ export default {
     'Minuts sense cap petició després dels quals es descarten els resultats antics de les eines; -1 per a mai.',
   'Missing: {{names}}. The arguments are:': 'Falta: {{names}}. Els arguments són:',
   'Mistral and Devstral models': 'Models Mistral i Devstral',
+  Mode: 'Mode',
   Model: 'Model',
   'Model IDs': 'ID dels models',
   'Model parameters updated (context window, capabilities, etc.)':
@@ -692,13 +743,18 @@ export default {
   'Model:': 'Model:',
   Models: 'Models',
   'Models of many providers with one key': 'Models de molts proveïdors amb una clau',
+  'Models, with commas between them': 'Models, separats per comes',
   'Modify in the editor': "Modifica-ho a l'editor",
   'Monthly token usage for {{value}}': 'Tokens del mes {{value}}',
   More: 'Més',
+  'More about this message': 'Més sobre aquest missatge',
+  'More about {{name}}': 'Més sobre {{name}}',
   Name: 'Nom',
+  Native: 'Nativa',
   'Nearly all servers and proxies speak it': 'El parlen gairebé tots els servidors i intermediaris',
   'Never mind': 'Deixa-ho estar',
   'Never start it': "No l'iniciïs mai",
+  'New conversation': 'Conversa nova',
   'Newest request log': 'Registre de peticions més nou',
   'Next at {{time}}': 'Proper: {{time}}',
   'Next question': 'Pregunta següent',
@@ -707,6 +763,8 @@ export default {
   'No (esc)': 'No (esc)',
   'No changes.': 'Cap canvi.',
   'No commands can be run here.': 'Aquí no es poden executar ordres.',
+  'No connection to the daemon. It is tried again.':
+    'Sense connexió amb el dimoni. Es torna a provar.',
   'No conversation context available for /advisor':
     'No hi ha cap context de conversa per a /advisor',
   'No conversation context available for /btw': 'No hi ha cap context de conversa per a /btw',
@@ -765,8 +823,11 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     'Nota: els temps de generació (TTFT/TPS) són a les dades de la sessió.',
   'Nothing fits the search.': 'Res no coincideix amb la cerca.',
+  'Nothing found': 'No s’ha trobat res',
+  'Nothing has changed since the last commit.': 'Res no ha canviat des de l’última confirmació.',
   'Nothing in it would be lost.': 'No es perdria res.',
   'Nothing is saved as "{{name}}".': 'No hi ha res desat com a "{{name}}".',
+  'Nothing runs beside the conversation.': 'Res no s’executa al costat de la conversa.',
   'Nothing runs in the background.': 'No hi ha res en segon pla.',
   'Nothing to compress.': 'No hi ha res per comprimir.',
   'Nothing to show.': 'No hi ha res per mostrar.',
@@ -782,14 +843,19 @@ export default {
   Off: 'Desactivat',
   "Off: leave the terminal window's title alone.":
     'Desactivat: no toca el títol de la finestra del terminal.',
+  Older: 'Més antigues',
   'Only for this session, since it could not be saved: {{message}}':
     "Només per a aquesta sessió, perquè no s'ha pogut desar: {{message}}",
   'Open GitHub bug report form': 'Obrir el formulari d’errors de GitHub',
   'Open a bug report that is filled in already': 'Obre un informe d’error ja emplenat',
   'Open command menu': "Obre el menú d'ordres",
+  'Open it again': 'Torna-la a obrir',
   'Open its file in your editor': 'Obre el fitxer al vostre editor',
   'Open models at high speed': 'Models oberts a gran velocitat',
   'Open the documentation': 'Obre la documentació',
+  'Open the page': 'Obre la pàgina',
+  'Open the page of the provider and enter this code there.':
+    'Obre la pàgina del proveïdor i introdueix-hi aquest codi.',
   'Open what the agent remembers': "Obre el que recorda l'agent",
   'OpenAI-compatible': 'Compatible amb OpenAI',
   'Opening documentation in your browser: {{url}}': 'S’obre la documentació al navegador: {{url}}',
@@ -819,9 +885,13 @@ export default {
     'Les diferències per torn no estan disponibles perquè els punts de control de fitxers estan desactivats.',
   Permissions: 'Permisos',
   'Permissions:': 'Permisos:',
+  Phone: 'Telèfon',
+  Picture: 'Imatge',
   Pictures: 'Imatges',
   'Pictures of the clipboard can not be read on this machine.':
     'Les imatges del porta-retalls no es poden llegir en aquest ordinador.',
+  Pin: 'Fixa',
+  Pinned: 'Fixades',
   'Pinned skills:': 'Habilitats fixades:',
   Plan: 'Planifica',
   'Plan a session as a workflow.': 'Planifica una sessió com a flux de treball.',
@@ -831,6 +901,7 @@ export default {
     'Obre aquesta adreça al navegador per veure la documentació:\n{{url}}',
   'Post a review without being asked.': 'Publica una revisió sense que es demani.',
   'Preferred editor': 'Editor preferit',
+  'Preset items:': 'Elements predefinits:',
   'Press Ctrl+Y to retry': 'Premeu Ctrl+Y per tornar-ho a provar',
   'Press the key to begin, and again to end':
     'Prem la tecla per començar, i un altre cop per acabar',
@@ -856,6 +927,7 @@ export default {
   'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.':
     'Proposa la pròxima petició probable a l’entrada buida; el tabulador l’agafa. Això envia peticions que no has escrit, i costen diners.',
   Protocol: 'Protocol',
+  Provider: 'Proveïdor',
   Proxy: 'Servidor intermediari',
   'Push and pull the team memory by itself.': "Envia i rep la memòria de l'equip automàticament.",
   'Put a summary in the place of the conversation': 'Posa un resum en lloc de la conversa',
@@ -871,6 +943,7 @@ export default {
   'Re-authenticate': 'Torna a autenticar',
   'Read {{count}} files': '{{count}} fitxers llegits',
   'Reading the records...': 'S’estan llegint les dades...',
+  'Reading…': 'S’està llegint…',
   Reads: 'Llegeix',
   'Reasoning effort': 'Esforç de raonament',
   'Reasoning effort set to {{tier}}, but thinking is currently disabled — it will take effect when thinking is re-enabled.':
@@ -884,8 +957,10 @@ export default {
   'Recent tool results that always stay.': "Resultats recents d'eines que sempre es queden.",
   Reconnect: 'Torna a connectar',
   Refuse: 'Refusa',
+  Refused: 'Rebutjat',
   'Refusing to display an image outside the current workspace.':
     "No es mostra una imatge de fora de l'espai de treball actual.",
+  Reload: 'Torna a carregar',
   'Reload failed: {{message}}': 'La recàrrega ha fallat: {{message}}',
   'Reloaded extensions: {{summary}}': 'Extensions recarregades: {{summary}}',
   'Remember facts from conversations.': 'Recorda fets de les converses.',
@@ -895,7 +970,10 @@ export default {
   'Remove it and leave': 'Suprimeix-lo i surt',
   'Remove the marketplace "{{name}}"? Installed extensions stay.':
     'Voleu eliminar el mercat "{{name}}"? Les extensions instal·lades es conserven.',
+  'Remove {{name}}': 'Treu {{name}}',
   'Removed marketplace "{{name}}".': 'S\'ha eliminat el mercat "{{name}}".',
+  Rename: 'Canvia el nom',
+  Renderer: 'Interfície',
   'Req.': 'Pet.',
   Requests: 'Peticions',
   'Requests: {{requests}}': 'Peticions: {{requests}}',
@@ -910,6 +988,8 @@ export default {
   'Restore them, too': 'Restaura’ls també',
   'Restored files: {{count}}': 'Fitxers restaurats: {{count}}',
   Result: 'Resultat',
+  Results: 'Resultats',
+  'Results and tasks': 'Resultats i tasques',
   'Resume a session': 'Reprèn una sessió',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     "Es tornarà a provar d'aquí a {{seconds}} segons… (intent {{attempt}}/{{maxRetries}})",
@@ -936,6 +1016,7 @@ export default {
   Runtime: "Entorn d'execució",
   'Sample count': 'Nombre de mostres',
   Sandbox: 'Entorn aïllat',
+  Save: 'Desa',
   'Save it anyway': 'Desa-la igualment',
   'Save it for all projects': "Desa'l per a tots els projectes",
   'Save it for this project': "Desa'l per a aquest projecte",
@@ -955,12 +1036,14 @@ export default {
     'Desat. Es torna a executar amb /{{name}}: {{path}}',
   'Saving project summary...': 'S’està desant el resum del projecte...',
   'Say in posted reviews who wrote them.': 'Diu en les revisions publicades qui les ha escrit.',
+  'Say something meanwhile': 'Digues alguna cosa mentrestant',
   'Say what the model can read': 'Digues què pot llegir el model',
   'Say whether what this folder brings may run':
     'Digues si es pot executar el que porta aquesta carpeta',
   'Say which folder to work in: /cd <folder>':
     'Digueu en quina carpeta cal treballar: /cd <carpeta>',
   'Say which one.': 'Digueu quina.',
+  'Scan this with the camera of your phone.': 'Escaneja’l amb la càmera del telèfon.',
   'Screen of its own': 'Pantalla pròpia',
   'Screenshots at which that happens.': 'Nombre de captures a partir del qual passa.',
   Search: 'Cerca',
@@ -979,6 +1062,7 @@ export default {
   'Select Voice Model': 'Tria el model de veu',
   'Select a plugin to install from marketplace "{{name}}":':
     'Trieu un connector del mercat "{{name}}":',
+  Send: 'Envia',
   'Send telemetry.': 'Envia telemetria.',
   'Send usage figures to the usage service.': "Envia xifres d'ús al servei d'ús.",
   'Send your key to a server that this project names?':
@@ -1011,6 +1095,7 @@ export default {
     'Part de la finestra de context a partir de la qual es compacta la conversa.',
   'Shift+Tab changes what may be done without asking you.':
     'Maj+Tab canvia què es pot fer sense preguntar-vos.',
+  'Show all': 'Mostra-ho tot',
   'Show and change the connection to your editor': "Mostra i canvia la connexió amb l'editor",
   'Show and change the settings': 'Mostra i canvia les preferències',
   'Show and change tool servers, and sign in to them':
@@ -1021,6 +1106,7 @@ export default {
   'Show how far it is': 'Mostra com va',
   'Show how far they are': 'Mostra com van',
   'Show how often skills were used': 'Mostra quantes vegades s’han fet servir les habilitats',
+  'Show more': 'Mostra’n més',
   'Show no tips.': 'No mostra consells.',
   'Show results, changes and thoughts as a whole':
     'Mostra sencers els resultats, canvis i pensaments',
@@ -1046,6 +1132,7 @@ export default {
     'Mostra què han escrit altres sessions i t’espera',
   'Show what tarn can do': 'Mostra què pot fer tarn',
   'Show what the session and you have used': 'Mostra què heu gastat la sessió i tu',
+  'Show what was said before': 'Mostra què s’ha dit abans',
   'Show where the files of this session lie': 'Mostra on són els fitxers d’aquesta sessió',
   'Show whether your editor is connected': "Mostra si l'editor està connectat",
   'Show which of them are in use': 'Mostra quines es fan servir',
@@ -1055,6 +1142,7 @@ export default {
     "Mostra, afegeix i treu les carpetes on pot treballar l'agent",
   'Show, write and delete the agents that the model can start':
     'Mostra, escriu i esborra els agents que el model pot engegar',
+  'Sign in': 'Inicia la sessió',
   'Sign in on the page that opens in your browser, or open this address (c copies it):':
     "Inicia la sessió a la pàgina que s'obre al navegador, o obre aquesta adreça (c la copia):",
   'Sign in with your account': 'Inicia la sessió amb el teu compte',
@@ -1082,10 +1170,13 @@ export default {
   'Stale skills:': 'Habilitats en desús:',
   'Stale: {{count}}': 'En desús: {{count}}',
   'Stands before the name of each page.': 'Va davant del nom de cada pàgina.',
+  'Start "tarn" in a terminal and sign in there with "/auth".':
+    'Inicia "tarn" en un terminal i identifica-t’hi amb "/auth".',
   'Start the arena?': 'Vols començar l’arena?',
   'Start the models': 'Inicia els models',
   'Start without the banner.': 'Inicia sense la capçalera.',
   'Start workflows without a warning.': 'Inicia fluxos de treball sense avís.',
+  Starting: 'S’està iniciant',
   Status: 'Estat',
   'Status line': "Línia d'estat",
   Stay: "Queda't",
@@ -1099,9 +1190,11 @@ export default {
   'Step {{n}}: Enter System Prompt': 'Pas {{n}}: introdueix les instruccions del sistema',
   'Step {{n}}: Select Tools': 'Pas {{n}}: selecciona les eines',
   'Still running in the background: {{count}}': "Encara s'executen en segon pla: {{count}}",
+  Stop: 'Atura',
   'Stop "{{name}}"?': 'Vols aturar «{{name}}»?',
   'Stop it': 'Atura-ho',
   Stopped: 'Aturat',
+  'Stopping…': 'S’està aturant…',
   Submit: 'Envia',
   'Successfully configured {{provider}}. Use /model to switch models.':
     '{{provider}} està configurat. Feu servir /model per canviar de model.',
@@ -1124,6 +1217,7 @@ export default {
   'Take over tool servers from Claude Code and Claude Desktop':
     "Importa els servidors d'eines de Claude Code i Claude Desktop",
   'Take something out of the memory': 'Treu alguna cosa de la memòria',
+  'Take the suggestion': 'Agafa el suggeriment',
   'Tarn Code': 'Tarn Code',
   'Tarn Code documentation: {{url}}': 'Documentació de Tarn Code: {{url}}',
   'Tarn Code has finished': 'Tarn Code ha acabat',
@@ -1136,6 +1230,7 @@ export default {
   'Tarn Code {{latest}} is available. This is {{current}}.':
     'Tarn Code {{latest}} està disponible. Aquesta és la {{current}}.',
   'Tarn OAuth': 'Tarn OAuth',
+  Tasks: 'Tasques',
   'Tell about the companion for your editor': "Informa sobre el complement per a l'editor",
   'Tell where the conversation stands': 'Explica en quin punt és la conversa',
   'Texts of your sessions go to the model {{model}} in one request.':
@@ -1156,6 +1251,12 @@ export default {
   'The address that /bug opens; {title} and {info} stand for what you report.':
     "L'adreça que obre /bug; {title} i {info} representen el que informeu.",
   'The administrator has fixed the status line.': "L'administrador ha fixat la línia d'estat.",
+  'The agent asks': 'L’agent pregunta',
+  'The agent does not answer.': 'L’agent no respon.',
+  'The agent does not start.': 'L’agent no s’inicia.',
+  'The agent has finished.': 'L’agent ha acabat.',
+  'The agent has not recorded any yet.': 'L’agent encara no n’ha registrat cap.',
+  'The agent has stopped.': 'L’agent s’ha aturat.',
   'The agent has to ask again before it works in {{folder}}.':
     "L'agent haurà de tornar a preguntar abans de treballar a {{folder}}.",
   'The agent has written a skill for work like this. See /skills.':
@@ -1181,6 +1282,8 @@ export default {
   'The conversation goes on in the new version.': 'La conversa continua a la versió nova.',
   'The conversation has no room for more messages now. Those that wait stay here.':
     'Ara la conversa no té lloc per a més missatges. Els que esperen es queden aquí.',
+  'The daemon does not answer.': 'El dimoni no respon.',
+  'The daemon does not take this token.': 'El dimoni no accepta aquest testimoni.',
   'The dictated text may be incomplete.': 'El text dictat pot ser incomplet.',
   'The editor that opens files and long prompts.':
     "L'editor que obre fitxers i peticions llargues.",
@@ -1238,10 +1341,13 @@ export default {
   'The models begin…': 'Els models comencen…',
   'The name could not be saved.': "No s'ha pogut desar el nom.",
   'The name of the bucket.': 'El nom del bucket.',
+  'The native interface can not run here: {{reason}}.':
+    'La interfície nativa no pot funcionar aquí: {{reason}}.',
   'The new version of "{{name}}" brings more:': 'La versió nova de "{{name}}" aporta més coses:',
   'The old files are kept with the ending .bak':
     'Els fitxers antics es conserven amb la terminació .bak',
   'The output is binary.': 'La sortida és binària.',
+  'The plan': 'El pla',
   'The project does not name this server any more.': 'El projecte ja no anomena aquest servidor.',
   'The recording has reached its longest length and was ended.':
     "L'enregistrament ha arribat a la durada màxima i s'ha acabat.",
@@ -1252,6 +1358,7 @@ export default {
     'La resta d’aquesta conversa no es desa: {{message}}',
   'The rule is deleted.': "S'ha eliminat la regla.",
   'The server gave an empty prompt.': 'El servidor ha donat un missatge buit.',
+  'The session can not go back to this message.': 'La sessió no pot tornar a aquest missatge.',
   'The session can only be changed when the agent is not working.':
     "Només es pot canviar de sessió quan l'agent no treballa.",
   'The session has no model yet.': 'La sessió encara no té cap model.',
@@ -1293,6 +1400,7 @@ export default {
   'There are no rules.': 'No hi ha regles.',
   'There are no sessions to report on yet.': 'Encara no hi ha sessions per fer-ne un informe.',
   'There are no workflows yet.': 'Encara no hi ha cap flux de treball.',
+  'There is a new version.': 'Hi ha una versió nova.',
   'There is no conversation to save yet.': 'Encara no hi ha cap conversa per desar.',
   'There is no conversation to summarise yet.': 'Encara no hi ha cap conversa per resumir.',
   'There is no earlier prompt to go back to.': 'No hi ha cap petició anterior a la qual tornar.',
@@ -1311,6 +1419,7 @@ export default {
   'There is no workflow "{{id}}".': 'No hi ha cap flux de treball "{{id}}".',
   'There is nothing here yet.': 'Encara no hi ha res aquí.',
   'There is nothing to export yet.': 'Encara no hi ha res per exportar.',
+  'There is nothing to show of this file.': 'No hi ha res per mostrar d’aquest fitxer.',
   'There is one with this name already: {{path}}': "Ja n'hi ha un amb aquest nom: {{path}}",
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     "Aquests fitxers no s'han pogut restaurar, així que la conversa queda com està: {{files}}",
@@ -1320,22 +1429,30 @@ export default {
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Aquestes regles ho deixarien executar tot i mentrestant no compten: {{rules}}',
   'These sessions will be gone for good:': 'Aquestes sessions desapareixeran per sempre:',
+  Thinking: 'Pensant',
+  'Thinking…': 'Pensant…',
   'Third-party Providers': 'Altres proveïdors',
   'This command has more rows than fit. It runs: {{programs}}':
     'Aquesta ordre té més files de les que hi caben. Executa: {{programs}}',
   'This command needs the name of a file.': "Aquesta ordre necessita el nom d'un fitxer.",
+  'This daemon wants a token': 'Aquest dimoni vol un testimoni',
   'This directory is already in the workspace.': "Aquesta carpeta ja és a l'espai de treball.",
   'This endpoint serves:': "Aquest punt d'accés ofereix:",
   'This ends with it:': 'Això acaba amb ella:',
   'This folder': 'Aquesta carpeta',
+  'This folder has no repository.': 'Aquesta carpeta no té cap repositori.',
   'This folder is not trusted, so you are asked before each change. /trust changes that.':
     'Aquesta carpeta no és de confiança, i per això es demana confirmació abans de cada canvi. Ho podeu canviar amb /trust.',
+  'This has not worked.': 'Això no ha funcionat.',
   'This is a copy of the session: {{title}}': 'Això és una còpia de la sessió: {{title}}',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     "És massa llarg per al porta-retalls del terminal, així que no s'ha copiat res.",
   'This leads to {{url}}. Click again to open it.':
     'Això porta a {{url}}. Torneu a fer clic per obrir-ho.',
   'This machine': 'Aquesta màquina',
+  'This machine is in no such network.': 'Aquesta màquina no és en cap xarxa així.',
+  'This message and all that came after it are taken out of the conversation.':
+    'Aquest missatge i tot el que ha vingut després es treuen de la conversa.',
   'This model is not there any more.': 'Aquest model ja no hi és.',
   'This project brings the tool server {{name}}. May it start?':
     "Aquest projecte porta el servidor d'eines {{name}}. Es pot iniciar?",
@@ -1344,9 +1461,14 @@ export default {
   'This rule lets the agent run any program unasked.':
     "Aquesta regla deixa que l'agent executi qualsevol programa sense preguntar.",
   'This session belongs to another folder': 'Aquesta sessió pertany a una altra carpeta',
+  'This session does not exist any more.': 'Aquesta sessió ja no existeix.',
   'This session goes on from "{{name}}".': 'Aquesta sessió continua des de "{{name}}".',
+  'This session has been closed.': 'Aquesta sessió s’ha tancat.',
+  'This session is archived.': 'Aquesta sessió està arxivada.',
   'This session is not saved, so it has no name.': 'Aquesta sessió no es desa, així que no té nom.',
   'This session is now called: {{title}}': 'Aquesta sessió ara es diu: {{title}}',
+  'This session is open in a terminal. Close it there to go on here.':
+    'Aquesta sessió és oberta en un terminal. Tanca-la allà per continuar aquí.',
   'This value can not be used here.': 'Aquest valor no es pot usar aquí.',
   Thought: 'Pensament',
   Thoughts: 'Pensam.',
@@ -1360,11 +1482,16 @@ export default {
   'To continue this session, run': 'Per continuar aquesta sessió, executeu',
   'To submit your bug report, please open the following URL in your browser:':
     'Per enviar l’informe d’error, obre aquesta adreça al navegador:',
+  'To the end': 'Al final',
+  Today: 'Avui',
+  Token: 'Testimoni',
   Tokens: 'Tokens',
   'Tokens a goal may use; -1 for no limit.': 'Tokens que pot gastar un objectiu; -1 sense límit.',
   'Tokens by model': 'Tokens per model',
   'Tokens per day': 'Tokens per dia',
   'Too long to copy: {{size}} bytes': 'Massa llarg per copiar: {{size}} bytes',
+  'Too many sessions are open. Close one that you do not need.':
+    'Hi ha massa sessions obertes. Tanca’n una que no necessitis.',
   'Tool Server {{name}}': "Servidor d'eines {{name}}",
   'Tool Servers': "Servidors d'eines",
   'Tool calls': 'Crides a eines',
@@ -1383,6 +1510,7 @@ export default {
   Transcript: 'Transcripció',
   Tree: 'Arbre',
   'Trust such a program no longer': 'Deixa de confiar en un d’aquests programes',
+  'Try again': 'Torna-ho a provar',
   'Try again after an error': "Torna-ho a provar després d'un error",
   'Trying again… (attempt {{attempt}}/{{maxRetries}})':
     'Es torna a provar… (intent {{attempt}}/{{maxRetries}})',
@@ -1410,7 +1538,10 @@ export default {
   'Unknown command: {{command}}': 'Ordre desconeguda: {{command}}',
   'Unknown option: {{flag}}': 'Opció desconeguda: {{flag}}',
   'Unknown option: {{option}}': 'Opció desconeguda: {{option}}',
+  Unpin: 'Deixa de fixar',
   'Until the end of this session': "Fins al final d'aquesta sessió",
+  'Untrusted folders block privileged approval modes.':
+    "Les carpetes no fiables bloquegen els modes d'aprovació privilegiats.",
   Update: 'Actualitza',
   'Update now': 'Actualitza ara',
   'Uploads one page; {file} is its place here, {key} its name there.':
@@ -1426,6 +1557,8 @@ export default {
   'Use /directory add <path> or /directory remove <path>.':
     'Feu servir /directory add <path> o /directory remove <path>.',
   'Use /tasks to inspect them, then retry.': 'Mira-ho amb /tasks i torna-ho a provar.',
+  'Use a key instead': 'Fes servir una clau',
+  'Use an account instead': 'Fes servir un compte',
   'Use classifier to automatically approve safe tool calls':
     'Un classificador aprova automàticament les crides segures',
   'Use it in': 'Utilitza-la a',
@@ -1477,10 +1610,12 @@ export default {
     'En espera. Amunt en una entrada buida ho recupera.',
   'Waits for the end of the turn: {{text}}': 'Espera el final del torn: {{text}}',
   'Waits for work': 'Espera feina',
+  'Waits for your answer': 'Espera la teva resposta',
   'Waits for your answer: {{text}}': 'Espera la vostra resposta: {{text}}',
   'Welcome back! There is a summary of your last work here.':
     'Hola de nou! Hi ha un resum de la teva última feina aquí.',
   'What happens to a message of another session.': "Què passa amb un missatge d'una altra sessió.",
+  'What shall we do?': 'Què fem?',
   'What shell commands have changed stays as it is.':
     'El que han canviat les ordres de shell es queda com està.',
   'What the agent may do without asking.': "Què pot fer l'agent sense preguntar.",
@@ -1511,6 +1646,8 @@ export default {
   'Which address of a name is tried first.': "Quina adreça d'un nom es prova primer.",
   'Which models compete?': 'Quins models competeixen?',
   'Which terminal interface starts.': "Quina interfície de terminal s'obre.",
+  'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.':
+    "Quina interfície de terminal s'inicia. La nativa desplaça, selecciona i acoloreix per si mateixa; necessita Node.js 26.9 o posterior.",
   'While an answer is shown.': 'Mentre es mostra una resposta.',
   "Who rewrites them. The session's own model if not given.":
     "Qui les reescriu. Si no s'indica, el model de la sessió.",
@@ -1533,6 +1670,7 @@ export default {
   Working: 'Treballant',
   'Working tree is clean.': "L'arbre de treball és net.",
   'Working…': 'Treballant…',
+  Works: 'Treballa',
   Workspace: 'Espai de treball',
   'Workspace Settings': "Configuració de l'espai de treball",
   'Workspace is untrusted; run /trust first or use --global.':
@@ -1551,6 +1689,7 @@ export default {
   'Write your question behind the command: /btw <question>':
     'Escriu la pregunta darrere de l’ordre: /btw <pregunta>',
   'Writes the summary of a long conversation.': "Escriu el resum d'una conversa llarga.",
+  Writing: 'Escrivint',
   'Writing a heap snapshot. The program stands still until it is done.':
     'S’està escrivint una instantània de la memòria. El programa s’atura fins que acabi.',
   YOLO: 'YOLO',
@@ -1567,8 +1706,10 @@ export default {
   'Yes, let them work': 'Sí, que treballin',
   'Yes, send it there': 'Sí, envia-la-hi',
   'Yes, trust this folder': 'Sí, confiar en aquesta carpeta',
+  Yesterday: 'Ahir',
   You: 'Vós',
   'You are in the worktree "{{name}}"': 'Sou a l\'arbre de treball "{{name}}"',
+  'You are not signed in.': 'No has iniciat la sessió.',
   'You are signed in.': 'Heu iniciat la sessió.',
   'You are signed out.': 'Heu tancat la sessió.',
   'You can go on typing while the model works: it gets your prompt at its next step.':
@@ -1581,6 +1722,7 @@ export default {
   'You trust this folder.': 'Confieu en aquesta carpeta.',
   'You want to leave the session.': 'Voleu deixar la sessió.',
   'Your account': 'El vostre compte',
+  'Your conversations will stand here.': 'Les teves converses seran aquí.',
   'Your editor trusts this folder.': 'El vostre editor confia en aquesta carpeta.',
   'Your keys go to the running command. Ctrl+F takes them back.':
     'Les tecles van a l’ordre en curs. Ctrl+F les recupera.',
@@ -1619,6 +1761,7 @@ export default {
   '[samples]': '[mostres]',
   '[title]': '[títol]',
   '[what to keep]': '[què cal conservar]',
+  'a screen reader is in use': "s'està usant un lector de pantalla",
   'add <path> | remove <path>': 'add <camí> | remove <camí>',
   'all times': 'sempre',
   'and {{count}} more': 'i {{count}} més',
@@ -1630,6 +1773,7 @@ export default {
   available: 'disponible',
   'back to the prompt': 'torna a l’entrada',
   cancels: 'cancel·la',
+  'changed since': 'modificat després',
   changes: 'canvia',
   'check failed': 'la comprovació ha fallat',
   chooses: 'tria',
@@ -1647,8 +1791,10 @@ export default {
   'could not be written': "no s'ha pogut escriure",
   d: 'd',
   'day|month [value] [file]': 'day|month [valor] [fitxer]',
+  deleted: 'suprimit',
   deletes: 'suprimeix',
   disabled: 'desactivat',
+  done: 'fet',
   'else the program goes by its name': 'si no, el programa es guia pel nom',
   enabled: 'activada',
   error: 'error',
@@ -1662,8 +1808,11 @@ export default {
   'heap used': 'heap en ús',
   'hidden by the one under "{{level}}"': 'amagada per la de «{{level}}»',
   image: 'imatge',
+  'in progress': 'en curs',
   'it is stopped; what the hook has printed says why':
     "s'atura; el que ha escrit el hook diu per què",
+  'it needs Node.js 26.9 or newer': 'necessita Node.js 26.9 o posterior',
+  'its files are not installed': 'els seus fitxers no estan instal·lats',
   'just now': 'ara mateix',
   'last 30 days': 'últims 30 dies',
   'last 7 days': 'últims 7 dies',
@@ -1681,9 +1830,11 @@ export default {
   'needs approval': 'cal aprovació',
   'needs tools that are not here: {{tools}}': 'necessita eines que aquí no hi són: {{tools}}',
   never: 'mai',
+  'new': 'nou',
   'next period': 'període següent',
   no: 'no',
   'no longer running': "ja no s'executa",
+  'no longer there': 'ja no hi és',
   none: 'cap',
   'none yet, in {{folder}}': 'encara cap, a {{folder}}',
   'not answered': 'sense resposta',
@@ -1720,6 +1871,7 @@ export default {
   'plan mode': 'mode de planificació',
   'private parts of links': "parts privades d'enllaços",
   'reads again': 'torna a llegir',
+  'recap:': 'resum:',
   'refining…': 'polint…',
   refused: 'rebutjat',
   'registry did not respond within {{seconds}}s': 'el registre no ha respost en {{seconds}} s',
@@ -1758,6 +1910,7 @@ export default {
   'the work goes on': 'la feina continua',
   'the work goes on, and a warning is shown': 'la feina continua, amb un avís',
   ticks: 'marca',
+  'to do': 'per fer',
   today: 'avui',
   tokens: 'tokens',
   'too many extension content changes are still pending':
@@ -1814,6 +1967,7 @@ export default {
   '{{count}} models are at work. /arena status shows them, Escape stops them.':
     '{{count}} models treballen. /arena status els mostra, Esc els atura.',
   '{{count}} more': '{{count}} més',
+  '{{count}} more after this': '{{count}} més després d’aquesta',
   '{{count}} more files': '{{count}} fitxers més',
   '{{count}} more findings': '{{count}} troballes més',
   '{{count}} more pictures are not shown.': '{{count}} imatges més no es mostren.',
@@ -1851,15 +2005,18 @@ export default {
     '{{model}}: {{used}} de {{window}} tokens en ús ({{share}})',
   '{{name}} asks:': '{{name}} pregunta:',
   '{{name}} is connected.': '{{name}} està connectat.',
+  '{{name}} is neither a text nor a picture.': '{{name}} no és ni un text ni una imatge.',
   '{{name}} is not pinned any more.': '{{name}} ja no està fixada.',
   '{{name}} is pinned: it stays, however long it is not used.':
     '{{name}} està fixada: es conserva encara que no es faci servir.',
   '{{name}} is switched off.': '{{name}} està desactivat.',
   '{{name}} is switched on.': '{{name}} està activat.',
+  '{{name}} is too large.': '{{name}} és massa gran.',
   '{{path}} could not be downloaded: {{error}}': 'No s’ha pogut baixar {{path}}: {{error}}',
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} és un enllaç, o és darrere d’un, i no s’hi escriu cap resum.',
   '{{path}} is ignored, because it can not be read.': "{{path}} s'ignora, perquè no es pot llegir.",
+  '{{percent}} % of the context is used': '{{percent}} % del context en ús',
   '{{percent}}% of the context': '{{percent}}% del context',
   '{{requests}} req., {{input}} in ({{cached}} cached), {{output}} out':
     '{{requests}} pet., {{input}} entr. ({{cached}} en cau), {{output}} sort.',

@@ -4,8 +4,8 @@ import { ServeError } from '@tarn-code/acp-bridge/errors/serveErrors';
 export class ConversationRuntimeOwnershipError extends ServeError {
   override readonly name = 'ConversationRuntimeOwnershipError';
 
-  constructor(cause?: unknown) {
-    super('Conversations are not available at the moment.', {
+  constructor(cause?: unknown, message = 'Conversations are not available at the moment.') {
+    super(message, {
       status: 503,
       code: 'conversation_runtime_unavailable',
       retryAfterSeconds: 2,

@@ -64,4 +64,5 @@ const EXPOSED_HEADERS = [
   'X-Tarn-Stream-Id',
   'Content-Disposition',
   'Retry-After',
+  'Acp-Connection-Id',
 ];

@@ -18,6 +18,8 @@ import { type SubSessionCaps, subSessionConcurrencyCapsFromSettings } from './su
 
 export interface SubSessionHost {
   workspaceCwd: string;
+  /** Its sessions work in the folder of the one that has started them, and in no other. */
+  hasOwnFolders?: boolean;
   getBridge: () => AcpSessionBridge;
   /** Of the whole daemon. */
   getPlaces: () => Promise<SubSessionPlaces>;
@@ -96,7 +98,7 @@ export async function createSubSession(
 }
 
 async function openSession(
-  { workspaceCwd, getBridge }: SubSessionHost,
+  { workspaceCwd, hasOwnFolders, getBridge }: SubSessionHost,
   callerId: string,
   { approvalMode, cwd, name }: SubSessionRequest,
 ): Promise<string> {
@@ -111,7 +113,7 @@ async function openSession(
   try {
     // Two sessions can't share a worktree.
     const isElsewhere = cwd !== undefined && cwd !== workspaceCwd && !isInWorktree(cwd);
-    if (isElsewhere) await bridge.changeSessionCwd(sessionId, { path: cwd });
+    if (isElsewhere && !hasOwnFolders) await bridge.changeSessionCwd(sessionId, { path: cwd });
     if (name) await bridge.updateSessionMetadata(sessionId, { displayName: name });
   } catch (error) {
     await bridge.closeSession(sessionId).catch(() => {});

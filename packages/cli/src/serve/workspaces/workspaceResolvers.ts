@@ -70,6 +70,13 @@ export function requireRuntime(entry: WorkspaceRegistryEntry): WorkspaceRuntime 
   return runtime;
 }
 
+/** For sessions that are live: while the workspace is being removed, they may come to their end. */
+export function requireRunningRuntime(entry: WorkspaceRegistryEntry): WorkspaceRuntime {
+  return entry.state === 'draining' && entry.current
+    ? entry.current.runtime
+    : requireRuntime(entry);
+}
+
 /** Exactly, then by the real path, then by its spelling. */
 export function findByPath<Place extends { workspaceCwd: string }>(
   places: readonly Place[],
@@ -97,7 +104,7 @@ export function resolveContainedCwdOrFail(workspaceRoot: string, cwd: unknown): 
   if (cwd === undefined) return workspaceRoot;
   if (typeof cwd !== 'string' || cwd === '') return undefined;
   try {
-    const [root, folder] = [realpathSync(workspaceRoot), realpathSync(resolve(cwd))];
+    const [root, folder] = [realpathSync(workspaceRoot), realpathSync(resolve(workspaceRoot, cwd))];
     return isSubpath(root, folder) ? folder : undefined;
   } catch {
     return undefined;

@@ -1,4 +1,5 @@
 import type { AcpSessionBridge } from '@tarn-code/acp-bridge/bridge/acpSessionBridge';
+import type { WorkspaceFileSystemFactory } from '../files/workspaceFileSystem.ts';
 import type { WorkspaceGenerationGuard } from './generationGuard.ts';
 
 /** One workspace, as the daemon serves it at the moment. */
@@ -15,6 +16,10 @@ export interface WorkspaceRuntime {
   readonly trusted: boolean;
   readonly bridge: AcpSessionBridge;
   readonly generationGuard: WorkspaceGenerationGuard;
+  /** In which programs for the workspace are started. */
+  readonly env: NodeJS.ProcessEnv;
+  /** As clients read and change them. */
+  readonly files: WorkspaceFileSystemFactory;
   /** Below it lie the transcripts of its sessions. */
   readonly sessionRuntimeBaseDir: string;
 }

@@ -88,6 +88,16 @@ export class Storage {
     return join(resolveTarnHome(), 'memories');
   }
 
+  /** Holds the folders of conversations that have no project, one for each. */
+  static getConversationRoot(): string {
+    return join(Storage.getConversationsDir(), 'folders');
+  }
+
+  /** The folders and what the daemon notes about them. */
+  static getConversationsDir(): string {
+    return join(resolveTarnHome(), 'conversations');
+  }
+
   /** Where the companions of editors leave their connection files. */
   static getGlobalIdeDir(): string {
     return join(resolveTarnHome(), 'ide');

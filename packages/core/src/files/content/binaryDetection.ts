@@ -27,7 +27,8 @@ export async function readSample(handle: FileHandle): Promise<Buffer> {
 }
 
 /** Text in UTF-16 or UTF-32 is full of zeros, but begins with a mark. */
-function isBinarySample(sample: Uint8Array): boolean {
+export function isBinarySample(bytes: Uint8Array): boolean {
+  const sample = bytes.subarray(0, BINARY_SAMPLE_BYTES);
   if (sample.length === 0 || detectBOM(sample)) return false;
   if (sample.includes(0)) return true;
   let controls = 0;

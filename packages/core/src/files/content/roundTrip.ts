@@ -16,7 +16,10 @@ export function isExactText(content: string, encoding: string): boolean {
  * one line would destroy others.
  */
 export async function canBeRewritten(filePath: string): Promise<boolean> {
-  const bytes = await readFile(filePath);
+  return canBytesBeRewritten(await readFile(filePath));
+}
+
+export async function canBytesBeRewritten(bytes: Buffer): Promise<boolean> {
   if (isUtf8(bytes)) return true;
   const { content, encoding, bom } = await decodeBufferWithEncodingInfoAsync(bytes);
   try {

@@ -14,6 +14,8 @@ export interface TextFileMeta {
   lineEnding?: 'lf' | 'crlf';
   bom?: boolean;
   encoding?: string;
+  /** Of the bytes that were read, from services that look whether they are still there before a write. */
+  hash?: string;
 }
 
 export interface PreparedTextFile {
@@ -39,7 +41,8 @@ export interface ReadTextFileRequest {
 
 export interface ReadTextFileResponse {
   content: string;
-  _meta: Required<TextFileMeta> & {
+  _meta: Required<Omit<TextFileMeta, 'hash'>> & {
+    hash?: string;
     originalLineCount: number;
     originalLineCountExact: boolean;
     truncatedByBytes?: boolean;

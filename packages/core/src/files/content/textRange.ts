@@ -2,6 +2,7 @@
 import { type FileHandle, readFile, stat } from 'node:fs/promises';
 import { countLineFeeds } from '../../utils/text/largeText.ts';
 import {
+  type DecodedFile,
   decodeBufferWithEncodingInfoAsync,
   detectLineEndingFromContent,
   readFileWithEncodingInfo,
@@ -82,8 +83,13 @@ export async function readFileWithLineAndLimit({
     });
   }
   signal?.throwIfAborted();
-  const { content, encoding, bom } = await readFileWithEncodingInfo(path, signal);
+  const decoded = await readFileWithEncodingInfo(path, signal);
   signal?.throwIfAborted();
+  return toWholeText(decoded);
+}
+
+/** All of a file, for callers that have read its bytes themselves. */
+export function toWholeText({ content, encoding, bom }: DecodedFile): TextRangeResult {
   return {
     content,
     originalLineCount: countLineFeeds(content) + 1,

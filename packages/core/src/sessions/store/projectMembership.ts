@@ -1,5 +1,5 @@
-import { sep } from 'node:path';
-import { getProjectHash, type Storage } from '../../config/storage/storage.ts';
+import { dirname, sep } from 'node:path';
+import { getProjectHash, Storage } from '../../config/storage/storage.ts';
 import { readText } from '../../utils/json/members.ts';
 import {
   canonicalizeWorkspacePath,
@@ -30,6 +30,7 @@ export async function sessionBelongsToProject(
   if (cwd === projectRoot) return true;
   const projectHash = getProjectHash(projectRoot);
   if (getProjectHash(cwd) === projectHash) return true;
+  if (dirname(cwd) === projectRoot && isConversationRoot(projectRoot)) return true;
   const worktrees = cwd.lastIndexOf(WORKTREES);
   // The project may be a folder of the repository whose worktree it was.
   const repository = canonicalizeWorkspacePath(cwd.slice(0, Math.max(0, worktrees)));
@@ -38,6 +39,12 @@ export async function sessionBelongsToProject(
   const status = await readRuntimeStatus(storage.getRuntimeStatusPath(sessionId), signal);
   signal?.throwIfAborted();
   return status?.sessionId === sessionId && getProjectHash(status.workDir) === projectHash;
+}
+
+/** Conversations without a project have a folder each, and all of them are kept together. */
+function isConversationRoot(projectRoot: string): boolean {
+  const root = canonicalizeWorkspacePath(Storage.getConversationRoot());
+  return canonicalizeWorkspacePath(projectRoot) === root;
 }
 
 /** Whether a session that began there had a worktree to itself. */

@@ -34,7 +34,7 @@ export interface AtomicWriteOptions {
   flush?: boolean;
 }
 
-export interface AtomicWriteJSONOptions extends AtomicWriteOptions {
+export interface AtomicCommitOptions extends AtomicWriteOptions {
   /** Asked when everything is written, before the old file is replaced. Throws to keep that one. */
   assertCanCommit?: () => void | Promise<void>;
 }
@@ -42,7 +42,7 @@ export interface AtomicWriteJSONOptions extends AtomicWriteOptions {
 export async function atomicWriteFile(
   path: string,
   content: string | Uint8Array,
-  options: AtomicWriteOptions = {},
+  options: AtomicCommitOptions = {},
 ): Promise<void> {
   await replaceFile(path, content, options);
 }
@@ -50,9 +50,9 @@ export async function atomicWriteFile(
 export async function atomicWriteJSON(
   path: string,
   value: unknown,
-  options: AtomicWriteJSONOptions = {},
+  options: AtomicCommitOptions = {},
 ): Promise<void> {
-  await replaceFile(path, `${JSON.stringify(value, null, 2)}\n`, options, options.assertCanCommit);
+  await replaceFile(path, `${JSON.stringify(value, null, 2)}\n`, options);
 }
 
 export function atomicWriteFileSync(
@@ -138,8 +138,7 @@ export function moveCorruptFileAside(path: string): string {
 async function replaceFile(
   path: string,
   content: string | Uint8Array,
-  options: AtomicWriteOptions,
-  assertCanCommit?: () => void | Promise<void>,
+  { assertCanCommit, ...options }: AtomicCommitOptions,
 ): Promise<void> {
   const target = options.noFollow ? path : await resolveSymlinkChain(path);
   const existing = await lstatIfPresent(target);
@@ -238,7 +237,8 @@ function isNoFile(path: string, existing: Stats): boolean {
   return !existing.isFile();
 }
 
-function getTemporaryPath(target: string): string {
+/** Beside the target, so that a rename can put it there. */
+export function getTemporaryPath(target: string): string {
   // Shortened, since a name of the greatest length has no room for more.
   const name = cutText(basename(target), 50);
   return join(dirname(target), `.${name}.${process.pid}.${randomBytes(6).toString('hex')}.tmp`);
