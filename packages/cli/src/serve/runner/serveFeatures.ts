@@ -1,4 +1,5 @@
 import { hasTerminals } from '../browser/terminals/webTerminalRegistry.ts';
+import { isNativeDirectoryPickerAvailable } from '../local/directoryPicker.ts';
 import type { DaemonOptions } from './serveOptions.ts';
 
 interface FeatureRow {
@@ -30,6 +31,7 @@ const SERVE_FEATURES: readonly FeatureRow[] = [
   { name: 'standalone_session_options' },
   { name: 'workspace_runtime' },
   { name: 'workspace_registration' },
+  { name: 'directory_picker', isThere: () => isNativeDirectoryPickerAvailable() },
   { name: 'workspace_settings' },
   { name: 'workspace_permissions' },
   { name: 'workspace_tool_toggle' },
