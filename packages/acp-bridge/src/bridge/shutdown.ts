@@ -4,6 +4,7 @@ import type { BridgeState } from './bridgeState.ts';
 import { stopSessionReaper } from './sessions/autoClose.ts';
 import { removeSession } from './sessions/sessionRemoval.ts';
 import { flushPromptTerminals } from './turns/turnEnd.ts';
+import { SHUTDOWN_CODE } from './turns/turnStatus.ts';
 
 export interface ShutdownOptions {
   /** Given when only this workspace ends. Without it clients try to come back to the same sessions. */
@@ -50,7 +51,7 @@ function endSessions(state: BridgeState, closeReason: string | undefined): void 
   stopSessionReaper(state);
   for (const entry of [...state.byId.values()]) {
     const { sessionId } = entry;
-    flushPromptTerminals(state, entry, 'shutdown', 'The daemon is ending.');
+    flushPromptTerminals(state, entry, SHUTDOWN_CODE, 'The daemon is ending.');
     // Open questions end with their agents: an answer now would be taken for the user's.
     if (closeReason !== undefined) {
       const data = { sessionId, reason: closeReason };

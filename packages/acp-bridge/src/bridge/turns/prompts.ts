@@ -426,9 +426,12 @@ export function cancelSession(
   context: ClientContext = {},
 ): void {
   const { entry, clientId } = requireSession(state, sessionId, context);
-  entry.channel.child.notify('session/cancel', { sessionId });
+  // The next prompt may wait for its files, and the agent doesn't know it yet.
+  const next = entry.activePromptId === undefined ? entry.pendingPromptList[0] : undefined;
+  if (next) next.abortController.abort(new DOMException('Prompt cancelled', 'AbortError'));
+  else entry.channel.child.notify('session/cancel', { sessionId });
   broadcastPromptCancelledOnce(state, entry, {
-    promptId: entry.activePromptId,
+    promptId: entry.activePromptId ?? next?.promptId,
     originatorClientId: clientId,
   });
 }
