@@ -7,6 +7,7 @@ import { registerWorkspaceGit } from '../routes/files/workspaceGit.ts';
 import { registerWorkspaceGitHub } from '../routes/files/workspaceGitHub.ts';
 import { registerWorkspaceGitHubSetup } from '../routes/files/workspaceGitHubSetup.ts';
 import { registerLocalControl } from '../routes/services/localControl.ts';
+import { registerLocalMachine } from '../routes/services/localMachine.ts';
 import { registerSessionArtifacts } from '../routes/session/sessionArtifacts.ts';
 import { registerSessionAttachments } from '../routes/session/sessionAttachments.ts';
 import { registerSessionBatch } from '../routes/session/sessionBatch.ts';
@@ -23,7 +24,9 @@ import { registerSessionTranscript } from '../routes/session/sessionTranscript.t
 import { registerSessionTurns } from '../routes/session/sessionTurns.ts';
 import { registerStandaloneSessions } from '../routes/session/standaloneSessions.ts';
 import { registerSubagentSessions } from '../routes/session/subagentSessions.ts';
+import { registerDeviceFlows } from '../routes/workspace/deviceFlows.ts';
 import { registerMcpApps } from '../routes/workspace/mcpApps.ts';
+import { registerScheduledTasks } from '../routes/workspace/scheduledTasks.ts';
 import { registerTerminals } from '../routes/workspace/terminals.ts';
 import { registerWorkspaceExtensions } from '../routes/workspace/workspaceExtensions.ts';
 import { registerWorkspaceMemory } from '../routes/workspace/workspaceMemory.ts';
@@ -49,9 +52,12 @@ export const ROUTE_GROUPS: ReadonlyArray<(routes: ServeRoutes) => void> = [
   registerSessionTranscript,
   mountAcpHttp,
   registerLocalControl,
+  registerLocalMachine,
+  registerDeviceFlows,
   registerMcpApps,
   registerCdpSocket,
   registerTerminals,
+  registerScheduledTasks,
   // The last ones: a path with the name of a workspace in it fits others, too.
   registerSessionCatalog,
   registerSessionBatch,
