@@ -57,6 +57,10 @@ export const daemonRoutes = {
   ...channelRoutes,
   ...voiceRoutes,
   ...deviceFlowRoutes,
+  /** How the daemon is. `detail: "full"` also tells of tool servers, skills and models. */
+  daemonStatus: route('GET /daemon/status', ({ detail }: { detail?: 'full' } = {}) => ({
+    query: { detail },
+  })),
   /** Whether a phone may come in, from which networks, and by which link. */
   localControl: route('GET /local-control'),
   /** Each time with another link. `target` is the page that it opens. */
