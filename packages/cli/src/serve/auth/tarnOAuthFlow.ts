@@ -9,8 +9,10 @@ import { AuthType } from '@tarn-code/core/models/authType';
 import { SettingScope } from '../../config/settings/settings.ts';
 import { loadSettings } from '../../config/settings/settingsLoader.ts';
 import type { DEVICE_FLOW_PROVIDERS } from '../../daemonClient/auth/deviceFlowProviders.ts';
+import { reloadModelProvidersAcrossWorkspaces } from '../app/providerReload.ts';
 import type { ServeDaemon } from '../app/serveDaemon.ts';
 import { hostedService } from '../services/hostedService.ts';
+import { requireRuntime } from '../workspaces/workspaceResolvers.ts';
 import {
   type DeviceFlowEventKind,
   type DeviceFlowProvider,
@@ -23,7 +25,11 @@ export const deviceFlows = hostedService(
   (daemon: ServeDaemon) => {
     const { registry, log } = daemon;
     const providers: Record<(typeof DEVICE_FLOW_PROVIDERS)[number], DeviceFlowProvider> = {
-      'tarn-oauth': createTarnOAuthFlow(() => selectAuthType(daemon, AuthType.TARN_OAUTH)),
+      'tarn-oauth': createTarnOAuthFlow(async () => {
+        selectAuthType(daemon, AuthType.TARN_OAUTH);
+        const runtime = requireRuntime(registry.primaryEntry);
+        await reloadModelProvidersAcrossWorkspaces(daemon, runtime, { isOfUser: true });
+      }),
     };
     return new DeviceFlowRegistry({
       providers,
