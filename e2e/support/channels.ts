@@ -29,7 +29,8 @@ export async function startChannelService(): Promise<TestService> {
     env: { ...home.env, ...server.env },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
-  const exited = once(child, 'exit');
+  // Only then is all of its output there.
+  const exited = once(child, 'close');
   endAfterTest(async () => {
     child.kill();
     await exited;

@@ -234,6 +234,16 @@ export class WorkspaceDrainingError extends defineServeError(
   }),
 ) {}
 
+/** The next runtime of the workspace is on its way. */
+export class WorkspaceGenerationClosedError extends defineServeError(
+  { name: 'WorkspaceGenerationClosedError', status: 503, code: 'workspace_generation_closed' },
+  () => ({
+    message: 'The workspace was restarted while the request ran. Send it again.',
+    fields: {},
+    retryAfterSeconds: 1,
+  }),
+) {}
+
 export class WorkspaceInitConflictError extends defineServeError(
   { name: 'WorkspaceInitConflictError', status: 409, code: 'workspace_init_conflict' },
   (path: string, existingSize: number) => ({

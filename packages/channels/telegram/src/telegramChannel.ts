@@ -4,13 +4,19 @@ import type { ChannelConfig } from '@tarn-code/channel-base/config/channelConfig
 import { keepConnected } from '@tarn-code/channel-base/connection/keepConnected';
 import { logDebugPayload } from '@tarn-code/channel-base/inbound/debugPayload';
 import type { ChannelEnvelope, ChannelImage } from '@tarn-code/channel-base/inbound/envelope';
+import type { AskedMember } from '@tarn-code/channel-base/permissions/pendingPermissions';
 import { CursorStore } from '@tarn-code/channel-base/state/cursorStore';
 import { delay } from '@tarn-code/core/utils/async/skippableDelay';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
-import { type MessagePart, splitAttributedTelegramHtml, stripTags } from './messageSplitting.ts';
+import {
+  type MessagePart,
+  splitAttributedTelegramHtml,
+  splitAttributedTelegramText,
+  stripTags,
+} from './messageSplitting.ts';
 import { MAX_FILE_BYTES, TelegramApi, TelegramError } from './telegramApi.ts';
-import { toTelegramHtml } from './telegramHtml.ts';
+import { escapeTelegramHtml, toTelegramHtml } from './telegramHtml.ts';
 import {
   hasOtherFile,
   type TelegramBot,
@@ -39,6 +45,8 @@ export class TelegramChannel extends ChannelBase {
       throw new Error(`Channel "${name}" field "botToken" is no token of a Telegram bot.`);
     }
     this.api = new TelegramApi(botToken);
+    // Telegram sends it when somebody opens the bot for the first time.
+    this.registerCommand({ name: 'start', run: () => this.startMessage() });
     this.typing = new TypingIndicator(key => void this.showTyping(key));
     this.cursor = new CursorStore(this.getStatePath('-cursor.json'), stored => {
       const offset = readMember(stored, 'offset');
@@ -76,10 +84,31 @@ export class TelegramChannel extends ChannelBase {
     chatId: string,
     threadId: string | undefined,
     text: string,
+    sourceLabel?: string,
   ): Promise<void> {
-    for (const part of splitAttributedTelegramHtml(toTelegramHtml(text))) {
-      await this.sendPart(chatId, threadId, part);
+    await this.sendParts({ chatId, threadId, text, sourceLabel });
+  }
+
+  override async sendPlainMessage(
+    chatId: string,
+    threadId: string | undefined,
+    text: string,
+  ): Promise<void> {
+    for (const part of splitAttributedTelegramText(text)) {
+      await this.sendPart(chatId, threadId, { text: part, isHtml: false });
     }
+  }
+
+  /** Bots see only replies and commands in many groups, so the question asks for a reply. */
+  override async sendQuestion(member: AskedMember, text: string): Promise<void> {
+    const { chatId, threadId, messageId, isGroup, sourceLabel } = member;
+    const invitation = {
+      reply_markup: { force_reply: true, selective: true },
+      ...(messageId && {
+        reply_parameters: { message_id: Number(messageId), allow_sending_without_reply: true },
+      }),
+    };
+    await this.sendParts({ chatId, threadId, text, sourceLabel, ...(isGroup && { invitation }) });
   }
 
   override startTyping(chatId: string, sessionId: string, threadId?: string): void {
@@ -183,16 +212,27 @@ export class TelegramChannel extends ChannelBase {
 
   // What goes out
 
+  private async sendParts({ chatId, threadId, text, sourceLabel, invitation }: Message) {
+    const prefix = sourceLabel && text.trim() ? `${escapeTelegramHtml(sourceLabel)} ` : '';
+    const parts = splitAttributedTelegramHtml(toTelegramHtml(text), prefix, sourceLabel);
+    for (const [index, part] of parts.entries()) {
+      const isLast = index === parts.length - 1;
+      await this.sendPart(chatId, threadId, part, isLast ? invitation : undefined);
+    }
+  }
+
   private async sendPart(
     chatId: string,
     threadId: string | undefined,
     { text, isHtml }: MessagePart,
+    invitation?: object,
   ): Promise<void> {
     const params = {
       chat_id: chatId,
       ...(threadId !== undefined && { message_thread_id: Number(threadId) }),
       // Telegram would open an address that the model was talked into writing, with anything in it.
       link_preview_options: { is_disabled: true },
+      ...invitation,
     };
     try {
       await this.send({ ...params, text, ...(isHtml && { parse_mode: 'HTML' }) });
@@ -227,6 +267,15 @@ export class TelegramChannel extends ChannelBase {
       .call('sendChatAction', { chat_id, action: 'typing', ...topic }, { signal: this.life.signal })
       .catch(() => {});
   }
+}
+
+interface Message {
+  chatId: string;
+  threadId: string | undefined;
+  text: string;
+  sourceLabel: string | undefined;
+  /** To reply. Stands at the last part. */
+  invitation?: object;
 }
 
 function makeTypingKey(chatId: string, threadId = ''): string {

@@ -2,6 +2,8 @@ import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import type { RequestListener } from 'node:http';
 import { createServer } from 'node:https';
+import { join } from 'node:path';
+import { projectFolder } from '../projectFolder.ts';
 
 export interface TlsServer {
   port: number;
@@ -16,9 +18,9 @@ export async function startTlsServer(
   answer: RequestListener,
   certificate: 'self-signed' | 'platforms' = 'self-signed',
 ): Promise<TlsServer> {
-  const read = (name: string) => readFileSync(new URL(`fixtures/${name}`, import.meta.url));
-  const key = read(`${certificate}.key.pem`);
-  const server = createServer({ key, cert: read(`${certificate}.crt.pem`) }, answer);
+  const key = readFileSync(locateCertificate(`${certificate}.key.pem`));
+  const cert = readFileSync(locateCertificate(`${certificate}.crt.pem`));
+  const server = createServer({ key, cert }, answer);
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
   const address = server.address();
@@ -31,4 +33,8 @@ export async function startTlsServer(
       await once(server, 'close');
     },
   };
+}
+
+export function locateCertificate(name: string): string {
+  return join(projectFolder, 'packages/testkit/src/network/fixtures', name);
 }

@@ -1,6 +1,5 @@
-import { fileURLToPath } from 'node:url';
 import { startConnectProxy } from '../network/startConnectProxy.ts';
-import { startTlsServer } from '../network/startTlsServer.ts';
+import { locateCertificate, startTlsServer } from '../network/startTlsServer.ts';
 import { TelegramStandIn } from './telegramStandIn.ts';
 
 export interface Platforms {
@@ -18,12 +17,11 @@ export async function startPlatforms(): Promise<Platforms> {
     else response.writeHead(404).end();
   }, 'platforms');
   const proxy = await startConnectProxy({ 'api.telegram.org:443': server.port });
-  const certificate = new URL('../network/fixtures/platforms.crt.pem', import.meta.url);
   return {
     env: {
       HTTPS_PROXY: proxy.url,
       NO_PROXY: '127.0.0.1,localhost',
-      NODE_EXTRA_CA_CERTS: fileURLToPath(certificate),
+      NODE_EXTRA_CA_CERTS: locateCertificate('platforms.crt.pem'),
     },
     telegram,
     async close() {

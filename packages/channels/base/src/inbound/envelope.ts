@@ -38,6 +38,8 @@ export interface ChannelEnvelope {
   syntheticText?: boolean;
   /** The text says already who speaks. */
   alreadyPrefixed?: boolean;
+  /** The named task for which it was written. Set by the channel, and by no adapter. */
+  taskName?: string;
 }
 
 export interface ChannelImage {
@@ -47,6 +49,13 @@ export interface ChannelImage {
 }
 
 export function getTarget(envelope: ChannelEnvelope): SessionTarget {
-  const { channelName, senderId, chatId, threadId, isGroup } = envelope;
-  return { channelName, senderId, chatId, ...(threadId !== undefined && { threadId }), isGroup };
+  const { channelName, senderId, chatId, threadId, isGroup, taskName } = envelope;
+  return {
+    channelName,
+    senderId,
+    chatId,
+    ...(threadId !== undefined && { threadId }),
+    isGroup,
+    ...(taskName !== undefined && { taskName }),
+  };
 }

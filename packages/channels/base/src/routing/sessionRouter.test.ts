@@ -30,6 +30,7 @@ class CountingBridge extends EventEmitter<ChannelBridgeEvents> implements Channe
     return sessionId;
   }
   prompt = async () => ({ text: '', stopReason: 'end_turn' });
+  btw = async (sessionId: string) => ({ sessionId, answer: undefined });
   cancelSession = async () => true;
   respondToPermission = async () => true;
   discardSession = async () => {};
@@ -74,6 +75,8 @@ test('a new agent loads what a chat had, and the chat learns when that is gone',
   next.made = 5;
   next.gone.add('session-1');
   router.setBridge(next);
+  await router.restoreSessions();
+  expect(next.made).toBe(5);
   expect(await router.resolveSession(from('1', '1'))).toEqual({
     sessionId: 'session-6',
     isFresh: true,

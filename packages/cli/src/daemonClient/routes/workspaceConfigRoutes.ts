@@ -136,6 +136,12 @@ export const workspaceConfigRoutes = {
       body: { cwd, persist: persist === true || undefined, displayName },
     }),
   ),
+  listWorkspaces: route('GET /workspaces'),
+  /** Without a name it is called by its folder. */
+  renameWorkspace: route('PATCH /workspaces/:workspace', (id: string, displayName: string) => ({
+    params: [id],
+    body: { displayName },
+  })),
   /** An empty folder that lives as long as the daemon. */
   addScratchWorkspace: route('POST /workspaces', () => ({ body: { kind: 'scratch' } })),
 

@@ -1,7 +1,6 @@
 /** Clients with a screen for settings never see a secret, and may send back what they have seen. */
 import { redactUrlCredentials } from '@tarn-code/core/utils/network/redactUrl';
 import { REDACTED_SECRET, redactArguments } from '../../text/redactedArguments.ts';
-import { invalidParams } from '../requestErrors.ts';
 
 export function redactRecord(record: Readonly<Record<string, unknown>>): Record<string, string> {
   return Object.fromEntries(Object.keys(record).map(key => [key, REDACTED_SECRET]));
@@ -34,7 +33,11 @@ export function isSameOrigin(given: unknown, stored: unknown): boolean {
 }
 
 /** Each hidden one is found by what stands before it, since others may have been taken out. */
-export function restoreArguments(given: readonly string[], stored: readonly string[]): string[] {
+export function restoreArguments(
+  given: readonly string[],
+  stored: readonly string[],
+  makeError: (message: string) => Error,
+): string[] {
   const describe = (shown: readonly string[], index: number) =>
     JSON.stringify(shown.slice(Math.max(index - 1, 0), index + 1));
   const shownBefore = redactArguments(stored);
@@ -45,8 +48,6 @@ export function restoreArguments(given: readonly string[], stored: readonly stri
     const found = left.get(place);
     left.delete(place);
     if (found !== undefined || !argument.includes(REDACTED_SECRET)) return found ?? argument;
-    throw invalidParams(
-      `Give the argument "${argument}" anew: nothing is known of what was hidden`,
-    );
+    throw makeError(`Give the argument "${argument}" anew: nothing is known of what was hidden`);
   });
 }
