@@ -9,6 +9,7 @@ import { registerWorkspaceGitHub } from '../routes/files/workspaceGitHub.ts';
 import { registerWorkspaceGitHubSetup } from '../routes/files/workspaceGitHubSetup.ts';
 import { registerA2uiActionRoutes } from '../routes/services/a2uiAction.ts';
 import { registerLocalControl } from '../routes/services/localControl.ts';
+import { registerLocalMachine } from '../routes/services/localMachine.ts';
 import { registerVoice } from '../routes/services/voice.ts';
 import { registerSessionArtifacts } from '../routes/session/sessionArtifacts.ts';
 import { registerSessionAttachments } from '../routes/session/sessionAttachments.ts';
@@ -26,7 +27,9 @@ import { registerSessionTranscript } from '../routes/session/sessionTranscript.t
 import { registerSessionTurns } from '../routes/session/sessionTurns.ts';
 import { registerStandaloneSessions } from '../routes/session/standaloneSessions.ts';
 import { registerSubagentSessions } from '../routes/session/subagentSessions.ts';
+import { registerDeviceFlows } from '../routes/workspace/deviceFlows.ts';
 import { registerMcpApps } from '../routes/workspace/mcpApps.ts';
+import { registerScheduledTasks } from '../routes/workspace/scheduledTasks.ts';
 import { registerTerminals } from '../routes/workspace/terminals.ts';
 import { registerWorkspaceAgentRoutes } from '../routes/workspace/workspaceAgents.ts';
 import { registerWorkspaceAuthRoutes } from '../routes/workspace/workspaceAuth.ts';
@@ -75,9 +78,12 @@ export const ROUTE_GROUPS: ReadonlyArray<(routes: ServeRoutes) => void> = [
   registerSessionTranscript,
   mountAcpHttp,
   registerLocalControl,
+  registerLocalMachine,
+  registerDeviceFlows,
   registerMcpApps,
   registerCdpSocket,
   registerTerminals,
+  registerScheduledTasks,
   // The last ones: a path with the name of a workspace in it fits others, too.
   registerSessionCatalog,
   registerSessionBatch,

@@ -1,78 +1,67 @@
-/** The desktop's own dialog for a folder, on the machine of the daemon. */
-import { statSync } from 'node:fs';
+import { execFile } from 'node:child_process';
+import { isAbsolute } from 'node:path';
+import { ServeError } from '@tarn-code/acp-bridge/errors/serveErrors';
 import { scrubChildEnvironment } from '@tarn-code/core/runtime/envKeys';
-import { findExecutable } from '@tarn-code/core/utils/process/findExecutable';
-import { execCommand } from '@tarn-code/core/utils/process/processRunner';
+import { readMember } from '@tarn-code/core/utils/json/members';
+import { type Desktop, isNativeDirectoryPickerAvailable, readDesktop } from './desktop.ts';
 
-type Environment = Readonly<Record<string, string | undefined>>;
+let open: Promise<string | undefined> | undefined;
 
-export interface MacOsSessionUids {
-  process?: number | undefined;
-  /** Of the user who sits at the machine. */
-  console?: number | undefined;
-}
-
-export function isNativeDirectoryPickerAvailable(
-  env: Environment = process.env,
-  platform: NodeJS.Platform = process.platform,
-  uids?: MacOsSessionUids,
-): boolean {
-  if (platform === 'linux') {
-    const hasDisplay = Boolean(env['DISPLAY'] || env['WAYLAND_DISPLAY']);
-    return hasDisplay && findExecutable('zenity', env) !== undefined;
-  }
-  return hasGuiSession(env, platform, uids) ?? false;
-}
-
-/** Nothing where it can't be told. */
-export function hasGuiSession(
-  env: Environment,
-  platform: NodeJS.Platform,
-  uids?: MacOsSessionUids,
-): boolean | undefined {
-  if (platform === 'win32') {
-    const session = env['SESSIONNAME']?.trim().toLowerCase() ?? '';
-    return session !== '' && session !== 'services';
-  }
-  if (platform !== 'darwin') return undefined;
-  const { process: own = 0, console: atConsole } = uids ?? readMacOsSessionUids();
-  return own > 0 && own === atConsole && !env['SSH_CONNECTION'] && !env['SSH_TTY'];
-}
-
-function readMacOsSessionUids(): MacOsSessionUids {
-  const atConsole = statSync('/dev/console', { throwIfNoEntry: false })?.uid;
-  return { process: process.getuid?.(), console: atConsole };
-}
-
-/** Nothing when the user has closed the dialog. It is closed for him when nobody waits for it any more. */
-export async function pickDirectory(
-  signal: AbortSignal,
-  env: NodeJS.ProcessEnv = process.env,
-): Promise<string | undefined> {
-  const [program, ...args] = DIALOGS[process.platform] ?? [];
-  if (program === undefined) throw new Error(`There is no dialog on ${process.platform}.`);
-  const { stdout, stderr, code } = await execCommand(program, args, {
-    signal,
-    env: scrubChildEnvironment(env),
-    preserveOutputOnError: true,
+/** Lets the user choose a folder in the desktop's own dialog. Nothing when he has closed it. */
+export function pickDirectory(desktop: Desktop = readDesktop()): Promise<string | undefined> {
+  // A second click must not open a second dialog above the first.
+  open ??= askDesktop(desktop).finally(() => {
+    open = undefined;
   });
-  if (code === 0) return stdout.replace(/\r?\n$/, '') || undefined;
-  // Both dialogs end with 1 then, but AppleScript does so for every failure.
-  const isCancelled = code === 1 && (process.platform !== 'darwin' || stderr.includes('-128'));
-  if (isCancelled || signal.aborted) return undefined;
-  throw new Error(`${program} has ended with ${code}: ${stderr.trim()}`);
+  return open;
 }
 
-const TITLE = 'Choose a project';
-const WINDOWS_SCRIPT = [
-  'Add-Type -AssemblyName System.Windows.Forms',
-  '[Console]::OutputEncoding = [Text.Encoding]::UTF8',
-  '$dialog = New-Object System.Windows.Forms.FolderBrowserDialog',
-  `$dialog.Description = '${TITLE}'`,
-  "if ($dialog.ShowDialog() -eq 'OK') { [Console]::Out.Write($dialog.SelectedPath) }",
-].join('; ');
-const DIALOGS: Readonly<Partial<Record<NodeJS.Platform, readonly string[]>>> = {
-  linux: ['zenity', '--file-selection', '--directory', `--title=${TITLE}`],
-  darwin: ['osascript', '-e', `POSIX path of (choose folder with prompt "${TITLE}")`],
-  win32: ['powershell.exe', '-NoProfile', '-STA', '-Command', WINDOWS_SCRIPT],
+async function askDesktop(desktop: Desktop): Promise<string | undefined> {
+  const picker = PICKERS[desktop.platform];
+  if (!picker || !isNativeDirectoryPickerAvailable(desktop)) {
+    throw new DirectoryPickerUnavailableError();
+  }
+  const [command, ...args] = picker;
+  const options = { env: scrubChildEnvironment(desktop.env, {}), timeout: PICK_LIMIT_MS };
+  return new Promise((resolve, reject) => {
+    execFile(command, args, options, (error, stdout) => {
+      // With 1 they say that nothing was chosen.
+      if (error && readMember(error, 'code') !== 1 && !error.killed) {
+        return reject(new DirectoryPickerUnavailableError());
+      }
+      const path = stdout.replace(/\r?\n$/, '');
+      resolve(!error && isAbsolute(path) ? path : undefined);
+    });
+  });
+}
+
+const PICKERS: Partial<Record<NodeJS.Platform, readonly [string, ...string[]]>> = {
+  linux: ['zenity', '--file-selection', '--directory'],
+  darwin: ['osascript', '-e', 'POSIX path of (choose folder)'],
+  win32: [
+    'powershell.exe',
+    '-NoProfile',
+    '-STA',
+    '-Command',
+    [
+      'Add-Type -AssemblyName System.Windows.Forms',
+      '[Console]::OutputEncoding = [Text.Encoding]::UTF8',
+      '$dialog = New-Object System.Windows.Forms.FolderBrowserDialog',
+      'if ($dialog.ShowDialog() -ne "OK") { exit 1 }',
+      '[Console]::Out.Write($dialog.SelectedPath)',
+    ].join('; '),
+  ],
 };
+
+class DirectoryPickerUnavailableError extends ServeError {
+  override readonly name = 'DirectoryPickerUnavailableError';
+
+  constructor() {
+    super('Native directory picker is unavailable', {
+      status: 501,
+      code: 'directory_picker_unavailable',
+    });
+  }
+}
+
+const PICK_LIMIT_MS = 10 * 60_000;

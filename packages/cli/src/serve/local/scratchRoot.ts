@@ -1,10 +1,14 @@
-/** Empty folders for clients that begin without a project. Only in the one place that was looked at. */
+/**
+ * Empty folders for work that belongs to no project yet. They lie in one folder of the user, which is
+ * compared before and after each use: nobody else may put something in its place.
+ */
 import type { BigIntStats } from 'node:fs';
 import { lstat, mkdir, mkdtemp, realpath, rmdir } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { Storage } from '@tarn-code/core/config/storage/storage';
+import { hasErrorCode } from '@tarn-code/core/utils/errors/errors';
 import { hasVerifiableInode } from '@tarn-code/core/utils/files/fileIdentity';
-import { isResolvedPathWithinDirectory } from '@tarn-code/core/utils/paths/paths';
+import { isSubpath } from '@tarn-code/core/utils/paths/paths';
 import type { ServeDaemon } from '../app/serveDaemon.ts';
 import { hostedService } from '../services/hostedService.ts';
 
@@ -14,27 +18,30 @@ export interface ManagedScratchRoot {
   inode: bigint;
 }
 
+/** Accepted when the first client wants a scratch workspace, and the same as long as the daemon runs. */
+export const scratchRoot = hostedService('scratch folders', ({ registry }: ServeDaemon) => {
+  const root = join(Storage.getGlobalTarnDir(), 'scratch');
+  return prepareManagedScratchRoot(root, [registry.primaryEntry.workspaceCwd]);
+});
+
 export async function prepareManagedScratchRoot(
   root: string,
   startupWorkspaceCwds: readonly string[],
 ): Promise<ManagedScratchRoot> {
   await mkdir(root, { recursive: true, mode: 0o700 });
-  const given = await validateRootStats(root);
+  const before = await readRootStats(root);
   const canonicalRoot = await realpath(root);
-  const found = await validateRootStats(canonicalRoot);
-  if (!hasVerifiableInode(found.ino)) {
+  const { dev: device, ino: inode } = await readRootStats(canonicalRoot);
+  if (!hasVerifiableInode(inode)) {
     throw new Error('Managed scratch root identity cannot be verified on this volume');
   }
-  if (found.dev !== given.dev || found.ino !== given.ino) {
+  if (before.dev !== device || before.ino !== inode) {
     throw new Error('Managed scratch root identity changed during validation');
   }
-  const overlaps = (cwd: string) =>
-    isResolvedPathWithinDirectory(cwd, canonicalRoot) ||
-    isResolvedPathWithinDirectory(canonicalRoot, cwd);
-  if (startupWorkspaceCwds.some(overlaps)) {
+  if (startupWorkspaceCwds.some(cwd => isSubpath(canonicalRoot, cwd))) {
     throw new Error('Managed scratch root conflicts with a startup workspace');
   }
-  return { canonicalRoot, device: found.dev, inode: found.ino };
+  return { canonicalRoot, device, inode };
 }
 
 export async function revalidateManagedScratchRoot({
@@ -42,10 +49,8 @@ export async function revalidateManagedScratchRoot({
   device,
   inode,
 }: ManagedScratchRoot): Promise<void> {
-  const found = await validateRootStats(canonicalRoot);
-  if (found.dev !== device || found.ino !== inode) {
-    throw new Error('Managed scratch root identity changed');
-  }
+  const { dev, ino } = await readRootStats(canonicalRoot);
+  if (dev !== device || ino !== inode) throw new Error('Managed scratch root identity changed');
   if ((await realpath(canonicalRoot)) !== canonicalRoot) {
     throw new Error('Managed scratch root canonical path changed');
   }
@@ -53,57 +58,46 @@ export async function revalidateManagedScratchRoot({
 
 export async function createManagedScratchDirectory(root: ManagedScratchRoot): Promise<string> {
   await revalidateManagedScratchRoot(root);
-  const folder = await realpath(await mkdtemp(join(root.canonicalRoot, 'scratch-')));
-  if (dirname(folder) !== root.canonicalRoot) {
+  const folder = await realpath(await mkdtemp(join(root.canonicalRoot, PREFIX)));
+  if (!isScratchDirectory(root, folder)) {
     throw new Error('Managed scratch directory escaped its accepted root');
   }
   await revalidateManagedScratchRoot(root);
   return folder;
 }
 
-async function validateRootStats(path: string): Promise<BigIntStats> {
-  const found = await lstat(path, { bigint: true });
-  if (!found.isDirectory()) {
+/** The folder of a workspace that was removed. What the user has left in it stays. */
+export async function removeEmptyScratchDirectory(
+  root: ManagedScratchRoot,
+  folder: string,
+): Promise<void> {
+  if (!isScratchDirectory(root, folder)) return;
+  await revalidateManagedScratchRoot(root);
+  try {
+    await rmdir(folder);
+  } catch (error) {
+    if (!['ENOTEMPTY', 'EEXIST', 'ENOENT'].some(code => hasErrorCode(error, code))) throw error;
+  }
+}
+
+function isScratchDirectory({ canonicalRoot }: ManagedScratchRoot, folder: string): boolean {
+  return dirname(folder) === canonicalRoot && basename(folder).startsWith(PREFIX);
+}
+
+async function readRootStats(path: string): Promise<BigIntStats> {
+  const stats = await lstat(path, { bigint: true });
+  if (!stats.isDirectory()) {
     throw new Error('Managed scratch root must be a non-symlink directory');
   }
-  if (process.getuid && found.uid !== BigInt(process.getuid())) {
+  // Windows keeps the folders of a user to him by other means.
+  if (process.platform === 'win32') return stats;
+  if (stats.uid !== BigInt(process.getuid?.() ?? 0)) {
     throw new Error('Managed scratch root must be owned by the daemon user');
   }
-  if (process.platform !== 'win32' && (found.mode & 0o077n) !== 0n) {
+  if ((stats.mode & 0o077n) !== 0n) {
     throw new Error('Managed scratch root must be accessible only to its owner');
   }
-  return found;
+  return stats;
 }
 
-/** The folders of one daemon. What the user has put into them stays. */
-class ScratchFolders {
-  private readonly startupWorkspaceCwds: readonly string[];
-  private readonly made = new Set<string>();
-  private root: ManagedScratchRoot | undefined;
-
-  constructor(startupWorkspaceCwds: readonly string[]) {
-    this.startupWorkspaceCwds = startupWorkspaceCwds;
-  }
-
-  async create(): Promise<string> {
-    const path = join(Storage.getGlobalTarnDir(), 'scratch');
-    this.root ??= await prepareManagedScratchRoot(path, this.startupWorkspaceCwds);
-    const folder = await createManagedScratchDirectory(this.root);
-    this.made.add(folder);
-    return folder;
-  }
-
-  async removeIfEmpty(path: string): Promise<void> {
-    if (this.made.delete(path)) await rmdir(path).catch(() => {});
-  }
-
-  async end(): Promise<void> {
-    await Promise.all([...this.made].map(path => this.removeIfEmpty(path)));
-  }
-}
-
-export const scratchFolders = hostedService(
-  'scratch folders',
-  ({ options }: ServeDaemon) => new ScratchFolders(options.workspace),
-  folders => folders.end(),
-);
+const PREFIX = 'scratch-';

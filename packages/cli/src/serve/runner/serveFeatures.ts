@@ -1,5 +1,9 @@
 import { hasTerminals } from '../browser/terminals/webTerminalRegistry.ts';
-import { isNativeDirectoryPickerAvailable } from '../local/directoryPicker.ts';
+import {
+  isLocalPathOpenAvailable,
+  isLocalTerminalAvailable,
+  isNativeDirectoryPickerAvailable,
+} from '../local/desktop.ts';
 import type { DaemonOptions } from './serveOptions.ts';
 
 interface FeatureRow {
@@ -31,7 +35,6 @@ const SERVE_FEATURES: readonly FeatureRow[] = [
   { name: 'standalone_session_options' },
   { name: 'workspace_runtime' },
   { name: 'workspace_registration' },
-  { name: 'directory_picker', isThere: () => isNativeDirectoryPickerAvailable() },
   { name: 'workspace_settings' },
   { name: 'workspace_permissions' },
   { name: 'workspace_tool_toggle' },
@@ -48,9 +51,14 @@ const SERVE_FEATURES: readonly FeatureRow[] = [
   { name: 'acp_http' },
   { name: 'client_mcp' },
   { name: 'local_control' },
+  { name: 'auth_device_flow' },
+  { name: 'open_path', isThere: () => isLocalPathOpenAvailable() },
+  { name: 'open_terminal', isThere: () => isLocalTerminalAvailable() },
+  { name: 'directory_picker', isThere: () => isNativeDirectoryPickerAvailable() },
   { name: 'mcp_apps' },
   { name: 'browser_tunnel' },
   { name: 'web_terminal', isThere: hasTerminals },
+  { name: 'scheduled_tasks' },
   { name: 'workspace_files' },
   { name: 'workspace_file_upload' },
   { name: 'workspace_git' },

@@ -1,8 +1,10 @@
 import type { ServeDaemon } from '../app/serveDaemon.ts';
+import { webTerminals } from '../browser/terminals/webTerminalRegistry.ts';
 import { totalSessionAdmission } from '../runner/limits/totalSessionAdmission.ts';
 import { extensionsController } from '../services/extensions/extensionsController.ts';
 import { memoryLane } from '../services/memory/memoryTaskLane.ts';
 import { countRunningPrompts, promptAdmission } from '../sessions/promptAdmission.ts';
+import { scheduleFollower } from '../sessions/scheduledTasks/scheduleFollower.ts';
 import { voiceLeases } from '../voice/voiceLeaseCoordinator.ts';
 import { runtimeCoordinator } from './runtimeCoordinator.ts';
 import type { WorkspaceRuntime } from './workspaceRuntime.ts';
@@ -69,4 +71,6 @@ export const WORKSPACE_FOLLOWERS: readonly WorkspaceFollower[] = [
       voiceLeases.peek(daemon)?.getWorkspaceActivity(workspaceId) ?? 0,
     ended: ({ workspaceId }, daemon) => voiceLeases.peek(daemon)?.endWorkspace(workspaceId),
   },
+  scheduleFollower,
+  { name: 'terminals', activity: runtime => webTerminals.peek(runtime)?.size ?? 0 },
 ];

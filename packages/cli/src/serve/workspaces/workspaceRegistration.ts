@@ -2,7 +2,6 @@ import { stat } from 'node:fs/promises';
 import { withTimeLimit } from '@tarn-code/core/utils/async/timeLimit';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import type { ServeDaemon } from '../app/serveDaemon.ts';
-import { scratchFolders } from '../local/scratchRoot.ts';
 import { workspaceRuntimeRemoval } from '../runner/runtimeHooks.ts';
 import { createPublishedRuntime } from '../runner/runtimePublication.ts';
 import { validateAndCanonicalizeWorkspaceInput } from '../runner/startupChecks.ts';
@@ -55,24 +54,6 @@ export async function registerWorkspace(
   }
 }
 
-/** In a new empty folder. It is gone after a restart, except for what the user has put there. */
-export async function registerScratchWorkspace(
-  daemon: ServeDaemon,
-  options: { displayName: unknown },
-): Promise<WorkspaceRegistryEntry> {
-  const folders = scratchFolders(daemon);
-  const folder = await folders.create().catch(error => {
-    const message = `There is no place for a new folder: ${getErrorMessage(error)}`;
-    throw new WorkspaceRegistrationError(message, 409, 'scratch_unavailable', {});
-  });
-  try {
-    return await registerWorkspace(daemon, folder, options);
-  } catch (error) {
-    await folders.removeIfEmpty(folder);
-    throw error;
-  }
-}
-
 /** Gives it another name, also after the next start. */
 export async function renameWorkspace(
   daemon: ServeDaemon,
@@ -93,7 +74,6 @@ export async function unregisterWorkspace(
 ): Promise<void> {
   await removeWorkspace(daemon, entry, options);
   await registrationStore(daemon).removeByIds(entry.registrationIds);
-  await scratchFolders.peek(daemon)?.removeIfEmpty(entry.workspaceCwd);
 }
 
 /**

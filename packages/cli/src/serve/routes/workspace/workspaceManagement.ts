@@ -1,13 +1,13 @@
-import { ServeError } from '@tarn-code/acp-bridge/errors/serveErrors';
-import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import type { Request, RequestHandler, Response } from 'express';
 import type { ServeRoutes } from '../../app/serveRoutes.ts';
-import { isTrustedLoopbackCaller } from '../../gates/mutationGate.ts';
 import { sendBridgeError } from '../../http/bridgeErrorReply.ts';
 import { type ParsedBody, RequestError, safeBody } from '../../http/requestParsing.ts';
-import { isNativeDirectoryPickerAvailable, pickDirectory } from '../../local/directoryPicker.ts';
 import {
-  registerScratchWorkspace,
+  createManagedScratchDirectory,
+  removeEmptyScratchDirectory,
+  scratchRoot,
+} from '../../local/scratchRoot.ts';
+import {
   registerWorkspace,
   registrationStore,
   renameWorkspace,
@@ -49,17 +49,16 @@ export function registerWorkspaceManagementRoutes({
     '/workspaces',
     requireOperator,
     answer('POST /workspaces', async ({ cwd, persist, displayName, kind }, _request, response) => {
-      if (kind !== undefined) {
-        if (kind !== 'scratch') throw new RequestError('`kind` must be "scratch" when provided');
-        const name = { displayName: displayName ?? '' };
-        const entry = await registerScratchWorkspace(daemon, name);
-        response.status(201);
-        return describe(entry);
+      if (kind !== undefined && kind !== 'scratch') {
+        throw new RequestError('`kind` must be "scratch" when provided');
       }
       if (persist !== undefined && typeof persist !== 'boolean') {
         throw new RequestError('`persist` must be a boolean');
       }
-      const entry = await registerWorkspace(daemon, cwd, {
+      // For work that has no folder yet.
+      const folder =
+        kind === 'scratch' ? await createManagedScratchDirectory(await scratchRoot(daemon)) : cwd;
+      const entry = await registerWorkspace(daemon, folder, {
         persist: persist === true,
         displayName: displayName ?? '',
       });
@@ -93,6 +92,7 @@ export function registerWorkspaceManagementRoutes({
       }
       const entry = findEntry(request);
       await unregisterWorkspace(daemon, entry, { force: force === true });
+      await removeEmptyScratchDirectory(await scratchRoot(daemon), entry.workspaceCwd);
       return { workspaceId: entry.workspaceId, removed: true };
     }),
   );
@@ -115,49 +115,6 @@ export function registerWorkspaceManagementRoutes({
       return { ...file, entries };
     }),
   );
-
-  app.post(
-    '/workspace-directory-picker',
-    requireOperator,
-    answer('POST /workspace-directory-picker', async (_body, request, response) => {
-      // For a phone, it would open in an empty room.
-      if (!isTrustedLoopbackCaller(request)) throw new HostOnlyError();
-      if (!isNativeDirectoryPickerAvailable()) throw new DirectoryPickerError('unavailable');
-      const client = new AbortController();
-      response.once('close', () => client.abort());
-      const path = await pickDirectory(client.signal).catch(error => {
-        log.warn(`native directory picker failed: ${getErrorMessage(error)}`);
-        throw new DirectoryPickerError('failed');
-      });
-      const selected = path !== undefined;
-      return { kind: 'workspace-directory-picker', selected, ...(selected && { path }) };
-    }),
-  );
-}
-
-class DirectoryPickerError extends ServeError {
-  override readonly name = 'DirectoryPickerError';
-
-  constructor(problem: 'unavailable' | 'failed') {
-    const isUnavailable = problem === 'unavailable';
-    super(
-      isUnavailable
-        ? 'Native directory picker is unavailable'
-        : 'Failed to open native directory picker',
-      { status: isUnavailable ? 501 : 500, code: `directory_picker_${problem}` },
-    );
-  }
-}
-
-class HostOnlyError extends ServeError {
-  override readonly name = 'HostOnlyError';
-
-  constructor() {
-    super('This opens a window on the machine of the daemon. Ask for it there.', {
-      status: 409,
-      code: 'host_only',
-    });
-  }
 }
 
 function describe(entry: WorkspaceRegistryEntry) {
