@@ -20,9 +20,11 @@ import {
   generateContentEvents,
   parseGenerationEvent,
 } from './routes/generationStream.ts';
+import { localMachineRoutes } from './routes/localMachineRoutes.ts';
 import { panelRoutes } from './routes/panelRoutes.ts';
 import { editPermissionRules } from './routes/permissionRuleEdits.ts';
 import { type CallOptions, route, withRoutes } from './routes/route.ts';
+import { scheduleRoutes } from './routes/scheduleRoutes.ts';
 import { sessionRoutes } from './routes/sessionRoutes.ts';
 import {
   createStandaloneSession,
@@ -71,6 +73,8 @@ export const daemonRoutes = {
   ),
   disableLocalControl: route('DELETE /local-control'),
   ...panelRoutes,
+  ...localMachineRoutes,
+  ...scheduleRoutes,
   /** What models have cost, over all projects. */
   usageDashboard: route(
     'GET /usage/dashboard',

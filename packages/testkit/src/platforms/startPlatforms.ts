@@ -3,8 +3,10 @@ import type { Duplex } from 'node:stream';
 import { startConnectProxy } from '../network/startConnectProxy.ts';
 import { locateCertificate, startTlsServer } from '../network/startTlsServer.ts';
 import { FEISHU_HOSTS, FeishuStandIn } from './feishuStandIn.ts';
+import { QQ_HOSTS, QQStandIn } from './qqStandIn.ts';
 import { TelegramStandIn } from './telegramStandIn.ts';
 import { WECOM_HOSTS, WeComStandIn } from './wecomStandIn.ts';
+import { WEIXIN_HOSTS, WeixinStandIn } from './weixinStandIn.ts';
 
 export interface Platforms {
   /** With it a program reaches the stand-ins under the real names of the platforms. */
@@ -12,6 +14,8 @@ export interface Platforms {
   telegram: TelegramStandIn;
   feishu: FeishuStandIn;
   wecom: WeComStandIn;
+  qq: QQStandIn;
+  weixin: WeixinStandIn;
   close(): Promise<void>;
 }
 
@@ -26,10 +30,14 @@ export async function startPlatforms(): Promise<Platforms> {
   const telegram = new TelegramStandIn();
   const feishu = new FeishuStandIn();
   const wecom = new WeComStandIn();
+  const qq = new QQStandIn();
+  const weixin = new WeixinStandIn();
   const standIns = new Map<string, StandIn>([
     ['api.telegram.org', telegram],
     ...FEISHU_HOSTS.map(host => [host, feishu] as const),
     ...WECOM_HOSTS.map(host => [host, wecom] as const),
+    ...QQ_HOSTS.map(host => [host, qq] as const),
+    ...WEIXIN_HOSTS.map(host => [host, weixin] as const),
   ]);
   const find = ({ headers }: IncomingMessage) => standIns.get(headers.host ?? '');
   const tls = await startTlsServer((request, response) => {
@@ -53,9 +61,12 @@ export async function startPlatforms(): Promise<Platforms> {
     telegram,
     feishu,
     wecom,
+    qq,
+    weixin,
     async close() {
       feishu.close();
       wecom.close();
+      qq.close();
       await proxy.close();
       await tls.close();
     },

@@ -349,6 +349,7 @@ export default {
     'Ctrl+B deixa que una ordre en curs continuï en segon pla.',
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F et deixa respondre a una ordre en marxa que pregunta alguna cosa.',
+  'Ctrl+F6 leaves the terminal.': 'Ctrl+F6 surt del terminal.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X obre el text al vostre editor.',
   Current: 'Actual',
   Custom: 'Propi',
@@ -426,6 +427,7 @@ export default {
   'End it and take nothing over': 'Acaba-la sense adoptar res',
   'End the connection to your editor': "Tanca la connexió amb l'editor",
   'End the session': 'Acaba la sessió',
+  'End the shell': 'Acaba el shell',
   Endpoint: "Punt d'accés",
   'Enter a number.': 'Escriviu un nombre.',
   'Enter an API key.': 'Introduïu una clau d’API.',
@@ -755,6 +757,7 @@ export default {
   'Never mind': 'Deixa-ho estar',
   'Never start it': "No l'iniciïs mai",
   'New conversation': 'Conversa nova',
+  'New terminal': 'Terminal nou',
   'Newest request log': 'Registre de peticions més nou',
   'Next at {{time}}': 'Proper: {{time}}',
   'Next question': 'Pregunta següent',
@@ -1116,6 +1119,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Mostra la conversa en una pantalla pròpia, amb desplaçament i selecció amb el ratolí.',
   'Show the figures of this session': 'Mostra les xifres d’aquesta sessió',
+  'Show the folder': 'Mostra la carpeta',
   'Show the programs that may hand work to your sessions':
     'Mostra els programes que poden passar feina a les teves sessions',
   'Show the skills, and switch them on and off':
@@ -1233,6 +1237,7 @@ export default {
   Tasks: 'Tasques',
   'Tell about the companion for your editor': "Informa sobre el complement per a l'editor",
   'Tell where the conversation stands': 'Explica en quin punt és la conversa',
+  Terminal: 'Terminal',
   'Texts of your sessions go to the model {{model}} in one request.':
     'Els textos de les teves sessions van al model {{model}} en una sola petició.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1277,6 +1282,7 @@ export default {
     "El codi de l'autor s'executarà amb els vostres permisos.",
   'The coding subscription': 'La subscripció per programar',
   'The colour theme.': 'El tema de colors.',
+  'The connection is lost. The shell goes on.': "S'ha perdut la connexió. El shell continua.",
   'The conversation could not be saved.': "No s'ha pogut desar la conversa.",
   'The conversation could not be summarised.': 'No s’ha pogut resumir la conversa.',
   'The conversation goes on in the new version.': 'La conversa continua a la versió nova.',
@@ -1348,6 +1354,7 @@ export default {
     'Els fitxers antics es conserven amb la terminació .bak',
   'The output is binary.': 'La sortida és binària.',
   'The plan': 'El pla',
+  'The program takes no more input at the moment.': 'El programa no accepta més entrada de moment.',
   'The project does not name this server any more.': 'El projecte ja no anomena aquest servidor.',
   'The recording has reached its longest length and was ended.':
     "L'enregistrament ha arribat a la durada màxima i s'ha acabat.",
@@ -1366,6 +1373,7 @@ export default {
   'The session was exported to {{path}}': "La sessió s'ha exportat a {{path}}",
   'The settings of {{name}} are not on this machine.':
     'La configuració de {{name}} no és en aquesta màquina.',
+  'The shell has ended ({{code}}).': 'El shell ha acabat ({{code}}).',
   'The sign-in to {{name}} is forgotten.': "S'ha oblidat la sessió a {{name}}.",
   'The size of the context can not be told for this model.':
     'No es pot saber la mida del context d’aquest model.',

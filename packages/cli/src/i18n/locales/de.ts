@@ -353,6 +353,7 @@ export default {
     'Strg+B lässt einen laufenden Befehl im Hintergrund weiterlaufen.',
   'Ctrl+F lets you answer a running command that asks for something.':
     'Mit Strg+F beantwortest du die Frage eines laufenden Befehls.',
+  'Ctrl+F6 leaves the terminal.': 'Strg+F6 verlässt das Terminal.',
   'Ctrl+X opens the prompt in your editor.': 'Strg+X öffnet die Eingabe in deinem Editor.',
   Current: 'Aktuell',
   Custom: 'Eigenes',
@@ -431,6 +432,7 @@ export default {
   'End it and take nothing over': 'Sie beenden und nichts übernehmen',
   'End the connection to your editor': 'Verbindung zum Editor beenden',
   'End the session': 'Sitzung beenden',
+  'End the shell': 'Shell beenden',
   Endpoint: 'Endpunkt',
   'Enter a number.': 'Gib eine Zahl ein.',
   'Enter an API key.': 'Gib einen API-Schlüssel ein.',
@@ -763,6 +765,7 @@ export default {
   'Never mind': 'Doch nicht',
   'Never start it': 'Nie starten',
   'New conversation': 'Neue Unterhaltung',
+  'New terminal': 'Neues Terminal',
   'Newest request log': 'Neuestes Anfrageprotokoll',
   'Next at {{time}}': 'Nächstes Mal: {{time}}',
   'Next question': 'Nächste Frage',
@@ -1123,6 +1126,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Zeigt das Gespräch auf einem eigenen Bildschirm, in dem man mit der Maus blättert und auswählt.',
   'Show the figures of this session': 'Zeigt die Zahlen dieser Sitzung',
+  'Show the folder': 'Ordner zeigen',
   'Show the programs that may hand work to your sessions':
     'Zeigen, welche Programme deinen Sitzungen Arbeit geben dürfen',
   'Show the skills, and switch them on and off': 'Die Skills anzeigen, ein- und ausschalten',
@@ -1239,6 +1243,7 @@ export default {
   Tasks: 'Aufgaben',
   'Tell about the companion for your editor': 'Über die Erweiterung für den Editor informieren',
   'Tell where the conversation stands': 'Sagen, wo das Gespräch steht',
+  Terminal: 'Terminal',
   'Texts of your sessions go to the model {{model}} in one request.':
     'Texte aus deinen Sitzungen gehen in einer Anfrage an das Modell {{model}}.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1285,6 +1290,8 @@ export default {
     'Der Code des Autors läuft mit deinen Rechten.',
   'The coding subscription': 'Das Abo zum Programmieren',
   'The colour theme.': 'Das Farbschema.',
+  'The connection is lost. The shell goes on.':
+    'Die Verbindung ist unterbrochen. Die Shell läuft weiter.',
   'The conversation could not be saved.': 'Das Gespräch konnte nicht gespeichert werden.',
   'The conversation could not be summarised.': 'Das Gespräch konnte nicht zusammengefasst werden.',
   'The conversation goes on in the new version.': 'Das Gespräch geht in der neuen Version weiter.',
@@ -1356,6 +1363,8 @@ export default {
   'The old files are kept with the ending .bak': 'Die alten Dateien bleiben mit der Endung .bak',
   'The output is binary.': 'Die Ausgabe ist binär.',
   'The plan': 'Der Plan',
+  'The program takes no more input at the moment.':
+    'Das Programm nimmt gerade keine Eingaben mehr an.',
   'The project does not name this server any more.': 'Das Projekt nennt diesen Server nicht mehr.',
   'The recording has reached its longest length and was ended.':
     'Die Aufnahme hat ihre größte Länge erreicht und wurde beendet.',
@@ -1376,6 +1385,7 @@ export default {
   'The session was exported to {{path}}': 'Die Sitzung steht in {{path}}',
   'The settings of {{name}} are not on this machine.':
     'Die Einstellungen von {{name}} liegen nicht auf diesem Rechner.',
+  'The shell has ended ({{code}}).': 'Die Shell ist beendet ({{code}}).',
   'The sign-in to {{name}} is forgotten.': 'Die Anmeldung bei {{name}} ist vergessen.',
   'The size of the context can not be told for this model.':
     'Für dieses Modell lässt sich die Größe des Kontexts nicht sagen.',

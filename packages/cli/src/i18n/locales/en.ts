@@ -343,6 +343,7 @@ export default {
     'Ctrl+B lets a running command go on in the background.',
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F lets you answer a running command that asks for something.',
+  'Ctrl+F6 leaves the terminal.': 'Ctrl+F6 leaves the terminal.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X opens the prompt in your editor.',
   Current: 'Current',
   Custom: 'Custom',
@@ -419,6 +420,7 @@ export default {
   'End it and take nothing over': 'End it and take nothing over',
   'End the connection to your editor': 'End the connection to your editor',
   'End the session': 'End the session',
+  'End the shell': 'End the shell',
   Endpoint: 'Endpoint',
   'Enter a number.': 'Enter a number.',
   'Enter an API key.': 'Enter an API key.',
@@ -742,6 +744,7 @@ export default {
   'Never mind': 'Never mind',
   'Never start it': 'Never start it',
   'New conversation': 'New conversation',
+  'New terminal': 'New terminal',
   'Newest request log': 'Newest request log',
   'Next question': 'Next question',
   'Next: {{time}}': 'Next: {{time}}',
@@ -1091,6 +1094,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Show the conversation on a screen of its own, with scrolling and selecting by mouse.',
   'Show the figures of this session': 'Show the figures of this session',
+  'Show the folder': 'Show the folder',
   'Show the programs that may hand work to your sessions':
     'Show the programs that may hand work to your sessions',
   'Show the skills, and switch them on and off': 'Show the skills, and switch them on and off',
@@ -1205,6 +1209,7 @@ export default {
   Tasks: 'Tasks',
   'Tell about the companion for your editor': 'Tell about the companion for your editor',
   'Tell where the conversation stands': 'Tell where the conversation stands',
+  Terminal: 'Terminal',
   'Texts of your sessions go to the model {{model}} in one request.':
     'Texts of your sessions go to the model {{model}} in one request.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1249,6 +1254,7 @@ export default {
     'The code of its author will run with your rights.',
   'The coding subscription': 'The coding subscription',
   'The colour theme.': 'The colour theme.',
+  'The connection is lost. The shell goes on.': 'The connection is lost. The shell goes on.',
   'The conversation could not be saved.': 'The conversation could not be saved.',
   'The conversation could not be summarised.': 'The conversation could not be summarised.',
   'The conversation goes on in the new version.': 'The conversation goes on in the new version.',
@@ -1320,6 +1326,8 @@ export default {
   'The old files are kept with the ending .bak': 'The old files are kept with the ending .bak',
   'The output is binary.': 'The output is binary.',
   'The plan': 'The plan',
+  'The program takes no more input at the moment.':
+    'The program takes no more input at the moment.',
   'The project does not name this server any more.':
     'The project does not name this server any more.',
   'The recording has reached its longest length and was ended.':
@@ -1338,6 +1346,7 @@ export default {
   'The session was exported to {{path}}': 'The session was exported to {{path}}',
   'The settings of {{name}} are not on this machine.':
     'The settings of {{name}} are not on this machine.',
+  'The shell has ended ({{code}}).': 'The shell has ended ({{code}}).',
   'The sign-in to {{name}} is forgotten.': 'The sign-in to {{name}} is forgotten.',
   'The size of the context can not be told for this model.':
     'The size of the context can not be told for this model.',

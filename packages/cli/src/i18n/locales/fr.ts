@@ -354,6 +354,7 @@ export default {
     'Ctrl+B laisse une commande en cours continuer en arrière-plan.',
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F permet de répondre à une commande en cours qui demande quelque chose.',
+  'Ctrl+F6 leaves the terminal.': 'Ctrl+F6 quitte le terminal.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X ouvre la saisie dans votre éditeur.',
   Current: 'Actuel',
   Custom: 'Personnalisé',
@@ -431,6 +432,7 @@ export default {
   'End it and take nothing over': 'La terminer sans rien reprendre',
   'End the connection to your editor': 'Mettre fin à la connexion à votre éditeur',
   'End the session': 'Terminer la session',
+  'End the shell': 'Terminer le shell',
   Endpoint: "Point d'accès",
   'Enter a number.': 'Saisissez un nombre.',
   'Enter an API key.': 'Saisissez une clé API.',
@@ -765,6 +767,7 @@ export default {
   'Never mind': 'Tant pis',
   'Never start it': 'Ne jamais le démarrer',
   'New conversation': 'Nouvelle conversation',
+  'New terminal': 'Nouveau terminal',
   'Newest request log': 'Dernier journal de requêtes',
   'Next at {{time}}': 'Prochaine fois : {{time}}',
   'Next question': 'Question suivante',
@@ -1127,6 +1130,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Affiche la conversation sur un écran séparé, avec défilement et sélection à la souris.',
   'Show the figures of this session': 'Montre les chiffres de cette session',
+  'Show the folder': 'Afficher le dossier',
   'Show the programs that may hand work to your sessions':
     'Voir les programmes qui peuvent confier du travail à vos sessions',
   'Show the skills, and switch them on and off':
@@ -1247,6 +1251,7 @@ export default {
   Tasks: 'Tâches',
   'Tell about the companion for your editor': "Informer sur l'extension pour votre éditeur",
   'Tell where the conversation stands': 'Dire où en est la conversation',
+  Terminal: 'Terminal',
   'Texts of your sessions go to the model {{model}} in one request.':
     'Des textes de vos sessions vont au modèle {{model}} en une requête.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1291,6 +1296,7 @@ export default {
     "Le code de son auteur s'exécutera avec vos droits.",
   'The coding subscription': "L'abonnement pour coder",
   'The colour theme.': 'Le thème de couleurs.',
+  'The connection is lost. The shell goes on.': 'La connexion est perdue. Le shell continue.',
   'The conversation could not be saved.': "La conversation n'a pas pu être enregistrée.",
   'The conversation could not be summarised.': 'La conversation n’a pas pu être résumée.',
   'The conversation goes on in the new version.':
@@ -1367,6 +1373,8 @@ export default {
     'Les anciens fichiers sont gardés avec la fin .bak',
   'The output is binary.': 'La sortie est binaire.',
   'The plan': 'Le plan',
+  'The program takes no more input at the moment.':
+    "Le programme n'accepte plus de saisie pour le moment.",
   'The project does not name this server any more.': 'Le projet ne mentionne plus ce serveur.',
   'The recording has reached its longest length and was ended.':
     "L'enregistrement a atteint sa durée maximale et a été arrêté.",
@@ -1386,6 +1394,7 @@ export default {
   'The session was exported to {{path}}': 'La session a été exportée vers {{path}}',
   'The settings of {{name}} are not on this machine.':
     'Les réglages de {{name}} ne sont pas sur cette machine.',
+  'The shell has ended ({{code}}).': "Le shell s'est terminé ({{code}}).",
   'The sign-in to {{name}} is forgotten.': 'La connexion à {{name}} est oubliée.',
   'The size of the context can not be told for this model.':
     'La taille du contexte est inconnue pour ce modèle.',

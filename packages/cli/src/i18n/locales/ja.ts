@@ -341,6 +341,7 @@ export default {
     'Ctrl+B で実行中のコマンドをバックグラウンドで続けられます。',
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F で、実行中のコマンドの質問に答えられます。',
+  'Ctrl+F6 leaves the terminal.': 'Ctrl+F6 でターミナルから離れます。',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X で入力をエディターで開きます。',
   Current: '現在',
   Custom: 'カスタム',
@@ -416,6 +417,7 @@ export default {
   'End it and take nothing over': '終了し、何も採用しない',
   'End the connection to your editor': 'エディターとの接続を終了する',
   'End the session': 'セッションを終了',
+  'End the shell': 'シェルを終了',
   Endpoint: 'エンドポイント',
   'Enter a number.': '数値を入力してください。',
   'Enter an API key.': 'API キーを入力してください。',
@@ -739,6 +741,7 @@ export default {
   'Never mind': 'やめておく',
   'Never start it': '決して起動しない',
   'New conversation': '新しい会話',
+  'New terminal': '新しいターミナル',
   'Newest request log': '最新の要求ログ',
   'Next at {{time}}': '次回: {{time}}',
   'Next question': '次の質問',
@@ -1089,6 +1092,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     '会話を専用画面に表示し、マウスでスクロールと選択ができるようにします。',
   'Show the figures of this session': 'このセッションの数値を表示する',
+  'Show the folder': 'フォルダーを表示',
   'Show the programs that may hand work to your sessions':
     'セッションに作業を渡せるプログラムを表示する',
   'Show the skills, and switch them on and off': 'スキルを表示し、オン・オフを切り替える',
@@ -1204,6 +1208,7 @@ export default {
   Tasks: 'タスク',
   'Tell about the companion for your editor': 'エディター用の拡張機能について知らせる',
   'Tell where the conversation stands': '会話の現状をまとめる',
+  Terminal: 'ターミナル',
   'Texts of your sessions go to the model {{model}} in one request.':
     'セッションのテキストが 1 回のリクエストでモデル {{model}} に送られます。',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1247,6 +1252,7 @@ export default {
   'The code of its author will run with your rights.': '作者のコードがあなたの権限で実行されます。',
   'The coding subscription': 'コーディング用サブスクリプション',
   'The colour theme.': '配色テーマ。',
+  'The connection is lost. The shell goes on.': '接続が切れました。シェルは動き続けています。',
   'The conversation could not be saved.': '会話を保存できませんでした。',
   'The conversation could not be summarised.': '会話を要約できませんでした。',
   'The conversation goes on in the new version.': '会話は新しいバージョンで続きます。',
@@ -1316,6 +1322,8 @@ export default {
   'The old files are kept with the ending .bak': '古いファイルは .bak として残ります',
   'The output is binary.': '出力はバイナリです。',
   'The plan': '計画の内容',
+  'The program takes no more input at the moment.':
+    'プログラムは今、これ以上入力を受け付けません。',
   'The project does not name this server any more.': 'プロジェクトにこのサーバーはもうありません。',
   'The recording has reached its longest length and was ended.':
     '録音が最大の長さに達したため終了しました。',
@@ -1333,6 +1341,7 @@ export default {
   'The session is still starting.': 'セッションはまだ開始中です。',
   'The session was exported to {{path}}': 'セッションを {{path}} に書き出しました',
   'The settings of {{name}} are not on this machine.': '{{name}} の設定はこのマシンにありません。',
+  'The shell has ended ({{code}}).': 'シェルが終了しました（{{code}}）。',
   'The sign-in to {{name}} is forgotten.': '{{name}} へのサインインを消去しました。',
   'The size of the context can not be told for this model.':
     'このモデルのコンテキストの大きさはわかりません。',

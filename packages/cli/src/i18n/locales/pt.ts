@@ -349,6 +349,7 @@ export default {
     'Ctrl+B deixa um comando em execução continuar em segundo plano.',
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F permite responder a um comando em execução que pergunta algo.',
+  'Ctrl+F6 leaves the terminal.': 'Ctrl+F6 sai do terminal.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X abre o texto no seu editor.',
   Current: 'Atual',
   Custom: 'Próprio',
@@ -426,6 +427,7 @@ export default {
   'End it and take nothing over': 'Encerrá-la sem adotar nada',
   'End the connection to your editor': 'Terminar a ligação ao seu editor',
   'End the session': 'Encerrar a sessão',
+  'End the shell': 'Terminar a shell',
   Endpoint: 'Endpoint',
   'Enter a number.': 'Digite um número.',
   'Enter an API key.': 'Introduza uma chave de API.',
@@ -754,6 +756,7 @@ export default {
   'Never mind': 'Deixa para lá',
   'Never start it': 'Nunca iniciar',
   'New conversation': 'Nova conversa',
+  'New terminal': 'Novo terminal',
   'Newest request log': 'Log de requisições mais recente',
   'Next at {{time}}': 'Próxima vez: {{time}}',
   'Next question': 'Pergunta seguinte',
@@ -1110,6 +1113,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Mostra a conversa num ecrã próprio, com deslocamento e seleção com o rato.',
   'Show the figures of this session': 'Mostra os números desta sessão',
+  'Show the folder': 'Mostrar a pasta',
   'Show the programs that may hand work to your sessions':
     'Mostrar os programas que podem dar trabalho às suas sessões',
   'Show the skills, and switch them on and off': 'Mostrar as habilidades, ligá-las e desligá-las',
@@ -1225,6 +1229,7 @@ export default {
   Tasks: 'Tarefas',
   'Tell about the companion for your editor': 'Informar sobre a extensão para o seu editor',
   'Tell where the conversation stands': 'Dizer em que ponto está a conversa',
+  Terminal: 'Terminal',
   'Texts of your sessions go to the model {{model}} in one request.':
     'Textos das suas sessões vão para o modelo {{model}} num único pedido.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1269,6 +1274,7 @@ export default {
     'O código do autor será executado com os seus direitos.',
   'The coding subscription': 'A assinatura para programar',
   'The colour theme.': 'O tema de cores.',
+  'The connection is lost. The shell goes on.': 'A ligação perdeu-se. A shell continua.',
   'The conversation could not be saved.': 'Não foi possível guardar a conversa.',
   'The conversation could not be summarised.': 'Não foi possível resumir a conversa.',
   'The conversation goes on in the new version.': 'A conversa continua na nova versão.',
@@ -1338,6 +1344,8 @@ export default {
   'The old files are kept with the ending .bak': 'Os ficheiros antigos ficam com a terminação .bak',
   'The output is binary.': 'A saída é binária.',
   'The plan': 'O plano',
+  'The program takes no more input at the moment.':
+    'O programa não aceita mais entrada de momento.',
   'The project does not name this server any more.': 'O projeto não menciona mais este servidor.',
   'The recording has reached its longest length and was ended.':
     'A gravação atingiu a duração máxima e foi encerrada.',
@@ -1357,6 +1365,7 @@ export default {
   'The session was exported to {{path}}': 'A sessão foi exportada para {{path}}',
   'The settings of {{name}} are not on this machine.':
     'As configurações do {{name}} não estão nesta máquina.',
+  'The shell has ended ({{code}}).': 'A shell terminou ({{code}}).',
   'The sign-in to {{name}} is forgotten.': 'O acesso a {{name}} foi esquecido.',
   'The size of the context can not be told for this model.':
     'Não dá para saber o tamanho do contexto deste modelo.',

@@ -342,6 +342,7 @@ export default {
     'Ctrl+B оставляет выполняемую команду работать в фоне.',
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F позволяет ответить работающей команде, когда она о чём-то спрашивает.',
+  'Ctrl+F6 leaves the terminal.': 'Ctrl+F6 — выход из терминала.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X открывает запрос в вашем редакторе.',
   Current: 'Сейчас',
   Custom: 'Свой',
@@ -419,6 +420,7 @@ export default {
   'End it and take nothing over': 'Завершить и ничего не принимать',
   'End the connection to your editor': 'Завершить связь с редактором',
   'End the session': 'Завершить сеанс',
+  'End the shell': 'Завершить оболочку',
   Endpoint: 'Точка доступа',
   'Enter a number.': 'Введите число.',
   'Enter an API key.': 'Введите ключ API.',
@@ -743,6 +745,7 @@ export default {
   'Never mind': 'Не надо',
   'Never start it': 'Никогда не запускать',
   'New conversation': 'Новый разговор',
+  'New terminal': 'Новый терминал',
   'Newest request log': 'Последний журнал запросов',
   'Next at {{time}}': 'Следующий раз: {{time}}',
   'Next question': 'Следующий вопрос',
@@ -1094,6 +1097,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Показывать разговор на собственном экране с прокруткой и выделением мышью.',
   'Show the figures of this session': 'Показать данные этого сеанса',
+  'Show the folder': 'Показать папку',
   'Show the programs that may hand work to your sessions':
     'Показать программы, которые могут давать работу вашим сеансам',
   'Show the skills, and switch them on and off': 'Показать навыки, включить и выключить их',
@@ -1210,6 +1214,7 @@ export default {
   Tasks: 'Задачи',
   'Tell about the companion for your editor': 'Рассказать о дополнении для редактора',
   'Tell where the conversation stands': 'Рассказать, на чём остановился разговор',
+  Terminal: 'Терминал',
   'Texts of your sessions go to the model {{model}} in one request.':
     'Тексты ваших сеансов отправляются модели {{model}} одним запросом.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1254,6 +1259,8 @@ export default {
     'Код автора будет выполняться с вашими правами.',
   'The coding subscription': 'Подписка для программирования',
   'The colour theme.': 'Цветовая тема.',
+  'The connection is lost. The shell goes on.':
+    'Соединение потеряно. Оболочка продолжает работать.',
   'The conversation could not be saved.': 'Разговор не удалось сохранить.',
   'The conversation could not be summarised.': 'Не удалось составить сводку разговора.',
   'The conversation goes on in the new version.': 'Разговор продолжится в новой версии.',
@@ -1324,6 +1331,7 @@ export default {
   'The old files are kept with the ending .bak': 'Старые файлы останутся с окончанием .bak',
   'The output is binary.': 'Вывод двоичный.',
   'The plan': 'План',
+  'The program takes no more input at the moment.': 'Программа сейчас не принимает ввод.',
   'The project does not name this server any more.': 'Проект больше не упоминает этот сервер.',
   'The recording has reached its longest length and was ended.':
     'Запись достигла наибольшей длины и завершена.',
@@ -1341,6 +1349,7 @@ export default {
   'The session is still starting.': 'Сеанс ещё запускается.',
   'The session was exported to {{path}}': 'Сеанс экспортирован в {{path}}',
   'The settings of {{name}} are not on this machine.': 'Настроек {{name}} нет на этой машине.',
+  'The shell has ended ({{code}}).': 'Оболочка завершилась ({{code}}).',
   'The sign-in to {{name}} is forgotten.': 'Данные входа в {{name}} удалены.',
   'The size of the context can not be told for this model.':
     'Размер контекста этой модели неизвестен.',

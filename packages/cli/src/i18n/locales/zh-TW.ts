@@ -318,6 +318,7 @@ export default {
   'Ctrl+B lets a running command go on in the background.': 'Ctrl+B 讓執行中的命令在背景繼續。',
   'Ctrl+F lets you answer a running command that asks for something.':
     '按 Ctrl+F 可以回答執行中的命令提出的問題。',
+  'Ctrl+F6 leaves the terminal.': 'Ctrl+F6 離開終端機。',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X 在您的編輯器中開啟輸入內容。',
   Current: '目前值',
   Custom: '自訂',
@@ -390,6 +391,7 @@ export default {
   'End it and take nothing over': '結束且不採用任何結果',
   'End the connection to your editor': '中斷與編輯器的連線',
   'End the session': '結束工作階段',
+  'End the shell': '結束 Shell',
   Endpoint: '端點',
   'Enter a number.': '請輸入數字。',
   'Enter an API key.': '請輸入 API 金鑰。',
@@ -689,6 +691,7 @@ export default {
   'Never mind': '算了',
   'Never start it': '永不啟動',
   'New conversation': '新對話',
+  'New terminal': '新增終端機',
   'Newest request log': '最新的請求記錄',
   'Next at {{time}}': '下次：{{time}}',
   'Next question': '下一個問題',
@@ -1019,6 +1022,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     '在獨立螢幕中顯示對話，支援滑鼠捲動與選取。',
   'Show the figures of this session': '顯示本次工作階段的數據',
+  'Show the folder': '顯示資料夾',
   'Show the programs that may hand work to your sessions': '顯示可以向您的工作階段分派工作的程式',
   'Show the skills, and switch them on and off': '顯示技能，並啟用或停用',
   'Show the tokens of a day': '顯示某天的權杖',
@@ -1130,6 +1134,7 @@ export default {
   Tasks: '工作',
   'Tell about the companion for your editor': '介紹編輯器的配套擴充功能',
   'Tell where the conversation stands': '說明對話進展到哪裡',
+  Terminal: '終端機',
   'Texts of your sessions go to the model {{model}} in one request.':
     '工作階段中的文字將透過 1 個請求傳送給模型 {{model}}。',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1170,6 +1175,7 @@ export default {
   'The code of its author will run with your rights.': '其作者的程式碼將以您的權限執行。',
   'The coding subscription': '程式設計訂閱',
   'The colour theme.': '色彩主題。',
+  'The connection is lost. The shell goes on.': '連線已中斷。Shell 仍在執行。',
   'The conversation could not be saved.': '無法儲存對話。',
   'The conversation could not be summarised.': '無法總結對話。',
   'The conversation goes on in the new version.': '對話會在新版本中繼續。',
@@ -1236,6 +1242,7 @@ export default {
   'The old files are kept with the ending .bak': '舊檔案以 .bak 結尾保留',
   'The output is binary.': '輸出是二進位資料。',
   'The plan': '計畫',
+  'The program takes no more input at the moment.': '程式目前不再接受輸入。',
   'The project does not name this server any more.': '專案中已不再有此伺服器。',
   'The recording has reached its longest length and was ended.': '錄音已達最長長度並已結束。',
   'The report is open in your browser: {{path}}': '報告已在瀏覽器中開啟：{{path}}',
@@ -1251,6 +1258,7 @@ export default {
   'The session is still starting.': '工作階段仍在啟動。',
   'The session was exported to {{path}}': '工作階段已匯出到 {{path}}',
   'The settings of {{name}} are not on this machine.': '{{name}} 的設定不在這台機器上。',
+  'The shell has ended ({{code}}).': 'Shell 已結束（{{code}}）。',
   'The sign-in to {{name}} is forgotten.': '已清除 {{name}} 的登入資訊。',
   'The size of the context can not be told for this model.': '無法得知此模型的上下文大小。',
   'The skill "{{name}}" is made for the model {{model}}, which is not here.':

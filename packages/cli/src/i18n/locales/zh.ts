@@ -316,6 +316,7 @@ export default {
   'Ctrl+B lets a running command go on in the background.': 'Ctrl+B 让正在运行的命令在后台继续。',
   'Ctrl+F lets you answer a running command that asks for something.':
     '按 Ctrl+F 可以回答正在运行的命令提出的问题。',
+  'Ctrl+F6 leaves the terminal.': 'Ctrl+F6 离开终端。',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X 在您的编辑器中打开输入内容。',
   Current: '当前值',
   Custom: '自定义',
@@ -388,6 +389,7 @@ export default {
   'End it and take nothing over': '结束且不采用任何结果',
   'End the connection to your editor': '断开与编辑器的连接',
   'End the session': '结束会话',
+  'End the shell': '结束 Shell',
   Endpoint: '端点',
   'Enter a number.': '请输入数字。',
   'Enter an API key.': '请输入 API 密钥。',
@@ -686,6 +688,7 @@ export default {
   'Never mind': '算了',
   'Never start it': '永不启动',
   'New conversation': '新对话',
+  'New terminal': '新建终端',
   'Newest request log': '最新的请求日志',
   'Next at {{time}}': '下次：{{time}}',
   'Next question': '下一个问题',
@@ -1015,6 +1018,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     '在独立屏幕中显示对话，支持鼠标滚动和选择。',
   'Show the figures of this session': '显示本次会话的数据',
+  'Show the folder': '显示文件夹',
   'Show the programs that may hand work to your sessions': '显示可以向您的会话分派工作的程序',
   'Show the skills, and switch them on and off': '显示技能，并启用或停用',
   'Show the tokens of a day': '显示某天的令牌',
@@ -1125,6 +1129,7 @@ export default {
   Tasks: '任务',
   'Tell about the companion for your editor': '介绍编辑器的配套扩展',
   'Tell where the conversation stands': '说明对话进展到哪里',
+  Terminal: '终端',
   'Texts of your sessions go to the model {{model}} in one request.':
     '会话中的文本将通过 1 个请求发送给模型 {{model}}。',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1165,6 +1170,7 @@ export default {
   'The code of its author will run with your rights.': '其作者的代码将以您的权限运行。',
   'The coding subscription': '编程订阅',
   'The colour theme.': '颜色主题。',
+  'The connection is lost. The shell goes on.': '连接已断开。Shell 仍在运行。',
   'The conversation could not be saved.': '无法保存对话。',
   'The conversation could not be summarised.': '无法总结对话。',
   'The conversation goes on in the new version.': '对话会在新版本中继续。',
@@ -1231,6 +1237,7 @@ export default {
   'The old files are kept with the ending .bak': '旧文件以 .bak 结尾保留',
   'The output is binary.': '输出是二进制数据。',
   'The plan': '计划',
+  'The program takes no more input at the moment.': '程序目前不再接受输入。',
   'The project does not name this server any more.': '项目中已不再有此服务器。',
   'The recording has reached its longest length and was ended.': '录音已达最长长度并已结束。',
   'The report is open in your browser: {{path}}': '报告已在浏览器中打开：{{path}}',
@@ -1246,6 +1253,7 @@ export default {
   'The session is still starting.': '会话仍在启动。',
   'The session was exported to {{path}}': '会话已导出到 {{path}}',
   'The settings of {{name}} are not on this machine.': '{{name}} 的设置不在这台机器上。',
+  'The shell has ended ({{code}}).': 'Shell 已结束（{{code}}）。',
   'The sign-in to {{name}} is forgotten.': '已清除 {{name}} 的登录信息。',
   'The size of the context can not be told for this model.': '无法得知此模型的上下文大小。',
   'The skill "{{name}}" is made for the model {{model}}, which is not here.':

@@ -61,7 +61,9 @@ export class LiveDiscovery {
     const record = createRecord(this.daemon);
     if (!record) return;
     try {
-      const lease = await writeLiveDiscoveryFile(record);
+      // When its folder was removed, the record is written anew.
+      const onLost = () => void (this.isClosed || this.publish());
+      const lease = await writeLiveDiscoveryFile(record, Storage.getGlobalTarnDir(), onLost);
       if (this.isClosed) {
         rmSync(getLiveDiscoveryPath(), { force: true });
         lease.release();
@@ -88,10 +90,11 @@ export const liveDiscovery = hostedService(
 export async function writeLiveDiscoveryFile(
   record: LiveDiscoveryRecord,
   baseDir = Storage.getGlobalTarnDir(),
+  onLost?: () => void,
 ): Promise<FolderLease> {
   assertSafeRecord(record);
   const folder = prepareDiscoveryDirectory(baseDir, dirname(LIVE_DISCOVERY_RELATIVE_PATH));
-  const lease = await lockDiscoveryDirectory(folder);
+  const lease = await lockDiscoveryDirectory(folder, onLost);
   try {
     assertSameDirectory(folder);
     const text = `${JSON.stringify(record)}\n`;

@@ -21,6 +21,7 @@ import type { DaemonLog } from '../log/daemonLog.ts';
 import type { DaemonOptions } from '../runner/serveOptions.ts';
 import { getServeRuntimeBaseDir } from '../runner/serveRuntimeBaseDir.ts';
 import { createPromptLedgerSink } from '../sessions/promptTerminalLedger.ts';
+import { createScheduledTaskWithExistingSession } from '../sessions/scheduledTasks/existingSessionTask.ts';
 import { findRestorableSession } from '../sessions/sessionLocation.ts';
 import { createSubSession, subSessionPlaces } from '../sessions/subSessions.ts';
 import { assertNotSuperseded } from '../sessions/worktreeOwnership.ts';
@@ -126,6 +127,8 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
       artifacts: session => new SessionArtifactStore({ ...session, log: logLine }),
       toolGuard: createToolGuard(options, env),
       createSubSession: (...call) => createSubSession(subSessions, ...call),
+      createScheduledTask: (...call) =>
+        createScheduledTaskWithExistingSession({ workspaceCwd, provenance, bridge }, ...call),
       clientMcpMessage: async message => clientMcpHosts(bridge).deliver(message),
     },
     log: logLine,
