@@ -20,7 +20,7 @@ import {
   describeOutboundPictures,
   type OutboundFile,
 } from '@tarn-code/channel-base/media/outboundFiles';
-import { WaitingPictures } from '@tarn-code/channel-base/media/waitingPictures';
+import { type PicturePlace, WaitingPictures } from '@tarn-code/channel-base/media/waitingPictures';
 import type {
   PermissionPresentation,
   UserInputPresentation,
@@ -271,16 +271,17 @@ export class FeishuChannel extends ChannelBase {
     this.noteTitle(messageId, text);
     const hasOnlyPictures =
       !text && files.length > 0 && files.every(({ type }) => type === 'image');
-    const place = this.pictures.meet(envelope, hasOnlyPictures);
-    this.receive(envelope, async () => {
-      envelope.images = place.takeEarlier();
+    let place: PicturePlace | undefined;
+    const isRead = this.receive(envelope, async () => {
+      envelope.images = place?.takeEarlier() ?? [];
       // People answer a file with "@Helper what does it say?"
       const quoted = parentId ? await this.readQuoted(parentId) : undefined;
       if (quoted?.text) envelope.referencedText = quoted.text;
       await this.fetchFiles(envelope, [...files, ...(quoted?.files ?? [])]);
-      if (!envelope.text && !envelope.images?.length) return false;
-      return place.isPrompt();
+      if (!envelope.text && envelope.images.length === 0) return false;
+      return place?.isPrompt() ?? true;
     });
+    if (isRead) place = this.pictures.meet(envelope, hasOnlyPictures);
   }
 
   private async fetchFiles(

@@ -10,7 +10,7 @@ import {
   takeMarkedPictures,
 } from '@tarn-code/channel-base/media/markedPictures';
 import { describeOutboundPictures } from '@tarn-code/channel-base/media/outboundFiles';
-import { WaitingPictures } from '@tarn-code/channel-base/media/waitingPictures';
+import { type PicturePlace, WaitingPictures } from '@tarn-code/channel-base/media/waitingPictures';
 import { splitReply } from '@tarn-code/channel-base/replies/splitReply';
 import { delay } from '@tarn-code/core/utils/async/skippableDelay';
 import { readMember } from '@tarn-code/core/utils/json/members';
@@ -117,13 +117,14 @@ export class WeComChannel extends ChannelBase {
     const media = collectInboundMediaRefs(body);
     const hasOnlyPictures =
       !envelope.text && media.length > 0 && media.every(({ type }) => type === 'image');
-    const place = this.pictures.meet(envelope, hasOnlyPictures);
-    this.receive(envelope, async () => {
-      envelope.images = place.takeEarlier();
+    let place: PicturePlace | undefined;
+    const isRead = this.receive(envelope, async () => {
+      envelope.images = place?.takeEarlier() ?? [];
       await this.fetchMedia(envelope, media);
-      if (!envelope.text && !envelope.images?.length) return false;
-      return place.isPrompt();
+      if (!envelope.text && envelope.images.length === 0) return false;
+      return place?.isPrompt() ?? true;
     });
+    if (isRead) place = this.pictures.meet(envelope, hasOnlyPictures);
   }
 
   private async fetchMedia(
