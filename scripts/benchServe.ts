@@ -34,6 +34,8 @@ try {
   await compareEditors();
   await measureStuckClient();
   await compareFirstWords();
+  await measureSessions();
+  await compareStatus();
   await compareFiles();
 } finally {
   home.remove();
@@ -209,6 +211,56 @@ async function compareFirstWords(): Promise<void> {
   await model.close();
 }
 
+/** A daemon that runs for weeks opens thousands of sessions. Each is closed again, and must leave nothing. */
+async function measureSessions(): Promise<void> {
+  const daemon = await startDaemon({});
+  const use = async (count: number) => {
+    for (let index = 0; index < count; index++) {
+      const sessionId = await daemon.open();
+      await daemon.follow(sessionId);
+      await fetch(`${daemon.url}/session/${sessionId}`, { method: 'DELETE' });
+    }
+    globalThis.gc?.();
+    return process.memoryUsage().heapUsed;
+  };
+  const first = await use(100);
+  const last = await use(900);
+  await daemon.close();
+  const ratio = (last / first).toFixed(2);
+  console.log(`1,000 sessions   ${toMb(last)} MB  x ${ratio}  (goal: 1.2)`);
+}
+
+function toMb(bytes: number): string {
+  return String(Math.round(bytes / 1_048_576)).padStart(5);
+}
+
+/** With 20 projects, beside an answer that says nothing. */
+async function compareStatus(): Promise<void> {
+  const daemon = await startDaemon({});
+  for (let index = 0; index < 20; index++) {
+    const cwd = join(home.home, `project-${index}`);
+    home.write(join(cwd, 'file'), '');
+    await daemon.post('/workspaces', { cwd });
+  }
+  const measure = async (path: string) => {
+    const durations: number[] = [];
+    for (let round = 0; round < 50; round++) {
+      const startedAt = performance.now();
+      await (await fetch(daemon.url + path)).text();
+      durations.push(performance.now() - startedAt);
+    }
+    return median(durations);
+  };
+  for (const [path, goal] of [
+    ['/daemon/status', 20],
+    ['/workspace/settings', 5],
+  ] as const) {
+    const more = (await measure(path)) - (await measure('/health'));
+    console.log(`${path.padEnd(16)} ${more.toFixed(1).padStart(5)} ms more  (goal: ${goal})`);
+  }
+  await daemon.close();
+}
+
 /** A long log and the state of git must not make a page wait. */
 async function compareFiles(): Promise<void> {
   const line = `${'a line of a log '.repeat(6)}\n`;
@@ -283,6 +335,7 @@ async function startDaemon(behaviour?: FakeAgentBehaviour, env: NodeJS.ProcessEn
   };
   return {
     url,
+    post,
     open,
     stream: async (clients: number) => prompt(await open(), clients, 'event: turn_complete'),
     follow: (sessionId: string, until = 'event: turn_complete') => prompt(sessionId, 1, until),

@@ -3,6 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
+import { getNodeAssets } from '@opentui/core/node-assets';
 import { build, initialize } from 'esbuild';
 import {
   bundleOptions,
@@ -16,6 +17,7 @@ import { bootstrap, libraries, pages, program, workers } from './entryPoints.mjs
 import { isFresh, projectRoot, recordFreshness, replaceFile } from './freshness.mjs';
 import { buildHostAppWhenNeeded } from './hostApp.mjs';
 import { bundleLazyLibraries } from './lazyLibraries.mjs';
+import { bundleToolkit } from './nativeToolkit.mjs';
 import { listEntryPoints, makeProgramFiles } from './programFiles.mjs';
 import {
   listShippedTexts,
@@ -45,6 +47,7 @@ export const buildFiles = [
   'scripts/build/entryPoints.mjs',
   'scripts/build/helpIndex.mjs',
   'scripts/build/lazyLibraries.mjs',
+  'scripts/build/nativeToolkit.mjs',
   'scripts/build/programFiles.mjs',
   'scripts/build/shippedTexts.mjs',
   'scripts/build/startSources.json',
@@ -74,7 +77,7 @@ export async function buildWhenNeeded() {
   };
   const common = { ...bundleOptions(), outdir: packageFolder, define };
   await startBundler();
-  const [start, threads, browser, importable, shell, { chunks, libraries: lazy }] =
+  const [start, threads, browser, importable, toolkit, shell, { chunks, libraries: lazy }] =
     await Promise.all([
       build({
         ...common,
@@ -92,6 +95,7 @@ export async function buildWhenNeeded() {
         external: [],
         outExtension: { '.js': '.mjs' },
       }),
+      bundleToolkit(common),
       buildWebShell({ ...common, ...forBrowsers }),
       buildChunks({ ...common, entryPoints: program }),
     ]);
@@ -105,6 +109,7 @@ export async function buildWhenNeeded() {
     ...threads.outputFiles,
     ...browser.outputFiles,
     ...importable.outputFiles,
+    ...toolkit.outputFiles,
     ...shell.outputFiles,
     ...(await makeProgramFiles(chunks)),
     ...start.outputFiles,
@@ -113,8 +118,11 @@ export async function buildWhenNeeded() {
   replaceFile(chunkRecord, JSON.stringify(listEntryPoints(chunks.metafile)));
 
   copyRipgrep();
+  copyToolkitFiles();
 
-  const metafiles = [start, threads, browser, importable, chunks].map(({ metafile }) => metafile);
+  const metafiles = [start, threads, browser, importable, toolkit, chunks].map(
+    ({ metafile }) => metafile,
+  );
   const inputs = [...metafiles, ...shell.metafiles].flatMap(filesBehind);
   const sources = texts.map(({ source }) => source);
   const files = [...new Set([...inputs, ...sources, ...shell.files, ...buildFiles])];
@@ -221,6 +229,25 @@ function copyRipgrep() {
   const folder = join(packageFolder, 'dist', vendorFolder, 'ripgrep', `${arch}-${platform}`);
   mkdirSync(folder, { recursive: true });
   replaceFile(join(folder, name), binary, 0o755);
+}
+
+/** The same for what the second interface's toolkit reads by path. */
+function copyToolkitFiles() {
+  let assets;
+  try {
+    const { platform, arch } = process;
+    assets = getNodeAssets(/** @type {any} */ ({ platform, arch }));
+  } catch {
+    // There is no such interface for this platform.
+    return;
+  }
+  const folder = join(packageFolder, 'dist', vendorFolder, 'nativeTui');
+  for (const { key, source } of assets) {
+    const target = join(folder, key);
+    if (statSync(target, { throwIfNoEntry: false })?.size === statSync(source).size) continue;
+    mkdirSync(dirname(target), { recursive: true });
+    replaceFile(target, readFileSync(source));
+  }
 }
 
 /**

@@ -8,6 +8,7 @@ import {
   libraries,
   pages,
   replacedLibraries,
+  toolkits,
   webShell,
   webShellBoot,
   workers,
@@ -31,6 +32,7 @@ const OF_TESTS = /\.test\.tsx?$|\.corpus\.ts$|\/test[A-Z]\w*\.tsx?$|^packages\/t
 const entries = [
   bootstrap,
   workers,
+  toolkits,
   pages,
   webShell,
   webShellBoot,

@@ -186,6 +186,8 @@ export interface BridgeState {
   /** Told when what went on in a session without a prompt has ended. */
   onSessionAtRest: ((entry: SessionEntry) => void) | undefined;
   shuttingDown: boolean;
+  /** Another bridge takes its place. */
+  isReplaced: boolean;
 }
 
 export function createBridgeState(options: AcpSessionBridgeOptions): BridgeState {
@@ -228,6 +230,7 @@ export function createBridgeState(options: AcpSessionBridgeOptions): BridgeState
     sessionReaper: undefined,
     onSessionAtRest: undefined,
     shuttingDown: false,
+    isReplaced: false,
   };
   return state;
 }

@@ -20,9 +20,11 @@ import {
   generateContentEvents,
   parseGenerationEvent,
 } from './routes/generationStream.ts';
+import { localMachineRoutes } from './routes/localMachineRoutes.ts';
 import { panelRoutes } from './routes/panelRoutes.ts';
 import { editPermissionRules } from './routes/permissionRuleEdits.ts';
 import { type CallOptions, route, withRoutes } from './routes/route.ts';
+import { scheduleRoutes } from './routes/scheduleRoutes.ts';
 import { sessionRoutes } from './routes/sessionRoutes.ts';
 import {
   createStandaloneSession,
@@ -55,6 +57,10 @@ export const daemonRoutes = {
   ...channelRoutes,
   ...voiceRoutes,
   ...deviceFlowRoutes,
+  /** How the daemon is. `detail: "full"` also tells of tool servers, skills and models. */
+  daemonStatus: route('GET /daemon/status', ({ detail }: { detail?: 'full' } = {}) => ({
+    query: { detail },
+  })),
   /** Whether a phone may come in, from which networks, and by which link. */
   localControl: route('GET /local-control'),
   /** Each time with another link. `target` is the page that it opens. */
@@ -67,6 +73,8 @@ export const daemonRoutes = {
   ),
   disableLocalControl: route('DELETE /local-control'),
   ...panelRoutes,
+  ...localMachineRoutes,
+  ...scheduleRoutes,
   /** What models have cost, over all projects. */
   usageDashboard: route(
     'GET /usage/dashboard',

@@ -9,6 +9,7 @@ import {
   route,
   withRoutes,
 } from './routes/route.ts';
+import { scheduleRoutes } from './routes/scheduleRoutes.ts';
 import { workspaceSessionRoutes } from './routes/sessionRoutes.ts';
 import { voiceRoutes } from './routes/workspaceConfigRoutes.ts';
 import type {
@@ -23,6 +24,7 @@ export const namedWorkspaceRoutes = {
   ...workspaceSessionRoutes,
   ...ofNamedWorkspace(channelRoutes),
   ...ofNamedWorkspace(voiceRoutes),
+  ...ofNamedWorkspace(scheduleRoutes),
 
   remove: route(
     'DELETE /workspaces/:workspace',

@@ -21,6 +21,8 @@ export default {
   '(binary, deleted)': '(binari, suprimit)',
   '(binary, new)': '(binari, nou)',
   '(built-in)': '(integrat)',
+  '(click or ctrl+o to expand)': '(clic o ctrl+o per desplegar)',
+  '(click to collapse)': '(clic per plegar)',
   '(default)': '(per defecte)',
   '(deleted)': '(suprimit)',
   '(empty prompt)': '(petició buida)',
@@ -122,6 +124,7 @@ export default {
   'After a tool has failed.': 'Després que una eina hagi fallat.',
   'After a tool has run.': "Després d'executar una eina.",
   'After the last tool call of a batch.': "Després de l'última crida d'un lot.",
+  'Agent powering down. Goodbye!': "L'agent s'apaga. A reveure!",
   'Agent that works without asking': 'Agent que treballa sense preguntar',
   Agents: 'Agents',
   All: 'Tot',
@@ -268,6 +271,8 @@ export default {
     "La compressió de l'historial no n'ha reduït la mida. Pot ser que hi hagi problemes amb la petició de compressió.",
   'Check whether the installation works': 'Comprova si la instal·lació funciona',
   'Checked in at .tarn/settings.json': 'Al projecte, a .tarn/settings.json',
+  'Checkpoints let you rewind the conversation to an earlier turn.':
+    'Els punts de control permeten tornar la conversa a un torn anterior.',
   China: 'Xina',
   Choices: 'Opcions',
   'Choose Action': 'Tria una acció',
@@ -289,6 +294,7 @@ export default {
   'Choose two models at least, with the space bar.':
     'Tria almenys dos models amb la barra espaiadora.',
   'Choose what the line below the prompt shows': 'Trieu què mostra la línia sota el prompt',
+  Classic: 'Clàssica',
   'Claude models': 'Models Claude',
   'Clear Authentication': "Esborra l'autenticació",
   'Clear the screen': 'Neteja la pantalla',
@@ -355,6 +361,7 @@ export default {
     'Ctrl+B deixa que una ordre en curs continuï en segon pla.',
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F et deixa respondre a una ordre en marxa que pregunta alguna cosa.',
+  'Ctrl+F6 leaves the terminal.': 'Ctrl+F6 surt del terminal.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X obre el text al vostre editor.',
   Current: 'Actual',
   Custom: 'Propi',
@@ -371,6 +378,8 @@ export default {
   'Debug log': 'Registre de depuració',
   'Decide later': 'Decideix més tard',
   'DeepSeek models': 'Models DeepSeek',
+  'Define a new subagent (name, tools, prompt).':
+    'Defineix un subagent nou (nom, eines, instruccions).',
   Delete: 'Suprimeix',
   'Delete "{{name}}"?': 'Voleu suprimir "{{name}}"?',
   'Delete a rule': 'Elimina una regla',
@@ -431,6 +440,7 @@ export default {
   'End it and take nothing over': 'Acaba-la sense adoptar res',
   'End the connection to your editor': "Tanca la connexió amb l'editor",
   'End the session': 'Acaba la sessió',
+  'End the shell': 'Acaba el shell',
   Endpoint: "Punt d'accés",
   'Enter a number.': 'Escriviu un nombre.',
   'Enter an API key.': 'Introduïu una clau d’API.',
@@ -686,6 +696,8 @@ export default {
   'Let the search read the pages that it finds.':
     'Deixa que la cerca llegeixi les pàgines que troba.',
   'Let the second stage think.': 'Deixa pensar la segona fase.',
+  'Lifecycle hooks run around tool/session events.':
+    "Els hooks s'executen al voltant de les eines i dels esdeveniments de la sessió.",
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Línies {{first}} a {{last}} de {{count}} · Re Pàg i Av Pàg mostren la resta',
   'List the tools that the model has': 'Llista les eines que té el model',
@@ -758,10 +770,12 @@ export default {
   'More about {{name}}': 'Més sobre {{name}}',
   Name: 'Nom',
   'Name, if it has another than its folder': 'Nom, si no és el de la carpeta',
+  Native: 'Nativa',
   'Nearly all servers and proxies speak it': 'El parlen gairebé tots els servidors i intermediaris',
   'Never mind': 'Deixa-ho estar',
   'Never start it': "No l'iniciïs mai",
   'New conversation': 'Conversa nova',
+  'New terminal': 'Terminal nou',
   'Newest request log': 'Registre de peticions més nou',
   'Next at {{time}}': 'Proper: {{time}}',
   'Next question': 'Pregunta següent',
@@ -910,6 +924,7 @@ export default {
   'Please wait…': 'Espereu…',
   'Post a review without being asked.': 'Publica una revisió sense que es demani.',
   'Preferred editor': 'Editor preferit',
+  'Preset items:': 'Elements predefinits:',
   'Press Ctrl+Y to retry': 'Premeu Ctrl+Y per tornar-ho a provar',
   'Press the key to begin, and again to end':
     'Prem la tecla per començar, i un altre cop per acabar',
@@ -984,6 +999,7 @@ export default {
   'Remove {{name}}?': 'Voleu treure {{name}}?',
   'Removed marketplace "{{name}}".': 'S\'ha eliminat el mercat "{{name}}".',
   Rename: 'Canvia el nom',
+  Renderer: 'Interfície',
   'Req.': 'Pet.',
   Requests: 'Peticions',
   'Requests: {{requests}}': 'Peticions: {{requests}}',
@@ -1127,6 +1143,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Mostra la conversa en una pantalla pròpia, amb desplaçament i selecció amb el ratolí.',
   'Show the figures of this session': 'Mostra les xifres d’aquesta sessió',
+  'Show the folder': 'Mostra la carpeta',
   'Show the programs that may hand work to your sessions':
     'Mostra els programes que poden passar feina a les teves sessions',
   'Show the skills, and switch them on and off':
@@ -1247,6 +1264,7 @@ export default {
   Tasks: 'Tasques',
   'Tell about the companion for your editor': "Informa sobre el complement per a l'editor",
   'Tell where the conversation stands': 'Explica en quin punt és la conversa',
+  Terminal: 'Terminal',
   'Texts of your sessions go to the model {{model}} in one request.':
     'Els textos de les teves sessions van al model {{model}} en una sola petició.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1294,6 +1312,7 @@ export default {
     "El codi de l'autor s'executarà amb els vostres permisos.",
   'The coding subscription': 'La subscripció per programar',
   'The colour theme.': 'El tema de colors.',
+  'The connection is lost. The shell goes on.': "S'ha perdut la connexió. El shell continua.",
   'The connection was lost while you were speaking.': "S'ha perdut la connexió mentre parlàveu.",
   'The conversation could not be saved.': "No s'ha pogut desar la conversa.",
   'The conversation could not be summarised.': 'No s’ha pogut resumir la conversa.',
@@ -1363,11 +1382,14 @@ export default {
   'The models begin…': 'Els models comencen…',
   'The name could not be saved.': "No s'ha pogut desar el nom.",
   'The name of the bucket.': 'El nom del bucket.',
+  'The native interface can not run here: {{reason}}.':
+    'La interfície nativa no pot funcionar aquí: {{reason}}.',
   'The new version of "{{name}}" brings more:': 'La versió nova de "{{name}}" aporta més coses:',
   'The old files are kept with the ending .bak':
     'Els fitxers antics es conserven amb la terminació .bak',
   'The output is binary.': 'La sortida és binària.',
   'The plan': 'El pla',
+  'The program takes no more input at the moment.': 'El programa no accepta més entrada de moment.',
   'The project does not name this server any more.': 'El projecte ja no anomena aquest servidor.',
   'The recording has reached its longest length and was ended.':
     "L'enregistrament ha arribat a la durada màxima i s'ha acabat.",
@@ -1386,6 +1408,7 @@ export default {
   'The session was exported to {{path}}': "La sessió s'ha exportat a {{path}}",
   'The settings of {{name}} are not on this machine.':
     'La configuració de {{name}} no és en aquesta màquina.',
+  'The shell has ended ({{code}}).': 'El shell ha acabat ({{code}}).',
   'The sign-in to {{name}} is forgotten.': "S'ha oblidat la sessió a {{name}}.",
   'The size of the context can not be told for this model.':
     'No es pot saber la mida del context d’aquest model.',
@@ -1453,6 +1476,7 @@ export default {
     'Aquestes regles ho deixarien executar tot i mentrestant no compten: {{rules}}',
   'These sessions will be gone for good:': 'Aquestes sessions desapareixeran per sempre:',
   Thinking: 'Pensant',
+  'Thinking…': 'Pensant…',
   'Third-party Providers': 'Altres proveïdors',
   'This command has more rows than fit. It runs: {{programs}}':
     'Aquesta ordre té més files de les que hi caben. Executa: {{programs}}',
@@ -1565,6 +1589,8 @@ export default {
   'Unknown option: {{option}}': 'Opció desconeguda: {{option}}',
   Unpin: 'Deixa de fixar',
   'Until the end of this session': "Fins al final d'aquesta sessió",
+  'Untrusted folders block privileged approval modes.':
+    "Les carpetes no fiables bloquegen els modes d'aprovació privilegiats.",
   Update: 'Actualitza',
   'Update now': 'Actualitza ara',
   'Uploads one page; {file} is its place here, {key} its name there.':
@@ -1669,6 +1695,8 @@ export default {
   'Which address of a name is tried first.': "Quina adreça d'un nom es prova primer.",
   'Which models compete?': 'Quins models competeixen?',
   'Which terminal interface starts.': "Quina interfície de terminal s'obre.",
+  'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.':
+    "Quina interfície de terminal s'inicia. La nativa desplaça, selecciona i acoloreix per si mateixa; necessita Node.js 26.9 o posterior.",
   'While an answer is shown.': 'Mentre es mostra una resposta.',
   "Who rewrites them. The session's own model if not given.":
     "Qui les reescriu. Si no s'indica, el model de la sessió.",
@@ -1782,6 +1810,7 @@ export default {
   '[samples]': '[mostres]',
   '[title]': '[títol]',
   '[what to keep]': '[què cal conservar]',
+  'a screen reader is in use': "s'està usant un lector de pantalla",
   'add <path> | remove <path>': 'add <camí> | remove <camí>',
   'all times': 'sempre',
   'and {{count}} more': 'i {{count}} més',
@@ -1832,6 +1861,8 @@ export default {
   'in use': 'en ús',
   'it is stopped; what the hook has printed says why':
     "s'atura; el que ha escrit el hook diu per què",
+  'it needs Node.js 26.9 or newer': 'necessita Node.js 26.9 o posterior',
+  'its files are not installed': 'els seus fitxers no estan instal·lats',
   'just now': 'ara mateix',
   'last 30 days': 'últims 30 dies',
   'last 7 days': 'últims 7 dies',
@@ -1891,6 +1922,7 @@ export default {
   'plan mode': 'mode de planificació',
   'private parts of links': "parts privades d'enllaços",
   'reads again': 'torna a llegir',
+  'recap:': 'resum:',
   'refining…': 'polint…',
   refused: 'rebutjat',
   'registry did not respond within {{seconds}}s': 'el registre no ha respost en {{seconds}} s',

@@ -23,6 +23,8 @@ export default {
   '(binary, deleted)': '(binär, gelöscht)',
   '(binary, new)': '(binär, neu)',
   '(built-in)': '(eingebaut)',
+  '(click or ctrl+o to expand)': '(Klick oder Strg+O klappt auf)',
+  '(click to collapse)': '(Klick klappt zu)',
   '(default)': '(Standard)',
   '(deleted)': '(gelöscht)',
   '(empty prompt)': '(leere Eingabe)',
@@ -125,6 +127,7 @@ export default {
   'After a tool has failed.': 'Nachdem ein Werkzeug gescheitert ist.',
   'After a tool has run.': 'Nachdem ein Werkzeug gelaufen ist.',
   'After the last tool call of a batch.': 'Nach dem letzten Werkzeugaufruf eines Stapels.',
+  'Agent powering down. Goodbye!': 'Der Agent fährt herunter. Auf Wiedersehen!',
   'Agent that works without asking': 'Agent, der arbeitet, ohne zu fragen',
   Agents: 'Agenten',
   All: 'Alle',
@@ -270,6 +273,8 @@ export default {
     'Das Verdichten hat den Verlauf nicht verkleinert. Vielleicht stimmt etwas mit der Anweisung dafür nicht.',
   'Check whether the installation works': 'Prüft, ob die Installation funktioniert',
   'Checked in at .tarn/settings.json': 'Im Projekt unter .tarn/settings.json',
+  'Checkpoints let you rewind the conversation to an earlier turn.':
+    'Mit Haltepunkten lässt sich die Unterhaltung zu einem früheren Schritt zurückdrehen.',
   China: 'China',
   Choices: 'Möglich',
   'Choose Action': 'Aktion wählen',
@@ -293,6 +298,7 @@ export default {
   'Choose two models at least, with the space bar.':
     'Wähle mindestens zwei Modelle mit der Leertaste.',
   'Choose what the line below the prompt shows': 'Auswählen, was die Zeile unter der Eingabe zeigt',
+  Classic: 'Klassisch',
   'Claude models': 'Claude-Modelle',
   'Clear Authentication': 'Anmeldung vergessen',
   'Clear the screen': 'Bildschirm leeren',
@@ -359,6 +365,7 @@ export default {
     'Strg+B lässt einen laufenden Befehl im Hintergrund weiterlaufen.',
   'Ctrl+F lets you answer a running command that asks for something.':
     'Mit Strg+F beantwortest du die Frage eines laufenden Befehls.',
+  'Ctrl+F6 leaves the terminal.': 'Strg+F6 verlässt das Terminal.',
   'Ctrl+X opens the prompt in your editor.': 'Strg+X öffnet die Eingabe in deinem Editor.',
   Current: 'Aktuell',
   Custom: 'Eigenes',
@@ -375,6 +382,8 @@ export default {
   'Debug log': 'Debug-Protokoll',
   'Decide later': 'Später entscheiden',
   'DeepSeek models': 'DeepSeek-Modelle',
+  'Define a new subagent (name, tools, prompt).':
+    'Einen neuen Unteragenten festlegen (Name, Werkzeuge, Auftrag).',
   Delete: 'Löschen',
   'Delete "{{name}}"?': '"{{name}}" löschen?',
   'Delete a rule': 'Regel löschen',
@@ -436,6 +445,7 @@ export default {
   'End it and take nothing over': 'Sie beenden und nichts übernehmen',
   'End the connection to your editor': 'Verbindung zum Editor beenden',
   'End the session': 'Sitzung beenden',
+  'End the shell': 'Shell beenden',
   Endpoint: 'Endpunkt',
   'Enter a number.': 'Gib eine Zahl ein.',
   'Enter an API key.': 'Gib einen API-Schlüssel ein.',
@@ -694,6 +704,8 @@ export default {
     'Den laufenden Befehl im Hintergrund weiterlaufen lassen',
   'Let the search read the pages that it finds.': 'Die Suche gefundene Seiten lesen lassen.',
   'Let the second stage think.': 'Die zweite Stufe nachdenken lassen.',
+  'Lifecycle hooks run around tool/session events.':
+    'Hooks laufen rund um Werkzeuge und Ereignisse der Sitzung.',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Zeilen {{first}} bis {{last}} von {{count}} · Bild auf und Bild ab zeigen den Rest',
   'List the tools that the model has': 'Listet die Werkzeuge des Modells auf',
@@ -766,10 +778,12 @@ export default {
   'More about {{name}}': 'Mehr zu {{name}}',
   Name: 'Name',
   'Name, if it has another than its folder': 'Name, falls es anders heißt als sein Ordner',
+  Native: 'Nativ',
   'Nearly all servers and proxies speak it': 'Fast alle Server und Proxys sprechen es',
   'Never mind': 'Doch nicht',
   'Never start it': 'Nie starten',
   'New conversation': 'Neue Unterhaltung',
+  'New terminal': 'Neues Terminal',
   'Newest request log': 'Neuestes Anfrageprotokoll',
   'Next at {{time}}': 'Nächstes Mal: {{time}}',
   'Next question': 'Nächste Frage',
@@ -916,6 +930,7 @@ export default {
   'Please wait…': 'Bitte warten…',
   'Post a review without being asked.': 'Ein Review ohne Aufforderung veröffentlichen.',
   'Preferred editor': 'Bevorzugter Editor',
+  'Preset items:': 'Vorgegebene Elemente:',
   'Press Ctrl+Y to retry': 'Strg+Y versucht es noch einmal',
   'Press the key to begin, and again to end': 'Taste drücken zum Beginnen, noch einmal zum Beenden',
   'Press {{key}} again to leave.': 'Zum Verlassen noch einmal {{key}} drücken.',
@@ -990,6 +1005,7 @@ export default {
   'Remove {{name}}?': '{{name}} entfernen?',
   'Removed marketplace "{{name}}".': 'Marktplatz „{{name}}“ entfernt.',
   Rename: 'Umbenennen',
+  Renderer: 'Darstellung',
   'Req.': 'Anfr.',
   Requests: 'Anfragen',
   'Requests: {{requests}}': 'Anfragen: {{requests}}',
@@ -1134,6 +1150,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Zeigt das Gespräch auf einem eigenen Bildschirm, in dem man mit der Maus blättert und auswählt.',
   'Show the figures of this session': 'Zeigt die Zahlen dieser Sitzung',
+  'Show the folder': 'Ordner zeigen',
   'Show the programs that may hand work to your sessions':
     'Zeigen, welche Programme deinen Sitzungen Arbeit geben dürfen',
   'Show the skills, and switch them on and off': 'Die Skills anzeigen, ein- und ausschalten',
@@ -1253,6 +1270,7 @@ export default {
   Tasks: 'Aufgaben',
   'Tell about the companion for your editor': 'Über die Erweiterung für den Editor informieren',
   'Tell where the conversation stands': 'Sagen, wo das Gespräch steht',
+  Terminal: 'Terminal',
   'Texts of your sessions go to the model {{model}} in one request.':
     'Texte aus deinen Sitzungen gehen in einer Anfrage an das Modell {{model}}.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1302,6 +1320,8 @@ export default {
     'Der Code des Autors läuft mit deinen Rechten.',
   'The coding subscription': 'Das Abo zum Programmieren',
   'The colour theme.': 'Das Farbschema.',
+  'The connection is lost. The shell goes on.':
+    'Die Verbindung ist unterbrochen. Die Shell läuft weiter.',
   'The connection was lost while you were speaking.':
     'Die Verbindung ging verloren, während Sie sprachen.',
   'The conversation could not be saved.': 'Das Gespräch konnte nicht gespeichert werden.',
@@ -1373,10 +1393,14 @@ export default {
   'The models begin…': 'Die Modelle beginnen…',
   'The name could not be saved.': 'Der Name konnte nicht gespeichert werden.',
   'The name of the bucket.': 'Der Name des Buckets.',
+  'The native interface can not run here: {{reason}}.':
+    'Die native Oberfläche kann hier nicht laufen: {{reason}}.',
   'The new version of "{{name}}" brings more:': 'Die neue Version von „{{name}}“ bringt mehr mit:',
   'The old files are kept with the ending .bak': 'Die alten Dateien bleiben mit der Endung .bak',
   'The output is binary.': 'Die Ausgabe ist binär.',
   'The plan': 'Der Plan',
+  'The program takes no more input at the moment.':
+    'Das Programm nimmt gerade keine Eingaben mehr an.',
   'The project does not name this server any more.': 'Das Projekt nennt diesen Server nicht mehr.',
   'The recording has reached its longest length and was ended.':
     'Die Aufnahme hat ihre größte Länge erreicht und wurde beendet.',
@@ -1397,6 +1421,7 @@ export default {
   'The session was exported to {{path}}': 'Die Sitzung steht in {{path}}',
   'The settings of {{name}} are not on this machine.':
     'Die Einstellungen von {{name}} liegen nicht auf diesem Rechner.',
+  'The shell has ended ({{code}}).': 'Die Shell ist beendet ({{code}}).',
   'The sign-in to {{name}} is forgotten.': 'Die Anmeldung bei {{name}} ist vergessen.',
   'The size of the context can not be told for this model.':
     'Für dieses Modell lässt sich die Größe des Kontexts nicht sagen.',
@@ -1467,6 +1492,7 @@ export default {
     'Diese Regeln würden alles laufen lassen und gelten so lange nicht: {{rules}}',
   'These sessions will be gone for good:': 'Diese Sitzungen sind danach endgültig weg:',
   Thinking: 'Denkt nach',
+  'Thinking…': 'Denkt nach …',
   'Third-party Providers': 'Andere Anbieter',
   'This command has more rows than fit. It runs: {{programs}}':
     'Dieser Befehl hat mehr Zeilen, als Platz ist. Er startet: {{programs}}',
@@ -1579,6 +1605,8 @@ export default {
   'Unknown option: {{option}}': 'Unbekannte Option: {{option}}',
   Unpin: 'Lösen',
   'Until the end of this session': 'Bis zum Ende dieser Sitzung',
+  'Untrusted folders block privileged approval modes.':
+    'In nicht vertrauenswürdigen Ordnern sind weitreichende Freigabemodi gesperrt.',
   Update: 'Aktualisieren',
   'Update now': 'Jetzt aktualisieren',
   'Uploads one page; {file} is its place here, {key} its name there.':
@@ -1685,6 +1713,8 @@ export default {
   'Which address of a name is tried first.': 'Welche Adresse eines Namens zuerst versucht wird.',
   'Which models compete?': 'Welche Modelle treten an?',
   'Which terminal interface starts.': 'Welche Terminaloberfläche startet.',
+  'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.':
+    'Welche Terminaloberfläche startet. Die native scrollt, markiert und färbt selbst; sie braucht Node.js 26.9 oder neuer.',
   'While an answer is shown.': 'Während eine Antwort gezeigt wird.',
   "Who rewrites them. The session's own model if not given.":
     'Wer sie umschreibt. Ohne Angabe das Modell der Sitzung.',
@@ -1802,6 +1832,7 @@ export default {
   '[samples]': '[Messungen]',
   '[title]': '[Titel]',
   '[what to keep]': '[was bleiben soll]',
+  'a screen reader is in use': 'ein Bildschirmleser ist in Gebrauch',
   'add <path> | remove <path>': 'add <Pfad> | remove <Pfad>',
   'all times': 'gesamte Zeit',
   'and {{count}} more': 'und {{count}} weitere',
@@ -1852,6 +1883,8 @@ export default {
   'in use': 'in Gebrauch',
   'it is stopped; what the hook has printed says why':
     'es wird angehalten; was der Hook ausgegeben hat, sagt warum',
+  'it needs Node.js 26.9 or newer': 'sie braucht Node.js 26.9 oder neuer',
+  'its files are not installed': 'ihre Dateien sind nicht installiert',
   'just now': 'gerade eben',
   'last 30 days': 'letzte 30 Tage',
   'last 7 days': 'letzte 7 Tage',
@@ -1912,6 +1945,7 @@ export default {
   'plan mode': 'Planmodus',
   'private parts of links': 'private Teile von Links',
   'reads again': 'liest neu',
+  'recap:': 'Rückblick:',
   'refining…': 'verbessere…',
   refused: 'abgelehnt',
   'registry did not respond within {{seconds}}s':

@@ -21,6 +21,8 @@ export default {
   '(binary, deleted)': '(binary, deleted)',
   '(binary, new)': '(binary, new)',
   '(built-in)': '(built-in)',
+  '(click or ctrl+o to expand)': '(click or ctrl+o to expand)',
+  '(click to collapse)': '(click to collapse)',
   '(default)': '(default)',
   '(deleted)': '(deleted)',
   '(empty prompt)': '(empty prompt)',
@@ -120,6 +122,7 @@ export default {
   'After a tool has failed.': 'After a tool has failed.',
   'After a tool has run.': 'After a tool has run.',
   'After the last tool call of a batch.': 'After the last tool call of a batch.',
+  'Agent powering down. Goodbye!': 'Agent powering down. Goodbye!',
   'Agent that works without asking': 'Agent that works without asking',
   Agents: 'Agents',
   All: 'All',
@@ -261,6 +264,8 @@ export default {
     'Chat history compression did not reduce size. This may indicate issues with the compression prompt.',
   'Check whether the installation works': 'Check whether the installation works',
   'Checked in at .tarn/settings.json': 'Checked in at .tarn/settings.json',
+  'Checkpoints let you rewind the conversation to an earlier turn.':
+    'Checkpoints let you rewind the conversation to an earlier turn.',
   China: 'China',
   Choices: 'Choices',
   'Choose Action': 'Choose Action',
@@ -284,6 +289,7 @@ export default {
   'Choose two models at least, with the space bar.':
     'Choose two models at least, with the space bar.',
   'Choose what the line below the prompt shows': 'Choose what the line below the prompt shows',
+  Classic: 'Classic',
   'Claude models': 'Claude models',
   'Clear Authentication': 'Clear Authentication',
   'Clear the screen': 'Clear the screen',
@@ -349,6 +355,7 @@ export default {
     'Ctrl+B lets a running command go on in the background.',
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F lets you answer a running command that asks for something.',
+  'Ctrl+F6 leaves the terminal.': 'Ctrl+F6 leaves the terminal.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X opens the prompt in your editor.',
   Current: 'Current',
   Custom: 'Custom',
@@ -365,6 +372,7 @@ export default {
   'Debug log': 'Debug log',
   'Decide later': 'Decide later',
   'DeepSeek models': 'DeepSeek models',
+  'Define a new subagent (name, tools, prompt).': 'Define a new subagent (name, tools, prompt).',
   Delete: 'Delete',
   'Delete "{{name}}"?': 'Delete "{{name}}"?',
   'Delete a rule': 'Delete a rule',
@@ -425,6 +433,7 @@ export default {
   'End it and take nothing over': 'End it and take nothing over',
   'End the connection to your editor': 'End the connection to your editor',
   'End the session': 'End the session',
+  'End the shell': 'End the shell',
   Endpoint: 'Endpoint',
   'Enter a number.': 'Enter a number.',
   'Enter an API key.': 'Enter an API key.',
@@ -674,6 +683,8 @@ export default {
     'Let the running command go on in the background',
   'Let the search read the pages that it finds.': 'Let the search read the pages that it finds.',
   'Let the second stage think.': 'Let the second stage think.',
+  'Lifecycle hooks run around tool/session events.':
+    'Lifecycle hooks run around tool/session events.',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest',
   'List the tools that the model has': 'List the tools that the model has',
@@ -746,10 +757,12 @@ export default {
   'More about {{name}}': 'More about {{name}}',
   Name: 'Name',
   'Name, if it has another than its folder': 'Name, if it has another than its folder',
+  Native: 'Native',
   'Nearly all servers and proxies speak it': 'Nearly all servers and proxies speak it',
   'Never mind': 'Never mind',
   'Never start it': 'Never start it',
   'New conversation': 'New conversation',
+  'New terminal': 'New terminal',
   'Newest request log': 'Newest request log',
   'Next question': 'Next question',
   'Next: {{time}}': 'Next: {{time}}',
@@ -891,6 +904,7 @@ export default {
   'Please wait…': 'Please wait…',
   'Post a review without being asked.': 'Post a review without being asked.',
   'Preferred editor': 'Preferred editor',
+  'Preset items:': 'Preset items:',
   'Press Ctrl+Y to retry': 'Press Ctrl+Y to retry',
   'Press the key to begin, and again to end': 'Press the key to begin, and again to end',
   'Press {{key}} again to leave.': 'Press {{key}} again to leave.',
@@ -965,6 +979,7 @@ export default {
   'Remove {{name}}?': 'Remove {{name}}?',
   'Removed marketplace "{{name}}".': 'Removed marketplace "{{name}}".',
   Rename: 'Rename',
+  Renderer: 'Renderer',
   'Req.': 'Req.',
   Requests: 'Requests',
   'Requests: {{requests}}': 'Requests: {{requests}}',
@@ -1103,6 +1118,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Show the conversation on a screen of its own, with scrolling and selecting by mouse.',
   'Show the figures of this session': 'Show the figures of this session',
+  'Show the folder': 'Show the folder',
   'Show the programs that may hand work to your sessions':
     'Show the programs that may hand work to your sessions',
   'Show the skills, and switch them on and off': 'Show the skills, and switch them on and off',
@@ -1220,6 +1236,7 @@ export default {
   Tasks: 'Tasks',
   'Tell about the companion for your editor': 'Tell about the companion for your editor',
   'Tell where the conversation stands': 'Tell where the conversation stands',
+  Terminal: 'Terminal',
   'Texts of your sessions go to the model {{model}} in one request.':
     'Texts of your sessions go to the model {{model}} in one request.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1267,6 +1284,7 @@ export default {
     'The code of its author will run with your rights.',
   'The coding subscription': 'The coding subscription',
   'The colour theme.': 'The colour theme.',
+  'The connection is lost. The shell goes on.': 'The connection is lost. The shell goes on.',
   'The connection was lost while you were speaking.':
     'The connection was lost while you were speaking.',
   'The conversation could not be saved.': 'The conversation could not be saved.',
@@ -1338,10 +1356,14 @@ export default {
   'The models begin…': 'The models begin…',
   'The name could not be saved.': 'The name could not be saved.',
   'The name of the bucket.': 'The name of the bucket.',
+  'The native interface can not run here: {{reason}}.':
+    'The native interface can not run here: {{reason}}.',
   'The new version of "{{name}}" brings more:': 'The new version of "{{name}}" brings more:',
   'The old files are kept with the ending .bak': 'The old files are kept with the ending .bak',
   'The output is binary.': 'The output is binary.',
   'The plan': 'The plan',
+  'The program takes no more input at the moment.':
+    'The program takes no more input at the moment.',
   'The project does not name this server any more.':
     'The project does not name this server any more.',
   'The recording has reached its longest length and was ended.':
@@ -1360,6 +1382,7 @@ export default {
   'The session was exported to {{path}}': 'The session was exported to {{path}}',
   'The settings of {{name}} are not on this machine.':
     'The settings of {{name}} are not on this machine.',
+  'The shell has ended ({{code}}).': 'The shell has ended ({{code}}).',
   'The sign-in to {{name}} is forgotten.': 'The sign-in to {{name}} is forgotten.',
   'The size of the context can not be told for this model.':
     'The size of the context can not be told for this model.',
@@ -1426,6 +1449,7 @@ export default {
     'These rules would let anything run, and are set aside meanwhile: {{rules}}',
   'These sessions will be gone for good:': 'These sessions will be gone for good:',
   Thinking: 'Thinking',
+  'Thinking…': 'Thinking…',
   'Third-party Providers': 'Third-party Providers',
   'This command has more rows than fit. It runs: {{programs}}':
     'This command has more rows than fit. It runs: {{programs}}',
@@ -1534,6 +1558,8 @@ export default {
   'Unknown option: {{option}}': 'Unknown option: {{option}}',
   Unpin: 'Unpin',
   'Until the end of this session': 'Until the end of this session',
+  'Untrusted folders block privileged approval modes.':
+    'Untrusted folders block privileged approval modes.',
   Update: 'Update',
   'Update now': 'Update now',
   'Uploads one page; {file} is its place here, {key} its name there.':
@@ -1635,7 +1661,8 @@ export default {
   'Where the worktrees lie.': 'Where the worktrees lie.',
   'Which address of a name is tried first.': 'Which address of a name is tried first.',
   'Which models compete?': 'Which models compete?',
-  'Which terminal interface starts.': 'Which terminal interface starts.',
+  'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.':
+    'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.',
   'While an answer is shown.': 'While an answer is shown.',
   "Who rewrites them. The session's own model if not given.":
     "Who rewrites them. The session's own model if not given.",
@@ -1745,6 +1772,7 @@ export default {
   '[samples]': '[samples]',
   '[title]': '[title]',
   '[what to keep]': '[what to keep]',
+  'a screen reader is in use': 'a screen reader is in use',
   'add <path> | remove <path>': 'add <path> | remove <path>',
   'all times': 'all times',
   'and {{count}} more': 'and {{count}} more',
@@ -1794,6 +1822,8 @@ export default {
   'in use': 'in use',
   'it is stopped; what the hook has printed says why':
     'it is stopped; what the hook has printed says why',
+  'it needs Node.js 26.9 or newer': 'it needs Node.js 26.9 or newer',
+  'its files are not installed': 'its files are not installed',
   'just now': 'just now',
   'last 30 days': 'last 30 days',
   'last 7 days': 'last 7 days',
@@ -1853,6 +1883,7 @@ export default {
   'plan mode': 'plan mode',
   'private parts of links': 'private parts of links',
   'reads again': 'reads again',
+  'recap:': 'recap:',
   'refining…': 'refining…',
   refused: 'refused',
   'registry did not respond within {{seconds}}s': 'registry did not respond within {{seconds}}s',

@@ -23,6 +23,8 @@ export default {
   '(binary, deleted)': '(binaire, supprimé)',
   '(binary, new)': '(binaire, nouveau)',
   '(built-in)': '(intégré)',
+  '(click or ctrl+o to expand)': '(cliquer ou ctrl+o pour déplier)',
+  '(click to collapse)': '(cliquer pour replier)',
   '(default)': '(par défaut)',
   '(deleted)': '(supprimé)',
   '(empty prompt)': '(invite vide)',
@@ -125,6 +127,7 @@ export default {
   'After a tool has failed.': "Après l'échec d'un outil.",
   'After a tool has run.': "Après l'exécution d'un outil.",
   'After the last tool call of a batch.': "Après le dernier appel d'un lot.",
+  'Agent powering down. Goodbye!': "L'agent s'arrête. Au revoir !",
   'Agent that works without asking': 'Agent qui travaille sans demander',
   Agents: 'Agents',
   All: 'Tout',
@@ -272,6 +275,8 @@ export default {
     "La compression n'a pas réduit l'historique. La consigne de compression est peut-être en cause.",
   'Check whether the installation works': 'Vérifie que l’installation fonctionne',
   'Checked in at .tarn/settings.json': 'Dans le projet, .tarn/settings.json',
+  'Checkpoints let you rewind the conversation to an earlier turn.':
+    'Les points de contrôle permettent de ramener la conversation à un tour antérieur.',
   China: 'Chine',
   Choices: 'Choix',
   'Choose Action': 'Choisir une action',
@@ -294,6 +299,7 @@ export default {
   'Choose two models at least, with the space bar.':
     "Choisissez au moins deux modèles avec la barre d'espace.",
   'Choose what the line below the prompt shows': "Choisir ce que montre la ligne sous l'invite",
+  Classic: 'Classique',
   'Claude models': 'Modèles Claude',
   'Clear Authentication': "Effacer l'authentification",
   'Clear the screen': "Effacer l'écran",
@@ -360,6 +366,7 @@ export default {
     'Ctrl+B laisse une commande en cours continuer en arrière-plan.',
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F permet de répondre à une commande en cours qui demande quelque chose.',
+  'Ctrl+F6 leaves the terminal.': 'Ctrl+F6 quitte le terminal.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X ouvre la saisie dans votre éditeur.',
   Current: 'Actuel',
   Custom: 'Personnalisé',
@@ -376,6 +383,8 @@ export default {
   'Debug log': 'Journal de débogage',
   'Decide later': 'Décider plus tard',
   'DeepSeek models': 'Modèles DeepSeek',
+  'Define a new subagent (name, tools, prompt).':
+    'Définir un nouveau sous-agent (nom, outils, instructions).',
   Delete: 'Supprimer',
   'Delete "{{name}}"?': 'Supprimer "{{name}}" ?',
   'Delete a rule': 'Supprimer une règle',
@@ -436,6 +445,7 @@ export default {
   'End it and take nothing over': 'La terminer sans rien reprendre',
   'End the connection to your editor': 'Mettre fin à la connexion à votre éditeur',
   'End the session': 'Terminer la session',
+  'End the shell': 'Terminer le shell',
   Endpoint: "Point d'accès",
   'Enter a number.': 'Saisissez un nombre.',
   'Enter an API key.': 'Saisissez une clé API.',
@@ -695,6 +705,8 @@ export default {
     'Laisser la commande en cours continuer en arrière-plan',
   'Let the search read the pages that it finds.': 'Laisser la recherche lire les pages trouvées.',
   'Let the second stage think.': 'Laisser la seconde étape réfléchir.',
+  'Lifecycle hooks run around tool/session events.':
+    "Les hooks s'exécutent autour des outils et des événements de la session.",
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Lignes {{first}} à {{last}} sur {{count}} · Page préc. et Page suiv. montrent le reste',
   'List the tools that the model has': 'Liste les outils du modèle',
@@ -768,10 +780,12 @@ export default {
   'More about {{name}}': 'Plus sur {{name}}',
   Name: 'Nom',
   'Name, if it has another than its folder': "Nom, s'il diffère de celui du dossier",
+  Native: 'Native',
   'Nearly all servers and proxies speak it': 'Presque tous les serveurs et proxys le parlent',
   'Never mind': 'Tant pis',
   'Never start it': 'Ne jamais le démarrer',
   'New conversation': 'Nouvelle conversation',
+  'New terminal': 'Nouveau terminal',
   'Newest request log': 'Dernier journal de requêtes',
   'Next at {{time}}': 'Prochaine fois : {{time}}',
   'Next question': 'Question suivante',
@@ -921,6 +935,7 @@ export default {
   'Please wait…': 'Veuillez patienter…',
   'Post a review without being asked.': "Publier une revue sans qu'on le demande.",
   'Preferred editor': 'Éditeur préféré',
+  'Preset items:': 'Éléments prédéfinis :',
   'Press Ctrl+Y to retry': 'Ctrl+Y pour réessayer',
   'Press the key to begin, and again to end': 'Appuyer pour commencer, appuyer encore pour finir',
   'Press {{key}} again to leave.': 'Appuyez encore sur {{key}} pour quitter.',
@@ -994,6 +1009,7 @@ export default {
   'Remove {{name}}?': 'Retirer {{name}} ?',
   'Removed marketplace "{{name}}".': 'Place de marché « {{name}} » supprimée.',
   Rename: 'Renommer',
+  Renderer: 'Interface du terminal',
   'Req.': 'Req.',
   Requests: 'Requêtes',
   'Requests: {{requests}}': 'Requêtes : {{requests}}',
@@ -1138,6 +1154,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Affiche la conversation sur un écran séparé, avec défilement et sélection à la souris.',
   'Show the figures of this session': 'Montre les chiffres de cette session',
+  'Show the folder': 'Afficher le dossier',
   'Show the programs that may hand work to your sessions':
     'Voir les programmes qui peuvent confier du travail à vos sessions',
   'Show the skills, and switch them on and off':
@@ -1261,6 +1278,7 @@ export default {
   Tasks: 'Tâches',
   'Tell about the companion for your editor': "Informer sur l'extension pour votre éditeur",
   'Tell where the conversation stands': 'Dire où en est la conversation',
+  Terminal: 'Terminal',
   'Texts of your sessions go to the model {{model}} in one request.':
     'Des textes de vos sessions vont au modèle {{model}} en une requête.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1308,6 +1326,7 @@ export default {
     "Le code de son auteur s'exécutera avec vos droits.",
   'The coding subscription': "L'abonnement pour coder",
   'The colour theme.': 'Le thème de couleurs.',
+  'The connection is lost. The shell goes on.': 'La connexion est perdue. Le shell continue.',
   'The connection was lost while you were speaking.':
     'La connexion a été perdue pendant que vous parliez.',
   'The conversation could not be saved.': "La conversation n'a pas pu être enregistrée.",
@@ -1382,12 +1401,16 @@ export default {
   'The models begin…': 'Les modèles commencent…',
   'The name could not be saved.': "Le nom n'a pas pu être enregistré.",
   'The name of the bucket.': 'Le nom du bucket.',
+  'The native interface can not run here: {{reason}}.':
+    "L'interface native ne peut pas fonctionner ici : {{reason}}.",
   'The new version of "{{name}}" brings more:':
     'La nouvelle version de « {{name}} » apporte plus :',
   'The old files are kept with the ending .bak':
     'Les anciens fichiers sont gardés avec la fin .bak',
   'The output is binary.': 'La sortie est binaire.',
   'The plan': 'Le plan',
+  'The program takes no more input at the moment.':
+    "Le programme n'accepte plus de saisie pour le moment.",
   'The project does not name this server any more.': 'Le projet ne mentionne plus ce serveur.',
   'The recording has reached its longest length and was ended.':
     "L'enregistrement a atteint sa durée maximale et a été arrêté.",
@@ -1407,6 +1430,7 @@ export default {
   'The session was exported to {{path}}': 'La session a été exportée vers {{path}}',
   'The settings of {{name}} are not on this machine.':
     'Les réglages de {{name}} ne sont pas sur cette machine.',
+  'The shell has ended ({{code}}).': "Le shell s'est terminé ({{code}}).",
   'The sign-in to {{name}} is forgotten.': 'La connexion à {{name}} est oubliée.',
   'The size of the context can not be told for this model.':
     'La taille du contexte est inconnue pour ce modèle.',
@@ -1476,6 +1500,7 @@ export default {
     "Ces règles laisseraient tout s'exécuter et sont suspendues entre-temps : {{rules}}",
   'These sessions will be gone for good:': 'Ces sessions seront perdues définitivement :',
   Thinking: 'Réflexion',
+  'Thinking…': 'Réflexion…',
   'Third-party Providers': 'Autres fournisseurs',
   'This command has more rows than fit. It runs: {{programs}}':
     'Cette commande a plus de lignes que la place disponible. Elle lance : {{programs}}',
@@ -1590,6 +1615,8 @@ export default {
   'Unknown option: {{option}}': 'Option inconnue : {{option}}',
   Unpin: 'Désépingler',
   'Until the end of this session': "Jusqu'à la fin de cette session",
+  'Untrusted folders block privileged approval modes.':
+    "Les dossiers non approuvés bloquent les modes d'approbation privilégiés.",
   Update: 'Mettre à jour',
   'Update now': 'Mettre à jour maintenant',
   'Uploads one page; {file} is its place here, {key} its name there.':
@@ -1695,6 +1722,8 @@ export default {
   'Which address of a name is tried first.': "Quelle adresse d'un nom est essayée d'abord.",
   'Which models compete?': 'Quels modèles sont en compétition ?',
   'Which terminal interface starts.': 'Quelle interface de terminal démarre.',
+  'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.':
+    'Quelle interface de terminal démarre. La native défile, sélectionne et colore elle-même ; il lui faut Node.js 26.9 ou plus récent.',
   'While an answer is shown.': "Pendant l'affichage d'une réponse.",
   "Who rewrites them. The session's own model if not given.":
     'Qui les réécrit. Sinon, le modèle de la session.',
@@ -1810,6 +1839,7 @@ export default {
   '[samples]': '[mesures]',
   '[title]': '[titre]',
   '[what to keep]': '[ce qu’il faut garder]',
+  'a screen reader is in use': "un lecteur d'écran est utilisé",
   'add <path> | remove <path>': 'add <chemin> | remove <chemin>',
   'all times': 'depuis toujours',
   'and {{count}} more': 'et {{count}} de plus',
@@ -1860,6 +1890,8 @@ export default {
   'in use': 'utilisé',
   'it is stopped; what the hook has printed says why':
     "c'est arrêté ; ce que le hook a affiché dit pourquoi",
+  'it needs Node.js 26.9 or newer': 'il lui faut Node.js 26.9 ou plus récent',
+  'its files are not installed': 'ses fichiers ne sont pas installés',
   'just now': 'à l’instant',
   'last 30 days': '30 derniers jours',
   'last 7 days': '7 derniers jours',
@@ -1919,6 +1951,7 @@ export default {
   'plan mode': 'mode plan',
   'private parts of links': 'parties privées de liens',
   'reads again': 'relit',
+  'recap:': 'récapitulatif :',
   'refining…': 'mise au propre…',
   refused: 'refusé',
   'registry did not respond within {{seconds}}s': "le registre n'a pas répondu en {{seconds}} s",

@@ -22,6 +22,8 @@ export default {
   '(binary, deleted)': '(バイナリ、削除)',
   '(binary, new)': '(バイナリ、新規)',
   '(built-in)': '(組み込み)',
+  '(click or ctrl+o to expand)': '(クリックまたは Ctrl+O で展開)',
+  '(click to collapse)': '(クリックで折りたたむ)',
   '(default)': '（既定）',
   '(deleted)': '(削除)',
   '(empty prompt)': '(空の入力)',
@@ -122,6 +124,7 @@ export default {
   'After a tool has failed.': 'ツールが失敗した後。',
   'After a tool has run.': 'ツールの実行後。',
   'After the last tool call of a batch.': '一連のツール呼び出しの最後の後。',
+  'Agent powering down. Goodbye!': 'エージェントを終了します。さようなら!',
   'Agent that works without asking': '確認せずに作業するエージェント',
   Agents: 'エージェント',
   All: 'すべて',
@@ -263,6 +266,8 @@ export default {
     '圧縮しても会話履歴は小さくなりませんでした。圧縮用プロンプトに問題がある可能性があります。',
   'Check whether the installation works': 'インストールが正しく動くか調べる',
   'Checked in at .tarn/settings.json': 'プロジェクトの .tarn/settings.json',
+  'Checkpoints let you rewind the conversation to an earlier turn.':
+    'チェックポイントで会話を以前のターンまで巻き戻せます。',
   China: '中国',
   Choices: '選択肢',
   'Choose Action': '操作を選択',
@@ -282,6 +287,7 @@ export default {
   'Choose two models at least, with the space bar.':
     'スペースキーでモデルを二つ以上選んでください。',
   'Choose what the line below the prompt shows': '入力欄の下の行に表示する内容を選びます',
+  Classic: 'クラシック',
   'Claude models': 'Claude モデル',
   'Clear Authentication': '認証を消去',
   'Clear the screen': '画面を消去',
@@ -347,6 +353,7 @@ export default {
     'Ctrl+B で実行中のコマンドをバックグラウンドで続けられます。',
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F で、実行中のコマンドの質問に答えられます。',
+  'Ctrl+F6 leaves the terminal.': 'Ctrl+F6 でターミナルから離れます。',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X で入力をエディターで開きます。',
   Current: '現在',
   Custom: 'カスタム',
@@ -362,6 +369,8 @@ export default {
   'Debug log': 'デバッグログ',
   'Decide later': '後で決める',
   'DeepSeek models': 'DeepSeek モデル',
+  'Define a new subagent (name, tools, prompt).':
+    '新しいサブエージェントを定義します (名前、ツール、プロンプト)。',
   Delete: '削除',
   'Delete "{{name}}"?': '「{{name}}」を削除しますか?',
   'Delete a rule': 'ルールを削除',
@@ -421,6 +430,7 @@ export default {
   'End it and take nothing over': '終了し、何も採用しない',
   'End the connection to your editor': 'エディターとの接続を終了する',
   'End the session': 'セッションを終了',
+  'End the shell': 'シェルを終了',
   Endpoint: 'エンドポイント',
   'Enter a number.': '数値を入力してください。',
   'Enter an API key.': 'API キーを入力してください。',
@@ -670,6 +680,8 @@ export default {
   'Let the running command go on in the background': '実行中のコマンドをバックグラウンドで続ける',
   'Let the search read the pages that it finds.': '検索で見つけたページを読ませます。',
   'Let the second stage think.': '第 2 段階に考えさせます。',
+  'Lifecycle hooks run around tool/session events.':
+    'ライフサイクルフックは、ツールやセッションのイベントの前後で実行されます。',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     '{{count}} 行中 {{first}}～{{last}} 行目 · Page Up と Page Down で残りを表示',
   'List the tools that the model has': 'モデルが使えるツールを一覧する',
@@ -742,10 +754,12 @@ export default {
   'More about {{name}}': '{{name}} のメニュー',
   Name: '名前',
   'Name, if it has another than its folder': '名前（フォルダー名と異なる場合）',
+  Native: 'ネイティブ',
   'Nearly all servers and proxies speak it': 'ほとんどのサーバーとプロキシが対応',
   'Never mind': 'やめておく',
   'Never start it': '決して起動しない',
   'New conversation': '新しい会話',
+  'New terminal': '新しいターミナル',
   'Newest request log': '最新の要求ログ',
   'Next at {{time}}': '次回: {{time}}',
   'Next question': '次の質問',
@@ -889,6 +903,7 @@ export default {
   'Please wait…': 'お待ちください…',
   'Post a review without being asked.': '頼まれなくてもレビューを投稿します。',
   'Preferred editor': '優先エディター',
+  'Preset items:': 'プリセット項目:',
   'Press Ctrl+Y to retry': 'Ctrl+Y で再試行',
   'Press the key to begin, and again to end': 'キーを押して開始、もう一度押して終了',
   'Press {{key}} again to leave.': '終了するにはもう一度 {{key}} を押してください。',
@@ -961,6 +976,7 @@ export default {
   'Remove {{name}}?': '{{name}} を削除しますか？',
   'Removed marketplace "{{name}}".': 'マーケットプレイス「{{name}}」を削除しました。',
   Rename: '名前を変更',
+  Renderer: '画面の描画',
   'Req.': '要求',
   Requests: '要求',
   'Requests: {{requests}}': '要求: {{requests}}',
@@ -1100,6 +1116,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     '会話を専用画面に表示し、マウスでスクロールと選択ができるようにします。',
   'Show the figures of this session': 'このセッションの数値を表示する',
+  'Show the folder': 'フォルダーを表示',
   'Show the programs that may hand work to your sessions':
     'セッションに作業を渡せるプログラムを表示する',
   'Show the skills, and switch them on and off': 'スキルを表示し、オン・オフを切り替える',
@@ -1218,6 +1235,7 @@ export default {
   Tasks: 'タスク',
   'Tell about the companion for your editor': 'エディター用の拡張機能について知らせる',
   'Tell where the conversation stands': '会話の現状をまとめる',
+  Terminal: 'ターミナル',
   'Texts of your sessions go to the model {{model}} in one request.':
     'セッションのテキストが 1 回のリクエストでモデル {{model}} に送られます。',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1264,6 +1282,7 @@ export default {
   'The code of its author will run with your rights.': '作者のコードがあなたの権限で実行されます。',
   'The coding subscription': 'コーディング用サブスクリプション',
   'The colour theme.': '配色テーマ。',
+  'The connection is lost. The shell goes on.': '接続が切れました。シェルは動き続けています。',
   'The connection was lost while you were speaking.': '話している間に接続が切れました。',
   'The conversation could not be saved.': '会話を保存できませんでした。',
   'The conversation could not be summarised.': '会話を要約できませんでした。',
@@ -1332,10 +1351,14 @@ export default {
   'The models begin…': 'モデルが開始します…',
   'The name could not be saved.': '名前を保存できませんでした。',
   'The name of the bucket.': 'バケットの名前。',
+  'The native interface can not run here: {{reason}}.':
+    'ネイティブインターフェースはここでは動作しません: {{reason}}。',
   'The new version of "{{name}}" brings more:': '「{{name}}」の新しいバージョンで追加されるもの:',
   'The old files are kept with the ending .bak': '古いファイルは .bak として残ります',
   'The output is binary.': '出力はバイナリです。',
   'The plan': '計画の内容',
+  'The program takes no more input at the moment.':
+    'プログラムは今、これ以上入力を受け付けません。',
   'The project does not name this server any more.': 'プロジェクトにこのサーバーはもうありません。',
   'The recording has reached its longest length and was ended.':
     '録音が最大の長さに達したため終了しました。',
@@ -1353,6 +1376,7 @@ export default {
   'The session is still starting.': 'セッションはまだ開始中です。',
   'The session was exported to {{path}}': 'セッションを {{path}} に書き出しました',
   'The settings of {{name}} are not on this machine.': '{{name}} の設定はこのマシンにありません。',
+  'The shell has ended ({{code}}).': 'シェルが終了しました（{{code}}）。',
   'The sign-in to {{name}} is forgotten.': '{{name}} へのサインインを消去しました。',
   'The size of the context can not be told for this model.':
     'このモデルのコンテキストの大きさはわかりません。',
@@ -1419,6 +1443,7 @@ export default {
     '次のルールは何でも実行を許すため、その間は無効になります: {{rules}}',
   'These sessions will be gone for good:': '次のセッションは完全に削除されます:',
   Thinking: '考え中',
+  'Thinking…': '考え中…',
   'Third-party Providers': '他社プロバイダー',
   'This command has more rows than fit. It runs: {{programs}}':
     'このコマンドは表示できる行数を超えています。実行されるもの: {{programs}}',
@@ -1528,6 +1553,8 @@ export default {
   'Unknown option: {{option}}': '不明なオプション: {{option}}',
   Unpin: 'ピン留めを外す',
   'Until the end of this session': 'このセッションの終わりまで',
+  'Untrusted folders block privileged approval modes.':
+    '信頼されていないフォルダーでは、権限の強い承認モードは使えません。',
   Update: '更新',
   'Update now': '今すぐ更新',
   'Uploads one page; {file} is its place here, {key} its name there.':
@@ -1630,6 +1657,8 @@ export default {
   'Which address of a name is tried first.': '名前のどのアドレスを先に試すか。',
   'Which models compete?': 'どのモデルが競いますか？',
   'Which terminal interface starts.': '起動するターミナル画面。',
+  'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.':
+    '起動するターミナルインターフェース。ネイティブは自身でスクロール、選択、色付けを行います。Node.js 26.9 以降が必要です。',
   'While an answer is shown.': '回答の表示中。',
   "Who rewrites them. The session's own model if not given.":
     '書き直すモデル。指定がなければセッションのモデル。',
@@ -1742,6 +1771,7 @@ export default {
   '[samples]': '[測定数]',
   '[title]': '[題名]',
   '[what to keep]': '[残す内容]',
+  'a screen reader is in use': 'スクリーンリーダーが使われています',
   'add <path> | remove <path>': 'add <パス> | remove <パス>',
   'all times': '全期間',
   'and {{count}} more': 'ほか {{count}} 件',
@@ -1791,6 +1821,8 @@ export default {
   'in progress': '進行中',
   'in use': '使用中',
   'it is stopped; what the hook has printed says why': '停止します。フックの出力が理由です',
+  'it needs Node.js 26.9 or newer': 'Node.js 26.9 以降が必要です',
+  'its files are not installed': '必要なファイルがインストールされていません',
   'just now': 'たった今',
   'last 30 days': '過去 30 日',
   'last 7 days': '過去 7 日',
@@ -1850,6 +1882,7 @@ export default {
   'plan mode': '計画モード',
   'private parts of links': 'リンクの非公開部分',
   'reads again': '再読み込み',
+  'recap:': '要約:',
   'refining…': '整えています…',
   refused: '却下',
   'registry did not respond within {{seconds}}s':

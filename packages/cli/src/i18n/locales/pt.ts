@@ -21,6 +21,8 @@ export default {
   '(binary, deleted)': '(binário, excluído)',
   '(binary, new)': '(binário, novo)',
   '(built-in)': '(embutido)',
+  '(click or ctrl+o to expand)': '(clique ou ctrl+o para expandir)',
+  '(click to collapse)': '(clique para recolher)',
   '(default)': '(padrão)',
   '(deleted)': '(excluído)',
   '(empty prompt)': '(pedido vazio)',
@@ -123,6 +125,7 @@ export default {
   'After a tool has failed.': 'Depois que uma ferramenta falhou.',
   'After a tool has run.': 'Depois que uma ferramenta rodou.',
   'After the last tool call of a batch.': 'Depois da última chamada de um lote.',
+  'Agent powering down. Goodbye!': 'O agente está desligando. Até logo!',
   'Agent that works without asking': 'Agente que trabalha sem perguntar',
   Agents: 'Agentes',
   All: 'Tudo',
@@ -267,6 +270,8 @@ export default {
     'A compressão não reduziu o histórico. Pode haver um problema com a instrução de compressão.',
   'Check whether the installation works': 'Verifica se a instalação funciona',
   'Checked in at .tarn/settings.json': 'No projeto, em .tarn/settings.json',
+  'Checkpoints let you rewind the conversation to an earlier turn.':
+    'Os pontos de verificação permitem voltar a conversa a um turno anterior.',
   China: 'China',
   Choices: 'Opções',
   'Choose Action': 'Escolher ação',
@@ -289,6 +294,7 @@ export default {
   'Choose two models at least, with the space bar.':
     'Escolha pelo menos dois modelos com a barra de espaço.',
   'Choose what the line below the prompt shows': 'Escolher o que mostra a linha abaixo do prompt',
+  Classic: 'Clássica',
   'Claude models': 'Modelos Claude',
   'Clear Authentication': 'Limpar autenticação',
   'Clear the screen': 'Limpar a tela',
@@ -355,6 +361,7 @@ export default {
     'Ctrl+B deixa um comando em execução continuar em segundo plano.',
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F permite responder a um comando em execução que pergunta algo.',
+  'Ctrl+F6 leaves the terminal.': 'Ctrl+F6 sai do terminal.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X abre o texto no seu editor.',
   Current: 'Atual',
   Custom: 'Próprio',
@@ -371,6 +378,8 @@ export default {
   'Debug log': 'Log de depuração',
   'Decide later': 'Decidir depois',
   'DeepSeek models': 'Modelos DeepSeek',
+  'Define a new subagent (name, tools, prompt).':
+    'Defina um novo subagente (nome, ferramentas, instruções).',
   Delete: 'Excluir',
   'Delete "{{name}}"?': 'Excluir "{{name}}"?',
   'Delete a rule': 'Excluir uma regra',
@@ -431,6 +440,7 @@ export default {
   'End it and take nothing over': 'Encerrá-la sem adotar nada',
   'End the connection to your editor': 'Terminar a ligação ao seu editor',
   'End the session': 'Encerrar a sessão',
+  'End the shell': 'Terminar a shell',
   Endpoint: 'Endpoint',
   'Enter a number.': 'Digite um número.',
   'Enter an API key.': 'Introduza uma chave de API.',
@@ -685,6 +695,8 @@ export default {
     'Deixar o comando em execução continuar em segundo plano',
   'Let the search read the pages that it finds.': 'Deixar a pesquisa ler as páginas que encontra.',
   'Let the second stage think.': 'Deixar a segunda etapa pensar.',
+  'Lifecycle hooks run around tool/session events.':
+    'Os hooks são executados em torno de ferramentas e eventos da sessão.',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Linhas {{first}} a {{last}} de {{count}} · Page Up e Page Down mostram o resto',
   'List the tools that the model has': 'Lista as ferramentas do modelo',
@@ -757,10 +769,12 @@ export default {
   'More about {{name}}': 'Mais sobre {{name}}',
   Name: 'Nome',
   'Name, if it has another than its folder': 'Nome, se for diferente do da pasta',
+  Native: 'Nativa',
   'Nearly all servers and proxies speak it': 'Quase todos os servidores e proxies o falam',
   'Never mind': 'Deixa para lá',
   'Never start it': 'Nunca iniciar',
   'New conversation': 'Nova conversa',
+  'New terminal': 'Novo terminal',
   'Newest request log': 'Log de requisições mais recente',
   'Next at {{time}}': 'Próxima vez: {{time}}',
   'Next question': 'Pergunta seguinte',
@@ -906,6 +920,7 @@ export default {
   'Please wait…': 'Aguarde…',
   'Post a review without being asked.': 'Publicar uma revisão sem ser pedido.',
   'Preferred editor': 'Editor preferido',
+  'Preset items:': 'Itens predefinidos:',
   'Press Ctrl+Y to retry': 'Pressione Ctrl+Y para tentar de novo',
   'Press the key to begin, and again to end':
     'Pressionar a tecla para começar e de novo para terminar',
@@ -980,6 +995,7 @@ export default {
   'Remove {{name}}?': 'Remover {{name}}?',
   'Removed marketplace "{{name}}".': 'Marketplace "{{name}}" removido.',
   Rename: 'Renomear',
+  Renderer: 'Interface do terminal',
   'Req.': 'Req.',
   Requests: 'Requisições',
   'Requests: {{requests}}': 'Requisições: {{requests}}',
@@ -1121,6 +1137,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Mostra a conversa num ecrã próprio, com deslocamento e seleção com o rato.',
   'Show the figures of this session': 'Mostra os números desta sessão',
+  'Show the folder': 'Mostrar a pasta',
   'Show the programs that may hand work to your sessions':
     'Mostrar os programas que podem dar trabalho às suas sessões',
   'Show the skills, and switch them on and off': 'Mostrar as habilidades, ligá-las e desligá-las',
@@ -1239,6 +1256,7 @@ export default {
   Tasks: 'Tarefas',
   'Tell about the companion for your editor': 'Informar sobre a extensão para o seu editor',
   'Tell where the conversation stands': 'Dizer em que ponto está a conversa',
+  Terminal: 'Terminal',
   'Texts of your sessions go to the model {{model}} in one request.':
     'Textos das suas sessões vão para o modelo {{model}} num único pedido.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1286,6 +1304,7 @@ export default {
     'O código do autor será executado com os seus direitos.',
   'The coding subscription': 'A assinatura para programar',
   'The colour theme.': 'O tema de cores.',
+  'The connection is lost. The shell goes on.': 'A ligação perdeu-se. A shell continua.',
   'The connection was lost while you were speaking.': 'A ligação perdeu-se enquanto falava.',
   'The conversation could not be saved.': 'Não foi possível guardar a conversa.',
   'The conversation could not be summarised.': 'Não foi possível resumir a conversa.',
@@ -1354,10 +1373,14 @@ export default {
   'The models begin…': 'Os modelos estão começando…',
   'The name could not be saved.': 'Não foi possível guardar o nome.',
   'The name of the bucket.': 'O nome do bucket.',
+  'The native interface can not run here: {{reason}}.':
+    'A interface nativa não pode funcionar aqui: {{reason}}.',
   'The new version of "{{name}}" brings more:': 'A nova versão de "{{name}}" traz mais:',
   'The old files are kept with the ending .bak': 'Os ficheiros antigos ficam com a terminação .bak',
   'The output is binary.': 'A saída é binária.',
   'The plan': 'O plano',
+  'The program takes no more input at the moment.':
+    'O programa não aceita mais entrada de momento.',
   'The project does not name this server any more.': 'O projeto não menciona mais este servidor.',
   'The recording has reached its longest length and was ended.':
     'A gravação atingiu a duração máxima e foi encerrada.',
@@ -1377,6 +1400,7 @@ export default {
   'The session was exported to {{path}}': 'A sessão foi exportada para {{path}}',
   'The settings of {{name}} are not on this machine.':
     'As configurações do {{name}} não estão nesta máquina.',
+  'The shell has ended ({{code}}).': 'A shell terminou ({{code}}).',
   'The sign-in to {{name}} is forgotten.': 'O acesso a {{name}} foi esquecido.',
   'The size of the context can not be told for this model.':
     'Não dá para saber o tamanho do contexto deste modelo.',
@@ -1444,6 +1468,7 @@ export default {
     'Estas regras deixariam tudo ser executado e ficam suspensas enquanto isso: {{rules}}',
   'These sessions will be gone for good:': 'Estas sessões desaparecerão para sempre:',
   Thinking: 'Pensando',
+  'Thinking…': 'Pensando…',
   'Third-party Providers': 'Outros provedores',
   'This command has more rows than fit. It runs: {{programs}}':
     'Este comando tem mais linhas do que cabem. Ele executa: {{programs}}',
@@ -1556,6 +1581,8 @@ export default {
   'Unknown option: {{option}}': 'Opção desconhecida: {{option}}',
   Unpin: 'Desafixar',
   'Until the end of this session': 'Até o fim desta sessão',
+  'Untrusted folders block privileged approval modes.':
+    'Pastas não confiáveis bloqueiam modos de aprovação privilegiados.',
   Update: 'Atualizar',
   'Update now': 'Atualizar agora',
   'Uploads one page; {file} is its place here, {key} its name there.':
@@ -1660,6 +1687,8 @@ export default {
   'Which address of a name is tried first.': 'Qual endereço de um nome é tentado primeiro.',
   'Which models compete?': 'Quais modelos competem?',
   'Which terminal interface starts.': 'Qual interface de terminal é iniciada.',
+  'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.':
+    'Qual interface de terminal é iniciada. A nativa rola, seleciona e colore por conta própria; ela precisa do Node.js 26.9 ou mais recente.',
   'While an answer is shown.': 'Enquanto uma resposta é mostrada.',
   "Who rewrites them. The session's own model if not given.":
     'Quem as reescreve. Sem indicação, o modelo da sessão.',
@@ -1773,6 +1802,7 @@ export default {
   '[samples]': '[amostras]',
   '[title]': '[título]',
   '[what to keep]': '[o que manter]',
+  'a screen reader is in use': 'um leitor de tela está em uso',
   'add <path> | remove <path>': 'add <caminho> | remove <caminho>',
   'all times': 'todo o período',
   'and {{count}} more': 'e mais {{count}}',
@@ -1823,6 +1853,8 @@ export default {
   'in use': 'em uso',
   'it is stopped; what the hook has printed says why':
     'é interrompido; o que o hook escreveu diz por quê',
+  'it needs Node.js 26.9 or newer': 'ela precisa do Node.js 26.9 ou mais recente',
+  'its files are not installed': 'seus arquivos não estão instalados',
   'just now': 'agora mesmo',
   'last 30 days': 'últimos 30 dias',
   'last 7 days': 'últimos 7 dias',
@@ -1883,6 +1915,7 @@ export default {
   'plan mode': 'modo de planejamento',
   'private parts of links': 'partes privadas de links',
   'reads again': 'lê de novo',
+  'recap:': 'resumo:',
   'refining…': 'refinando…',
   refused: 'recusado',
   'registry did not respond within {{seconds}}s': 'o registro não respondeu em {{seconds}} s',

@@ -23,6 +23,8 @@ export default {
   '(binary, deleted)': '(двоичный, удалён)',
   '(binary, new)': '(двоичный, новый)',
   '(built-in)': '(встроенный)',
+  '(click or ctrl+o to expand)': '(щелчок или Ctrl+O разворачивает)',
+  '(click to collapse)': '(щелчок сворачивает)',
   '(default)': '(по умолчанию)',
   '(deleted)': '(удалён)',
   '(empty prompt)': '(пустой запрос)',
@@ -122,6 +124,7 @@ export default {
   'After a tool has failed.': 'После сбоя инструмента.',
   'After a tool has run.': 'После работы инструмента.',
   'After the last tool call of a batch.': 'После последнего вызова в группе.',
+  'Agent powering down. Goodbye!': 'Агент завершает работу. До свидания!',
   'Agent that works without asking': 'Агент, работающий без вопросов',
   Agents: 'Агенты',
   All: 'Все',
@@ -264,6 +267,8 @@ export default {
     'Сжатие не уменьшило историю. Возможно, дело в инструкции для сжатия.',
   'Check whether the installation works': 'Проверить, работает ли установка',
   'Checked in at .tarn/settings.json': 'В проекте: .tarn/settings.json',
+  'Checkpoints let you rewind the conversation to an earlier turn.':
+    'Контрольные точки позволяют вернуть разговор к более раннему ходу.',
   China: 'Китай',
   Choices: 'Варианты',
   'Choose Action': 'Выберите действие',
@@ -283,6 +288,7 @@ export default {
     'Выбрать модель для ответов или для вспомогательных задач',
   'Choose two models at least, with the space bar.': 'Выберите пробелом хотя бы две модели.',
   'Choose what the line below the prompt shows': 'Выбрать, что показывает строка под вводом',
+  Classic: 'Классический',
   'Claude models': 'Модели Claude',
   'Clear Authentication': 'Удалить данные входа',
   'Clear the screen': 'Очистить экран',
@@ -348,6 +354,7 @@ export default {
     'Ctrl+B оставляет выполняемую команду работать в фоне.',
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F позволяет ответить работающей команде, когда она о чём-то спрашивает.',
+  'Ctrl+F6 leaves the terminal.': 'Ctrl+F6 — выход из терминала.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X открывает запрос в вашем редакторе.',
   Current: 'Сейчас',
   Custom: 'Свой',
@@ -364,6 +371,8 @@ export default {
   'Debug log': 'Журнал отладки',
   'Decide later': 'Решить позже',
   'DeepSeek models': 'Модели DeepSeek',
+  'Define a new subagent (name, tools, prompt).':
+    'Задайте нового субагента (имя, инструменты, указания).',
   Delete: 'Удалить',
   'Delete "{{name}}"?': 'Удалить «{{name}}»?',
   'Delete a rule': 'Удалить правило',
@@ -424,6 +433,7 @@ export default {
   'End it and take nothing over': 'Завершить и ничего не принимать',
   'End the connection to your editor': 'Завершить связь с редактором',
   'End the session': 'Завершить сеанс',
+  'End the shell': 'Завершить оболочку',
   Endpoint: 'Точка доступа',
   'Enter a number.': 'Введите число.',
   'Enter an API key.': 'Введите ключ API.',
@@ -674,6 +684,8 @@ export default {
   'Let the running command go on in the background': 'Продолжить выполнение команды в фоне',
   'Let the search read the pages that it finds.': 'Разрешить поиску читать найденные страницы.',
   'Let the second stage think.': 'Разрешить второй стадии думать.',
+  'Lifecycle hooks run around tool/session events.':
+    'Хуки выполняются вокруг событий инструментов и сеанса.',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Строки {{first}}–{{last}} из {{count}} · Page Up и Page Down показывают остальное',
   'List the tools that the model has': 'Показать инструменты модели',
@@ -746,10 +758,12 @@ export default {
   'More about {{name}}': 'Ещё: {{name}}',
   Name: 'Имя',
   'Name, if it has another than its folder': 'Имя, если оно не совпадает с папкой',
+  Native: 'Нативный',
   'Nearly all servers and proxies speak it': 'Его понимают почти все серверы и прокси',
   'Never mind': 'Не надо',
   'Never start it': 'Никогда не запускать',
   'New conversation': 'Новый разговор',
+  'New terminal': 'Новый терминал',
   'Newest request log': 'Последний журнал запросов',
   'Next at {{time}}': 'Следующий раз: {{time}}',
   'Next question': 'Следующий вопрос',
@@ -891,6 +905,7 @@ export default {
   'Please wait…': 'Подождите…',
   'Post a review without being asked.': 'Публиковать рецензию без запроса.',
   'Preferred editor': 'Предпочитаемый редактор',
+  'Preset items:': 'Готовые элементы:',
   'Press Ctrl+Y to retry': 'Ctrl+Y — повторить',
   'Press the key to begin, and again to end': 'Нажать клавишу для начала и ещё раз для конца',
   'Press {{key}} again to leave.': 'Нажмите {{key}} ещё раз, чтобы выйти.',
@@ -964,6 +979,7 @@ export default {
   'Remove {{name}}?': 'Убрать {{name}}?',
   'Removed marketplace "{{name}}".': 'Маркетплейс «{{name}}» удалён.',
   Rename: 'Переименовать',
+  Renderer: 'Интерфейс терминала',
   'Req.': 'Запр.',
   Requests: 'Запросы',
   'Requests: {{requests}}': 'Запросы: {{requests}}',
@@ -1105,6 +1121,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Показывать разговор на собственном экране с прокруткой и выделением мышью.',
   'Show the figures of this session': 'Показать данные этого сеанса',
+  'Show the folder': 'Показать папку',
   'Show the programs that may hand work to your sessions':
     'Показать программы, которые могут давать работу вашим сеансам',
   'Show the skills, and switch them on and off': 'Показать навыки, включить и выключить их',
@@ -1224,6 +1241,7 @@ export default {
   Tasks: 'Задачи',
   'Tell about the companion for your editor': 'Рассказать о дополнении для редактора',
   'Tell where the conversation stands': 'Рассказать, на чём остановился разговор',
+  Terminal: 'Терминал',
   'Texts of your sessions go to the model {{model}} in one request.':
     'Тексты ваших сеансов отправляются модели {{model}} одним запросом.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1271,6 +1289,8 @@ export default {
     'Код автора будет выполняться с вашими правами.',
   'The coding subscription': 'Подписка для программирования',
   'The colour theme.': 'Цветовая тема.',
+  'The connection is lost. The shell goes on.':
+    'Соединение потеряно. Оболочка продолжает работать.',
   'The connection was lost while you were speaking.': 'Связь прервалась, пока вы говорили.',
   'The conversation could not be saved.': 'Разговор не удалось сохранить.',
   'The conversation could not be summarised.': 'Не удалось составить сводку разговора.',
@@ -1340,10 +1360,13 @@ export default {
   'The models begin…': 'Модели начинают…',
   'The name could not be saved.': 'Имя не удалось сохранить.',
   'The name of the bucket.': 'Имя бакета.',
+  'The native interface can not run here: {{reason}}.':
+    'Нативный интерфейс здесь не работает: {{reason}}.',
   'The new version of "{{name}}" brings more:': 'Новая версия «{{name}}» добавляет:',
   'The old files are kept with the ending .bak': 'Старые файлы останутся с окончанием .bak',
   'The output is binary.': 'Вывод двоичный.',
   'The plan': 'План',
+  'The program takes no more input at the moment.': 'Программа сейчас не принимает ввод.',
   'The project does not name this server any more.': 'Проект больше не упоминает этот сервер.',
   'The recording has reached its longest length and was ended.':
     'Запись достигла наибольшей длины и завершена.',
@@ -1361,6 +1384,7 @@ export default {
   'The session is still starting.': 'Сеанс ещё запускается.',
   'The session was exported to {{path}}': 'Сеанс экспортирован в {{path}}',
   'The settings of {{name}} are not on this machine.': 'Настроек {{name}} нет на этой машине.',
+  'The shell has ended ({{code}}).': 'Оболочка завершилась ({{code}}).',
   'The sign-in to {{name}} is forgotten.': 'Данные входа в {{name}} удалены.',
   'The size of the context can not be told for this model.':
     'Размер контекста этой модели неизвестен.',
@@ -1427,6 +1451,7 @@ export default {
     'Эти правила разрешили бы что угодно и пока не действуют: {{rules}}',
   'These sessions will be gone for good:': 'Эти сессии исчезнут навсегда:',
   Thinking: 'Думает',
+  'Thinking…': 'Размышляет…',
   'Third-party Providers': 'Другие поставщики',
   'This command has more rows than fit. It runs: {{programs}}':
     'В этой команде больше строк, чем помещается. Она запускает: {{programs}}',
@@ -1540,6 +1565,8 @@ export default {
   'Unknown option: {{option}}': 'Неизвестный параметр: {{option}}',
   Unpin: 'Открепить',
   'Until the end of this session': 'До конца этой сессии',
+  'Untrusted folders block privileged approval modes.':
+    'В недоверенных папках привилегированные режимы одобрения недоступны.',
   Update: 'Обновить',
   'Update now': 'Обновить сейчас',
   'Uploads one page; {file} is its place here, {key} its name there.':
@@ -1644,6 +1671,8 @@ export default {
   'Which address of a name is tried first.': 'Какой адрес имени пробуется первым.',
   'Which models compete?': 'Какие модели соревнуются?',
   'Which terminal interface starts.': 'Какой терминальный интерфейс запускается.',
+  'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.':
+    'Какой интерфейс терминала запускается. Нативный сам прокручивает, выделяет и раскрашивает; ему нужен Node.js 26.9 или новее.',
   'While an answer is shown.': 'Во время показа ответа.',
   "Who rewrites them. The session's own model if not given.":
     'Кто их переписывает. Если не указано — модель сеанса.',
@@ -1757,6 +1786,7 @@ export default {
   '[samples]': '[замеры]',
   '[title]': '[заголовок]',
   '[what to keep]': '[что сохранить]',
+  'a screen reader is in use': 'используется программа чтения с экрана',
   'add <path> | remove <path>': 'add <путь> | remove <путь>',
   'all times': 'всё время',
   'and {{count}} more': 'и ещё {{count}}',
@@ -1806,6 +1836,8 @@ export default {
   'in progress': 'в работе',
   'in use': 'используется',
   'it is stopped; what the hook has printed says why': 'останавливается; причина — в выводе хука',
+  'it needs Node.js 26.9 or newer': 'ему нужен Node.js 26.9 или новее',
+  'its files are not installed': 'его файлы не установлены',
   'just now': 'только что',
   'last 30 days': 'последние 30 дней',
   'last 7 days': 'последние 7 дней',
@@ -1864,6 +1896,7 @@ export default {
   'plan mode': 'режим плана',
   'private parts of links': 'личные части ссылок',
   'reads again': 'читает заново',
+  'recap:': 'итог:',
   'refining…': 'уточняю…',
   refused: 'отклонено',
   'registry did not respond within {{seconds}}s': 'реестр не ответил за {{seconds}} с',

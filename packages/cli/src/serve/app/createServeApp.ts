@@ -7,6 +7,7 @@ import {
   mountWebShellSpaFallback,
   WEB_SHELL_FOLDER,
 } from '../browser/pages/webShellPages.ts';
+import { createAccessLog } from '../gates/accessLog.ts';
 import { bearerAuth, singleTokenCredentials } from '../gates/bearerAuth.ts';
 import { toMiddleware } from '../gates/gate.ts';
 import { hostAllowlist } from '../gates/hostGate.ts';
@@ -18,6 +19,7 @@ import { createUpgradeGates } from '../gates/upgradeAdmission.ts';
 import { isPreAuthWebShellRequest } from '../gates/webShellPreauth.ts';
 import { createFinalErrorHandler } from '../http/errorHandling.ts';
 import { createJsonBodyParser, translateBodyErrors } from '../http/jsonBodyParser.ts';
+import { installRateLimiter, noteRefusals } from '../http/rateLimiting.ts';
 import { SocketRoutes } from '../http/socketRoutes.ts';
 import type { DaemonLog } from '../log/daemonLog.ts';
 import { createCapabilities } from '../runner/capabilities.ts';
@@ -47,7 +49,9 @@ export function createServeApp(daemon: ServeDaemon): ServeApplication {
   const app = express();
   app.disable('x-powered-by').disable('etag').set('query parser', 'simple');
 
+  noteRefusals(app, daemon);
   if (daemon.telemetry) app.use(daemon.telemetry.followRequest);
+  app.use(createAccessLog(log));
   const hostGate = hostAllowlist(options.hostname, getPort);
   app.use(toMiddleware(hostGate));
   app.get('/health', (_request, response) => void response.json({ status: 'ok' }));
@@ -58,6 +62,7 @@ export function createServeApp(daemon: ServeDaemon): ServeApplication {
   app.use(createPages(log, sendIndex));
   const credentials = singleTokenCredentials(token);
   app.use(toMiddleware(bearerAuth(credentials)));
+  installRateLimiter(app, daemon);
 
   app.use(createJsonBodyParser(), translateBodyErrors);
   app.get('/capabilities', (_request, response) => void response.json(createCapabilities(daemon)));

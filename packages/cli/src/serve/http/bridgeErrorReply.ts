@@ -2,6 +2,7 @@ import { ServeError } from '@tarn-code/acp-bridge/errors/serveErrors';
 import type { Response } from 'express';
 import type { Refusal } from '../gates/gate.ts';
 import type { DaemonLog } from '../log/daemonLog.ts';
+import { recognizeProgramUpdate } from './programUpdate.ts';
 
 export interface BridgeErrorContext {
   /** Method and pattern of the path: "POST /session/:id/prompt". */
@@ -15,11 +16,12 @@ export interface BridgeErrorContext {
  */
 export function sendBridgeError(
   response: Response,
-  error: unknown,
+  thrown: unknown,
   context: BridgeErrorContext,
   log: DaemonLog,
 ): void {
-  if (error instanceof ServeError && isExpected(error.status)) {
+  const error = recognizeProgramUpdate(thrown);
+  if (error instanceof ServeError && (isExpected(error.status) || isPassing(error))) {
     recordExpectedBridgeError(error, context, log);
   } else reportBridgeError(error, context, log);
   if (response.headersSent) return;
@@ -37,6 +39,11 @@ export function describeFailure(error: unknown): Refusal {
   }
   const { status, code, message, fields } = error;
   return { status, body: { ...fields, error: message, code } };
+}
+
+/** The caller only has to come again. */
+function isPassing({ status, retryAfterSeconds }: ServeError): boolean {
+  return status === 503 && retryAfterSeconds !== undefined;
 }
 
 export function reportBridgeError(

@@ -5,7 +5,7 @@ import type { Duplex } from 'node:stream';
 import { brandSecret } from '@tarn-code/core/secrets/brandSecret';
 import { getErrorMessage, hasErrorCode } from '@tarn-code/core/utils/errors/errors';
 import type { ServeApplication } from '../app/createServeApp.ts';
-import type { ServeDaemon } from '../app/serveDaemon.ts';
+import type { AgentSurroundings, ServeDaemon } from '../app/serveDaemon.ts';
 import { formatHostForAuthority, isLoopbackBind } from '../gates/listenerIdentity.ts';
 import { parseAllowOriginPatterns } from '../gates/originAllowlist.ts';
 import { resolveRemoteServeToken } from '../gates/serveToken.ts';
@@ -23,19 +23,23 @@ import {
 import type { ServeHandle } from './serveHandle.ts';
 import { createListener } from './serveListener.ts';
 import { ServeOptionError, type ServeOptions } from './serveOptions.ts';
-import type { RuntimeSurroundings } from './serveRuntime.ts';
-import { validateAndCanonicalizeWorkspaceInput } from './startupChecks.ts';
+import {
+  rejectDuplicateOrNestedWorkspaceInputs,
+  validateAndCanonicalizeWorkspaceInput,
+} from './startupChecks.ts';
 
-export type ServeSurroundings = Omit<RuntimeSurroundings, 'workspaceCwd'> & { log: DaemonLog };
+export type ServeSurroundings = AgentSurroundings & { log: DaemonLog };
 
 /** Completes when the address is open. What answers is loaded after that; see `runtimeReady`. */
 export async function runTarnServe(
   given: ServeOptions,
-  { log, ...surroundings }: ServeSurroundings,
+  { log, ...agents }: ServeSurroundings,
 ): Promise<ServeHandle> {
-  const workspaceCwd = validateAndCanonicalizeWorkspaceInput(given.workspace);
+  const calledAt = Date.now();
+  const workspaces = await chooseWorkspaces(given, agents.env);
+  const [workspaceCwd = ''] = workspaces;
   checkOrigins(given);
-  await checkToolGuard(given, surroundings.env);
+  await checkToolGuard(given, agents.env);
   const { token, generated } = resolveRemoteServeToken(given.token, isLoopbackBind(given.hostname));
   const { token: _given, ...options } = given;
   const server = await createListener(options);
@@ -47,21 +51,23 @@ export async function runTarnServe(
   };
   const lifecycle = new ServeAppLifecycleController();
   const daemon: ServeDaemon = {
-    options,
+    options: { ...options, workspace: workspaces },
+    agents,
     token: token === undefined ? undefined : brandSecret(token),
     log,
     registry: new WorkspaceRegistry(),
     lifecycle,
     getPort,
+    startup: { processStartedAt: Date.now() - Math.round(process.uptime() * 1_000) },
   };
 
   const isListening = new Promise(resolve => server.once('listening', () => setImmediate(resolve)));
   const starting = isListening.then(async () => {
     const { startServeRuntime } = await import('./serveRuntime.ts');
     if (lifecycle.isSealed) throw new Error(RUNTIME_STARTUP_CANCELLED_MESSAGE);
-    return startServeRuntime(daemon, { ...surroundings, workspaceCwd });
+    return startServeRuntime(daemon);
   });
-  const timeoutMs = resolveRuntimeStartupTimeoutMs(undefined, surroundings.env);
+  const timeoutMs = resolveRuntimeStartupTimeoutMs(undefined, agents.env);
   const application = isListening.then(() => boundRuntimeStartup(starting, timeoutMs));
   application.catch(() => {});
   lifecycle.bindServer(server, {
@@ -71,6 +77,12 @@ export async function runTarnServe(
   server.on('request', answerBy(application, lifecycle));
   server.on('upgrade', upgradeBy(application, lifecycle));
   await listen(server, options);
+  const listenerReadyAt = Date.now();
+  Object.assign(daemon.startup, {
+    listenerReadyAt,
+    processToListenMs: listenerReadyAt - daemon.startup.processStartedAt,
+    runTarnServeToListenMs: listenerReadyAt - calledAt,
+  });
 
   const scheme = options.tlsCert === undefined ? 'http' : 'https';
   let closing: Promise<void> | undefined;
@@ -85,6 +97,22 @@ export async function runTarnServe(
     },
     killAllSync: () => killRuntimes(daemon),
   };
+}
+
+async function chooseWorkspaces(
+  { workspace }: Pick<ServeOptions, 'workspace'>,
+  env: NodeJS.ProcessEnv,
+): Promise<string[]> {
+  if (workspace.length > 0) {
+    const paths = workspace.map(each => validateAndCanonicalizeWorkspaceInput(each));
+    rejectDuplicateOrNestedWorkspaceInputs(paths);
+    return paths;
+  }
+  const current = validateAndCanonicalizeWorkspaceInput(process.cwd());
+  const editorFolders = env['TARN_CODE_IDE_WORKSPACE_PATH'];
+  if (!editorFolders) return [current];
+  const { addIdeWorkspaces } = await import('../app/ideWorkspaceRoots.ts');
+  return addIdeWorkspaces(current, editorFolders);
 }
 
 /** A wrong pattern is told before anything is started. */

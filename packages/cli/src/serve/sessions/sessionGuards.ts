@@ -12,7 +12,7 @@ import { sendBridgeError } from '../http/bridgeErrorReply.ts';
 import { type ParsedBody, parseClientIdHeader, safeBody } from '../http/requestParsing.ts';
 import { readParams } from '../routes/onWorkspace.ts';
 import { UntrustedWorkspaceError } from '../workspaces/untrustedWorkspace.ts';
-import { requireRuntime } from '../workspaces/workspaceResolvers.ts';
+import { requireRunningRuntime } from '../workspaces/workspaceResolvers.ts';
 import type { WorkspaceRuntime } from '../workspaces/workspaceRuntime.ts';
 import { findSessionOwner, requireSessionRuntime } from './sessionOwner.ts';
 import { storedSessions } from './storedSessions.ts';
@@ -76,7 +76,7 @@ export function createSessionGuards(daemon: ServeDaemon, operators: OperatorRule
     };
   const requireServing = (_request: Request, { workspaceId }: WorkspaceRuntime) => {
     const entry = registry.getManagedEntryByWorkspaceId(workspaceId);
-    if (entry) requireRuntime(entry);
+    if (entry) requireRunningRuntime(entry);
   };
   return {
     withOwnerReadSession: guard(() => {}),

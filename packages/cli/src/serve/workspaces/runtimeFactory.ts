@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { SessionArtifactStore } from '@tarn-code/acp-bridge/artifacts/sessionArtifactStore';
 import { SessionAttachmentStore } from '@tarn-code/acp-bridge/attachments/sessionAttachmentStore';
 import {
@@ -6,9 +5,8 @@ import {
   createAcpSessionBridge,
 } from '@tarn-code/acp-bridge/bridge/acpSessionBridge';
 import type { BridgeServices } from '@tarn-code/acp-bridge/bridge/bridgeState';
-import { startAgentChild } from '@tarn-code/acp-bridge/process/agentChild';
+import { type AgentChild, startAgentChild } from '@tarn-code/acp-bridge/process/agentChild';
 import { resolveSessionRestoreTimeoutMs } from '@tarn-code/acp-bridge/timeouts/restoreTimeout';
-import { Storage } from '@tarn-code/core/config/storage/storage';
 import {
   PRIVATE_CONVERSATIONS_RUNTIME_ENABLE,
   PRIVATE_CONVERSATIONS_RUNTIME_ENV,
@@ -21,7 +19,9 @@ import { clientMcpHosts } from '../acpEndpoint/clientMcpHosts.ts';
 import { createRuntimeFiles } from '../files/runtimeFiles.ts';
 import type { DaemonLog } from '../log/daemonLog.ts';
 import type { DaemonOptions } from '../runner/serveOptions.ts';
+import { getServeRuntimeBaseDir } from '../runner/serveRuntimeBaseDir.ts';
 import { createPromptLedgerSink } from '../sessions/promptTerminalLedger.ts';
+import { createScheduledTaskWithExistingSession } from '../sessions/scheduledTasks/existingSessionTask.ts';
 import { findRestorableSession } from '../sessions/sessionLocation.ts';
 import { createSubSession, subSessionPlaces } from '../sessions/subSessions.ts';
 import { assertNotSuperseded } from '../sessions/worktreeOwnership.ts';
@@ -29,6 +29,7 @@ import type { DaemonTelemetry } from '../telemetry/daemonTelemetry.ts';
 import { createToolGuard } from '../toolGuards/createToolGuard.ts';
 import { createWorkspaceGenerationGuard } from './generationGuard.ts';
 import { sessionWatchers } from './sessionWatchers.ts';
+import { workspaceRegistrationId } from './workspaceRegistrationId.ts';
 import type { WorkspaceProvenance, WorkspaceRuntime } from './workspaceRuntime.ts';
 
 export interface RuntimePlace {
@@ -47,17 +48,24 @@ export interface RuntimeRequest extends RuntimePlace {
   env: NodeJS.ProcessEnv;
   entryScript: string;
   telemetry?: DaemonTelemetry | undefined;
+  /** Around the start of each agent: the daemon has a limit for them and tells of them. */
+  followAgent?: (start: () => Promise<AgentChild>) => Promise<AgentChild>;
+  /** Throws when the daemon has no room for another session. Gives what frees the place. */
+  admission?: () => () => void;
+  /** Shared by all runtimes that the workspace has one after the other. */
+  runtimeEpoch?: { current: number };
 }
 
 export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntime {
   const { workspaceCwd, provenance, policy, options, log, env, entryScript } = request;
-  const sessionRuntimeBaseDir = Storage.getRuntimeBaseDir();
-  const store = new SessionService(workspaceCwd, { runtimeBaseDir: sessionRuntimeBaseDir });
-  const logLine = (line: string) => log.warn(line);
+  const { followAgent = start => start(), admission, runtimeEpoch } = request;
   const isForConversations = provenance === 'live-conversation';
   // The daemon has made these folders itself, and no other user can write there.
   const trusted =
     isForConversations || evaluateDaemonWorkspaceTrust(policy, workspaceCwd).targetTrusted;
+  const sessionRuntimeBaseDir = getServeRuntimeBaseDir(workspaceCwd, trusted);
+  const store = new SessionService(workspaceCwd, { runtimeBaseDir: sessionRuntimeBaseDir });
+  const logLine = (line: string) => log.warn(line);
   const generationGuard = createWorkspaceGenerationGuard();
   const files = createRuntimeFiles({ root: workspaceCwd, trusted, generationGuard, log }, env);
   const subSessions = {
@@ -70,20 +78,24 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
   const bridge: AcpSessionBridge = createAcpSessionBridge({
     boundWorkspace: workspaceCwd,
     startAgent: client =>
-      startAgentChild({
-        entryScript,
-        // A question that stood open when an agent was cut off is asked again.
-        args: ['--restore-ask-user-question'],
-        cwd: workspaceCwd,
-        env: {
-          ...env,
-          ...createAgentVariables(options),
-          ...(isForConversations && {
-            [PRIVATE_CONVERSATIONS_RUNTIME_ENV]: PRIVATE_CONVERSATIONS_RUNTIME_ENABLE,
-          }),
-        },
-        ...client,
-      }),
+      followAgent(() =>
+        startAgentChild({
+          entryScript,
+          // A question that stood open when an agent was cut off is asked again.
+          args: ['--restore-ask-user-question'],
+          cwd: workspaceCwd,
+          env: {
+            ...env,
+            ...createAgentVariables(options),
+            ...(isForConversations && {
+              [PRIVATE_CONVERSATIONS_RUNTIME_ENV]: PRIVATE_CONVERSATIONS_RUNTIME_ENABLE,
+            }),
+          },
+          ...client,
+        }),
+      ),
+    ...(admission && { admission }),
+    ...(runtimeEpoch && { runtimeEpoch }),
     limits: {
       ...(options.maxSessions !== undefined && { maxSessions: options.maxSessions }),
       ...(options.maxPendingPrompts !== undefined && {
@@ -115,6 +127,8 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
       artifacts: session => new SessionArtifactStore({ ...session, log: logLine }),
       toolGuard: createToolGuard(options, env),
       createSubSession: (...call) => createSubSession(subSessions, ...call),
+      createScheduledTask: (...call) =>
+        createScheduledTaskWithExistingSession({ workspaceCwd, provenance, bridge }, ...call),
       clientMcpMessage: async message => clientMcpHosts(bridge).deliver(message),
     },
     log: logLine,
@@ -123,7 +137,7 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
     },
   });
   return {
-    workspaceId: createHash('sha256').update(workspaceCwd).digest('hex').slice(0, 16),
+    workspaceId: workspaceRegistrationId(workspaceCwd),
     workspaceCwd,
     primary: provenance === 'boot',
     removable: provenance === 'registered',

@@ -1,7 +1,7 @@
 import type { AnsiLine, AnsiToken } from '@tarn-code/core/shell/execution/executionTypes';
 import type { ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
-import { Text } from 'ink';
 import type { ReactNode } from 'react';
+import { Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { AgentResultView } from './AgentResultView.tsx';
 import { type DiffResult, DiffResultRenderer } from './DiffResultRenderer.tsx';
