@@ -3,8 +3,8 @@ import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { SessionArtifactStore } from '@tarn-code/acp-bridge/artifacts/sessionArtifactStore';
 import { createBridgeFileSystemAdapter } from '@tarn-code/acp-bridge/client/fileSystemAdapter';
-import type { ArtifactInput } from '@tarn-code/acp-bridge/client/sessionArtifacts';
 import { StandardFileSystemService } from '@tarn-code/core/files/fileSystemService';
 import { readText } from '@tarn-code/core/utils/json/members';
 import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
@@ -163,7 +163,6 @@ test('files go through the daemon and keep their form; what was made reaches its
   writeFileSync(path, bytes('two'));
   const files = new StandardFileSystemService();
   const asked: string[] = [];
-  const stored: ArtifactInput[] = [];
   const fileSystem = createBridgeFileSystemAdapter({
     forRequest: ({ route }) => ({
       resolve: async given => {
@@ -177,13 +176,7 @@ test('files go through the daemon and keep their form; what was made reaches its
   const bridge = openBridge({
     services: {
       fileSystem,
-      artifacts: () => ({
-        inputBatchLimit: 10,
-        async upsertMany(inputs) {
-          stored.push(...inputs);
-          return { changes: [{ artifactId: 'a', action: 'created' }] };
-        },
-      }),
+      artifacts: session => new SessionArtifactStore({ ...session, log: () => {} }),
     },
   });
   const { workspace: workspaceCwd } = bridge;
@@ -199,7 +192,9 @@ test('files go through the daemon and keep their form; what was made reaches its
   expect(readFileSync(path)).toEqual(bytes('zwei'));
   expect(new Set(asked)).toEqual(new Set(['ACP fs/write_text_file']));
   await expect.poll(() => client.find('artifact_changed')).toHaveLength(1);
-  expect(stored).toMatchObject([{ source: 'tool', toolName: 'write_file' }]);
+  expect(await bridge.getSessionArtifacts(sessionId)).toMatchObject({
+    artifacts: [{ source: 'tool', toolName: 'write_file', workspacePath: 'report.html' }],
+  });
   expect(JSON.stringify(client.find('session_update'))).not.toContain('"artifacts"');
 });
 

@@ -144,6 +144,10 @@ function listGoodCalls(sessionId: string, promptId: string): Array<[string, Good
       'tarn/status/workspace/mcp_resources',
       { params: { serverName: 'x' }, gives: { resources: [] } },
     ],
+    [
+      'tarn/status/workspace/mcp_resource',
+      { params: { serverName: 'x', uri: 'ui://x/page' }, fails: { code: -32602 } },
+    ],
     ['tarn/status/workspace/mcp_tools', { params: { serverName: 'x' }, gives: { tools: [] } }],
     ['tarn/settings/hooks/write', { params: { event: 'Stop', hook: HOOK }, gives: { index: 0 } }],
     ['tarn/settings/hooks/list', { gives: { hooks: [{ event: 'Stop', hook: HOOK }] } }],

@@ -1,10 +1,11 @@
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { DialogName } from '@tarn-code/cli/slashCommands/model/dialogRequests';
+import { nativeNode } from '@tarn-code/testkit/terminal/nativeNode';
 import type { Screen } from '@tarn-code/testkit/terminal/screen';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import { home, server, useModelAndHome } from './support/scenario.ts';
 
 /** How each dialog is opened. Those without a way of their own are asked by the program. */
@@ -52,18 +53,20 @@ const many = <Item>(make: (name: string) => Item) => [
   ...Array.from({ length: 200 }, (_, index) => make(`entry-${index}`)),
 ];
 
-let terminals: TerminalDriver[];
+let terminals: TerminalDriver[] = [];
 
 useModelAndHome();
 
-beforeEach(() => {
+const writeSettings = (renderer: string) =>
   home.write(join(home.tarnHome, 'settings.json'), {
     permissions: { allow: many(name => `Bash(${name})`) },
     hooks: { Stop: many(command => ({ matcher: command, hooks: [{ type: 'command', command }] })) },
     modelProviders: { openai: many(id => ({ id, envKey: 'OPENAI_API_KEY' })) },
-    ui: { customThemes: Object.fromEntries(many(name => [name, { Foreground: 'White' }])) },
+    ui: {
+      renderer,
+      customThemes: Object.fromEntries(many(name => [name, { Foreground: 'White' }])),
+    },
   });
-});
 
 afterEach(async () => {
   await Promise.all(terminals.map(terminal => terminal.close()));
@@ -80,17 +83,28 @@ const SIZES = [
   { columns: 80, rows: 24 },
 ];
 
-test('every list of a dialog works in a small terminal too, and gives the prompt back', async () => {
-  const env = { ...server.env, TARN_CODE_LANG: 'de' };
-  terminals = SIZES.map(size => startTarn([], { home, env, ...size }));
-  const lists = await Promise.all(terminals.map(openAll));
-  for (const found of lists) {
-    expect(found).toEqual(expect.arrayContaining(WITH_LIST));
-  }
-  for (const terminal of terminals) {
-    expect(terminal.output().includes('\u001b]0;taken')).toBe(false);
-  }
-}, 400_000);
+const INTERFACES = [
+  { renderer: 'classic', runtime: process.execPath },
+  { renderer: 'native', runtime: nativeNode },
+];
+
+test.for(INTERFACES)(
+  'every list of a dialog works in a small terminal too, and gives the prompt back: $renderer',
+  { timeout: 400_000 },
+  async ({ renderer, runtime }, { skip }) => {
+    if (!runtime) return skip('It needs Node.js 26.9 or newer.');
+    writeSettings(renderer);
+    const env = { ...server.env, TARN_CODE_LANG: 'de' };
+    terminals = SIZES.map(size => startTarn([], { home, env, runtime, ...size }));
+    const lists = await Promise.all(terminals.map(openAll));
+    for (const found of lists) {
+      expect(found).toEqual(expect.arrayContaining(WITH_LIST));
+    }
+    for (const terminal of terminals) {
+      expect(terminal.output().includes('\u001b]0;taken')).toBe(false);
+    }
+  },
+);
 
 /** Gives the commands whose dialogs have a list. */
 async function openAll(terminal: TerminalDriver): Promise<string[]> {

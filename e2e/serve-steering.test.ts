@@ -1,7 +1,8 @@
 /** Clients of `tarn serve` steer a live session: how it works, what it is asked beside its work, where it goes on. */
 
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { SessionService } from '@tarn-code/core/sessions/store/sessionService';
 import type { Frame } from '@tarn-code/testkit/acp/acpClient';
 import { projectFolder } from '@tarn-code/testkit/projectFolder';
 import { expect, test } from 'vitest';
@@ -210,6 +211,42 @@ test('a session in a worktree of its own goes on there when the daemon was start
     .toMatchObject({
       worktree: { path },
     });
+
+  // The task begins anew, and whoever asks for the old session is sent on.
+  const ask = (to: TestDaemon, rest: string, given: object = {}) =>
+    to.call('POST', `/session/${first.sessionId}${rest}`, given);
+  const here = join(path, 'here');
+  const refusal = { status: 409, body: { code: 'worktree_has_work' } };
+  expect(await ask(daemon, '/worktree/reset')).toMatchObject(refusal);
+  const anew = await ask(daemon, '/worktree/reset', { discard: true });
+  const replacementSessionId = anew.body.sessionId;
+  expect(anew).toMatchObject({
+    status: 200,
+    body: { supersedes: first.sessionId, worktree: { path }, clientCount: 0 },
+  });
+  expect(existsSync(here)).toBe(false);
+  const moved = {
+    status: 409,
+    body: { code: 'worktree_session_superseded', replacementSessionId },
+  };
+  expect(await ask(daemon, '/prompt', text('x'))).toMatchObject(moved);
+  expect(await load()).toMatchObject(moved);
+
+  // As if it had been cut off before its last step.
+  daemon.child.kill('SIGKILL');
+  await daemon.exited;
+  const store = new SessionService(home.project, { runtimeBaseDir: home.tarnHome });
+  const sidecar = store.getWorktreeSessionPath(first.sessionId);
+  const { supersededBy: _cut, ...before } = JSON.parse(readFileSync(sidecar, 'utf8'));
+  home.write(sidecar, before);
+  writeFileSync(here, 'half');
+  const last = await startDaemon();
+  const interrupted = { status: 409, body: { code: 'worktree_reset_interrupted' } };
+  expect(await ask(last, '/load')).toMatchObject(interrupted);
+  await expect
+    .poll(() => ask(last, '/worktree/reset'), { timeout: 20_000 })
+    .toMatchObject({ status: 200, body: { sessionId: replacementSessionId, worktree: { path } } });
+  expect(existsSync(here)).toBe(false);
 });
 
 test('an agent is made ready with the tool servers of its workspace, or says which one fails', async () => {

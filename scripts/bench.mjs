@@ -177,6 +177,8 @@ try {
     'scripts/benchDaemonClient.ts',
     'scripts/benchHostApp.ts',
     'scripts/benchServe.ts',
+    'scripts/benchChannels.ts',
+    'scripts/benchPage.ts',
   ]) {
     spawnSync(process.execPath, [await bundleScript(script)], { stdio: 'inherit' });
   }

@@ -2,6 +2,7 @@
 import { once } from 'node:events';
 import { connect } from 'node:net';
 import { join } from 'node:path';
+import { WebSocket } from 'ws';
 import {
   type AcpSessionBridge,
   createAcpSessionBridge,
@@ -30,8 +31,11 @@ const log = { debug() {}, info() {}, warn() {}, error: console.error };
 try {
   await compareBridge();
   await compareStreams();
+  await compareEditors();
   await measureStuckClient();
   await compareFirstWords();
+  await measureSessions();
+  await compareStatus();
   await compareFiles();
 } finally {
   home.remove();
@@ -109,6 +113,45 @@ async function compareStreams(): Promise<void> {
   report('HTTP, 10 clients', ten, one, 8);
 }
 
+/** An editor gets the same updates over `/acp`, with the answer of its prompt behind them. */
+async function compareEditors(): Promise<void> {
+  const streamed: number[] = [];
+  const overAcp: number[] = [];
+  const daemon = await startDaemon(UPDATES);
+  for (let round = 0; round < ROUNDS; round++) {
+    streamed.push(await daemon.stream(1));
+    overAcp.push(await promptAsEditor(daemon.url));
+  }
+  await daemon.close();
+  report('ACP, 1 editor', overAcp, streamed, 1.3);
+}
+
+async function promptAsEditor(url: string): Promise<number> {
+  const socket = new WebSocket(`${url.replace('http', 'ws')}/acp`);
+  await once(socket, 'open');
+  const answers = new Map<number, (result: { sessionId: string }) => void>();
+  socket.on('message', data => {
+    const text = String(data);
+    // Only answers are parsed, as for the streams.
+    if (text.startsWith('{"jsonrpc":"2.0","id"')) {
+      const { id, result } = JSON.parse(text);
+      answers.get(id)?.(result);
+    }
+  });
+  const ask = (id: number, method: string, params: object) =>
+    new Promise<{ sessionId: string }>(resolve => {
+      answers.set(id, resolve);
+      socket.send(JSON.stringify({ jsonrpc: '2.0', id, method, params }));
+    });
+  await ask(1, 'initialize', { protocolVersion: 1 });
+  const { sessionId } = await ask(2, 'session/new', {});
+  const startedAt = performance.now();
+  await ask(3, 'session/prompt', { sessionId, prompt: [{ type: 'text', text: 'Go' }] });
+  const duration = performance.now() - startedAt;
+  socket.close();
+  return duration;
+}
+
 /** One client opens a stream and never reads it. What is said to the others would take memory, too. */
 async function measureStuckClient(): Promise<void> {
   const without = await measureMemory(false);
@@ -166,6 +209,56 @@ async function compareFirstWords(): Promise<void> {
   await agent.close();
   await daemon.close();
   await model.close();
+}
+
+/** A daemon that runs for weeks opens thousands of sessions. Each is closed again, and must leave nothing. */
+async function measureSessions(): Promise<void> {
+  const daemon = await startDaemon({});
+  const use = async (count: number) => {
+    for (let index = 0; index < count; index++) {
+      const sessionId = await daemon.open();
+      await daemon.follow(sessionId);
+      await fetch(`${daemon.url}/session/${sessionId}`, { method: 'DELETE' });
+    }
+    globalThis.gc?.();
+    return process.memoryUsage().heapUsed;
+  };
+  const first = await use(100);
+  const last = await use(900);
+  await daemon.close();
+  const ratio = (last / first).toFixed(2);
+  console.log(`1,000 sessions   ${toMb(last)} MB  x ${ratio}  (goal: 1.2)`);
+}
+
+function toMb(bytes: number): string {
+  return String(Math.round(bytes / 1_048_576)).padStart(5);
+}
+
+/** With 20 projects, beside an answer that says nothing. */
+async function compareStatus(): Promise<void> {
+  const daemon = await startDaemon({});
+  for (let index = 0; index < 20; index++) {
+    const cwd = join(home.home, `project-${index}`);
+    home.write(join(cwd, 'file'), '');
+    await daemon.post('/workspaces', { cwd });
+  }
+  const measure = async (path: string) => {
+    const durations: number[] = [];
+    for (let round = 0; round < 50; round++) {
+      const startedAt = performance.now();
+      await (await fetch(daemon.url + path)).text();
+      durations.push(performance.now() - startedAt);
+    }
+    return median(durations);
+  };
+  for (const [path, goal] of [
+    ['/daemon/status', 20],
+    ['/workspace/settings', 5],
+  ] as const) {
+    const more = (await measure(path)) - (await measure('/health'));
+    console.log(`${path.padEnd(16)} ${more.toFixed(1).padStart(5)} ms more  (goal: ${goal})`);
+  }
+  await daemon.close();
 }
 
 /** A long log and the state of git must not make a page wait. */
@@ -242,6 +335,7 @@ async function startDaemon(behaviour?: FakeAgentBehaviour, env: NodeJS.ProcessEn
   };
   return {
     url,
+    post,
     open,
     stream: async (clients: number) => prompt(await open(), clients, 'event: turn_complete'),
     follow: (sessionId: string, until = 'event: turn_complete') => prompt(sessionId, 1, until),

@@ -2,10 +2,14 @@
 // Started by bench.mjs in a project, with the id of a long session.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { readdirSync, statSync } from 'node:fs';
+import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { EventBus } from '../packages/acp-bridge/src/events/eventBus.ts';
 import { TurnBoundaryCompactionEngine } from '../packages/acp-bridge/src/events/turnCompaction.ts';
 import { startAgentChild } from '../packages/acp-bridge/src/process/agentChild.ts';
+import { SessionService } from '../packages/core/src/sessions/store/sessionService.ts';
+import { TestTranscript } from '../packages/core/src/sessions/testTranscripts.ts';
 import { tarnProgram } from '../packages/testkit/src/projectFolder.ts';
 
 const ROUNDS = 7;
@@ -16,6 +20,7 @@ const { env } = process;
 await compareLoading(process.argv[2] ?? '');
 await compareJoining();
 measureStream();
+await compareLists();
 
 async function compareLoading(sessionId: string): Promise<void> {
   const agent = await startAgentChild({ entryScript: tarnProgram, cwd, env });
@@ -54,6 +59,55 @@ async function startDaemon() {
     return text;
   };
   return { child, url, post };
+}
+
+/** Pages in browsers ask for the list every few seconds. */
+async function compareLists(): Promise<void> {
+  const store = new SessionService(cwd);
+  for (let n = 0; n < 10_000; n++)
+    new TestTranscript(cwd).turn(`prompt ${n}`, 'Done.').write(store);
+  const folder = store.getChatsDir();
+  const { child, url } = await startDaemon();
+  const path = `${url}/workspace/${encodeURIComponent(cwd)}/sessions?size=50`;
+  const read = async (address: string, headers: Record<string, string> = {}) => {
+    const response = await fetch(address, { headers });
+    return { text: await response.text(), tag: response.headers.get('ETag') ?? '' };
+  };
+  const times: Record<'disk' | 'first' | 'second' | 'tenth' | 'same' | 'health', number[]> = {
+    disk: [],
+    first: [],
+    second: [],
+    tenth: [],
+    same: [],
+    health: [],
+  };
+  await read(path);
+  for (let round = 0; round < ROUNDS; round++) {
+    const look = async () => readdirSync(folder).map(name => statSync(join(folder, name)));
+    times.disk.push(await measure(look));
+    // Something new is there, so nothing that was read before helps.
+    new TestTranscript(cwd).turn('new', 'Done.').write(store);
+    times.first.push(await measure(() => read(path)));
+    let { text, tag } = await read(path);
+    for (let page = 2; page <= 10; page++) {
+      const next = `${path}&cursor=${JSON.parse(text).nextCursor}`;
+      const duration = await measure(async () => ({ text } = await read(next)));
+      if (page === 2) times.second.push(duration);
+      if (page === 10) times.tenth.push(duration);
+    }
+    times.same.push(await measure(() => read(path, { 'If-None-Match': tag })));
+    times.health.push(await measure(() => read(`${url}/health`)));
+  }
+  child.kill();
+  await once(child, 'exit');
+  report(
+    '10,000 sessions',
+    median(times.first),
+    median(times.disk),
+    '4 times looking at each file',
+  );
+  report('10th page', median(times.tenth), median(times.second), 'as the second');
+  report('unchanged list', median(times.same), median(times.health), '3 ms more than /health');
 }
 
 /** A client gets all that the daemon keeps of a session. */

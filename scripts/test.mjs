@@ -14,6 +14,8 @@ installWhenNeeded();
 
 const checks = [
   runStage('types', 'node_modules/typescript/bin/tsc'),
+  // Only its code knows what a browser has.
+  runStage('page', 'node_modules/typescript/bin/tsc', '-p', 'packages/cli/src/webShell'),
   runStage('lint', 'node_modules/@biomejs/biome/bin/biome', 'check', '--error-on-warnings'),
   runStage('imports', 'scripts/runTs.mjs', 'scripts/checks/checkImports.ts'),
   runStage('reach', 'scripts/runTs.mjs', 'scripts/checks/checkReach.ts'),

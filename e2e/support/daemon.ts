@@ -22,8 +22,12 @@ export interface DaemonAnswer {
 }
 
 /** Starts the built daemon in the test's project and waits for its address. */
-export async function startDaemon(args: string[] = [], env: object = {}): Promise<TestDaemon> {
-  const child = spawn(process.execPath, [tarnProgram, 'serve', '--port', '0', ...args], {
+export async function startDaemon(
+  args: string[] = [],
+  env: object = {},
+  program = tarnProgram,
+): Promise<TestDaemon> {
+  const child = spawn(process.execPath, [program, 'serve', '--port', '0', ...args], {
     cwd: home.project,
     env: { ...process.env, ...home.env, ...server.env, ...env },
     stdio: ['ignore', 'pipe', 'pipe'],

@@ -3,6 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
+import { getNodeAssets } from '@opentui/core/node-assets';
 import { build, initialize } from 'esbuild';
 import {
   bundleOptions,
@@ -16,6 +17,7 @@ import { bootstrap, libraries, pages, program, workers } from './entryPoints.mjs
 import { isFresh, projectRoot, recordFreshness, replaceFile } from './freshness.mjs';
 import { buildHostAppWhenNeeded } from './hostApp.mjs';
 import { bundleLazyLibraries } from './lazyLibraries.mjs';
+import { bundleToolkit } from './nativeToolkit.mjs';
 import { listEntryPoints, makeProgramFiles } from './programFiles.mjs';
 import {
   listShippedTexts,
@@ -24,6 +26,7 @@ import {
   shippedFilesTable,
 } from './shippedTexts.mjs';
 import { trimLibraries } from './trimLibraries.mjs';
+import { buildWebShell } from './webShell.mjs';
 
 /** What is published: this folder and nothing else. */
 export const packageFolder = join(projectRoot, 'build', 'package');
@@ -44,6 +47,7 @@ export const buildFiles = [
   'scripts/build/entryPoints.mjs',
   'scripts/build/helpIndex.mjs',
   'scripts/build/lazyLibraries.mjs',
+  'scripts/build/nativeToolkit.mjs',
   'scripts/build/programFiles.mjs',
   'scripts/build/shippedTexts.mjs',
   'scripts/build/startSources.json',
@@ -74,25 +78,28 @@ export async function buildWhenNeeded() {
   };
   const common = { ...bundleOptions(), outdir: packageFolder, define };
   await startBundler();
-  const [start, threads, browser, importable, { chunks, libraries: lazy }] = await Promise.all([
-    build({
-      ...common,
-      entryPoints: bootstrap,
-      format: 'cjs',
-      banner: { js: "const scriptUrl = require('node:url').pathToFileURL(__filename).href;" },
-      define: { ...define, 'import.meta.url': 'scriptUrl' },
-    }),
-    build({ ...common, entryPoints: workers, outExtension: { '.js': '.mjs' } }),
-    build({ ...common, ...forBrowsers, entryPoints: pages, format: 'iife' }),
-    build({
-      ...common,
-      ...forBrowsers,
-      entryPoints: libraries,
-      external: [],
-      outExtension: { '.js': '.mjs' },
-    }),
-    buildChunks({ ...common, entryPoints: program }),
-  ]);
+  const [start, threads, browser, importable, toolkit, shell, { chunks, libraries: lazy }] =
+    await Promise.all([
+      build({
+        ...common,
+        entryPoints: bootstrap,
+        format: 'cjs',
+        banner: { js: "const scriptUrl = require('node:url').pathToFileURL(__filename).href;" },
+        define: { ...define, 'import.meta.url': 'scriptUrl' },
+      }),
+      build({ ...common, entryPoints: workers, outExtension: { '.js': '.mjs' } }),
+      build({ ...common, ...forBrowsers, entryPoints: pages, format: 'iife' }),
+      build({
+        ...common,
+        ...forBrowsers,
+        entryPoints: libraries,
+        external: [],
+        outExtension: { '.js': '.mjs' },
+      }),
+      bundleToolkit(common),
+      buildWebShell({ ...common, ...forBrowsers }),
+      buildChunks({ ...common, entryPoints: program }),
+    ]);
   const outputs = [
     lazy,
     ...(await readShippedFiles()),
@@ -103,6 +110,8 @@ export async function buildWhenNeeded() {
     ...threads.outputFiles,
     ...browser.outputFiles,
     ...importable.outputFiles,
+    ...toolkit.outputFiles,
+    ...shell.outputFiles,
     ...(await makeProgramFiles(chunks)),
     ...start.outputFiles,
   ];
@@ -111,12 +120,14 @@ export async function buildWhenNeeded() {
   replaceFile(chunkRecord, JSON.stringify(listEntryPoints(chunks.metafile)));
 
   copyRipgrep();
+  copyToolkitFiles();
 
-  const inputs = [start, threads, browser, importable, chunks].flatMap(({ metafile }) =>
-    filesBehind(metafile),
+  const metafiles = [start, threads, browser, importable, toolkit, chunks].map(
+    ({ metafile }) => metafile,
   );
+  const inputs = [...metafiles, ...shell.metafiles].flatMap(filesBehind);
   const sources = texts.map(({ source }) => source);
-  const files = [...new Set([...inputs, ...sources, ...buildFiles])];
+  const files = [...new Set([...inputs, ...sources, ...shell.files, ...buildFiles])];
   recordFreshness(record, settings, files, startedAt);
 }
 
@@ -222,6 +233,25 @@ function copyRipgrep() {
   replaceFile(join(folder, name), binary, 0o755);
 }
 
+/** The same for what the second interface's toolkit reads by path. */
+function copyToolkitFiles() {
+  let assets;
+  try {
+    const { platform, arch } = process;
+    assets = getNodeAssets(/** @type {any} */ ({ platform, arch }));
+  } catch {
+    // There is no such interface for this platform.
+    return;
+  }
+  const folder = join(packageFolder, 'dist', vendorFolder, 'nativeTui');
+  for (const { key, source } of assets) {
+    const target = join(folder, key);
+    if (statSync(target, { throwIfNoEntry: false })?.size === statSync(source).size) continue;
+    mkdirSync(dirname(target), { recursive: true });
+    replaceFile(target, readFileSync(source));
+  }
+}
+
 /**
  * A `tarn` that was started before this build still loads its own files, so they stay a day.
  *
@@ -239,8 +269,8 @@ export function removeOldFiles(folder, currentFiles) {
     // Another build at the same time may have removed it already.
     const status = statSync(path, { throwIfNoEntry: false });
     if (!status?.isFile()) continue;
-    // An old skill must not be offered any more.
-    const isText = name.includes('/');
+    // An old skill must not be offered any more. An open page still loads parts of itself.
+    const isText = name.includes('/') && !name.startsWith('webShell/assets/');
     if (isText || Date.now() - status.mtimeMs > DAY_MS) rmSync(path, { force: true });
   }
 }

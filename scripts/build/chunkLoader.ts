@@ -149,9 +149,9 @@ function readBytes(path: string): Buffer {
 
 let room = Buffer.alloc(0);
 
-/** An update has taken away what this process still needs. The code is that of Node.js for such a file. */
+/** An update has taken away what this process still needs. By the code, a daemon knows it. */
 class ReplacedProgramError extends Error {
-  readonly code = 'ERR_MODULE_NOT_FOUND';
+  readonly code = 'ERR_PROGRAM_REPLACED';
 
   constructor() {
     super(
@@ -269,7 +269,9 @@ function isWritable(path: string): boolean {
 function removeOld(): void {
   for (const name of readdirSync(keptFolder())) {
     const path = join(keptFolder(), name);
-    if (Date.now() - statSync(path).mtimeMs > MONTH_MS) rmSync(path, { force: true });
+    // Node.js keeps a folder of its own there, for the toolkit of the second interface.
+    const isOld = Date.now() - statSync(path).mtimeMs > MONTH_MS;
+    if (isOld) rmSync(path, { recursive: true, force: true });
   }
 }
 

@@ -16,11 +16,22 @@ export const workers = {
     'packages/core/src/scheduling/autonomousTick.ts',
 };
 
+/** The toolkit of the second interface, which only that one loads. */
+export const toolkits = {
+  'dist/nativeToolkit': 'packages/cli/src/ui/nativeTui/renderer/toolkit.ts',
+};
+
 /** Scripts of pages, for browsers. */
 export const pages = {
   'dist/exportPage': 'packages/cli/src/export/renderer/exportPage.ts',
   'dist/insightPage': 'packages/cli/src/insights/page/reportScript.ts',
 };
+
+/** The page of the daemon, whose modules share what they need. `scripts/build/webShell.mjs` builds it. */
+export const webShell = { main: 'packages/cli/src/webShell/main.tsx' };
+
+/** Stands in the index itself. */
+export const webShellBoot = { boot: 'packages/cli/src/webShell/boot/boot.ts' };
 
 /** What other programs import, in Node.js or in a browser: each is one file without dependencies. */
 export const libraries = { 'dist/client': 'packages/cli/src/daemonClient/client.ts' };

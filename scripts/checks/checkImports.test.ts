@@ -80,6 +80,9 @@ test.each([
   ['packages/core/src/git/a.ts', "const { fetch } = await import('undici');", 'core/utils/network'],
   ['packages/core/src/git/a.ts', "import type { Agent } from 'undici';", 'fine'],
   ['packages/core/src/utils/network/a.ts', "import { Agent } from 'undici';", 'fine'],
+  ['packages/cli/src/ui/dialogs/a.tsx', "import { Text } from 'ink';", 'ui/renderer/elements'],
+  ['packages/cli/src/ui/renderer/a.ts', "import { RGBA } from '@opentui/core';", 'loads @opentui'],
+  ['packages/cli/src/ui/nativeTui/a.ts', "import { RGBA } from '@opentui/core';", 'fine'],
 ])('%s with %j: %s', (file, text, verdict) => {
   const faults = check({
     [file]: text,

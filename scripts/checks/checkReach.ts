@@ -8,6 +8,9 @@ import {
   libraries,
   pages,
   replacedLibraries,
+  toolkits,
+  webShell,
+  webShellBoot,
   workers,
 } from '../build/entryPoints.mjs';
 import { replaceFile } from '../build/freshness.mjs';
@@ -26,7 +29,17 @@ const LIST = 'scripts/checks/awaited.md';
 /** Tests, and what only they use. */
 const OF_TESTS = /\.test\.tsx?$|\.corpus\.ts$|\/test[A-Z]\w*\.tsx?$|^packages\/testkit\//;
 
-const entries = [bootstrap, workers, pages, libraries, hostApp, replacedLibraries]
+const entries = [
+  bootstrap,
+  workers,
+  toolkits,
+  pages,
+  webShell,
+  webShellBoot,
+  libraries,
+  hostApp,
+  replacedLibraries,
+]
   .flatMap(table => Object.values(table))
   .map(posix.normalize);
 const sources = [...readSources(), ...readSources('scripts')];
@@ -34,7 +47,9 @@ const unreached = findUnreached(
   sources.filter(({ file }) => !OF_TESTS.test(file)),
   entries,
   packageFolders,
-).filter(({ file }) => !file.startsWith('scripts/'));
+)
+  // Declarations stand for files that are no sources.
+  .filter(({ file }) => !file.startsWith('scripts/') && !file.endsWith('.d.ts'));
 
 const text = readFileSync(LIST, 'utf8');
 const awaited = keepUnreached(readAwaited(text), unreached);

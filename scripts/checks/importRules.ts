@@ -39,7 +39,7 @@ const levels: Readonly<Record<string, readonly string[][]>> = {
     ['config'],
   ],
   'packages/cli': [
-    ['utils', 'i18n', 'patches', 'runtime', 'text', 'diagrams', 'daemonClient'],
+    ['utils', 'i18n', 'patches', 'runtime', 'text', 'diagrams', 'richText', 'daemonClient'],
     ['config', 'hooks', 'diagnostics', 'export', 'insights', 'githubSetup', 'voice'],
     [
       'slashCommands',
@@ -95,6 +95,12 @@ const networkLibraries = /^(?:undici|ws|https-proxy-agent)(?:\/|$)/;
 const networkRooms =
   /^(?:packages\/core\/src\/utils\/network|packages\/cli\/src\/serve|packages\/testkit|mcp|skills)\//;
 
+/** The components of the interface do not know which toolkit draws them, and each start loads one. */
+const toolkitRooms: ReadonlyArray<{ library: RegExp; room: RegExp }> = [
+  { library: /^ink(?:\/|$)/, room: /^packages\/cli\/src\/ui\/renderer\// },
+  { library: /^@opentui\//, room: /^packages\/cli\/src\/ui\/nativeTui\// },
+];
+
 /** They run in a browser, too. */
 const withoutNode = /^packages\/cli\/src\/(?:daemonClient|webShell)\//;
 
@@ -143,6 +149,9 @@ export function findLeaves(files: readonly SourceFile[]): ReadonlySet<string> {
 function judgeLibrary(path: string, library: string): string | undefined {
   if (withoutNode.test(path) && library.startsWith('node:')) {
     return `loads ${library}, but runs in a browser, too.`;
+  }
+  if (toolkitRooms.some(it => it.library.test(library) && !it.room.test(path))) {
+    return `loads ${library}. Boxes and texts come from ui/renderer/elements, whichever toolkit draws them.`;
   }
   if (!networkLibraries.test(library) || networkRooms.test(path)) return undefined;
   return `loads ${library}. Requests leave by core/utils/network: boundedFetch, networkFetch, openWebSocket.`;

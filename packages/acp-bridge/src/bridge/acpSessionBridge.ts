@@ -7,7 +7,7 @@ import {
 import * as clients from './clients.ts';
 import { getWorkspaceRuntimeLifecycleSnapshot } from './runtimeState.ts';
 import { measureActiveWorkCoverage } from './sessions/activeWork.ts';
-import { schedulePromptSettledClose } from './sessions/autoClose.ts';
+import { closeIdleSession, schedulePromptSettledClose } from './sessions/autoClose.ts';
 import { findCloseOutcome } from './sessions/closeState.ts';
 import { closeSession, killSession } from './sessions/endSession.ts';
 import {
@@ -16,6 +16,8 @@ import {
 } from './sessions/historyPages.ts';
 import { spawnOrAttach } from './sessions/newSession.ts';
 import { restoreSession } from './sessions/restore.ts';
+import * as artifacts from './sessions/sessionArtifacts.ts';
+import * as attachments from './sessions/sessionAttachments.ts';
 import { branchSession, createSideTaskSession } from './sessions/sessionBranch.ts';
 import * as choices from './sessions/sessionChoices.ts';
 import { setSessionPrs, updateSessionMetadata } from './sessions/sessionMetadata.ts';
@@ -45,6 +47,7 @@ export function createAcpSessionBridge(options: AcpSessionBridgeOptions) {
       requestSessionTranscriptPage,
       requestSessionTurnIndexPage,
       closeSession,
+      closeIdleSession,
       /** There while it isn't decided whether the session ends. What is sent to it waits for that. */
       findCloseOutcome,
       killSession,
@@ -81,12 +84,26 @@ export function createAcpSessionBridge(options: AcpSessionBridgeOptions) {
       branchSession,
       createSideTaskSession,
 
+      // Files that clients send
+      storeSessionAttachment: attachments.storeSessionAttachment,
+      listSessionAttachments: attachments.listSessionAttachments,
+      readSessionAttachment: attachments.readSessionAttachment,
+      removeSessionAttachment: attachments.removeSessionAttachment,
+
+      // What has been made in a session
+      getSessionArtifacts: artifacts.getSessionArtifacts,
+      addSessionArtifact: artifacts.addSessionArtifact,
+      removeSessionArtifact: artifacts.removeSessionArtifact,
+
       // Clients
       subscribeEvents,
       getSessionLastEventId: (bridge, sessionId: string) =>
         requireSession(bridge, sessionId).entry.events.lastEventId,
       getSessionEventEpoch: (bridge, sessionId: string) =>
         requireSession(bridge, sessionId).entry.events.epoch,
+      /** Those who look, also without a name. */
+      countSubscribers: (bridge, sessionId: string) =>
+        requireSession(bridge, sessionId).entry.events.subscriberCount,
       respondToSessionPermission: clients.respondToSessionPermission,
       respondToPermission: clients.respondToPermission,
       recordHeartbeat: clients.recordHeartbeat,
@@ -112,6 +129,9 @@ export function createAcpSessionBridge(options: AcpSessionBridgeOptions) {
     },
     get activeWorkCoverage() {
       return measureActiveWorkCoverage(state);
+    },
+    get catalogRevision() {
+      return state.catalogRevision;
     },
     get sessionCount() {
       return state.byId.size;

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { readMember } from '@tarn-code/core/utils/json/members';
 import { BridgeClient } from '../client/bridgeClient.ts';
-import { WorkspaceDrainingError } from '../errors/serveErrors.ts';
+import { WorkspaceDrainingError, WorkspaceGenerationClosedError } from '../errors/serveErrors.ts';
 import { SESSION_EVENTS } from '../events/eventTypes.ts';
 import type { AgentChild } from '../process/agentChild.ts';
 import { DAEMON_META_KEYS } from '../protocol/metaKeys.ts';
@@ -12,7 +12,7 @@ import { flushPromptTerminals } from './turns/turnEnd.ts';
 
 /** The agent that new sessions go to. Two first requests start one; a failed start leaves nothing behind. */
 export function ensureChannel(state: BridgeState): Promise<ChannelInfo> {
-  if (state.shuttingDown) throw new WorkspaceDrainingError(state.boundWorkspace);
+  if (state.shuttingDown) throw refuseAtEnd(state);
   const { liveChannel } = state;
   if (liveChannel && !liveChannel.isDying) return Promise.resolve(liveChannel);
   state.inFlightChannelSpawn ??= startChannel(state).finally(() => {
@@ -48,10 +48,16 @@ async function startChannel(state: BridgeState): Promise<ChannelInfo> {
   void followEnd(state, channel);
   if (state.shuttingDown) {
     await killChannelWithLog(state, channel, 'shutdown');
-    throw new WorkspaceDrainingError(state.boundWorkspace);
+    throw refuseAtEnd(state);
   }
   state.liveChannel = channel;
   return channel;
+}
+
+function refuseAtEnd({ boundWorkspace, isReplaced }: BridgeState): Error {
+  return isReplaced
+    ? new WorkspaceGenerationClosedError()
+    : new WorkspaceDrainingError(boundWorkspace);
 }
 
 function readActiveWorkCapability({ capabilities }: AgentChild): ChannelInfo['activeWork'] {

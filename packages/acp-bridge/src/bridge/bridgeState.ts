@@ -1,3 +1,4 @@
+import type { SessionAttachmentStore } from '../attachments/sessionAttachmentStore.ts';
 import type { AgentServices } from '../client/agentServices.ts';
 import type { BridgeClient } from '../client/bridgeClient.ts';
 import type { BridgeFileSystem } from '../client/fileSystemAdapter.ts';
@@ -60,6 +61,8 @@ export interface BridgeServices extends AgentServices {
     parentSessionId?: string,
   ) => Promise<ConversationDirectoryExpectation>;
   promptLedger?: PromptLedger;
+  /** Keeps the files that clients send into a session. */
+  attachments?: (sessionId: string) => SessionAttachmentStore;
   /** Makes the list of what a session has brought about. */
   artifacts?: (session: {
     sessionId: string;
@@ -173,6 +176,8 @@ export interface BridgeState {
   /** Live ones and those on their way. */
   admittedSessions: number;
   runtimeOperationReservations: number;
+  /** Counts the changes of the list of stored sessions that clients and agents have made here. */
+  catalogRevision: number;
   readonly pendingKeepAliveDeadlines: Map<symbol, number>;
   keepAliveUntil: number;
   activePromptCounter: number;
@@ -181,14 +186,22 @@ export interface BridgeState {
   /** Told when what went on in a session without a prompt has ended. */
   onSessionAtRest: ((entry: SessionEntry) => void) | undefined;
   shuttingDown: boolean;
+  /** Another bridge takes its place. */
+  isReplaced: boolean;
 }
 
 export function createBridgeState(options: AcpSessionBridgeOptions): BridgeState {
   const log = options.log ?? (line => void process.stderr.write(`tarn serve: ${line}\n`));
   const byId = new Map<string, SessionEntry>();
-  return {
+  const state: BridgeState = {
     boundWorkspace: options.boundWorkspace,
-    options,
+    options: {
+      ...options,
+      onCatalogChanged: () => {
+        state.catalogRevision++;
+        options.onCatalogChanged?.();
+      },
+    },
     limits: { ...DEFAULT_LIMITS, ...options.limits },
     log,
     telemetry: options.telemetry ?? NOOP_BRIDGE_TELEMETRY,
@@ -209,6 +222,7 @@ export function createBridgeState(options: AcpSessionBridgeOptions): BridgeState
     workspaceMcp: createMcpMemory(),
     admittedSessions: 0,
     runtimeOperationReservations: 0,
+    catalogRevision: 0,
     pendingKeepAliveDeadlines: new Map(),
     keepAliveUntil: 0,
     activePromptCounter: 0,
@@ -216,7 +230,9 @@ export function createBridgeState(options: AcpSessionBridgeOptions): BridgeState
     sessionReaper: undefined,
     onSessionAtRest: undefined,
     shuttingDown: false,
+    isReplaced: false,
   };
+  return state;
 }
 
 /** Who asks. Without an id, a client can do all that one with an id can, but isn't told apart. */

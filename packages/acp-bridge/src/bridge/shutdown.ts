@@ -4,6 +4,7 @@ import type { BridgeState } from './bridgeState.ts';
 import { stopSessionReaper } from './sessions/autoClose.ts';
 import { removeSession } from './sessions/sessionRemoval.ts';
 import { flushPromptTerminals } from './turns/turnEnd.ts';
+import { SHUTDOWN_CODE } from './turns/turnStatus.ts';
 
 export interface ShutdownOptions {
   /** Given when only this workspace ends. Without it clients try to come back to the same sessions. */
@@ -16,6 +17,7 @@ export async function shutdownBridge(
   state: BridgeState,
   { closeReason, timeoutMs = 30_000 }: ShutdownOptions = {},
 ): Promise<void> {
+  state.isReplaced = closeReason === 'workspace_changed';
   endSessions(state, closeReason);
   await state.inFlightChannelSpawn?.catch(() => {});
   const channels = [...state.aliveChannels];
@@ -50,7 +52,12 @@ function endSessions(state: BridgeState, closeReason: string | undefined): void 
   stopSessionReaper(state);
   for (const entry of [...state.byId.values()]) {
     const { sessionId } = entry;
-    flushPromptTerminals(state, entry, 'shutdown', 'The daemon is ending.');
+    if (closeReason === undefined) {
+      flushPromptTerminals(state, entry, SHUTDOWN_CODE, 'The daemon is ending.');
+    } else {
+      const message = 'The session was closed: its workspace is restarted or removed.';
+      flushPromptTerminals(state, entry, 'session_closed', message);
+    }
     // Open questions end with their agents: an answer now would be taken for the user's.
     if (closeReason !== undefined) {
       const data = { sessionId, reason: closeReason };

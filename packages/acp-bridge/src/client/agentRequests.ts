@@ -53,8 +53,8 @@ export const AGENT_REQUESTS: Readonly<Record<string, AgentRequestRow>> = {
   [SERVE_CONTROL_EXT_METHODS.createSubSession]: SUB_SESSION_REQUEST,
 
   [MID_TURN_QUEUE_DRAIN_METHOD]: {
-    answer: (_state, entry) => ({
-      items: drainMidTurnMessages(entry),
+    answer: async (_state, entry) => ({
+      items: await drainMidTurnMessages(entry),
       hasQueuedPrompt: hasQueuedPrompt(entry),
     }),
   },

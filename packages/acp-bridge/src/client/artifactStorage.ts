@@ -2,7 +2,7 @@ import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import type { BridgeState } from '../bridge/bridgeState.ts';
 import type { SessionEntry } from '../bridge/sessions/sessionEntries.ts';
 import { SESSION_EVENTS } from '../events/eventTypes.ts';
-import type { ArtifactBatch, ArtifactStore } from './sessionArtifacts.ts';
+import type { ArtifactBatch, ArtifactStore, TurnAttribution } from './sessionArtifacts.ts';
 
 /** Fails with a batch that can't be stored; it and those behind it stay where they are. */
 export async function drainDeferredSessionArtifacts(
@@ -33,16 +33,24 @@ export async function upsertAndPublishArtifactsReady(
   try {
     const { changes, warnings = [] } = await store.upsertMany(artifacts, options);
     for (const warning of warnings) note('warning', warning);
-    for (const change of changes) {
-      events.publish({
-        type: SESSION_EVENTS.artifactChanged,
-        data: { sessionId, change },
-        ...turn,
-      });
-    }
+    publishArtifactChanges({ sessionId, events }, changes, turn);
     return true;
   } catch (error) {
     note('dropped', getErrorMessage(error));
     return false;
+  }
+}
+
+export function publishArtifactChanges(
+  { sessionId, events }: Pick<SessionEntry, 'sessionId' | 'events'>,
+  changes: readonly object[],
+  turn: TurnAttribution,
+): void {
+  for (const change of changes) {
+    events.publish({
+      type: SESSION_EVENTS.artifactChanged,
+      data: { sessionId, change },
+      ...turn,
+    });
   }
 }

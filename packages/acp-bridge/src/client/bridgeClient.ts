@@ -80,8 +80,12 @@ export class BridgeClient {
     this.earlyEvents.take(sessionId);
   }
 
-  /** The history of a session that has come back. */
-  seedSessionUpdates(entry: SessionEntry, updates: readonly unknown[]): void {
+  /** The history of a session that has come back. `isListed`: its artifacts are known already. */
+  seedSessionUpdates(
+    entry: SessionEntry,
+    updates: readonly unknown[],
+    { isListed = false } = {},
+  ): void {
     const { sessionId } = entry;
     entry.events.seedReplayEvents(
       updates.map(update => ({
@@ -89,6 +93,7 @@ export class BridgeClient {
         data: { sessionId, update: prepareUpdate(update) },
       })),
     );
+    if (isListed) return;
     for (const update of updates) this.ingestArtifacts(entry, update, {});
   }
 

@@ -1,6 +1,7 @@
 /** What tools and hooks have made, on its way from an update of the agent to the store of the session. */
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
+import type { SessionArtifactStore } from '../artifacts/sessionArtifactStore.ts';
 
 /** As the agent has given it. The store checks and completes it. */
 export interface ArtifactInput extends Partial<Record<ArtifactField, unknown>> {
@@ -16,14 +17,10 @@ const ARTIFACT_FIELDS = [
 type ArtifactField = (typeof ARTIFACT_FIELDS)[number];
 
 /** Keeps the artifacts of one session. */
-export interface ArtifactStore {
-  /** More of them at once are not taken. */
-  readonly inputBatchLimit: number;
-  upsertMany: (
-    inputs: readonly ArtifactInput[],
-    options: ArtifactStoreOptions,
-  ) => Promise<{ changes: readonly object[]; warnings?: readonly string[] }>;
-}
+export type ArtifactStore = Pick<
+  SessionArtifactStore,
+  'inputBatchLimit' | 'upsertMany' | 'restore' | 'list' | 'remove'
+>;
 
 export interface ArtifactStoreOptions {
   /** They come from the tool that publishes pages, whose addresses can be relied on. */

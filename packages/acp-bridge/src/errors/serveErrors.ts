@@ -82,6 +82,14 @@ export class SessionConflictError extends defineServeError(
   }),
 ) {}
 
+export class SessionBusyError extends defineServeError(
+  { name: 'SessionBusyError', status: 409, code: 'session_busy' },
+  (sessionId: string) => ({
+    message: 'The session is at work. Stop it or wait for its end first.',
+    fields: { sessionId },
+  }),
+) {}
+
 export class SessionArchivingError extends defineServeError(
   { name: 'SessionArchivingError', status: 409, code: 'session_archiving' },
   (sessionId: string, lockKind = 'exclusive') => ({
@@ -223,6 +231,16 @@ export class WorkspaceDrainingError extends defineServeError(
     message: `Workspace ${JSON.stringify(workspaceCwd)} is being removed`,
     fields: { workspaceCwd },
     cause,
+  }),
+) {}
+
+/** The next runtime of the workspace is on its way. */
+export class WorkspaceGenerationClosedError extends defineServeError(
+  { name: 'WorkspaceGenerationClosedError', status: 503, code: 'workspace_generation_closed' },
+  () => ({
+    message: 'The workspace was restarted while the request ran. Send it again.',
+    fields: {},
+    retryAfterSeconds: 1,
   }),
 ) {}
 

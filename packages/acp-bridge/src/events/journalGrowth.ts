@@ -16,7 +16,15 @@ export function createJournalGrowthPolicy({
   const journals = new Set<JournalLimits>();
   const eventsFor = (bytes: number) => Math.ceil((bytes / baseline.maxBytes) * baseline.maxEvents);
   const maxEvents = Math.max(baseline.maxEvents, eventsFor(hardCapBytes));
+  let size = poolBytes;
   return {
+    /** On a small machine the pool is smaller. What journals have already stays theirs. */
+    resize(bytes: number): void {
+      size = bytes;
+    },
+
+    describe: () => ({ poolBytes: size, hardCapBytes, journals: journals.size }),
+
     /** The limits of a new journal, and what ends their part in the pool. */
     join(): { limits: JournalLimits; leave: () => void } {
       const limits = { ...baseline };
@@ -30,7 +38,7 @@ export function createJournalGrowthPolicy({
         (sum, { maxBytes }) => sum + Math.max(0, maxBytes - baseline.maxBytes),
         0,
       );
-      const available = poolBytes - taken;
+      const available = size - taken;
       const bytes = Math.min(limits.maxBytes * 2, limits.maxBytes + available, hardCapBytes);
       if (available <= 0 || bytes <= limits.maxBytes) return false;
       limits.maxBytes = bytes;

@@ -13,6 +13,8 @@ export interface ProcessTable {
 
 export interface ProcessRow {
   pgid: number;
+  /** The process with which its terminal began, where the system tells. */
+  session?: number;
   /** Dead, or ended and not asked for by its parent yet. */
   terminal: boolean;
   /** On the system's own clock, where it tells. */
@@ -26,6 +28,7 @@ interface ListedProcess {
   state?: string | undefined;
   threads?: number | undefined;
   startedAt?: number;
+  session?: number;
 }
 
 /** Reads a listing such as that of `ps -A -o pid=,ppid=,pgid=,stat=`. */
@@ -54,13 +57,18 @@ const PROCESS_LINE = /^(\d+)\s+(\d+)\s+(\d+)(?:\s+([^\s\d]\S*)(?:\s+(\d+))?)?$/;
 function buildTable(processes: Iterable<ListedProcess>, platform: NodeJS.Platform): ProcessTable {
   const rowsByPid = new Map<number, ProcessRow>();
   const childrenByParent = new Map<number, number[]>();
-  for (const { pid, parent, pgid, state = '', threads, startedAt } of processes) {
+  for (const { pid, parent, pgid, state = '', threads, startedAt, session } of processes) {
     const isUsable = [pid, parent, pgid].every(Number.isSafeInteger) && pid > 0 && pgid > 0;
     if (!isUsable) continue;
     // The first thread of a program may have ended before the others.
     const isZombie = state.startsWith('Z') && (!isLinuxLike(platform) || threads === 1);
     const terminal = isZombie || state.startsWith('X');
-    rowsByPid.set(pid, { pgid, terminal, ...(startedAt !== undefined && { startedAt }) });
+    rowsByPid.set(pid, {
+      pgid,
+      terminal,
+      ...(startedAt !== undefined && { startedAt }),
+      ...(session !== undefined && { session }),
+    });
     const siblings = childrenByParent.get(parent);
     if (siblings) siblings.push(pid);
     else childrenByParent.set(parent, [pid]);
@@ -160,11 +168,12 @@ function* readProcFolder(): Iterable<ListedProcess> {
     }
     // The command's name may itself hold blanks and parentheses.
     const fields = text.slice(text.lastIndexOf(')') + 2).split(' ');
-    const [state, parent, pgid] = fields;
+    const [state, parent, pgid, session] = fields;
     yield {
       pid,
       parent: Number(parent),
       pgid: Number(pgid),
+      session: Number(session),
       state,
       threads: Number(fields[17]),
       startedAt: Number(fields[19]),

@@ -73,6 +73,8 @@ export const SERVE_STATUS_EXT_METHODS = {
   sessionTurnIndex: 'tarn/status/session/turn_index',
   sessionTurnStatus: 'tarn/status/session/turn',
   workspaceMcp: 'tarn/status/workspace/mcp',
+  /** The page of an app that belongs to a tool. */
+  workspaceMcpResource: 'tarn/status/workspace/mcp_resource',
   workspaceMcpResources: 'tarn/status/workspace/mcp_resources',
   workspaceMcpTools: 'tarn/status/workspace/mcp_tools',
   workspacePreflight: 'tarn/status/workspace/preflight',
@@ -106,6 +108,15 @@ export const MID_TURN_QUEUE_DRAIN_METHOD = 'tarn/client/drain_queue';
 
 export const SET_PERMISSION_RULES_METHOD = 'tarn/permissions/setRules';
 export const LOAD_UPDATES_METHOD = 'tarn/session/loadUpdates';
+
+/** Only a daemon answers these to its clients. */
+export const DAEMON_METHODS = {
+  sessionAddArtifact: 'tarn/daemon/session/add_artifact',
+  sessionArchive: 'tarn/daemon/session/archive',
+  sessionDelete: 'tarn/daemon/session/delete',
+  sessionOrganize: 'tarn/daemon/session/organize',
+  sessionUnarchive: 'tarn/daemon/session/unarchive',
+} as const;
 
 /** Older names of what acts on one session. */
 export const SESSION_HISTORY_METHODS = {

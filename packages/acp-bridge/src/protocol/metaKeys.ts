@@ -6,6 +6,8 @@ export const DAEMON_META_KEYS = {
   activeWorkIntervalMs: 'tarn.daemon.activeWorkIntervalMs',
   /** On the answer to `initialize`: what the reports about active work may name. */
   activeWorkCategories: 'tarn.daemon.activeWorkCategories',
+  /** With a prompt that holds files: under which names the daemon keeps them. */
+  attachmentReferences: 'tarn.daemon.attachmentReferences',
   channelDelivery: 'tarn.daemon.channelDelivery',
   invocation: 'tarn.daemon.invocation',
   /** The proof of a parent that started the agent itself. */

@@ -4,37 +4,49 @@ import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStrea
 import { sanitizeLogText } from '@tarn-code/core/utils/text/sanitizeText';
 import { PairingStore } from './access/pairingStore.ts';
 import { admit } from './access/preflight.ts';
+import { isAuthorizedForSharedSession, isSharedSession } from './access/sharedSessions.ts';
 import type {
+  AgentCommand,
   ChannelBridge,
   PermissionRequestEvent,
-  PermissionResponse,
+  PermissionResolvedEvent,
+  ToolCallEvent,
 } from './bridge/channelBridge.ts';
+import { ChannelAdapter } from './channelAdapter.ts';
+import { type ChannelCommand, type CommandHost, CommandTable } from './commands/commandTable.ts';
 import { parseCommand } from './commands/parseCommand.ts';
-import { type CommandHost, SHARED_COMMANDS } from './commands/sharedCommands.ts';
+import { registerSharedCommands } from './commands/registerSharedCommands.ts';
 import type { ChannelConfig, DispatchMode } from './config/channelConfig.ts';
+import { ObservedContactStore, type ObservedContacts } from './contacts/observedContactStore.ts';
+import { ChannelContacts } from './contacts/observedContacts.ts';
 import { GroupHistory } from './groups/groupHistory.ts';
 import { describePairing } from './groups/pairingReplies.ts';
 import { type ChannelEnvelope, getTarget } from './inbound/envelope.ts';
 import type { LoopOutcome } from './loops/channelLoopScheduler.ts';
+import type { LoopController } from './loops/loopController.ts';
 import type { ChannelLoop } from './loops/loopRecord.ts';
-import { makePermissionPrompt } from './permissions/permissionPrompt.ts';
+import { makeLoopEnvelope, runUnattendedPrompt } from './loops/loopRunner.ts';
+import { MemoryFlow } from './memory/memoryFlow.ts';
+import { NamedSessionManager } from './namedSessions/namedSessionManager.ts';
+import { TaskRegistryFile } from './namedSessions/registryFile.ts';
+import type { AskedMember } from './permissions/pendingPermissions.ts';
+import { type PermissionLocale, readPermissionLocale } from './permissions/permissionCopy.ts';
+import { type MemberAnswer, PermissionDesk } from './permissions/permissionDesk.ts';
+import { SideQuestions } from './replies/sideQuestions.ts';
+import { createSourceLabel } from './replies/sourceLabels.ts';
 import {
-  findOnceOption,
-  isUserQuestion,
-  makeRefusal,
-  type PermissionAnswer,
-  type PermissionQuestion,
-  PermissionQuestions,
-  readPermissionAnswer,
-} from './permissions/permissionQuestions.ts';
+  cutToolCall,
+  emitTaskLifecycle,
+  type TaskLifecycleEvent,
+} from './replies/taskLifecycle.ts';
 import type { ResolvedSession, SessionRouter } from './routing/sessionRouter.ts';
 import type { SessionTarget } from './routing/sessionTarget.ts';
 import { toStateFileName } from './state/channelPaths.ts';
-import { sanitizeSenderName } from './text/guards.ts';
 import { makeBoundaryPrompt } from './turns/boundaryPrompt.ts';
 import { OpenTurns, type TurnState } from './turns/openTurns.ts';
-import { makePromptText } from './turns/promptText.ts';
+import { PromptWriter } from './turns/promptWriter.ts';
 import { type TurnHost, TurnRunner } from './turns/turnRunner.ts';
+import type { WebhookChannel } from './webhooks/webhookTasks.ts';
 
 /** What the host of a channel gives it. */
 export interface ChannelOptions {
@@ -45,57 +57,66 @@ export interface ChannelOptions {
   stateFolder: string;
   /** For the operator: what is wrong with the connection, and nothing when it is well again. */
   reportProblem: (text?: string) => void;
+  /** Nothing when no prompt of this channel may run by itself. */
+  loops?: LoopController;
 }
 
 /** One chat channel. An adapter tells it what comes in, and sends what goes out. */
-export abstract class ChannelBase implements TurnHost, CommandHost {
+export abstract class ChannelBase
+  extends ChannelAdapter
+  implements TurnHost, CommandHost, WebhookChannel
+{
   readonly name: string;
   readonly openTurns: OpenTurns;
-  protected readonly config: ChannelConfig;
+  readonly config: ChannelConfig;
+  readonly locale: PermissionLocale;
+  readonly stateFolder: string;
+  readonly memory: MemoryFlow;
+  readonly loops: LoopController | undefined;
+  readonly tasks: NamedSessionManager | undefined;
+  readonly commands = new CommandTable();
   protected readonly options: ChannelOptions;
   private readonly turns: TurnRunner;
   private readonly pairing: PairingStore;
   private readonly groupHistory: GroupHistory;
-  private readonly questions = new PermissionQuestions();
-  private readonly boundaryPrompt: string;
-  /** They have heard who they are and how to behave. */
-  private readonly instructedSessions = new Set<string>();
+  private readonly permissions: PermissionDesk;
+  private readonly sideQuestions: SideQuestions;
+  private readonly contacts: ChannelContacts;
+  private readonly prompts: PromptWriter;
   /** Messages of one conversation are prepared in their order. */
   private readonly lanes = new Map<string, Promise<void>>();
+  /** They go to the task whose question they answer, whichever is active. */
+  private readonly boundMessages = new WeakSet<ChannelEnvelope>();
+  /** Sessions that began anew, whose chats don't know it yet. */
+  private readonly lostTalks = new Set<string>();
   /** The code that a group was told last. */
   private readonly announcedCodes = new Map<string, string>();
   private bridge: ChannelBridge;
 
   constructor(name: string, config: ChannelConfig, bridge: ChannelBridge, options: ChannelOptions) {
+    super();
     this.name = name;
     this.config = config;
     this.bridge = bridge;
     this.options = options;
+    this.locale = readPermissionLocale(config.locale);
+    this.stateFolder = options.stateFolder;
+    this.loops = options.loops;
     this.turns = new TurnRunner(this);
+    this.permissions = new PermissionDesk(this);
+    this.memory = new MemoryFlow(this);
+    this.sideQuestions = new SideQuestions(this);
     this.pairing = new PairingStore(name, options.stateFolder);
-    this.groupHistory = new GroupHistory(config);
+    const historyPath = this.getStatePath('-history.jsonl');
+    this.groupHistory = new GroupHistory(config, historyPath, text => this.log(text));
+    const seen = new ObservedContactStore(join(options.stateFolder, CONTACTS_FILE));
+    this.contacts = new ChannelContacts(seen, name, text => this.log(text));
     this.openTurns = new OpenTurns(this.getStatePath('-turns.json'));
-    this.boundaryPrompt = makeBoundaryPrompt(name, config);
-  }
-
-  // What an adapter does
-
-  /** Gives the name by which the bot is known on its platform. From then on messages come. */
-  abstract connect(signal: AbortSignal): Promise<string>;
-  abstract disconnect(): Promise<void>;
-  abstract sendThreadMessage(
-    chatId: string,
-    threadId: string | undefined,
-    text: string,
-  ): Promise<void>;
-
-  startTyping(_chatId: string, _sessionId: string, _threadId?: string): void {}
-  stopTyping(_chatId: string, _sessionId: string): void {}
-  onResponseChunk(_chatId: string, _text: string, _sessionId: string): void {}
-
-  /** What the agent should know of the platform. */
-  protected defaultInstructions(): string | undefined {
-    return undefined;
+    const { memory, groupHistory, pairing } = this;
+    const introduce = () => this.introduce();
+    this.prompts = new PromptWriter({ config, memory, groupHistory, pairing, introduce });
+    if (config.multiSession) this.tasks = this.openTasks();
+    registerSharedCommands(this.commands);
   }
 
   // What an adapter calls
@@ -103,12 +124,12 @@ export abstract class ChannelBase implements TurnHost, CommandHost {
   /**
    * Takes a message. When this returns, it is written down and won't be forgotten, so the adapter may move
    * its cursor. `prepare` fetches what belongs to the message; false means that there is nothing to answer.
+   * Gives whether the agent gets to read it: that is not so for commands, answers, and what nobody meant for it.
    */
-  receive(envelope: ChannelEnvelope, prepare?: () => Promise<boolean>): void {
+  receive(envelope: ChannelEnvelope, prepare?: () => Promise<boolean>): boolean {
     try {
-      const question = this.questions.find(envelope);
-      const answer = question && readPermissionAnswer(envelope.text);
-      if (answer && question.member.senderId === envelope.senderId) {
+      const answer = this.permissions.readAnswer(envelope);
+      if (answer && (answer.kind !== 'unclear' || answer.isAsked)) {
         // He doesn't have to call the bot that has just asked him.
         envelope.isMentioned = true;
         envelope.bypassMessagePrefix = true;
@@ -118,28 +139,39 @@ export abstract class ChannelBase implements TurnHost, CommandHost {
       else if (admission.kind === 'pairing') {
         const { subject, result } = admission;
         this.inBackground(envelope, () => this.tellPairing(envelope, subject, result));
-      } else if (admission.kind === 'admitted' && answer) {
-        this.inBackground(envelope, async () => {
-          if (!(await this.answerQuestion(envelope, question, answer)))
-            this.accept(envelope, prepare);
-        });
-      } else if (admission.kind === 'admitted') this.accept(envelope, prepare);
+      }
+      if (admission.kind !== 'admitted') return false;
+      this.contacts.record(envelope);
+      // Only now is it without the prefix of the channel.
+      const taken = answer ?? this.permissions.readAnswer(envelope);
+      if (!taken) return this.accept(envelope, prepare);
+      this.inBackground(envelope, () => this.takeAnswer(envelope, taken, prepare));
     } catch (error) {
       this.log(`a message could not be taken: ${getErrorMessage(error)}`);
     }
+    return false;
+  }
+
+  /** Beside those that every channel has. */
+  protected registerCommand(command: ChannelCommand): void {
+    this.commands.register(command);
+  }
+
+  /** Whom the channel has seen, for platforms that tell only ids. */
+  protected listObservedContacts(): ObservedContacts | undefined {
+    return this.contacts.list();
   }
 
   protected getStatePath(suffix: string): string {
     return join(this.options.stateFolder, toStateFileName(this.name, suffix));
   }
 
-  /** As members have to type it here. */
   prefixedCommand(command: string): string {
     const { messagePrefix } = this.config;
     return messagePrefix ? `${messagePrefix} ${command}` : command;
   }
 
-  protected log(text: string): void {
+  log(text: string): void {
     writeStderrLineSafe(`[${sanitizeLogText(this.name, 64)}] ${sanitizeLogText(text, 1024)}`);
   }
 
@@ -147,6 +179,7 @@ export abstract class ChannelBase implements TurnHost, CommandHost {
 
   /** The chats of a service that was killed learn what became of their messages. */
   async tellInterrupted(): Promise<void> {
+    if (this.recoversTurns) return this.openTurns.forgetInterrupted();
     const notices = new Map(
       this.openTurns.interrupted.map(turn => {
         const { chatId, threadId, state } = turn;
@@ -157,7 +190,7 @@ export abstract class ChannelBase implements TurnHost, CommandHost {
     this.openTurns.forgetInterrupted();
     for (const { chatId, threadId, state } of notices.values()) {
       const text = INTERRUPTION_NOTICES[state];
-      await this.sendThreadMessage(chatId, threadId, text).catch(error =>
+      await this.sendPlainMessage(chatId, threadId, text).catch(error =>
         this.log(`a chat was not told of the interruption: ${getErrorMessage(error)}`),
       );
     }
@@ -165,17 +198,18 @@ export abstract class ChannelBase implements TurnHost, CommandHost {
 
   /** Those whose turn still runs. */
   async tellEnd(): Promise<void> {
-    const running = this.turns.listActive().filter(({ isDelivering }) => !isDelivering);
+    this.permissions.clear();
     await Promise.allSettled(
-      running.map(({ envelope }) =>
-        this.reply(envelope, 'I was switched off while I worked on this.').then(() =>
-          this.openTurns.forget([envelope]),
-        ),
-      ),
+      this.turns.endAll().map(async ({ envelope, envelopes }) => {
+        await this.reply(envelope, 'I was switched off while I worked on this.');
+        this.openTurns.forget(envelopes);
+      }),
     );
   }
 
   setBridge(bridge: ChannelBridge): void {
+    this.sideQuestions.cancelAll();
+    this.permissions.clear();
     this.bridge = bridge;
   }
 
@@ -187,77 +221,70 @@ export abstract class ChannelBase implements TurnHost, CommandHost {
     this.turns.endPart(sessionId);
   }
 
+  dispatchToolCall(toolCall: ToolCallEvent): void {
+    const active = this.turns.getActive(toolCall.sessionId);
+    if (!active || this.turns.isBeingCancelled(toolCall.sessionId)) return;
+    const { runId, sessionId, target, messageId } = active.segment;
+    const run = { runId, sessionId, target, ...(messageId !== undefined && { messageId }) };
+    this.reportLifecycle({ ...run, type: 'tool_call', toolCall: cutToolCall(toolCall) });
+  }
+
   async dispatchBackgroundResponse(sessionId: string, text: string): Promise<void> {
     const target = this.options.router.getTarget(sessionId);
     if (!target || !text.trim()) return;
-    await this.sendThreadMessage(target.chatId, target.threadId, text.trim());
+    await this.pushProactive(target, text.trim(), this.getSourceLabel(target));
   }
 
-  /** For whom the agent works in the session just now. */
-  findSpeaker(sessionId: string): SessionTarget | undefined {
-    const active = this.turns.getActive(sessionId);
-    return active && getTarget(active.envelope);
+  /** Asks the member for whom the agent works. */
+  dispatchPermissionRequest(event: PermissionRequestEvent): Promise<void> {
+    return this.permissions.ask(event);
+  }
+
+  /** The question is answered, or has ended in another way. */
+  async dispatchPermissionResolved({ requestId, outcome }: PermissionResolvedEvent): Promise<void> {
+    const isAnswered = outcome.outcome === 'selected';
+    const ended = this.permissions.end(requestId, isAnswered);
+    if (!ended || this.turns.isBeingCancelled(ended.sessionId)) return;
+    const { chatId, threadId } = ended.member;
+    const text = isAnswered
+      ? 'My question was answered elsewhere.'
+      : 'My question has ended without an answer.';
+    await this.sendPlainMessage(chatId, threadId, text);
+  }
+
+  /** For whom the agent works in the session just now. Fails when that member may have no loops. */
+  findLoopTarget(sessionId: string): SessionTarget {
+    const active = this.turns.getActive(sessionId)?.envelope;
+    const target = active ? getTarget(active) : this.options.router.getTarget(sessionId);
+    if (!target) throw new Error('No channel target is bound to this session.');
+    if (!isAuthorizedForSharedSession(this.config, target)) {
+      throw new Error('Only authorized members can use loops in this shared session.');
+    }
+    return target;
   }
 
   /** The prompt of a loop runs by itself, as long as its maker may talk to the agent. */
-  async runLoop({ id, target, prompt }: ChannelLoop): Promise<LoopOutcome> {
-    const envelope: ChannelEnvelope = {
-      ...target,
-      isGroup: target.isGroup ?? false,
-      isMentioned: true,
-      isReplyToBot: true,
-      text: `This prompt runs by itself, as loop ${id}. Nobody is there to answer questions.\n\n${prompt}`,
-      displayText: prompt,
-      syntheticText: true,
-      alreadyPrefixed: true,
-    };
+  async runLoop(loop: ChannelLoop): Promise<LoopOutcome> {
+    const envelope = makeLoopEnvelope(loop);
     const pairing = {
       isApproved: this.pairing.isApproved.bind(this.pairing),
       createSubjectRequest: () => ({ rejected: 'cap_reached' }) as const,
     };
-    if (admit(envelope, { config: this.config, pairing }).kind !== 'admitted') {
+    const admission = admit(envelope, { config: this.config, pairing });
+    if (admission.kind !== 'admitted' || !isAuthorizedForSharedSession(this.config, envelope))
       return { kind: 'forbidden' };
-    }
+    const text = await this.runUnasked(envelope);
+    return text === undefined ? { kind: 'busy' } : { kind: 'done', text };
+  }
+
+  /** A prompt that no member has just written. Gives the answer, which the chat gets as well. */
+  async runUnasked(envelope: ChannelEnvelope): Promise<string | undefined> {
     const session = await this.resolveSession(envelope);
-    const timer = setTimeout(() => void this.turns.clear(session.sessionId), LOOP_TIMEOUT_MS);
-    try {
-      const text = await this.turns.runUnasked(session, envelope);
-      return text === undefined ? { kind: 'busy' } : { kind: 'done', text };
-    } finally {
-      clearTimeout(timer);
-    }
+    const retire = () => this.closeSession(this.forgetSession(getTarget(envelope)));
+    return runUnattendedPrompt({ turns: this.turns, session, envelope, retire });
   }
 
-  /** Asks the member for whom the agent works. */
-  async dispatchPermissionRequest(event: PermissionRequestEvent): Promise<void> {
-    const { requestId, sessionId, options } = event;
-    const once = findOnceOption(options);
-    const active = this.turns.getActive(sessionId);
-    // The model says in its answer what it couldn't do.
-    if (active?.envelope.syntheticText) return this.respond(requestId, makeRefusal(options));
-    if (once && isUserQuestion(event)) {
-      await this.respond(requestId, { outcome: { outcome: 'selected', optionId: once.optionId } });
-      return;
-    }
-    const member = active?.envelope ?? this.options.router.getTarget(sessionId);
-    const text = once && makePermissionPrompt(event);
-    if (!member || !text) {
-      await this.sayInSession(sessionId, 'I would need an approval that is too long for a chat.');
-      await this.respond(requestId, makeRefusal(options));
-      return;
-    }
-    this.questions.add({ event, member, text, askedAt: Date.now() });
-    await this.sayInSession(sessionId, text);
-  }
-
-  /** The question is answered, or has ended in another way. */
-  async dispatchPermissionResolved(requestId: string): Promise<void> {
-    const question = this.questions.take(requestId);
-    if (!question || this.turns.isBeingCancelled(question.event.sessionId)) return;
-    await this.sayInSession(question.event.sessionId, 'My question has ended without an answer.');
-  }
-
-  // What turns and commands need
+  // What turns, questions and commands need
 
   get dispatchMode(): DispatchMode {
     return this.config.dispatchMode;
@@ -272,54 +299,137 @@ export abstract class ChannelBase implements TurnHost, CommandHost {
     return this.options.router.resolveSession(getTarget(envelope));
   }
 
-  makePrompt(envelopes: readonly ChannelEnvelope[], sessionId: string): string {
-    const isKnown = this.instructedSessions.has(sessionId);
-    this.instructedSessions.add(sessionId);
-    const introduction = [this.boundaryPrompt, this.defaultInstructions(), this.config.instructions]
-      .filter(Boolean)
-      .join('\n\n');
-    const isShared = envelopes.some(envelope => this.isShared(getTarget(envelope)));
-    const text = makePromptText(envelopes, isShared);
-    const [first] = envelopes;
-    const withHistory = first
-      ? this.groupHistory.prepend(text, first, senderId => this.mayBeQuoted(senderId))
-      : text;
-    return isKnown ? withHistory : `${introduction}\n\n${withHistory}`;
+  makePrompt(envelopes: readonly ChannelEnvelope[], sessionId: string): Promise<string> {
+    return this.prompts.write(envelopes, sessionId);
+  }
+
+  getSourceLabel(
+    target: Pick<ChannelEnvelope, 'chatId' | 'senderId' | 'senderName' | 'taskName'> & {
+      isGroup?: boolean;
+    },
+  ): string | undefined {
+    if (!this.tasks || this.tasks.list(target, true).length === 0) return undefined;
+    const { taskName = 'default', senderId, isGroup } = target;
+    const senderName =
+      target.senderName ?? (isGroup ? this.contacts.findSenderName(target) : undefined);
+    return createSourceLabel({ taskName, senderId, senderName, isGroup });
   }
 
   reply({ chatId, threadId }: ChannelEnvelope, text: string): Promise<void> {
-    return this.sendThreadMessage(chatId, threadId, text);
+    return this.sendPlainMessage(chatId, threadId, text);
+  }
+
+  answer(envelope: ChannelEnvelope, text: string): Promise<void> {
+    const { chatId, threadId } = envelope;
+    return this.sendThreadMessage(chatId, threadId, text, this.getSourceLabel(envelope));
+  }
+
+  reportLifecycle(event: TaskLifecycleEvent): void {
+    emitTaskLifecycle(this.name, event, each => this.onTaskLifecycle(each));
+  }
+
+  endQuestions(sessionId: string): void {
+    this.permissions.endOf(sessionId);
+  }
+
+  findAsked(sessionId: string): AskedMember | 'nobody' | undefined {
+    const envelope = this.turns.getActive(sessionId)?.envelope;
+    if (envelope?.syntheticText) return 'nobody';
+    const target = envelope ? getTarget(envelope) : this.options.router.getTarget(sessionId);
+    if (!target) return undefined;
+    const { senderName, messageId } = envelope ?? {};
+    const sourceLabel = this.getSourceLabel(envelope ?? target);
+    return {
+      ...target,
+      ...(senderName !== undefined && { senderName }),
+      ...(messageId !== undefined && { messageId }),
+      ...(sourceLabel !== undefined && { sourceLabel }),
+    };
+  }
+
+  noteAnswer(sessionId: string, isAllowed: boolean): void {
+    this.turns.noteAnswer(sessionId, isAllowed);
+  }
+
+  sayInOrder(sessionId: string, send: () => Promise<void>): Promise<void> {
+    return this.turns.sendInOrder(sessionId, send);
+  }
+
+  isSharedSession(target: Pick<SessionTarget, 'isGroup'>): boolean {
+    return isSharedSession(this.config, target);
+  }
+
+  getSessionTarget(sessionId: string): SessionTarget | undefined {
+    return this.options.router.getTarget(sessionId);
+  }
+
+  getSessionId(envelope: ChannelEnvelope): string | undefined {
+    return this.options.router.getSession(getTarget(envelope));
+  }
+
+  getAgentCommands(envelope: ChannelEnvelope): readonly AgentCommand[] {
+    return this.bridge.getCommands(this.getSessionId(envelope) ?? '');
   }
 
   async beginAnew(envelope: ChannelEnvelope): Promise<void> {
     this.groupHistory.clear(envelope);
-    const sessionId = this.options.router.removeSession(getTarget(envelope));
-    if (sessionId === undefined) return;
-    this.instructedSessions.delete(sessionId);
-    await this.turns.clear(sessionId);
-    this.bridge
-      .discardSession(sessionId)
-      .catch(error => this.log(`a session was not closed: ${getErrorMessage(error)}`));
+    await this.discardSession(getTarget(envelope));
   }
 
-  async cancel(envelope: ChannelEnvelope): Promise<boolean> {
-    const sessionId = this.options.router.getSession(getTarget(envelope));
-    return sessionId !== undefined && this.turns.cancel(sessionId);
+  async cancel(envelope: ChannelEnvelope): Promise<'idle' | 'cancelled' | 'failed'> {
+    const sessionId = this.getSessionId(envelope);
+    if (sessionId === undefined || !this.turns.getActive(sessionId)) return 'idle';
+    return (await this.turns.cancel(sessionId)) ? 'cancelled' : 'failed';
   }
 
-  private accept(envelope: ChannelEnvelope, prepare: (() => Promise<boolean>) | undefined): void {
-    const command = parseCommand(envelope.text)?.command;
-    const handler = command === undefined ? undefined : SHARED_COMMANDS.get(command);
-    if (handler) {
-      this.inBackground(envelope, async () => {
-        const isAllowed = this.mayRule(envelope);
-        const answer = isAllowed ? await handler(envelope, this) : 'You may not do this here.';
-        await this.reply(envelope, answer);
-      });
-      return;
+  askAside(envelope: ChannelEnvelope, question: string): void {
+    this.inBackground(envelope, async () => {
+      if (this.getSessionId(envelope) === undefined) return this.reply(envelope, NOT_BEGUN);
+      const sessionId = await this.resolveBeside(envelope);
+      return this.sideQuestions.ask(sessionId, envelope, question);
+    });
+  }
+
+  async askBeside(envelope: ChannelEnvelope, question: string): Promise<string | undefined> {
+    if (this.getSessionId(envelope) === undefined) throw new Error(NOT_BEGUN);
+    const sessionId = await this.resolveBeside(envelope);
+    return (await this.bridge.btw(sessionId, question)).answer;
+  }
+
+  // What becomes of a message
+
+  private async takeAnswer(
+    envelope: ChannelEnvelope,
+    answer: MemberAnswer,
+    prepare: (() => Promise<boolean>) | undefined,
+  ): Promise<void> {
+    const { reply, instead, taskName } = await this.permissions.take(answer);
+    if (reply) await this.reply(envelope, reply);
+    if (!instead) return;
+    envelope.text = instead;
+    envelope.displayText = instead;
+    if (taskName !== undefined) envelope.taskName = taskName;
+    this.boundMessages.add(envelope);
+    this.accept(envelope, prepare);
+  }
+
+  private accept(
+    envelope: ChannelEnvelope,
+    prepare: (() => Promise<boolean>) | undefined,
+  ): boolean {
+    const confirm = this.memory.takeAnswer(envelope);
+    if (confirm) {
+      this.inBackground(envelope, async () => this.reply(envelope, await confirm()));
+      return false;
+    }
+    const { command: name = '', args = '' } = parseCommand(envelope.text) ?? {};
+    const command = this.commands.find(name, this);
+    if (command) {
+      this.inBackground(envelope, () => this.runCommand(command, envelope, args));
+      return false;
     }
     // The service was killed after it had taken the message, and says so in the chat.
-    if (!this.openTurns.note(envelope)) return;
+    if (!this.openTurns.note(envelope)) return false;
     const lane = JSON.stringify([envelope.chatId, envelope.threadId]);
     const earlier = this.lanes.get(lane) ?? Promise.resolve();
     const work = earlier.then(() => this.route(envelope, prepare));
@@ -327,6 +437,20 @@ export abstract class ChannelBase implements TurnHost, CommandHost {
     void work.then(() => {
       if (this.lanes.get(lane) === work) this.lanes.delete(lane);
     });
+    return true;
+  }
+
+  private async runCommand(
+    command: ChannelCommand,
+    envelope: ChannelEnvelope,
+    args: string,
+  ): Promise<void> {
+    await this.bindTask(envelope);
+    const { refusal } = command;
+    const isRefused = refusal && !isAuthorizedForSharedSession(this.config, envelope);
+    const run = async () => command.run(this, envelope, args);
+    const reply = isRefused ? refusal : await run().catch(getErrorMessage);
+    if (reply) await this.reply(envelope, reply);
   }
 
   /** Never fails: one uncaught failure would end all channels. */
@@ -336,51 +460,33 @@ export abstract class ChannelBase implements TurnHost, CommandHost {
   ): Promise<void> {
     try {
       if (prepare && !(await prepare())) return this.openTurns.forget([envelope]);
+      await this.bindTask(envelope);
+      if (await this.memory.consider(envelope)) return this.openTurns.forget([envelope]);
       const session = await this.resolveSession(envelope);
-      this.turns.submit(session, envelope, this.isAgentCommand(envelope.text, session.sessionId));
+      const { sessionId } = session;
+      const isFresh = this.lostTalks.delete(sessionId) || session.isFresh;
+      // Where a new message stops the work, it ends the question as well.
+      const hint = this.dispatchMode !== 'steer' && this.permissions.remind(sessionId, envelope);
+      if (hint) this.inBackground(envelope, () => this.reply(envelope, hint));
+      const isCommand = this.isAgentCommand(envelope.text, sessionId);
+      this.turns.submit({ sessionId, isFresh }, envelope, isCommand);
     } catch (error) {
       this.openTurns.forget([envelope]);
       await this.turns.reportFailure(envelope, error);
     }
   }
 
-  /** True when nothing is left of the message. */
-  private async answerQuestion(
-    envelope: ChannelEnvelope,
-    question: PermissionQuestion,
-    { isAllowed, instead }: PermissionAnswer,
-  ): Promise<boolean> {
-    const { event, member, text } = question;
-    if (member.senderId !== envelope.senderId) {
-      const name = sanitizeSenderName(member.senderName ?? member.senderId);
-      await this.reply(envelope, `Only ${name} can answer this.`);
-      return true;
-    }
-    // He was still answering something else.
-    if (Date.now() - question.askedAt < READING_MS) {
-      question.askedAt = 0;
-      await this.reply(envelope, text);
-      return true;
-    }
-    this.questions.take(event.requestId);
-    const once = findOnceOption(event.options);
-    await this.respond(
-      event.requestId,
-      isAllowed && once
-        ? { outcome: { outcome: 'selected', optionId: once.optionId } }
-        : makeRefusal(event.options),
-    );
-    envelope.text = instead;
-    envelope.displayText = instead;
-    return instead === '';
+  /** For what is no message of the conversation. The next one tells that the earlier talk is lost. */
+  private async resolveBeside(envelope: ChannelEnvelope): Promise<string> {
+    const { sessionId, isFresh } = await this.resolveSession(envelope);
+    if (isFresh) this.lostTalks.add(sessionId);
+    return sessionId;
   }
 
-  private async respond(requestId: string, response: PermissionResponse): Promise<void> {
-    await this.bridge.respondToPermission(requestId, response);
-  }
-
-  private async sayInSession(sessionId: string, text: string): Promise<void> {
-    if (!this.turns.say(sessionId, text)) await this.dispatchBackgroundResponse(sessionId, text);
+  private async bindTask(envelope: ChannelEnvelope): Promise<void> {
+    if (this.boundMessages.has(envelope)) return;
+    const name = await this.tasks?.bind(envelope);
+    if (name !== undefined && name !== 'default') envelope.taskName = name;
   }
 
   private isAgentCommand(text: string, sessionId: string): boolean {
@@ -388,6 +494,12 @@ export abstract class ChannelBase implements TurnHost, CommandHost {
     return this.bridge
       .getCommands(sessionId)
       .some(({ name, altNames }) => name === command || altNames?.includes(command ?? ''));
+  }
+
+  private introduce(): Array<string | undefined> {
+    const remember = `Only ${this.prefixedCommand('/remember <fact>')}, written by a member, keeps something for later conversations of this chat.`;
+    const boundary = makeBoundaryPrompt(this.name, this.config);
+    return [boundary, remember, this.defaultInstructions(), this.config.instructions];
   }
 
   private async tellPairing(
@@ -411,33 +523,47 @@ export abstract class ChannelBase implements TurnHost, CommandHost {
     });
   }
 
-  private isShared({ isGroup }: SessionTarget): boolean {
-    const { sessionScope } = this.config;
-    return sessionScope === 'single' || (sessionScope !== 'user' && isGroup === true);
+  private openTasks(): NamedSessionManager {
+    const file = new TaskRegistryFile(this.getStatePath('-tasks.json'), this.config.cwd);
+    const { router } = this.options;
+    return new NamedSessionManager(file, {
+      isBusy: target => {
+        const sessionId = router.getSession(target);
+        if (sessionId === undefined) return false;
+        return this.turns.isBusy(sessionId) || this.permissions.hasOpen(sessionId);
+      },
+      rest: target => router.rest(target),
+      discard: target => this.discardSession(target),
+    });
   }
 
-  /** Whether the member may stop or end what others work on, too. */
-  private mayRule(envelope: ChannelEnvelope): boolean {
-    const { allowedUsers } = this.config;
-    if (allowedUsers.length === 0 || !this.isShared(getTarget(envelope))) return true;
-    return allowedUsers.includes(envelope.senderId);
+  /** The next message of the conversation begins anew. */
+  private async discardSession(target: SessionTarget): Promise<void> {
+    const sessionId = this.forgetSession(target);
+    if (sessionId !== undefined) await this.turns.stopTurn(sessionId);
+    this.closeSession(sessionId);
   }
 
-  private mayBeQuoted(senderId: string): boolean {
-    const { senderPolicy, groupPolicy, allowedUsers } = this.config;
-    if (senderPolicy === 'open' || groupPolicy === 'pairing') return true;
-    return (
-      allowedUsers.includes(senderId) || this.pairing.isApproved({ type: 'user', id: senderId })
-    );
+  private forgetSession(target: SessionTarget): string | undefined {
+    const sessionId = this.options.router.removeSession(target);
+    if (sessionId === undefined) return undefined;
+    this.prompts.forget(sessionId);
+    this.sideQuestions.cancel(sessionId);
+    return sessionId;
+  }
+
+  private closeSession(sessionId: string | undefined): void {
+    if (sessionId === undefined) return;
+    this.bridge
+      .discardSession(sessionId)
+      .catch(error => this.log(`a session was not closed: ${getErrorMessage(error)}`));
   }
 }
 
+const NOT_BEGUN = 'There is no conversation yet that this could be about.';
+const CONTACTS_FILE = 'contacts.json';
 const INTERRUPTION_NOTICES: Readonly<Record<TurnState, string>> = {
   waiting: 'I was interrupted before I could read your last message. Please send it again.',
   working: 'I was interrupted while I worked on this. Write "go on", and I continue.',
   answering: 'My last answer may not have arrived.',
 };
-
-/** Nobody reads a question faster. */
-const READING_MS = 2_000;
-const LOOP_TIMEOUT_MS = 5 * 60_000;

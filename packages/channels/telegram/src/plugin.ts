@@ -5,6 +5,17 @@ export const plugin: ChannelPlugin = {
   displayName: 'Telegram',
   requiredConfigFields: ['botToken'],
   defaultSessionScope: 'user',
+  management: {
+    fields: [
+      {
+        key: 'botToken',
+        label: 'Bot Token',
+        kind: 'secret',
+        required: true,
+        description: 'From @BotFather. "$NAME" stands for a variable',
+      },
+    ],
+  },
   async createChannel(name, config, bridge, options) {
     if (config.sessionScope === 'thread') {
       // Topics of two groups have the same numbers.

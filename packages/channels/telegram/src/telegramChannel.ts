@@ -4,16 +4,25 @@ import type { ChannelConfig } from '@tarn-code/channel-base/config/channelConfig
 import { keepConnected } from '@tarn-code/channel-base/connection/keepConnected';
 import { logDebugPayload } from '@tarn-code/channel-base/inbound/debugPayload';
 import type { ChannelEnvelope, ChannelImage } from '@tarn-code/channel-base/inbound/envelope';
+import { attachFiles } from '@tarn-code/channel-base/media/chatFiles';
+import type { DownloadedMedia } from '@tarn-code/channel-base/media/mediaDownload';
+import type { AskedMember } from '@tarn-code/channel-base/permissions/pendingPermissions';
 import { CursorStore } from '@tarn-code/channel-base/state/cursorStore';
 import { delay } from '@tarn-code/core/utils/async/skippableDelay';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
-import { type MessagePart, splitAttributedTelegramHtml, stripTags } from './messageSplitting.ts';
-import { MAX_FILE_BYTES, TelegramApi, TelegramError } from './telegramApi.ts';
-import { toTelegramHtml } from './telegramHtml.ts';
 import {
-  hasOtherFile,
+  type MessagePart,
+  splitAttributedTelegramHtml,
+  splitAttributedTelegramText,
+  stripTags,
+} from './messageSplitting.ts';
+import { MAX_FILE_BYTES, TelegramApi, TelegramError } from './telegramApi.ts';
+import { escapeTelegramHtml, toTelegramHtml } from './telegramHtml.ts';
+import {
+  findFile,
   type TelegramBot,
+  type TelegramFile,
   type TelegramMessage,
   type TelegramUpdate,
   toEnvelope,
@@ -39,6 +48,8 @@ export class TelegramChannel extends ChannelBase {
       throw new Error(`Channel "${name}" field "botToken" is no token of a Telegram bot.`);
     }
     this.api = new TelegramApi(botToken);
+    // Telegram sends it when somebody opens the bot for the first time.
+    this.registerCommand({ name: 'start', run: () => this.startMessage() });
     this.typing = new TypingIndicator(key => void this.showTyping(key));
     this.cursor = new CursorStore(this.getStatePath('-cursor.json'), stored => {
       const offset = readMember(stored, 'offset');
@@ -76,10 +87,31 @@ export class TelegramChannel extends ChannelBase {
     chatId: string,
     threadId: string | undefined,
     text: string,
+    sourceLabel?: string,
   ): Promise<void> {
-    for (const part of splitAttributedTelegramHtml(toTelegramHtml(text))) {
-      await this.sendPart(chatId, threadId, part);
+    await this.sendParts({ chatId, threadId, text, sourceLabel });
+  }
+
+  override async sendPlainMessage(
+    chatId: string,
+    threadId: string | undefined,
+    text: string,
+  ): Promise<void> {
+    for (const part of splitAttributedTelegramText(text)) {
+      await this.sendPart(chatId, threadId, { text: part, isHtml: false });
     }
+  }
+
+  /** Bots see only replies and commands in many groups, so the question asks for a reply. */
+  override async sendQuestion(member: AskedMember, text: string): Promise<void> {
+    const { chatId, threadId, messageId, isGroup, sourceLabel } = member;
+    const invitation = {
+      reply_markup: { force_reply: true, selective: true },
+      ...(messageId && {
+        reply_parameters: { message_id: Number(messageId), allow_sending_without_reply: true },
+      }),
+    };
+    await this.sendParts({ chatId, threadId, text, sourceLabel, ...(isGroup && { invitation }) });
   }
 
   override startTyping(chatId: string, sessionId: string, threadId?: string): void {
@@ -143,14 +175,16 @@ export class TelegramChannel extends ChannelBase {
   ): Promise<boolean> {
     const images = await Promise.all(messages.map(message => this.readPhoto(message)));
     envelope.images = images.flatMap(image => image ?? []);
+    const wanted = messages.flatMap(message => findFile(message) ?? []);
+    const files = await Promise.all(wanted.map(file => this.readFile(file)));
+    attachFiles(
+      envelope,
+      files.flatMap(file => file ?? []),
+    );
     const isUnread =
-      messages.some(hasOtherFile) ||
-      images.some((image, index) => !image && messages[index]?.photo);
+      files.includes(undefined) || images.some((image, index) => !image && messages[index]?.photo);
     if (isUnread) {
-      await this.reply(
-        envelope,
-        'I can read texts, and pictures of up to 10 MB, but not this file.',
-      );
+      await this.reply(envelope, 'I can read texts, and files of up to 10 MB, but not this one.');
     }
     if (envelope.text || envelope.images.length > 0) return true;
     if (!isUnread) await this.reply(envelope, this.startMessage());
@@ -161,10 +195,21 @@ export class TelegramChannel extends ChannelBase {
     // The largest comes last.
     const found = photo.findLast(({ file_size = 0 }) => file_size <= MAX_FILE_BYTES);
     if (!found) return undefined;
-    const { signal } = this.life;
-    const file = await this.api.call('getFile', { file_id: found.file_id }, { signal });
-    const data = await this.api.download(readText(file, 'file_path') ?? '', signal);
+    const { data } = await this.download(found.file_id);
     return { data: data.toString('base64'), mimeType: 'image/jpeg' };
+  }
+
+  private async readFile(file: TelegramFile): Promise<DownloadedMedia | undefined> {
+    if ((file.file_size ?? 0) > MAX_FILE_BYTES) return undefined;
+    const { data, path } = await this.download(file.file_id);
+    return { data, fileName: file.file_name ?? path };
+  }
+
+  private async download(file_id: string): Promise<{ data: Buffer; path: string }> {
+    const { signal } = this.life;
+    const file = await this.api.call('getFile', { file_id }, { signal });
+    const path = readText(file, 'file_path') ?? '';
+    return { data: await this.api.download(path, signal), path };
   }
 
   private startMessage(): string {
@@ -183,16 +228,27 @@ export class TelegramChannel extends ChannelBase {
 
   // What goes out
 
+  private async sendParts({ chatId, threadId, text, sourceLabel, invitation }: Message) {
+    const prefix = sourceLabel && text.trim() ? `${escapeTelegramHtml(sourceLabel)} ` : '';
+    const parts = splitAttributedTelegramHtml(toTelegramHtml(text), prefix, sourceLabel);
+    for (const [index, part] of parts.entries()) {
+      const isLast = index === parts.length - 1;
+      await this.sendPart(chatId, threadId, part, isLast ? invitation : undefined);
+    }
+  }
+
   private async sendPart(
     chatId: string,
     threadId: string | undefined,
     { text, isHtml }: MessagePart,
+    invitation?: object,
   ): Promise<void> {
     const params = {
       chat_id: chatId,
       ...(threadId !== undefined && { message_thread_id: Number(threadId) }),
       // Telegram would open an address that the model was talked into writing, with anything in it.
       link_preview_options: { is_disabled: true },
+      ...invitation,
     };
     try {
       await this.send({ ...params, text, ...(isHtml && { parse_mode: 'HTML' }) });
@@ -227,6 +283,15 @@ export class TelegramChannel extends ChannelBase {
       .call('sendChatAction', { chat_id, action: 'typing', ...topic }, { signal: this.life.signal })
       .catch(() => {});
   }
+}
+
+interface Message {
+  chatId: string;
+  threadId: string | undefined;
+  text: string;
+  sourceLabel: string | undefined;
+  /** To reply. Stands at the last part. */
+  invitation?: object;
 }
 
 function makeTypingKey(chatId: string, threadId = ''): string {

@@ -17,11 +17,11 @@ import {
   type ReasoningSelection,
 } from '@tarn-code/core/models/reasoning/reasoningSelection';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { AUTH_METHODS } from '../config/agentDescription.ts';
 import { requireAuthType } from '../config/credentialCheck.ts';
 import { reloadEnvironment } from '../config/environment/environmentFiles.ts';
 import { type LoadedSettings, SettingScope } from '../config/settings/settings.ts';
 import type { AcpClient } from './acpClient.ts';
-import { AUTH_METHODS } from './agentDescription.ts';
 import { internalError, invalidParams } from './requestErrors.ts';
 import { formatError } from './session/formatError.ts';
 

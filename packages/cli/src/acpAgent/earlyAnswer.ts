@@ -4,7 +4,7 @@ import type { Stream } from '@agentclientprotocol/sdk';
 import { PARENT_CAPABILITY_ENV } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { parseJson } from '@tarn-code/core/utils/json/parseJson';
-import { describeAgent } from './agentDescription.ts';
+import { describeAgent } from '../config/agentDescription.ts';
 import { takeStandardOutput } from './protocolOutput.ts';
 
 let answeredId: unknown;

@@ -251,6 +251,9 @@ function makeConfig(
         runtimeMcpServers: new Map(workspaceMcp.runtimeServers),
         factories: { mcpClientManager: mcpPools.createManagerFactory(sessionId, ownServers) },
         ...createParentServices(client, sessionId),
+        recordArtifactEnabled:
+          settings.merged.tools?.recordArtifact ??
+          process.env['TARN_SERVE_RECORD_ARTIFACTS'] === '1',
         ...(conversation && describeConversation(conversation, settings)),
         ...(source && { sessionSourceType: source.sourceType, sessionSourceId: source.sourceId }),
       },

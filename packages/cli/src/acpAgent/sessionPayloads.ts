@@ -1,5 +1,5 @@
 /** What a client shows of a session: its modes, its models, its options. */
-import type { SessionConfigOption, SessionInfo, SessionModeState } from '@agentclientprotocol/sdk';
+import type { SessionConfigOption, SessionModeState } from '@agentclientprotocol/sdk';
 import { APPROVAL_MODES, ApprovalMode } from '@tarn-code/core/config/approvalMode';
 import type { Config } from '@tarn-code/core/config/config';
 import {
@@ -17,7 +17,6 @@ import {
   type ReasoningSelection,
 } from '@tarn-code/core/models/reasoning/reasoningSelection';
 import { tokenLimit } from '@tarn-code/core/models/tokenLimits';
-import type { SessionListItem } from '@tarn-code/core/sessions/store/sessionList';
 import {
   formatApprovalModeDescription,
   formatApprovalModeName,
@@ -141,21 +140,4 @@ export function getModelReasoningConfiguration(
   if (config.getActiveRuntimeModelSnapshot()) return undefined;
   if (currentAcpModelId?.startsWith(ACP_ROUTE_ID_PREFIX)) return undefined;
   return getConfiguredModelReasoning(config);
-}
-
-export function toSessionInfo(item: SessionListItem): SessionInfo {
-  const { sessionId, cwd, customTitle, prompt, mtime, startTime, gitBranch, titleSource } = item;
-  return {
-    sessionId,
-    cwd,
-    title: customTitle || prompt || '(session)',
-    updatedAt: new Date(mtime).toISOString(),
-    _meta: {
-      createdAt: startTime,
-      startTime,
-      preview: prompt,
-      ...(gitBranch && { gitBranch }),
-      ...(titleSource && { titleSource }),
-    },
-  };
 }

@@ -21,10 +21,10 @@ import { normalizeSessionIdForLookup } from '@tarn-code/core/sessions/sessionId'
 import { runInDaemonSpan } from '@tarn-code/core/telemetry/tracing/tracing';
 import { createDeferred, type Deferred } from '@tarn-code/core/utils/async/deferred';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
+import { describeAgent } from '../config/agentDescription.ts';
 import type { CliArgs } from '../config/options/parseArguments.ts';
 import type { LoadedSettings } from '../config/settings/settings.ts';
 import type { AcpClient } from './acpClient.ts';
-import { describeAgent } from './agentDescription.ts';
 import { authenticate } from './authentication.ts';
 import { changeConfigOption, changeSessionMode } from './configOptions.ts';
 import { callExtMethod } from './extMethods/dispatcher.ts';

@@ -30,6 +30,14 @@ export const channelCommand: CommandModule = {
         },
       })
       .command({
+        command: 'login <channel>',
+        describe: 'Sign in the bot of a channel whose platform wants a code to be scanned',
+        handler: async ({ channel }) => {
+          const { loginChannel } = await import('./channel/loginCommand.ts');
+          await loginChannel(String(channel));
+        },
+      })
+      .command({
         command: 'pairing',
         describe: 'Let people in who have got a code',
         builder: pairing =>

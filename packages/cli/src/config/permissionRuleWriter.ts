@@ -1,8 +1,12 @@
 import type { PersistPermissionRule } from '@tarn-code/core/config/valueTypes';
-import { type LoadedSettings, SettingScope } from './settings/settings.ts';
+import {
+  type LoadedSettings,
+  readEntry,
+  SettingScope,
+  toEntryUpdate,
+} from './settings/settings.ts';
 import { getWorkspaceSettingsPath, hasWorkspaceSettings } from './settings/settingsPaths.ts';
-import { readSettingsFile } from './settings/settingsReader.ts';
-import { saveSettings } from './settings/settingsWriter.ts';
+import { saveChange } from './settings/settingsWriter.ts';
 
 /**
  * Keeps the rule of an "always" answer in the user's settings or in those of the project, which is
@@ -19,21 +23,19 @@ export function createPermissionRuleWriter(
     }
     const loaded = settings.forScope(scope);
     const path = scope === 'User' ? loaded.path : getWorkspaceSettingsPath(getProjectFolder());
-    // Another session may have written a rule since this one read the file. Loading all of it here
-    // would hide the other changes from the code that waits for them.
-    const read = readSettingsFile(path);
-    const present = read.kind === 'read' ? read.settings.permissions?.[type] : undefined;
-    const rules = Array.isArray(present) ? present : [];
-    if (rules.includes(rule)) return;
-    const changed = [...rules, rule];
+    // Another session may have written a rule since this one read the file.
+    const entry = ['permissions', type];
+    const change = (present: unknown) => {
+      const rules = Array.isArray(present) ? present : [];
+      return rules.includes(rule) ? rules : [...rules, rule];
+    };
     if (path === loaded.path) {
-      settings.setValue(scope, `permissions.${type}`, changed, undefined, {
-        throwOnWriteFailure: true,
-      });
+      settings.changeEntry({ scope, path: entry, change });
     } else {
       const file = { path, settings: {}, originalSettings: {} };
-      const options = { throwOnWriteFailure: true, migrate: true };
-      saveSettings(file, { permissions: { [type]: changed } }, undefined, options);
+      const toUpdate = (current: unknown) =>
+        toEntryUpdate(entry, change(readEntry(current, entry)));
+      saveChange(file, toUpdate, { throwOnWriteFailure: true, migrate: true });
     }
   };
 }

@@ -8,6 +8,7 @@ export type {
 export type { CreateSessionRequest, RestoreSessionRequest } from './answers/sessions.ts';
 export { DaemonAuthFlow } from './auth/daemonAuthFlow.ts';
 export { createClientId } from './clientId.ts';
+export { plainTextAdapter } from './conformance/plainTextAdapter.ts';
 export { DaemonClient } from './daemonClient.ts';
 export {
   DaemonCapabilityMissingError,
@@ -24,5 +25,6 @@ export {
   isSubagentSessionNotFound,
 } from './daemonClientErrors.ts';
 export { DaemonSessionClient } from './session/daemonSessionClient.ts';
+export { SessionView } from './session/sessionView.ts';
 export { requireWorkspaceCwd } from './transport/requests.ts';
 export { WorkspaceDaemonClient } from './workspaceDaemonClient.ts';

@@ -14,14 +14,18 @@ import {
   type TurnWait,
   withdrawPrompt,
 } from './prompts/turnWaiter.ts';
+import { urlEncode } from './queryStrings.ts';
 import { channelRoutes } from './routes/channelRoutes.ts';
 import {
   type GenerationEvent,
   generateContentEvents,
   parseGenerationEvent,
 } from './routes/generationStream.ts';
+import { localMachineRoutes } from './routes/localMachineRoutes.ts';
+import { panelRoutes } from './routes/panelRoutes.ts';
 import { editPermissionRules } from './routes/permissionRuleEdits.ts';
 import { type CallOptions, route, withRoutes } from './routes/route.ts';
+import { scheduleRoutes } from './routes/scheduleRoutes.ts';
 import { sessionRoutes } from './routes/sessionRoutes.ts';
 import {
   createStandaloneSession,
@@ -34,6 +38,11 @@ import {
   workspaceConfigRoutes,
 } from './routes/workspaceConfigRoutes.ts';
 import { workspaceServiceRoutes } from './routes/workspaceServiceRoutes.ts';
+import {
+  DaemonTerminal,
+  listenToTerminal,
+  type TerminalListeners,
+} from './session/daemonTerminal.ts';
 import { isAbortError } from './stream/abortSignals.ts';
 import { DaemonRequests } from './transport/requests.ts';
 import type { SubscribeEventsOptions } from './transport/restSseTransport.ts';
@@ -50,6 +59,24 @@ export const daemonRoutes = {
   ...liveRoutes,
   ...voiceRoutes,
   ...deviceFlowRoutes,
+  /** How the daemon is. `detail: "full"` also tells of tool servers, skills and models. */
+  daemonStatus: route('GET /daemon/status', ({ detail }: { detail?: 'full' } = {}) => ({
+    query: { detail },
+  })),
+  /** Whether a phone may come in, from which networks, and by which link. */
+  localControl: route('GET /local-control'),
+  /** Each time with another link. `target` is the page that it opens. */
+  enableLocalControl: route(
+    'POST /local-control',
+    (options: { address?: string; target?: string } = {}) => ({
+      body: options,
+      feature: 'local_control',
+    }),
+  ),
+  disableLocalControl: route('DELETE /local-control'),
+  ...panelRoutes,
+  ...localMachineRoutes,
+  ...scheduleRoutes,
   /** What models have cost, over all projects. */
   usageDashboard: route(
     'GET /usage/dashboard',
@@ -71,6 +98,13 @@ export class DaemonClient extends withRoutes(DaemonRequests, daemonRoutes) {
   ): AsyncIterableIterator<DaemonEventEnvelope, void> {
     const connectTimeoutMs = this.fetchTimeoutMs || undefined;
     return this.transport.subscribeEvents(sessionId, { ...options, connectTimeoutMs });
+  }
+
+  /** One that `createWorkspaceTerminal` has started, also when another page did that. */
+  async openTerminal(terminalId: string, listeners: TerminalListeners): Promise<DaemonTerminal> {
+    const path = `/workspace/terminals/${urlEncode(terminalId)}`;
+    const socket = await this.openSocket(path, opening => listenToTerminal(opening, listeners));
+    return new DaemonTerminal(socket);
   }
 
   /** Sends a prompt and waits for the end of its turn. Cancelling the signal withdraws it. */

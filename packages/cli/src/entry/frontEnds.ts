@@ -17,7 +17,10 @@ export interface FrontEnd {
   isInteractive: boolean;
   fits: (args: CliArgs) => boolean;
   /** Gives what runs the session up to its end and says with which status. */
-  load: (args: CliArgs) => Promise<(session: SessionStart) => Promise<number>>;
+  load: (
+    args: CliArgs,
+    settings: LoadedSettings,
+  ) => Promise<(session: SessionStart) => Promise<number>>;
 }
 
 /** The first one that fits serves the session. */
@@ -53,7 +56,7 @@ const FRONT_ENDS: readonly FrontEnd[] = [
     isInteractive: true,
     source: 'interactive',
     fits: args => !wantsAnswer(args) && Boolean(process.stdin.isTTY && process.stdout.isTTY),
-    load: async () => {
+    load: async (_args, settings) => {
       // The terminal answers while the interface is being loaded.
       const { askTerminal } = await import('../ui/startupSequence.ts');
       const { waitForLastAnswer } = await import('../ui/terminal/kittyProtocol.ts');
@@ -61,6 +64,11 @@ const FRONT_ENDS: readonly FrontEnd[] = [
       // When no interface comes to be, the clean-up still has to read them.
       registerCleanup(waitForLastAnswer);
       const { startInteractiveUI } = await import('../ui/startInteractiveUI.tsx');
+      if (settings.merged.ui?.renderer === 'native') {
+        const { prepareNativeTui } = await import('../ui/nativeTui/startNativeTui.tsx');
+        // Side by side with what is still missing. Where it can't be had, the interface says so.
+        prepareNativeTui().catch(() => {});
+      }
       return async session => {
         await answered;
         return startInteractiveUI(session);

@@ -29,7 +29,7 @@ import {
 } from '../config/trust/trustedFolders.ts';
 import type { TrustLevel } from '../config/trust/trustRules.ts';
 import { validateDnsResolutionOrder } from '../diagnostics/startupNotices.ts';
-import { setLanguageAsync } from '../i18n/translate.ts';
+import { setLanguageAsync } from '../i18n/setLanguage.ts';
 import { createSessionStartProfiler } from '../runtime/sessionStartProfiler.ts';
 import {
   followSessionStart,
@@ -67,7 +67,7 @@ export async function runSession(argv: readonly string[], isDebug: boolean): Pro
     // Before a front end is loaded: what is piped in, and what the terminal says, is for the one inside.
     return exitAfterCleanup(await runSandboxed(settings, given, argv));
   }
-  const start = await frontEnd.load(given);
+  const start = await frontEnd.load(given, settings);
   profileCheckpoint('front_end_loaded');
 
   setDefaultResultOrder(validateDnsResolutionOrder(merged.advanced?.dnsResolutionOrder));

@@ -3,7 +3,7 @@ import { SessionService } from '@tarn-code/core/sessions/store/sessionService';
 import { takeBackEnvironment } from '../config/environment/environmentFiles.ts';
 import { runInRuntimeFolder } from '../config/runtimeFolder.ts';
 import { loadSettings } from '../config/settings/settingsLoader.ts';
-import { setLanguageAsync } from '../i18n/translate.ts';
+import { setLanguageAsync } from '../i18n/setLanguage.ts';
 import { askForSessionFolder } from '../ui/dialogs/sessions/askForSessionFolder.tsx';
 import { prepareTheme } from '../ui/themes/prepareTheme.ts';
 

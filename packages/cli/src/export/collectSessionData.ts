@@ -1,9 +1,8 @@
 import type { Config } from '@tarn-code/core/config/config';
 import type { ChatRecord, HistoryGap } from '@tarn-code/core/sessions/records/chatRecord';
 import { replayTranscript } from '@tarn-code/core/sessions/replay/replayDriver';
-import { ToolCallEmitter } from '@tarn-code/core/sessions/updates/toolCallEmitter';
+import { createToolPresentation } from '@tarn-code/core/sessions/replay/replayPresentation';
 import { createBreather } from '@tarn-code/core/utils/async/breathe';
-import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { ExportContext, type ExportMessage } from './exportContext.ts';
 import {
@@ -22,11 +21,10 @@ export interface CollectedSession {
 /** Replays a session into what a reader of its export will see. */
 export async function collectSessionData(
   conversation: ExportedConversation,
-  config: Pick<Config, 'getToolRegistry' | 'getChannel'>,
+  config: Pick<Config, 'getToolRegistry'> & Partial<Pick<Config, 'getChannel'>>,
   gaps: readonly HistoryGap[] = [],
 ): Promise<CollectedSession> {
   const { sessionId, startTime, messages: records } = conversation;
-  const emitter = new ToolCallEmitter({ sessionId, sendUpdate: async () => {}, config });
   const context = new ExportContext({
     noticeRecordIds: new Set(records.filter(isNotice).map(({ uuid }) => uuid)),
     newsRecordIds: new Set(records.filter(isNews).map(({ uuid }) => uuid)),
@@ -42,11 +40,7 @@ export async function collectSessionData(
   }
   const emissions = replayTranscript(followedByPictures(), {
     gaps,
-    presentation: {
-      resolveToolMetadata: (name, args) =>
-        emitter.resolveToolMetadata(name, isRecord(args) ? args : undefined),
-      formatHistoryGap: () => undefined,
-    },
+    presentation: createToolPresentation({ sessionId, sendUpdate: async () => {}, config }),
   });
   const breathe = createBreather();
   for (const emission of emissions) {

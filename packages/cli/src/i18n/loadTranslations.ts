@@ -5,15 +5,10 @@ import { resolveTarnHome } from '@tarn-code/core/config/storage/homeFolder';
 import { normalizeError } from '@tarn-code/core/utils/errors/errors';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { LanguageCode } from './detectLanguage.ts';
-
-/** From the English text, placeholders included, to the text of one language. */
-export type TranslationDict = Readonly<Record<string, string>>;
+import { NO_TRANSLATIONS, type TranslationDict } from './translate.ts';
 
 export type TranslationResult =
   { translations: TranslationDict; error?: undefined } | { error: Error; translations?: undefined };
-
-/** English needs none: its texts are the keys. */
-export const NO_TRANSLATIONS: TranslationDict = {};
 
 /** What the program knows of a language by now. */
 export function loadTranslations(language: LanguageCode): TranslationDict {

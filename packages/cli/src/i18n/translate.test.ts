@@ -10,7 +10,7 @@ import {
 } from './detectLanguage.ts';
 
 let home: string;
-let translate: typeof import('./translate.ts');
+let translate: typeof import('./translate.ts') & typeof import('./setLanguage.ts');
 
 beforeEach(async () => {
   home = mkdtempSync(join(tmpdir(), 'tarn-'));
@@ -18,7 +18,7 @@ beforeEach(async () => {
   vi.stubEnv('TARN_CODE_LANG', 'fr');
   // Tables and the current language belong to the process.
   vi.resetModules();
-  translate = await import('./translate.ts');
+  translate = { ...(await import('./translate.ts')), ...(await import('./setLanguage.ts')) };
 });
 
 afterEach(() => {

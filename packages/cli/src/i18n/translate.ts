@@ -1,11 +1,10 @@
-import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
-import { type LanguageCode, resolveLanguage, SUPPORTED_LANGUAGES } from './detectLanguage.ts';
-import {
-  loadTranslations,
-  loadTranslationsAsync,
-  NO_TRANSLATIONS,
-  type TranslationDict,
-} from './loadTranslations.ts';
+import type { LanguageCode } from './detectLanguage.ts';
+
+/** From the English text, placeholders included, to the text of one language. */
+export type TranslationDict = Readonly<Record<string, string>>;
+
+/** English needs none: its texts are the keys. */
+export const NO_TRANSLATIONS: TranslationDict = {};
 
 /**
  * The text to show for an English text, with its `{{name}}` placeholders filled in. Call it when the
@@ -30,35 +29,7 @@ export function getCurrentLanguage(): LanguageCode {
   return current.language;
 }
 
-/**
- * Speaks another language from now on: one of our codes, while "auto" or nothing asks the system.
- * Of two calls the later one counts, and both wait for it: what is translated next is in its language.
- */
-export function setLanguageAsync(requested?: string): Promise<void> {
-  const language = resolveLanguage(requested);
-  const change: Promise<void> = loadTranslationsAsync(language).then(translations => {
-    if (latestChange !== change) return latestChange;
-    current = { language, translations };
-  });
-  latestChange = change;
-  return change;
-}
-
-let latestChange: Promise<void> | undefined;
-
-/** The same at once, for callers that can't wait. Only finds tables that were loaded before. */
-export function setLanguage(requested?: string): void {
-  const language = resolveLanguage(requested);
-  latestChange = undefined;
-  current = { language, translations: loadTranslations(language) };
-  if (language !== 'en' && current.translations === NO_TRANSLATIONS) {
-    writeStderrLine(
-      `Language file for ${language} requires async loading. Use setLanguageAsync() instead, or call initializeI18n() first.`,
-    );
-  }
-}
-
-/** Loads every table, for hosts that change the language later without waiting. */
-export async function initializeI18n(): Promise<void> {
-  await Promise.all(SUPPORTED_LANGUAGES.map(({ code }) => loadTranslationsAsync(code)));
+/** Whoever has loaded a table puts it to use here. Programs do that by `setLanguageAsync`. */
+export function applyTranslations(language: LanguageCode, translations: TranslationDict): void {
+  current = { language, translations };
 }

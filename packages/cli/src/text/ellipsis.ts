@@ -24,15 +24,3 @@ function takeLastWidth(text: string, budget: number): string {
   }
   return text.slice(start);
 }
-
-/** The most that a column's header may take, so that the narrow ones stay whole. */
-export function computeHeaderCap(headerWidths: readonly number[], available: number): number {
-  const sorted = [...headerWidths].sort((a, b) => a - b);
-  let remaining = available;
-  for (const [index, width] of sorted.entries()) {
-    const cap = Math.floor(remaining / (sorted.length - index));
-    if (width > cap) return Math.max(0, cap);
-    remaining -= width;
-  }
-  return Number.MAX_SAFE_INTEGER;
-}

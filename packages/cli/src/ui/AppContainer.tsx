@@ -1,5 +1,4 @@
 import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource';
-import { Box, type DOMElement, measureElement } from 'ink';
 import {
   type ReactNode,
   useEffect,
@@ -42,7 +41,8 @@ import { ScrollControl } from './hooks/scroll/scrollControl.ts';
 import { useStore } from './hooks/useStore.ts';
 import type { KeypressEvent } from './input/keypressEvent.ts';
 import { useLateViews } from './lateViews.ts';
-import type { InterfaceScreen } from './renderer/openScreen.tsx';
+import { Box, type DOMElement, measureElement } from './renderer/elements.ts';
+import type { InterfaceScreen } from './renderer/holdTerminal.tsx';
 import { ScreenLayout } from './renderer/ScreenLayout.tsx';
 import { useTerminalSize } from './terminal/terminalSize.ts';
 
@@ -180,7 +180,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
   useLayoutEffect(() => {
     if (controls.current) setControlsHeight(measureElement(controls.current).height);
   });
-  const views = useLateViews(buffer !== undefined);
+  const views = useLateViews(screen);
   const pendingItems = [
     ...turn.pendingItems,
     ...(userShell.pendingItem ? [userShell.pendingItem] : []),
@@ -317,6 +317,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
               approvalMode={config.getApprovalMode()}
               width={width}
               isFocused={isPromptFocused}
+              takesMouse={buffer !== undefined}
               isKeyTaken={keys.isTaken}
               suggestion={suggestion}
               queuedSubmissions={queuedSubmissions}

@@ -3,6 +3,7 @@ import path from 'node:path';
 import type { Config } from '@tarn-code/core/config/config';
 import { registerCleanup } from '@tarn-code/core/runtime/exitCleanup';
 import { isValidSessionId } from '@tarn-code/core/sessions/sessionId';
+import { uiTelemetryService } from '@tarn-code/core/telemetry/usage/uiTelemetry';
 import { getOwnCommand } from '@tarn-code/core/utils/process/ownCommand';
 import { quoteForShell } from '@tarn-code/core/utils/process/processRunner';
 import { writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
@@ -13,10 +14,9 @@ import { profileCheckpoint } from '../runtime/startupProfiler.ts';
 import { openSideChannel, type SideChannel } from '../sideChannel/openSideChannel.ts';
 import { AppContainer } from './AppContainer.tsx';
 import { InterfaceSession } from './conversation/interfaceSession.ts';
+import { chooseScreen } from './renderer/chooseScreen.tsx';
 import { reportRenderError } from './renderer/lastRenderError.ts';
 import { OverflowProvider } from './renderer/OverflowProvider.tsx';
-import { openScreen } from './renderer/openScreen.tsx';
-import { usesOwnScreen } from './renderer/ownScreen.ts';
 import type { StartingSession } from './startupSequence.ts';
 import { setWindowTitle } from './terminal/titleContent.ts';
 import { applyChosenTheme } from './themes/chosenTheme.ts';
@@ -28,7 +28,11 @@ export async function startInteractiveUI(session: StartingSession): Promise<numb
   if (themeProblem) config.warnings.push(themeProblem);
   // The last to run: the transcript is complete by then, and the terminal as it was.
   const startFolder = config.getTargetDir();
-  registerCleanup(() => sayGoodbye(config, startFolder));
+  let isScreenLeft = false;
+  registerCleanup(async () => {
+    if (isScreenLeft) await describeSession(config);
+    sayGoodbye(config, startFolder);
+  });
 
   const sideChannel = openSideChannel(args, config, message => config.warnings.push(message));
   let redraw = () => {};
@@ -36,10 +40,8 @@ export async function startInteractiveUI(session: StartingSession): Promise<numb
     leave: () => screen.terminal.leave(),
     enter: () => screen.terminal.enter(),
   });
-  const BufferStage = usesOwnScreen(session)
-    ? (await import('./renderer/bufferStage.ts')).BufferStage
-    : undefined;
-  const { screen, closed } = openScreen(
+  const { screen, closed } = await chooseScreen(
+    session,
     each => (
       <OverflowProvider>
         <AppContainer
@@ -55,13 +57,10 @@ export async function startInteractiveUI(session: StartingSession): Promise<numb
     {
       config,
       setTitle: () => setWindowTitle(settings, path.basename(config.getTargetDir())),
-      isScreenReaderEnabled: config.getScreenReader(),
-      ...(BufferStage && {
-        createBuffer: (write: (text: string) => void) => new BufferStage(process.stdout, write),
-      }),
       onReturn: () => redraw(),
     },
   );
+  isScreenLeft = screen.leavesNothing === true;
   profileCheckpoint('first_frame');
   const takeDown = () => closeInterface(sideChannel, screen.close);
   registerCleanup(takeDown);
@@ -80,6 +79,15 @@ async function closeInterface(sideChannel: SideChannel, close: () => void): Prom
   } finally {
     close();
   }
+}
+
+/** For a terminal on which nothing of the conversation is left. */
+async function describeSession(config: Config): Promise<void> {
+  const metrics = uiTelemetryService.getSessionMetrics(config.getSessionId());
+  if (!process.stdout.isTTY || !metrics) return;
+  const duration = Date.now() - uiTelemetryService.getSessionStartTime();
+  const { projectQuit } = await import('../slashCommands/shared/resultTexts.ts');
+  writeStdoutLine(projectQuit(duration, metrics));
 }
 
 function sayGoodbye(config: Config, startFolder: string): void {

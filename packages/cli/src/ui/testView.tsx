@@ -1,10 +1,10 @@
 // For tests: a component on a screen of its own, with keys that reach it as typed ones do.
 import { PassThrough } from 'node:stream';
 import { stripVTControlCharacters } from 'node:util';
-import { render } from 'ink';
 import type { ReactNode } from 'react';
 import { onTestFinished, vi } from 'vitest';
 import { KeypressProvider } from './input/KeypressProvider.tsx';
+import { render } from './renderer/inkToolkit.ts';
 
 export interface TestView {
   /** What stands on the screen now, without colours. */

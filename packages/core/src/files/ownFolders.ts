@@ -19,6 +19,8 @@ export function getOwnFolders(config: FolderOwner): string[] {
     // Saved outputs of tools lie here.
     storage.getProjectTempDir(),
     path.join(storage.getProjectDir(), 'subagents'),
+    // What the user has sent to a daemon.
+    path.join(storage.getProjectDir(), 'attachments'),
     path.join(config.getSessionRuntimeBaseDir(), 'tmp'),
     ...getReviewFolders(config.getTargetDir()),
     ...storage.getUserSkillsDirs(),

@@ -10,7 +10,15 @@ export function getHeapTargetMb(
   totalMemory: number = totalmem(),
   constrainedMemory: number | undefined = process.constrainedMemory?.(),
 ): number {
+  return Math.floor(getUsableMemory(totalMemory, constrainedMemory).bytes / MIB / 2);
+}
+
+export function getUsableMemory(
+  totalMemory: number = totalmem(),
+  constrainedMemory: number | undefined = process.constrainedMemory?.(),
+): { bytes: number; source: 'cgroup' | 'system' } {
   // Without a limit the system reports none, zero or an absurdly large number.
-  const usable = constrainedMemory ? Math.min(totalMemory, constrainedMemory) : totalMemory;
-  return Math.floor(usable / MIB / 2);
+  return constrainedMemory && constrainedMemory < totalMemory
+    ? { bytes: constrainedMemory, source: 'cgroup' }
+    : { bytes: totalMemory, source: 'system' };
 }

@@ -5,14 +5,16 @@ import { startTerminal, type TerminalDriver, type TerminalOptions } from './term
 /** `env` is added to what the home gives. */
 export interface TarnOptions extends TerminalOptions {
   home: TestHome;
+  /** Another Node.js than the one that runs the tests. */
+  runtime?: string;
 }
 
 /** Runs the built program in a terminal, in the home's project unless `cwd` says otherwise. */
 export function startTarn(
   programArguments: string[],
-  { home, ...options }: TarnOptions,
+  { home, runtime = process.execPath, ...options }: TarnOptions,
 ): TerminalDriver {
-  return startTerminal(process.execPath, [tarnProgram, ...programArguments], {
+  return startTerminal(runtime, [tarnProgram, ...programArguments], {
     cwd: home.project,
     ...options,
     env: { ...home.env, ...options.env },

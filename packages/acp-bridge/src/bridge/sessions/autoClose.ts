@@ -128,6 +128,23 @@ function describeFailure(error: unknown): string {
   return error instanceof Error ? (error.stack ?? error.message) : String(error);
 }
 
+// On request
+
+/** Whether the session is closed afterwards. One that has something to do stays, whoever looks on. */
+export async function closeIdleSession(
+  state: BridgeState,
+  sessionId: string,
+  reason: string,
+): Promise<boolean> {
+  const entry = state.byId.get(sessionId);
+  if (!entry) return true;
+  if (entry.closeOutcome) await entry.closeOutcome;
+  if (isLive(state, entry) && !entryHasLocalWork(state, entry)) {
+    await closeIfChildUnheld(state, entry, reason, reason);
+  }
+  return !isLive(state, entry);
+}
+
 // The reaper
 
 /** Called with each session; one reaper looks after all. */

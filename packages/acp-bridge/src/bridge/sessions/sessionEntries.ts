@@ -1,4 +1,5 @@
 import type { SessionPrInfo } from '@tarn-code/core/git/platforms/pullRequestKeys';
+import type { SessionAttachmentStore } from '../../attachments/sessionAttachmentStore.ts';
 import type { ArtifactBatch, ArtifactStore } from '../../client/sessionArtifacts.ts';
 import { EventBus, type SessionEvent } from '../../events/eventBus.ts';
 import { TurnBoundaryCompactionEngine } from '../../events/turnCompaction.ts';
@@ -50,6 +51,8 @@ export interface SessionEntry extends SessionSource, AutoClose {
   readonly clientLastSeenAt: Map<string, number>;
   attachCount: number;
   sessionLastSeenAt?: number;
+  /** When a turn has last begun or ended: lists are in this order, whoever looks on. */
+  lastTurnAt?: number;
 
   // Prompts
   promptActive: boolean;
@@ -90,7 +93,8 @@ export interface SessionEntry extends SessionSource, AutoClose {
   readonly approvalModeChanges: ApprovalModeChange[];
   operationsInFlight: number;
 
-  // What has been made in it
+  // What clients have sent into it, and what has been made in it
+  readonly attachments: SessionAttachmentStore | undefined;
   readonly artifacts: ArtifactStore | undefined;
   /** It has a folder. A conversation without a project gets one later. */
   artifactWorkspaceReady: boolean;
@@ -143,6 +147,7 @@ export function createSessionEntry(
     modelChangeQueue: Promise.resolve(),
     approvalModeChanges: [],
     operationsInFlight: 0,
+    attachments: state.options.services?.attachments?.(sessionId),
     artifacts: state.options.services?.artifacts?.({
       sessionId,
       workspaceCwd: state.boundWorkspace,

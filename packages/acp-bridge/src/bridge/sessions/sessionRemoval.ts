@@ -15,5 +15,8 @@ export function removeSession(state: BridgeState, entry: SessionEntry, reason: s
   entry.events.close();
   entry.history.close();
   entry.releaseAdmission?.();
+  entry.attachments
+    ?.close()
+    .catch(error => state.log(`the attachments of ${sessionId} were not cleaned up: ${error}`));
   state.options.onSessionLifecycle?.({ type: 'removed', sessionId, workspaceCwd, reason });
 }

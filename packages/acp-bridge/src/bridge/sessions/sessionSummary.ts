@@ -8,7 +8,7 @@ export type SessionSummary = ReturnType<typeof summarizeSession>;
 
 /** What lists of sessions show. */
 export function summarizeSession({ permissions }: BridgeState, entry: SessionEntry) {
-  const { sessionId, workspaceCwd, createdAt, sessionLastSeenAt, turnErrorEvent } = entry;
+  const { sessionId, workspaceCwd, createdAt, lastTurnAt, turnErrorEvent } = entry;
   const interactions = permissions.listOf(sessionId);
   const pendingInteractions = interactions.map(describeInteraction);
   const isQuestion = ({ kind }: { kind: string }) => kind === 'question';
@@ -16,9 +16,7 @@ export function summarizeSession({ permissions }: BridgeState, entry: SessionEnt
     sessionId,
     workspaceCwd,
     createdAt,
-    ...(sessionLastSeenAt !== undefined && {
-      updatedAt: new Date(sessionLastSeenAt).toISOString(),
-    }),
+    ...(lastTurnAt !== undefined && { updatedAt: new Date(lastTurnAt).toISOString() }),
     ...pickKnown(entry, 'displayName', 'sourceType', 'sourceId', 'parentSessionId', 'prs'),
     ...pickKnown(entry, 'currentModelId', 'currentApprovalMode', 'worktree', 'worktreeState'),
     clientCount: entry.clientIds.size,

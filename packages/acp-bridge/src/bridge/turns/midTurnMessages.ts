@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { type BridgeState, type ClientContext, requireSession } from '../bridgeState.ts';
 import type { SessionEntry } from '../sessions/sessionEntries.ts';
 import { describeMidTurnMessage } from './midTurnQueue.ts';
-import { assertNoAttachments } from './promptContent.ts';
+import { assertContent } from './promptContent.ts';
 import { promoteMidTurnMessages } from './prompts.ts';
 
 export interface MidTurnInput {
@@ -20,7 +20,7 @@ export function enqueueMidTurnMessage(
   context: ClientContext = {},
 ): { accepted: true; messageId: string; queued: boolean } {
   const { entry, clientId } = requireSession(state, sessionId, context);
-  assertNoAttachments(content ?? []);
+  assertContent(entry, content ?? []);
   if (!isKnown(entry, messageId)) {
     entry.midTurnMessageQueue.push({
       messageId,

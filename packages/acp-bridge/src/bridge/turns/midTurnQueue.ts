@@ -1,10 +1,11 @@
 import { SESSION_EVENTS } from '../../events/eventTypes.ts';
 import type { SessionEntry } from '../sessions/sessionEntries.ts';
 import type { MidTurnMessage } from './pendingPrompt.ts';
+import { fitsOneMessage, resolveContent } from './promptContent.ts';
 
 /** The agent takes what was typed since the last step. All clients see that it has. */
-export function drainMidTurnMessages(entry: SessionEntry): object[] {
-  const messages = entry.midTurnMessageQueue.splice(0);
+export async function drainMidTurnMessages(entry: SessionEntry): Promise<object[]> {
+  const messages = takeFitting(entry.midTurnMessageQueue);
   if (messages.length === 0) return [];
   const messageIds = messages.map(({ messageId }) => messageId);
   remember(entry.settledMidTurnMessageIds, messageIds);
@@ -21,7 +22,23 @@ export function drainMidTurnMessages(entry: SessionEntry): object[] {
     ...(entry.activePromptId !== undefined && { promptId: entry.activePromptId }),
     ...(originatorClientId !== undefined && { originatorClientId }),
   });
-  return messages.map(message => ({ content: toContentBlocks(message) }));
+  return Promise.all(
+    messages.map(async message => {
+      const { blocks, references } = await resolveContent(entry, toContentBlocks(message));
+      return { content: blocks, ...(references && { attachmentReferences: references }) };
+    }),
+  );
+}
+
+/** What one answer to the agent can hold. The others wait for its next step. */
+function takeFitting(queue: MidTurnMessage[]): MidTurnMessage[] {
+  let count = 0;
+  while (count < queue.length) {
+    const blocks = queue.slice(0, count + 1).flatMap(toContentBlocks);
+    if (count > 0 && !fitsOneMessage(blocks)) break;
+    count++;
+  }
+  return queue.splice(0, count);
 }
 
 export function describeMidTurnMessage({ messageId, text, content }: MidTurnMessage) {
@@ -53,9 +70,11 @@ export function takeUndrainedMessages(
   for (const message of messages) {
     const last = prompts.at(-1);
     const { originatorClientId } = message;
-    if (last && last.originatorClientId === originatorClientId) {
-      last.request.prompt.push(...toContentBlocks(message));
-    } else prompts.push({ request: { prompt: toContentBlocks(message) }, originatorClientId });
+    const blocks = toContentBlocks(message);
+    const isSameSender = last?.originatorClientId === originatorClientId;
+    if (last && isSameSender && fitsOneMessage([...last.request.prompt, ...blocks])) {
+      last.request.prompt.push(...blocks);
+    } else prompts.push({ request: { prompt: blocks }, originatorClientId });
   }
   return prompts;
 }

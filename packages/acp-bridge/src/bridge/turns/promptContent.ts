@@ -1,6 +1,12 @@
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
+import {
+  isAttemptedReference,
+  pickReferences,
+  type SessionAttachmentReference,
+} from '../../attachments/attachmentReferences.ts';
 import { ServeError } from '../../errors/serveErrors.ts';
+import type { SessionEntry } from '../sessions/sessionEntries.ts';
 
 /** What clients show of a prompt that waits. */
 export function extractPromptText(content: unknown): string {
@@ -24,7 +30,7 @@ export function extractMediaBlocks(content: unknown): unknown[] | undefined {
 }
 
 /** Bytes as they are sent, so those of the encoded text. */
-export function inlineAttachmentBlockBytes(blocks: readonly unknown[]): number {
+function inlineAttachmentBlockBytes(blocks: readonly unknown[]): number {
   let bytes = 0;
   for (const block of blocks) {
     const type = readText(block, 'type');
@@ -44,11 +50,49 @@ export function removeOwnMeta(meta: unknown): Record<string, unknown> {
   return Object.fromEntries(Object.entries(meta).filter(([name]) => !name.startsWith('tarn.')));
 }
 
-/** Only a daemon that keeps attachments can say what stands behind such a name. */
-export function assertNoAttachments(blocks: readonly unknown[]): void {
-  if (!blocks.some(block => readText(block, 'attachmentId') !== undefined)) return;
-  throw new ServeError('This daemon keeps no attachments. Send the content itself.', {
-    status: 400,
-    code: 'attachments_unavailable',
-  });
+/** Whatever a client refers to has to be there, and all of it has to fit into one message to the agent. */
+export function assertContent(
+  { attachments }: Pick<SessionEntry, 'attachments'>,
+  blocks: readonly unknown[],
+): void {
+  attachments?.assertReferences(blocks);
+  if (!attachments && blocks.some(isAttemptedReference)) {
+    throw new ServeError('This daemon keeps no attachments. Send the content itself.', {
+      status: 400,
+      code: 'attachments_unavailable',
+    });
+  }
+  if (fitsOneMessage(blocks)) return;
+  throw new ServeError(
+    `A message can hold ${MAX_REFERENCES} attachments of ${MAX_MESSAGE_BYTES / 1024 / 1024} MiB altogether.`,
+    { status: 413, code: 'message_too_large' },
+  );
 }
+
+export function fitsOneMessage(blocks: readonly unknown[]): boolean {
+  const references = pickReferences(blocks);
+  const ids = new Set(references.map(({ attachmentId }) => attachmentId));
+  const storedBytes = references.reduce((sum, { size }) => sum + size, 0);
+  // In the message, a file is a third longer.
+  const bytes = storedBytes + (inlineAttachmentBlockBytes(blocks) * 3) / 4;
+  return (
+    references.length <= MAX_REFERENCES &&
+    ids.size === references.length &&
+    bytes <= MAX_MESSAGE_BYTES
+  );
+}
+
+/** With the files that it refers to. */
+export async function resolveContent(
+  { attachments }: Pick<SessionEntry, 'attachments'>,
+  blocks: readonly unknown[],
+): Promise<{ blocks: readonly unknown[]; references?: SessionAttachmentReference[] }> {
+  if (!attachments || !blocks.some(isAttemptedReference)) return { blocks };
+  const resolved = await attachments.resolveContentDegrading(blocks);
+  return resolved.references.length > 0 ? resolved : { blocks: resolved.blocks };
+}
+
+/** As many as the agent notes of a message. */
+const MAX_REFERENCES = 20;
+/** A line to the agent can have 64 MiB. */
+const MAX_MESSAGE_BYTES = 40 * 1024 * 1024;

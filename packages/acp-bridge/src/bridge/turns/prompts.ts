@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
+import type { ChannelDeliveryTarget } from '../../client/channelDelivery.ts';
 import { extractErrorMessage } from '../../errors/errorDetail.ts';
 import { PromptQueueFullError, ServeError } from '../../errors/serveErrors.ts';
 import { SESSION_EVENTS } from '../../events/eventTypes.ts';
@@ -23,10 +24,11 @@ import type { SessionEntry } from '../sessions/sessionEntries.ts';
 import { takeUndrainedMessages } from './midTurnQueue.ts';
 import type { PendingPrompt, PromptResult } from './pendingPrompt.ts';
 import {
-  assertNoAttachments,
+  assertContent,
   extractMediaBlocks,
   extractPromptText,
   removeOwnMeta,
+  resolveContent,
 } from './promptContent.ts';
 import { broadcastPromptCancelledOnce, publishPromptTerminal } from './turnEnd.ts';
 
@@ -37,6 +39,8 @@ export interface PromptRequest {
 
 export interface PromptOptions extends ClientContext {
   promptId?: string | undefined;
+  /** The agent has the answer delivered there. */
+  channelDelivery?: { deliveryId: string; target: ChannelDeliveryTarget } | undefined;
   /** The agent goes on by itself; the prompt is empty. */
   continue?: boolean;
   /** The prompt runs or waits in the queue. */
@@ -57,7 +61,7 @@ export async function sendPrompt(
   const closeOutcome = findCloseOutcome(state, sessionId);
   if (closeOutcome) await closeOutcome;
   const { entry, clientId } = requireSession(state, sessionId, options);
-  assertNoAttachments(request.prompt);
+  assertContent(entry, request.prompt);
   // A client that has lost the answer asks again. Its prompt must not run twice.
   if (options.promptId !== undefined && isKnownPrompt(entry, options.promptId)) {
     throw new PromptIdInUseError(sessionId, options.promptId);
@@ -151,6 +155,8 @@ async function runPrompt(
 ): Promise<PromptResult> {
   const { signal } = prompt.abortController;
   signal.throwIfAborted();
+  const { blocks, references } = await resolveContent(entry, request.prompt);
+  signal.throwIfAborted();
   if (!isLive(state, entry)) throw new SessionEndedError(entry.sessionId);
   beginPrompt(state, entry, prompt);
   publishPromptContent(entry, prompt, request);
@@ -167,10 +173,14 @@ async function runPrompt(
   try {
     const params = {
       sessionId,
-      prompt: request.prompt,
+      prompt: blocks,
       _meta: {
         ...removeOwnMeta(request._meta),
+        ...(references && { [DAEMON_META_KEYS.attachmentReferences]: references }),
         [DAEMON_META_KEYS.invocation]: { sessionId, promptId, originatorClientId },
+        ...(options.channelDelivery && {
+          [DAEMON_META_KEYS.channelDelivery]: options.channelDelivery,
+        }),
         ...(options.continue && { [SESSION_META_KEYS.continuation]: true }),
       },
     };
@@ -201,6 +211,7 @@ async function runPrompt(
 function beginPrompt(state: BridgeState, entry: SessionEntry, prompt: PendingPrompt): void {
   prompt.state = 'running';
   prompt.startedAt = Date.now();
+  entry.lastTurnAt = prompt.startedAt;
   entry.promptActive = true;
   state.activePromptCounter++;
   entry.activePromptId = prompt.promptId;
@@ -220,6 +231,7 @@ function settleActivePromptState(state: BridgeState, entry: SessionEntry, prompt
   entry.promptActive = false;
   state.activePromptCounter--;
   entry.sessionLastSeenAt = Date.now();
+  entry.lastTurnAt = entry.sessionLastSeenAt;
   state.options.onActivity?.();
 }
 
@@ -420,9 +432,12 @@ export function cancelSession(
   context: ClientContext = {},
 ): void {
   const { entry, clientId } = requireSession(state, sessionId, context);
-  entry.channel.child.notify('session/cancel', { sessionId });
+  // The next prompt may wait for its files, and the agent doesn't know it yet.
+  const next = entry.activePromptId === undefined ? entry.pendingPromptList[0] : undefined;
+  if (next) next.abortController.abort(new DOMException('Prompt cancelled', 'AbortError'));
+  else entry.channel.child.notify('session/cancel', { sessionId });
   broadcastPromptCancelledOnce(state, entry, {
-    promptId: entry.activePromptId,
+    promptId: entry.activePromptId ?? next?.promptId,
     originatorClientId: clientId,
   });
 }

@@ -29,8 +29,13 @@ const {
   workspaceMcpRuntimeAdd,
   workspaceMcpRuntimeRemove,
 } = SERVE_CONTROL_EXT_METHODS;
-const { workspaceMcp, workspaceMcpResources, workspaceMcpTools, workspaceTools } =
-  SERVE_STATUS_EXT_METHODS;
+const {
+  workspaceMcp,
+  workspaceMcpResource,
+  workspaceMcpResources,
+  workspaceMcpTools,
+  workspaceTools,
+} = SERVE_STATUS_EXT_METHODS;
 
 /** Only the restart of a tool server is worth the start of an agent. */
 export async function invokeWorkspaceCommand(
@@ -112,6 +117,17 @@ export function getWorkspaceMcpResourcesStatus(
   serverName: string,
 ): Promise<StatusDocument> {
   return readServerStatus(state, serverName, 'resources', workspaceMcpResources);
+}
+
+/** Asked of the running agent alone: without one there is no server that could give it. */
+export function readWorkspaceMcpResource(
+  state: BridgeState,
+  serverName: string,
+  uri: string,
+): Promise<object> {
+  return withLiveWorkspaceControl(state, 'mcp:resource', channel =>
+    askAgent(state, channel, workspaceMcpResource, { serverName, uri, cwd: state.boundWorkspace }),
+  );
 }
 
 async function readServerStatus(

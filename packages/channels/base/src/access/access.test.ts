@@ -38,6 +38,16 @@ test('a code lets one person in, in any letter case, for an hour', () => {
   expect(store.approve('code' in late ? late.code : '')).toBeUndefined();
 });
 
+test('approvals of an earlier version count in the first workspace that has the channel', () => {
+  const name = (suffix: string) => join(folder, `old${suffix}`);
+  writeFileSync(name('-allowlist.json'), '["7"]');
+  const request = { senderId: '8', senderName: 'Bob', code: 'ABCDEFGH', createdAt: Date.now() };
+  writeFileSync(name('-pairing.json'), JSON.stringify([request]));
+  const [first, second] = ['a', 'b'].map(scope => new PairingStore('old', join(folder, scope)));
+  expect(first?.approve('abcdefgh')?.subject).toEqual({ type: 'user', id: '8', name: 'Bob' });
+  expect([first, second].map(each => each?.readAllowlist('user'))).toEqual([['7', '8'], []]);
+});
+
 test('no more than ten people wait at a time', () => {
   const answers = Array.from({ length: 11 }, (_, index) => ask(`${index}`));
   expect(answers.at(-1)).toEqual({ rejected: 'cap_reached' });
@@ -60,6 +70,7 @@ const message: ChannelEnvelope = {
   isMentioned: false,
   isReplyToBot: false,
 };
+const PREFIXED = { senderPolicy: 'open', messagePrefix: 'bot' };
 const group = { isGroup: true, chatId: '-5', isMentioned: true };
 
 test.each<[string, object, object, string]>([
@@ -83,10 +94,13 @@ test.each<[string, object, object, string]>([
     { ...group, chatId: 'constructor' },
     'dropped',
   ],
+  ['words without the prefix', PREFIXED, { text: 'bottle' }, 'dropped'],
+  ['the prefix and nothing else', PREFIXED, { text: '@my_bot Bot' }, 'dropped'],
+  ['the prefix behind mentions', PREFIXED, { text: '@my_bot <@U1> Bot hello' }, 'admitted'],
   [
-    'words without the prefix',
-    { senderPolicy: 'open', messagePrefix: 'bot' },
-    { text: 'bottle' },
+    'the prefix in words that stand there twice',
+    PREFIXED,
+    { text: 'bot a / bot a.', displayText: 'bot a' },
     'dropped',
   ],
 ])('%s', (_who, settings, fields, kind) => {

@@ -1,5 +1,5 @@
 import { randomInt } from 'node:crypto';
-import { mkdirSync, readdirSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, renameSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { withFileLockSync } from '@tarn-code/core/utils/files/fileLock';
@@ -38,6 +38,7 @@ export class PairingStore {
     const path = (suffix: string) => join(folder, toStateFileName(channelName, suffix));
     this.pendingPath = path('-pairing.json');
     this.allowlistPaths = { user: path('-allowlist.json'), group: path('-groups.json') };
+    adoptGlobalState(channelName, folder);
   }
 
   /** Gives the code that the operator has to approve. */
@@ -96,7 +97,7 @@ export class PairingStore {
   readPending(): PairingRequest[] {
     try {
       const stored = readJsonFile(this.pendingPath);
-      return Array.isArray(stored) ? stored.filter(isPairingRequest) : [];
+      return Array.isArray(stored) ? stored.map(completeRequest).filter(isPairingRequest) : [];
     } catch {
       // The next request replaces it.
       return [];
@@ -156,6 +157,29 @@ export function listPairedChannels(folder: string): string[] {
 }
 
 const PAIRING_FILE = /^(.+)-(?:pairing|allowlist|groups)\.json$/;
+
+/** Earlier versions had one list for all workspaces. The first one that asks gets it, and once only. */
+function adoptGlobalState(channelName: string, folder: string): void {
+  const global = dirname(folder);
+  const names = ['-pairing.json', '-allowlist.json', '-groups.json'].map(suffix =>
+    toStateFileName(channelName, suffix),
+  );
+  const found = names.filter(name => existsSync(join(global, name)));
+  const marker = join(folder, toStateFileName(channelName, '.migrated'));
+  if (found.length === 0 || existsSync(marker)) return;
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  for (const name of found) {
+    if (!existsSync(join(folder, name))) renameSync(join(global, name), join(folder, name));
+  }
+  writeJsonFile(marker, { migratedAt: new Date().toISOString() });
+}
+
+/** Earlier versions knew only people, and named them once. */
+function completeRequest(stored: unknown): unknown {
+  if (!isRecord(stored) || stored['subject'] !== undefined) return stored;
+  const { senderId: id, senderName: name } = stored;
+  return { ...stored, subject: { type: 'user', id, name } };
+}
 
 function isPairingRequest(value: unknown): value is PairingRequest {
   if (!isRecord(value) || !isRecord(value['subject'])) return false;

@@ -1,6 +1,6 @@
 import { type ChannelConfig, findGroupConfig } from '../config/channelConfig.ts';
 import type { ChannelEnvelope } from '../inbound/envelope.ts';
-import { applyMessagePrefix, startsWithMessagePrefix } from '../inbound/messagePrefix.ts';
+import { applyMessagePrefix, stripMessagePrefix } from '../inbound/messagePrefix.ts';
 import type { PairingResult, PairingStore } from './pairingStore.ts';
 
 export type Admission =
@@ -38,12 +38,13 @@ export function admit(envelope: ChannelEnvelope, { config, pairing }: Gatekeeper
 }
 
 function isAddressed(
-  { chatId, text, displayText, isMentioned, isReplyToBot }: ChannelEnvelope,
+  { chatId, text, displayText, isMentioned, isReplyToBot, isOverheard }: ChannelEnvelope,
   config: Gatekeeper['config'],
 ): boolean {
+  if (isOverheard) return false;
   if (isMentioned || isReplyToBot) return true;
   const { messagePrefix: prefix } = config;
-  if (prefix && startsWithMessagePrefix(displayText ?? text, prefix)) return true;
+  if (prefix && stripMessagePrefix(displayText ?? text, prefix) !== undefined) return true;
   return findGroupConfig(config, chatId)?.requireMention === false;
 }
 

@@ -21,6 +21,8 @@ export interface ChannelBridge
   prompt(sessionId: string, text: string, options?: PromptOptions): Promise<PromptAnswer>;
   /** Whether there was something to cancel. */
   cancelSession(sessionId: string): Promise<boolean>;
+  /** Asks about the conversation, which never learns of it. */
+  btw(sessionId: string, question: string, signal?: AbortSignal): Promise<BtwAnswer>;
   /** False when the question isn't open any more. */
   respondToPermission(requestId: string, response: PermissionResponse): Promise<boolean>;
   discardSession(sessionId: string, expectedBindingToken?: object): Promise<void>;
@@ -45,7 +47,7 @@ export interface ChannelBridgeEvents {
   /** The agent is gone, and every session with it. */
   disconnected: [];
   permissionRequest: [event: PermissionRequestEvent];
-  permissionResolved: [event: { requestId: string; outcome: PermissionResponse['outcome'] }];
+  permissionResolved: [event: PermissionResolvedEvent];
 }
 
 export interface SessionOptions {
@@ -58,6 +60,11 @@ export interface PromptOptions {
   /** What the user has typed. */
   displayText?: string;
   images?: readonly ChannelImage[];
+}
+
+export interface BtwAnswer {
+  sessionId: string;
+  answer: string | undefined;
 }
 
 export interface PromptAnswer {
@@ -87,6 +94,11 @@ export interface PermissionRequestEvent {
   options: readonly PermissionOption[];
 }
 
+export interface PermissionResolvedEvent {
+  requestId: string;
+  outcome: PermissionResponse['outcome'];
+}
+
 export interface PermissionOption {
   optionId: string;
   name: string;
@@ -95,6 +107,10 @@ export interface PermissionOption {
 
 export interface PermissionResponse {
   outcome: { outcome: 'cancelled' } | { outcome: 'selected'; optionId: string };
+  /** To questions that want more than a yes, by their position. */
+  answers?: Readonly<Record<string, string>>;
+  /** Tells the model why it was refused. */
+  message?: string;
 }
 
 /** No later attempt will find the session. */

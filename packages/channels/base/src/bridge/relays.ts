@@ -19,6 +19,12 @@ export function registerRelays(
     findChannel(sessionId)?.addAnswerText(sessionId, text),
   );
   bridge.on('responseBoundary', sessionId => findChannel(sessionId)?.endAnswerPart(sessionId));
+  bridge.on('toolCall', event => findChannel(event.sessionId)?.dispatchToolCall(event));
+  bridge.on('sessionDied', ({ sessionId, reason }) => {
+    const id = sanitizeLogText(sessionId, 128);
+    const why = reason ? ` (${sanitizeLogText(reason, 512)})` : '';
+    log(`Session ${id} died${why}, updating routing state`);
+  });
   registerBackgroundResponseRelay(bridge, router, channels);
   registerPermissionRelay(bridge, router, channels);
   registerPermissionEndRelay(bridge, channels);
@@ -73,10 +79,10 @@ function registerPermissionRelay(
 }
 
 function registerPermissionEndRelay(bridge: ChannelBridge, channels: Channels): void {
-  bridge.on('permissionResolved', ({ requestId }) => {
+  bridge.on('permissionResolved', event => {
     for (const channel of channels.values()) {
       channel
-        .dispatchPermissionResolved(requestId)
+        .dispatchPermissionResolved(event)
         .catch(error => log(`The end of a question was not told: ${describe(error)}`));
     }
   });

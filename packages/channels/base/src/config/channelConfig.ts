@@ -37,6 +37,10 @@ export interface ChannelConfig {
   messagePrefix?: string;
   identity?: ChannelIdentity;
   dispatchMode: DispatchMode;
+  /** The language of questions and their answers, such as "zh". English unless given. */
+  locale?: string;
+  /** Whether prompts may run by themselves. */
+  loops: boolean;
   /** What only the adapter knows, such as its token. References to variables are replaced. */
   own: RawEntry;
 }
@@ -101,6 +105,7 @@ export function parseChannelConfig(
     memoryScope: parseMemoryScopeConfig(name, raw),
     webhooks: resolveEnvVars === false ? undefined : parseWebhookConfig(name, raw),
     messagePrefix: text('messagePrefix'),
+    locale: text('locale'),
     identity: parseObjectStringFields(name, raw, 'identity', ['id', 'displayName', 'description']),
   };
   const config: ChannelConfig = {
@@ -117,6 +122,7 @@ export function parseChannelConfig(
     groups: parseGroups(name, raw),
     dispatchMode:
       parseChoice(name, raw, 'dispatchMode', DISPATCH_MODES) ?? dispatchMode ?? 'collect',
+    loops: parseBoolean(name, raw, 'loops') ?? true,
     own: readOwnFields(raw, resolveEnvVars),
     ...withoutAbsent(optional),
   };
@@ -221,6 +227,8 @@ const SHARED_FIELDS: ReadonlySet<string> = new Set([
   'messagePrefix',
   'identity',
   'dispatchMode',
+  'locale',
+  'loops',
 ]);
 
 function readOwnFields(raw: RawEntry, mode: EnvResolution): RawEntry {

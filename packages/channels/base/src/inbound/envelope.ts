@@ -26,6 +26,8 @@ export interface ChannelEnvelope {
   isGroup: boolean;
   isMentioned: boolean;
   isReplyToBot: boolean;
+  /** The adapter only hears it. It becomes a part of the group's history, and no prompt. */
+  isOverheard?: boolean;
   /** Another program wrote it. */
   isFromBot?: boolean;
   /** Other members that are mentioned. */
@@ -38,6 +40,8 @@ export interface ChannelEnvelope {
   syntheticText?: boolean;
   /** The text says already who speaks. */
   alreadyPrefixed?: boolean;
+  /** The named task for which it was written. Set by the channel, and by no adapter. */
+  taskName?: string;
 }
 
 export interface ChannelImage {
@@ -47,6 +51,13 @@ export interface ChannelImage {
 }
 
 export function getTarget(envelope: ChannelEnvelope): SessionTarget {
-  const { channelName, senderId, chatId, threadId, isGroup } = envelope;
-  return { channelName, senderId, chatId, ...(threadId !== undefined && { threadId }), isGroup };
+  const { channelName, senderId, chatId, threadId, isGroup, taskName } = envelope;
+  return {
+    channelName,
+    senderId,
+    chatId,
+    ...(threadId !== undefined && { threadId }),
+    isGroup,
+    ...(taskName !== undefined && { taskName }),
+  };
 }

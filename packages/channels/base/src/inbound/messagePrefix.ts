@@ -1,28 +1,48 @@
 import type { ChannelEnvelope } from './envelope.ts';
 
-/** Letters count as the same in both cases, and the prefix ends where a word ends. */
-export function startsWithMessagePrefix(text: string, prefix: string): boolean {
-  if (!text.toLowerCase().startsWith(prefix.toLowerCase())) return false;
-  const next = text.slice(prefix.length, prefix.length + 1);
-  return next === '' || !/\w$/.test(prefix) || !/\w/.test(next);
-}
-
-/** Whether the message begins with the prefix, as it must in such a channel. Takes it out. */
+/**
+ * Whether the message is for the agent, in a channel in which such messages begin with a prefix. Takes the
+ * prefix out, and what mentions the bot before it.
+ */
 export function applyMessagePrefix(envelope: ChannelEnvelope, prefix: string | undefined): boolean {
   if (!prefix || envelope.bypassMessagePrefix || envelope.syntheticText) return true;
-  const examined = envelope.messagePrefixText ?? envelope.displayText ?? envelope.text;
-  const mentions = /^(?:@\S+\s+)*/.exec(examined)?.[0] ?? '';
-  const words = examined.slice(mentions.length);
-  if (!startsWithMessagePrefix(words, prefix)) return false;
-  const rest = words.slice(prefix.length).trimStart();
-  const { text, displayText, displayTextOffset } = envelope;
-  if (displayText !== undefined && displayText !== text) {
-    const start = displayTextOffset ?? text.indexOf(displayText);
-    const isClear = displayTextOffset !== undefined || text.lastIndexOf(displayText) === start;
-    if (start < 0 || !isClear) return false;
-    envelope.text = text.slice(0, start) + rest + text.slice(start + displayText.length);
-  } else envelope.text = rest;
-  if (displayText !== undefined) envelope.displayText = rest;
-  if (envelope.messagePrefixText !== undefined) envelope.messagePrefixText = rest;
+  const { text, displayText, messagePrefixText } = envelope;
+  const words = stripMessagePrefix(messagePrefixText ?? displayText ?? text, prefix);
+  if (words === undefined) return false;
+  if (displayText === undefined) envelope.text = words;
+  else {
+    const start = locateDisplayText(envelope, displayText);
+    if (start === undefined) return false;
+    envelope.displayText = words;
+    envelope.text = text.slice(0, start) + words + text.slice(start + displayText.length);
+  }
+  if (messagePrefixText !== undefined) envelope.messagePrefixText = words;
   return true;
+}
+
+/** What stands behind the prefix. Nothing when the text doesn't begin with it, or is nothing else. */
+export function stripMessagePrefix(text: string, prefix: string): string | undefined {
+  let words = text.trim();
+  const hasPrefix = () => words.toLowerCase().startsWith(prefix.toLowerCase());
+  while (!hasPrefix()) {
+    const mention = /^(?:@[^@\s]+|<@[^>]{1,64}>)\s+/.exec(words);
+    if (!mention) return undefined;
+    words = words.slice(mention[0].length);
+  }
+  return /^\s+(\S[\s\S]*)$/.exec(words.slice(prefix.length))?.[1];
+}
+
+/** Nothing when it can't be told which part of the text the member has typed. */
+function locateDisplayText(
+  { text, displayTextOffset }: ChannelEnvelope,
+  displayText: string,
+): number | undefined {
+  if (displayTextOffset !== undefined && text.startsWith(displayText, displayTextOffset)) {
+    return displayTextOffset;
+  }
+  if (displayTextOffset === undefined && text.endsWith(displayText)) {
+    return text.length - displayText.length;
+  }
+  const start = text.indexOf(displayText);
+  return start >= 0 && text.lastIndexOf(displayText) === start ? start : undefined;
 }

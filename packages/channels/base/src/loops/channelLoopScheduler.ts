@@ -1,9 +1,9 @@
-import { nextFireTime } from '@tarn-code/core/scheduling/cronExpression';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
 import { truncateCodePoints } from '@tarn-code/core/utils/text/formatters';
 import { sanitizeLogText } from '@tarn-code/core/utils/text/sanitizeText';
 import type { ChannelLoopStore, LoopPatch } from './channelLoopStore.ts';
+import { getNextFireTime } from './loopController.ts';
 import type { ChannelLoop } from './loopRecord.ts';
 
 /** What became of one run. "busy" has not run, and is due again. */
@@ -143,10 +143,6 @@ function isDue(loop: ChannelLoop, now: Date): boolean {
     // Somebody has changed the file by hand.
     return false;
   }
-}
-
-export function getNextFireTime({ cron, lastFiredAt, createdAt }: ChannelLoop): Date {
-  return nextFireTime(cron, new Date(lastFiredAt ?? createdAt));
 }
 
 function log(text: string): void {

@@ -6,9 +6,9 @@ import { readMember } from '@tarn-code/core/utils/json/members';
 import { readJsonFile, writeJsonFile } from '../state/jsonFile.ts';
 import { type ChannelLoop, isChannelLoop } from './loopRecord.ts';
 
-export type LoopInput = Pick<
+export type NewLoop = Pick<
   ChannelLoop,
-  'channelName' | 'target' | 'cwd' | 'cron' | 'prompt' | 'recurring' | 'createdBy'
+  'channelName' | 'target' | 'cwd' | 'cron' | 'prompt' | 'recurring' | 'createdBy' | 'label'
 >;
 /** A field that is absent in it stays; one that is undefined is taken out. */
 export type LoopPatch = { [Name in keyof ChannelLoop]?: ChannelLoop[Name] | undefined };
@@ -29,7 +29,7 @@ export class ChannelLoopStore {
     return this.list().find(loop => loop.id === id);
   }
 
-  async create(input: LoopInput): Promise<ChannelLoop> {
+  async create(input: NewLoop): Promise<ChannelLoop> {
     const loop: ChannelLoop = {
       ...input,
       id: makeId(),

@@ -1,6 +1,7 @@
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
-import type { LoopCreateInput, LoopTools } from './loopTools.ts';
+import type { LoopInput } from './loopController.ts';
+import type { LoopTools } from './loopTools.ts';
 
 export const CHANNEL_LOOP_MCP_SERVER_NAME = 'channel_loops';
 
@@ -62,7 +63,7 @@ export class ChannelLoopMcpServer {
   }
 }
 
-function readCreateInput(args: unknown): LoopCreateInput {
+function readCreateInput(args: unknown): LoopInput {
   const read = (name: 'cron' | 'prompt') => {
     const text = readText(args, name)?.trim();
     if (!text) throw new Error(`${name} must be a non-empty string.`);

@@ -2,21 +2,62 @@ import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { fenceText } from '@tarn-code/core/utils/text/fencedText';
 import { maskSecrets } from '@tarn-code/core/utils/text/secretPatterns';
 import { createPatchSmart } from '@tarn-code/core/utils/text/smartPatch';
-import type { PermissionRequestEvent } from '../bridge/channelBridge.ts';
-import { sanitizePromptText } from '../text/guards.ts';
+import { sanitizePromptText, sanitizeQuotedText } from '../text/guards.ts';
+import {
+  type PermissionPresentationDecision,
+  permissionParameterSummary,
+  permissionToolName,
+} from './permissionChoices.ts';
+import { ANSWER_WORDS, type PermissionLocale } from './permissionCopy.ts';
 
 /**
- * What a member reads before he says yes: all of it, since whatever stands behind a cut could be the
- * dangerous end. Nothing when it is too long for a chat.
+ * What a member reads before he says yes: all of it, since what stands behind a cut could be the dangerous
+ * end. Nothing when it is too long for a chat.
  */
-export function makePermissionPrompt({ toolCall }: PermissionRequestEvent): string | undefined {
-  const title = readText(toolCall, 'title') ?? '';
+export function describePermissionRequest(toolCall: unknown): string | undefined {
   const content = readMember(toolCall, 'content');
   const details = Array.isArray(content) ? content.map(describeContent).filter(Boolean) : [];
-  const parts = [...(title ? [fenceText(title)] : []), ...details];
-  const text = maskSecrets(sanitizePromptText(parts.join('\n')), '[secret]');
-  if (!text || text.length > LONGEST_QUESTION) return undefined;
-  return `May I do this?\n${text}\nAnswer: yes · no`;
+  const title = readText(toolCall, 'title') ?? '';
+  const command = readText(readMember(toolCall, 'rawInput'), 'command');
+  const isRepeated = Boolean(command && details.some(text => text.includes(command)));
+  const parts = [...(title && !isRepeated ? [fenceText(title)] : []), ...details];
+  if (parts.length === 0) return undefined;
+  const kind = readText(toolCall, 'kind') ?? '';
+  const question = QUESTIONS.get(kind) ?? describeTool(toolCall);
+  const text = maskSecrets(sanitizePromptText([question, ...parts].join('\n')), '[secret]');
+  return text.length > LONGEST_QUESTION ? undefined : text;
+}
+
+/**
+ * "Answer: yes · always (run 'npm test' commands) · no". What "always" covers stands there whole, where
+ * buttons have little room.
+ */
+export function describeAnswers(
+  decisions: readonly PermissionPresentationDecision[],
+  { locale, always = '', number }: { locale: PermissionLocale; always?: string; number?: number },
+): string {
+  const words = ANSWER_WORDS[locale];
+  const suffix = number === undefined ? '' : ` ${number}`;
+  const answers = decisions.map(({ kind }) => {
+    if (kind === 'allow_once') return `${words.yes[0]}${suffix}`;
+    if (kind === 'deny') return `${words.no[0]}${suffix}`;
+    return `${words.always[0]}${suffix} (${toInlineCode(always.replace(/^Always Allow /, ''))})`;
+  });
+  return `${locale === 'zh' ? '回答：' : 'Answer: '}${answers.join(' · ')}`;
+}
+
+/** Else a command in it would be read as Markdown, which hides what it is made of. */
+function toInlineCode(text: string): string {
+  const line = maskSecrets(sanitizeQuotedText(text, LONGEST_QUESTION), '[secret]');
+  const runs = line.match(/`+/g) ?? [];
+  const fence = '`'.repeat(Math.max(0, ...runs.map(({ length }) => length)) + 1);
+  return line.includes('`') ? `${fence} ${line} ${fence}` : `${fence}${line}${fence}`;
+}
+
+function describeTool(toolCall: unknown): string {
+  const parameters = permissionParameterSummary(toolCall);
+  const name = permissionToolName(toolCall);
+  return `May I use ${name}${parameters ? ` (${parameters})` : ''}?`;
 }
 
 function describeContent(entry: unknown): string {
@@ -24,7 +65,7 @@ function describeContent(entry: unknown): string {
     return readText(readMember(entry, 'content'), 'text') ?? '';
   const path = readText(entry, 'path') ?? '';
   const [before, after] = [readText(entry, 'oldText') ?? '', readText(entry, 'newText') ?? ''];
-  const lines = createPatchSmart(path, before, after, '', '').split('\n').slice(2);
+  const lines = createPatchSmart(path, before, after, '', '').trimEnd().split('\n').slice(2);
   let [length, count] = [0, 0];
   for (const line of lines) {
     length += line.length + 1;
@@ -36,5 +77,9 @@ function describeContent(entry: unknown): string {
   return missing > 0 ? `${shown}\n${missing} more lines are not shown.` : shown;
 }
 
+const QUESTIONS: ReadonlyMap<string, string> = new Map([
+  ['execute', 'May I run this?'],
+  ['edit', 'May I change this?'],
+]);
 const LONGEST_QUESTION = 12_000;
 const LONGEST_DIFF = 3_000;

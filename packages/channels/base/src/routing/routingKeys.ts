@@ -6,7 +6,7 @@ export const SESSION_SCOPES = ['user', 'thread', 'chat_thread', 'single'] as con
 export type SessionScope = (typeof SESSION_SCOPES)[number];
 
 export function makeRoutingKey(target: SessionTarget, scope: SessionScope): string {
-  const { channelName, senderId, chatId, threadId } = target;
+  const { channelName, senderId, chatId, threadId, taskName } = target;
   switch (scope) {
     case 'thread':
       return `${channelName}:${threadId ?? chatId}`;
@@ -15,7 +15,7 @@ export function makeRoutingKey(target: SessionTarget, scope: SessionScope): stri
     case 'single':
       return `${channelName}:__single__`;
     default:
-      return `${channelName}:${senderId}:${chatId}`;
+      return `${channelName}:${senderId}:${chatId}${taskName === undefined ? '' : `:${taskName}`}`;
   }
 }
 
@@ -40,7 +40,7 @@ export function isSameConversation(
 }
 
 function listCounted(target: SessionTarget, scope: SessionScope): Array<string | undefined> {
-  const { channelName, senderId, chatId, threadId } = target;
+  const { channelName, senderId, chatId, threadId, taskName } = target;
   switch (scope) {
     case 'thread':
       return [channelName, threadId ?? chatId];
@@ -49,6 +49,6 @@ function listCounted(target: SessionTarget, scope: SessionScope): Array<string |
     case 'single':
       return [channelName];
     default:
-      return [channelName, senderId, chatId];
+      return [channelName, senderId, chatId, taskName];
   }
 }

@@ -30,6 +30,7 @@ class CountingBridge extends EventEmitter<ChannelBridgeEvents> implements Channe
     return sessionId;
   }
   prompt = async () => ({ text: '', stopReason: 'end_turn' });
+  btw = async (sessionId: string) => ({ sessionId, answer: undefined });
   cancelSession = async () => true;
   respondToPermission = async () => true;
   discardSession = async () => {};
@@ -46,7 +47,9 @@ afterEach(() => rmSync(folder, { recursive: true }));
 
 function open(bridge: ChannelBridge): SessionRouter {
   const getConfig = () => ({ sessionScope: 'user', cwd: '/' }) as const;
-  return new SessionRouter({ bridge, getConfig, file: new RoutesFile(join(folder, 'r.json')) });
+  const file = new RoutesFile(join(folder, 'r.json'));
+  const isLasting = (channelName: string) => channelName === 'lasting';
+  return new SessionRouter({ bridge, getConfig, file, isLasting });
 }
 const from = (senderId: string, chatId: string) => ({ channelName: 'chat', senderId, chatId });
 
@@ -74,6 +77,8 @@ test('a new agent loads what a chat had, and the chat learns when that is gone',
   next.made = 5;
   next.gone.add('session-1');
   router.setBridge(next);
+  await router.restoreSessions();
+  expect(next.made).toBe(5);
   expect(await router.resolveSession(from('1', '1'))).toEqual({
     sessionId: 'session-6',
     isFresh: true,
@@ -101,4 +106,15 @@ test('a quiet session is closed, and loaded again by its next message', async ()
   await router.closeQuietSessions(0);
   await router.resolveSession(from('1', '1'));
   expect(bridge.loaded).toEqual(['session-1']);
+});
+
+test('after an orderly end only some channels go on', async () => {
+  const first = open(new CountingBridge());
+  await first.resolveSession(from('1', '1'));
+  const lasting = { ...from('1', '1'), channelName: 'lasting' };
+  await first.resolveSession(lasting);
+  first.dispose();
+  const second = open(new CountingBridge());
+  expect(second.getSession(from('1', '1'))).toBeUndefined();
+  expect(second.getSession(lasting)).toBe('session-2');
 });

@@ -16,6 +16,8 @@ export interface SessionRouterOptions {
   getConfig: (channelName: string) => RoutedChannel;
   /** Without one, nothing is remembered. */
   file?: RoutesFile;
+  /** Whether its conversations go on after an orderly end, too. */
+  isLasting?: (channelName: string) => boolean;
 }
 
 type RoutedChannel = Pick<ChannelConfig, 'sessionScope' | 'cwd' | 'approvalMode'>;
@@ -29,6 +31,7 @@ export interface ResolvedSession {
 /** Finds the session of a conversation, and makes or loads it once, however many messages ask for it. */
 export class SessionRouter {
   private bridge: ChannelBridge;
+  private isDisposed = false;
   private readonly options: SessionRouterOptions;
   /** The one used last stands last. */
   private readonly routes: Map<string, Route>;
@@ -53,7 +56,12 @@ export class SessionRouter {
   async resolveSession(target: SessionTarget): Promise<ResolvedSession> {
     const key = this.findKey(target);
     const running = this.operations.get(key);
-    if (running) return running.promise;
+    if (running && !running.isRestoring) return running.promise;
+    if (running) {
+      // What can't be restored, the message begins anew.
+      await running.promise.catch(() => {});
+      return this.resolveSession(target);
+    }
     const route = this.routes.get(key);
     const closing = route && this.closing.get(route.sessionId);
     if (closing) {
@@ -87,6 +95,12 @@ export class SessionRouter {
     return sessionId;
   }
 
+  /** Closes a session in which nothing goes on. Its next message loads it again. */
+  async rest(target: SessionTarget): Promise<void> {
+    const sessionId = this.getSession(target);
+    if (sessionId !== undefined && this.live.has(sessionId)) await this.closeQuietly(sessionId);
+  }
+
   /** Later sessions go there. Those of the old one are loaded when they are needed. */
   setBridge(bridge: ChannelBridge): void {
     if (bridge === this.bridge) return;
@@ -97,15 +111,20 @@ export class SessionRouter {
     this.operations.clear();
   }
 
-  /** Loads what was used last before the rest. A message meanwhile doesn't wait for the others. */
+  /**
+   * Loads what was used last before the rest. A message meanwhile doesn't wait for the others. What is gone stays
+   * as it is: its next message begins anew, and its chat learns of that.
+   */
   async restoreSessions(): Promise<void> {
     const { bridge } = this;
     const waiting = [...this.routes.values()].reverse().slice(0, MAX_RESTORED);
     const work = async () => {
-      for (let route = waiting.shift(); route && bridge === this.bridge; route = waiting.shift()) {
-        await this.resolveSession(route.target).catch(error =>
-          log(`Session ${route?.sessionId} could not be loaded: ${getErrorMessage(error)}`),
-        );
+      const isWanted = () => bridge === this.bridge && !this.isDisposed;
+      for (let route = waiting.shift(); route && isWanted(); route = waiting.shift()) {
+        await this.restore(route).catch(error => {
+          if (this.isDisposed) return;
+          log(`Session ${route?.sessionId} could not be loaded: ${getErrorMessage(error)}`);
+        });
       }
     };
     await Promise.all(Array.from({ length: RESTORED_AT_ONCE }, work));
@@ -114,29 +133,45 @@ export class SessionRouter {
   /** Each open session costs the agent memory. The route stays, and loading one again takes a moment. */
   async closeQuietSessions(idleMs: number): Promise<void> {
     for (const [sessionId, usedAt] of [...this.live]) {
-      if (Date.now() - usedAt < idleMs) continue;
-      const close =
-        this.bridge.closeIfIdle?.(sessionId).catch(() => false) ?? Promise.resolve(false);
-      this.closing.set(sessionId, close);
-      if (await close) this.live.delete(sessionId);
-      this.closing.delete(sessionId);
+      if (Date.now() - usedAt >= idleMs) await this.closeQuietly(sessionId);
     }
   }
 
-  /** After an orderly end the chats begin anew. */
+  /** After an orderly end the chats begin anew. Named tasks and some channels go on. */
   dispose(): void {
+    this.isDisposed = true;
     this.bridge.off('sessionDied', this.onSessionDied);
     this.operations.clear();
-    this.options.file?.remove();
+    const { file, isLasting } = this.options;
+    const lasting = [...this.routes].filter(
+      ([, { target }]) => target.taskName !== undefined || isLasting?.(target.channelName),
+    );
+    if (lasting.length > 0) file?.write(new Map(lasting));
+    else file?.remove();
+  }
+
+  private async closeQuietly(sessionId: string): Promise<void> {
+    const close = this.bridge.closeIfIdle?.(sessionId).catch(() => false) ?? Promise.resolve(false);
+    this.closing.set(sessionId, close);
+    if (await close) this.live.delete(sessionId);
+    this.closing.delete(sessionId);
+  }
+
+  private async restore(route: Route): Promise<void> {
+    const key = this.findKey(route.target);
+    const isWanted = this.routes.get(key) === route && !this.live.has(route.sessionId);
+    if (isWanted && !this.operations.has(key)) await this.start(key, route.target, route, true);
   }
 
   private start(
     key: string,
     target: SessionTarget,
     route: Route | undefined,
+    isRestoring = false,
   ): Promise<ResolvedSession> {
     const operation: RouteOperation = {
       target,
+      isRestoring,
       promise: Promise.resolve().then(() => this.open(key, target, route, operation)),
     };
     this.operations.set(key, operation);
@@ -165,8 +200,12 @@ export class SessionRouter {
       const loaded =
         route &&
         (await bridge.loadSession(route.sessionId, route.cwd, options, operation).catch(error => {
-          if (error instanceof SessionGoneError) return undefined;
-          throw error;
+          if (!(error instanceof SessionGoneError) || operation.isRestoring) throw error;
+          if (target.taskName === undefined) return undefined;
+          // Its member counts on what was said there, and can reset it.
+          throw new Error(
+            `Could not load task "${target.taskName}". No replacement session was created.`,
+          );
         }));
       const sessionId =
         loaded ?? (await createLiveSession(bridge, { cwd, options, died, operation, key }));
@@ -214,6 +253,8 @@ export class SessionRouter {
 /** It is also the token by which the bridge knows who has asked for a session. */
 interface RouteOperation {
   target: SessionTarget;
+  /** Nobody has written yet. */
+  isRestoring: boolean;
   promise: Promise<ResolvedSession>;
 }
 

@@ -7,14 +7,16 @@ export interface SessionTarget {
   chatId: string;
   threadId?: string;
   isGroup?: boolean;
+  /** The member's named task. His ordinary conversation has none. */
+  taskName?: string;
 }
 
 export function isSessionTarget(value: unknown): value is SessionTarget {
   if (!isRecord(value)) return false;
-  const { channelName, senderId, chatId, threadId, isGroup } = value;
+  const { channelName, senderId, chatId, threadId, isGroup, taskName } = value;
   return (
     [channelName, senderId, chatId].every(each => typeof each === 'string') &&
-    (threadId === undefined || typeof threadId === 'string') &&
+    [threadId, taskName].every(each => each === undefined || typeof each === 'string') &&
     (isGroup === undefined || typeof isGroup === 'boolean')
   );
 }

@@ -1,17 +1,21 @@
 import { createDeferred, type Deferred } from '@tarn-code/core/utils/async/deferred';
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { PromptAnswer } from '../bridge/channelBridge.ts';
 import type { DispatchMode } from '../config/channelConfig.ts';
 import type { ChannelEnvelope } from '../inbound/envelope.ts';
+import { runUnattendedPrompt } from '../loops/loopRunner.ts';
 import { makePromptText } from './promptText.ts';
 import { TurnRunner } from './turnRunner.ts';
 
 const SESSION = { sessionId: 's', isFresh: false };
 
+afterEach(() => void vi.useRealTimers());
+
 /** A session whose prompts end when the test says so. */
-function openSession(dispatchMode: DispatchMode = 'collect') {
+function openSession(dispatchMode: DispatchMode = 'collect', isHanging = false) {
   const prompts: Array<{ text: string; end: Deferred<PromptAnswer> }> = [];
   const replies: string[] = [];
+  const events: string[] = [];
   const finish = async (text: string) => {
     const { length } = prompts;
     prompts.at(-1)?.end.resolve({ text, stopReason: 'end_turn' });
@@ -24,6 +28,7 @@ function openSession(dispatchMode: DispatchMode = 'collect') {
       return end.promise;
     },
     async cancelSession() {
+      if (isHanging) return new Promise<boolean>(() => {});
       prompts.at(-1)?.end.resolve({ text: '', stopReason: 'cancelled' });
       return true;
     },
@@ -34,13 +39,24 @@ function openSession(dispatchMode: DispatchMode = 'collect') {
     openTurns: { mark() {}, forget() {} },
     getBridge: () => bridge,
     resolveSession: async () => SESSION,
-    makePrompt: envelopes => makePromptText(envelopes, true),
+    makePrompt: async envelopes => makePromptText(envelopes, true),
+    getSourceLabel: () => undefined,
     async reply(_envelope, text) {
       replies.push(text);
     },
     startTyping() {},
     stopTyping() {},
     onResponseChunk() {},
+    async onResponseBoundary(_segment, text) {
+      replies.push(text);
+    },
+    async onResponseComplete(_segment, text) {
+      replies.push(text);
+    },
+    reportLifecycle({ type }) {
+      events.push(type);
+    },
+    endQuestions() {},
   });
   const say = (senderName: string, text: string, fields: Partial<ChannelEnvelope> = {}) =>
     turns.submit(
@@ -63,6 +79,7 @@ function openSession(dispatchMode: DispatchMode = 'collect') {
     say,
     finish,
     replies,
+    events,
     prompts,
     getPrompts: () => prompts.map(({ text }) => text),
   };
@@ -104,7 +121,7 @@ test('a correction stops the turn and runs next, where the channel is set to tha
 });
 
 test('who cancels drops his own messages, and those of nobody else', async () => {
-  const { turns, say, replies, getPrompts } = openSession();
+  const { turns, say, replies, events, getPrompts } = openSession();
   say('Ann', 'one');
   await expect.poll(() => getPrompts().length).toBe(1);
   say('Ann', 'two');
@@ -112,4 +129,31 @@ test('who cancels drops his own messages, and those of nobody else', async () =>
   expect(await Promise.all([turns.cancel('s'), turns.cancel('s')])).toEqual([true, true]);
   await expect.poll(() => getPrompts()).toEqual(['[Ann] one', '[Bob] three']);
   expect(replies).toEqual([]);
+  expect(events).toEqual(['started', 'cancelled', 'started']);
 });
+
+test.each([false, true])(
+  'a loop is cut off after its time (the agent hangs: %s)',
+  async isHanging => {
+    vi.useFakeTimers();
+    const { turns, say, prompts, replies } = openSession('collect', isHanging);
+    const envelope = {
+      ...{ channelName: 'chat', chatId: '-5', senderId: 'Ann', text: 'news' },
+      ...{ isGroup: true, isMentioned: true, isReplyToBot: true, syntheticText: true },
+    };
+    const retire = vi.fn();
+    const run = runUnattendedPrompt({ turns, session: SESSION, envelope, retire, timeoutMs: 50 });
+    const failure = run.catch(String);
+    await vi.advanceTimersByTimeAsync(1);
+    say('Bob', 'next');
+    expect(
+      await runUnattendedPrompt({ turns, session: SESSION, envelope, retire }),
+    ).toBeUndefined();
+    await vi.advanceTimersByTimeAsync(11_000);
+    expect(await failure).toBe('Error: Loop prompt timed out.');
+    expect(retire).toHaveBeenCalledTimes(isHanging ? 1 : 0);
+    // Whoever wrote meanwhile has his turn.
+    expect(prompts.map(({ text }) => text)).toEqual(['[Ann] news', '[Bob] next']);
+    expect(replies).toEqual([]);
+  },
+);

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { AgentRequestError } from '@tarn-code/acp-bridge/errors/agentRequestError';
 import { redactLogCredentials } from '@tarn-code/core/log/logRedaction';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
@@ -5,7 +6,9 @@ import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStrea
 import { sanitizeLogText } from '@tarn-code/core/utils/text/sanitizeText';
 import type { ChannelBridge } from '../bridge/channelBridge.ts';
 import type { DispatchMode } from '../config/channelConfig.ts';
-import type { ChannelEnvelope } from '../inbound/envelope.ts';
+import { type ChannelEnvelope, getTarget } from '../inbound/envelope.ts';
+import type { OutputSegment } from '../replies/outputSegment.ts';
+import type { CancellationReason, TaskLifecycleEvent } from '../replies/taskLifecycle.ts';
 import type { ResolvedSession } from '../routing/sessionRouter.ts';
 import { sanitizeDisplayText } from '../text/guards.ts';
 import type { OpenTurns } from './openTurns.ts';
@@ -19,16 +22,26 @@ export interface TurnHost {
   getBridge(): Pick<ChannelBridge, 'prompt' | 'cancelSession'>;
   /** Waits while the agent is being replaced. */
   resolveSession(envelope: ChannelEnvelope): Promise<ResolvedSession>;
-  makePrompt(envelopes: readonly ChannelEnvelope[], sessionId: string): string;
+  makePrompt(envelopes: readonly ChannelEnvelope[], sessionId: string): Promise<string>;
+  /** What stands before the answers of this conversation. */
+  getSourceLabel(envelope: ChannelEnvelope): string | undefined;
+  /** Words of the channel itself. */
   reply(envelope: ChannelEnvelope, text: string): Promise<void>;
   startTyping(chatId: string, sessionId: string, threadId?: string): void;
   stopTyping(chatId: string, sessionId: string): void;
-  onResponseChunk(chatId: string, text: string, sessionId: string): void;
+  onResponseChunk(segment: OutputSegment, text: string): void;
+  onResponseBoundary(segment: OutputSegment, text: string): Promise<void>;
+  onResponseComplete(segment: OutputSegment, text: string): Promise<void>;
+  reportLifecycle(event: TaskLifecycleEvent): void;
+  /** The turn is being cancelled, so nobody answers for it any more. */
+  endQuestions(sessionId: string): void;
 }
 
 /** The turn that runs in a session. */
 export interface ActivePrompt {
   envelope: ChannelEnvelope;
+  /** All that are read together. */
+  envelopes: readonly ChannelEnvelope[];
   isCancelled: boolean;
   /** From now on it can't be cancelled. */
   isDelivering: boolean;
@@ -36,16 +49,33 @@ export interface ActivePrompt {
   isLost: boolean;
   /** Shared by all who ask for it at the same time. */
   cancelRequest: Promise<boolean> | undefined;
+  /** What is said now. */
+  segment: OutputSegment;
   /** What was said since the last question. */
   text: string;
   /** The chat has read something of this turn, so it may end without a word. */
   hasSpoken: boolean;
+  /** Its last question was answered with no. */
+  isRefused: boolean;
   /** What goes out, in its order. */
   sent: Promise<void>;
   done: Promise<void>;
   /** How it has ended. */
   answer: string;
   failure: unknown;
+}
+
+type LifecycleKind =
+  { type: 'started' | 'completed' | 'failed' } | { type: 'cancelled'; reason: CancellationReason };
+
+interface CancelOptions {
+  /** Messages that wait for their turn have it all the same. */
+  keepsWaiting?: boolean;
+  reason?: CancellationReason;
+}
+
+interface StopOptions extends CancelOptions {
+  onHang?: () => void;
 }
 
 interface WaitingTurn {
@@ -75,8 +105,20 @@ export class TurnRunner {
     return active?.isCancelled === true || active?.cancelRequest !== undefined;
   }
 
-  listActive(): ActivePrompt[] {
-    return [...this.active.values()];
+  /**
+   * The service ends. Gives the turns that are cut off, whose chats have to be told. All that is not forgotten by
+   * then, the next start tells: also messages that still wait for their turn.
+   */
+  endAll(): ActivePrompt[] {
+    this.waiting.clear();
+    const cutOff = [...this.active.values()].filter(
+      ({ isDelivering, isCancelled }) => !isDelivering && !isCancelled,
+    );
+    for (const active of cutOff) {
+      active.isLost = true;
+      this.markCancelled(active, 'clear');
+    }
+    return cutOff;
   }
 
   /** Returns at once. The turn runs when those before it have ended. */
@@ -95,7 +137,7 @@ export class TurnRunner {
     const last = queue.at(-1);
     if (isSteering) {
       queue.unshift(turn);
-      void this.cancel(sessionId, { keepsWaiting: true });
+      void this.cancel(sessionId, { keepsWaiting: true, reason: 'steer' });
     } else if (dispatchMode === 'collect' && last && canJoin(last, turn)) {
       last.envelopes.push(envelope);
     } else queue.push(turn);
@@ -105,10 +147,13 @@ export class TurnRunner {
    * Whether the turn was stopped. What its writer has added meanwhile goes with it; others wrote for
    * themselves.
    */
-  async cancel(sessionId: string, { keepsWaiting = false } = {}): Promise<boolean> {
+  async cancel(
+    sessionId: string,
+    { keepsWaiting = false, reason = 'cancel_command' }: CancelOptions = {},
+  ): Promise<boolean> {
     const active = this.active.get(sessionId);
-    if (!active) return false;
-    if (active.isDelivering) return false;
+    if (!active || active.isDelivering) return false;
+    this.host.endQuestions(sessionId);
     active.cancelRequest ??= this.host
       .getBridge()
       .cancelSession(sessionId)
@@ -120,17 +165,24 @@ export class TurnRunner {
     if (!isStopped) active.cancelRequest = undefined;
     const isCurrent = this.active.get(sessionId) === active || active.isCancelled;
     if (!isStopped || active.isDelivering || !isCurrent) return false;
-    active.isCancelled = true;
+    this.markCancelled(active, reason);
     if (!keepsWaiting) this.drop(sessionId, turn => continues(active.envelope, turn.envelopes[0]));
     return true;
   }
 
-  /** Ends all that goes on in a session that is given up. An agent that hangs is not waited for. */
-  async clear(sessionId: string): Promise<void> {
-    this.drop(sessionId, () => true);
+  /**
+   * Ends what goes on in a session, however the agent takes it. One that hangs is not waited for. Then the
+   * session is of no use any more, and `onHang` has to give it up before the next message has its turn.
+   */
+  async stopTurn(
+    sessionId: string,
+    { keepsWaiting = false, reason = 'clear', onHang }: StopOptions = {},
+  ): Promise<void> {
+    if (!keepsWaiting) this.drop(sessionId, () => true);
     const active = this.active.get(sessionId);
     if (!active) return;
-    active.isCancelled = true;
+    this.host.endQuestions(sessionId);
+    this.markCancelled(active, reason);
     this.host
       .getBridge()
       .cancelSession(sessionId)
@@ -139,37 +191,53 @@ export class TurnRunner {
           `cancelSession failed for session=${sessionId} (clear/await): ${getErrorMessage(error)}`,
         ),
       );
-    let timer: NodeJS.Timeout | undefined;
-    const late = new Promise<void>(resolve => {
-      timer = setTimeout(resolve, CLEAR_CANCEL_TIMEOUT_MS).unref();
-    });
-    await Promise.race([active.done, late]);
-    clearTimeout(timer);
+    await settleInTime(active.done, CLEAR_CANCEL_TIMEOUT_MS);
     if (this.active.get(sessionId) !== active) return;
+    onHang?.();
     this.host.stopTyping(active.envelope.chatId, sessionId);
-    this.finish(sessionId, active, [active.envelope]);
+    this.finish(sessionId, active, active.envelopes);
   }
 
   addText(sessionId: string, text: string): void {
     const active = this.active.get(sessionId);
     if (!active || active.isCancelled) return;
     active.text += text;
-    this.host.onResponseChunk(active.envelope.chatId, text, sessionId);
+    this.host.onResponseChunk(active.segment, text);
   }
 
   /** What was said before a question is read before it. */
   endPart(sessionId: string): void {
     const active = this.active.get(sessionId);
-    if (!active) return;
-    this.send(active, active.text);
+    const text = active?.text.trim();
+    if (!active || !text) return;
+    const { segment } = active;
     active.text = '';
+    active.segment = { ...segment, segmentId: randomUUID() };
+    this.sendInOrder(sessionId, () => this.host.onResponseBoundary(segment, text)).catch(error =>
+      this.log(`a part of an answer is lost: ${getErrorMessage(error)}`),
+    );
   }
 
-  /** Words of the channel itself that belong to a running turn. False when there is none. */
-  say(sessionId: string, text: string): boolean {
+  /** Behind all that the turn has said so far, when one runs. Fails when it did not arrive. */
+  async sendInOrder(sessionId: string, send: () => Promise<void>): Promise<void> {
     const active = this.active.get(sessionId);
-    if (active) this.send(active, text);
-    return active !== undefined;
+    if (!active) return send();
+    if (active.isCancelled) return;
+    active.hasSpoken = true;
+    const sending = active.sent.then(send);
+    active.sent = sending.catch(() => {});
+    return sending;
+  }
+
+  /** The chat has answered a question, and wants to hear of the end. */
+  noteAnswer(sessionId: string, isAllowed: boolean): void {
+    const active = this.active.get(sessionId);
+    if (active) Object.assign(active, { hasSpoken: false, isRefused: !isAllowed });
+  }
+
+  /** Also while messages still wait for their turn. */
+  isBusy(sessionId: string): boolean {
+    return this.active.has(sessionId) || this.waiting.has(sessionId);
   }
 
   /** Never fails. */
@@ -198,12 +266,15 @@ export class TurnRunner {
     if (!envelope) return undefined;
     const active: ActivePrompt = {
       envelope,
+      envelopes: turn.envelopes,
       isCancelled: false,
       isDelivering: false,
       isLost: false,
       cancelRequest: undefined,
+      segment: this.openSegment(sessionId, envelope),
       text: '',
       hasSpoken: false,
+      isRefused: false,
       sent: Promise.resolve(),
       done: Promise.resolve(),
       answer: '',
@@ -223,19 +294,24 @@ export class TurnRunner {
     const { envelope } = active;
     const { chatId, threadId } = envelope;
     host.startTyping(chatId, sessionId, threadId);
+    this.report(active, { type: 'started' });
     try {
       const answer = await this.ask(sessionId, active, turn);
       await active.sent;
+      // The agent may answer before it says that it was cancelled.
+      if (active.cancelRequest) await settleInTime(active.cancelRequest, CLEAR_CANCEL_TIMEOUT_MS);
       if (active.isCancelled) return;
       active.isDelivering = true;
       active.answer = answer;
       host.openTurns.mark(envelopes, 'answering');
-      if (answer) await host.reply(envelope, answer);
+      if (answer) await host.onResponseComplete(active.segment, answer);
+      this.report(active, { type: 'completed' });
     } catch (error) {
       active.failure = error;
       active.isLost = active.isDelivering;
       if (active.isLost) this.log(`an answer did not go out: ${getErrorMessage(error)}`);
       else if (!active.isCancelled) await this.reportFailure(envelope, error);
+      if (!active.isCancelled) this.report(active, { type: 'failed' });
     } finally {
       host.stopTyping(chatId, sessionId);
     }
@@ -254,7 +330,9 @@ export class TurnRunner {
       throw new Error('Our conversation began anew before I came to this. Please write it again.');
     }
     const [first] = envelopes;
-    const text = isCommand && first ? first.text.trim() : host.makePrompt(envelopes, sessionId);
+    const text =
+      isCommand && first ? first.text.trim() : await host.makePrompt(envelopes, sessionId);
+    if (active.isCancelled) return '';
     const images = envelopes.flatMap(envelope => envelope.images ?? []);
     host.openTurns.mark(envelopes, 'working');
     const answer = await host.getBridge().prompt(sessionId, text, {
@@ -263,15 +341,33 @@ export class TurnRunner {
     });
     const said = answer.text.trim();
     const note = isFresh ? 'Our earlier conversation is lost, so I began a new one.\n\n' : '';
-    return note + (said || (active.hasSpoken ? '' : describeSilentEnd(answer.stopReason)));
+    return note + (said || (active.hasSpoken ? '' : describeSilentEnd(active, answer.stopReason)));
   }
 
-  private send(active: ActivePrompt, text: string): void {
-    if (!text.trim() || active.isCancelled) return;
-    active.hasSpoken = true;
-    active.sent = active.sent
-      .then(() => this.host.reply(active.envelope, text.trim()))
-      .catch(error => this.log(`a part of an answer is lost: ${getErrorMessage(error)}`));
+  private openSegment(sessionId: string, envelope: ChannelEnvelope): OutputSegment {
+    const { messageId } = envelope;
+    const sourceLabel = this.host.getSourceLabel(envelope);
+    return {
+      segmentId: randomUUID(),
+      runId: randomUUID(),
+      sessionId,
+      target: getTarget(envelope),
+      ...(messageId !== undefined && { messageId }),
+      ...(sourceLabel !== undefined && { sourceLabel }),
+    };
+  }
+
+  /** Told once, whatever has cancelled it first. */
+  private markCancelled(active: ActivePrompt, reason: CancellationReason): void {
+    if (active.isCancelled) return;
+    active.isCancelled = true;
+    this.report(active, { type: 'cancelled', reason });
+  }
+
+  private report({ segment }: ActivePrompt, event: LifecycleKind): void {
+    const { runId, sessionId, target, messageId } = segment;
+    const run = { runId, sessionId, target, ...(messageId !== undefined && { messageId }) };
+    this.host.reportLifecycle({ ...run, ...event });
   }
 
   private finish(
@@ -301,6 +397,16 @@ export class TurnRunner {
   }
 }
 
+/** The timer keeps no process alive. */
+async function settleInTime(promise: Promise<unknown>, limitMs: number): Promise<void> {
+  let timer: NodeJS.Timeout | undefined;
+  const late = new Promise<void>(resolve => {
+    timer = setTimeout(resolve, limitMs).unref();
+  });
+  await Promise.race([promise, late]);
+  clearTimeout(timer);
+}
+
 /** Joined, the words of one member would run with the rights of another, or be answered elsewhere. */
 function canJoin(waiting: WaitingTurn, next: WaitingTurn): boolean {
   if (waiting.isCommand || next.isCommand) return false;
@@ -318,7 +424,8 @@ function continues(earlier: ChannelEnvelope, later: ChannelEnvelope | undefined)
   );
 }
 
-function describeSilentEnd(stopReason: string): string {
+function describeSilentEnd({ isRefused }: ActivePrompt, stopReason: string): string {
+  if (isRefused) return 'Then I leave it at that.';
   return stopReason === 'cancelled' ? 'The work was stopped.' : 'Done.';
 }
 

@@ -6,10 +6,14 @@ import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { redactUrlCredentials } from '@tarn-code/core/utils/network/redactUrl';
+import {
+  redactRecord,
+  restoreAddress,
+  restoreSecretRecord,
+} from '../../config/mcpServers/redactedSecrets.ts';
 import { invalidParams } from '../requestErrors.ts';
 import type { TarnAgent } from '../tarnAgent.ts';
 import type { ExtHandlers, ExtParams } from './extHandler.ts';
-import { redactRecord, restoreAddress, restoreSecretRecord } from './redactedSecrets.ts';
 import { readChoice, readFolder, readRecord } from './requestFields.ts';
 import { openSettings, readScope, readSources, SCOPES, type ScopeName } from './settingsScopes.ts';
 

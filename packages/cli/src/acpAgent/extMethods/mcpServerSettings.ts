@@ -8,16 +8,16 @@ import {
 } from '@tarn-code/core/mcp/mcpServerConfig';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { redactUrlCredentials } from '@tarn-code/core/utils/network/redactUrl';
-import { redactArguments } from '../../text/redactedArguments.ts';
-import { invalidParams } from '../requestErrors.ts';
-import type { ExtHandlers } from './extHandler.ts';
 import {
   isSameOrigin,
   redactRecord,
   restoreAddress,
   restoreArguments,
   restoreSecretRecord,
-} from './redactedSecrets.ts';
+} from '../../config/mcpServers/redactedSecrets.ts';
+import { redactArguments } from '../../text/redactedArguments.ts';
+import { invalidParams } from '../requestErrors.ts';
+import type { ExtHandlers } from './extHandler.ts';
 import { readChoice, readPositiveNumber, readRecord, readRequiredString } from './requestFields.ts';
 import { openSettings, readScope, readSources, SCOPES, type ScopeName } from './settingsScopes.ts';
 
@@ -41,24 +41,21 @@ export const MCP_SERVER_SETTINGS_HANDLERS: ExtHandlers = {
     if (!validateMcpServerConfig({ [name]: server })) {
       throw invalidParams(`The server "${name}" has a member of the wrong type, or no address`);
     }
-    settings.setValue(SCOPES[scope], 'mcpServers', { ...servers, [name]: server }, undefined, {
-      throwOnWriteFailure: true,
-    });
+    const path = ['mcpServers', name];
+    settings.changeEntry({ scope: SCOPES[scope], path, change: () => server });
     return { name, scope, server: describeServer(server) };
   },
   async [SETTINGS_EXT_METHODS.mcpServersRemove](_agent, params) {
     const settings = openSettings(params);
     const scope = readScope(params, settings);
     const name = readRequiredString(params['name'], 'name');
-    const { [name]: removed, ...others } = readServers(
-      settings.forScope(SCOPES[scope]).originalSettings,
-    );
-    if (removed !== undefined) {
-      settings.setValue(SCOPES[scope], 'mcpServers', others, undefined, {
-        throwOnWriteFailure: true,
-      });
+    const servers = readServers(settings.forScope(SCOPES[scope]).originalSettings);
+    const isThere = Object.hasOwn(servers, name);
+    if (isThere) {
+      const path = ['mcpServers', name];
+      settings.changeEntry({ scope: SCOPES[scope], path, change: () => undefined });
     }
-    return { removed: removed !== undefined };
+    return { removed: isThere };
   },
 };
 
@@ -150,7 +147,11 @@ export function toStoredMcpServerConfig(
     ...given,
     timeout: readPositiveNumber(given['timeout'], 'server.timeout'),
     args: isTextList(given['args'])
-      ? restoreArguments(given['args'], isKnownPlace ? readTextList(stored['args']) : [])
+      ? restoreArguments(
+          given['args'],
+          isKnownPlace ? readTextList(stored['args']) : [],
+          invalidParams,
+        )
       : given['args'],
   };
   // A way to sign in gives its tokens to whatever server stands beside it.

@@ -9,6 +9,7 @@ import {
   listBackgroundWork,
   stopBackgroundWork,
 } from '@tarn-code/core/agents/background/backgroundWork';
+import { findAgentFolder } from '@tarn-code/core/agents/records/agentFolder';
 import { readAgentMetas } from '@tarn-code/core/agents/records/agentMeta';
 import {
   getTranscriptPath,
@@ -78,7 +79,7 @@ async function readTrace(config: Config, rootAgentId: string | undefined): Promi
       ?.getAll()
       .map(({ agentId, parentAgentId }) => [agentId, parentAgentId]),
   );
-  const agents = (await readAgentMetas(config)).map(meta => {
+  const agents = (await readAgentMetas(findAgentFolder(config))).map(meta => {
     const parentAgentId = parents.get(meta.agentId);
     return { ...meta, ...(parentAgentId && { parentAgentId }) };
   });

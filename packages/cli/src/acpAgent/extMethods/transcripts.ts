@@ -14,8 +14,8 @@ import { SessionTranscriptNotFoundError } from '@tarn-code/core/sessions/reader/
 import type { PageOptions } from '@tarn-code/core/sessions/reader/sessionTranscriptReader';
 import { replayTranscript } from '@tarn-code/core/sessions/replay/replayDriver';
 import { readClientPage, toClientUpdate } from '@tarn-code/core/sessions/replay/replayPage';
+import { createToolPresentation } from '@tarn-code/core/sessions/replay/replayPresentation';
 import { invalidParams } from '../requestErrors.ts';
-import { createPresentation } from '../restore/replayHistory.ts';
 import { LoadReplayEnvelope, selectVisibleHistoryRecords } from '../restore/restoreOptions.ts';
 import { findSettledTurnResult } from '../restore/settledTurns.ts';
 import { withSessionStore } from '../sessionStore.ts';
@@ -89,7 +89,7 @@ export const TRANSCRIPT_HANDLERS: ExtHandlers = {
 /** Only a session that is open knows its tools. */
 function getPresentation({ sessions }: TarnAgent, sessionId: string) {
   const session = sessions.get(sessionId);
-  return session && { presentation: createPresentation(session) };
+  return session && { presentation: createToolPresentation(session.context) };
 }
 
 type Reader = Parameters<typeof findSettledTurnResult>[0];

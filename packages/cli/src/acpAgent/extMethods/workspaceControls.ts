@@ -11,7 +11,7 @@ import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { SettingScope } from '../../config/settings/settings.ts';
 import { getLanguageSettingsOptions } from '../../i18n/detectLanguage.ts';
-import { setLanguageAsync } from '../../i18n/translate.ts';
+import { setLanguageAsync } from '../../i18n/setLanguage.ts';
 import { buildAcpPreflightCells } from '../status/preflight.ts';
 import {
   buildWorkspaceProvidersStatus,

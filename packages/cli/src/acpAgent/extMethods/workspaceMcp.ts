@@ -12,7 +12,8 @@ import { readRequiredString, readStringArray } from './requestFields.ts';
 
 const { workspaceMcpInitialize, workspaceMcpReload, workspaceMcpRestart } =
   SERVE_CONTROL_EXT_METHODS;
-const { workspaceMcp, workspaceMcpTools, workspaceMcpResources } = SERVE_STATUS_EXT_METHODS;
+const { workspaceMcp, workspaceMcpTools, workspaceMcpResource, workspaceMcpResources } =
+  SERVE_STATUS_EXT_METHODS;
 
 export const WORKSPACE_MCP_HANDLERS: ExtHandlers = {
   [workspaceMcpInitialize]: async agent => agent.workspaceMcp.initialize(),
@@ -33,6 +34,11 @@ export const WORKSPACE_MCP_HANDLERS: ExtHandlers = {
       agent.workspaceMcp.config,
       readRequiredString(serverName, 'serverName'),
     ),
+  async [workspaceMcpResource](agent, params) {
+    const serverName = readRequiredString(params['serverName'], 'serverName');
+    const uri = readRequiredString(params['uri'], 'uri');
+    return { serverName, uri, ...(await agent.workspaceMcp.readAppResource(serverName, uri)) };
+  },
   [workspaceMcpResources]: async (agent, { serverName }) =>
     buildMcpResourcesStatus(
       agent,

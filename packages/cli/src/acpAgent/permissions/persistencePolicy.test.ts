@@ -13,11 +13,13 @@ const details = {
 
 test.each([
   ['a project', () => files.project, undefined, true],
+  // A member of a chat must not reach into the owner's other projects.
+  ['a chat', () => files.project, undefined, true, 'channel'],
   ['the home folder, whose settings are those of the user', () => files.home, undefined, false],
   ['a folder made for one conversation', () => files.project, {}, false],
-])('a rule for %s', (_name, getFolder, managedConversation, isOffered) => {
+])('a rule for %s', (_name, getFolder, managedConversation, isOffered, source?: string) => {
   const policy = findPersistencePolicy({
-    config: { getTargetDir: getFolder },
+    config: { getTargetDir: getFolder, getSessionSourceType: () => source },
     settings: { user: { path: join(files.home, 'none.json'), settings: {}, originalSettings: {} } },
     managedConversation,
   });
@@ -26,7 +28,7 @@ test.each([
   expect(offered.map(({ optionId }) => optionId)).toEqual([
     ProceedOnce,
     ...(isOffered ? [ProceedAlwaysProject] : []),
-    ProceedAlwaysUser,
+    ...(source === 'channel' ? [] : [ProceedAlwaysUser]),
     Cancel,
   ]);
 });

@@ -1,6 +1,7 @@
 import { accessSync, constants } from 'node:fs';
 import type { PermissionOption } from '@agentclientprotocol/sdk';
 import type { Config } from '@tarn-code/core/config/config';
+import { worksForChat } from '@tarn-code/core/sessions/worksForChat';
 import { ToolConfirmationOutcome } from '@tarn-code/core/tools/base/toolTypes';
 import { hasErrorCode } from '@tarn-code/core/utils/errors/errors';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
@@ -13,7 +14,7 @@ export interface PermissionPersistencePolicy {
 }
 
 export function findPersistencePolicy(session: {
-  config: Pick<Config, 'getTargetDir'>;
+  config: Pick<Config, 'getTargetDir' | 'getSessionSourceType'>;
   settings: Pick<LoadedSettings, 'user'>;
   managedConversation: object | undefined;
 }): PermissionPersistencePolicy {
@@ -21,7 +22,8 @@ export function findPersistencePolicy(session: {
   return {
     // A folder that the daemon has made for one conversation is no project.
     allowProjectPersistence: !managedConversation && hasWorkspaceSettings(config.getTargetDir()),
-    allowUserPersistence: isWritable(settings.user.path),
+    // What a chat allows must not reach into the other projects of the machine's owner.
+    allowUserPersistence: !worksForChat(config) && isWritable(settings.user.path),
   };
 }
 

@@ -95,7 +95,9 @@ async function askByPermission(
     signal,
   );
   if (readText(response.outcome, 'optionId') !== ToolConfirmationOutcome.ProceedOnce) {
-    return CANCELLED;
+    // Nobody may be there who could answer, and the work goes on.
+    const cancelMessage = readText(response, 'message');
+    return cancelMessage ? { ...CANCELLED, payload: { cancelMessage } } : CANCELLED;
   }
   const answers = readMember(response, 'answers') ?? readMember(response._meta, 'answers');
   if (isRecord(answers)) return accept(answers);

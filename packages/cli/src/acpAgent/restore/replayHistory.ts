@@ -3,9 +3,8 @@ import { findRestorableAskUserQuestion } from '@tarn-code/core/engine/content/pe
 import type { ChatRecord, HistoryGap } from '@tarn-code/core/sessions/records/chatRecord';
 import { replayTranscript } from '@tarn-code/core/sessions/replay/replayDriver';
 import { toClientUpdate } from '@tarn-code/core/sessions/replay/replayPage';
-import type { ReplayPresentation } from '@tarn-code/core/sessions/replay/replayPresentation';
+import { createToolPresentation } from '@tarn-code/core/sessions/replay/replayPresentation';
 import type { SessionUpdate } from '@tarn-code/core/sessions/updates/sessionUpdate';
-import { ToolCallEmitter } from '@tarn-code/core/sessions/updates/toolCallEmitter';
 import type { Session } from '../session/acpSession.ts';
 
 export interface ReplayedHistory {
@@ -24,7 +23,7 @@ export function* replayUpdates(
   const replay = replayTranscript(records, {
     gaps,
     initialState,
-    presentation: createPresentation(session),
+    presentation: createToolPresentation(session.context),
     ...(kept.length > 0 && { skipFinalizeCallIds: new Set(kept) }),
   });
   for (;;) {
@@ -42,14 +41,4 @@ export function* replayUpdates(
 export function getOpenQuestions({ config }: Pick<Session, 'config'>): readonly FunctionCall[] {
   if (!config.getRestoreAskUserQuestion()) return [];
   return findRestorableAskUserQuestion(config.getLlmClient()?.getHistoryShallow().at(-1)) ?? [];
-}
-
-/** Names calls as the session itself does. */
-export function createPresentation({ context }: Pick<Session, 'context'>): ReplayPresentation {
-  const emitter = new ToolCallEmitter(context);
-  return {
-    resolveToolMetadata: (name, args) =>
-      emitter.resolveToolMetadata(name, args as Record<string, unknown> | undefined),
-    formatHistoryGap: () => undefined,
-  };
 }

@@ -1,6 +1,8 @@
-import { isAbsolute, relative } from 'node:path';
+import { basename, isAbsolute, join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { ContentBlock } from '@agentclientprotocol/sdk';
+import type { Config } from '@tarn-code/core/config/config';
+import type { AttachmentReference } from '@tarn-code/core/engine/chat/chatTypes';
 import type {
   Attachment,
   MessageNotice,
@@ -8,6 +10,7 @@ import type {
 } from '@tarn-code/core/engine/conversation/userMessage';
 import { formatMention } from '@tarn-code/core/engine/mentions/mentionSyntax';
 import { extractTurnPromptText } from '@tarn-code/core/sessions/recording/turnResult';
+import { getAttachmentFolder } from '@tarn-code/core/sessions/store/sessionPaths';
 import type { MessageEmitter } from '../updates/messageEmitter.ts';
 
 /** What the user says in the blocks of a client: texts, files that they name, pictures. */
@@ -17,6 +20,36 @@ export function toUserMessage(blocks: readonly ContentBlock[], targetDir: string
     displayText: extractTurnPromptText(blocks),
     attachments: blocks.flatMap(toAttachment),
   };
+}
+
+/** The same for blocks in which a daemon has put files that it keeps in the place of their references. */
+export function toMessageWithReferences(
+  blocks: readonly ContentBlock[],
+  attachmentReferences: readonly AttachmentReference[],
+  config: Pick<Config, 'getTargetDir' | 'getStorage' | 'getSessionId'>,
+): UserMessage {
+  const folder = getAttachmentFolder(config.getStorage(), config.getSessionId());
+  const paths = new Map(
+    attachmentReferences.map(({ attachmentId: id }) => [
+      `attachment:///${encodeURIComponent(id)}`,
+      { name: id, keptAt: join(folder, basename(id)) },
+    ]),
+  );
+  const { text, attachments = [] } = toUserMessage(blocks, config.getTargetDir());
+  return {
+    text,
+    displayText: joinTypedTexts(blocks),
+    attachments: attachments.map(it => ({ ...it, ...(it.kind === 'text' && paths.get(it.name)) })),
+    attachmentReferences,
+  };
+}
+
+/** What was typed. The references are shown beside it. */
+export function joinTypedTexts(blocks: readonly ContentBlock[]): string {
+  return blocks
+    .map(block => (block.type === 'text' ? block.text : ''))
+    .join('\n')
+    .trim();
 }
 
 export async function showNotices(

@@ -4,7 +4,11 @@ import {
   type PromptResponse,
   RequestError,
 } from '@agentclientprotocol/sdk';
-import { BRANCH_POINT_META_KEY, SESSION_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
+import {
+  BRANCH_POINT_META_KEY,
+  DAEMON_META_KEYS,
+  SESSION_META_KEYS,
+} from '@tarn-code/acp-bridge/protocol/metaKeys';
 import type { Config } from '@tarn-code/core/config/config';
 import { toParts } from '@tarn-code/core/engine/content/parts';
 import { readMessage } from '@tarn-code/core/engine/conversation/userMessage';
@@ -19,8 +23,9 @@ import type { HeadlessPrompt } from '../../slashCommands/registry/runHeadlessSla
 import { internalError, invalidParams, toRequestError } from '../requestErrors.ts';
 import { getOpenQuestions } from '../restore/replayHistory.ts';
 import type { Session } from './acpSession.ts';
+import { readDaemonAttachmentReferences } from './daemon/attachmentReferences.ts';
 import { parsePromptChannelDelivery, scheduleChannelDelivery } from './daemon/channelDelivery.ts';
-import { showNotices, toUserMessage } from './promptContent.ts';
+import { showNotices, toMessageWithReferences, toUserMessage } from './promptContent.ts';
 import { beginTurnRecording } from './turnRecording.ts';
 import type { FinishedTurn } from './turnRun.ts';
 
@@ -45,7 +50,7 @@ export async function runPromptTurn(
     // What the model could still say is an answer, too.
     const isAnswered = stopReason === 'end_turn' || stopReason === 'max_tokens';
     if (delivery && isAnswered) {
-      scheduleChannelDelivery(session, delivery, finalText, invocation?.promptId);
+      scheduleChannelDelivery(session, delivery, finalText, { promptId: invocation?.promptId });
     }
     const recorder = config.getChatRecordingService();
     // The work is done in any case. When it could not be saved, the user has been told.
@@ -140,7 +145,12 @@ async function answer(
   // The prompt may need their tools, but a server that never answers must not keep the user waiting.
   const patience = AbortSignal.any([signal, AbortSignal.timeout(TOOL_SERVERS_TIMEOUT_MS)]);
   await waitForAbortable(config.waitForMcpReady(), patience).catch(() => signal.throwIfAborted());
-  const message = toUserMessage(prompt, config.getTargetDir());
+  const references = readDaemonAttachmentReferences(
+    readMember(_meta, DAEMON_META_KEYS.attachmentReferences),
+  );
+  const message = references
+    ? toMessageWithReferences(prompt, references, config)
+    : toUserMessage(prompt, config.getTargetDir());
   const { request, notices } = await readMessage(message, config, signal).catch(error => {
     signal.throwIfAborted();
     throw internalError(getErrorMessage(error));

@@ -1,16 +1,16 @@
 import { RequestError } from '@agentclientprotocol/sdk';
 import type { Config } from '@tarn-code/core/config/config';
 import { admitText } from '@tarn-code/core/engine/conversation/admitText';
+import { parseGoalControlRequest } from '@tarn-code/core/goals/goalControlRequest';
 import { GoalConflictError, GoalInvalidTransitionError } from '@tarn-code/core/goals/goalErrors';
-import type { GoalControlRequest } from '@tarn-code/core/goals/goalRuntimeTypes';
 import { EMPTY_GOAL_SNAPSHOT } from '@tarn-code/core/goals/goalState';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
-import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { invalidParams } from '../requestErrors.ts';
 
 /** Sets, changes or ends the goal of a session at the wish of its client. */
 export async function dispatchGoalControl(config: Config, request: unknown): Promise<object> {
-  const control = readControl(request);
+  const control = parseGoalControlRequest(request);
+  if (!control) throw invalidParams('Invalid Goal control request');
   if (NEEDS_TRUST.has(control.action) && config.isTrustedFolder() !== true) {
     throw new RequestError(-32003, 'Workspace is not trusted.', {
       errorKind: 'untrusted_workspace',
@@ -32,18 +32,6 @@ export async function dispatchGoalControl(config: Config, request: unknown): Pro
 }
 
 const NEEDS_TRUST: ReadonlySet<string> = new Set(['create', 'replace', 'edit', 'resume']);
-const ACTIONS: readonly string[] = [...NEEDS_TRUST, 'pause', 'clear'];
-
-function readControl(request: unknown): GoalControlRequest {
-  const isKnown = isRecord(request) && ACTIONS.includes(String(request['action']));
-  if (!isKnown) throw invalidParams(`Invalid request: expected one of ${ACTIONS.join(', ')}`);
-  const { action, objective } = request;
-  const needsObjective = ['create', 'replace', 'edit'].includes(String(action));
-  if (needsObjective && !(typeof objective === 'string' && objective.trim())) {
-    throw invalidParams('Invalid request: the goal has no objective');
-  }
-  return request as GoalControlRequest;
-}
 
 function mapGoalControlError(error: unknown, config: Config): RequestError {
   if (error instanceof GoalConflictError) return describe(-32009, error, 'goal_conflict');

@@ -5,7 +5,11 @@ import { SESSION_SERVICES } from '@tarn-code/core/config/sessionServices';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import type { McpClientManager } from '@tarn-code/core/mcp/mcpClientManager';
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
-import { getMCPDiscoveryState, MCPDiscoveryState } from '@tarn-code/core/mcp/mcpStatus';
+import {
+  getMCPDiscoveryState,
+  MCPDiscoveryState,
+  MCPServerStatus,
+} from '@tarn-code/core/mcp/mcpStatus';
 import type { RuntimeAddResult, RuntimeRemoveResult } from '@tarn-code/core/mcp/runtimeServers';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { loadCliConfig } from '../../config/cliConfig.ts';
@@ -14,6 +18,7 @@ import { updateSessionMcpServers } from '../../config/mcpServers/sessionMcpServe
 import { SettingScope } from '../../config/settings/settings.ts';
 import { loadSettings } from '../../config/settings/settingsLoader.ts';
 import type { RuntimeMcpAddRequest } from '../extMethods/runtimeMcp.ts';
+import { invalidParams } from '../requestErrors.ts';
 import type { Session } from '../session/acpSession.ts';
 import type { TarnAgent } from '../tarnAgent.ts';
 
@@ -126,6 +131,17 @@ export class WorkspaceMcp {
     const state = config.getMcpClientManager()?.getDiscoveryState() ?? getMCPDiscoveryState();
     if (state === MCPDiscoveryState.IN_PROGRESS) return 'in_progress';
     return state === MCPDiscoveryState.COMPLETED ? 'completed' : 'not_started';
+  }
+
+  /** The page of an app, from the server as any session has it. */
+  async readAppResource(name: string, uri: string): Promise<object> {
+    if (!uri.startsWith('ui://')) throw invalidParams('`uri` has to be the address of an app');
+    const clients = [this.config, ...this.listWorkplaces(name).map(({ config }) => config)].flatMap(
+      config => config.getMcpClientManager()?.getClient(name) ?? [],
+    );
+    const client = clients.find(each => each.getStatus() === MCPServerStatus.CONNECTED);
+    if (!client) throw invalidParams(`The tool server "${name}" is not connected`);
+    return client.readResource(uri);
   }
 
   // Servers at run time

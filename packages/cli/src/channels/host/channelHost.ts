@@ -4,6 +4,7 @@ import { registerRelays } from '@tarn-code/channel-base/bridge/relays';
 import type { ChannelBase } from '@tarn-code/channel-base/channelBase';
 import { ChannelLoopScheduler } from '@tarn-code/channel-base/loops/channelLoopScheduler';
 import { ChannelLoopStore } from '@tarn-code/channel-base/loops/channelLoopStore';
+import { LoopController } from '@tarn-code/channel-base/loops/loopController';
 import { ChannelLoopMcpServer } from '@tarn-code/channel-base/loops/loopMcpServer';
 import { LoopTools } from '@tarn-code/channel-base/loops/loopTools';
 import { RoutesFile } from '@tarn-code/channel-base/routing/routesFile';
@@ -22,6 +23,8 @@ export interface ChannelHostOptions {
   workspaceCwd: string;
   /** Called again whenever the agent has ended. */
   startBridge: () => Promise<ChannelBridge>;
+  /** Ends the start, and is of no use afterwards: then `stop` does that. */
+  signal?: AbortSignal;
   /** One line for each channel. */
   print: (line: string) => void;
 }
@@ -34,6 +37,7 @@ export class ChannelHost {
   private readonly status = new ChannelStatusFile();
   private readonly life = new AbortController();
   private readonly router: SessionRouter;
+  private readonly loops: LoopController;
   private readonly loopServer: ChannelLoopMcpServer;
   private readonly scheduler: ChannelLoopScheduler;
   private readonly tidying: NodeJS.Timeout;
@@ -41,8 +45,13 @@ export class ChannelHost {
 
   static async start(options: ChannelHostOptions): Promise<ChannelHost> {
     const host = new ChannelHost(options, await options.startBridge());
+    const end = () => host.life.abort();
+    options.signal?.addEventListener('abort', end, { once: true });
     try {
+      options.signal?.throwIfAborted();
       await host.open();
+      options.signal?.throwIfAborted();
+      options.signal?.removeEventListener('abort', end);
       return host;
     } catch (error) {
       await host.stop();
@@ -64,14 +73,16 @@ export class ChannelHost {
       bridge,
       file: new RoutesFile(join(folder, 'sessions.json')),
       getConfig,
+      isLasting: name => this.channels.get(name)?.keepsConversations === true,
     });
     const store = new ChannelLoopStore(join(folder, 'loops.json'));
-    const findSpeaker = (sessionId: string) =>
-      this.channels
-        .get(this.router.getTarget(sessionId)?.channelName ?? '')
-        ?.findSpeaker(sessionId);
-    const getCwd = (channelName: string) => getConfig(channelName).cwd;
-    const tools = new LoopTools({ store, router: this.router, findSpeaker, getCwd });
+    this.loops = new LoopController(store, channelName => getConfig(channelName).cwd);
+    const findLoopTarget = (sessionId: string) => {
+      const channel = this.channels.get(this.router.getTarget(sessionId)?.channelName ?? '');
+      if (!channel?.loops) throw new Error('Channel loops are not configured.');
+      return channel.findLoopTarget(sessionId);
+    };
+    const tools = new LoopTools({ controller: this.loops, findLoopTarget });
     this.loopServer = new ChannelLoopMcpServer(tools);
     this.scheduler = new ChannelLoopScheduler({ store, runners: this.channels });
     this.tidying = setInterval(() => {
@@ -111,6 +122,7 @@ export class ChannelHost {
         waitForAgent: this.gate.current,
         stateFolder: getWorkspaceChannelsFolder(workspaceCwd),
         reportProblem: problem => this.report(name, problem),
+        ...(config.loops && { loops: this.loops }),
       });
       this.channels.set(name, channel);
     }

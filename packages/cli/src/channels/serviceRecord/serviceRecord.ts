@@ -25,6 +25,15 @@ export interface ServiceRecord {
   pidNs: number | null;
   startedAt: string;
   channels: string[];
+  /** The processes that a daemon has started for them. */
+  workers?: ChannelWorkerInfo[];
+}
+
+export interface ChannelWorkerInfo {
+  channels: string[];
+  workspaceId?: string;
+  workspaceCwd?: string;
+  workerPid?: number;
 }
 
 export function getServiceRecordPath(): string {
@@ -46,10 +55,13 @@ export function readServiceRecord(): ServiceRecord | undefined {
 }
 
 /** Fails with `ServiceConflictError` when another service has the channels. */
-export function writeServiceRecord(channels: readonly string[]): ServiceRecord {
+export function writeServiceRecord(
+  channels: readonly string[],
+  owner: ServiceRecord['owner'] = 'channel',
+): ServiceRecord {
   const path = getServiceRecordPath();
   const record: ServiceRecord = {
-    owner: 'channel',
+    owner,
     pid: process.pid,
     procStart: readProcStartToken(process.pid) ?? readProcStartToken(process.pid),
     pidNs: readPidNamespaceId() ?? readPidNamespaceId(),
@@ -134,18 +146,34 @@ function readRecord(path: string): ServiceRecord | undefined {
 
 function isServiceRecord(value: unknown): value is ServiceRecord {
   if (!isRecord(value)) return false;
-  const { owner, pid, procStart, pidNs, startedAt, channels } = value;
+  const { owner, pid, procStart, pidNs, startedAt, channels, workers } = value;
   return (
     (owner === 'channel' || owner === 'serve') &&
-    typeof pid === 'number' &&
-    Number.isSafeInteger(pid) &&
-    pid > 0 &&
+    isPid(pid) &&
     (procStart === null || typeof procStart === 'string') &&
     (pidNs === null || typeof pidNs === 'number') &&
     typeof startedAt === 'string' &&
-    Array.isArray(channels) &&
-    channels.every(name => typeof name === 'string')
+    areNames(channels) &&
+    (workers === undefined || (Array.isArray(workers) && workers.every(isWorkerInfo)))
   );
+}
+
+function isWorkerInfo(value: unknown): value is ChannelWorkerInfo {
+  if (!isRecord(value)) return false;
+  const { channels, workspaceId, workspaceCwd, workerPid } = value;
+  return (
+    areNames(channels) &&
+    [workspaceId, workspaceCwd].every(each => each === undefined || typeof each === 'string') &&
+    (workerPid === undefined || isPid(workerPid))
+  );
+}
+
+function areNames(value: unknown): value is string[] {
+  return Array.isArray(value) && value.every(name => typeof name === 'string');
+}
+
+function isPid(value: unknown): value is number {
+  return Number.isSafeInteger(value) && Number(value) > 0;
 }
 
 function isLocal({ pidNs, procStart }: ServiceRecord): boolean {

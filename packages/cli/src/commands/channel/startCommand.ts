@@ -1,9 +1,9 @@
+import { once } from 'node:events';
 import { startAgentChild } from '@tarn-code/acp-bridge/process/agentChild';
 import { AcpBridge } from '@tarn-code/channel-base/bridge/acp/acpBridge';
 import { listReferencedVariables } from '@tarn-code/channel-base/config/envReferences';
 import { ApprovalMode } from '@tarn-code/core/config/approvalMode';
 import { exitAfterCleanup, registerSignalHandler } from '@tarn-code/core/runtime/exitCleanup';
-import { createDeferred } from '@tarn-code/core/utils/async/deferred';
 import { writeStderrLine, writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
 import {
   type ParsedChannel,
@@ -49,13 +49,11 @@ async function run(
   env: NodeJS.ProcessEnv,
 ): Promise<void> {
   const record = writeServiceRecord(channels.map(({ name }) => name));
-  const stopped = createDeferred();
-  let isStopping = false;
+  const life = new AbortController();
   const unregister = registerSignalHandler(() => {
     // The second signal ends the process at once.
-    if (isStopping) return false;
-    isStopping = true;
-    stopped.resolve();
+    if (life.signal.aborted) return false;
+    life.abort();
     return true;
   });
   try {
@@ -64,6 +62,7 @@ async function run(
       channels,
       workspaceCwd,
       print: writeStdoutLine,
+      signal: life.signal,
       startBridge: () =>
         AcpBridge.start(client =>
           startAgentChild({
@@ -75,8 +74,11 @@ async function run(
           }),
         ),
     });
-    await stopped.promise;
+    if (!life.signal.aborted) await once(life.signal, 'abort');
     await host.stop();
+  } catch (error) {
+    // He has ended it before it was there.
+    if (!life.signal.aborted) throw error;
   } finally {
     unregister();
     removeServiceRecord(record);

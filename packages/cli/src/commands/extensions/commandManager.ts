@@ -4,7 +4,8 @@ import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { loadCliConfig } from '../../config/cliConfig.ts';
 import { loadSettings } from '../../config/settings/settingsLoader.ts';
-import { getCurrentLanguage, setLanguageAsync } from '../../i18n/translate.ts';
+import { setLanguageAsync } from '../../i18n/setLanguage.ts';
+import { getCurrentLanguage } from '../../i18n/translate.ts';
 import { failCommand } from '../mcp/settingsServers.ts';
 
 /** Knows the extensions as a session in this folder would. Nothing of a session is started. */

@@ -6,7 +6,7 @@ import {
 import { readText } from '@tarn-code/core/utils/json/members';
 import { writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
 import { loadSettings } from '../../config/settings/settingsLoader.ts';
-import { failCommand, readScope, writeServers } from './settingsServers.ts';
+import { failCommand, readScope, writeServer } from './settingsServers.ts';
 
 type Arguments = Readonly<Record<string, unknown>>;
 
@@ -23,7 +23,7 @@ export async function addMcpServer(args: Arguments): Promise<void> {
     const settings = loadSettings();
     const servers = settings.forScope(scope).originalSettings.mcpServers ?? {};
     const isReplaced = Object.hasOwn(servers, name);
-    writeServers(settings, scope, { ...servers, [name]: server });
+    writeServer(settings, scope, name, server);
     const label = String(args['scope']);
     writeStdoutLine(
       isReplaced

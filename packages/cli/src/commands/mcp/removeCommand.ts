@@ -1,6 +1,6 @@
 import { writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
 import { loadSettings } from '../../config/settings/settingsLoader.ts';
-import { failCommand, readScope, writeServers } from './settingsServers.ts';
+import { failCommand, readScope, writeServer } from './settingsServers.ts';
 
 export async function removeMcpServer(name: string, { scope }: { scope: string }): Promise<void> {
   try {
@@ -11,8 +11,7 @@ export async function removeMcpServer(name: string, { scope }: { scope: string }
       writeStdoutLine(`Server "${name}" not found in ${scope} settings.`);
       return;
     }
-    const { [name]: _, ...rest } = servers;
-    writeServers(settings, settingScope, rest);
+    writeServer(settings, settingScope, name, undefined);
     await deleteTokens(name);
     writeStdoutLine(`Server "${name}" removed from ${scope} settings.`);
   } catch (error) {

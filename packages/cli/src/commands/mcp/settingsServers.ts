@@ -12,15 +12,17 @@ export function readScope(scope: string): 'User' | 'Workspace' {
   return scope === 'user' ? SettingScope.User : SettingScope.Workspace;
 }
 
-export function writeServers(
+/** Without a server, the one of this name goes. Those that other commands write at the same moment stay. */
+export function writeServer(
   settings: LoadedSettings,
   scope: 'User' | 'Workspace',
-  servers: Readonly<Record<string, MCPServerConfig>>,
+  name: string,
+  server: MCPServerConfig | undefined,
 ): void {
   if (scope === SettingScope.Workspace && !settings.workspaceSettingsActive) {
     throw new Error('This folder has no settings of its own. Use --scope user.');
   }
-  settings.setValue(scope, 'mcpServers', servers, undefined, { throwOnWriteFailure: true });
+  settings.changeEntry({ scope, path: ['mcpServers', name], change: () => server });
 }
 
 /** For lists that people copy into chats and bug reports. */

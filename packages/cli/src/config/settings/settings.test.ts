@@ -127,6 +127,24 @@ describe('setValues', () => {
   });
 });
 
+test('an entry is changed as it stands by then, and nothing around it', () => {
+  files.write(files.userFile, '{ "$version": 4, "mcpServers": { "a.b": { "url": "x" } } }');
+  const [mine, other] = [load(), load()];
+  const add = (name: string, server: object | undefined) => ({
+    scope: 'User' as const,
+    path: ['mcpServers', name],
+    change: () => server,
+  });
+  mine.changeEntry(add('mine', { command: 'm' }));
+  files.write(files.userFile, files.read(files.userFile).replace('"mine"', '// kept\n"mine"'));
+  other.changeEntry(add('a.b', { tcp: 'y' }));
+  other.changeEntry(add('toString', undefined));
+  expect(onDisk()['mcpServers']).toEqual({ 'a.b': { tcp: 'y' }, mine: { command: 'm' } });
+  expect(files.read(files.userFile)).toContain('// kept');
+  expect(other.merged.mcpServers).toEqual({ 'a.b': { tcp: 'y' } });
+  expect(() => mine.changeEntry(add('__proto__', {}))).toThrow("can't be named");
+});
+
 test('reloading several scopes changes all or none', () => {
   files.write(files.userFile, { ui: { theme: 'a' } });
   files.write(files.workspaceFile, { ui: { hideTips: true } });

@@ -1,8 +1,9 @@
 import { stripRuntimeSnapshotPrefix } from '@tarn-code/core/models/runtimeSnapshotId';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { applyUpdates } from '../../utils/jsoncEditor.ts';
 import type { Settings } from '../settingsSchema/settingsSchema.ts';
 import { withoutForeignFolders } from '../trust/includedFolders.ts';
-import { setNestedPropertyForce } from './nestedSettings.ts';
+import { pathHasUnsafeSegment, setNestedPropertyForce } from './nestedSettings.ts';
 import { resolveSettings } from './resolvedSettings.ts';
 import { mergeSettings } from './settingsMerge.ts';
 import {
@@ -11,7 +12,7 @@ import {
   hasWorkspaceSettings,
 } from './settingsPaths.ts';
 import { readSettingsFile } from './settingsReader.ts';
-import { saveSettings } from './settingsWriter.ts';
+import { type SettingsUpdate, saveChange, saveSettings } from './settingsWriter.ts';
 
 /** In rising precedence. */
 export const SettingScope = {
@@ -41,12 +42,23 @@ export interface SettingsWrite {
   value: unknown;
 }
 
+/** Changes one entry of a map or a list, as it stands in the file by then, and nothing around it. */
+export interface EntryWrite {
+  scope: SettingScope;
+  /** Names such as "my.server" stay in one piece here. */
+  path: readonly string[];
+  /** Gives the new value, or undefined to remove the entry. */
+  change: (present: unknown) => unknown;
+}
+
 /** Throws to refuse a write. */
 export type CommitCheck = () => void;
 
 export interface SetValueOptions {
   /** Write first and throw when that fails, with memory left as it was. */
   throwOnWriteFailure?: boolean;
+  /** The caller has the lock of the file. */
+  isLocked?: boolean;
 }
 
 /** The settings of all scopes, and the one view over them that everything else reads. */
@@ -121,10 +133,10 @@ export class LoadedSettings {
   ): void {
     const write = normalizeWrite({ scope, key, value });
     assertCanCommit?.();
-    if (options.throwOnWriteFailure) this.save(scope, [write], true);
+    if (options.throwOnWriteFailure) this.save(scope, [write], options);
     this.applyInMemory(write);
     this.recomputeMerged();
-    if (!options.throwOnWriteFailure) this.save(scope, [write], false);
+    if (!options.throwOnWriteFailure) this.save(scope, [write], options);
   }
 
   /**
@@ -135,6 +147,7 @@ export class LoadedSettings {
     writes: readonly SettingsWrite[],
     onScopeCommitted?: (scope: SettingScope) => void,
     assertCanCommit?: CommitCheck,
+    { isLocked = false }: Pick<SetValueOptions, 'isLocked'> = {},
   ): void {
     const normalized = writes.map(normalizeWrite);
     for (const write of normalized) this.applyInMemory(write);
@@ -147,7 +160,7 @@ export class LoadedSettings {
         this.save(
           scope,
           normalized.filter(write => write.scope === scope),
-          true,
+          { throwOnWriteFailure: true, isLocked },
         );
       } catch (error) {
         for (const unsaved of scopes.slice(index)) this.reloadScopeFromDisk(unsaved);
@@ -155,6 +168,28 @@ export class LoadedSettings {
       }
       onScopeCommitted?.(scope);
     }
+  }
+
+  /** Writes first: two that add an entry at the same moment both find theirs in the file afterwards. */
+  changeEntry(
+    { scope, path, change }: EntryWrite,
+    assertCanCommit?: CommitCheck,
+    { isLocked = false }: Pick<SetValueOptions, 'isLocked'> = {},
+  ): void {
+    if (pathHasUnsafeSegment(path)) throw new Error(`A setting can't be named ${path.join('.')}.`);
+    const file = this.forScope(scope);
+    assertCanCommit?.();
+    const toUpdate = (current: Record<string, unknown>) =>
+      toEntryUpdate(path, change(readEntry(current, path)));
+    let written = toUpdate(file.originalSettings);
+    if (file.path !== '') {
+      const migrate = this.migratedInMemoryScopes.has(scope);
+      const options = { throwOnWriteFailure: true, migrate, isLocked };
+      saveChange(file, current => (written = toUpdate(current)), options);
+      this.migratedInMemoryScopes.delete(scope);
+    }
+    this.applyUpdate(file, written);
+    this.recomputeMerged();
   }
 
   /**
@@ -241,8 +276,10 @@ export class LoadedSettings {
 
   /** By the same rules as in the file, so that both say the same afterwards. */
   private applyInMemory(write: SettingsWrite): void {
-    const file = this.forScope(write.scope);
-    const { updates, replacePath } = toFileUpdate([write]);
+    this.applyUpdate(this.forScope(write.scope), toFileUpdate([write]));
+  }
+
+  private applyUpdate(file: SettingsFile, { updates, replacePath }: SettingsUpdate): void {
     file.originalSettings = applyUpdates(file.originalSettings, updates, replacePath);
     file.settings = applyUpdates(file.settings, resolveSettings(updates), replacePath);
   }
@@ -250,26 +287,36 @@ export class LoadedSettings {
   private save(
     scope: SettingScope,
     writes: readonly SettingsWrite[],
-    throwOnWriteFailure: boolean,
+    options: SetValueOptions,
   ): void {
     const file = this.forScope(scope);
     if (file.path === '') return;
     const { updates, replacePath } = toFileUpdate(writes);
     const migrate = this.migratedInMemoryScopes.has(scope);
-    const isWritten = saveSettings(file, updates, replacePath, { throwOnWriteFailure, migrate });
+    const isWritten = saveSettings(file, updates, replacePath, { ...options, migrate });
     if (isWritten) this.migratedInMemoryScopes.delete(scope);
   }
 }
 
-function toFileUpdate(writes: readonly SettingsWrite[]): {
-  updates: Record<string, unknown>;
-  replacePath: readonly string[] | undefined;
-} {
+function toFileUpdate(writes: readonly SettingsWrite[]): SettingsUpdate {
   const updates: Record<string, unknown> = {};
   for (const { key, value } of writes) setNestedPropertyForce(updates, key, value);
   // Merged into the file's servers, a removed one would be back at the next start.
   const replacesServers = writes.some(({ key }) => key === 'mcpServers');
   return { updates, replacePath: replacesServers ? ['mcpServers'] : undefined };
+}
+
+/** For writers of files that are not loaded, too. */
+export function toEntryUpdate(path: readonly string[], value: unknown): SettingsUpdate {
+  const updates = path.reduceRight<unknown>((inner, name) => ({ [name]: inner }), value);
+  return { updates: isRecord(updates) ? updates : {}, replacePath: path };
+}
+
+export function readEntry(record: unknown, path: readonly string[]): unknown {
+  return path.reduce<unknown>(
+    (value, name) => (isRecord(value) && Object.hasOwn(value, name) ? value[name] : undefined),
+    record,
+  );
 }
 
 /** Settings of nothing, for reading only: there is no file to write. */

@@ -24,6 +24,14 @@ export interface SaveOptions {
   throwOnWriteFailure?: boolean;
   /** Bring a file in an old format to the current one on the way. */
   migrate?: boolean;
+  /** The caller has the lock of the file, for which it has waited without blocking its thread. */
+  isLocked?: boolean;
+}
+
+/** What a file is told to hold. At `replacePath` the value replaces an object, too. */
+export interface SettingsUpdate {
+  updates: JsonRecord;
+  replacePath?: readonly string[] | undefined;
 }
 
 /** False when the write was refused, which leaves the file as it was. */
@@ -33,9 +41,18 @@ export function saveSettings(
   replacePath?: readonly string[],
   options: SaveOptions = {},
 ): boolean {
+  return saveChange(file, () => ({ updates, replacePath }), options);
+}
+
+/** The change is made to what the file says by then: other processes may have written since it was read. */
+export function saveChange(
+  file: SettingsFile,
+  change: (current: JsonRecord) => SettingsUpdate,
+  options: SaveOptions = {},
+): boolean {
   try {
     mkdirSync(dirname(file.path), { recursive: true });
-    const isWritten = updateSettingsFilePreservingFormat(file.path, updates, replacePath, options);
+    const isWritten = changeSettingsFile(file.path, change, options);
     if (isWritten) return true;
     const message = `saveSettings: updateSettingsFilePreservingFormat returned false for ${file.path}`;
     if (options.throwOnWriteFailure) throw new Error(message);
@@ -54,9 +71,17 @@ export function updateSettingsFilePreservingFormat(
   replacePath?: readonly string[],
   options: Pick<SaveOptions, 'migrate'> = {},
 ): boolean {
-  // Two sessions may write the same file.
-  return withFileLockSync(path, () => {
+  return changeSettingsFile(path, () => ({ updates, replacePath }), options);
+}
+
+function changeSettingsFile(
+  path: string,
+  change: (current: JsonRecord) => SettingsUpdate,
+  options: Pick<SaveOptions, 'migrate' | 'isLocked'>,
+): boolean {
+  const write = () => {
     if (!existsSync(path)) {
+      const { updates } = change({});
       writeWithBackupSync(path, `${JSON.stringify(applyUpdates({}, updates), null, 2)}\n`);
       return true;
     }
@@ -70,16 +95,14 @@ export function updateSettingsFilePreservingFormat(
       return false;
     }
 
+    const isOld = options.migrate === true && needsMigration(current);
+    const known = isOld ? migrateSettings(current) : current;
+    const { updates, replacePath } = change(known);
     let edited: string;
     try {
-      edited =
-        options.migrate && needsMigration(current)
-          ? updateJsoncContent(
-              text,
-              applyUpdates(migrateSettings(current), updates, replacePath),
-              true,
-            )
-          : updateJsoncContent(text, updates, false, replacePath);
+      edited = isOld
+        ? updateJsoncContent(text, applyUpdates(known, updates, replacePath), true)
+        : updateJsoncContent(text, updates, false, replacePath);
     } catch (error) {
       writeStderrLine(
         'Error: Refusing to write settings file — the result would not be valid JSON.',
@@ -89,7 +112,9 @@ export function updateSettingsFilePreservingFormat(
     }
     if (edited !== text) writeWithBackupSync(path, edited, text);
     return true;
-  });
+  };
+  // Two sessions may write the same file.
+  return options.isLocked ? write() : withFileLockSync(path, write);
 }
 
 /** Puts the backup that the last write left in the file's place. */

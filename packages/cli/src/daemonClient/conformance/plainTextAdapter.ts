@@ -6,7 +6,7 @@ import {
   type DaemonTranscriptBlock,
   type DaemonTranscriptState,
 } from '../transcript/transcriptState.ts';
-import type { DaemonUiAdapter } from './conformanceSuite.ts';
+import type { DaemonUiAdapter } from './testConformance.ts';
 
 /** A session as plain text, for scripts and logs. */
 export const plainTextAdapter: DaemonUiAdapter<DaemonTranscriptState> = {

@@ -64,14 +64,18 @@ export const shapedSessionEvents = {
   [SESSION_EVENTS.approvalModeChanged]: normalizeApprovalModeChanged,
 };
 
-export const normalizeTurnComplete: Normalize<TurnCompletedEvent> = ({ data }, base) => [
-  {
-    ...base,
-    type: 'turn.completed',
-    stopReason: readText(data, 'stopReason') ?? 'end_turn',
-    ...(readMember(data, 'neverRan') === true && { neverRan: true }),
-  },
-];
+export const normalizeTurnComplete: Normalize<TurnCompletedEvent> = ({ data }, base) => {
+  const answerRecordId = readText(readMember(data, 'branchPoint'), 'assistantRecordUuid');
+  return [
+    {
+      ...base,
+      type: 'turn.completed',
+      stopReason: readText(data, 'stopReason') ?? 'end_turn',
+      ...(readMember(data, 'neverRan') === true && { neverRan: true }),
+      ...(answerRecordId && { answerRecordId }),
+    },
+  ];
+};
 
 export const normalizeTurnError: Normalize<TurnFailedEvent> = ({ data }, base) => {
   const code = readText(data, 'code');

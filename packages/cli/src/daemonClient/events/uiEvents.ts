@@ -70,6 +70,8 @@ export interface ToolUpdateEvent extends UiEventBase {
   parentToolCallId?: string;
   provenance?: 'builtin' | 'mcp' | 'subagent';
   serverId?: string;
+  /** What draws an interface in the place of a text, as the tool has given it. */
+  a2uiCommands?: unknown;
   /** The latest lines of a command that still runs. */
   progress?: string;
 }
@@ -115,6 +117,8 @@ export interface TurnCompletedEvent extends UiEventBase {
   stopReason: string;
   /** The prompt was withdrawn while another one was in its turn. */
   neverRan?: boolean;
+  /** Behind it, the session can be branched. */
+  answerRecordId?: string;
 }
 
 export interface TurnFailedEvent extends UiEventBase {

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { ensureSafeImageUrl, sanitizeUrl } from './safeLinks.ts';
-import { escapeMarkdownText, inlineCode, renderQuestion } from './safeMarkdown.ts';
 import { getTimestampFormatter } from './timestampFormatter.ts';
 
 test.each([
@@ -24,23 +23,6 @@ test.each([
   ['https://a.b/c.png?stolen=words', false],
 ])('%s is shown as a picture: %s', (url, isShown) => {
   expect(ensureSafeImageUrl(url)).toBe(isShown ? url : '#');
-});
-
-test('texts mean nothing but themselves', () => {
-  expect(['a`b', '`a', '', ' a'].map(text => inlineCode(text))).toEqual([
-    '``a`b``',
-    '`` `a ``',
-    '``',
-    '`  a `',
-  ]);
-  expect(escapeMarkdownText('# a_b\n1. [x](y) two-step\u001b[2J')).toBe(
-    '\\# a\\_b\n1\\. \\[x\\](y) two-step',
-  );
-  const options = [{ label: 'A*', description: 'first' }, { label: 'B' }];
-  expect(renderQuestion({ header: 'H', question: 'Which?', options })).toBe(
-    '**H**\n\nWhich?\n\n- A\\* - first\n- B',
-  );
-  expect(renderQuestion({ question: 'A long one', options: [] }, { maxLength: 4 })).toBe('A lo…\n');
 });
 
 test('one formatter serves all times of a kind', () => {

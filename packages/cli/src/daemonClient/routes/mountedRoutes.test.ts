@@ -4,7 +4,7 @@ import type { Express } from 'express';
 import { expect, test } from 'vitest';
 import { createServeApp } from '../../serve/app/createServeApp.ts';
 import type { ServeDaemon } from '../../serve/app/serveDaemon.ts';
-import { createStderrLog } from '../../serve/log/daemonLog.ts';
+import { createDaemonLog } from '../../serve/log/daemonLog.ts';
 import { parseServeOptions } from '../../serve/runner/serveOptions.ts';
 import { WorkspaceRegistry } from '../../serve/workspaces/workspaceRegistry.ts';
 import { daemonRoutes } from '../daemonClient.ts';
@@ -16,9 +16,9 @@ const LIST = fileURLToPath(new URL('awaitedRoutes.txt', import.meta.url));
 
 test('the daemon has a route for each method of the client', () => {
   // All that mounting the routes takes.
-  const app = createServeApp({
+  const { app } = createServeApp({
     options: parseServeOptions([], {}),
-    log: createStderrLog(),
+    log: createDaemonLog(),
     registry: new WorkspaceRegistry(),
     getPort: () => 0,
   } as Partial<ServeDaemon> as ServeDaemon);

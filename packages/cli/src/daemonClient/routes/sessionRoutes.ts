@@ -109,6 +109,23 @@ export const sessionRoutes = {
   unarchiveSessionsData: route('POST /sessions/unarchive', describeArchiving),
 
   // One session
+  setSessionApprovalMode: route(
+    'POST /session/:id/approval-mode',
+    (sessionId: string, mode: string, clientId?: string) => ({
+      params: [sessionId],
+      body: { mode },
+      clientId,
+    }),
+  ),
+  /** Where the session stands in lists. Null takes it out of its group, or takes its colour away. */
+  organizeSession: route(
+    'PATCH /session/:id/organization',
+    (
+      sessionId: string,
+      changes: { isPinned?: boolean; groupId?: string | null; color?: string | null },
+      clientId?: string,
+    ) => ({ params: [sessionId], body: changes, clientId }),
+  ),
   branchSession: route(
     'POST /session/:id/branch',
     (

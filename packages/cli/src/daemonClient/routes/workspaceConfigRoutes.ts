@@ -136,6 +136,12 @@ export const workspaceConfigRoutes = {
       body: { cwd, persist: persist === true || undefined, displayName },
     }),
   ),
+  listWorkspaces: route('GET /workspaces'),
+  /** Without a name it is called by its folder. */
+  renameWorkspace: route('PATCH /workspaces/:workspace', (id: string, displayName: string) => ({
+    params: [id],
+    body: { displayName },
+  })),
   /** An empty folder that lives as long as the daemon. */
   addScratchWorkspace: route('POST /workspaces', () => ({ body: { kind: 'scratch' } })),
 
@@ -196,6 +202,8 @@ export const workspaceConfigRoutes = {
 
 /** These exist for each workspace. */
 export const voiceRoutes = {
+  /** Whether one can speak here, and which model listens. */
+  workspaceVoice: route('GET /workspace/voice'),
   transcribeVoice: route(
     'POST /workspace/voice/transcribe',
     (audio: BinaryData, options: CallOptions & { mimeType: string; voiceModel?: string }) => ({

@@ -1,33 +1,14 @@
+import {
+  isSessionAttachmentReference,
+  type SessionAttachmentReference,
+} from '@tarn-code/acp-bridge/attachments/attachmentReferences';
 import { type DaemonEventEnvelope, SESSION_EVENTS } from '@tarn-code/acp-bridge/events/eventTypes';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
-import { readMember } from '@tarn-code/core/utils/json/members';
+import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { DaemonHttpError } from '../daemonClientErrors.ts';
 import type { SessionAttachment } from '../routes/sessionRoutes.ts';
 
-/** Stands for a file that the daemon keeps. */
-export interface SessionAttachmentReference {
-  type: 'image' | 'resource';
-  attachmentId: string;
-  mimeType: string;
-  size: number;
-  name?: unknown;
-  uri?: unknown;
-}
-
-export function isSessionAttachmentReference(value: unknown): value is SessionAttachmentReference {
-  if (!isRecord(value)) return false;
-  const { type, attachmentId, mimeType, size } = value;
-  const isImage = type === 'image';
-  return (
-    (isImage || type === 'resource') &&
-    typeof attachmentId === 'string' &&
-    attachmentId !== '' &&
-    typeof mimeType === 'string' &&
-    (isImage ? mimeType.startsWith('image/') : mimeType !== '') &&
-    Number.isSafeInteger(size) &&
-    Number(size) >= (isImage ? 1 : 0)
-  );
-}
+export { isSessionAttachmentReference };
 
 /** Puts the files themselves in the place of references, so that a caller can show them. */
 export class AttachmentHydration {
@@ -106,15 +87,16 @@ export class AttachmentHydration {
 
   /** A picture that is missing must not keep a conversation from opening. */
   private async readBlock(block: SessionAttachmentReference): Promise<object> {
-    const { type, attachmentId, name } = block;
+    const { type, attachmentId } = block;
     try {
       const { data, mimeType } = await this.readInTurn(attachmentId);
       if (type === 'image') return { type, data, mimeType };
-      const uri = typeof block.uri === 'string' ? block.uri : `attachment:${attachmentId}`;
+      const uri = readText(block, 'uri') ?? `attachment:${attachmentId}`;
       return { type, resource: { uri, mimeType, blob: data } };
     } catch (error) {
       this.forget(attachmentId);
-      const title = typeof name === 'string' ? ` "${name}"` : '';
+      const name = readText(block, 'name');
+      const title = name === undefined ? '' : ` "${name}"`;
       const isGone = error instanceof DaemonHttpError && error.status === 404;
       const reason = isGone ? 'is no longer available' : "can't be read at the moment";
       return { type: 'text', text: `[The attachment${title} ${reason}]` };

@@ -9,6 +9,7 @@ import type { RestoreSessionRequest } from '../answers/sessions.ts';
 import { createUuid } from '../clientId.ts';
 import type { DaemonClient } from '../daemonClient.ts';
 import { DaemonHttpError } from '../daemonClientErrors.ts';
+import { forgetSeenEvents } from '../events/deviceFlowState.ts';
 import { normalizeDaemonEvent } from '../events/normalizeDaemonEvent.ts';
 import type { DaemonUiEvent } from '../events/uiEvents.ts';
 import { withdrawPrompt } from '../prompts/turnWaiter.ts';
@@ -25,8 +26,15 @@ import {
   type DaemonTranscriptBlock,
   type DaemonTranscriptState,
 } from '../transcript/transcriptState.ts';
+import { isSessionAttachmentReference } from './attachmentHydration.ts';
 import { DaemonSessionClient } from './daemonSessionClient.ts';
-import { NO_FACTS, reduceSessionFacts, type SessionFacts } from './sessionFacts.ts';
+import {
+  chooseOption,
+  NO_FACTS,
+  readFirstFacts,
+  reduceSessionFacts,
+  type SessionFacts,
+} from './sessionFacts.ts';
 import { dropToldWords, type SentWords, showWords } from './wordsOnTheirWay.ts';
 
 /** "ended" says that the session is gone; "asleep" that it opens again when the user goes on. */
@@ -58,7 +66,7 @@ export class SessionView {
   private followed: Promise<void> = Promise.resolve();
   private followedSession: DaemonSessionClient | undefined;
   private earlierCursor: { beforeRecordId?: string; cursor?: string } | undefined;
-  private readonly client: DaemonClient;
+  readonly client: DaemonClient;
   private readonly options: SessionViewOptions;
   private readonly listeners = new Set<() => void>();
 
@@ -74,14 +82,33 @@ export class SessionView {
     options: SessionViewOptions = {},
   ): Promise<SessionView> {
     const { clientId, ...request } = options;
-    const session = await DaemonSessionClient.load(client, sessionId, request, clientId);
-    const view = new SessionView(session, options);
-    view.begin(session);
-    return view;
+    for (let failures = 0; ; failures++) {
+      try {
+        const session = await DaemonSessionClient.load(client, sessionId, request, clientId);
+        const view = new SessionView(session, options);
+        view.begin(session);
+        return view;
+      } catch (error) {
+        // Another tab, or this one before its reload, has asked for the same a moment ago.
+        const isBusy = error instanceof DaemonHttpError && error.code === 'restore_in_progress';
+        if (!isBusy || failures === MAX_BUSY_TRIES) throw error;
+        // It mostly takes less time than the daemon asks for.
+        await waitFor(delayBeforeRetry(failures));
+      }
+    }
   }
 
   get sessionId(): string {
     return this.session.sessionId;
+  }
+
+  get workspaceCwd(): string {
+    return this.session.workspaceCwd;
+  }
+
+  /** The name under which the daemon knows this view. */
+  get clientId(): string | undefined {
+    return this.session.clientId;
   }
 
   get state(): DaemonTranscriptState {
@@ -104,13 +131,20 @@ export class SessionView {
     return () => this.listeners.delete(listener);
   }
 
-  /** Begins a turn, or joins the one that runs. The words are shown at once. */
-  async send(text: string, content: readonly ContentBlock[] = []): Promise<void> {
+  /**
+   * Begins a turn, or joins the one that runs. The words are shown at once, with `shown` in the place of files that
+   * the daemon has already.
+   */
+  async send(
+    text: string,
+    content: readonly ContentBlock[] = [],
+    shown: readonly ContentBlock[] = content,
+  ): Promise<void> {
     if (this.connection === 'asleep') await this.reload();
     const id = createUuid();
     this.words = [
       ...this.words.filter(each => !(each.isUnanswered && each.text === text)),
-      { id, text, content, isUnanswered: false },
+      { id, text, content: shown, isUnanswered: false },
     ];
     this.show();
     try {
@@ -131,6 +165,14 @@ export class SessionView {
     }
   }
 
+  /** Gives the daemon a file, and what stands for it in a message. */
+  async upload(file: File): Promise<ContentBlock> {
+    const mimeType = file.type || 'application/octet-stream';
+    const reference = await this.session.uploadAttachment(file, file.name, mimeType);
+    if (isSessionAttachmentReference(reference)) return { ...reference };
+    throw new Error('The daemon has not said how it keeps the file.');
+  }
+
   /** Takes back a prompt that waits, or ends its turn. */
   withdraw(promptId: string): Promise<void> {
     const { sessionId, clientId } = this.session;
@@ -142,13 +184,34 @@ export class SessionView {
     return this.session.cancel();
   }
 
-  /** False when another client has answered before. Without an option the question is withdrawn. */
-  vote(requestId: string, optionId?: string): Promise<boolean> {
+  /**
+   * False when another client has answered before. Without an option the question is withdrawn. Where the agent has
+   * asked for answers, they go by the place of their question: "0", "1".
+   */
+  vote(
+    requestId: string,
+    optionId?: string,
+    answers?: Readonly<Record<string, string>>,
+  ): Promise<boolean> {
     const outcome =
       optionId === undefined
         ? ({ outcome: 'cancelled' } as const)
         : ({ outcome: 'selected', optionId } as const);
-    return this.session.respondToSessionPermission(requestId, { outcome });
+    return this.session.respondToSessionPermission(requestId, {
+      outcome,
+      ...(answers && { answers }),
+    });
+  }
+
+  /** Mode, model or effort: one of `facts.configOptions`. */
+  async choose(optionId: string, value: string): Promise<void> {
+    const { client, session } = this;
+    const { sessionId, clientId } = session;
+    if (optionId === 'mode') await client.setSessionApprovalMode(sessionId, value, clientId);
+    else if (optionId === 'model') await client.setSessionModel(sessionId, value, clientId);
+    else await client.setSessionConfigOption(sessionId, optionId, value, { clientId });
+    this.facts = chooseOption(this.facts, optionId, value);
+    this.announce();
   }
 
   get hasEarlier(): boolean {
@@ -219,7 +282,9 @@ export class SessionView {
       { ...empty, isHistoryPartial: session.historyHasMore || isTruncated },
       events,
     );
-    const facts = events.reduce(reduceSessionFacts, NO_FACTS);
+    const first = readFirstFacts(session.session, session.state);
+    const signIns = forgetSeenEvents(this.facts.signIns);
+    const facts = events.reduce(reduceSessionFacts, { ...first, signIns });
     this.facts = { ...facts, isWorking: session.hasActivePrompt };
     for (const event of events) this.words = dropToldWords(this.words, event, session.clientId);
     this.earlier = [];
@@ -312,6 +377,8 @@ export class SessionView {
     }
     this.told = reduceDaemonTranscriptEvents(this.told, events);
     this.show(events);
+    // It went back to before what this view knows, so all of it is read anew.
+    if (this.told.awaitingResync) void this.reload(this.following?.signal).catch(() => {});
   }
 
   /** `events` are those that have led here; without them, anything may have changed. */
@@ -345,6 +412,7 @@ const REASONS_TO_SLEEP: ReadonlySet<string> = new Set([
   'last_client_detached',
   'workspace_changed',
 ]);
+const MAX_BUSY_TRIES = 5;
 const FRAME_MS = 16;
 const ANSWER_MS = 30_000;
 /** Stands for a change that no event has made. */

@@ -2,10 +2,9 @@ import { expect, test } from 'vitest';
 import type { DaemonUiEvent } from '../events/uiEvents.ts';
 import { nextBlockChangeSummary, type TranscriptChangeSummary } from './changeSummary.ts';
 import { selectTranscriptBlocksOrderedByEventId } from './eventOrder.ts';
-import { getOrBuildChildrenIndex } from './indexes.ts';
 import { reduceDaemonTranscriptEvents } from './reducer.ts';
-import { createState } from './seededState.ts';
 import { estimateRetainedBytes } from './sizeBudget.ts';
+import { createState } from './testState.ts';
 import { createDaemonTranscriptState } from './transcriptState.ts';
 
 const tool = (toolCallId: string, eventId?: number, more: object = {}): DaemonUiEvent => ({
@@ -30,12 +29,6 @@ test('blocks stand in the order of the daemon, local ones where they were said',
   const ids = ordered.map(block => (block.kind === 'tool' ? block.toolCallId : ''));
   expect(ids).toEqual(['L1', '4', '5', 'L2', 'L3', '6']);
   expect(selectTranscriptBlocksOrderedByEventId(state)).toBe(ordered);
-});
-
-test('the calls of a subagent are found by its own call', () => {
-  const { blocks } = reduce(tool('a'), tool('b', 1, { parentToolCallId: 'a' }));
-  expect(getOrBuildChildrenIndex(blocks).get('a')).toEqual([blocks[1]]);
-  expect(getOrBuildChildrenIndex(blocks)).toBe(getOrBuildChildrenIndex(blocks));
 });
 
 test('a screen learns when only the last text has grown', () => {

@@ -1,7 +1,6 @@
 import type { TranscriptDraft } from './copyOnWrite.ts';
 import { estimateDaemonTranscriptBlockBytes } from './sizeBudget.ts';
 import {
-  type DaemonTranscriptBlock,
   type DaemonTranscriptState,
   type ToolBlock,
   TRIMMED_TOOL_BLOCK_ID,
@@ -15,26 +14,6 @@ export function selectCurrentTool(state: DaemonTranscriptState): ToolBlock | und
   const block = blocks[blockIndexById.get(blockId) ?? -1];
   return block?.kind === 'tool' ? block : undefined;
 }
-
-/** The calls of each subagent, by the call that has started it. */
-export function getOrBuildChildrenIndex(
-  blocks: readonly DaemonTranscriptBlock[],
-): ReadonlyMap<string, readonly ToolBlock[]> {
-  const known = childrenOfLists.get(blocks);
-  if (known) return known;
-  const children = new Map<string, ToolBlock[]>();
-  for (const block of blocks) {
-    if (block.kind !== 'tool' || block.parentToolCallId === undefined) continue;
-    const siblings = children.get(block.parentToolCallId);
-    if (siblings) siblings.push(block);
-    else children.set(block.parentToolCallId, [block]);
-  }
-  childrenOfLists.set(blocks, children);
-  return children;
-}
-
-/** A list of blocks is never changed once it was handed out. */
-const childrenOfLists = new WeakMap<object, ReadonlyMap<string, readonly ToolBlock[]>>();
 
 /** The block at this place and all later ones go. */
 export function truncateTranscriptBeforeBlock(draft: TranscriptDraft, blockIndex: number): void {

@@ -1,6 +1,6 @@
 import type { DaemonEventEnvelope } from '@tarn-code/acp-bridge/events/eventTypes';
 import { expect, test } from 'vitest';
-import { RECORDED_EVENTS } from '../conformance/fixtures.ts';
+import { RECORDED_EVENTS } from '../conformance/testFixtures.ts';
 import { normalizeDaemonEvent } from '../events/normalizeDaemonEvent.ts';
 import type { DaemonUiEvent } from '../events/uiEvents.ts';
 import { selectCurrentTool } from './indexes.ts';

@@ -5,6 +5,7 @@ import type { RouteCaller } from '../routes/route.ts';
 import { boundRequest } from './boundedRequest.ts';
 import { normalizePendingPromptLimit, PromptSlots } from './promptSlots.ts';
 import { type DaemonTransport, type HttpFunction, RestSseTransport } from './restSseTransport.ts';
+import { openSocket, type SocketConstructor, type SocketRequest } from './sockets.ts';
 import { DEFAULT_FETCH_TIMEOUT_MS, MAX_TIMER_DELAY_MS } from './timeouts.ts';
 
 export interface DaemonClientOptions {
@@ -15,6 +16,8 @@ export interface DaemonClientOptions {
   fetch?: HttpFunction | undefined;
   /** Carries requests and events in another way than by plain HTTP. */
   transport?: DaemonTransport | undefined;
+  /** Where there is none of its own, as in Node.js 20. */
+  WebSocket?: SocketConstructor | undefined;
   /** For a request, not for a stream or a turn. 0 means that there is none. */
   fetchTimeoutMs?: number | undefined;
   /** How many prompts of this client may wait in one session. Null means that there is no limit. */
@@ -61,6 +64,7 @@ export class DaemonRequests implements RouteCaller {
   cachedSessionRestoreTimeoutMs: number | undefined;
   private readonly token: string | undefined;
   private readonly _fetch: HttpFunction;
+  private readonly WebSocket: SocketConstructor | undefined;
   private readonly slots = new PromptSlots();
   private features: ReadonlySet<string> = new Set();
 
@@ -68,6 +72,7 @@ export class DaemonRequests implements RouteCaller {
     const { baseUrl, transport, fetchTimeoutMs } = options;
     this.baseUrl = stripTrailingSlashes(baseUrl);
     this.token = options.token ?? readTokenFromEnv();
+    this.WebSocket = options.WebSocket;
     this._fetch =
       options.fetch ?? transport?.restFetch ?? ((url, request) => globalThis.fetch(url, request));
     this.hasExplicitFetchTimeout = fetchTimeoutMs !== undefined;
@@ -138,6 +143,13 @@ export class DaemonRequests implements RouteCaller {
       isUsable && Number(limit) <= MAX_TIMER_DELAY_MS ? Number(limit) : undefined;
     this.features = new Set(Array.isArray(answer.features) ? answer.features : []);
     return answer;
+  }
+
+  /** `path`: "/workspace/terminals/1". Fails with the daemon's own words when it doesn't let the caller in. */
+  async openSocket(path: string, prepare?: SocketRequest['prepare']): Promise<WebSocket> {
+    await this.capabilities();
+    const { baseUrl, token, WebSocket } = this;
+    return openSocket({ baseUrl, path, token, WebSocket, prepare });
   }
 
   /** Fails when the daemon doesn't list the feature. It is asked again, since it may have been updated. */

@@ -1,10 +1,8 @@
 /** Code blocks that a page would draw as pictures, and which of them stay so. */
 
-import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { Lexer, type Token } from 'marked';
+import { isMarkdownTreeWithinBudget, walkMarkdown } from '../../richText/markdownBudget.ts';
 
-export const MAX_MARKDOWN_AST_NODES = 50_000;
-export const MAX_MARKDOWN_AST_DEPTH = 20;
 export const MARKDOWN_COMPLEXITY_FALLBACK = '[Markdown omitted: too complex]';
 const MAX_LANGUAGE_LENGTH = 32;
 const RICH_LANGUAGES: ReadonlySet<string> = new Set([
@@ -52,8 +50,6 @@ export function transformRichMarkdownTasks(
   return applyReplacements(text, replacements);
 }
 
-type Node = Record<string, unknown>;
-
 /** Nothing for a text that would keep its reader busy for too long. */
 function parse(text: string): Token[] | undefined {
   try {
@@ -62,33 +58,6 @@ function parse(text: string): Token[] | undefined {
   } catch {
     return undefined;
   }
-}
-
-/** In the order of the text. A visitor that answers false leaves out what is inside of a node. */
-export function walkMarkdown(
-  tree: readonly object[],
-  visit: (node: Node, depth: number) => boolean | undefined,
-): void {
-  const waiting = tree.map(node => ({ node, depth: 1 })).reverse();
-  for (let next = waiting.pop(); next; next = waiting.pop()) {
-    const { node, depth } = next;
-    if (!isRecord(node) || visit(node, depth) === false) continue;
-    const children = [node['header'], node['rows'], node['items'], node['tokens']]
-      .flat(2)
-      .filter(isRecord);
-    for (const child of children.reverse()) waiting.push({ node: child, depth: depth + 1 });
-  }
-}
-
-export function isMarkdownTreeWithinBudget(tree: readonly object[]): boolean {
-  let count = 1;
-  let isWithin = true;
-  walkMarkdown(tree, (_node, depth) => {
-    count++;
-    isWithin &&= count <= MAX_MARKDOWN_AST_NODES && depth <= MAX_MARKDOWN_AST_DEPTH;
-    return isWithin;
-  });
-  return isWithin;
 }
 
 /** Keeps the source in sight, with a note of what it was. */

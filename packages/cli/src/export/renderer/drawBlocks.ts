@@ -1,13 +1,14 @@
+import { drawPatch } from '../../richText/drawPatch.ts';
+import { element, fold, type PageElement, type PageNode } from '../../richText/pageNode.ts';
 import type { ExportBlock, FileDiff, ToolBlock, ToolInput } from '../document/documentTypes.ts';
 import { describeToolInput } from '../view/describeToolInput.ts';
 import { getLanguageFromPath } from '../view/fileLanguage.ts';
-import { drawCode, drawMarkdown } from './drawMarkdown.ts';
-import { element, fold, type PageElement, type PageNode } from './pageNode.ts';
+import { drawCode, drawText } from './drawText.ts';
 
 export function drawBlock(block: ExportBlock): PageElement {
   switch (block.kind) {
     case 'assistant':
-      return element('div.assistant', ...drawMarkdown(block.text));
+      return element('div.assistant', ...drawText(block.text));
     case 'thinking':
       // Models give each thought a heading; nothing else of Markdown is worth its place here.
       return drawThoughts(block.text.trim().replace(/^\*\*(.+?)\*\*/gm, '$1'));
@@ -115,8 +116,7 @@ function drawInput(input: ToolInput | undefined, title: string): PageNode[] {
 function drawResult(result: ToolBlock['result'], input: ToolInput | undefined): PageNode[] {
   const text = result && ('text' in result ? result.text : 'summary' in result && result.summary);
   if (!text) return [];
-  if (input?.kind === 'subagent_delegation')
-    return [element('div.assistant', ...drawMarkdown(text))];
+  if (input?.kind === 'subagent_delegation') return [element('div.assistant', ...drawText(text))];
   const language = input?.kind === 'file_read' ? getLanguageFromPath(input.path) : '';
   return [element('pre', ...drawCode(text.trimEnd(), language))];
 }
@@ -124,18 +124,6 @@ function drawResult(result: ToolBlock['result'], input: ToolInput | undefined): 
 export function drawDiff({ path, patch }: FileDiff): PageElement {
   return element('pre.diff', element('b', path), ...drawPatch(patch));
 }
-
-export function drawPatch(patch: string): PageNode[] {
-  return patch
-    .split('\n')
-    .map(line => element(`span${LINE_CLASSES[line[0] ?? ''] ?? ''}`, line || ' '));
-}
-
-const LINE_CLASSES: Readonly<Record<string, string>> = {
-  '+': '.added',
-  '-': '.removed',
-  '@': '.place',
-};
 
 export function firstLine(text: string): string {
   return text.trimStart().split('\n', 1)[0] ?? '';

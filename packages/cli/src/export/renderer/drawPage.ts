@@ -1,9 +1,16 @@
 import { formatDuration } from '@tarn-code/core/utils/text/formatters';
+import { drawPatch } from '../../richText/drawPatch.ts';
+import {
+  element,
+  fold,
+  lazyElement,
+  type PageElement,
+  type PageNode,
+} from '../../richText/pageNode.ts';
 import type { ExportBlock, ExportDocument } from '../document/documentTypes.ts';
 import { describeLosses } from '../view/losses.ts';
 import { collectSourceBlockIds, groupTurns, type TurnItem } from '../view/turnItems.ts';
-import { drawBlock, drawPatch, firstLine } from './drawBlocks.ts';
-import { element, fold, lazyElement, type PageElement, type PageNode } from './pageNode.ts';
+import { drawBlock, firstLine } from './drawBlocks.ts';
 
 /** Fewer are found without a list. */
 const MIN_LISTED_PROMPTS = 4;

@@ -1,7 +1,8 @@
 /** The script of an exported page: reads the data beside it, and draws it once. */
+
+import type { PageNode } from '../../richText/pageNode.ts';
 import type { ExportDocument } from '../document/documentTypes.ts';
 import { drawPage } from './drawPage.ts';
-import type { PageNode } from './pageNode.ts';
 
 interface Element {
   textContent: string | null;

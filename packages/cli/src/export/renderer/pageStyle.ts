@@ -1,3 +1,5 @@
+import { CODE_STYLE, DARK, LIGHT } from '../../richText/colours.ts';
+
 const ICONS = {
   thinking: 'M4 12.5a5.5 5 0 1 1 2.6 1.3L3.5 15z',
   tool: 'M3 4l4 4-4 4M9 12h4.5',
@@ -13,13 +15,6 @@ function toIcon(path: string): string {
 const icons = Object.entries(ICONS)
   .map(([name, path]) => `.${name}{--icon:${toIcon(path)}}`)
   .join('\n');
-
-const LIGHT = `color-scheme:light;--text:#1f2328;--soft:#636c76;--line:#d8dee4;--back:#fff;--box:#f6f8fa;
---mark:#0969da;--good:#1a7f37;--bad:#cf222e;--added:#dafbe1;--removed:#ffebe9;
---keyword:#cf222e;--string:#0a3069;--number:#0550ae;--name:#8250df`;
-const DARK = `color-scheme:dark;--text:#e6e6e6;--soft:#9a9fa5;--line:#35383c;--back:#151618;--box:#1f2124;
---mark:#79b8ff;--good:#56d364;--bad:#ff7b72;--added:#12351f;--removed:#43191b;
---keyword:#ff7b72;--string:#a5d6ff;--number:#79c0ff;--name:#d2a8ff`;
 
 export const PAGE_STYLE = `
 :root{${LIGHT}}
@@ -99,8 +94,7 @@ ins{color:var(--good);text-decoration:none}del{color:var(--bad)}.mark del{text-d
 .diff span,.diff b{display:block}
 .diff b{margin-bottom:.3rem}
 .added{background:var(--added)}.removed{background:var(--removed)}.place{color:var(--soft)}
-.hljs-keyword,.hljs-built_in{color:var(--keyword)}.hljs-string{color:var(--string)}.hljs-comment{color:var(--soft)}
-.hljs-number,.hljs-literal,.hljs-attr{color:var(--number)}.hljs-title{color:var(--name)}
+${CODE_STYLE}
 ${icons}
 
 @media (max-width:40rem){main{padding:1.25rem 1rem 3rem}pre.diagram{font-size:.625rem}}

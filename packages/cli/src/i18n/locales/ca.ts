@@ -2,6 +2,8 @@ export default {
   '"Always allow" stands for: {{what}}': '«Permet sempre» vol dir: {{what}}',
   '"tarn mcp add" adds one.': '"tarn mcp add" n\'afegeix un.',
   '"{{key}}" is now {{value}}, saved in {{path}}': '"{{key}}" és ara {{value}}, desat a {{path}}',
+  '"{{name}}" and all that was said in it will be gone for good.':
+    '«{{name}}» i tot el que s’hi ha dit es perdran per sempre.',
   '"{{name}}" can not be updated from where it came.':
     '"{{name}}" no es pot actualitzar des d\'on va venir.',
   '"{{name}}" changed with warnings: {{detail}}': '"{{name}}" ha canviat amb avisos: {{detail}}',
@@ -19,6 +21,8 @@ export default {
   '(binary, deleted)': '(binari, suprimit)',
   '(binary, new)': '(binari, nou)',
   '(built-in)': '(integrat)',
+  '(click or ctrl+o to expand)': '(clic o ctrl+o per desplegar)',
+  '(click to collapse)': '(clic per plegar)',
   '(default)': '(per defecte)',
   '(deleted)': '(suprimit)',
   '(empty prompt)': '(petició buida)',
@@ -66,6 +70,7 @@ export default {
   '@{{path}} Go on with the work from this summary.':
     '@{{path}} Continua la feina a partir d’aquest resum.',
   'A change of folder ends with its command.': 'Un canvi de carpeta acaba amb la seva ordre.',
+  'A code that leads the phone to this page': 'Un codi que porta el telèfon a aquesta pàgina',
   'A hook did not let the prompt pass: {{reason}}':
     'Un hook no ha deixat passar la petició: {{reason}}',
   'A local server, a proxy or any other endpoint':
@@ -76,6 +81,7 @@ export default {
     'Un patró de "mcp.excluded" encara manté {{name}} desactivat.',
   'A project can not set "{{key}}". Use --global.':
     'Un projecte no pot establir "{{key}}". Fes servir --global.',
+  'A quotation mark is missing.': 'Falta una cometa.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'Un projecte de confiança pot portar configuració, hooks i servidors d’eines que executen programes al vostre ordinador. Sense confiança no s’executa res d’això.',
   'A waiting prompt goes before unfinished todo items.':
@@ -90,10 +96,14 @@ export default {
   'Active handles': 'Recursos oberts',
   'Active requests': 'Peticions actives',
   'Active: {{count}}': 'Actives: {{count}}',
+  Add: 'Afegeix',
   'Add a folder': 'Afegeix una carpeta',
   'Add a marketplace under "Sources".': 'Afegiu un mercat a «Fonts».',
   'Add a marketplace…': 'Afegeix un mercat…',
+  'Add a project': 'Afegeix un projecte',
+  'Add a project…': 'Afegeix un projecte…',
   'Add a rule': 'Afegeix una regla',
+  'Add a tool server': "Afegeix un servidor d'eines",
   'Add files or folders as context': 'Afegeix fitxers o carpetes com a context',
   'Added for this session.': 'Afegida per a aquesta sessió.',
   'Added marketplace "{{name}}".': 'S\'ha afegit el mercat "{{name}}".',
@@ -114,6 +124,7 @@ export default {
   'After a tool has failed.': 'Després que una eina hagi fallat.',
   'After a tool has run.': "Després d'executar una eina.",
   'After the last tool call of a batch.': "Després de l'última crida d'un lot.",
+  'Agent powering down. Goodbye!': "L'agent s'apaga. A reveure!",
   'Agent that works without asking': 'Agent que treballa sense preguntar',
   Agents: 'Agents',
   All: 'Tot',
@@ -121,10 +132,14 @@ export default {
   'All tools': 'Totes les eines',
   Allow: 'Permet',
   'Allow dictation.': 'Permet dictar.',
+  'Allow for this project': 'Permet-lo en aquest projecte',
   'Allow it, as long as it stays like this': 'Permet-lo mentre no canviï',
   'Allow spoken conversations.': 'Permet converses parlades.',
+  Allowed: 'Permès',
   'Allowed by a skill': 'Permès per una habilitat',
   'Already covered by existing directory: {{dir}}': 'Ja inclosa en la carpeta: {{dir}}',
+  'Also take back the changes of files ({{count}})':
+    'Desfés també els canvis dels fitxers ({{count}})',
   'Always allow for this user': 'Permet-ho sempre per a aquest usuari',
   'Always allow in this project': 'Permet-ho sempre en aquest projecte',
   'Always allow {{what}} for this user': 'Permet sempre {{what}} per a aquest usuari',
@@ -140,14 +155,19 @@ export default {
     'Només analitza, sense modificar fitxers ni executar ordres',
   'Another settings file decides here, so it has no effect.':
     'Aquí decideix un altre fitxer de configuració i, per tant, no té cap efecte.',
+  Answer: 'Respon',
+  Answered: 'Respost',
   Anthropic: 'Anthropic',
   'Anthropic-compatible': 'Compatible amb Anthropic',
   'Any use of the {{tool}} tool': "Qualsevol ús de l'eina {{tool}}",
+  'App of {{name}}': 'Aplicació de {{name}}',
   'Apply To': 'Aplica a',
   'Apply this change to {{file}}?': 'Voleu aplicar aquest canvi a {{file}}?',
   'Approval mode': "Mode d'aprovació",
   'Approval mode set to "{{mode}}"': "Mode d'aprovació: «{{mode}}»",
   Approve: 'Aprova',
+  Archive: 'Arxiva',
+  Archived: 'Arxivades',
   'Archived skills:': 'Habilitats arxivades:',
   'Archived: {{count}}': 'Arxivades: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?':
@@ -163,6 +183,7 @@ export default {
   'Ask permissions': 'Demana permís',
   'Ask something on the side, without a trace in the conversation':
     'Pregunta alguna cosa a part, sense deixar rastre a la conversa',
+  'Ask something, or say what to do': 'Pregunta alguna cosa o digues què cal fer',
   'Ask the model to think': 'Demana al model que pensi',
   'Ask whether a folder is trusted before its settings count.':
     'Pregunta si una carpeta és de confiança abans que comptin les seves preferències.',
@@ -170,8 +191,10 @@ export default {
   'Asking the endpoint for its models…': 'Preguntant pels models…',
   'Asking the server where to sign in…': 'Es pregunta al servidor on iniciar la sessió…',
   'Asking where to sign in…': 'Preguntant on iniciar la sessió…',
+  Asks: 'Pregunta',
   'Asks again in a week': "Ho torna a preguntar d'aquí a una setmana",
   'Asks you for': 'Us demana',
+  'Attach files': 'Adjunta fitxers',
   Auth: 'Autenticació',
   Authenticate: 'Autentica',
   Authentication: 'Autenticació',
@@ -196,6 +219,7 @@ export default {
   'Available settings:': 'Configuracions disponibles:',
   'Available: {{models}}': 'Disponibles: {{models}}',
   'Average TTFT': 'TTFT mitjà',
+  'Back to the others': 'Torna a les altres',
   'Back to the shell for a while (fg returns)': 'Torna al shell una estona (fg hi torna)',
   'Background work': 'Feina en segon pla',
   'Base URL': 'URL base',
@@ -213,7 +237,9 @@ export default {
   'Begin with a conversation that was saved under a name':
     'Comença amb una conversa desada amb un nom',
   'Binary file — no diff to view.': 'Fitxer binari: no hi ha cap diferència per mostrar.',
+  'Branch from here': 'Crea una branca des d’aquí',
   'Breakdown:': 'Desglossament:',
+  'Bring it back': 'Recupera-la',
   'Built-in commands': 'Ordres integrades',
   'Built-in tools': 'Eines integrades',
   'By auth type:': 'Per tipus d’autenticació:',
@@ -222,6 +248,7 @@ export default {
   'By source:': 'Per origen:',
   Cache: 'Mem.',
   'Cached (included in Input): {{tokens}}': 'De la memòria cau (inclosos a l’entrada): {{tokens}}',
+  Cancel: 'Cancel·la',
   'Cancel "{{name}}"?': 'Voleu cancel·lar "{{name}}"?',
   'Cancel the workflow': 'Cancel·la el flux de treball',
   'Cancel; twice: leave': 'Cancel·la; dues vegades: surt',
@@ -244,6 +271,8 @@ export default {
     "La compressió de l'historial no n'ha reduït la mida. Pot ser que hi hagi problemes amb la petició de compressió.",
   'Check whether the installation works': 'Comprova si la instal·lació funciona',
   'Checked in at .tarn/settings.json': 'Al projecte, a .tarn/settings.json',
+  'Checkpoints let you rewind the conversation to an earlier turn.':
+    'Els punts de control permeten tornar la conversa a un torn anterior.',
   China: 'Xina',
   Choices: 'Opcions',
   'Choose Action': 'Tria una acció',
@@ -251,6 +280,7 @@ export default {
   'Choose how much the model thinks before it answers':
     'Tria quant pensa el model abans de respondre',
   'Choose how the model phrases its answers': 'Tria com redacta el model les respostes',
+  'Choose one': 'Tria’n un',
   'Choose one of these: {{choices}}': 'Trieu-ne un: {{choices}}',
   'Choose the colours': 'Tria els colors',
   'Choose the editor that opens files and long prompts':
@@ -264,14 +294,17 @@ export default {
   'Choose two models at least, with the space bar.':
     'Tria almenys dos models amb la barra espaiadora.',
   'Choose what the line below the prompt shows': 'Trieu què mostra la línia sota el prompt',
+  Classic: 'Clàssica',
   'Claude models': 'Models Claude',
   'Clear Authentication': "Esborra l'autenticació",
   'Clear the screen': 'Neteja la pantalla',
+  Close: 'Tanca',
   'Code: {{code}}': 'Codi: {{code}}',
   'Collapse on resume': 'Plega en reprendre',
   Color: 'Color',
   Command: 'Ordre',
   'Command cancelled.': "S'ha cancel·lat l'ordre.",
+  'Command or address': 'Ordre o adreça',
   Commands: 'Ordres',
   'Commands written anew: {{count}}': 'Ordres reescrites: {{count}}',
   'Compact when screenshots pile up.': "Compacta quan s'acumulen captures de pantalla.",
@@ -279,6 +312,7 @@ export default {
   'Compare the results and take one over': "Compara els resultats i adopta'n un",
   'Comparing the results…': "S'estan comparant els resultats…",
   Completed: 'Completat',
+  Completions: 'Complecions',
   'Compressing chat history': "S'està comprimint l'historial",
   'Compression was not beneficial for this history size.':
     "Amb aquesta mida d'historial, comprimir no ha servit de res.",
@@ -292,16 +326,22 @@ export default {
   'Configured models: {{models}}.': 'Models configurats: {{models}}.',
   'Confirm it on this page (c copies the address):':
     "Confirmeu-lo en aquesta pàgina (c copia l'adreça):",
+  Connect: 'Connecta',
   'Connect a Model': 'Connectar un model',
+  'Connect a provider': 'Connecta un proveïdor',
   'Connect a provider of models, or sign in with your account':
     'Connecta un proveïdor de models, o inicia la sessió amb el teu compte',
+  'Connect again': 'Torna a connectar',
   'Connect to your editor': "Connecta amb l'editor",
   'Connecting to MCP servers... ({{connected}}/{{total}})':
     "S'està connectant als servidors MCP... ({{connected}}/{{total}})",
   Context: 'Context',
   'Context window': 'Finestra de context',
+  Conversation: 'Conversa',
+  Copied: 'Copiat',
   'Copied.': 'Copiat.',
   'Copied: {{what}}': 'Copiat: {{what}}',
+  Copy: 'Copia',
   'Copy an answer, or a code block or formula of it':
     'Copia una resposta, o un bloc de codi o una fórmula',
   Cost: 'Cost',
@@ -321,6 +361,7 @@ export default {
     'Ctrl+B deixa que una ordre en curs continuï en segon pla.',
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F et deixa respondre a una ordre en marxa que pregunta alguna cosa.',
+  'Ctrl+F6 leaves the terminal.': 'Ctrl+F6 surt del terminal.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X obre el text al vostre editor.',
   Current: 'Actual',
   Custom: 'Propi',
@@ -337,6 +378,9 @@ export default {
   'Debug log': 'Registre de depuració',
   'Decide later': 'Decideix més tard',
   'DeepSeek models': 'Models DeepSeek',
+  'Define a new subagent (name, tools, prompt).':
+    'Defineix un subagent nou (nom, eines, instruccions).',
+  Delete: 'Suprimeix',
   'Delete "{{name}}"?': 'Voleu suprimir "{{name}}"?',
   'Delete a rule': 'Elimina una regla',
   'Delete a saved conversation': 'Esborra una conversa desada',
@@ -348,6 +392,7 @@ export default {
   'Delete the worktree "{{name}}" for good? {{lost}}':
     'Voleu suprimir definitivament l\'arbre de treball "{{name}}"? {{lost}}',
   'Delete them': 'Esborra-les',
+  'Delete this session?': 'Voleu suprimir aquesta sessió?',
   'Delete to the end of the line': 'Esborra fins al final de la línia',
   'Delete to the start of the line': "Esborra fins a l'inici de la línia",
   'Delete {{name}}': 'Suprimeix {{name}}',
@@ -359,6 +404,7 @@ export default {
   'Describes images to models that see none.': 'Descriu imatges als models que no en veuen.',
   Description: 'Descripció',
   Details: 'Detalls',
+  Dictate: 'Dicta',
   'Dictate prompts. It also needs a voice model.':
     'Dicta els missatges. També cal un model de veu.',
   'Dictate prompts: switch it on or off, or choose how the key works':
@@ -366,7 +412,9 @@ export default {
   'Directory does not exist.': 'La carpeta no existeix.',
   Disable: 'Desactiva',
   'Disabling "{{name}}"...': 'S’està desactivant «{{name}}»...',
+  Disconnect: 'Desconnecta',
   Discover: 'Descobreix',
+  'Do not answer': 'No responguis',
   'Do you trust this folder?': 'Confieu en aquesta carpeta?',
   'Do you want to go ahead?': 'Voleu continuar?',
   'Doctor Report': 'Informe de comprovació',
@@ -392,6 +440,7 @@ export default {
   'End it and take nothing over': 'Acaba-la sense adoptar res',
   'End the connection to your editor': "Tanca la connexió amb l'editor",
   'End the session': 'Acaba la sessió',
+  'End the shell': 'Acaba el shell',
   Endpoint: "Punt d'accés",
   'Enter a number.': 'Escriviu un nombre.',
   'Enter an API key.': 'Introduïu una clau d’API.',
@@ -454,6 +503,7 @@ export default {
   'Fold the old history of a resumed session.': "Plega l'historial antic d'una sessió represa.",
   Folder: 'Carpeta',
   'Folder trust': 'Confiança en carpetes',
+  'Folder, on the machine of the daemon': 'Carpeta, a la màquina del dimoni',
   'For endpoints that take Claude requests': "Per a punts d'accés que accepten peticions de Claude",
   'For endpoints that take Vururi requests': "Per a punts d'accés que accepten peticions de Vururi",
   'For scripts, pass an auth-qualified selector such as {{selector}}.':
@@ -479,8 +529,13 @@ export default {
   'Give this session a name': 'Dona un nom a aquesta sessió',
   'Gives the main model a second opinion.': 'Dona una segona opinió al model principal.',
   'Go ahead with this plan?': 'Voleu seguir endavant amb aquest pla?',
+  'Go back': 'Torna enrere',
+  'Go back to here': 'Torna fins aquí',
+  'Go back to here?': 'Voleu tornar fins aquí?',
   'Go on': 'Continua',
   'Go on from the summary': 'Continuar des del resum',
+  'Go on from your phone, in the same network. It gets a code of its own.':
+    'Continua des del telèfon, a la mateixa xarxa. Rep un codi propi.',
   'Go on in a copy of this session': "Continua en una còpia d'aquesta sessió",
   'Go on there later with tarn --worktree {{name}}':
     'Continueu-hi més tard amb tarn --worktree {{name}}',
@@ -501,6 +556,7 @@ export default {
   'Goes on in the background. /tasks shows it.': 'Continua en segon pla. /tasks ho mostra.',
   HTTP: 'HTTP',
   'Hand the trace on to shell commands.': 'Passa la traça a les ordres del shell.',
+  'Has finished': 'Ha acabat',
   'Have the model learn from a video': 'Fa que el model aprengui d’un vídeo',
   Headers: 'Capçaleres',
   'Heap snapshot rate limit: wait {{seconds}}s before writing another snapshot in this directory.':
@@ -581,10 +637,15 @@ export default {
     '"{{value}}" no és cap mes. Escriu-lo com a YYYY-MM.',
   'Is there room in {{folder}}, and may it be written to?':
     "Hi ha espai a {{folder}} i s'hi pot escriure?",
+  'It can no longer be chosen. The key stays where it is.':
+    'Ja no es podrà triar. La clau es queda on és.',
   'It counts after a restart.': 'Comptarà després de reiniciar.',
   'It counts from the next start on.': 'Compta a partir de la pròxima arrencada.',
+  'It is connected. Send your message again.': 'Està connectat. Torna a enviar el missatge.',
   'It is trusted because a folder above it is.':
     'És de confiança perquè ho és una carpeta superior.',
+  'It stands in the terminal in which the daemon was started, behind "#token=".':
+    'És al terminal on s’ha iniciat el dimoni, darrere de "#token=".',
   'Jump through words': 'Salta de paraula en paraula',
   'Keep a skill, however long it is not used':
     'Conserva una habilitat encara que no es faci servir',
@@ -602,6 +663,7 @@ export default {
   'Languages of the interface:': 'Llengües de la interfície:',
   'Largest heap spaces': 'Espais més grans del heap',
   'Largest result': 'Resultat més gran',
+  'Last 7 days': 'Últims 7 dies',
   'Last run: {{time}}': 'Última execució: {{time}}',
   Latency: 'Latència',
   Later: 'Més tard',
@@ -616,6 +678,8 @@ export default {
   'Let HTTP hooks call the private network.': 'Deixa que els hooks HTTP cridin la xarxa privada.',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'Fa que Maj+Retorn comenci una línia nova al terminal del teu editor',
+  'Let a phone in': 'Deixa entrar un telèfon',
+  'Let a phone in through {{address}}': 'Deixa entrar un telèfon per {{address}}',
   'Let a skill be put away when it is not used': 'Permet desar una habilitat que no es fa servir',
   'Let running sessions write messages.': "Deixa que les sessions obertes s'escriguin missatges.",
   'Let several models solve the same task, and take one result over':
@@ -632,10 +696,14 @@ export default {
   'Let the search read the pages that it finds.':
     'Deixa que la cerca llegeixi les pàgines que troba.',
   'Let the second stage think.': 'Deixa pensar la segona fase.',
+  'Lifecycle hooks run around tool/session events.':
+    "Els hooks s'executen al voltant de les eines i dels esdeveniments de la sessió.",
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Línies {{first}} a {{last}} de {{count}} · Re Pàg i Av Pàg mostren la resta',
   'List the tools that the model has': 'Llista les eines que té el model',
+  'Listening…': 'Escoltant…',
   'Load the extensions again, as they are now': 'Torna a carregar les extensions tal com són ara',
+  Loading: 'S’està carregant',
   'Loading suggestions...': "S'estan carregant els suggeriments...",
   'Loading…': 'S’està carregant…',
   Log: 'Registre',
@@ -666,6 +734,7 @@ export default {
   'Memory map': 'Mapa de memòria',
   'Memory pressure samples': 'Mostres de pressió de memòria',
   'Memory upkeep': 'Manteniment de la memòria',
+  Message: 'Missatge',
   Messages: 'Missatges',
   'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.':
     'Els missatges entre sessions estan desactivats. Posa agents.crossSessionMessaging a true i torna a iniciar tarn.',
@@ -685,6 +754,7 @@ export default {
     'Minuts sense cap petició després dels quals es descarten els resultats antics de les eines; -1 per a mai.',
   'Missing: {{names}}. The arguments are:': 'Falta: {{names}}. Els arguments són:',
   'Mistral and Devstral models': 'Models Mistral i Devstral',
+  Mode: 'Mode',
   Model: 'Model',
   'Model IDs': 'ID dels models',
   'Model parameters updated (context window, capabilities, etc.)':
@@ -692,13 +762,20 @@ export default {
   'Model:': 'Model:',
   Models: 'Models',
   'Models of many providers with one key': 'Models de molts proveïdors amb una clau',
+  'Models, with commas between them': 'Models, separats per comes',
   'Modify in the editor': "Modifica-ho a l'editor",
   'Monthly token usage for {{value}}': 'Tokens del mes {{value}}',
   More: 'Més',
+  'More about this message': 'Més sobre aquest missatge',
+  'More about {{name}}': 'Més sobre {{name}}',
   Name: 'Nom',
+  'Name, if it has another than its folder': 'Nom, si no és el de la carpeta',
+  Native: 'Nativa',
   'Nearly all servers and proxies speak it': 'El parlen gairebé tots els servidors i intermediaris',
   'Never mind': 'Deixa-ho estar',
   'Never start it': "No l'iniciïs mai",
+  'New conversation': 'Conversa nova',
+  'New terminal': 'Terminal nou',
   'Newest request log': 'Registre de peticions més nou',
   'Next at {{time}}': 'Proper: {{time}}',
   'Next question': 'Pregunta següent',
@@ -707,6 +784,8 @@ export default {
   'No (esc)': 'No (esc)',
   'No changes.': 'Cap canvi.',
   'No commands can be run here.': 'Aquí no es poden executar ordres.',
+  'No connection to the daemon. It is tried again.':
+    'Sense connexió amb el dimoni. Es torna a provar.',
   'No conversation context available for /advisor':
     'No hi ha cap context de conversa per a /advisor',
   'No conversation context available for /btw': 'No hi ha cap context de conversa per a /btw',
@@ -765,8 +844,11 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     'Nota: els temps de generació (TTFT/TPS) són a les dades de la sessió.',
   'Nothing fits the search.': 'Res no coincideix amb la cerca.',
+  'Nothing found': 'No s’ha trobat res',
+  'Nothing has changed since the last commit.': 'Res no ha canviat des de l’última confirmació.',
   'Nothing in it would be lost.': 'No es perdria res.',
   'Nothing is saved as "{{name}}".': 'No hi ha res desat com a "{{name}}".',
+  'Nothing runs beside the conversation.': 'Res no s’executa al costat de la conversa.',
   'Nothing runs in the background.': 'No hi ha res en segon pla.',
   'Nothing to compress.': 'No hi ha res per comprimir.',
   'Nothing to show.': 'No hi ha res per mostrar.',
@@ -782,14 +864,20 @@ export default {
   Off: 'Desactivat',
   "Off: leave the terminal window's title alone.":
     'Desactivat: no toca el títol de la finestra del terminal.',
+  Older: 'Més antigues',
   'Only for this session, since it could not be saved: {{message}}':
     "Només per a aquesta sessió, perquè no s'ha pogut desar: {{message}}",
   'Open GitHub bug report form': 'Obrir el formulari d’errors de GitHub',
   'Open a bug report that is filled in already': 'Obre un informe d’error ja emplenat',
+  'Open as a page': 'Obre com a pàgina',
   'Open command menu': "Obre el menú d'ordres",
+  'Open it again': 'Torna-la a obrir',
   'Open its file in your editor': 'Obre el fitxer al vostre editor',
   'Open models at high speed': 'Models oberts a gran velocitat',
   'Open the documentation': 'Obre la documentació',
+  'Open the page': 'Obre la pàgina',
+  'Open the page of the provider and enter this code there.':
+    'Obre la pàgina del proveïdor i introdueix-hi aquest codi.',
   'Open what the agent remembers': "Obre el que recorda l'agent",
   'OpenAI-compatible': 'Compatible amb OpenAI',
   'Opening documentation in your browser: {{url}}': 'S’obre la documentació al navegador: {{url}}',
@@ -819,9 +907,13 @@ export default {
     'Les diferències per torn no estan disponibles perquè els punts de control de fitxers estan desactivats.',
   Permissions: 'Permisos',
   'Permissions:': 'Permisos:',
+  Phone: 'Telèfon',
+  Picture: 'Imatge',
   Pictures: 'Imatges',
   'Pictures of the clipboard can not be read on this machine.':
     'Les imatges del porta-retalls no es poden llegir en aquest ordinador.',
+  Pin: 'Fixa',
+  Pinned: 'Fixades',
   'Pinned skills:': 'Habilitats fixades:',
   Plan: 'Planifica',
   'Plan a session as a workflow.': 'Planifica una sessió com a flux de treball.',
@@ -829,8 +921,10 @@ export default {
   'Please enter a value.': 'Escriu un valor.',
   'Please open the following URL in your browser to view the documentation:\n{{url}}':
     'Obre aquesta adreça al navegador per veure la documentació:\n{{url}}',
+  'Please wait…': 'Espereu…',
   'Post a review without being asked.': 'Publica una revisió sense que es demani.',
   'Preferred editor': 'Editor preferit',
+  'Preset items:': 'Elements predefinits:',
   'Press Ctrl+Y to retry': 'Premeu Ctrl+Y per tornar-ho a provar',
   'Press the key to begin, and again to end':
     'Prem la tecla per començar, i un altre cop per acabar',
@@ -853,9 +947,11 @@ export default {
     'Les preferències del projecte no estan disponibles en aquesta sessió.',
   'Project summary generated and saved successfully!':
     'El resum del projecte s’ha generat i desat correctament!',
+  Projects: 'Projectes',
   'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.':
     'Proposa la pròxima petició probable a l’entrada buida; el tabulador l’agafa. Això envia peticions que no has escrit, i costen diners.',
   Protocol: 'Protocol',
+  Provider: 'Proveïdor',
   Proxy: 'Servidor intermediari',
   'Push and pull the team memory by itself.': "Envia i rep la memòria de l'equip automàticament.",
   'Put a summary in the place of the conversation': 'Posa un resum en lloc de la conversa',
@@ -871,6 +967,7 @@ export default {
   'Re-authenticate': 'Torna a autenticar',
   'Read {{count}} files': '{{count}} fitxers llegits',
   'Reading the records...': 'S’estan llegint les dades...',
+  'Reading…': 'S’està llegint…',
   Reads: 'Llegeix',
   'Reasoning effort': 'Esforç de raonament',
   'Reasoning effort set to {{tier}}, but thinking is currently disabled — it will take effect when thinking is re-enabled.':
@@ -884,18 +981,25 @@ export default {
   'Recent tool results that always stay.': "Resultats recents d'eines que sempre es queden.",
   Reconnect: 'Torna a connectar',
   Refuse: 'Refusa',
+  Refused: 'Rebutjat',
   'Refusing to display an image outside the current workspace.':
     "No es mostra una imatge de fora de l'espai de treball actual.",
+  Reload: 'Torna a carregar',
   'Reload failed: {{message}}': 'La recàrrega ha fallat: {{message}}',
   'Reloaded extensions: {{summary}}': 'Extensions recarregades: {{summary}}',
   'Remember facts from conversations.': 'Recorda fets de les converses.',
   'Remembered: {{names}}': 'Recordat: {{names}}',
+  Remove: 'Treu',
   'Remove a folder': 'Treu una carpeta',
   'Remove it': 'Treu-la',
   'Remove it and leave': 'Suprimeix-lo i surt',
   'Remove the marketplace "{{name}}"? Installed extensions stay.':
     'Voleu eliminar el mercat "{{name}}"? Les extensions instal·lades es conserven.',
+  'Remove {{name}}': 'Treu {{name}}',
+  'Remove {{name}}?': 'Voleu treure {{name}}?',
   'Removed marketplace "{{name}}".': 'S\'ha eliminat el mercat "{{name}}".',
+  Rename: 'Canvia el nom',
+  Renderer: 'Interfície',
   'Req.': 'Pet.',
   Requests: 'Peticions',
   'Requests: {{requests}}': 'Peticions: {{requests}}',
@@ -910,6 +1014,8 @@ export default {
   'Restore them, too': 'Restaura’ls també',
   'Restored files: {{count}}': 'Fitxers restaurats: {{count}}',
   Result: 'Resultat',
+  Results: 'Resultats',
+  'Results and tasks': 'Resultats i tasques',
   'Resume a session': 'Reprèn una sessió',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     "Es tornarà a provar d'aquí a {{seconds}} segons… (intent {{attempt}}/{{maxRetries}})",
@@ -936,10 +1042,12 @@ export default {
   Runtime: "Entorn d'execució",
   'Sample count': 'Nombre de mostres',
   Sandbox: 'Entorn aïllat',
+  Save: 'Desa',
   'Save it anyway': 'Desa-la igualment',
   'Save it for all projects': "Desa'l per a tots els projectes",
   'Save it for this project': "Desa'l per a aquest projecte",
   'Save this conversation under a name': 'Desa aquesta conversa amb un nom',
+  'Save {{name}}': 'Desa {{name}}',
   'Saved as "{{name}}".': 'Desat com a "{{name}}".',
   'Saved conversations:': 'Converses desades:',
   'Saved in Project settings': 'Desat a les preferències del projecte',
@@ -955,12 +1063,14 @@ export default {
     'Desat. Es torna a executar amb /{{name}}: {{path}}',
   'Saving project summary...': 'S’està desant el resum del projecte...',
   'Say in posted reviews who wrote them.': 'Diu en les revisions publicades qui les ha escrit.',
+  'Say something meanwhile': 'Digues alguna cosa mentrestant',
   'Say what the model can read': 'Digues què pot llegir el model',
   'Say whether what this folder brings may run':
     'Digues si es pot executar el que porta aquesta carpeta',
   'Say which folder to work in: /cd <folder>':
     'Digueu en quina carpeta cal treballar: /cd <carpeta>',
   'Say which one.': 'Digueu quina.',
+  'Scan this with the camera of your phone.': 'Escaneja’l amb la càmera del telèfon.',
   'Screen of its own': 'Pantalla pròpia',
   'Screenshots at which that happens.': 'Nombre de captures a partir del qual passa.',
   Search: 'Cerca',
@@ -979,6 +1089,7 @@ export default {
   'Select Voice Model': 'Tria el model de veu',
   'Select a plugin to install from marketplace "{{name}}":':
     'Trieu un connector del mercat "{{name}}":',
+  Send: 'Envia',
   'Send telemetry.': 'Envia telemetria.',
   'Send usage figures to the usage service.': "Envia xifres d'ús al servei d'ús.",
   'Send your key to a server that this project names?':
@@ -1011,6 +1122,7 @@ export default {
     'Part de la finestra de context a partir de la qual es compacta la conversa.',
   'Shift+Tab changes what may be done without asking you.':
     'Maj+Tab canvia què es pot fer sense preguntar-vos.',
+  'Show all': 'Mostra-ho tot',
   'Show and change the connection to your editor': "Mostra i canvia la connexió amb l'editor",
   'Show and change the settings': 'Mostra i canvia les preferències',
   'Show and change tool servers, and sign in to them':
@@ -1021,6 +1133,7 @@ export default {
   'Show how far it is': 'Mostra com va',
   'Show how far they are': 'Mostra com van',
   'Show how often skills were used': 'Mostra quantes vegades s’han fet servir les habilitats',
+  'Show more': 'Mostra’n més',
   'Show no tips.': 'No mostra consells.',
   'Show results, changes and thoughts as a whole':
     'Mostra sencers els resultats, canvis i pensaments',
@@ -1030,6 +1143,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Mostra la conversa en una pantalla pròpia, amb desplaçament i selecció amb el ratolí.',
   'Show the figures of this session': 'Mostra les xifres d’aquesta sessió',
+  'Show the folder': 'Mostra la carpeta',
   'Show the programs that may hand work to your sessions':
     'Mostra els programes que poden passar feina a les teves sessions',
   'Show the skills, and switch them on and off':
@@ -1046,6 +1160,7 @@ export default {
     'Mostra què han escrit altres sessions i t’espera',
   'Show what tarn can do': 'Mostra què pot fer tarn',
   'Show what the session and you have used': 'Mostra què heu gastat la sessió i tu',
+  'Show what was said before': 'Mostra què s’ha dit abans',
   'Show where the files of this session lie': 'Mostra on són els fitxers d’aquesta sessió',
   'Show whether your editor is connected': "Mostra si l'editor està connectat",
   'Show which of them are in use': 'Mostra quines es fan servir',
@@ -1055,6 +1170,7 @@ export default {
     "Mostra, afegeix i treu les carpetes on pot treballar l'agent",
   'Show, write and delete the agents that the model can start':
     'Mostra, escriu i esborra els agents que el model pot engegar',
+  'Sign in': 'Inicia la sessió',
   'Sign in on the page that opens in your browser, or open this address (c copies it):':
     "Inicia la sessió a la pàgina que s'obre al navegador, o obre aquesta adreça (c la copia):",
   'Sign in with your account': 'Inicia la sessió amb el teu compte',
@@ -1082,10 +1198,13 @@ export default {
   'Stale skills:': 'Habilitats en desús:',
   'Stale: {{count}}': 'En desús: {{count}}',
   'Stands before the name of each page.': 'Va davant del nom de cada pàgina.',
+  'Start "tarn" in a terminal and sign in there with "/auth".':
+    'Inicia "tarn" en un terminal i identifica-t’hi amb "/auth".',
   'Start the arena?': 'Vols començar l’arena?',
   'Start the models': 'Inicia els models',
   'Start without the banner.': 'Inicia sense la capçalera.',
   'Start workflows without a warning.': 'Inicia fluxos de treball sense avís.',
+  Starting: 'S’està iniciant',
   Status: 'Estat',
   'Status line': "Línia d'estat",
   Stay: "Queda't",
@@ -1099,9 +1218,12 @@ export default {
   'Step {{n}}: Enter System Prompt': 'Pas {{n}}: introdueix les instruccions del sistema',
   'Step {{n}}: Select Tools': 'Pas {{n}}: selecciona les eines',
   'Still running in the background: {{count}}': "Encara s'executen en segon pla: {{count}}",
+  Stop: 'Atura',
   'Stop "{{name}}"?': 'Vols aturar «{{name}}»?',
   'Stop it': 'Atura-ho',
+  'Stop listening': "Deixa d'escoltar",
   Stopped: 'Aturat',
+  'Stopping…': 'S’està aturant…',
   Submit: 'Envia',
   'Successfully configured {{provider}}. Use /model to switch models.':
     '{{provider}} està configurat. Feu servir /model per canviar de model.',
@@ -1112,6 +1234,8 @@ export default {
     'El fitxer ja existeix i no és cap resum generat: {{path}}',
   'Switch a skill off': 'Desactiva una habilitat',
   'Switch a skill on': 'Activa una habilitat',
+  'Switch off': 'Desactiva',
+  'Switch on': 'Activa',
   'Switch the keys of vim on or off': 'Activa o desactiva les tecles de vim',
   'Switch to Default Mode and allow once (recommended)':
     'Canvia al mode predeterminat i permet-ho una vegada (recomanat)',
@@ -1124,6 +1248,7 @@ export default {
   'Take over tool servers from Claude Code and Claude Desktop':
     "Importa els servidors d'eines de Claude Code i Claude Desktop",
   'Take something out of the memory': 'Treu alguna cosa de la memòria',
+  'Take the suggestion': 'Agafa el suggeriment',
   'Tarn Code': 'Tarn Code',
   'Tarn Code documentation: {{url}}': 'Documentació de Tarn Code: {{url}}',
   'Tarn Code has finished': 'Tarn Code ha acabat',
@@ -1136,8 +1261,10 @@ export default {
   'Tarn Code {{latest}} is available. This is {{current}}.':
     'Tarn Code {{latest}} està disponible. Aquesta és la {{current}}.',
   'Tarn OAuth': 'Tarn OAuth',
+  Tasks: 'Tasques',
   'Tell about the companion for your editor': "Informa sobre el complement per a l'editor",
   'Tell where the conversation stands': 'Explica en quin punt és la conversa',
+  Terminal: 'Terminal',
   'Texts of your sessions go to the model {{model}} in one request.':
     'Els textos de les teves sessions van al model {{model}} en una sola petició.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1156,12 +1283,20 @@ export default {
   'The address that /bug opens; {title} and {info} stand for what you report.':
     "L'adreça que obre /bug; {title} i {info} representen el que informeu.",
   'The administrator has fixed the status line.': "L'administrador ha fixat la línia d'estat.",
+  'The agent asks': 'L’agent pregunta',
+  'The agent does not answer.': 'L’agent no respon.',
+  'The agent does not start.': 'L’agent no s’inicia.',
+  'The agent has finished.': 'L’agent ha acabat.',
+  'The agent has not recorded any yet.': 'L’agent encara no n’ha registrat cap.',
+  'The agent has stopped.': 'L’agent s’ha aturat.',
   'The agent has to ask again before it works in {{folder}}.':
     "L'agent haurà de tornar a preguntar abans de treballar a {{folder}}.",
   'The agent has written a skill for work like this. See /skills.':
     "L'agent ha escrit una habilitat per a feines com aquesta. Vegeu /skills.",
   'The agent has written the skill {{name}}. Keep it?':
     "L'agent ha escrit l'habilitat {{name}}. Voleu conservar-la?",
+  'The agent loses its tools, in all conversations.':
+    "L'agent perd les seves eines, en totes les converses.",
   'The agent {{name}} is saved.': "L'agent {{name}} s'ha desat.",
   'The answer broke off and begins anew.': "La resposta s'ha tallat i torna a començar.",
   'The answer has no such part, so nothing was copied.':
@@ -1169,6 +1304,7 @@ export default {
   'The arena has ended. Nothing was taken over.': "L'arena ha acabat. No s'ha adoptat res.",
   'The arena has finished. /arena select takes a result over.':
     "L'arena ha acabat. /arena select adopta un resultat.",
+  'The browser may not use the microphone.': 'El navegador no pot fer servir el micròfon.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'La configuració modificada "{{keys}}" encara no s’aplica: {{message}}',
   'The choice could not be saved: {{message}}': "No s'ha pogut desar l'elecció: {{message}}",
@@ -1176,12 +1312,20 @@ export default {
     "El codi de l'autor s'executarà amb els vostres permisos.",
   'The coding subscription': 'La subscripció per programar',
   'The colour theme.': 'El tema de colors.',
+  'The connection is lost. The shell goes on.': "S'ha perdut la connexió. El shell continua.",
+  'The connection was lost while you were speaking.': "S'ha perdut la connexió mentre parlàveu.",
   'The conversation could not be saved.': "No s'ha pogut desar la conversa.",
   'The conversation could not be summarised.': 'No s’ha pogut resumir la conversa.',
   'The conversation goes on in the new version.': 'La conversa continua a la versió nova.',
   'The conversation has no room for more messages now. Those that wait stay here.':
     'Ara la conversa no té lloc per a més missatges. Els que esperen es queden aquí.',
+  'The daemon does not answer.': 'El dimoni no respon.',
+  'The daemon does not take this token.': 'El dimoni no accepta aquest testimoni.',
+  'The daemon leaves it. Its files and its conversations stay where they are.':
+    'El dimoni el deixa. Els seus fitxers i converses es queden on són.',
   'The dictated text may be incomplete.': 'El text dictat pot ser incomplet.',
+  'The dictation has broken off. Its text may be incomplete.':
+    "El dictat s'ha interromput. El text pot ser incomplet.",
   'The editor that opens files and long prompts.':
     "L'editor que obre fitxers i peticions llargues.",
   'The endpoint does not tell which models it has.': "El punt d'accés no diu quins models té.",
@@ -1238,10 +1382,14 @@ export default {
   'The models begin…': 'Els models comencen…',
   'The name could not be saved.': "No s'ha pogut desar el nom.",
   'The name of the bucket.': 'El nom del bucket.',
+  'The native interface can not run here: {{reason}}.':
+    'La interfície nativa no pot funcionar aquí: {{reason}}.',
   'The new version of "{{name}}" brings more:': 'La versió nova de "{{name}}" aporta més coses:',
   'The old files are kept with the ending .bak':
     'Els fitxers antics es conserven amb la terminació .bak',
   'The output is binary.': 'La sortida és binària.',
+  'The plan': 'El pla',
+  'The program takes no more input at the moment.': 'El programa no accepta més entrada de moment.',
   'The project does not name this server any more.': 'El projecte ja no anomena aquest servidor.',
   'The recording has reached its longest length and was ended.':
     "L'enregistrament ha arribat a la durada màxima i s'ha acabat.",
@@ -1252,6 +1400,7 @@ export default {
     'La resta d’aquesta conversa no es desa: {{message}}',
   'The rule is deleted.': "S'ha eliminat la regla.",
   'The server gave an empty prompt.': 'El servidor ha donat un missatge buit.',
+  'The session can not go back to this message.': 'La sessió no pot tornar a aquest missatge.',
   'The session can only be changed when the agent is not working.':
     "Només es pot canviar de sessió quan l'agent no treballa.",
   'The session has no model yet.': 'La sessió encara no té cap model.',
@@ -1259,6 +1408,7 @@ export default {
   'The session was exported to {{path}}': "La sessió s'ha exportat a {{path}}",
   'The settings of {{name}} are not on this machine.':
     'La configuració de {{name}} no és en aquesta màquina.',
+  'The shell has ended ({{code}}).': 'El shell ha acabat ({{code}}).',
   'The sign-in to {{name}} is forgotten.': "S'ha oblidat la sessió a {{name}}.",
   'The size of the context can not be told for this model.':
     'No es pot saber la mida del context d’aquest model.',
@@ -1273,6 +1423,7 @@ export default {
     'El resum només es pot escriure dins del projecte.',
   'The task for {{models}}': 'La tasca per a {{models}}',
   'The title in the banner.': 'El títol de la capçalera.',
+  'The tool server gives no page.': "El servidor d'eines no dona cap pàgina.",
   'The tool server {{name}} needs you to sign in: {{url}}':
     "El servidor d'eines {{name}} necessita que iniciïs la sessió: {{url}}",
   'The user that telemetry names.': "L'usuari que consta a la telemetria.",
@@ -1293,10 +1444,13 @@ export default {
   'There are no rules.': 'No hi ha regles.',
   'There are no sessions to report on yet.': 'Encara no hi ha sessions per fer-ne un informe.',
   'There are no workflows yet.': 'Encara no hi ha cap flux de treball.',
+  'There are none yet.': "Encara no n'hi ha cap.",
+  'There is a new version.': 'Hi ha una versió nova.',
   'There is no conversation to save yet.': 'Encara no hi ha cap conversa per desar.',
   'There is no conversation to summarise yet.': 'Encara no hi ha cap conversa per resumir.',
   'There is no earlier prompt to go back to.': 'No hi ha cap petició anterior a la qual tornar.',
   'There is no folder {{folder}}': 'No hi ha cap carpeta {{folder}}',
+  'There is no microphone.': 'No hi ha cap micròfon.',
   'There is no setting "{{key}}" to show here. /config list shows them all.':
     'Aquí no hi ha cap opció "{{key}}". /config list les mostra totes.',
   'There is no setting "{{key}}" to show here. Did you mean "{{closest}}"?':
@@ -1311,6 +1465,7 @@ export default {
   'There is no workflow "{{id}}".': 'No hi ha cap flux de treball "{{id}}".',
   'There is nothing here yet.': 'Encara no hi ha res aquí.',
   'There is nothing to export yet.': 'Encara no hi ha res per exportar.',
+  'There is nothing to show of this file.': 'No hi ha res per mostrar d’aquest fitxer.',
   'There is one with this name already: {{path}}': "Ja n'hi ha un amb aquest nom: {{path}}",
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     "Aquests fitxers no s'han pogut restaurar, així que la conversa queda com està: {{files}}",
@@ -1320,23 +1475,33 @@ export default {
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Aquestes regles ho deixarien executar tot i mentrestant no compten: {{rules}}',
   'These sessions will be gone for good:': 'Aquestes sessions desapareixeran per sempre:',
+  Thinking: 'Pensant',
+  'Thinking…': 'Pensant…',
   'Third-party Providers': 'Altres proveïdors',
   'This command has more rows than fit. It runs: {{programs}}':
     'Aquesta ordre té més files de les que hi caben. Executa: {{programs}}',
   'This command needs the name of a file.': "Aquesta ordre necessita el nom d'un fitxer.",
+  'This daemon wants a token': 'Aquest dimoni vol un testimoni',
   'This directory is already in the workspace.': "Aquesta carpeta ja és a l'espai de treball.",
   'This endpoint serves:': "Aquest punt d'accés ofereix:",
   'This ends with it:': 'Això acaba amb ella:',
   'This folder': 'Aquesta carpeta',
+  'This folder has no repository.': 'Aquesta carpeta no té cap repositori.',
   'This folder is not trusted, so you are asked before each change. /trust changes that.':
     'Aquesta carpeta no és de confiança, i per això es demana confirmació abans de cada canvi. Ho podeu canviar amb /trust.',
+  'This has not worked.': 'Això no ha funcionat.',
   'This is a copy of the session: {{title}}': 'Això és una còpia de la sessió: {{title}}',
+  'This is the work of a subagent.': "Això és la feina d'un subagent.",
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     "És massa llarg per al porta-retalls del terminal, així que no s'ha copiat res.",
   'This leads to {{url}}. Click again to open it.':
     'Això porta a {{url}}. Torneu a fer clic per obrir-ho.',
   'This machine': 'Aquesta màquina',
+  'This machine is in no such network.': 'Aquesta màquina no és en cap xarxa així.',
+  'This message and all that came after it are taken out of the conversation.':
+    'Aquest missatge i tot el que ha vingut després es treuen de la conversa.',
   'This model is not there any more.': 'Aquest model ja no hi és.',
+  'This one does not stand in your settings.': 'Aquest no és a la vostra configuració.',
   'This project brings the tool server {{name}}. May it start?':
     "Aquest projecte porta el servidor d'eines {{name}}. Es pot iniciar?",
   'This rule can never match: its parentheses do not fit together.':
@@ -1344,9 +1509,14 @@ export default {
   'This rule lets the agent run any program unasked.':
     "Aquesta regla deixa que l'agent executi qualsevol programa sense preguntar.",
   'This session belongs to another folder': 'Aquesta sessió pertany a una altra carpeta',
+  'This session does not exist any more.': 'Aquesta sessió ja no existeix.',
   'This session goes on from "{{name}}".': 'Aquesta sessió continua des de "{{name}}".',
+  'This session has been closed.': 'Aquesta sessió s’ha tancat.',
+  'This session is archived.': 'Aquesta sessió està arxivada.',
   'This session is not saved, so it has no name.': 'Aquesta sessió no es desa, així que no té nom.',
   'This session is now called: {{title}}': 'Aquesta sessió ara es diu: {{title}}',
+  'This session is open in a terminal. Close it there to go on here.':
+    'Aquesta sessió és oberta en un terminal. Tanca-la allà per continuar aquí.',
   'This value can not be used here.': 'Aquest valor no es pot usar aquí.',
   Thought: 'Pensament',
   Thoughts: 'Pensam.',
@@ -1358,13 +1528,19 @@ export default {
   'Time left: {{time}}': 'Temps restant: {{time}}',
   'Title generation was cancelled.': "S'ha cancel·lat la generació del títol.",
   'To continue this session, run': 'Per continuar aquesta sessió, executeu',
+  'To its conversation': 'A la seva conversa',
   'To submit your bug report, please open the following URL in your browser:':
     'Per enviar l’informe d’error, obre aquesta adreça al navegador:',
+  'To the end': 'Al final',
+  Today: 'Avui',
+  Token: 'Testimoni',
   Tokens: 'Tokens',
   'Tokens a goal may use; -1 for no limit.': 'Tokens que pot gastar un objectiu; -1 sense límit.',
   'Tokens by model': 'Tokens per model',
   'Tokens per day': 'Tokens per dia',
   'Too long to copy: {{size}} bytes': 'Massa llarg per copiar: {{size}} bytes',
+  'Too many sessions are open. Close one that you do not need.':
+    'Hi ha massa sessions obertes. Tanca’n una que no necessitis.',
   'Tool Server {{name}}': "Servidor d'eines {{name}}",
   'Tool Servers': "Servidors d'eines",
   'Tool calls': 'Crides a eines',
@@ -1383,6 +1559,7 @@ export default {
   Transcript: 'Transcripció',
   Tree: 'Arbre',
   'Trust such a program no longer': 'Deixa de confiar en un d’aquests programes',
+  'Try again': 'Torna-ho a provar',
   'Try again after an error': "Torna-ho a provar després d'un error",
   'Trying again… (attempt {{attempt}}/{{maxRetries}})':
     'Es torna a provar… (intent {{attempt}}/{{maxRetries}})',
@@ -1410,7 +1587,10 @@ export default {
   'Unknown command: {{command}}': 'Ordre desconeguda: {{command}}',
   'Unknown option: {{flag}}': 'Opció desconeguda: {{flag}}',
   'Unknown option: {{option}}': 'Opció desconeguda: {{option}}',
+  Unpin: 'Deixa de fixar',
   'Until the end of this session': "Fins al final d'aquesta sessió",
+  'Untrusted folders block privileged approval modes.':
+    "Les carpetes no fiables bloquegen els modes d'aprovació privilegiats.",
   Update: 'Actualitza',
   'Update now': 'Actualitza ara',
   'Uploads one page; {file} is its place here, {key} its name there.':
@@ -1426,6 +1606,8 @@ export default {
   'Use /directory add <path> or /directory remove <path>.':
     'Feu servir /directory add <path> o /directory remove <path>.',
   'Use /tasks to inspect them, then retry.': 'Mira-ho amb /tasks i torna-ho a provar.',
+  'Use a key instead': 'Fes servir una clau',
+  'Use an account instead': 'Fes servir un compte',
   'Use classifier to automatically approve safe tool calls':
     'Un classificador aprova automàticament les crides segures',
   'Use it in': 'Utilitza-la a',
@@ -1477,10 +1659,12 @@ export default {
     'En espera. Amunt en una entrada buida ho recupera.',
   'Waits for the end of the turn: {{text}}': 'Espera el final del torn: {{text}}',
   'Waits for work': 'Espera feina',
+  'Waits for your answer': 'Espera la teva resposta',
   'Waits for your answer: {{text}}': 'Espera la vostra resposta: {{text}}',
   'Welcome back! There is a summary of your last work here.':
     'Hola de nou! Hi ha un resum de la teva última feina aquí.',
   'What happens to a message of another session.': "Què passa amb un missatge d'una altra sessió.",
+  'What shall we do?': 'Què fem?',
   'What shell commands have changed stays as it is.':
     'El que han canviat les ordres de shell es queda com està.',
   'What the agent may do without asking.': "Què pot fer l'agent sense preguntar.",
@@ -1511,6 +1695,8 @@ export default {
   'Which address of a name is tried first.': "Quina adreça d'un nom es prova primer.",
   'Which models compete?': 'Quins models competeixen?',
   'Which terminal interface starts.': "Quina interfície de terminal s'obre.",
+  'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.':
+    "Quina interfície de terminal s'inicia. La nativa desplaça, selecciona i acoloreix per si mateixa; necessita Node.js 26.9 o posterior.",
   'While an answer is shown.': 'Mentre es mostra una resposta.',
   "Who rewrites them. The session's own model if not given.":
     "Qui les reescriu. Si no s'indica, el model de la sessió.",
@@ -1533,6 +1719,7 @@ export default {
   Working: 'Treballant',
   'Working tree is clean.': "L'arbre de treball és net.",
   'Working…': 'Treballant…',
+  Works: 'Treballa',
   Workspace: 'Espai de treball',
   'Workspace Settings': "Configuració de l'espai de treball",
   'Workspace is untrusted; run /trust first or use --global.':
@@ -1551,6 +1738,7 @@ export default {
   'Write your question behind the command: /btw <question>':
     'Escriu la pregunta darrere de l’ordre: /btw <pregunta>',
   'Writes the summary of a long conversation.': "Escriu el resum d'una conversa llarga.",
+  Writing: 'Escrivint',
   'Writing a heap snapshot. The program stands still until it is done.':
     'S’està escrivint una instantània de la memòria. El programa s’atura fins que acabi.',
   YOLO: 'YOLO',
@@ -1567,8 +1755,10 @@ export default {
   'Yes, let them work': 'Sí, que treballin',
   'Yes, send it there': 'Sí, envia-la-hi',
   'Yes, trust this folder': 'Sí, confiar en aquesta carpeta',
+  Yesterday: 'Ahir',
   You: 'Vós',
   'You are in the worktree "{{name}}"': 'Sou a l\'arbre de treball "{{name}}"',
+  'You are not signed in.': 'No has iniciat la sessió.',
   'You are signed in.': 'Heu iniciat la sessió.',
   'You are signed out.': 'Heu tancat la sessió.',
   'You can go on typing while the model works: it gets your prompt at its next step.':
@@ -1581,6 +1771,7 @@ export default {
   'You trust this folder.': 'Confieu en aquesta carpeta.',
   'You want to leave the session.': 'Voleu deixar la sessió.',
   'Your account': 'El vostre compte',
+  'Your conversations will stand here.': 'Les teves converses seran aquí.',
   'Your editor trusts this folder.': 'El vostre editor confia en aquesta carpeta.',
   'Your keys go to the running command. Ctrl+F takes them back.':
     'Les tecles van a l’ordre en curs. Ctrl+F les recupera.',
@@ -1619,6 +1810,7 @@ export default {
   '[samples]': '[mostres]',
   '[title]': '[títol]',
   '[what to keep]': '[què cal conservar]',
+  'a screen reader is in use': "s'està usant un lector de pantalla",
   'add <path> | remove <path>': 'add <camí> | remove <camí>',
   'all times': 'sempre',
   'and {{count}} more': 'i {{count}} més',
@@ -1630,6 +1822,7 @@ export default {
   available: 'disponible',
   'back to the prompt': 'torna a l’entrada',
   cancels: 'cancel·la',
+  'changed since': 'modificat després',
   changes: 'canvia',
   'check failed': 'la comprovació ha fallat',
   chooses: 'tria',
@@ -1647,8 +1840,10 @@ export default {
   'could not be written': "no s'ha pogut escriure",
   d: 'd',
   'day|month [value] [file]': 'day|month [valor] [fitxer]',
+  deleted: 'suprimit',
   deletes: 'suprimeix',
   disabled: 'desactivat',
+  done: 'fet',
   'else the program goes by its name': 'si no, el programa es guia pel nom',
   enabled: 'activada',
   error: 'error',
@@ -1662,8 +1857,12 @@ export default {
   'heap used': 'heap en ús',
   'hidden by the one under "{{level}}"': 'amagada per la de «{{level}}»',
   image: 'imatge',
+  'in progress': 'en curs',
+  'in use': 'en ús',
   'it is stopped; what the hook has printed says why':
     "s'atura; el que ha escrit el hook diu per què",
+  'it needs Node.js 26.9 or newer': 'necessita Node.js 26.9 o posterior',
+  'its files are not installed': 'els seus fitxers no estan instal·lats',
   'just now': 'ara mateix',
   'last 30 days': 'últims 30 dies',
   'last 7 days': 'últims 7 dies',
@@ -1681,9 +1880,12 @@ export default {
   'needs approval': 'cal aprovació',
   'needs tools that are not here: {{tools}}': 'necessita eines que aquí no hi són: {{tools}}',
   never: 'mai',
+  'new': 'nou',
   'next period': 'període següent',
   no: 'no',
   'no longer running': "ja no s'executa",
+  'no longer there': 'ja no hi és',
+  'no tools': 'cap eina',
   none: 'cap',
   'none yet, in {{folder}}': 'encara cap, a {{folder}}',
   'not answered': 'sense resposta',
@@ -1720,6 +1922,7 @@ export default {
   'plan mode': 'mode de planificació',
   'private parts of links': "parts privades d'enllaços",
   'reads again': 'torna a llegir',
+  'recap:': 'resum:',
   'refining…': 'polint…',
   refused: 'rebutjat',
   'registry did not respond within {{seconds}}s': 'el registre no ha respost en {{seconds}} s',
@@ -1758,6 +1961,7 @@ export default {
   'the work goes on': 'la feina continua',
   'the work goes on, and a warning is shown': 'la feina continua, amb un avís',
   ticks: 'marca',
+  'to do': 'per fer',
   today: 'avui',
   tokens: 'tokens',
   'too many extension content changes are still pending':
@@ -1814,6 +2018,7 @@ export default {
   '{{count}} models are at work. /arena status shows them, Escape stops them.':
     '{{count}} models treballen. /arena status els mostra, Esc els atura.',
   '{{count}} more': '{{count}} més',
+  '{{count}} more after this': '{{count}} més després d’aquesta',
   '{{count}} more files': '{{count}} fitxers més',
   '{{count}} more findings': '{{count}} troballes més',
   '{{count}} more pictures are not shown.': '{{count}} imatges més no es mostren.',
@@ -1822,6 +2027,7 @@ export default {
   '{{count}} skill': '{{count}} habilitat',
   '{{count}} skills': '{{count}} habilitats',
   '{{count}} tokens': '{{count}} tokens',
+  '{{count}} tools': '{{count}} eines',
   '{{count}} tools registered': '{{count}} eines registrades',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     "No s'ha trobat la variable d'entorn {{envKeyHint}} (també podeu definir settings.security.auth.apiKey). Definiu-la al fitxer .env o a les variables d'entorn.",
@@ -1851,15 +2057,18 @@ export default {
     '{{model}}: {{used}} de {{window}} tokens en ús ({{share}})',
   '{{name}} asks:': '{{name}} pregunta:',
   '{{name}} is connected.': '{{name}} està connectat.',
+  '{{name}} is neither a text nor a picture.': '{{name}} no és ni un text ni una imatge.',
   '{{name}} is not pinned any more.': '{{name}} ja no està fixada.',
   '{{name}} is pinned: it stays, however long it is not used.':
     '{{name}} està fixada: es conserva encara que no es faci servir.',
   '{{name}} is switched off.': '{{name}} està desactivat.',
   '{{name}} is switched on.': '{{name}} està activat.',
+  '{{name}} is too large.': '{{name}} és massa gran.',
   '{{path}} could not be downloaded: {{error}}': 'No s’ha pogut baixar {{path}}: {{error}}',
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} és un enllaç, o és darrere d’un, i no s’hi escriu cap resum.',
   '{{path}} is ignored, because it can not be read.': "{{path}} s'ignora, perquè no es pot llegir.",
+  '{{percent}} % of the context is used': '{{percent}} % del context en ús',
   '{{percent}}% of the context': '{{percent}}% del context',
   '{{requests}} req., {{input}} in ({{cached}} cached), {{output}} out':
     '{{requests}} pet., {{input}} entr. ({{cached}} en cau), {{output}} sort.',

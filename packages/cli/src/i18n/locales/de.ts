@@ -3,6 +3,8 @@ export default {
   '"tarn mcp add" adds one.': '"tarn mcp add" fügt einen hinzu.',
   '"{{key}}" is now {{value}}, saved in {{path}}':
     '„{{key}}“ ist jetzt {{value}}, gespeichert in {{path}}',
+  '"{{name}}" and all that was said in it will be gone for good.':
+    '„{{name}}“ und alles, was darin gesagt wurde, ist dann endgültig weg.',
   '"{{name}}" can not be updated from where it came.':
     '„{{name}}“ kann von dort, wo es herkam, nicht aktualisiert werden.',
   '"{{name}}" changed with warnings: {{detail}}':
@@ -21,6 +23,8 @@ export default {
   '(binary, deleted)': '(binär, gelöscht)',
   '(binary, new)': '(binär, neu)',
   '(built-in)': '(eingebaut)',
+  '(click or ctrl+o to expand)': '(Klick oder Strg+O klappt auf)',
+  '(click to collapse)': '(Klick klappt zu)',
   '(default)': '(Standard)',
   '(deleted)': '(gelöscht)',
   '(empty prompt)': '(leere Eingabe)',
@@ -69,6 +73,7 @@ export default {
   '@{{path}} Go on with the work from this summary.':
     '@{{path}} Mach mit der Arbeit aus dieser Zusammenfassung weiter.',
   'A change of folder ends with its command.': 'Ein Ordnerwechsel endet mit seinem Befehl.',
+  'A code that leads the phone to this page': 'Ein Code, der das Telefon zu dieser Seite führt',
   'A hook did not let the prompt pass: {{reason}}':
     'Ein Hook hat die Eingabe nicht durchgelassen: {{reason}}',
   'A local server, a proxy or any other endpoint':
@@ -79,6 +84,7 @@ export default {
     'Ein Muster in "mcp.excluded" hält {{name}} weiter ausgeschaltet.',
   'A project can not set "{{key}}". Use --global.':
     'Ein Projekt kann „{{key}}“ nicht setzen. Nimm --global.',
+  'A quotation mark is missing.': 'Es fehlt ein Anführungszeichen.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'Ein vertrautes Projekt kann Einstellungen, Hooks und Werkzeugserver mitbringen, die Programme auf deinem Rechner starten. Ohne Vertrauen läuft nichts davon.',
   'A waiting prompt goes before unfinished todo items.':
@@ -93,10 +99,14 @@ export default {
   'Active handles': 'Offene Handles',
   'Active requests': 'Laufende Anfragen',
   'Active: {{count}}': 'Aktiv: {{count}}',
+  Add: 'Hinzufügen',
   'Add a folder': 'Ordner hinzufügen',
   'Add a marketplace under "Sources".': 'Füge unter „Quellen“ einen Marktplatz hinzu.',
   'Add a marketplace…': 'Marktplatz hinzufügen…',
+  'Add a project': 'Projekt hinzufügen',
+  'Add a project…': 'Projekt hinzufügen…',
   'Add a rule': 'Regel hinzufügen',
+  'Add a tool server': 'Werkzeugserver hinzufügen',
   'Add files or folders as context': 'Dateien oder Ordner als Kontext hinzufügen',
   'Added for this session.': 'Für diese Sitzung hinzugefügt.',
   'Added marketplace "{{name}}".': 'Marktplatz „{{name}}“ hinzugefügt.',
@@ -117,6 +127,7 @@ export default {
   'After a tool has failed.': 'Nachdem ein Werkzeug gescheitert ist.',
   'After a tool has run.': 'Nachdem ein Werkzeug gelaufen ist.',
   'After the last tool call of a batch.': 'Nach dem letzten Werkzeugaufruf eines Stapels.',
+  'Agent powering down. Goodbye!': 'Der Agent fährt herunter. Auf Wiedersehen!',
   'Agent that works without asking': 'Agent, der arbeitet, ohne zu fragen',
   Agents: 'Agenten',
   All: 'Alle',
@@ -124,10 +135,14 @@ export default {
   'All tools': 'Alle Werkzeuge',
   Allow: 'Erlauben',
   'Allow dictation.': 'Diktieren erlauben.',
+  'Allow for this project': 'Für dieses Projekt erlauben',
   'Allow it, as long as it stays like this': 'Erlauben, solange er so bleibt',
   'Allow spoken conversations.': 'Gesprochene Unterhaltungen erlauben.',
+  Allowed: 'Erlaubt',
   'Allowed by a skill': 'Von einem Skill erlaubt',
   'Already covered by existing directory: {{dir}}': 'Schon enthalten in: {{dir}}',
+  'Also take back the changes of files ({{count}})':
+    'Auch die Änderungen an Dateien zurücknehmen ({{count}})',
   'Always allow for this user': 'Für diesen Benutzer immer erlauben',
   'Always allow in this project': 'In diesem Projekt immer erlauben',
   'Always allow {{what}} for this user': '{{what}} für diesen Benutzer immer erlauben',
@@ -143,14 +158,19 @@ export default {
     'Nur untersuchen, keine Dateien ändern und keine Befehle ausführen',
   'Another settings file decides here, so it has no effect.':
     'Hier entscheidet eine andere Einstellungsdatei, daher wirkt es nicht.',
+  Answer: 'Antworten',
+  Answered: 'Beantwortet',
   Anthropic: 'Anthropic',
   'Anthropic-compatible': 'Anthropic-kompatibel',
   'Any use of the {{tool}} tool': 'Jeder Gebrauch des Werkzeugs {{tool}}',
+  'App of {{name}}': 'App von {{name}}',
   'Apply To': 'Anwenden auf',
   'Apply this change to {{file}}?': 'Diese Änderung an {{file}} übernehmen?',
   'Approval mode': 'Genehmigungsmodus',
   'Approval mode set to "{{mode}}"': 'Genehmigungsmodus ist jetzt „{{mode}}“',
   Approve: 'Genehmigen',
+  Archive: 'Archivieren',
+  Archived: 'Archiviert',
   'Archived skills:': 'Archivierte Skills:',
   'Archived: {{count}}': 'Archiviert: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?': 'Den Agenten „{{name}}“ wirklich löschen?',
@@ -165,6 +185,7 @@ export default {
   'Ask permissions': 'Um Erlaubnis fragen',
   'Ask something on the side, without a trace in the conversation':
     'Nebenbei etwas fragen, ohne Spur im Gespräch',
+  'Ask something, or say what to do': 'Etwas fragen oder sagen, was zu tun ist',
   'Ask the model to think': 'Das Modell nachdenken lassen',
   'Ask whether a folder is trusted before its settings count.':
     'Fragen, ob einem Ordner vertraut wird, bevor seine Einstellungen zählen.',
@@ -172,8 +193,10 @@ export default {
   'Asking the endpoint for its models…': 'Der Server wird nach seinen Modellen gefragt…',
   'Asking the server where to sign in…': 'Frage den Server, wo man sich anmeldet…',
   'Asking where to sign in…': 'Die Anmeldung wird vorbereitet…',
+  Asks: 'Fragt',
   'Asks again in a week': 'Fragt in einer Woche wieder',
   'Asks you for': 'Fragt dich nach',
+  'Attach files': 'Dateien anhängen',
   Auth: 'Anmeldung',
   Authenticate: 'Anmelden',
   Authentication: 'Anmeldung',
@@ -198,6 +221,7 @@ export default {
   'Available settings:': 'Verfügbare Einstellungen:',
   'Available: {{models}}': 'Verfügbar: {{models}}',
   'Average TTFT': 'Mittlere TTFT',
+  'Back to the others': 'Zurück zu den anderen',
   'Back to the shell for a while (fg returns)': 'Für eine Weile zurück zur Shell (fg kehrt zurück)',
   'Background work': 'Arbeit im Hintergrund',
   'Base URL': 'Basis-URL',
@@ -215,7 +239,9 @@ export default {
   'Begin with a conversation that was saved under a name':
     'Mit einem unter einem Namen gespeicherten Gespräch beginnen',
   'Binary file — no diff to view.': 'Binärdatei, es gibt keinen Vergleich.',
+  'Branch from here': 'Von hier abzweigen',
   'Breakdown:': 'Aufteilung:',
+  'Bring it back': 'Zurückholen',
   'Built-in commands': 'Eingebaute Befehle',
   'Built-in tools': 'Eingebaute Werkzeuge',
   'By auth type:': 'Nach Anmeldeart:',
@@ -224,6 +250,7 @@ export default {
   'By source:': 'Nach Herkunft:',
   Cache: 'Cache',
   'Cached (included in Input): {{tokens}}': 'Aus dem Cache (in der Eingabe enthalten): {{tokens}}',
+  Cancel: 'Abbrechen',
   'Cancel "{{name}}"?': '"{{name}}" abbrechen?',
   'Cancel the workflow': 'Den Ablauf abbrechen',
   'Cancel; twice: leave': 'Abbrechen; zweimal: beenden',
@@ -246,6 +273,8 @@ export default {
     'Das Verdichten hat den Verlauf nicht verkleinert. Vielleicht stimmt etwas mit der Anweisung dafür nicht.',
   'Check whether the installation works': 'Prüft, ob die Installation funktioniert',
   'Checked in at .tarn/settings.json': 'Im Projekt unter .tarn/settings.json',
+  'Checkpoints let you rewind the conversation to an earlier turn.':
+    'Mit Haltepunkten lässt sich die Unterhaltung zu einem früheren Schritt zurückdrehen.',
   China: 'China',
   Choices: 'Möglich',
   'Choose Action': 'Aktion wählen',
@@ -254,6 +283,7 @@ export default {
   'Choose how much the model thinks before it answers':
     'Wählen, wie viel das Modell vor der Antwort nachdenkt',
   'Choose how the model phrases its answers': 'Wählen, wie das Modell seine Antworten formuliert',
+  'Choose one': 'Auswählen',
   'Choose one of these: {{choices}}': 'Wähle eines davon: {{choices}}',
   'Choose the colours': 'Die Farben wählen',
   'Choose the editor that opens files and long prompts':
@@ -268,14 +298,17 @@ export default {
   'Choose two models at least, with the space bar.':
     'Wähle mindestens zwei Modelle mit der Leertaste.',
   'Choose what the line below the prompt shows': 'Auswählen, was die Zeile unter der Eingabe zeigt',
+  Classic: 'Klassisch',
   'Claude models': 'Claude-Modelle',
   'Clear Authentication': 'Anmeldung vergessen',
   'Clear the screen': 'Bildschirm leeren',
+  Close: 'Schließen',
   'Code: {{code}}': 'Code: {{code}}',
   'Collapse on resume': 'Beim Fortsetzen einklappen',
   Color: 'Farbe',
   Command: 'Befehl',
   'Command cancelled.': 'Befehl abgebrochen.',
+  'Command or address': 'Befehl oder Adresse',
   Commands: 'Befehle',
   'Commands written anew: {{count}}': 'Neu geschriebene Befehle: {{count}}',
   'Compact when screenshots pile up.': 'Verdichten, wenn sich Bildschirmfotos häufen.',
@@ -283,6 +316,7 @@ export default {
   'Compare the results and take one over': 'Die Ergebnisse vergleichen und eines übernehmen',
   'Comparing the results…': 'Die Ergebnisse werden verglichen…',
   Completed: 'Fertig',
+  Completions: 'Vervollständigungen',
   'Compressing chat history': 'Verlauf wird verdichtet',
   'Compression was not beneficial for this history size.':
     'Bei einem so kurzen Verlauf lohnt sich das Verdichten nicht.',
@@ -296,16 +330,22 @@ export default {
   'Configured models: {{models}}.': 'Eingerichtete Modelle: {{models}}.',
   'Confirm it on this page (c copies the address):':
     'Bestätige ihn auf dieser Seite (c kopiert die Adresse):',
+  Connect: 'Verbinden',
   'Connect a Model': 'Ein Modell verbinden',
+  'Connect a provider': 'Anbieter verbinden',
   'Connect a provider of models, or sign in with your account':
     'Einen Anbieter von Modellen verbinden, oder mit dem Konto anmelden',
+  'Connect again': 'Neu verbinden',
   'Connect to your editor': 'Mit dem Editor verbinden',
   'Connecting to MCP servers... ({{connected}}/{{total}})':
     'Verbindung zu MCP-Servern... ({{connected}}/{{total}})',
   Context: 'Kontext',
   'Context window': 'Kontextfenster',
+  Conversation: 'Unterhaltung',
+  Copied: 'Kopiert',
   'Copied.': 'Kopiert.',
   'Copied: {{what}}': 'Kopiert: {{what}}',
+  Copy: 'Kopieren',
   'Copy an answer, or a code block or formula of it':
     'Eine Antwort kopieren, oder einen Codeblock oder eine Formel daraus',
   Cost: 'Kosten',
@@ -325,6 +365,7 @@ export default {
     'Strg+B lässt einen laufenden Befehl im Hintergrund weiterlaufen.',
   'Ctrl+F lets you answer a running command that asks for something.':
     'Mit Strg+F beantwortest du die Frage eines laufenden Befehls.',
+  'Ctrl+F6 leaves the terminal.': 'Strg+F6 verlässt das Terminal.',
   'Ctrl+X opens the prompt in your editor.': 'Strg+X öffnet die Eingabe in deinem Editor.',
   Current: 'Aktuell',
   Custom: 'Eigenes',
@@ -341,6 +382,9 @@ export default {
   'Debug log': 'Debug-Protokoll',
   'Decide later': 'Später entscheiden',
   'DeepSeek models': 'DeepSeek-Modelle',
+  'Define a new subagent (name, tools, prompt).':
+    'Einen neuen Unteragenten festlegen (Name, Werkzeuge, Auftrag).',
+  Delete: 'Löschen',
   'Delete "{{name}}"?': '"{{name}}" löschen?',
   'Delete a rule': 'Regel löschen',
   'Delete a saved conversation': 'Ein gespeichertes Gespräch löschen',
@@ -352,6 +396,7 @@ export default {
   'Delete the worktree "{{name}}" for good? {{lost}}':
     'Den Arbeitsbaum "{{name}}" endgültig löschen? {{lost}}',
   'Delete them': 'Löschen',
+  'Delete this session?': 'Diese Sitzung löschen?',
   'Delete to the end of the line': 'Bis zum Zeilenende löschen',
   'Delete to the start of the line': 'Bis zum Zeilenanfang löschen',
   'Delete {{name}}': '{{name}} löschen',
@@ -363,6 +408,7 @@ export default {
   'Describes images to models that see none.': 'Beschreibt Bilder für Modelle, die keine sehen.',
   Description: 'Beschreibung',
   Details: 'Einzelheiten',
+  Dictate: 'Diktieren',
   'Dictate prompts. It also needs a voice model.':
     'Prompts diktieren. Dazu gehört ein Sprachmodell für Diktate.',
   'Dictate prompts: switch it on or off, or choose how the key works':
@@ -370,7 +416,9 @@ export default {
   'Directory does not exist.': 'Der Ordner existiert nicht.',
   Disable: 'Ausschalten',
   'Disabling "{{name}}"...': '„{{name}}“ wird ausgeschaltet...',
+  Disconnect: 'Trennen',
   Discover: 'Entdecken',
+  'Do not answer': 'Nicht antworten',
   'Do you trust this folder?': 'Vertraust du diesem Ordner?',
   'Do you want to go ahead?': 'Soll das geschehen?',
   'Doctor Report': 'Prüfbericht',
@@ -397,6 +445,7 @@ export default {
   'End it and take nothing over': 'Sie beenden und nichts übernehmen',
   'End the connection to your editor': 'Verbindung zum Editor beenden',
   'End the session': 'Sitzung beenden',
+  'End the shell': 'Shell beenden',
   Endpoint: 'Endpunkt',
   'Enter a number.': 'Gib eine Zahl ein.',
   'Enter an API key.': 'Gib einen API-Schlüssel ein.',
@@ -461,6 +510,7 @@ export default {
     'Den alten Verlauf einer fortgesetzten Sitzung einklappen.',
   Folder: 'Ordner',
   'Folder trust': 'Vertrauen in Ordner',
+  'Folder, on the machine of the daemon': 'Ordner, auf dem Rechner des Daemons',
   'For endpoints that take Claude requests': 'Für Endpunkte, die Claude-Anfragen annehmen',
   'For endpoints that take Vururi requests': 'Für Endpunkte, die Vururi-Anfragen annehmen',
   'For scripts, pass an auth-qualified selector such as {{selector}}.':
@@ -485,8 +535,13 @@ export default {
   'Give this session a name': 'Dieser Sitzung einen Namen geben',
   'Gives the main model a second opinion.': 'Gibt dem Hauptmodell eine zweite Meinung.',
   'Go ahead with this plan?': 'Diesen Plan ausführen?',
+  'Go back': 'Zurückgehen',
+  'Go back to here': 'Bis hierher zurückgehen',
+  'Go back to here?': 'Bis hierher zurückgehen?',
   'Go on': 'Weiter',
   'Go on from the summary': 'Mit der Zusammenfassung weitermachen',
+  'Go on from your phone, in the same network. It gets a code of its own.':
+    'Im selben Netz am Telefon weitermachen. Es bekommt einen eigenen Code.',
   'Go on in a copy of this session': 'In einer Kopie dieser Sitzung weitermachen',
   'Go on there later with tarn --worktree {{name}}':
     'Dort geht es später weiter mit tarn --worktree {{name}}',
@@ -507,6 +562,7 @@ export default {
   'Goes on in the background. /tasks shows it.': 'Läuft im Hintergrund weiter. /tasks zeigt es.',
   HTTP: 'HTTP',
   'Hand the trace on to shell commands.': 'Den Trace an Shell-Befehle weitergeben.',
+  'Has finished': 'Ist fertig',
   'Have the model learn from a video': 'Lässt das Modell aus einem Video lernen',
   Headers: 'Header',
   'Heap snapshot rate limit: wait {{seconds}}s before writing another snapshot in this directory.':
@@ -589,10 +645,15 @@ export default {
     '„{{value}}“ ist kein Monat. Erwartet wird JJJJ-MM.',
   'Is there room in {{folder}}, and may it be written to?':
     'Ist in {{folder}} Platz, und darf dort geschrieben werden?',
+  'It can no longer be chosen. The key stays where it is.':
+    'Es kann nicht mehr gewählt werden. Der Schlüssel bleibt, wo er ist.',
   'It counts after a restart.': 'Gilt nach einem Neustart.',
   'It counts from the next start on.': 'Es gilt ab dem nächsten Start.',
+  'It is connected. Send your message again.': 'Verbunden. Schick deine Nachricht noch einmal.',
   'It is trusted because a folder above it is.':
     'Ihm wird vertraut, weil einem Ordner darüber vertraut wird.',
+  'It stands in the terminal in which the daemon was started, behind "#token=".':
+    'Es steht im Terminal, in dem der Daemon gestartet wurde, hinter „#token=“.',
   'Jump through words': 'Wortweise springen',
   'Keep a skill, however long it is not used':
     'Einen Skill behalten, auch wenn er lange nicht verwendet wird',
@@ -610,6 +671,7 @@ export default {
   'Languages of the interface:': 'Sprachen der Oberfläche:',
   'Largest heap spaces': 'Größte Bereiche des Heaps',
   'Largest result': 'Größtes Ergebnis',
+  'Last 7 days': 'Letzte 7 Tage',
   'Last run: {{time}}': 'Letzter Lauf: {{time}}',
   Latency: 'Latenz',
   Later: 'Später',
@@ -624,6 +686,8 @@ export default {
   'Let HTTP hooks call the private network.': 'HTTP-Hooks das private Netz aufrufen lassen.',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'Lässt Umschalt+Enter im Terminal deines Editors eine neue Zeile beginnen',
+  'Let a phone in': 'Ein Telefon einlassen',
+  'Let a phone in through {{address}}': 'Ein Telefon über {{address}} einlassen',
   'Let a skill be put away when it is not used':
     'Einen Skill archivieren lassen, wenn er nicht verwendet wird',
   'Let running sessions write messages.': 'Laufende Sitzungen einander schreiben lassen.',
@@ -640,10 +704,14 @@ export default {
     'Den laufenden Befehl im Hintergrund weiterlaufen lassen',
   'Let the search read the pages that it finds.': 'Die Suche gefundene Seiten lesen lassen.',
   'Let the second stage think.': 'Die zweite Stufe nachdenken lassen.',
+  'Lifecycle hooks run around tool/session events.':
+    'Hooks laufen rund um Werkzeuge und Ereignisse der Sitzung.',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Zeilen {{first}} bis {{last}} von {{count}} · Bild auf und Bild ab zeigen den Rest',
   'List the tools that the model has': 'Listet die Werkzeuge des Modells auf',
+  'Listening…': 'Hört zu…',
   'Load the extensions again, as they are now': 'Die Erweiterungen neu laden, wie sie jetzt sind',
+  Loading: 'Wird geladen',
   'Loading suggestions...': 'Vorschläge werden geladen ...',
   'Loading…': 'Wird geladen…',
   Log: 'Protokoll',
@@ -673,6 +741,7 @@ export default {
   'Memory map': 'Speicherkarte',
   'Memory pressure samples': 'Messungen des Speichers',
   'Memory upkeep': 'Pflege des Gedächtnisses',
+  Message: 'Nachricht',
   Messages: 'Nachrichten',
   'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.':
     'Nachrichten zwischen Sitzungen sind ausgeschaltet. Setze agents.crossSessionMessaging auf true und starte tarn neu.',
@@ -693,6 +762,7 @@ export default {
     'Minuten ohne Anfrage, nach denen alte Werkzeugergebnisse wegfallen; -1 für nie.',
   'Missing: {{names}}. The arguments are:': 'Es fehlt: {{names}}. Die Argumente sind:',
   'Mistral and Devstral models': 'Mistral- und Devstral-Modelle',
+  Mode: 'Modus',
   Model: 'Modell',
   'Model IDs': 'Modell-IDs',
   'Model parameters updated (context window, capabilities, etc.)':
@@ -700,13 +770,20 @@ export default {
   'Model:': 'Modell:',
   Models: 'Modelle',
   'Models of many providers with one key': 'Modelle vieler Anbieter mit einem Schlüssel',
+  'Models, with commas between them': 'Modelle, durch Kommas getrennt',
   'Modify in the editor': 'Im Editor ändern',
   'Monthly token usage for {{value}}': 'Tokens im Monat {{value}}',
   More: 'Weiteres',
+  'More about this message': 'Mehr zu dieser Nachricht',
+  'More about {{name}}': 'Mehr zu {{name}}',
   Name: 'Name',
+  'Name, if it has another than its folder': 'Name, falls es anders heißt als sein Ordner',
+  Native: 'Nativ',
   'Nearly all servers and proxies speak it': 'Fast alle Server und Proxys sprechen es',
   'Never mind': 'Doch nicht',
   'Never start it': 'Nie starten',
+  'New conversation': 'Neue Unterhaltung',
+  'New terminal': 'Neues Terminal',
   'Newest request log': 'Neuestes Anfrageprotokoll',
   'Next at {{time}}': 'Nächstes Mal: {{time}}',
   'Next question': 'Nächste Frage',
@@ -715,6 +792,8 @@ export default {
   'No (esc)': 'Nein (Esc)',
   'No changes.': 'Keine Änderungen.',
   'No commands can be run here.': 'Hier können keine Befehle ausgeführt werden.',
+  'No connection to the daemon. It is tried again.':
+    'Keine Verbindung zum Daemon. Es wird weiter versucht.',
   'No conversation context available for /advisor': 'Für /advisor gibt es noch kein Gespräch',
   'No conversation context available for /btw': 'Für /btw gibt es noch kein Gespräch',
   'No conversation is saved. Save one with: /restore save <name>':
@@ -770,8 +849,11 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     'Hinweis: Zeiten der Erzeugung (TTFT/TPS) stehen bei den Zahlen der Sitzung.',
   'Nothing fits the search.': 'Nichts passt zur Suche.',
+  'Nothing found': 'Nichts gefunden',
+  'Nothing has changed since the last commit.': 'Seit dem letzten Commit hat sich nichts geändert.',
   'Nothing in it would be lost.': 'Es ginge nichts verloren.',
   'Nothing is saved as "{{name}}".': 'Unter "{{name}}" ist nichts gespeichert.',
+  'Nothing runs beside the conversation.': 'Neben der Unterhaltung läuft nichts.',
   'Nothing runs in the background.': 'Im Hintergrund läuft nichts.',
   'Nothing to compress.': 'Es gibt nichts zu verdichten.',
   'Nothing to show.': 'Nichts anzuzeigen.',
@@ -787,14 +869,20 @@ export default {
   Off: 'Aus',
   "Off: leave the terminal window's title alone.":
     'Aus: den Titel des Terminalfensters nicht ändern.',
+  Older: 'Älter',
   'Only for this session, since it could not be saved: {{message}}':
     'Nur für diese Sitzung, denn es konnte nicht gespeichert werden: {{message}}',
   'Open GitHub bug report form': 'Fehlerbericht auf GitHub öffnen',
   'Open a bug report that is filled in already': 'Öffnet einen schon ausgefüllten Fehlerbericht',
+  'Open as a page': 'Als Seite öffnen',
   'Open command menu': 'Befehlsmenü öffnen',
+  'Open it again': 'Wieder öffnen',
   'Open its file in your editor': 'Seine Datei in deinem Editor öffnen',
   'Open models at high speed': 'Offene Modelle mit hoher Geschwindigkeit',
   'Open the documentation': 'Öffnet die Dokumentation',
+  'Open the page': 'Seite öffnen',
+  'Open the page of the provider and enter this code there.':
+    'Die Seite des Anbieters öffnen und dort diesen Code eingeben.',
   'Open what the agent remembers': 'Öffnen, was der Agent behalten hat',
   'OpenAI-compatible': 'OpenAI-kompatibel',
   'Opening documentation in your browser: {{url}}':
@@ -825,9 +913,13 @@ export default {
     'Vergleiche je Runde gibt es nicht, weil Dateisicherungen ausgeschaltet sind.',
   Permissions: 'Berechtigungen',
   'Permissions:': 'Berechtigungen:',
+  Phone: 'Telefon',
+  Picture: 'Bild',
   Pictures: 'Bilder',
   'Pictures of the clipboard can not be read on this machine.':
     'Bilder der Zwischenablage können auf diesem Rechner nicht gelesen werden.',
+  Pin: 'Anheften',
+  Pinned: 'Angeheftet',
   'Pinned skills:': 'Angeheftete Skills:',
   Plan: 'Planen',
   'Plan a session as a workflow.': 'Eine Sitzung als Workflow planen.',
@@ -835,8 +927,10 @@ export default {
   'Please enter a value.': 'Bitte etwas eingeben.',
   'Please open the following URL in your browser to view the documentation:\n{{url}}':
     'Öffne diese Adresse im Browser, um die Dokumentation zu lesen:\n{{url}}',
+  'Please wait…': 'Bitte warten…',
   'Post a review without being asked.': 'Ein Review ohne Aufforderung veröffentlichen.',
   'Preferred editor': 'Bevorzugter Editor',
+  'Preset items:': 'Vorgegebene Elemente:',
   'Press Ctrl+Y to retry': 'Strg+Y versucht es noch einmal',
   'Press the key to begin, and again to end': 'Taste drücken zum Beginnen, noch einmal zum Beenden',
   'Press {{key}} again to leave.': 'Zum Verlassen noch einmal {{key}} drücken.',
@@ -858,9 +952,11 @@ export default {
     'Projekteinstellungen gibt es in dieser Sitzung nicht.',
   'Project summary generated and saved successfully!':
     'Die Zusammenfassung ist erstellt und gespeichert!',
+  Projects: 'Projekte',
   'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.':
     'Den wahrscheinlich nächsten Prompt in der leeren Eingabe vorschlagen; Tab übernimmt ihn. Dafür werden Anfragen gesendet, die du nicht getippt hast, und sie kosten Geld.',
   Protocol: 'Protokoll',
+  Provider: 'Anbieter',
   Proxy: 'Proxy',
   'Push and pull the team memory by itself.': 'Das Gedächtnis des Teams von selbst abgleichen.',
   'Put a summary in the place of the conversation':
@@ -877,6 +973,7 @@ export default {
   'Re-authenticate': 'Neu anmelden',
   'Read {{count}} files': '{{count}} Dateien gelesen',
   'Reading the records...': 'Die Aufzeichnungen werden gelesen ...',
+  'Reading…': 'Wird gelesen …',
   Reads: 'Liest',
   'Reasoning effort': 'Denkaufwand',
   'Reasoning effort set to {{tier}}, but thinking is currently disabled — it will take effect when thinking is re-enabled.':
@@ -890,18 +987,25 @@ export default {
   'Recent tool results that always stay.': 'Neueste Werkzeugergebnisse, die immer bleiben.',
   Reconnect: 'Neu verbinden',
   Refuse: 'Ablehnen',
+  Refused: 'Abgelehnt',
   'Refusing to display an image outside the current workspace.':
     'Ein Bild außerhalb des aktuellen Arbeitsbereichs wird nicht angezeigt.',
+  Reload: 'Neu laden',
   'Reload failed: {{message}}': 'Neuladen fehlgeschlagen: {{message}}',
   'Reloaded extensions: {{summary}}': 'Erweiterungen neu geladen: {{summary}}',
   'Remember facts from conversations.': 'Sich Tatsachen aus Gesprächen merken.',
   'Remembered: {{names}}': 'Gemerkt: {{names}}',
+  Remove: 'Entfernen',
   'Remove a folder': 'Ordner entfernen',
   'Remove it': 'Entfernen',
   'Remove it and leave': 'Löschen und gehen',
   'Remove the marketplace "{{name}}"? Installed extensions stay.':
     'Marktplatz „{{name}}“ entfernen? Installierte Erweiterungen bleiben.',
+  'Remove {{name}}': '{{name}} entfernen',
+  'Remove {{name}}?': '{{name}} entfernen?',
   'Removed marketplace "{{name}}".': 'Marktplatz „{{name}}“ entfernt.',
+  Rename: 'Umbenennen',
+  Renderer: 'Darstellung',
   'Req.': 'Anfr.',
   Requests: 'Anfragen',
   'Requests: {{requests}}': 'Anfragen: {{requests}}',
@@ -916,6 +1020,8 @@ export default {
   'Restore them, too': 'Auch sie wiederherstellen',
   'Restored files: {{count}}': 'Wiederhergestellte Dateien: {{count}}',
   Result: 'Ergebnis',
+  Results: 'Ergebnisse',
+  'Results and tasks': 'Ergebnisse und Aufgaben',
   'Resume a session': 'Eine Sitzung fortsetzen',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     'Neuer Versuch in {{seconds}} Sekunden… (Versuch {{attempt}}/{{maxRetries}})',
@@ -942,10 +1048,12 @@ export default {
   Runtime: 'Laufzeitumgebung',
   'Sample count': 'Messungen',
   Sandbox: 'Sandbox',
+  Save: 'Speichern',
   'Save it anyway': 'Trotzdem speichern',
   'Save it for all projects': 'Für alle Projekte speichern',
   'Save it for this project': 'Für dieses Projekt speichern',
   'Save this conversation under a name': 'Dieses Gespräch unter einem Namen speichern',
+  'Save {{name}}': '{{name}} speichern',
   'Saved as "{{name}}".': 'Gespeichert als "{{name}}".',
   'Saved conversations:': 'Gespeicherte Gespräche:',
   'Saved in Project settings': 'In den Projekteinstellungen gespeichert',
@@ -962,12 +1070,14 @@ export default {
   'Saving project summary...': 'Die Zusammenfassung wird gespeichert ...',
   'Say in posted reviews who wrote them.':
     'In veröffentlichten Reviews sagen, wer sie geschrieben hat.',
+  'Say something meanwhile': 'Inzwischen etwas sagen',
   'Say what the model can read': 'Angeben, was das Modell lesen kann',
   'Say whether what this folder brings may run':
     'Sagen, ob laufen darf, was dieser Ordner mitbringt',
   'Say which folder to work in: /cd <folder>':
     'Sag, in welchem Ordner gearbeitet werden soll: /cd <Ordner>',
   'Say which one.': 'Sag, welches.',
+  'Scan this with the camera of your phone.': 'Mit der Kamera des Telefons scannen.',
   'Screen of its own': 'Eigener Bildschirm',
   'Screenshots at which that happens.': 'Zahl der Bildschirmfotos, ab der das geschieht.',
   Search: 'Suche',
@@ -986,6 +1096,7 @@ export default {
   'Select Voice Model': 'Sprachmodell wählen',
   'Select a plugin to install from marketplace "{{name}}":':
     'Wähle ein Plug-in aus dem Marktplatz „{{name}}“:',
+  Send: 'Senden',
   'Send telemetry.': 'Telemetrie senden.',
   'Send usage figures to the usage service.': 'Nutzungszahlen an den Nutzungsdienst senden.',
   'Send your key to a server that this project names?':
@@ -1018,6 +1129,7 @@ export default {
     'Anteil des Kontextfensters, ab dem das Gespräch verdichtet wird.',
   'Shift+Tab changes what may be done without asking you.':
     'Umschalt+Tab ändert, was ohne Rückfrage getan werden darf.',
+  'Show all': 'Alles anzeigen',
   'Show and change the connection to your editor': 'Verbindung zum Editor zeigen und ändern',
   'Show and change the settings': 'Die Einstellungen zeigen und ändern',
   'Show and change tool servers, and sign in to them':
@@ -1028,6 +1140,7 @@ export default {
   'Show how far it is': 'Zeigen, wie weit sie ist',
   'Show how far they are': 'Zeigen, wie weit sie sind',
   'Show how often skills were used': 'Zeigt, wie oft Skills benutzt wurden',
+  'Show more': 'Mehr anzeigen',
   'Show no tips.': 'Keine Tipps zeigen.',
   'Show results, changes and thoughts as a whole':
     'Ergebnisse, Änderungen und Gedanken ganz zeigen',
@@ -1037,6 +1150,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Zeigt das Gespräch auf einem eigenen Bildschirm, in dem man mit der Maus blättert und auswählt.',
   'Show the figures of this session': 'Zeigt die Zahlen dieser Sitzung',
+  'Show the folder': 'Ordner zeigen',
   'Show the programs that may hand work to your sessions':
     'Zeigen, welche Programme deinen Sitzungen Arbeit geben dürfen',
   'Show the skills, and switch them on and off': 'Die Skills anzeigen, ein- und ausschalten',
@@ -1052,6 +1166,7 @@ export default {
     'Zeigen, was andere Sitzungen geschrieben haben und auf dich wartet',
   'Show what tarn can do': 'Zeigen, was tarn kann',
   'Show what the session and you have used': 'Zeigt, was die Sitzung und du verbraucht haben',
+  'Show what was said before': 'Früheres anzeigen',
   'Show where the files of this session lie': 'Zeigt, wo die Dateien dieser Sitzung liegen',
   'Show whether your editor is connected': 'Zeigen, ob der Editor verbunden ist',
   'Show which of them are in use': 'Anzeigen, welche davon verwendet werden',
@@ -1061,6 +1176,7 @@ export default {
     'Ordner zeigen, hinzufügen und entfernen, in denen der Agent arbeiten darf',
   'Show, write and delete the agents that the model can start':
     'Zeigt, schreibt und löscht die Agenten, die das Modell starten kann',
+  'Sign in': 'Anmelden',
   'Sign in on the page that opens in your browser, or open this address (c copies it):':
     'Melde dich auf der Seite an, die sich im Browser öffnet, oder öffne diese Adresse (c kopiert sie):',
   'Sign in with your account': 'Mit deinem Konto anmelden',
@@ -1087,10 +1203,13 @@ export default {
   'Stale skills:': 'Lange nicht verwendete Skills:',
   'Stale: {{count}}': 'Lange nicht verwendet: {{count}}',
   'Stands before the name of each page.': 'Steht vor dem Namen jeder Seite.',
+  'Start "tarn" in a terminal and sign in there with "/auth".':
+    '„tarn“ in einem Terminal starten und sich dort mit „/auth“ anmelden.',
   'Start the arena?': 'Arena starten?',
   'Start the models': 'Die Modelle starten',
   'Start without the banner.': 'Ohne Kopf starten.',
   'Start workflows without a warning.': 'Workflows ohne Warnung starten.',
+  Starting: 'Startet',
   Status: 'Status',
   'Status line': 'Statuszeile',
   Stay: 'Bleiben',
@@ -1104,9 +1223,12 @@ export default {
   'Step {{n}}: Enter System Prompt': 'Schritt {{n}}: Anweisungen eingeben',
   'Step {{n}}: Select Tools': 'Schritt {{n}}: Werkzeuge wählen',
   'Still running in the background: {{count}}': 'Läuft noch im Hintergrund: {{count}}',
+  Stop: 'Stoppen',
   'Stop "{{name}}"?': '„{{name}}“ beenden?',
   'Stop it': 'Beenden',
+  'Stop listening': 'Nicht mehr zuhören',
   Stopped: 'Beendet',
+  'Stopping…': 'Wird gestoppt …',
   Submit: 'Absenden',
   'Successfully configured {{provider}}. Use /model to switch models.':
     '{{provider}} ist eingerichtet. Mit /model wechselst du das Modell.',
@@ -1117,6 +1239,8 @@ export default {
     'Die Datei gibt es schon, und sie ist keine erzeugte Zusammenfassung: {{path}}',
   'Switch a skill off': 'Einen Skill ausschalten',
   'Switch a skill on': 'Einen Skill einschalten',
+  'Switch off': 'Ausschalten',
+  'Switch on': 'Einschalten',
   'Switch the keys of vim on or off': 'Die Tasten von vim ein- oder ausschalten',
   'Switch to Default Mode and allow once (recommended)':
     'In den Standardmodus wechseln und einmal erlauben (empfohlen)',
@@ -1129,6 +1253,7 @@ export default {
   'Take over tool servers from Claude Code and Claude Desktop':
     'Werkzeugserver von Claude Code und Claude Desktop übernehmen',
   'Take something out of the memory': 'Etwas aus dem Gedächtnis streichen',
+  'Take the suggestion': 'Vorschlag übernehmen',
   'Tarn Code': 'Tarn Code',
   'Tarn Code documentation: {{url}}': 'Dokumentation von Tarn Code: {{url}}',
   'Tarn Code has finished': 'Tarn Code ist fertig',
@@ -1142,8 +1267,10 @@ export default {
   'Tarn Code {{latest}} is available. This is {{current}}.':
     'Tarn Code {{latest}} ist verfügbar. Dies ist {{current}}.',
   'Tarn OAuth': 'Tarn OAuth',
+  Tasks: 'Aufgaben',
   'Tell about the companion for your editor': 'Über die Erweiterung für den Editor informieren',
   'Tell where the conversation stands': 'Sagen, wo das Gespräch steht',
+  Terminal: 'Terminal',
   'Texts of your sessions go to the model {{model}} in one request.':
     'Texte aus deinen Sitzungen gehen in einer Anfrage an das Modell {{model}}.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1163,12 +1290,20 @@ export default {
     'Die Adresse, die /bug öffnet; {title} und {info} stehen für das, was du meldest.',
   'The administrator has fixed the status line.':
     'Der Administrator hat die Statuszeile festgelegt.',
+  'The agent asks': 'Der Agent fragt',
+  'The agent does not answer.': 'Der Agent antwortet nicht.',
+  'The agent does not start.': 'Der Agent startet nicht.',
+  'The agent has finished.': 'Der Agent ist fertig.',
+  'The agent has not recorded any yet.': 'Der Agent hat noch keine festgehalten.',
+  'The agent has stopped.': 'Der Agent wurde beendet.',
   'The agent has to ask again before it works in {{folder}}.':
     'Der Agent muss wieder fragen, bevor er in {{folder}} arbeitet.',
   'The agent has written a skill for work like this. See /skills.':
     'Der Agent hat einen Skill für solche Arbeiten geschrieben. Siehe /skills.',
   'The agent has written the skill {{name}}. Keep it?':
     'Der Agent hat den Skill {{name}} geschrieben. Behalten?',
+  'The agent loses its tools, in all conversations.':
+    'Der Agent verliert seine Werkzeuge, in allen Gesprächen.',
   'The agent {{name}} is saved.': 'Der Agent {{name}} ist gespeichert.',
   'The answer broke off and begins anew.': 'Die Antwort ist abgebrochen und beginnt von vorn.',
   'The answer has no such part, so nothing was copied.':
@@ -1176,6 +1311,7 @@ export default {
   'The arena has ended. Nothing was taken over.': 'Die Arena ist beendet. Nichts wurde übernommen.',
   'The arena has finished. /arena select takes a result over.':
     'Die Arena ist fertig. /arena select übernimmt ein Ergebnis.',
+  'The browser may not use the microphone.': 'Der Browser darf das Mikrofon nicht benutzen.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Die geänderten Einstellungen "{{keys}}" gelten noch nicht: {{message}}',
   'The choice could not be saved: {{message}}':
@@ -1184,12 +1320,22 @@ export default {
     'Der Code des Autors läuft mit deinen Rechten.',
   'The coding subscription': 'Das Abo zum Programmieren',
   'The colour theme.': 'Das Farbschema.',
+  'The connection is lost. The shell goes on.':
+    'Die Verbindung ist unterbrochen. Die Shell läuft weiter.',
+  'The connection was lost while you were speaking.':
+    'Die Verbindung ging verloren, während Sie sprachen.',
   'The conversation could not be saved.': 'Das Gespräch konnte nicht gespeichert werden.',
   'The conversation could not be summarised.': 'Das Gespräch konnte nicht zusammengefasst werden.',
   'The conversation goes on in the new version.': 'Das Gespräch geht in der neuen Version weiter.',
   'The conversation has no room for more messages now. Those that wait stay here.':
     'Die Unterhaltung hat gerade keinen Platz für weitere Nachrichten. Die wartenden bleiben hier.',
+  'The daemon does not answer.': 'Der Daemon antwortet nicht.',
+  'The daemon does not take this token.': 'Der Daemon nimmt dieses Token nicht an.',
+  'The daemon leaves it. Its files and its conversations stay where they are.':
+    'Der Daemon verlässt es. Dateien und Gespräche bleiben, wo sie sind.',
   'The dictated text may be incomplete.': 'Der diktierte Text ist vielleicht unvollständig.',
+  'The dictation has broken off. Its text may be incomplete.':
+    'Das Diktat ist abgebrochen. Der Text ist vielleicht unvollständig.',
   'The editor that opens files and long prompts.': 'Der Editor für Dateien und lange Eingaben.',
   'The endpoint does not tell which models it has.':
     'Der Endpunkt verrät nicht, welche Modelle er hat.',
@@ -1247,9 +1393,14 @@ export default {
   'The models begin…': 'Die Modelle beginnen…',
   'The name could not be saved.': 'Der Name konnte nicht gespeichert werden.',
   'The name of the bucket.': 'Der Name des Buckets.',
+  'The native interface can not run here: {{reason}}.':
+    'Die native Oberfläche kann hier nicht laufen: {{reason}}.',
   'The new version of "{{name}}" brings more:': 'Die neue Version von „{{name}}“ bringt mehr mit:',
   'The old files are kept with the ending .bak': 'Die alten Dateien bleiben mit der Endung .bak',
   'The output is binary.': 'Die Ausgabe ist binär.',
+  'The plan': 'Der Plan',
+  'The program takes no more input at the moment.':
+    'Das Programm nimmt gerade keine Eingaben mehr an.',
   'The project does not name this server any more.': 'Das Projekt nennt diesen Server nicht mehr.',
   'The recording has reached its longest length and was ended.':
     'Die Aufnahme hat ihre größte Länge erreicht und wurde beendet.',
@@ -1261,6 +1412,8 @@ export default {
     'Der Rest dieses Gesprächs wird nicht gespeichert: {{message}}',
   'The rule is deleted.': 'Die Regel ist gelöscht.',
   'The server gave an empty prompt.': 'Der Server hat einen leeren Prompt geliefert.',
+  'The session can not go back to this message.':
+    'Die Sitzung kann nicht zu dieser Nachricht zurückgehen.',
   'The session can only be changed when the agent is not working.':
     'Die Sitzung kann nur gewechselt werden, wenn der Agent nicht arbeitet.',
   'The session has no model yet.': 'Die Sitzung hat noch kein Modell.',
@@ -1268,6 +1421,7 @@ export default {
   'The session was exported to {{path}}': 'Die Sitzung steht in {{path}}',
   'The settings of {{name}} are not on this machine.':
     'Die Einstellungen von {{name}} liegen nicht auf diesem Rechner.',
+  'The shell has ended ({{code}}).': 'Die Shell ist beendet ({{code}}).',
   'The sign-in to {{name}} is forgotten.': 'Die Anmeldung bei {{name}} ist vergessen.',
   'The size of the context can not be told for this model.':
     'Für dieses Modell lässt sich die Größe des Kontexts nicht sagen.',
@@ -1282,6 +1436,7 @@ export default {
     'Die Zusammenfassung kann nur innerhalb des Projekts geschrieben werden.',
   'The task for {{models}}': 'Die Aufgabe für {{models}}',
   'The title in the banner.': 'Der Titel im Kopf.',
+  'The tool server gives no page.': 'Der Werkzeugserver gibt keine Seite.',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'Der Werkzeugserver {{name}} verlangt eine Anmeldung: {{url}}',
   'The user that telemetry names.': 'Der Benutzer, den die Telemetrie nennt.',
@@ -1303,12 +1458,15 @@ export default {
   'There are no sessions to report on yet.':
     'Es gibt noch keine Sitzungen, über die es etwas zu berichten gibt.',
   'There are no workflows yet.': 'Es gibt noch keine Abläufe.',
+  'There are none yet.': 'Es gibt noch keine.',
+  'There is a new version.': 'Es gibt eine neue Version.',
   'There is no conversation to save yet.':
     'Es gibt noch kein Gespräch, das gespeichert werden könnte.',
   'There is no conversation to summarise yet.': 'Es gibt noch kein Gespräch zum Zusammenfassen.',
   'There is no earlier prompt to go back to.':
     'Es gibt keine frühere Eingabe, zu der man zurückgehen kann.',
   'There is no folder {{folder}}': 'Es gibt keinen Ordner {{folder}}',
+  'There is no microphone.': 'Es gibt kein Mikrofon.',
   'There is no setting "{{key}}" to show here. /config list shows them all.':
     'Eine Einstellung „{{key}}“ gibt es hier nicht. /config list zeigt alle.',
   'There is no setting "{{key}}" to show here. Did you mean "{{closest}}"?':
@@ -1323,6 +1481,7 @@ export default {
   'There is no workflow "{{id}}".': 'Es gibt keinen Ablauf "{{id}}".',
   'There is nothing here yet.': 'Hier ist noch nichts.',
   'There is nothing to export yet.': 'Es gibt noch nichts zu exportieren.',
+  'There is nothing to show of this file.': 'Von dieser Datei gibt es nichts zu zeigen.',
   'There is one with this name already: {{path}}': 'Es gibt schon einen mit diesem Namen: {{path}}',
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     'Diese Dateien konnten nicht wiederhergestellt werden, deshalb bleibt das Gespräch, wie es ist: {{files}}',
@@ -1332,23 +1491,33 @@ export default {
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Diese Regeln würden alles laufen lassen und gelten so lange nicht: {{rules}}',
   'These sessions will be gone for good:': 'Diese Sitzungen sind danach endgültig weg:',
+  Thinking: 'Denkt nach',
+  'Thinking…': 'Denkt nach …',
   'Third-party Providers': 'Andere Anbieter',
   'This command has more rows than fit. It runs: {{programs}}':
     'Dieser Befehl hat mehr Zeilen, als Platz ist. Er startet: {{programs}}',
   'This command needs the name of a file.': 'Dieser Befehl braucht den Namen einer Datei.',
+  'This daemon wants a token': 'Dieser Daemon verlangt ein Token',
   'This directory is already in the workspace.': 'Dieser Ordner gehört schon zum Arbeitsbereich.',
   'This endpoint serves:': 'Dieser Endpunkt bietet:',
   'This ends with it:': 'Damit endet auch:',
   'This folder': 'Dieser Ordner',
+  'This folder has no repository.': 'Dieser Ordner hat kein Repository.',
   'This folder is not trusted, so you are asked before each change. /trust changes that.':
     'Diesem Ordner wird nicht vertraut, daher wird vor jeder Änderung gefragt. Mit /trust änderst du das.',
+  'This has not worked.': 'Das hat nicht geklappt.',
   'This is a copy of the session: {{title}}': 'Dies ist eine Kopie der Sitzung: {{title}}',
+  'This is the work of a subagent.': 'Das ist die Arbeit eines Unteragenten.',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     'Das ist zu lang für die Zwischenablage des Terminals, deshalb wurde nichts kopiert.',
   'This leads to {{url}}. Click again to open it.':
     'Das führt zu {{url}}. Noch ein Klick öffnet es.',
   'This machine': 'Dieser Rechner',
+  'This machine is in no such network.': 'Dieser Rechner ist in keinem solchen Netz.',
+  'This message and all that came after it are taken out of the conversation.':
+    'Diese Nachricht und alles danach wird aus der Unterhaltung entfernt.',
   'This model is not there any more.': 'Dieses Modell gibt es nicht mehr.',
+  'This one does not stand in your settings.': 'Dieses steht nicht in Ihren Einstellungen.',
   'This project brings the tool server {{name}}. May it start?':
     'Dieses Projekt bringt den Werkzeugserver {{name}} mit. Darf er starten?',
   'This rule can never match: its parentheses do not fit together.':
@@ -1356,10 +1525,15 @@ export default {
   'This rule lets the agent run any program unasked.':
     'Mit dieser Regel startet der Agent jedes Programm ohne Nachfrage.',
   'This session belongs to another folder': 'Diese Sitzung gehört zu einem anderen Ordner',
+  'This session does not exist any more.': 'Diese Sitzung gibt es nicht mehr.',
   'This session goes on from "{{name}}".': 'Diese Sitzung geht von "{{name}}" aus weiter.',
+  'This session has been closed.': 'Diese Sitzung wurde geschlossen.',
+  'This session is archived.': 'Diese Sitzung ist archiviert.',
   'This session is not saved, so it has no name.':
     'Diese Sitzung wird nicht gespeichert und hat deshalb keinen Namen.',
   'This session is now called: {{title}}': 'Diese Sitzung heißt jetzt: {{title}}',
+  'This session is open in a terminal. Close it there to go on here.':
+    'Diese Sitzung ist in einem Terminal offen. Dort schließen, um hier weiterzumachen.',
   'This value can not be used here.': 'Dieser Wert geht hier nicht.',
   Thought: 'Gedanke',
   Thoughts: 'Denken',
@@ -1371,14 +1545,20 @@ export default {
   'Time left: {{time}}': 'Verbleibende Zeit: {{time}}',
   'Title generation was cancelled.': 'Die Suche nach einem Titel wurde abgebrochen.',
   'To continue this session, run': 'Um diese Sitzung fortzusetzen:',
+  'To its conversation': 'Zu seinem Gespräch',
   'To submit your bug report, please open the following URL in your browser:':
     'Um den Fehlerbericht abzuschicken, öffne diese Adresse im Browser:',
+  'To the end': 'Zum Ende',
+  Today: 'Heute',
+  Token: 'Token',
   Tokens: 'Tokens',
   'Tokens a goal may use; -1 for no limit.':
     'Tokens, die ein Ziel verbrauchen darf; -1 für keine Grenze.',
   'Tokens by model': 'Tokens nach Modell',
   'Tokens per day': 'Tokens pro Tag',
   'Too long to copy: {{size}} bytes': 'Zu lang zum Kopieren: {{size}} Bytes',
+  'Too many sessions are open. Close one that you do not need.':
+    'Es sind zu viele Sitzungen offen. Eine schließen, die nicht gebraucht wird.',
   'Tool Server {{name}}': 'Werkzeugserver {{name}}',
   'Tool Servers': 'Werkzeugserver',
   'Tool calls': 'Werkzeugaufrufe',
@@ -1397,6 +1577,7 @@ export default {
   Transcript: 'Mitschrift',
   Tree: 'Baum',
   'Trust such a program no longer': 'Einem solchen Programm nicht mehr vertrauen',
+  'Try again': 'Erneut versuchen',
   'Try again after an error': 'Nach einem Fehler noch einmal versuchen',
   'Trying again… (attempt {{attempt}}/{{maxRetries}})':
     'Neuer Versuch… (Versuch {{attempt}}/{{maxRetries}})',
@@ -1422,7 +1603,10 @@ export default {
   'Unknown command: {{command}}': 'Unbekannter Befehl: {{command}}',
   'Unknown option: {{flag}}': 'Unbekannte Option: {{flag}}',
   'Unknown option: {{option}}': 'Unbekannte Option: {{option}}',
+  Unpin: 'Lösen',
   'Until the end of this session': 'Bis zum Ende dieser Sitzung',
+  'Untrusted folders block privileged approval modes.':
+    'In nicht vertrauenswürdigen Ordnern sind weitreichende Freigabemodi gesperrt.',
   Update: 'Aktualisieren',
   'Update now': 'Jetzt aktualisieren',
   'Uploads one page; {file} is its place here, {key} its name there.':
@@ -1439,6 +1623,8 @@ export default {
   'Use /directory add <path> or /directory remove <path>.':
     'Verwende /directory add <path> oder /directory remove <path>.',
   'Use /tasks to inspect them, then retry.': 'Mit /tasks ansehen und dann noch einmal versuchen.',
+  'Use a key instead': 'Stattdessen einen Schlüssel verwenden',
+  'Use an account instead': 'Stattdessen ein Konto verwenden',
   'Use classifier to automatically approve safe tool calls':
     'Ein Prüfmodell erlaubt unbedenkliche Aufrufe von selbst',
   'Use it in': 'Verwenden in',
@@ -1489,11 +1675,13 @@ export default {
     'Wartet. Pfeil nach oben bei leerer Eingabe holt es zurück.',
   'Waits for the end of the turn: {{text}}': 'Wartet auf das Ende des Zuges: {{text}}',
   'Waits for work': 'Wartet auf Arbeit',
+  'Waits for your answer': 'Wartet auf deine Antwort',
   'Waits for your answer: {{text}}': 'Wartet auf deine Antwort: {{text}}',
   'Welcome back! There is a summary of your last work here.':
     'Willkommen zurück! Hier liegt eine Zusammenfassung deiner letzten Arbeit.',
   'What happens to a message of another session.':
     'Was mit der Nachricht einer anderen Sitzung geschieht.',
+  'What shall we do?': 'Was machen wir?',
   'What shell commands have changed stays as it is.':
     'Was Shell-Befehle geändert haben, bleibt, wie es ist.',
   'What the agent may do without asking.': 'Was der Agent ohne Nachfrage darf.',
@@ -1525,6 +1713,8 @@ export default {
   'Which address of a name is tried first.': 'Welche Adresse eines Namens zuerst versucht wird.',
   'Which models compete?': 'Welche Modelle treten an?',
   'Which terminal interface starts.': 'Welche Terminaloberfläche startet.',
+  'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.':
+    'Welche Terminaloberfläche startet. Die native scrollt, markiert und färbt selbst; sie braucht Node.js 26.9 oder neuer.',
   'While an answer is shown.': 'Während eine Antwort gezeigt wird.',
   "Who rewrites them. The session's own model if not given.":
     'Wer sie umschreibt. Ohne Angabe das Modell der Sitzung.',
@@ -1547,6 +1737,7 @@ export default {
   Working: 'Arbeitet',
   'Working tree is clean.': 'Der Arbeitsbaum ist unverändert.',
   'Working…': 'Einen Moment…',
+  Works: 'Arbeitet',
   Workspace: 'Arbeitsbereich',
   'Workspace Settings': 'Einstellungen des Arbeitsbereichs',
   'Workspace is untrusted; run /trust first or use --global.':
@@ -1567,6 +1758,7 @@ export default {
     'Schreib die Frage hinter den Befehl: /btw <Frage>',
   'Writes the summary of a long conversation.':
     'Schreibt die Zusammenfassung eines langen Gesprächs.',
+  Writing: 'Schreibt',
   'Writing a heap snapshot. The program stands still until it is done.':
     'Das Speicherabbild wird geschrieben. Bis dahin steht das Programm still.',
   YOLO: 'YOLO',
@@ -1583,8 +1775,10 @@ export default {
   'Yes, let them work': 'Ja, sie sollen arbeiten',
   'Yes, send it there': 'Ja, dorthin senden',
   'Yes, trust this folder': 'Ja, diesem Ordner vertrauen',
+  Yesterday: 'Gestern',
   You: 'Du',
   'You are in the worktree "{{name}}"': 'Du bist im Arbeitsbaum "{{name}}"',
+  'You are not signed in.': 'Du bist nicht angemeldet.',
   'You are signed in.': 'Du bist angemeldet.',
   'You are signed out.': 'Du bist abgemeldet.',
   'You can go on typing while the model works: it gets your prompt at its next step.':
@@ -1598,6 +1792,7 @@ export default {
   'You trust this folder.': 'Du vertraust diesem Ordner.',
   'You want to leave the session.': 'Du willst die Sitzung verlassen.',
   'Your account': 'Dein Konto',
+  'Your conversations will stand here.': 'Hier stehen später deine Unterhaltungen.',
   'Your editor trusts this folder.': 'Dein Editor vertraut diesem Ordner.',
   'Your keys go to the running command. Ctrl+F takes them back.':
     'Deine Tasten gehen an den laufenden Befehl. Strg+F holt sie zurück.',
@@ -1637,6 +1832,7 @@ export default {
   '[samples]': '[Messungen]',
   '[title]': '[Titel]',
   '[what to keep]': '[was bleiben soll]',
+  'a screen reader is in use': 'ein Bildschirmleser ist in Gebrauch',
   'add <path> | remove <path>': 'add <Pfad> | remove <Pfad>',
   'all times': 'gesamte Zeit',
   'and {{count}} more': 'und {{count}} weitere',
@@ -1648,6 +1844,7 @@ export default {
   available: 'vorhanden',
   'back to the prompt': 'zurück zur Eingabe',
   cancels: 'bricht ab',
+  'changed since': 'seither geändert',
   changes: 'ändert',
   'check failed': 'Prüfung fehlgeschlagen',
   chooses: 'wählt',
@@ -1665,8 +1862,10 @@ export default {
   'could not be written': 'konnte nicht geschrieben werden',
   d: 'd',
   'day|month [value] [file]': 'day|month [Wert] [Datei]',
+  deleted: 'gelöscht',
   deletes: 'löscht',
   disabled: 'ausgeschaltet',
+  done: 'erledigt',
   'else the program goes by its name': 'sonst richtet sich das Programm nach dem Namen',
   enabled: 'eingeschaltet',
   error: 'Fehler',
@@ -1680,8 +1879,12 @@ export default {
   'heap used': 'Heap belegt',
   'hidden by the one under "{{level}}"': 'verdeckt durch den unter „{{level}}“',
   image: 'Bild',
+  'in progress': 'in Arbeit',
+  'in use': 'in Gebrauch',
   'it is stopped; what the hook has printed says why':
     'es wird angehalten; was der Hook ausgegeben hat, sagt warum',
+  'it needs Node.js 26.9 or newer': 'sie braucht Node.js 26.9 oder neuer',
+  'its files are not installed': 'ihre Dateien sind nicht installiert',
   'just now': 'gerade eben',
   'last 30 days': 'letzte 30 Tage',
   'last 7 days': 'letzte 7 Tage',
@@ -1700,9 +1903,12 @@ export default {
   'needs tools that are not here: {{tools}}':
     'braucht Werkzeuge, die es hier nicht gibt: {{tools}}',
   never: 'nie',
+  'new': 'neu',
   'next period': 'nächster Zeitraum',
   no: 'nein',
   'no longer running': 'läuft nicht mehr',
+  'no longer there': 'nicht mehr da',
+  'no tools': 'keine Werkzeuge',
   none: 'keine',
   'none yet, in {{folder}}': 'noch keines, in {{folder}}',
   'not answered': 'nicht beantwortet',
@@ -1739,6 +1945,7 @@ export default {
   'plan mode': 'Planmodus',
   'private parts of links': 'private Teile von Links',
   'reads again': 'liest neu',
+  'recap:': 'Rückblick:',
   'refining…': 'verbessere…',
   refused: 'abgelehnt',
   'registry did not respond within {{seconds}}s':
@@ -1778,6 +1985,7 @@ export default {
   'the work goes on': 'die Arbeit geht weiter',
   'the work goes on, and a warning is shown': 'die Arbeit geht weiter, mit einer Warnung',
   ticks: 'hakt an',
+  'to do': 'offen',
   today: 'heute',
   tokens: 'Tokens',
   'too many extension content changes are still pending':
@@ -1833,6 +2041,7 @@ export default {
   '{{count}} models are at work. /arena status shows them, Escape stops them.':
     '{{count}} Modelle arbeiten. /arena status zeigt sie, Escape hält sie an.',
   '{{count}} more': '{{count}} weitere',
+  '{{count}} more after this': 'danach noch {{count}}',
   '{{count}} more files': '{{count}} weitere Dateien',
   '{{count}} more findings': '{{count}} weitere Befunde',
   '{{count}} more pictures are not shown.': '{{count}} weitere Bilder werden nicht gezeigt.',
@@ -1841,6 +2050,7 @@ export default {
   '{{count}} skill': '{{count}} Skill',
   '{{count}} skills': '{{count}} Skills',
   '{{count}} tokens': '{{count}} Token',
+  '{{count}} tools': '{{count}} Werkzeuge',
   '{{count}} tools registered': '{{count}} Werkzeuge bekannt',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     'Die Umgebungsvariable {{envKeyHint}} wurde nicht gefunden (auch settings.security.auth.apiKey ist möglich). Bitte setze sie in der Datei .env oder in der Umgebung.',
@@ -1870,16 +2080,19 @@ export default {
     '{{model}}: {{used}} von {{window}} Tokens belegt ({{share}})',
   '{{name}} asks:': '{{name}} fragt:',
   '{{name}} is connected.': '{{name}} ist verbunden.',
+  '{{name}} is neither a text nor a picture.': '{{name}} ist weder Text noch Bild.',
   '{{name}} is not pinned any more.': '{{name}} ist nicht mehr angeheftet.',
   '{{name}} is pinned: it stays, however long it is not used.':
     '{{name}} ist angeheftet und bleibt, auch wenn er lange nicht verwendet wird.',
   '{{name}} is switched off.': '{{name}} ist ausgeschaltet.',
   '{{name}} is switched on.': '{{name}} ist eingeschaltet.',
+  '{{name}} is too large.': '{{name}} ist zu groß.',
   '{{path}} could not be downloaded: {{error}}': '{{path}} konnte nicht geladen werden: {{error}}',
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} ist ein Link oder liegt hinter einem, daher wird dort nichts geschrieben.',
   '{{path}} is ignored, because it can not be read.':
     '{{path}} wird nicht beachtet, weil die Datei nicht gelesen werden kann.',
+  '{{percent}} % of the context is used': '{{percent}} % des Kontexts sind belegt',
   '{{percent}}% of the context': '{{percent}}% des Kontexts',
   '{{requests}} req., {{input}} in ({{cached}} cached), {{output}} out':
     '{{requests}} Anfr., {{input}} ein ({{cached}} Cache), {{output}} aus',

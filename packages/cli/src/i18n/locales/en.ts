@@ -2,6 +2,8 @@ export default {
   '"Always allow" stands for: {{what}}': '"Always allow" stands for: {{what}}',
   '"tarn mcp add" adds one.': '"tarn mcp add" adds one.',
   '"{{key}}" is now {{value}}, saved in {{path}}': '"{{key}}" is now {{value}}, saved in {{path}}',
+  '"{{name}}" and all that was said in it will be gone for good.':
+    '"{{name}}" and all that was said in it will be gone for good.',
   '"{{name}}" can not be updated from where it came.':
     '"{{name}}" can not be updated from where it came.',
   '"{{name}}" changed with warnings: {{detail}}': '"{{name}}" changed with warnings: {{detail}}',
@@ -19,6 +21,8 @@ export default {
   '(binary, deleted)': '(binary, deleted)',
   '(binary, new)': '(binary, new)',
   '(built-in)': '(built-in)',
+  '(click or ctrl+o to expand)': '(click or ctrl+o to expand)',
+  '(click to collapse)': '(click to collapse)',
   '(default)': '(default)',
   '(deleted)': '(deleted)',
   '(empty prompt)': '(empty prompt)',
@@ -66,6 +70,7 @@ export default {
   '@{{path}} Go on with the work from this summary.':
     '@{{path}} Go on with the work from this summary.',
   'A change of folder ends with its command.': 'A change of folder ends with its command.',
+  'A code that leads the phone to this page': 'A code that leads the phone to this page',
   'A hook did not let the prompt pass: {{reason}}':
     'A hook did not let the prompt pass: {{reason}}',
   'A local server, a proxy or any other endpoint': 'A local server, a proxy or any other endpoint',
@@ -75,6 +80,7 @@ export default {
     'A pattern in "mcp.excluded" still keeps {{name}} switched off.',
   'A project can not set "{{key}}". Use --global.':
     'A project can not set "{{key}}". Use --global.',
+  'A quotation mark is missing.': 'A quotation mark is missing.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.',
   'A waiting prompt goes before unfinished todo items.':
@@ -89,10 +95,14 @@ export default {
   'Active handles': 'Active handles',
   'Active requests': 'Active requests',
   'Active: {{count}}': 'Active: {{count}}',
+  Add: 'Add',
   'Add a folder': 'Add a folder',
   'Add a marketplace under "Sources".': 'Add a marketplace under "Sources".',
   'Add a marketplace…': 'Add a marketplace…',
+  'Add a project': 'Add a project',
+  'Add a project…': 'Add a project…',
   'Add a rule': 'Add a rule',
+  'Add a tool server': 'Add a tool server',
   'Add files or folders as context': 'Add files or folders as context',
   'Added for this session.': 'Added for this session.',
   'Added marketplace "{{name}}".': 'Added marketplace "{{name}}".',
@@ -112,17 +122,22 @@ export default {
   'After a tool has failed.': 'After a tool has failed.',
   'After a tool has run.': 'After a tool has run.',
   'After the last tool call of a batch.': 'After the last tool call of a batch.',
+  'Agent powering down. Goodbye!': 'Agent powering down. Goodbye!',
   'Agent that works without asking': 'Agent that works without asking',
   Agents: 'Agents',
   All: 'All',
   'All folders': 'All folders',
   'All tools': 'All tools',
   Allow: 'Allow',
+  'Allow for this project': 'Allow for this project',
   'Allow it, as long as it stays like this': 'Allow it, as long as it stays like this',
   'Allow spoken conversations.': 'Allow spoken conversations.',
+  Allowed: 'Allowed',
   'Allowed by a skill': 'Allowed by a skill',
   'Already covered by existing directory: {{dir}}':
     'Already covered by existing directory: {{dir}}',
+  'Also take back the changes of files ({{count}})':
+    'Also take back the changes of files ({{count}})',
   'Always allow for this user': 'Always allow for this user',
   'Always allow in this project': 'Always allow in this project',
   'An arena is open. Take a result over with /arena select, or end it with /arena stop.':
@@ -136,14 +151,19 @@ export default {
     'Analyze only, do not modify files or execute commands',
   'Another settings file decides here, so it has no effect.':
     'Another settings file decides here, so it has no effect.',
+  Answer: 'Answer',
+  Answered: 'Answered',
   Anthropic: 'Anthropic',
   'Anthropic-compatible': 'Anthropic-compatible',
   'Any use of the {{tool}} tool': 'Any use of the {{tool}} tool',
+  'App of {{name}}': 'App of {{name}}',
   'Apply To': 'Apply To',
   'Apply this change to {{file}}?': 'Apply this change to {{file}}?',
   'Approval mode': 'Approval mode',
   'Approval mode set to "{{mode}}"': 'Approval mode set to "{{mode}}"',
   Approve: 'Approve',
+  Archive: 'Archive',
+  Archived: 'Archived',
   'Archived skills:': 'Archived skills:',
   'Archived: {{count}}': 'Archived: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?':
@@ -159,6 +179,7 @@ export default {
   'Ask permissions': 'Ask permissions',
   'Ask something on the side, without a trace in the conversation':
     'Ask something on the side, without a trace in the conversation',
+  'Ask something, or say what to do': 'Ask something, or say what to do',
   'Ask the model to think': 'Ask the model to think',
   'Ask whether a folder is trusted before its settings count.':
     'Ask whether a folder is trusted before its settings count.',
@@ -166,8 +187,10 @@ export default {
   'Asking the endpoint for its models…': 'Asking the endpoint for its models…',
   'Asking the server where to sign in…': 'Asking the server where to sign in…',
   'Asking where to sign in…': 'Asking where to sign in…',
+  Asks: 'Asks',
   'Asks again in a week': 'Asks again in a week',
   'Asks you for': 'Asks you for',
+  'Attach files': 'Attach files',
   Auth: 'Auth',
   Authenticate: 'Authenticate',
   Authentication: 'Authentication',
@@ -191,6 +214,7 @@ export default {
   'Available settings:': 'Available settings:',
   'Available: {{models}}': 'Available: {{models}}',
   'Average TTFT': 'Average TTFT',
+  'Back to the others': 'Back to the others',
   'Back to the shell for a while (fg returns)': 'Back to the shell for a while (fg returns)',
   'Background work': 'Background work',
   'Base URL': 'Base URL',
@@ -207,7 +231,9 @@ export default {
   'Begin with a conversation that was saved under a name':
     'Begin with a conversation that was saved under a name',
   'Binary file — no diff to view.': 'Binary file — no diff to view.',
+  'Branch from here': 'Branch from here',
   'Breakdown:': 'Breakdown:',
+  'Bring it back': 'Bring it back',
   'Built-in commands': 'Built-in commands',
   'Built-in tools': 'Built-in tools',
   'By auth type:': 'By auth type:',
@@ -216,6 +242,7 @@ export default {
   'By source:': 'By source:',
   Cache: 'Cache',
   'Cached (included in Input): {{tokens}}': 'Cached (included in Input): {{tokens}}',
+  Cancel: 'Cancel',
   'Cancel "{{name}}"?': 'Cancel "{{name}}"?',
   'Cancel the workflow': 'Cancel the workflow',
   'Cancel; twice: leave': 'Cancel; twice: leave',
@@ -237,6 +264,8 @@ export default {
     'Chat history compression did not reduce size. This may indicate issues with the compression prompt.',
   'Check whether the installation works': 'Check whether the installation works',
   'Checked in at .tarn/settings.json': 'Checked in at .tarn/settings.json',
+  'Checkpoints let you rewind the conversation to an earlier turn.':
+    'Checkpoints let you rewind the conversation to an earlier turn.',
   China: 'China',
   Choices: 'Choices',
   'Choose Action': 'Choose Action',
@@ -245,6 +274,7 @@ export default {
   'Choose how much the model thinks before it answers':
     'Choose how much the model thinks before it answers',
   'Choose how the model phrases its answers': 'Choose how the model phrases its answers',
+  'Choose one': 'Choose one',
   'Choose one of these: {{choices}}': 'Choose one of these: {{choices}}',
   'Choose the colours': 'Choose the colours',
   'Choose the editor that opens files and long prompts':
@@ -259,14 +289,17 @@ export default {
   'Choose two models at least, with the space bar.':
     'Choose two models at least, with the space bar.',
   'Choose what the line below the prompt shows': 'Choose what the line below the prompt shows',
+  Classic: 'Classic',
   'Claude models': 'Claude models',
   'Clear Authentication': 'Clear Authentication',
   'Clear the screen': 'Clear the screen',
+  Close: 'Close',
   'Code: {{code}}': 'Code: {{code}}',
   'Collapse on resume': 'Collapse on resume',
   Color: 'Color',
   Command: 'Command',
   'Command cancelled.': 'Command cancelled.',
+  'Command or address': 'Command or address',
   Commands: 'Commands',
   'Commands written anew: {{count}}': 'Commands written anew: {{count}}',
   'Compact when screenshots pile up.': 'Compact when screenshots pile up.',
@@ -274,6 +307,7 @@ export default {
   'Compare the results and take one over': 'Compare the results and take one over',
   'Comparing the results…': 'Comparing the results…',
   Completed: 'Completed',
+  Completions: 'Completions',
   'Compressing chat history': 'Compressing chat history',
   'Compression was not beneficial for this history size.':
     'Compression was not beneficial for this history size.',
@@ -287,16 +321,22 @@ export default {
   'Configured models: {{models}}.': 'Configured models: {{models}}.',
   'Confirm it on this page (c copies the address):':
     'Confirm it on this page (c copies the address):',
+  Connect: 'Connect',
   'Connect a Model': 'Connect a Model',
+  'Connect a provider': 'Connect a provider',
   'Connect a provider of models, or sign in with your account':
     'Connect a provider of models, or sign in with your account',
+  'Connect again': 'Connect again',
   'Connect to your editor': 'Connect to your editor',
   'Connecting to MCP servers... ({{connected}}/{{total}})':
     'Connecting to MCP servers... ({{connected}}/{{total}})',
   Context: 'Context',
   'Context window': 'Context window',
+  Conversation: 'Conversation',
+  Copied: 'Copied',
   'Copied.': 'Copied.',
   'Copied: {{what}}': 'Copied: {{what}}',
+  Copy: 'Copy',
   'Copy an answer, or a code block or formula of it':
     'Copy an answer, or a code block or formula of it',
   Cost: 'Cost',
@@ -315,6 +355,7 @@ export default {
     'Ctrl+B lets a running command go on in the background.',
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F lets you answer a running command that asks for something.',
+  'Ctrl+F6 leaves the terminal.': 'Ctrl+F6 leaves the terminal.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X opens the prompt in your editor.',
   Current: 'Current',
   Custom: 'Custom',
@@ -331,6 +372,8 @@ export default {
   'Debug log': 'Debug log',
   'Decide later': 'Decide later',
   'DeepSeek models': 'DeepSeek models',
+  'Define a new subagent (name, tools, prompt).': 'Define a new subagent (name, tools, prompt).',
+  Delete: 'Delete',
   'Delete "{{name}}"?': 'Delete "{{name}}"?',
   'Delete a rule': 'Delete a rule',
   'Delete a saved conversation': 'Delete a saved conversation',
@@ -342,6 +385,7 @@ export default {
   'Delete the worktree "{{name}}" for good? {{lost}}':
     'Delete the worktree "{{name}}" for good? {{lost}}',
   'Delete them': 'Delete them',
+  'Delete this session?': 'Delete this session?',
   'Delete to the end of the line': 'Delete to the end of the line',
   'Delete to the start of the line': 'Delete to the start of the line',
   'Delete {{name}}': 'Delete {{name}}',
@@ -353,13 +397,16 @@ export default {
   'Describes images to models that see none.': 'Describes images to models that see none.',
   Description: 'Description',
   Details: 'Details',
+  Dictate: 'Dictate',
   'Dictate prompts. It also needs a voice model.': 'Dictate prompts. It also needs a voice model.',
   'Dictate prompts: switch it on or off, or choose how the key works':
     'Dictate prompts: switch it on or off, or choose how the key works',
   'Directory does not exist.': 'Directory does not exist.',
   Disable: 'Disable',
   'Disabling "{{name}}"...': 'Disabling "{{name}}"...',
+  Disconnect: 'Disconnect',
   Discover: 'Discover',
+  'Do not answer': 'Do not answer',
   'Do you trust this folder?': 'Do you trust this folder?',
   'Do you want to go ahead?': 'Do you want to go ahead?',
   'Doctor Report': 'Doctor Report',
@@ -386,6 +433,7 @@ export default {
   'End it and take nothing over': 'End it and take nothing over',
   'End the connection to your editor': 'End the connection to your editor',
   'End the session': 'End the session',
+  'End the shell': 'End the shell',
   Endpoint: 'Endpoint',
   'Enter a number.': 'Enter a number.',
   'Enter an API key.': 'Enter an API key.',
@@ -446,6 +494,7 @@ export default {
   'Fold the old history of a resumed session.': 'Fold the old history of a resumed session.',
   Folder: 'Folder',
   'Folder trust': 'Folder trust',
+  'Folder, on the machine of the daemon': 'Folder, on the machine of the daemon',
   'For endpoints that take Claude requests': 'For endpoints that take Claude requests',
   'For endpoints that take Vururi requests': 'For endpoints that take Vururi requests',
   'For scripts, pass an auth-qualified selector such as {{selector}}.':
@@ -470,8 +519,13 @@ export default {
   'Give this session a name': 'Give this session a name',
   'Gives the main model a second opinion.': 'Gives the main model a second opinion.',
   'Go ahead with this plan?': 'Go ahead with this plan?',
+  'Go back': 'Go back',
+  'Go back to here': 'Go back to here',
+  'Go back to here?': 'Go back to here?',
   'Go on': 'Go on',
   'Go on from the summary': 'Go on from the summary',
+  'Go on from your phone, in the same network. It gets a code of its own.':
+    'Go on from your phone, in the same network. It gets a code of its own.',
   'Go on in a copy of this session': 'Go on in a copy of this session',
   'Go on there later with tarn --worktree {{name}}':
     'Go on there later with tarn --worktree {{name}}',
@@ -492,6 +546,7 @@ export default {
   'Goes on in the background. /tasks shows it.': 'Goes on in the background. /tasks shows it.',
   HTTP: 'HTTP',
   'Hand the trace on to shell commands.': 'Hand the trace on to shell commands.',
+  'Has finished': 'Has finished',
   'Have the model learn from a video': 'Have the model learn from a video',
   Headers: 'Headers',
   'Heap snapshot rate limit: wait {{seconds}}s before writing another snapshot in this directory.':
@@ -572,9 +627,14 @@ export default {
     'Invalid month value "{{value}}". Expected YYYY-MM.',
   'Is there room in {{folder}}, and may it be written to?':
     'Is there room in {{folder}}, and may it be written to?',
+  'It can no longer be chosen. The key stays where it is.':
+    'It can no longer be chosen. The key stays where it is.',
   'It counts after a restart.': 'It counts after a restart.',
   'It counts from the next start on.': 'It counts from the next start on.',
+  'It is connected. Send your message again.': 'It is connected. Send your message again.',
   'It is trusted because a folder above it is.': 'It is trusted because a folder above it is.',
+  'It stands in the terminal in which the daemon was started, behind "#token=".':
+    'It stands in the terminal in which the daemon was started, behind "#token=".',
   'Jump through words': 'Jump through words',
   'Keep a skill, however long it is not used': 'Keep a skill, however long it is not used',
   'Keep it': 'Keep it',
@@ -591,6 +651,7 @@ export default {
   'Languages of the interface:': 'Languages of the interface:',
   'Largest heap spaces': 'Largest heap spaces',
   'Largest result': 'Largest result',
+  'Last 7 days': 'Last 7 days',
   'Last run: {{time}}': 'Last run: {{time}}',
   Latency: 'Latency',
   Later: 'Later',
@@ -605,6 +666,8 @@ export default {
   'Let HTTP hooks call the private network.': 'Let HTTP hooks call the private network.',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'Let Shift+Enter begin a new line in the terminal of your editor',
+  'Let a phone in': 'Let a phone in',
+  'Let a phone in through {{address}}': 'Let a phone in through {{address}}',
   'Let a skill be put away when it is not used': 'Let a skill be put away when it is not used',
   'Let running sessions write messages.': 'Let running sessions write messages.',
   'Let several models solve the same task, and take one result over':
@@ -620,10 +683,14 @@ export default {
     'Let the running command go on in the background',
   'Let the search read the pages that it finds.': 'Let the search read the pages that it finds.',
   'Let the second stage think.': 'Let the second stage think.',
+  'Lifecycle hooks run around tool/session events.':
+    'Lifecycle hooks run around tool/session events.',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest',
   'List the tools that the model has': 'List the tools that the model has',
+  'Listening…': 'Listening…',
   'Load the extensions again, as they are now': 'Load the extensions again, as they are now',
+  Loading: 'Loading',
   'Loading suggestions...': 'Loading suggestions...',
   'Loading…': 'Loading…',
   Log: 'Log',
@@ -654,6 +721,7 @@ export default {
   'Memory map': 'Memory map',
   'Memory pressure samples': 'Memory pressure samples',
   'Memory upkeep': 'Memory upkeep',
+  Message: 'Message',
   Messages: 'Messages',
   'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.':
     'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.',
@@ -673,6 +741,7 @@ export default {
     'Minutes without a request after which old tool results are dropped; -1 for never.',
   'Missing: {{names}}. The arguments are:': 'Missing: {{names}}. The arguments are:',
   'Mistral and Devstral models': 'Mistral and Devstral models',
+  Mode: 'Mode',
   Model: 'Model',
   'Model IDs': 'Model IDs',
   'Model parameters updated (context window, capabilities, etc.)':
@@ -680,13 +749,20 @@ export default {
   'Model:': 'Model:',
   Models: 'Models',
   'Models of many providers with one key': 'Models of many providers with one key',
+  'Models, with commas between them': 'Models, with commas between them',
   'Modify in the editor': 'Modify in the editor',
   'Monthly token usage for {{value}}': 'Monthly token usage for {{value}}',
   More: 'More',
+  'More about this message': 'More about this message',
+  'More about {{name}}': 'More about {{name}}',
   Name: 'Name',
+  'Name, if it has another than its folder': 'Name, if it has another than its folder',
+  Native: 'Native',
   'Nearly all servers and proxies speak it': 'Nearly all servers and proxies speak it',
   'Never mind': 'Never mind',
   'Never start it': 'Never start it',
+  'New conversation': 'New conversation',
+  'New terminal': 'New terminal',
   'Newest request log': 'Newest request log',
   'Next question': 'Next question',
   'Next: {{time}}': 'Next: {{time}}',
@@ -694,6 +770,8 @@ export default {
   'No (esc)': 'No (esc)',
   'No changes.': 'No changes.',
   'No commands can be run here.': 'No commands can be run here.',
+  'No connection to the daemon. It is tried again.':
+    'No connection to the daemon. It is tried again.',
   'No conversation context available for /advisor':
     'No conversation context available for /advisor',
   'No conversation context available for /btw': 'No conversation context available for /btw',
@@ -747,8 +825,11 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     'Note: generation timing (TTFT/TPS) belongs to generation metrics.',
   'Nothing fits the search.': 'Nothing fits the search.',
+  'Nothing found': 'Nothing found',
+  'Nothing has changed since the last commit.': 'Nothing has changed since the last commit.',
   'Nothing in it would be lost.': 'Nothing in it would be lost.',
   'Nothing is saved as "{{name}}".': 'Nothing is saved as "{{name}}".',
+  'Nothing runs beside the conversation.': 'Nothing runs beside the conversation.',
   'Nothing runs in the background.': 'Nothing runs in the background.',
   'Nothing to compress.': 'Nothing to compress.',
   'Nothing to show.': 'Nothing to show.',
@@ -763,14 +844,20 @@ export default {
   'Of this session': 'Of this session',
   Off: 'Off',
   "Off: leave the terminal window's title alone.": "Off: leave the terminal window's title alone.",
+  Older: 'Older',
   'Only for this session, since it could not be saved: {{message}}':
     'Only for this session, since it could not be saved: {{message}}',
   'Open GitHub bug report form': 'Open GitHub bug report form',
   'Open a bug report that is filled in already': 'Open a bug report that is filled in already',
+  'Open as a page': 'Open as a page',
   'Open command menu': 'Open command menu',
+  'Open it again': 'Open it again',
   'Open its file in your editor': 'Open its file in your editor',
   'Open models at high speed': 'Open models at high speed',
   'Open the documentation': 'Open the documentation',
+  'Open the page': 'Open the page',
+  'Open the page of the provider and enter this code there.':
+    'Open the page of the provider and enter this code there.',
   'Open what the agent remembers': 'Open what the agent remembers',
   'OpenAI-compatible': 'OpenAI-compatible',
   'Opening documentation in your browser: {{url}}':
@@ -801,17 +888,23 @@ export default {
     'Per-turn diffs are unavailable because file checkpointing is disabled.',
   Permissions: 'Permissions',
   'Permissions:': 'Permissions:',
+  Phone: 'Phone',
+  Picture: 'Picture',
   Pictures: 'Pictures',
   'Pictures of the clipboard can not be read on this machine.':
     'Pictures of the clipboard can not be read on this machine.',
+  Pin: 'Pin',
+  Pinned: 'Pinned',
   'Pinned skills:': 'Pinned skills:',
   'Plan a session as a workflow.': 'Plan a session as a workflow.',
   Platform: 'Platform',
   'Please enter a value.': 'Please enter a value.',
   'Please open the following URL in your browser to view the documentation:\n{{url}}':
     'Please open the following URL in your browser to view the documentation:\n{{url}}',
+  'Please wait…': 'Please wait…',
   'Post a review without being asked.': 'Post a review without being asked.',
   'Preferred editor': 'Preferred editor',
+  'Preset items:': 'Preset items:',
   'Press Ctrl+Y to retry': 'Press Ctrl+Y to retry',
   'Press the key to begin, and again to end': 'Press the key to begin, and again to end',
   'Press {{key}} again to leave.': 'Press {{key}} again to leave.',
@@ -833,9 +926,11 @@ export default {
     'Project settings are not available in this session.',
   'Project summary generated and saved successfully!':
     'Project summary generated and saved successfully!',
+  Projects: 'Projects',
   'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.':
     'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.',
   Protocol: 'Protocol',
+  Provider: 'Provider',
   Proxy: 'Proxy',
   'Push and pull the team memory by itself.': 'Push and pull the team memory by itself.',
   'Put a summary in the place of the conversation':
@@ -852,6 +947,7 @@ export default {
   'Re-authenticate': 'Re-authenticate',
   'Read {{count}} files': 'Read {{count}} files',
   'Reading the records...': 'Reading the records...',
+  'Reading…': 'Reading…',
   Reads: 'Reads',
   'Reasoning effort': 'Reasoning effort',
   'Reasoning effort set to {{tier}}, but thinking is currently disabled — it will take effect when thinking is re-enabled.':
@@ -865,18 +961,25 @@ export default {
   'Recent tool results that always stay.': 'Recent tool results that always stay.',
   Reconnect: 'Reconnect',
   Refuse: 'Refuse',
+  Refused: 'Refused',
   'Refusing to display an image outside the current workspace.':
     'Refusing to display an image outside the current workspace.',
+  Reload: 'Reload',
   'Reload failed: {{message}}': 'Reload failed: {{message}}',
   'Reloaded extensions: {{summary}}': 'Reloaded extensions: {{summary}}',
   'Remember facts from conversations.': 'Remember facts from conversations.',
   'Remembered: {{names}}': 'Remembered: {{names}}',
+  Remove: 'Remove',
   'Remove a folder': 'Remove a folder',
   'Remove it': 'Remove it',
   'Remove it and leave': 'Remove it and leave',
   'Remove the marketplace "{{name}}"? Installed extensions stay.':
     'Remove the marketplace "{{name}}"? Installed extensions stay.',
+  'Remove {{name}}': 'Remove {{name}}',
+  'Remove {{name}}?': 'Remove {{name}}?',
   'Removed marketplace "{{name}}".': 'Removed marketplace "{{name}}".',
+  Rename: 'Rename',
+  Renderer: 'Renderer',
   'Req.': 'Req.',
   Requests: 'Requests',
   'Requests: {{requests}}': 'Requests: {{requests}}',
@@ -891,6 +994,8 @@ export default {
   'Restore them, too': 'Restore them, too',
   'Restored files: {{count}}': 'Restored files: {{count}}',
   Result: 'Result',
+  Results: 'Results',
+  'Results and tasks': 'Results and tasks',
   'Resume a session': 'Resume a session',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})',
@@ -917,10 +1022,12 @@ export default {
   Runtime: 'Runtime',
   'Sample count': 'Sample count',
   Sandbox: 'Sandbox',
+  Save: 'Save',
   'Save it anyway': 'Save it anyway',
   'Save it for all projects': 'Save it for all projects',
   'Save it for this project': 'Save it for this project',
   'Save this conversation under a name': 'Save this conversation under a name',
+  'Save {{name}}': 'Save {{name}}',
   'Saved as "{{name}}".': 'Saved as "{{name}}".',
   'Saved conversations:': 'Saved conversations:',
   'Saved in Project settings': 'Saved in Project settings',
@@ -935,10 +1042,12 @@ export default {
   'Saved. It runs again as /{{name}}: {{path}}': 'Saved. It runs again as /{{name}}: {{path}}',
   'Saving project summary...': 'Saving project summary...',
   'Say in posted reviews who wrote them.': 'Say in posted reviews who wrote them.',
+  'Say something meanwhile': 'Say something meanwhile',
   'Say what the model can read': 'Say what the model can read',
   'Say whether what this folder brings may run': 'Say whether what this folder brings may run',
   'Say which folder to work in: /cd <folder>': 'Say which folder to work in: /cd <folder>',
   'Say which one.': 'Say which one.',
+  'Scan this with the camera of your phone.': 'Scan this with the camera of your phone.',
   'Screen of its own': 'Screen of its own',
   'Screenshots at which that happens.': 'Screenshots at which that happens.',
   Search: 'Search',
@@ -957,6 +1066,7 @@ export default {
   'Select Voice Model': 'Select Voice Model',
   'Select a plugin to install from marketplace "{{name}}":':
     'Select a plugin to install from marketplace "{{name}}":',
+  Send: 'Send',
   'Send telemetry.': 'Send telemetry.',
   'Send usage figures to the usage service.': 'Send usage figures to the usage service.',
   'Send your key to a server that this project names?':
@@ -988,6 +1098,7 @@ export default {
     'Share of the context window at which the conversation is compacted.',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab changes what may be done without asking you.',
+  'Show all': 'Show all',
   'Show and change the connection to your editor': 'Show and change the connection to your editor',
   'Show and change the settings': 'Show and change the settings',
   'Show and change tool servers, and sign in to them':
@@ -998,6 +1109,7 @@ export default {
   'Show how far it is': 'Show how far it is',
   'Show how far they are': 'Show how far they are',
   'Show how often skills were used': 'Show how often skills were used',
+  'Show more': 'Show more',
   'Show no tips.': 'Show no tips.',
   'Show results, changes and thoughts as a whole': 'Show results, changes and thoughts as a whole',
   'Show the agents that work beside you, and write to them':
@@ -1006,6 +1118,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Show the conversation on a screen of its own, with scrolling and selecting by mouse.',
   'Show the figures of this session': 'Show the figures of this session',
+  'Show the folder': 'Show the folder',
   'Show the programs that may hand work to your sessions':
     'Show the programs that may hand work to your sessions',
   'Show the skills, and switch them on and off': 'Show the skills, and switch them on and off',
@@ -1021,6 +1134,7 @@ export default {
     'Show what other sessions have written and waits for you',
   'Show what tarn can do': 'Show what tarn can do',
   'Show what the session and you have used': 'Show what the session and you have used',
+  'Show what was said before': 'Show what was said before',
   'Show where the files of this session lie': 'Show where the files of this session lie',
   'Show whether your editor is connected': 'Show whether your editor is connected',
   'Show which of them are in use': 'Show which of them are in use',
@@ -1030,6 +1144,7 @@ export default {
     'Show, add and remove the folders that the agent may work in',
   'Show, write and delete the agents that the model can start':
     'Show, write and delete the agents that the model can start',
+  'Sign in': 'Sign in',
   'Sign in on the page that opens in your browser, or open this address (c copies it):':
     'Sign in on the page that opens in your browser, or open this address (c copies it):',
   'Sign in with your account': 'Sign in with your account',
@@ -1056,10 +1171,13 @@ export default {
   'Stale skills:': 'Stale skills:',
   'Stale: {{count}}': 'Stale: {{count}}',
   'Stands before the name of each page.': 'Stands before the name of each page.',
+  'Start "tarn" in a terminal and sign in there with "/auth".':
+    'Start "tarn" in a terminal and sign in there with "/auth".',
   'Start the arena?': 'Start the arena?',
   'Start the models': 'Start the models',
   'Start without the banner.': 'Start without the banner.',
   'Start workflows without a warning.': 'Start workflows without a warning.',
+  Starting: 'Starting',
   Status: 'Status',
   'Status line': 'Status line',
   Stay: 'Stay',
@@ -1073,9 +1191,12 @@ export default {
   'Step {{n}}: Enter System Prompt': 'Step {{n}}: Enter System Prompt',
   'Step {{n}}: Select Tools': 'Step {{n}}: Select Tools',
   'Still running in the background: {{count}}': 'Still running in the background: {{count}}',
+  Stop: 'Stop',
   'Stop "{{name}}"?': 'Stop "{{name}}"?',
   'Stop it': 'Stop it',
+  'Stop listening': 'Stop listening',
   Stopped: 'Stopped',
+  'Stopping…': 'Stopping…',
   Submit: 'Submit',
   'Successfully configured {{provider}}. Use /model to switch models.':
     'Successfully configured {{provider}}. Use /model to switch models.',
@@ -1086,6 +1207,8 @@ export default {
     'Summary path already exists and is not a generated summary: {{path}}',
   'Switch a skill off': 'Switch a skill off',
   'Switch a skill on': 'Switch a skill on',
+  'Switch off': 'Switch off',
+  'Switch on': 'Switch on',
   'Switch the keys of vim on or off': 'Switch the keys of vim on or off',
   'Switch to Default Mode and allow once (recommended)':
     'Switch to Default Mode and allow once (recommended)',
@@ -1098,6 +1221,7 @@ export default {
   'Take over tool servers from Claude Code and Claude Desktop':
     'Take over tool servers from Claude Code and Claude Desktop',
   'Take something out of the memory': 'Take something out of the memory',
+  'Take the suggestion': 'Take the suggestion',
   'Tarn Code': 'Tarn Code',
   'Tarn Code documentation: {{url}}': 'Tarn Code documentation: {{url}}',
   'Tarn Code has finished': 'Tarn Code has finished',
@@ -1109,8 +1233,10 @@ export default {
   'Tarn Code {{latest}} is available. This is {{current}}.':
     'Tarn Code {{latest}} is available. This is {{current}}.',
   'Tarn OAuth': 'Tarn OAuth',
+  Tasks: 'Tasks',
   'Tell about the companion for your editor': 'Tell about the companion for your editor',
   'Tell where the conversation stands': 'Tell where the conversation stands',
+  Terminal: 'Terminal',
   'Texts of your sessions go to the model {{model}} in one request.':
     'Texts of your sessions go to the model {{model}} in one request.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1129,12 +1255,20 @@ export default {
   'The address that /bug opens; {title} and {info} stand for what you report.':
     'The address that /bug opens; {title} and {info} stand for what you report.',
   'The administrator has fixed the status line.': 'The administrator has fixed the status line.',
+  'The agent asks': 'The agent asks',
+  'The agent does not answer.': 'The agent does not answer.',
+  'The agent does not start.': 'The agent does not start.',
+  'The agent has finished.': 'The agent has finished.',
+  'The agent has not recorded any yet.': 'The agent has not recorded any yet.',
+  'The agent has stopped.': 'The agent has stopped.',
   'The agent has to ask again before it works in {{folder}}.':
     'The agent has to ask again before it works in {{folder}}.',
   'The agent has written a skill for work like this. See /skills.':
     'The agent has written a skill for work like this. See /skills.',
   'The agent has written the skill {{name}}. Keep it?':
     'The agent has written the skill {{name}}. Keep it?',
+  'The agent loses its tools, in all conversations.':
+    'The agent loses its tools, in all conversations.',
   'The agent {{name}} is saved.': 'The agent {{name}} is saved.',
   'The answer broke off and begins anew.': 'The answer broke off and begins anew.',
   'The answer has no such part, so nothing was copied.':
@@ -1142,6 +1276,7 @@ export default {
   'The arena has ended. Nothing was taken over.': 'The arena has ended. Nothing was taken over.',
   'The arena has finished. /arena select takes a result over.':
     'The arena has finished. /arena select takes a result over.',
+  'The browser may not use the microphone.': 'The browser may not use the microphone.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'The changed settings "{{keys}}" are not used yet: {{message}}',
   'The choice could not be saved: {{message}}': 'The choice could not be saved: {{message}}',
@@ -1149,12 +1284,21 @@ export default {
     'The code of its author will run with your rights.',
   'The coding subscription': 'The coding subscription',
   'The colour theme.': 'The colour theme.',
+  'The connection is lost. The shell goes on.': 'The connection is lost. The shell goes on.',
+  'The connection was lost while you were speaking.':
+    'The connection was lost while you were speaking.',
   'The conversation could not be saved.': 'The conversation could not be saved.',
   'The conversation could not be summarised.': 'The conversation could not be summarised.',
   'The conversation goes on in the new version.': 'The conversation goes on in the new version.',
   'The conversation has no room for more messages now. Those that wait stay here.':
     'The conversation has no room for more messages now. Those that wait stay here.',
+  'The daemon does not answer.': 'The daemon does not answer.',
+  'The daemon does not take this token.': 'The daemon does not take this token.',
+  'The daemon leaves it. Its files and its conversations stay where they are.':
+    'The daemon leaves it. Its files and its conversations stay where they are.',
   'The dictated text may be incomplete.': 'The dictated text may be incomplete.',
+  'The dictation has broken off. Its text may be incomplete.':
+    'The dictation has broken off. Its text may be incomplete.',
   'The editor that opens files and long prompts.': 'The editor that opens files and long prompts.',
   'The endpoint does not tell which models it has.':
     'The endpoint does not tell which models it has.',
@@ -1212,9 +1356,14 @@ export default {
   'The models begin…': 'The models begin…',
   'The name could not be saved.': 'The name could not be saved.',
   'The name of the bucket.': 'The name of the bucket.',
+  'The native interface can not run here: {{reason}}.':
+    'The native interface can not run here: {{reason}}.',
   'The new version of "{{name}}" brings more:': 'The new version of "{{name}}" brings more:',
   'The old files are kept with the ending .bak': 'The old files are kept with the ending .bak',
   'The output is binary.': 'The output is binary.',
+  'The plan': 'The plan',
+  'The program takes no more input at the moment.':
+    'The program takes no more input at the moment.',
   'The project does not name this server any more.':
     'The project does not name this server any more.',
   'The recording has reached its longest length and was ended.':
@@ -1226,12 +1375,14 @@ export default {
     'The rest of this conversation is not saved: {{message}}',
   'The rule is deleted.': 'The rule is deleted.',
   'The server gave an empty prompt.': 'The server gave an empty prompt.',
+  'The session can not go back to this message.': 'The session can not go back to this message.',
   'The session can only be changed when the agent is not working.':
     'The session can only be changed when the agent is not working.',
   'The session is still starting.': 'The session is still starting.',
   'The session was exported to {{path}}': 'The session was exported to {{path}}',
   'The settings of {{name}} are not on this machine.':
     'The settings of {{name}} are not on this machine.',
+  'The shell has ended ({{code}}).': 'The shell has ended ({{code}}).',
   'The sign-in to {{name}} is forgotten.': 'The sign-in to {{name}} is forgotten.',
   'The size of the context can not be told for this model.':
     'The size of the context can not be told for this model.',
@@ -1245,6 +1396,7 @@ export default {
     'The summary can only be written inside of the project.',
   'The task for {{models}}': 'The task for {{models}}',
   'The title in the banner.': 'The title in the banner.',
+  'The tool server gives no page.': 'The tool server gives no page.',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'The tool server {{name}} needs you to sign in: {{url}}',
   'The user that telemetry names.': 'The user that telemetry names.',
@@ -1265,10 +1417,13 @@ export default {
   'There are no rules.': 'There are no rules.',
   'There are no sessions to report on yet.': 'There are no sessions to report on yet.',
   'There are no workflows yet.': 'There are no workflows yet.',
+  'There are none yet.': 'There are none yet.',
+  'There is a new version.': 'There is a new version.',
   'There is no conversation to save yet.': 'There is no conversation to save yet.',
   'There is no conversation to summarise yet.': 'There is no conversation to summarise yet.',
   'There is no earlier prompt to go back to.': 'There is no earlier prompt to go back to.',
   'There is no folder {{folder}}': 'There is no folder {{folder}}',
+  'There is no microphone.': 'There is no microphone.',
   'There is no setting "{{key}}" to show here. /config list shows them all.':
     'There is no setting "{{key}}" to show here. /config list shows them all.',
   'There is no setting "{{key}}" to show here. Did you mean "{{closest}}"?':
@@ -1283,6 +1438,7 @@ export default {
   'There is no workflow "{{id}}".': 'There is no workflow "{{id}}".',
   'There is nothing here yet.': 'There is nothing here yet.',
   'There is nothing to export yet.': 'There is nothing to export yet.',
+  'There is nothing to show of this file.': 'There is nothing to show of this file.',
   'There is one with this name already: {{path}}': 'There is one with this name already: {{path}}',
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     'These files could not be restored, so the conversation stays as it is: {{files}}',
@@ -1292,23 +1448,33 @@ export default {
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'These rules would let anything run, and are set aside meanwhile: {{rules}}',
   'These sessions will be gone for good:': 'These sessions will be gone for good:',
+  Thinking: 'Thinking',
+  'Thinking…': 'Thinking…',
   'Third-party Providers': 'Third-party Providers',
   'This command has more rows than fit. It runs: {{programs}}':
     'This command has more rows than fit. It runs: {{programs}}',
   'This command needs the name of a file.': 'This command needs the name of a file.',
+  'This daemon wants a token': 'This daemon wants a token',
   'This directory is already in the workspace.': 'This directory is already in the workspace.',
   'This endpoint serves:': 'This endpoint serves:',
   'This ends with it:': 'This ends with it:',
   'This folder': 'This folder',
+  'This folder has no repository.': 'This folder has no repository.',
   'This folder is not trusted, so you are asked before each change. /trust changes that.':
     'This folder is not trusted, so you are asked before each change. /trust changes that.',
+  'This has not worked.': 'This has not worked.',
   'This is a copy of the session: {{title}}': 'This is a copy of the session: {{title}}',
+  'This is the work of a subagent.': 'This is the work of a subagent.',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     'This is too long for the clipboard of the terminal, so nothing was copied.',
   'This leads to {{url}}. Click again to open it.':
     'This leads to {{url}}. Click again to open it.',
   'This machine': 'This machine',
+  'This machine is in no such network.': 'This machine is in no such network.',
+  'This message and all that came after it are taken out of the conversation.':
+    'This message and all that came after it are taken out of the conversation.',
   'This model is not there any more.': 'This model is not there any more.',
+  'This one does not stand in your settings.': 'This one does not stand in your settings.',
   'This project brings the tool server {{name}}. May it start?':
     'This project brings the tool server {{name}}. May it start?',
   'This rule can never match: its parentheses do not fit together.':
@@ -1316,9 +1482,14 @@ export default {
   'This rule lets the agent run any program unasked.':
     'This rule lets the agent run any program unasked.',
   'This session belongs to another folder': 'This session belongs to another folder',
+  'This session does not exist any more.': 'This session does not exist any more.',
   'This session goes on from "{{name}}".': 'This session goes on from "{{name}}".',
+  'This session has been closed.': 'This session has been closed.',
+  'This session is archived.': 'This session is archived.',
   'This session is not saved, so it has no name.': 'This session is not saved, so it has no name.',
   'This session is now called: {{title}}': 'This session is now called: {{title}}',
+  'This session is open in a terminal. Close it there to go on here.':
+    'This session is open in a terminal. Close it there to go on here.',
   'This value can not be used here.': 'This value can not be used here.',
   Thought: 'Thought',
   Thoughts: 'Thoughts',
@@ -1329,13 +1500,19 @@ export default {
   'Time left: {{time}}': 'Time left: {{time}}',
   'Title generation was cancelled.': 'Title generation was cancelled.',
   'To continue this session, run': 'To continue this session, run',
+  'To its conversation': 'To its conversation',
   'To submit your bug report, please open the following URL in your browser:':
     'To submit your bug report, please open the following URL in your browser:',
+  'To the end': 'To the end',
+  Today: 'Today',
+  Token: 'Token',
   Tokens: 'Tokens',
   'Tokens a goal may use; -1 for no limit.': 'Tokens a goal may use; -1 for no limit.',
   'Tokens by model': 'Tokens by model',
   'Tokens per day': 'Tokens per day',
   'Too long to copy: {{size}} bytes': 'Too long to copy: {{size}} bytes',
+  'Too many sessions are open. Close one that you do not need.':
+    'Too many sessions are open. Close one that you do not need.',
   'Tool Server {{name}}': 'Tool Server {{name}}',
   'Tool Servers': 'Tool Servers',
   'Tool calls': 'Tool calls',
@@ -1354,6 +1531,7 @@ export default {
   Transcript: 'Transcript',
   Tree: 'Tree',
   'Trust such a program no longer': 'Trust such a program no longer',
+  'Try again': 'Try again',
   'Try again after an error': 'Try again after an error',
   'Trying again… (attempt {{attempt}}/{{maxRetries}})':
     'Trying again… (attempt {{attempt}}/{{maxRetries}})',
@@ -1378,7 +1556,10 @@ export default {
   'Unknown command: {{command}}': 'Unknown command: {{command}}',
   'Unknown option: {{flag}}': 'Unknown option: {{flag}}',
   'Unknown option: {{option}}': 'Unknown option: {{option}}',
+  Unpin: 'Unpin',
   'Until the end of this session': 'Until the end of this session',
+  'Untrusted folders block privileged approval modes.':
+    'Untrusted folders block privileged approval modes.',
   Update: 'Update',
   'Update now': 'Update now',
   'Uploads one page; {file} is its place here, {key} its name there.':
@@ -1394,6 +1575,8 @@ export default {
   'Use /directory add <path> or /directory remove <path>.':
     'Use /directory add <path> or /directory remove <path>.',
   'Use /tasks to inspect them, then retry.': 'Use /tasks to inspect them, then retry.',
+  'Use a key instead': 'Use a key instead',
+  'Use an account instead': 'Use an account instead',
   'Use classifier to automatically approve safe tool calls':
     'Use classifier to automatically approve safe tool calls',
   'Use it in': 'Use it in',
@@ -1444,10 +1627,12 @@ export default {
   'Waiting. Up on an empty input takes it back.': 'Waiting. Up on an empty input takes it back.',
   'Waits for the end of the turn: {{text}}': 'Waits for the end of the turn: {{text}}',
   'Waits for work': 'Waits for work',
+  'Waits for your answer': 'Waits for your answer',
   'Waits for your answer: {{text}}': 'Waits for your answer: {{text}}',
   'Welcome back! There is a summary of your last work here.':
     'Welcome back! There is a summary of your last work here.',
   'What happens to a message of another session.': 'What happens to a message of another session.',
+  'What shall we do?': 'What shall we do?',
   'What shell commands have changed stays as it is.':
     'What shell commands have changed stays as it is.',
   'What the agent may do without asking.': 'What the agent may do without asking.',
@@ -1476,7 +1661,8 @@ export default {
   'Where the worktrees lie.': 'Where the worktrees lie.',
   'Which address of a name is tried first.': 'Which address of a name is tried first.',
   'Which models compete?': 'Which models compete?',
-  'Which terminal interface starts.': 'Which terminal interface starts.',
+  'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.':
+    'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.',
   'While an answer is shown.': 'While an answer is shown.',
   "Who rewrites them. The session's own model if not given.":
     "Who rewrites them. The session's own model if not given.",
@@ -1498,6 +1684,7 @@ export default {
   Working: 'Working',
   'Working tree is clean.': 'Working tree is clean.',
   'Working…': 'Working…',
+  Works: 'Works',
   Workspace: 'Workspace',
   'Workspace Settings': 'Workspace Settings',
   'Workspace is untrusted; run /trust first or use --global.':
@@ -1516,6 +1703,7 @@ export default {
   'Write your question behind the command: /btw <question>':
     'Write your question behind the command: /btw <question>',
   'Writes the summary of a long conversation.': 'Writes the summary of a long conversation.',
+  Writing: 'Writing',
   'Writing a heap snapshot. The program stands still until it is done.':
     'Writing a heap snapshot. The program stands still until it is done.',
   'YOLO mode': 'YOLO mode',
@@ -1531,8 +1719,10 @@ export default {
   'Yes, let them work': 'Yes, let them work',
   'Yes, send it there': 'Yes, send it there',
   'Yes, trust this folder': 'Yes, trust this folder',
+  Yesterday: 'Yesterday',
   You: 'You',
   'You are in the worktree "{{name}}"': 'You are in the worktree "{{name}}"',
+  'You are not signed in.': 'You are not signed in.',
   'You are signed in.': 'You are signed in.',
   'You are signed out.': 'You are signed out.',
   'You can go on typing while the model works: it gets your prompt at its next step.':
@@ -1545,6 +1735,7 @@ export default {
   'You trust this folder.': 'You trust this folder.',
   'You want to leave the session.': 'You want to leave the session.',
   'Your account': 'Your account',
+  'Your conversations will stand here.': 'Your conversations will stand here.',
   'Your editor trusts this folder.': 'Your editor trusts this folder.',
   'Your keys go to the running command. Ctrl+F takes them back.':
     'Your keys go to the running command. Ctrl+F takes them back.',
@@ -1581,6 +1772,7 @@ export default {
   '[samples]': '[samples]',
   '[title]': '[title]',
   '[what to keep]': '[what to keep]',
+  'a screen reader is in use': 'a screen reader is in use',
   'add <path> | remove <path>': 'add <path> | remove <path>',
   'all times': 'all times',
   'and {{count}} more': 'and {{count}} more',
@@ -1591,6 +1783,7 @@ export default {
   'auto-accept edits': 'auto-accept edits',
   available: 'available',
   cancels: 'cancels',
+  'changed since': 'changed since',
   changes: 'changes',
   'check failed': 'check failed',
   chooses: 'chooses',
@@ -1608,8 +1801,10 @@ export default {
   'could not be written': 'could not be written',
   d: 'd',
   'day|month [value] [file]': 'day|month [value] [file]',
+  deleted: 'deleted',
   deletes: 'deletes',
   disabled: 'disabled',
+  done: 'done',
   'else the program goes by its name': 'else the program goes by its name',
   enabled: 'enabled',
   error: 'error',
@@ -1623,8 +1818,12 @@ export default {
   'heap used': 'heap used',
   'hidden by the one under "{{level}}"': 'hidden by the one under "{{level}}"',
   image: 'image',
+  'in progress': 'in progress',
+  'in use': 'in use',
   'it is stopped; what the hook has printed says why':
     'it is stopped; what the hook has printed says why',
+  'it needs Node.js 26.9 or newer': 'it needs Node.js 26.9 or newer',
+  'its files are not installed': 'its files are not installed',
   'just now': 'just now',
   'last 30 days': 'last 30 days',
   'last 7 days': 'last 7 days',
@@ -1642,9 +1841,12 @@ export default {
   'needs approval': 'needs approval',
   'needs tools that are not here: {{tools}}': 'needs tools that are not here: {{tools}}',
   never: 'never',
+  'new': 'new',
   'next period': 'next period',
   no: 'no',
   'no longer running': 'no longer running',
+  'no longer there': 'no longer there',
+  'no tools': 'no tools',
   none: 'none',
   'none yet, in {{folder}}': 'none yet, in {{folder}}',
   'not answered': 'not answered',
@@ -1681,6 +1883,7 @@ export default {
   'plan mode': 'plan mode',
   'private parts of links': 'private parts of links',
   'reads again': 'reads again',
+  'recap:': 'recap:',
   'refining…': 'refining…',
   refused: 'refused',
   'registry did not respond within {{seconds}}s': 'registry did not respond within {{seconds}}s',
@@ -1718,6 +1921,7 @@ export default {
   'the work goes on': 'the work goes on',
   'the work goes on, and a warning is shown': 'the work goes on, and a warning is shown',
   ticks: 'ticks',
+  'to do': 'to do',
   today: 'today',
   tokens: 'tokens',
   'too many extension content changes are still pending':
@@ -1772,6 +1976,7 @@ export default {
   '{{count}} models are at work. /arena status shows them, Escape stops them.':
     '{{count}} models are at work. /arena status shows them, Escape stops them.',
   '{{count}} more': '{{count}} more',
+  '{{count}} more after this': '{{count}} more after this',
   '{{count}} more files': '{{count}} more files',
   '{{count}} more findings': '{{count}} more findings',
   '{{count}} new rows': '{{count}} new rows',
@@ -1779,6 +1984,7 @@ export default {
   '{{count}} skill': '{{count}} skill',
   '{{count}} skills': '{{count}} skills',
   '{{count}} tokens': '{{count}} tokens',
+  '{{count}} tools': '{{count}} tools',
   '{{count}} tools registered': '{{count}} tools registered',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.',
@@ -1808,16 +2014,19 @@ export default {
     '{{model}}: {{used}} of {{window}} tokens used ({{share}})',
   '{{name}} asks:': '{{name}} asks:',
   '{{name}} is connected.': '{{name}} is connected.',
+  '{{name}} is neither a text nor a picture.': '{{name}} is neither a text nor a picture.',
   '{{name}} is not pinned any more.': '{{name}} is not pinned any more.',
   '{{name}} is pinned: it stays, however long it is not used.':
     '{{name}} is pinned: it stays, however long it is not used.',
   '{{name}} is switched off.': '{{name}} is switched off.',
   '{{name}} is switched on.': '{{name}} is switched on.',
+  '{{name}} is too large.': '{{name}} is too large.',
   '{{path}} could not be downloaded: {{error}}': '{{path}} could not be downloaded: {{error}}',
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} is a link, or lies behind one, so no summary is written there.',
   '{{path}} is ignored, because it can not be read.':
     '{{path}} is ignored, because it can not be read.',
+  '{{percent}} % of the context is used': '{{percent}} % of the context is used',
   '{{percent}}% of the context': '{{percent}}% of the context',
   '{{requests}} req., {{input}} in ({{cached}} cached), {{output}} out':
     '{{requests}} req., {{input}} in ({{cached}} cached), {{output}} out',

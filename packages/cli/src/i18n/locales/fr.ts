@@ -3,6 +3,8 @@ export default {
   '"tarn mcp add" adds one.': '"tarn mcp add" en ajoute un.',
   '"{{key}}" is now {{value}}, saved in {{path}}':
     '« {{key}} » vaut maintenant {{value}}, enregistré dans {{path}}',
+  '"{{name}}" and all that was said in it will be gone for good.':
+    '« {{name}} » et tout ce qui y a été dit seront définitivement perdus.',
   '"{{name}}" can not be updated from where it came.':
     '« {{name}} » ne peut pas être mis à jour depuis son origine.',
   '"{{name}}" changed with warnings: {{detail}}':
@@ -21,6 +23,8 @@ export default {
   '(binary, deleted)': '(binaire, supprimé)',
   '(binary, new)': '(binaire, nouveau)',
   '(built-in)': '(intégré)',
+  '(click or ctrl+o to expand)': '(cliquer ou ctrl+o pour déplier)',
+  '(click to collapse)': '(cliquer pour replier)',
   '(default)': '(par défaut)',
   '(deleted)': '(supprimé)',
   '(empty prompt)': '(invite vide)',
@@ -69,6 +73,7 @@ export default {
     '@{{path}} Continue le travail à partir de ce résumé.',
   'A change of folder ends with its command.':
     'Un changement de dossier prend fin avec sa commande.',
+  'A code that leads the phone to this page': 'Un code qui mène le téléphone à cette page',
   'A hook did not let the prompt pass: {{reason}}':
     "Un hook n'a pas laissé passer la demande : {{reason}}",
   'A local server, a proxy or any other endpoint':
@@ -79,6 +84,7 @@ export default {
     'Un motif de "mcp.excluded" garde encore {{name}} désactivé.',
   'A project can not set "{{key}}". Use --global.':
     'Un projet ne peut pas définir « {{key}} ». Utilisez --global.',
+  'A quotation mark is missing.': 'Il manque un guillemet.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'Un projet approuvé peut apporter des paramètres, des hooks et des serveurs d’outils qui lancent des programmes sur votre machine. Sans approbation, rien de cela ne s’exécute.',
   'A waiting prompt goes before unfinished todo items.':
@@ -93,10 +99,14 @@ export default {
   'Active handles': 'Handles actifs',
   'Active requests': 'Requêtes actives',
   'Active: {{count}}': 'Actives : {{count}}',
+  Add: 'Ajouter',
   'Add a folder': 'Ajouter un dossier',
   'Add a marketplace under "Sources".': 'Ajoutez une place de marché sous « Sources ».',
   'Add a marketplace…': 'Ajouter une place de marché…',
+  'Add a project': 'Ajouter un projet',
+  'Add a project…': 'Ajouter un projet…',
   'Add a rule': 'Ajouter une règle',
+  'Add a tool server': "Ajouter un serveur d'outils",
   'Add files or folders as context': 'Ajouter des fichiers ou des dossiers au contexte',
   'Added for this session.': 'Ajouté pour cette session.',
   'Added marketplace "{{name}}".': 'Place de marché « {{name}} » ajoutée.',
@@ -117,6 +127,7 @@ export default {
   'After a tool has failed.': "Après l'échec d'un outil.",
   'After a tool has run.': "Après l'exécution d'un outil.",
   'After the last tool call of a batch.': "Après le dernier appel d'un lot.",
+  'Agent powering down. Goodbye!': "L'agent s'arrête. Au revoir !",
   'Agent that works without asking': 'Agent qui travaille sans demander',
   Agents: 'Agents',
   All: 'Tout',
@@ -124,10 +135,14 @@ export default {
   'All tools': 'Tous les outils',
   Allow: 'Autoriser',
   'Allow dictation.': 'Autoriser la dictée.',
+  'Allow for this project': 'Autoriser pour ce projet',
   'Allow it, as long as it stays like this': "L'autoriser tant qu'il reste ainsi",
   'Allow spoken conversations.': 'Autoriser les conversations parlées.',
+  Allowed: 'Autorisé',
   'Allowed by a skill': 'Autorisé par une compétence',
   'Already covered by existing directory: {{dir}}': 'Déjà couvert par le dossier : {{dir}}',
+  'Also take back the changes of files ({{count}})':
+    'Annuler aussi les modifications de fichiers ({{count}})',
   'Always allow for this user': 'Toujours autoriser pour cet utilisateur',
   'Always allow in this project': 'Toujours autoriser dans ce projet',
   'Always allow {{what}} for this user': 'Toujours autoriser {{what}} pour cet utilisateur',
@@ -143,14 +158,19 @@ export default {
     'Analyser seulement, sans modifier de fichiers ni exécuter de commandes',
   'Another settings file decides here, so it has no effect.':
     'Un autre fichier de réglages décide ici, cela reste donc sans effet.',
+  Answer: 'Répondre',
+  Answered: 'Répondu',
   Anthropic: 'Anthropic',
   'Anthropic-compatible': 'Compatible Anthropic',
   'Any use of the {{tool}} tool': "Toute utilisation de l'outil {{tool}}",
+  'App of {{name}}': 'Application de {{name}}',
   'Apply To': 'Appliquer à',
   'Apply this change to {{file}}?': 'Appliquer cette modification à {{file}} ?',
   'Approval mode': "Mode d'approbation",
   'Approval mode set to "{{mode}}"': "Mode d'approbation réglé sur « {{mode}} »",
   Approve: 'Approuver',
+  Archive: 'Archiver',
+  Archived: 'Archivées',
   'Archived skills:': 'Compétences archivées :',
   'Archived: {{count}}': 'Archivées : {{count}}',
   'Are you sure you want to delete agent "{{name}}"?':
@@ -167,6 +187,7 @@ export default {
   'Ask permissions': 'Demander la permission',
   'Ask something on the side, without a trace in the conversation':
     'Poser une question en passant, sans trace dans la conversation',
+  'Ask something, or say what to do': 'Posez une question ou dites quoi faire',
   'Ask the model to think': 'Demander au modèle de réfléchir',
   'Ask whether a folder is trusted before its settings count.':
     'Demander si un dossier est fiable avant que ses paramètres comptent.',
@@ -174,8 +195,10 @@ export default {
   'Asking the endpoint for its models…': 'Demande des modèles au serveur…',
   'Asking the server where to sign in…': 'Demande au serveur où se connecter…',
   'Asking where to sign in…': 'Préparation de la connexion…',
+  Asks: 'Demande',
   'Asks again in a week': 'Redemande dans une semaine',
   'Asks you for': 'Vous demande',
+  'Attach files': 'Joindre des fichiers',
   Auth: 'Authentification',
   Authenticate: "S'authentifier",
   Authentication: 'Authentification',
@@ -200,6 +223,7 @@ export default {
   'Available settings:': 'Réglages disponibles :',
   'Available: {{models}}': 'Disponibles : {{models}}',
   'Average TTFT': 'TTFT moyen',
+  'Back to the others': 'Retour aux autres',
   'Back to the shell for a while (fg returns)': 'Retour au shell pour un moment (fg revient)',
   'Background work': 'Travail en arrière-plan',
   'Base URL': 'URL de base',
@@ -217,7 +241,9 @@ export default {
   'Begin with a conversation that was saved under a name':
     'Commencer avec une conversation enregistrée sous un nom',
   'Binary file — no diff to view.': 'Fichier binaire : aucune différence à afficher.',
+  'Branch from here': 'Créer une branche d’ici',
   'Breakdown:': 'Répartition :',
+  'Bring it back': 'La restaurer',
   'Built-in commands': 'Commandes intégrées',
   'Built-in tools': 'Outils intégrés',
   'By auth type:': 'Par type d’authentification :',
@@ -226,6 +252,7 @@ export default {
   'By source:': 'Par source :',
   Cache: 'Cache',
   'Cached (included in Input): {{tokens}}': 'En cache (inclus dans l’entrée) : {{tokens}}',
+  Cancel: 'Annuler',
   'Cancel "{{name}}"?': 'Annuler "{{name}}" ?',
   'Cancel the workflow': 'Annuler le workflow',
   'Cancel; twice: leave': 'Annuler ; deux fois : quitter',
@@ -248,6 +275,8 @@ export default {
     "La compression n'a pas réduit l'historique. La consigne de compression est peut-être en cause.",
   'Check whether the installation works': 'Vérifie que l’installation fonctionne',
   'Checked in at .tarn/settings.json': 'Dans le projet, .tarn/settings.json',
+  'Checkpoints let you rewind the conversation to an earlier turn.':
+    'Les points de contrôle permettent de ramener la conversation à un tour antérieur.',
   China: 'Chine',
   Choices: 'Choix',
   'Choose Action': 'Choisir une action',
@@ -256,6 +285,7 @@ export default {
   'Choose how much the model thinks before it answers':
     'Choisir combien le modèle réfléchit avant de répondre',
   'Choose how the model phrases its answers': 'Choisir comment le modèle formule ses réponses',
+  'Choose one': 'Choisissez',
   'Choose one of these: {{choices}}': 'Choisissez parmi : {{choices}}',
   'Choose the colours': 'Choisir les couleurs',
   'Choose the editor that opens files and long prompts':
@@ -269,14 +299,17 @@ export default {
   'Choose two models at least, with the space bar.':
     "Choisissez au moins deux modèles avec la barre d'espace.",
   'Choose what the line below the prompt shows': "Choisir ce que montre la ligne sous l'invite",
+  Classic: 'Classique',
   'Claude models': 'Modèles Claude',
   'Clear Authentication': "Effacer l'authentification",
   'Clear the screen': "Effacer l'écran",
+  Close: 'Fermer',
   'Code: {{code}}': 'Code : {{code}}',
   'Collapse on resume': 'Replier à la reprise',
   Color: 'Couleur',
   Command: 'Commande',
   'Command cancelled.': 'Commande annulée.',
+  'Command or address': 'Commande ou adresse',
   Commands: 'Commandes',
   'Commands written anew: {{count}}': 'Commandes réécrites : {{count}}',
   'Compact when screenshots pile up.': "Compacter quand les captures d'écran s'accumulent.",
@@ -284,6 +317,7 @@ export default {
   'Compare the results and take one over': 'Comparer les résultats et en reprendre un',
   'Comparing the results…': 'Comparaison des résultats…',
   Completed: 'Terminé',
+  Completions: 'Suggestions',
   'Compressing chat history': "Compression de l'historique",
   'Compression was not beneficial for this history size.':
     "La compression n'apporte rien pour un historique de cette taille.",
@@ -297,16 +331,22 @@ export default {
   'Configured models: {{models}}.': 'Modèles configurés : {{models}}.',
   'Confirm it on this page (c copies the address):':
     "Confirmez-le sur cette page (c copie l'adresse) :",
+  Connect: 'Se connecter',
   'Connect a Model': 'Connecter un modèle',
+  'Connect a provider': 'Connecter un fournisseur',
   'Connect a provider of models, or sign in with your account':
     'Connecter un fournisseur de modèles, ou se connecter avec son compte',
+  'Connect again': 'Reconnecter',
   'Connect to your editor': 'Se connecter à votre éditeur',
   'Connecting to MCP servers... ({{connected}}/{{total}})':
     'Connexion aux serveurs MCP... ({{connected}}/{{total}})',
   Context: 'Contexte',
   'Context window': 'Fenêtre de contexte',
+  Conversation: 'Conversation',
+  Copied: 'Copié',
   'Copied.': 'Copié.',
   'Copied: {{what}}': 'Copié : {{what}}',
+  Copy: 'Copier',
   'Copy an answer, or a code block or formula of it':
     'Copier une réponse, ou un bloc de code ou une formule',
   Cost: 'Coût',
@@ -326,6 +366,7 @@ export default {
     'Ctrl+B laisse une commande en cours continuer en arrière-plan.',
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F permet de répondre à une commande en cours qui demande quelque chose.',
+  'Ctrl+F6 leaves the terminal.': 'Ctrl+F6 quitte le terminal.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X ouvre la saisie dans votre éditeur.',
   Current: 'Actuel',
   Custom: 'Personnalisé',
@@ -342,6 +383,9 @@ export default {
   'Debug log': 'Journal de débogage',
   'Decide later': 'Décider plus tard',
   'DeepSeek models': 'Modèles DeepSeek',
+  'Define a new subagent (name, tools, prompt).':
+    'Définir un nouveau sous-agent (nom, outils, instructions).',
+  Delete: 'Supprimer',
   'Delete "{{name}}"?': 'Supprimer "{{name}}" ?',
   'Delete a rule': 'Supprimer une règle',
   'Delete a saved conversation': 'Supprimer une conversation enregistrée',
@@ -353,6 +397,7 @@ export default {
   'Delete the worktree "{{name}}" for good? {{lost}}':
     'Supprimer définitivement l’arbre de travail "{{name}}" ? {{lost}}',
   'Delete them': 'Les supprimer',
+  'Delete this session?': 'Supprimer cette session ?',
   'Delete to the end of the line': "Supprimer jusqu'à la fin de la ligne",
   'Delete to the start of the line': "Supprimer jusqu'au début de la ligne",
   'Delete {{name}}': 'Supprimer {{name}}',
@@ -364,6 +409,7 @@ export default {
   'Describes images to models that see none.': "Décrit les images aux modèles qui n'en voient pas.",
   Description: 'Description',
   Details: 'Détails',
+  Dictate: 'Dicter',
   'Dictate prompts. It also needs a voice model.':
     'Dicter les messages. Il faut aussi un modèle vocal.',
   'Dictate prompts: switch it on or off, or choose how the key works':
@@ -371,7 +417,9 @@ export default {
   'Directory does not exist.': "Le dossier n'existe pas.",
   Disable: 'Désactiver',
   'Disabling "{{name}}"...': 'Désactivation de « {{name}} »...',
+  Disconnect: 'Déconnecter',
   Discover: 'Découvrir',
+  'Do not answer': 'Ne pas répondre',
   'Do you trust this folder?': 'Faites-vous confiance à ce dossier ?',
   'Do you want to go ahead?': 'Voulez-vous continuer ?',
   'Doctor Report': 'Rapport de vérification',
@@ -397,6 +445,7 @@ export default {
   'End it and take nothing over': 'La terminer sans rien reprendre',
   'End the connection to your editor': 'Mettre fin à la connexion à votre éditeur',
   'End the session': 'Terminer la session',
+  'End the shell': 'Terminer le shell',
   Endpoint: "Point d'accès",
   'Enter a number.': 'Saisissez un nombre.',
   'Enter an API key.': 'Saisissez une clé API.',
@@ -462,6 +511,7 @@ export default {
     "Replier l'ancien historique d'une session reprise.",
   Folder: 'Dossier',
   'Folder trust': 'Confiance aux dossiers',
+  'Folder, on the machine of the daemon': 'Dossier, sur la machine du démon',
   'For endpoints that take Claude requests':
     "Pour les points d'accès qui prennent les requêtes Claude",
   'For endpoints that take Vururi requests':
@@ -488,8 +538,13 @@ export default {
   'Give this session a name': 'Donner un nom à cette session',
   'Gives the main model a second opinion.': 'Donne un second avis au modèle principal.',
   'Go ahead with this plan?': 'Exécuter ce plan ?',
+  'Go back': 'Revenir',
+  'Go back to here': 'Revenir jusqu’ici',
+  'Go back to here?': 'Revenir jusqu’ici ?',
   'Go on': 'Continuer',
   'Go on from the summary': 'Continuer à partir du résumé',
+  'Go on from your phone, in the same network. It gets a code of its own.':
+    'Continuez depuis votre téléphone, sur le même réseau. Il reçoit son propre code.',
   'Go on in a copy of this session': 'Continuer dans une copie de cette session',
   'Go on there later with tarn --worktree {{name}}':
     'Reprenez-y plus tard avec tarn --worktree {{name}}',
@@ -510,6 +565,7 @@ export default {
   'Goes on in the background. /tasks shows it.': "Continue en arrière-plan. /tasks l'affiche.",
   HTTP: 'HTTP',
   'Hand the trace on to shell commands.': 'Transmettre la trace aux commandes shell.',
+  'Has finished': 'A terminé',
   'Have the model learn from a video': 'Fait apprendre le modèle à partir d’une vidéo',
   Headers: 'En-têtes',
   'Heap snapshot rate limit: wait {{seconds}}s before writing another snapshot in this directory.':
@@ -592,9 +648,14 @@ export default {
     "« {{value}} » n'est pas un mois. Format attendu : AAAA-MM.",
   'Is there room in {{folder}}, and may it be written to?':
     'Reste-t-il de la place dans {{folder}}, et peut-on y écrire ?',
+  'It can no longer be chosen. The key stays where it is.':
+    'Il ne pourra plus être choisi. La clé reste où elle est.',
   'It counts after a restart.': 'Effectif après un redémarrage.',
   'It counts from the next start on.': 'Cela compte à partir du prochain démarrage.',
+  'It is connected. Send your message again.': 'C’est connecté. Renvoyez votre message.',
   'It is trusted because a folder above it is.': "Il est fiable car un dossier parent l'est.",
+  'It stands in the terminal in which the daemon was started, behind "#token=".':
+    'Il se trouve dans le terminal où le démon a été lancé, après « #token= ».',
   'Jump through words': 'Se déplacer mot à mot',
   'Keep a skill, however long it is not used':
     'Garder une compétence même si elle ne sert pas longtemps',
@@ -612,6 +673,7 @@ export default {
   'Languages of the interface:': 'Langues de l’interface :',
   'Largest heap spaces': 'Plus grands espaces du tas',
   'Largest result': 'Plus grand résultat',
+  'Last 7 days': '7 derniers jours',
   'Last run: {{time}}': 'Dernière exécution : {{time}}',
   Latency: 'Latence',
   Later: 'Plus tard',
@@ -626,6 +688,8 @@ export default {
   'Let HTTP hooks call the private network.': 'Laisser les hooks HTTP appeler le réseau privé.',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'Fait de Maj+Entrée un saut de ligne dans le terminal de votre éditeur',
+  'Let a phone in': 'Autoriser un téléphone',
+  'Let a phone in through {{address}}': 'Autoriser un téléphone via {{address}}',
   'Let a skill be put away when it is not used': 'Laisser ranger une compétence qui ne sert pas',
   'Let running sessions write messages.': "Laisser les sessions en cours s'écrire.",
   'Let several models solve the same task, and take one result over':
@@ -641,11 +705,15 @@ export default {
     'Laisser la commande en cours continuer en arrière-plan',
   'Let the search read the pages that it finds.': 'Laisser la recherche lire les pages trouvées.',
   'Let the second stage think.': 'Laisser la seconde étape réfléchir.',
+  'Lifecycle hooks run around tool/session events.':
+    "Les hooks s'exécutent autour des outils et des événements de la session.",
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Lignes {{first}} à {{last}} sur {{count}} · Page préc. et Page suiv. montrent le reste',
   'List the tools that the model has': 'Liste les outils du modèle',
+  'Listening…': 'Écoute…',
   'Load the extensions again, as they are now':
     "Recharger les extensions telles qu'elles sont maintenant",
+  Loading: 'Chargement',
   'Loading suggestions...': 'Chargement des suggestions...',
   'Loading…': 'Chargement…',
   Log: 'Journal',
@@ -675,6 +743,7 @@ export default {
   'Memory map': 'Carte mémoire',
   'Memory pressure samples': 'Mesures de la mémoire',
   'Memory upkeep': 'Entretien de la mémoire',
+  Message: 'Message',
   Messages: 'Messages',
   'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.':
     'Les messages entre sessions sont désactivés. Mettez agents.crossSessionMessaging à true et relancez tarn.',
@@ -695,6 +764,7 @@ export default {
     "Minutes sans requête après lesquelles les anciens résultats d'outils sont supprimés ; -1 pour jamais.",
   'Missing: {{names}}. The arguments are:': 'Il manque : {{names}}. Les arguments sont :',
   'Mistral and Devstral models': 'Modèles Mistral et Devstral',
+  Mode: 'Mode',
   Model: 'Modèle',
   'Model IDs': 'ID des modèles',
   'Model parameters updated (context window, capabilities, etc.)':
@@ -702,13 +772,20 @@ export default {
   'Model:': 'Modèle :',
   Models: 'Modèles',
   'Models of many providers with one key': 'Modèles de nombreux fournisseurs avec une clé',
+  'Models, with commas between them': 'Modèles, séparés par des virgules',
   'Modify in the editor': "Modifier dans l'éditeur",
   'Monthly token usage for {{value}}': 'Jetons du mois {{value}}',
   More: 'Plus',
+  'More about this message': 'Plus sur ce message',
+  'More about {{name}}': 'Plus sur {{name}}',
   Name: 'Nom',
+  'Name, if it has another than its folder': "Nom, s'il diffère de celui du dossier",
+  Native: 'Native',
   'Nearly all servers and proxies speak it': 'Presque tous les serveurs et proxys le parlent',
   'Never mind': 'Tant pis',
   'Never start it': 'Ne jamais le démarrer',
+  'New conversation': 'Nouvelle conversation',
+  'New terminal': 'Nouveau terminal',
   'Newest request log': 'Dernier journal de requêtes',
   'Next at {{time}}': 'Prochaine fois : {{time}}',
   'Next question': 'Question suivante',
@@ -717,6 +794,8 @@ export default {
   'No (esc)': 'Non (échap)',
   'No changes.': 'Aucune modification.',
   'No commands can be run here.': 'Aucune commande ne peut être exécutée ici.',
+  'No connection to the daemon. It is tried again.':
+    'Pas de connexion au démon. Nouvel essai en cours.',
   'No conversation context available for /advisor':
     'Aucun contexte de conversation disponible pour /advisor',
   'No conversation context available for /btw':
@@ -774,8 +853,11 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     'Remarque : les temps de génération (TTFT/TPS) figurent dans les chiffres de la session.',
   'Nothing fits the search.': 'Rien ne correspond à la recherche.',
+  'Nothing found': 'Rien trouvé',
+  'Nothing has changed since the last commit.': 'Rien n’a changé depuis le dernier commit.',
   'Nothing in it would be lost.': 'Rien ne serait perdu.',
   'Nothing is saved as "{{name}}".': 'Rien n\'est enregistré sous "{{name}}".',
+  'Nothing runs beside the conversation.': 'Rien ne tourne à côté de la conversation.',
   'Nothing runs in the background.': 'Rien ne tourne en arrière-plan.',
   'Nothing to compress.': 'Rien à compresser.',
   'Nothing to show.': 'Rien à afficher.',
@@ -791,14 +873,20 @@ export default {
   Off: 'Désactivé',
   "Off: leave the terminal window's title alone.":
     'Désactivé : ne pas toucher au titre de la fenêtre du terminal.',
+  Older: 'Plus anciennes',
   'Only for this session, since it could not be saved: {{message}}':
     "Pour cette session seulement, car l'enregistrement a échoué : {{message}}",
   'Open GitHub bug report form': 'Ouvrir le formulaire de bogue sur GitHub',
   'Open a bug report that is filled in already': 'Ouvre un rapport de bogue déjà rempli',
+  'Open as a page': 'Ouvrir comme page',
   'Open command menu': 'Ouvrir le menu des commandes',
+  'Open it again': 'La rouvrir',
   'Open its file in your editor': 'Ouvrir son fichier dans votre éditeur',
   'Open models at high speed': 'Modèles ouverts à grande vitesse',
   'Open the documentation': 'Ouvre la documentation',
+  'Open the page': 'Ouvrir la page',
+  'Open the page of the provider and enter this code there.':
+    'Ouvrez la page du fournisseur et saisissez-y ce code.',
   'Open what the agent remembers': "Ouvrir ce dont l'agent se souvient",
   'OpenAI-compatible': 'Compatible OpenAI',
   'Opening documentation in your browser: {{url}}':
@@ -830,9 +918,13 @@ export default {
     'Les différences par tour sont indisponibles car les points de contrôle de fichiers sont désactivés.',
   Permissions: 'Autorisations',
   'Permissions:': 'Autorisations :',
+  Phone: 'Téléphone',
+  Picture: 'Image',
   Pictures: 'Images',
   'Pictures of the clipboard can not be read on this machine.':
     'Les images du presse-papiers ne peuvent pas être lues sur cette machine.',
+  Pin: 'Épingler',
+  Pinned: 'Épinglées',
   'Pinned skills:': 'Compétences épinglées :',
   Plan: 'Planifier',
   'Plan a session as a workflow.': 'Planifier une session comme un workflow.',
@@ -840,8 +932,10 @@ export default {
   'Please enter a value.': 'Veuillez saisir une valeur.',
   'Please open the following URL in your browser to view the documentation:\n{{url}}':
     'Ouvrez cette adresse dans votre navigateur pour lire la documentation :\n{{url}}',
+  'Please wait…': 'Veuillez patienter…',
   'Post a review without being asked.': "Publier une revue sans qu'on le demande.",
   'Preferred editor': 'Éditeur préféré',
+  'Preset items:': 'Éléments prédéfinis :',
   'Press Ctrl+Y to retry': 'Ctrl+Y pour réessayer',
   'Press the key to begin, and again to end': 'Appuyer pour commencer, appuyer encore pour finir',
   'Press {{key}} again to leave.': 'Appuyez encore sur {{key}} pour quitter.',
@@ -863,9 +957,11 @@ export default {
     'Les paramètres du projet ne sont pas disponibles dans cette session.',
   'Project summary generated and saved successfully!':
     'Le résumé du projet a été créé et enregistré !',
+  Projects: 'Projets',
   'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.':
     'Proposer le prochain message probable dans la saisie vide ; Tab le reprend. Cela envoie des requêtes que vous n’avez pas saisies, et elles coûtent de l’argent.',
   Protocol: 'Protocole',
+  Provider: 'Fournisseur',
   Proxy: 'Proxy',
   'Push and pull the team memory by itself.':
     "Envoyer et recevoir la mémoire de l'équipe automatiquement.",
@@ -881,6 +977,7 @@ export default {
   'Re-authenticate': 'Se réauthentifier',
   'Read {{count}} files': '{{count}} fichiers lus',
   'Reading the records...': 'Lecture des données...',
+  'Reading…': 'Lecture…',
   Reads: 'Lit',
   'Reasoning effort': 'Effort de réflexion',
   'Reasoning effort set to {{tier}}, but thinking is currently disabled — it will take effect when thinking is re-enabled.':
@@ -894,18 +991,25 @@ export default {
   'Recent tool results that always stay.': "Résultats récents d'outils toujours conservés.",
   Reconnect: 'Reconnecter',
   Refuse: 'Refuser',
+  Refused: 'Refusé',
   'Refusing to display an image outside the current workspace.':
     "Refus d'afficher une image hors de l'espace de travail actuel.",
+  Reload: 'Recharger',
   'Reload failed: {{message}}': 'Échec du rechargement : {{message}}',
   'Reloaded extensions: {{summary}}': 'Extensions rechargées : {{summary}}',
   'Remember facts from conversations.': 'Retenir des faits des conversations.',
   'Remembered: {{names}}': 'Mémorisé : {{names}}',
+  Remove: 'Retirer',
   'Remove a folder': 'Retirer un dossier',
   'Remove it': 'Le retirer',
   'Remove it and leave': 'Le supprimer et quitter',
   'Remove the marketplace "{{name}}"? Installed extensions stay.':
     'Supprimer la place de marché « {{name}} » ? Les extensions installées restent.',
+  'Remove {{name}}': 'Retirer {{name}}',
+  'Remove {{name}}?': 'Retirer {{name}} ?',
   'Removed marketplace "{{name}}".': 'Place de marché « {{name}} » supprimée.',
+  Rename: 'Renommer',
+  Renderer: 'Interface du terminal',
   'Req.': 'Req.',
   Requests: 'Requêtes',
   'Requests: {{requests}}': 'Requêtes : {{requests}}',
@@ -920,6 +1024,8 @@ export default {
   'Restore them, too': 'Les restaurer aussi',
   'Restored files: {{count}}': 'Fichiers restaurés : {{count}}',
   Result: 'Résultat',
+  Results: 'Résultats',
+  'Results and tasks': 'Résultats et tâches',
   'Resume a session': 'Reprendre une session',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     'Nouvel essai dans {{seconds}} secondes… (essai {{attempt}}/{{maxRetries}})',
@@ -946,10 +1052,12 @@ export default {
   Runtime: "Environnement d'exécution",
   'Sample count': 'Nombre de mesures',
   Sandbox: 'Bac à sable',
+  Save: 'Enregistrer',
   'Save it anyway': "L'enregistrer quand même",
   'Save it for all projects': 'Enregistrer pour tous les projets',
   'Save it for this project': 'Enregistrer pour ce projet',
   'Save this conversation under a name': 'Enregistrer cette conversation sous un nom',
+  'Save {{name}}': 'Enregistrer {{name}}',
   'Saved as "{{name}}".': 'Enregistré sous "{{name}}".',
   'Saved conversations:': 'Conversations enregistrées :',
   'Saved in Project settings': 'Enregistré dans les paramètres du projet',
@@ -965,11 +1073,13 @@ export default {
     'Enregistré. Il se relance avec /{{name}} : {{path}}',
   'Saving project summary...': 'Enregistrement du résumé du projet...',
   'Say in posted reviews who wrote them.': 'Dire dans les revues publiées qui les a écrites.',
+  'Say something meanwhile': 'Dire quelque chose en attendant',
   'Say what the model can read': 'Indiquer ce que le modèle peut lire',
   'Say whether what this folder brings may run':
     "Dire si ce que ce dossier apporte peut s'exécuter",
   'Say which folder to work in: /cd <folder>': 'Indiquez le dossier de travail : /cd <dossier>',
   'Say which one.': 'Dites laquelle.',
+  'Scan this with the camera of your phone.': 'Scannez ceci avec l’appareil photo du téléphone.',
   'Screen of its own': 'Écran séparé',
   'Screenshots at which that happens.': 'Nombre de captures à partir duquel cela arrive.',
   Search: 'Recherche',
@@ -989,6 +1099,7 @@ export default {
   'Select Voice Model': 'Choisir le modèle vocal',
   'Select a plugin to install from marketplace "{{name}}":':
     'Choisissez un plug-in de la place de marché « {{name}} » :',
+  Send: 'Envoyer',
   'Send telemetry.': 'Envoyer la télémétrie.',
   'Send usage figures to the usage service.': "Envoyer les chiffres d'usage au service d'usage.",
   'Send your key to a server that this project names?':
@@ -1021,6 +1132,7 @@ export default {
     'Part de la fenêtre de contexte à partir de laquelle la conversation est compactée.',
   'Shift+Tab changes what may be done without asking you.':
     'Maj+Tab change ce qui peut être fait sans vous demander.',
+  'Show all': 'Tout afficher',
   'Show and change the connection to your editor':
     'Afficher et modifier la connexion à votre éditeur',
   'Show and change the settings': 'Afficher et modifier les paramètres',
@@ -1032,6 +1144,7 @@ export default {
   'Show how far it is': 'Montrer où elle en est',
   'Show how far they are': 'Montrer où ils en sont',
   'Show how often skills were used': 'Montre combien de fois les compétences ont servi',
+  'Show more': 'Afficher plus',
   'Show no tips.': "N'afficher aucune astuce.",
   'Show results, changes and thoughts as a whole':
     'Afficher en entier résultats, modifications et réflexions',
@@ -1041,6 +1154,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Affiche la conversation sur un écran séparé, avec défilement et sélection à la souris.',
   'Show the figures of this session': 'Montre les chiffres de cette session',
+  'Show the folder': 'Afficher le dossier',
   'Show the programs that may hand work to your sessions':
     'Voir les programmes qui peuvent confier du travail à vos sessions',
   'Show the skills, and switch them on and off':
@@ -1058,6 +1172,7 @@ export default {
     'Voir ce que d’autres sessions ont écrit et qui vous attend',
   'Show what tarn can do': 'Afficher ce que tarn sait faire',
   'Show what the session and you have used': 'Montre ce que la session et vous avez consommé',
+  'Show what was said before': 'Afficher ce qui précède',
   'Show where the files of this session lie': 'Montre où se trouvent les fichiers de cette session',
   'Show whether your editor is connected': 'Afficher si votre éditeur est connecté',
   'Show which of them are in use': 'Montrer celles qui servent',
@@ -1068,6 +1183,7 @@ export default {
     "Afficher, ajouter et retirer les dossiers où l'agent peut travailler",
   'Show, write and delete the agents that the model can start':
     'Afficher, écrire et supprimer les agents que le modèle peut lancer',
+  'Sign in': 'Se connecter au compte',
   'Sign in on the page that opens in your browser, or open this address (c copies it):':
     "Connectez-vous sur la page qui s'ouvre dans le navigateur, ou ouvrez cette adresse (c la copie) :",
   'Sign in with your account': 'Se connecter avec votre compte',
@@ -1095,10 +1211,13 @@ export default {
   'Stale skills:': 'Compétences délaissées :',
   'Stale: {{count}}': 'Délaissées : {{count}}',
   'Stands before the name of each page.': 'Précède le nom de chaque page.',
+  'Start "tarn" in a terminal and sign in there with "/auth".':
+    'Lancez « tarn » dans un terminal et connectez-vous avec « /auth ».',
   'Start the arena?': 'Démarrer l’arène ?',
   'Start the models': 'Lancer les modèles',
   'Start without the banner.': 'Démarrer sans la bannière.',
   'Start workflows without a warning.': 'Démarrer les workflows sans avertissement.',
+  Starting: 'Démarrage',
   Status: 'État',
   'Status line': "Ligne d'état",
   Stay: 'Rester',
@@ -1112,9 +1231,12 @@ export default {
   'Step {{n}}: Enter System Prompt': 'Étape {{n}} : saisir les instructions système',
   'Step {{n}}: Select Tools': 'Étape {{n}} : sélectionner les outils',
   'Still running in the background: {{count}}': 'Encore en cours en arrière-plan : {{count}}',
+  Stop: 'Arrêter',
   'Stop "{{name}}"?': 'Arrêter « {{name}} » ?',
   'Stop it': 'Arrêter',
+  'Stop listening': 'Ne plus écouter',
   Stopped: 'Arrêté',
+  'Stopping…': 'Arrêt…',
   Submit: 'Envoyer',
   'Successfully configured {{provider}}. Use /model to switch models.':
     '{{provider}} est configuré. Utilisez /model pour changer de modèle.',
@@ -1125,6 +1247,8 @@ export default {
     'Le fichier existe déjà et n’est pas un résumé généré : {{path}}',
   'Switch a skill off': 'Désactiver une compétence',
   'Switch a skill on': 'Activer une compétence',
+  'Switch off': 'Désactiver',
+  'Switch on': 'Activer',
   'Switch the keys of vim on or off': 'Activer ou désactiver les touches de vim',
   'Switch to Default Mode and allow once (recommended)':
     'Passer en mode par défaut et autoriser une fois (recommandé)',
@@ -1137,6 +1261,7 @@ export default {
   'Take over tool servers from Claude Code and Claude Desktop':
     "Reprendre les serveurs d'outils de Claude Code et Claude Desktop",
   'Take something out of the memory': 'Retirer quelque chose de la mémoire',
+  'Take the suggestion': 'Reprendre la suggestion',
   'Tarn Code': 'Tarn Code',
   'Tarn Code documentation: {{url}}': 'Documentation de Tarn Code : {{url}}',
   'Tarn Code has finished': 'Tarn Code a terminé',
@@ -1150,8 +1275,10 @@ export default {
   'Tarn Code {{latest}} is available. This is {{current}}.':
     'Tarn Code {{latest}} est disponible. Version actuelle : {{current}}.',
   'Tarn OAuth': 'Tarn OAuth',
+  Tasks: 'Tâches',
   'Tell about the companion for your editor': "Informer sur l'extension pour votre éditeur",
   'Tell where the conversation stands': 'Dire où en est la conversation',
+  Terminal: 'Terminal',
   'Texts of your sessions go to the model {{model}} in one request.':
     'Des textes de vos sessions vont au modèle {{model}} en une requête.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1170,12 +1297,20 @@ export default {
   'The address that /bug opens; {title} and {info} stand for what you report.':
     "L'adresse qu'ouvre /bug ; {title} et {info} représentent ce que vous signalez.",
   'The administrator has fixed the status line.': "L'administrateur a fixé la ligne d'état.",
+  'The agent asks': 'L’agent demande',
+  'The agent does not answer.': 'L’agent ne répond pas.',
+  'The agent does not start.': 'L’agent ne démarre pas.',
+  'The agent has finished.': 'L’agent a terminé.',
+  'The agent has not recorded any yet.': 'L’agent n’en a encore enregistré aucun.',
+  'The agent has stopped.': 'L’agent s’est arrêté.',
   'The agent has to ask again before it works in {{folder}}.':
     "L'agent devra redemander avant de travailler dans {{folder}}.",
   'The agent has written a skill for work like this. See /skills.':
     "L'agent a écrit une compétence pour ce genre de travail. Voir /skills.",
   'The agent has written the skill {{name}}. Keep it?':
     "L'agent a écrit la compétence {{name}}. La garder ?",
+  'The agent loses its tools, in all conversations.':
+    "L'agent perd ses outils, dans toutes les conversations.",
   'The agent {{name}} is saved.': "L'agent {{name}} est enregistré.",
   'The answer broke off and begins anew.': "La réponse s'est interrompue et reprend du début.",
   'The answer has no such part, so nothing was copied.':
@@ -1183,6 +1318,7 @@ export default {
   'The arena has ended. Nothing was taken over.': "L'arène est terminée. Rien n'a été repris.",
   'The arena has finished. /arena select takes a result over.':
     "L'arène a fini. /arena select reprend un résultat.",
+  'The browser may not use the microphone.': "Le navigateur n'a pas le droit d'utiliser le micro.",
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Les paramètres modifiés « {{keys}} » ne sont pas encore appliqués : {{message}}',
   'The choice could not be saved: {{message}}': "Le choix n'a pas pu être enregistré : {{message}}",
@@ -1190,13 +1326,22 @@ export default {
     "Le code de son auteur s'exécutera avec vos droits.",
   'The coding subscription': "L'abonnement pour coder",
   'The colour theme.': 'Le thème de couleurs.',
+  'The connection is lost. The shell goes on.': 'La connexion est perdue. Le shell continue.',
+  'The connection was lost while you were speaking.':
+    'La connexion a été perdue pendant que vous parliez.',
   'The conversation could not be saved.': "La conversation n'a pas pu être enregistrée.",
   'The conversation could not be summarised.': 'La conversation n’a pas pu être résumée.',
   'The conversation goes on in the new version.':
     'La conversation se poursuit dans la nouvelle version.',
   'The conversation has no room for more messages now. Those that wait stay here.':
     'La conversation n’a plus de place pour d’autres messages. Ceux qui attendent restent ici.',
+  'The daemon does not answer.': 'Le démon ne répond pas.',
+  'The daemon does not take this token.': 'Le démon refuse ce jeton.',
+  'The daemon leaves it. Its files and its conversations stay where they are.':
+    'Le démon le quitte. Ses fichiers et ses conversations restent où ils sont.',
   'The dictated text may be incomplete.': 'Le texte dicté est peut-être incomplet.',
+  'The dictation has broken off. Its text may be incomplete.':
+    "La dictée s'est interrompue. Son texte est peut-être incomplet.",
   'The editor that opens files and long prompts.':
     "L'éditeur des fichiers et des longues demandes.",
   'The endpoint does not tell which models it has.':
@@ -1256,11 +1401,16 @@ export default {
   'The models begin…': 'Les modèles commencent…',
   'The name could not be saved.': "Le nom n'a pas pu être enregistré.",
   'The name of the bucket.': 'Le nom du bucket.',
+  'The native interface can not run here: {{reason}}.':
+    "L'interface native ne peut pas fonctionner ici : {{reason}}.",
   'The new version of "{{name}}" brings more:':
     'La nouvelle version de « {{name}} » apporte plus :',
   'The old files are kept with the ending .bak':
     'Les anciens fichiers sont gardés avec la fin .bak',
   'The output is binary.': 'La sortie est binaire.',
+  'The plan': 'Le plan',
+  'The program takes no more input at the moment.':
+    "Le programme n'accepte plus de saisie pour le moment.",
   'The project does not name this server any more.': 'Le projet ne mentionne plus ce serveur.',
   'The recording has reached its longest length and was ended.':
     "L'enregistrement a atteint sa durée maximale et a été arrêté.",
@@ -1272,6 +1422,7 @@ export default {
     'La suite de cette conversation n’est pas enregistrée : {{message}}',
   'The rule is deleted.': 'La règle est supprimée.',
   'The server gave an empty prompt.': 'Le serveur a donné une invite vide.',
+  'The session can not go back to this message.': 'La session ne peut pas revenir à ce message.',
   'The session can only be changed when the agent is not working.':
     "On ne peut changer de session que lorsque l'agent ne travaille pas.",
   'The session has no model yet.': "La session n'a pas encore de modèle.",
@@ -1279,6 +1430,7 @@ export default {
   'The session was exported to {{path}}': 'La session a été exportée vers {{path}}',
   'The settings of {{name}} are not on this machine.':
     'Les réglages de {{name}} ne sont pas sur cette machine.',
+  'The shell has ended ({{code}}).': "Le shell s'est terminé ({{code}}).",
   'The sign-in to {{name}} is forgotten.': 'La connexion à {{name}} est oubliée.',
   'The size of the context can not be told for this model.':
     'La taille du contexte est inconnue pour ce modèle.',
@@ -1293,6 +1445,7 @@ export default {
     'Le résumé ne peut être écrit que dans le projet.',
   'The task for {{models}}': 'La tâche pour {{models}}',
   'The title in the banner.': "Le titre dans l'en-tête.",
+  'The tool server gives no page.': "Le serveur d'outils ne donne pas de page.",
   'The tool server {{name}} needs you to sign in: {{url}}':
     "Le serveur d'outils {{name}} demande de vous connecter : {{url}}",
   'The user that telemetry names.': "L'utilisateur que nomme la télémétrie.",
@@ -1314,11 +1467,14 @@ export default {
   'There are no sessions to report on yet.':
     'Il n’y a pas encore de session sur laquelle faire un rapport.',
   'There are no workflows yet.': "Il n'y a pas encore de workflows.",
+  'There are none yet.': "Il n'y en a pas encore.",
+  'There is a new version.': 'Une nouvelle version est disponible.',
   'There is no conversation to save yet.': "Il n'y a pas encore de conversation à enregistrer.",
   'There is no conversation to summarise yet.': 'Il n’y a pas encore de conversation à résumer.',
   'There is no earlier prompt to go back to.':
     "Il n'y a aucune invite antérieure à laquelle revenir.",
   'There is no folder {{folder}}': "Il n'y a pas de dossier {{folder}}",
+  'There is no microphone.': "Il n'y a pas de micro.",
   'There is no setting "{{key}}" to show here. /config list shows them all.':
     'Il n’y a pas de réglage « {{key}} » ici. /config list les montre tous.',
   'There is no setting "{{key}}" to show here. Did you mean "{{closest}}"?':
@@ -1333,6 +1489,7 @@ export default {
   'There is no workflow "{{id}}".': 'Il n\'y a pas de workflow "{{id}}".',
   'There is nothing here yet.': 'Il n’y a encore rien ici.',
   'There is nothing to export yet.': "Il n'y a encore rien à exporter.",
+  'There is nothing to show of this file.': 'Rien à afficher pour ce fichier.',
   'There is one with this name already: {{path}}': 'Il y en a déjà un de ce nom : {{path}}',
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     "Ces fichiers n'ont pas pu être restaurés, la conversation reste donc telle quelle : {{files}}",
@@ -1342,23 +1499,33 @@ export default {
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     "Ces règles laisseraient tout s'exécuter et sont suspendues entre-temps : {{rules}}",
   'These sessions will be gone for good:': 'Ces sessions seront perdues définitivement :',
+  Thinking: 'Réflexion',
+  'Thinking…': 'Réflexion…',
   'Third-party Providers': 'Autres fournisseurs',
   'This command has more rows than fit. It runs: {{programs}}':
     'Cette commande a plus de lignes que la place disponible. Elle lance : {{programs}}',
   'This command needs the name of a file.': "Cette commande a besoin du nom d'un fichier.",
+  'This daemon wants a token': 'Ce démon demande un jeton',
   'This directory is already in the workspace.': "Ce dossier est déjà dans l'espace de travail.",
   'This endpoint serves:': "Ce point d'accès propose :",
   'This ends with it:': 'Cela prend fin avec elle :',
   'This folder': 'Ce dossier',
+  'This folder has no repository.': 'Ce dossier n’a pas de dépôt.',
   'This folder is not trusted, so you are asked before each change. /trust changes that.':
     'Ce dossier n’est pas approuvé : une confirmation est demandée avant chaque modification. Cela se change avec /trust.',
+  'This has not worked.': 'Cela n’a pas fonctionné.',
   'This is a copy of the session: {{title}}': 'Ceci est une copie de la session : {{title}}',
+  'This is the work of a subagent.': "C'est le travail d'un sous-agent.",
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     "C'est trop long pour le presse-papiers du terminal, rien n'a donc été copié.",
   'This leads to {{url}}. Click again to open it.':
     "Ceci mène à {{url}}. Cliquez à nouveau pour l'ouvrir.",
   'This machine': 'Cette machine',
+  'This machine is in no such network.': 'Cette machine n’est sur aucun réseau de ce type.',
+  'This message and all that came after it are taken out of the conversation.':
+    'Ce message et tout ce qui l’a suivi sont retirés de la conversation.',
   'This model is not there any more.': "Ce modèle n'existe plus.",
+  'This one does not stand in your settings.': "Celui-ci n'est pas dans vos réglages.",
   'This project brings the tool server {{name}}. May it start?':
     "Ce projet apporte le serveur d'outils {{name}}. Peut-il démarrer ?",
   'This rule can never match: its parentheses do not fit together.':
@@ -1366,10 +1533,15 @@ export default {
   'This rule lets the agent run any program unasked.':
     "Cette règle laisse l'agent lancer n'importe quel programme sans demander.",
   'This session belongs to another folder': 'Cette session appartient à un autre dossier',
+  'This session does not exist any more.': 'Cette session n’existe plus.',
   'This session goes on from "{{name}}".': 'Cette session continue à partir de "{{name}}".',
+  'This session has been closed.': 'Cette session a été fermée.',
+  'This session is archived.': 'Cette session est archivée.',
   'This session is not saved, so it has no name.':
     "Cette session n'est pas enregistrée, elle n'a donc pas de nom.",
   'This session is now called: {{title}}': "Cette session s'appelle maintenant : {{title}}",
+  'This session is open in a terminal. Close it there to go on here.':
+    'Cette session est ouverte dans un terminal. Fermez-la là-bas pour continuer ici.',
   'This value can not be used here.': 'Cette valeur ne convient pas ici.',
   Thought: 'Réflexion',
   Thoughts: 'Pensée',
@@ -1381,14 +1553,20 @@ export default {
   'Time left: {{time}}': 'Temps restant : {{time}}',
   'Title generation was cancelled.': "La recherche d'un titre a été annulée.",
   'To continue this session, run': 'Pour continuer cette session, exécutez',
+  'To its conversation': 'Vers sa conversation',
   'To submit your bug report, please open the following URL in your browser:':
     'Pour envoyer votre rapport de bogue, ouvrez cette adresse dans votre navigateur :',
+  'To the end': 'À la fin',
+  Today: 'Aujourd’hui',
+  Token: 'Jeton',
   Tokens: 'Jetons',
   'Tokens a goal may use; -1 for no limit.':
     "Tokens qu'un objectif peut consommer ; -1 sans limite.",
   'Tokens by model': 'Jetons par modèle',
   'Tokens per day': 'Jetons par jour',
   'Too long to copy: {{size}} bytes': 'Trop long pour être copié : {{size}} octets',
+  'Too many sessions are open. Close one that you do not need.':
+    'Trop de sessions sont ouvertes. Fermez-en une dont vous n’avez pas besoin.',
   'Tool Server {{name}}': "Serveur d'outils {{name}}",
   'Tool Servers': "Serveurs d'outils",
   'Tool calls': 'Appels d’outils',
@@ -1407,6 +1585,7 @@ export default {
   Transcript: 'Transcription',
   Tree: 'Arborescence',
   'Trust such a program no longer': 'Ne plus faire confiance à un tel programme',
+  'Try again': 'Réessayer',
   'Try again after an error': 'Réessayer après une erreur',
   'Trying again… (attempt {{attempt}}/{{maxRetries}})':
     'Nouvel essai… (tentative {{attempt}}/{{maxRetries}})',
@@ -1434,7 +1613,10 @@ export default {
   'Unknown command: {{command}}': 'Commande inconnue : {{command}}',
   'Unknown option: {{flag}}': 'Option inconnue : {{flag}}',
   'Unknown option: {{option}}': 'Option inconnue : {{option}}',
+  Unpin: 'Désépingler',
   'Until the end of this session': "Jusqu'à la fin de cette session",
+  'Untrusted folders block privileged approval modes.':
+    "Les dossiers non approuvés bloquent les modes d'approbation privilégiés.",
   Update: 'Mettre à jour',
   'Update now': 'Mettre à jour maintenant',
   'Uploads one page; {file} is its place here, {key} its name there.':
@@ -1451,6 +1633,8 @@ export default {
   'Use /directory add <path> or /directory remove <path>.':
     'Utilisez /directory add <path> ou /directory remove <path>.',
   'Use /tasks to inspect them, then retry.': 'Examinez-les avec /tasks, puis réessayez.',
+  'Use a key instead': 'Utiliser plutôt une clé',
+  'Use an account instead': 'Utiliser plutôt un compte',
   'Use classifier to automatically approve safe tool calls':
     'Un classificateur approuve automatiquement les appels sûrs',
   'Use it in': "L'utiliser dans",
@@ -1502,10 +1686,12 @@ export default {
     'En attente. Haut sur une saisie vide le reprend.',
   'Waits for the end of the turn: {{text}}': 'Attend la fin du tour : {{text}}',
   'Waits for work': 'Attend du travail',
+  'Waits for your answer': 'Attend votre réponse',
   'Waits for your answer: {{text}}': 'En attente de votre réponse : {{text}}',
   'Welcome back! There is a summary of your last work here.':
     'Bon retour ! Un résumé de votre dernier travail se trouve ici.',
   'What happens to a message of another session.': "Ce que devient le message d'une autre session.",
+  'What shall we do?': 'Que faisons-nous ?',
   'What shell commands have changed stays as it is.':
     'Ce que les commandes shell ont modifié reste tel quel.',
   'What the agent may do without asking.': "Ce que l'agent peut faire sans demander.",
@@ -1536,6 +1722,8 @@ export default {
   'Which address of a name is tried first.': "Quelle adresse d'un nom est essayée d'abord.",
   'Which models compete?': 'Quels modèles sont en compétition ?',
   'Which terminal interface starts.': 'Quelle interface de terminal démarre.',
+  'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.':
+    'Quelle interface de terminal démarre. La native défile, sélectionne et colore elle-même ; il lui faut Node.js 26.9 ou plus récent.',
   'While an answer is shown.': "Pendant l'affichage d'une réponse.",
   "Who rewrites them. The session's own model if not given.":
     'Qui les réécrit. Sinon, le modèle de la session.',
@@ -1558,6 +1746,7 @@ export default {
   Working: 'En cours',
   'Working tree is clean.': 'L’arbre de travail est propre.',
   'Working…': 'En cours…',
+  Works: 'Travaille',
   Workspace: 'Espace de travail',
   'Workspace Settings': "Paramètres de l'espace de travail",
   'Workspace is untrusted; run /trust first or use --global.':
@@ -1577,6 +1766,7 @@ export default {
   'Write your question behind the command: /btw <question>':
     'Écrivez votre question après la commande : /btw <question>',
   'Writes the summary of a long conversation.': "Écrit le résumé d'une longue conversation.",
+  Writing: 'Rédaction',
   'Writing a heap snapshot. The program stands still until it is done.':
     'Écriture d’un instantané du tas. Le programme est figé jusqu’à la fin.',
   YOLO: 'YOLO',
@@ -1593,8 +1783,10 @@ export default {
   'Yes, let them work': 'Oui, qu’ils travaillent',
   'Yes, send it there': 'Oui, l’y envoyer',
   'Yes, trust this folder': 'Oui, faire confiance à ce dossier',
+  Yesterday: 'Hier',
   You: 'Vous',
   'You are in the worktree "{{name}}"': 'Vous êtes dans l’arbre de travail "{{name}}"',
+  'You are not signed in.': 'Vous n’êtes pas connecté.',
   'You are signed in.': 'Vous êtes connecté.',
   'You are signed out.': 'Vous êtes déconnecté.',
   'You can go on typing while the model works: it gets your prompt at its next step.':
@@ -1608,6 +1800,7 @@ export default {
   'You trust this folder.': 'Vous faites confiance à ce dossier.',
   'You want to leave the session.': 'Vous voulez quitter la session.',
   'Your account': 'Votre compte',
+  'Your conversations will stand here.': 'Vos conversations apparaîtront ici.',
   'Your editor trusts this folder.': 'Votre éditeur fait confiance à ce dossier.',
   'Your keys go to the running command. Ctrl+F takes them back.':
     'Vos touches vont à la commande en cours. Ctrl+F les reprend.',
@@ -1646,6 +1839,7 @@ export default {
   '[samples]': '[mesures]',
   '[title]': '[titre]',
   '[what to keep]': '[ce qu’il faut garder]',
+  'a screen reader is in use': "un lecteur d'écran est utilisé",
   'add <path> | remove <path>': 'add <chemin> | remove <chemin>',
   'all times': 'depuis toujours',
   'and {{count}} more': 'et {{count}} de plus',
@@ -1657,6 +1851,7 @@ export default {
   available: 'disponible',
   'back to the prompt': 'revenir à la saisie',
   cancels: 'annule',
+  'changed since': 'modifié depuis',
   changes: 'modifie',
   'check failed': 'échec de la vérification',
   chooses: 'choisit',
@@ -1674,8 +1869,10 @@ export default {
   'could not be written': "n'a pas pu être écrit",
   d: 'j',
   'day|month [value] [file]': 'day|month [valeur] [fichier]',
+  deleted: 'supprimé',
   deletes: 'supprime',
   disabled: 'désactivé',
+  done: 'fait',
   'else the program goes by its name': 'sinon le programme se fie à son nom',
   enabled: 'activée',
   error: 'erreur',
@@ -1689,8 +1886,12 @@ export default {
   'heap used': 'tas utilisé',
   'hidden by the one under "{{level}}"': 'masquée par celle de « {{level}} »',
   image: 'image',
+  'in progress': 'en cours',
+  'in use': 'utilisé',
   'it is stopped; what the hook has printed says why':
     "c'est arrêté ; ce que le hook a affiché dit pourquoi",
+  'it needs Node.js 26.9 or newer': 'il lui faut Node.js 26.9 ou plus récent',
+  'its files are not installed': 'ses fichiers ne sont pas installés',
   'just now': 'à l’instant',
   'last 30 days': '30 derniers jours',
   'last 7 days': '7 derniers jours',
@@ -1708,9 +1909,12 @@ export default {
   'needs approval': 'attend une autorisation',
   'needs tools that are not here: {{tools}}': "a besoin d'outils absents ici : {{tools}}",
   never: 'jamais',
+  'new': 'nouveau',
   'next period': 'période suivante',
   no: 'non',
   'no longer running': "n'est plus actif",
+  'no longer there': 'n’existe plus',
+  'no tools': 'aucun outil',
   none: 'aucun',
   'none yet, in {{folder}}': 'aucun pour l’instant, dans {{folder}}',
   'not answered': 'sans réponse',
@@ -1747,6 +1951,7 @@ export default {
   'plan mode': 'mode plan',
   'private parts of links': 'parties privées de liens',
   'reads again': 'relit',
+  'recap:': 'récapitulatif :',
   'refining…': 'mise au propre…',
   refused: 'refusé',
   'registry did not respond within {{seconds}}s': "le registre n'a pas répondu en {{seconds}} s",
@@ -1784,6 +1989,7 @@ export default {
   'the work goes on': 'le travail continue',
   'the work goes on, and a warning is shown': 'le travail continue, avec un avertissement',
   ticks: 'coche',
+  'to do': 'à faire',
   today: 'aujourd’hui',
   tokens: 'jetons',
   'too many extension content changes are still pending':
@@ -1839,6 +2045,7 @@ export default {
   '{{count}} models are at work. /arena status shows them, Escape stops them.':
     '{{count}} modèles travaillent. /arena status les montre, Échap les arrête.',
   '{{count}} more': '{{count}} de plus',
+  '{{count}} more after this': 'encore {{count}} après',
   '{{count}} more files': '{{count}} autres fichiers',
   '{{count}} more findings': '{{count}} autres constats',
   '{{count}} more pictures are not shown.': '{{count}} autres images ne sont pas affichées.',
@@ -1847,6 +2054,7 @@ export default {
   '{{count}} skill': '{{count}} compétence',
   '{{count}} skills': '{{count}} compétences',
   '{{count}} tokens': '{{count}} jetons',
+  '{{count}} tools': '{{count}} outils',
   '{{count}} tools registered': '{{count}} outils enregistrés',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     "La variable d'environnement {{envKeyHint}} est introuvable (vous pouvez aussi définir settings.security.auth.apiKey). Définissez-la dans votre fichier .env ou dans l'environnement.",
@@ -1876,16 +2084,19 @@ export default {
     '{{model}} : {{used}} jetons utilisés sur {{window}} ({{share}})',
   '{{name}} asks:': '{{name}} demande :',
   '{{name}} is connected.': '{{name}} est connecté.',
+  '{{name}} is neither a text nor a picture.': '{{name}} n’est ni un texte ni une image.',
   '{{name}} is not pinned any more.': "{{name}} n'est plus épinglée.",
   '{{name}} is pinned: it stays, however long it is not used.':
     '{{name}} est épinglée : elle reste, même si elle ne sert pas longtemps.',
   '{{name}} is switched off.': '{{name}} est désactivé.',
   '{{name}} is switched on.': '{{name}} est activé.',
+  '{{name}} is too large.': '{{name}} est trop volumineux.',
   '{{path}} could not be downloaded: {{error}}': '{{path}} n’a pas pu être téléchargé : {{error}}',
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} est un lien, ou se trouve derrière un lien : aucun résumé n’y est écrit.',
   '{{path}} is ignored, because it can not be read.':
     '{{path}} est ignoré, car il ne peut pas être lu.',
+  '{{percent}} % of the context is used': '{{percent}} % du contexte est utilisé',
   '{{percent}}% of the context': '{{percent}} % du contexte',
   '{{requests}} req., {{input}} in ({{cached}} cached), {{output}} out':
     '{{requests}} req., {{input}} entrée ({{cached}} cache), {{output}} sortie',

@@ -3,6 +3,8 @@ export default {
   '"tarn mcp add" adds one.': '"tarn mcp add" で追加できます。',
   '"{{key}}" is now {{value}}, saved in {{path}}':
     '「{{key}}」は {{value}} になりました。保存先: {{path}}',
+  '"{{name}}" and all that was said in it will be gone for good.':
+    '「{{name}}」とそこでの発言はすべて完全に失われます。',
   '"{{name}}" can not be updated from where it came.': '「{{name}}」は入手元から更新できません。',
   '"{{name}}" changed with warnings: {{detail}}':
     '「{{name}}」は警告付きで変更されました: {{detail}}',
@@ -20,6 +22,8 @@ export default {
   '(binary, deleted)': '(バイナリ、削除)',
   '(binary, new)': '(バイナリ、新規)',
   '(built-in)': '(組み込み)',
+  '(click or ctrl+o to expand)': '(クリックまたは Ctrl+O で展開)',
+  '(click to collapse)': '(クリックで折りたたむ)',
   '(default)': '（既定）',
   '(deleted)': '(削除)',
   '(empty prompt)': '(空の入力)',
@@ -68,6 +72,7 @@ export default {
   '@{{path}} Go on with the work from this summary.':
     '@{{path}} この要約から作業を続けてください。',
   'A change of folder ends with its command.': 'フォルダーの移動はそのコマンドの間だけ有効です。',
+  'A code that leads the phone to this page': 'スマートフォンをこのページへ導くコード',
   'A hook did not let the prompt pass: {{reason}}': 'フックが入力を通しませんでした: {{reason}}',
   'A local server, a proxy or any other endpoint':
     'ローカルサーバー、プロキシ、その他のエンドポイント',
@@ -77,6 +82,7 @@ export default {
     '"mcp.excluded" のパターンにより {{name}} はまだ無効です。',
   'A project can not set "{{key}}". Use --global.':
     'プロジェクトは「{{key}}」を設定できません。--global を使ってください。',
+  'A quotation mark is missing.': '引用符が足りません。',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     '信頼されたプロジェクトは、このマシンでプログラムを実行する設定、フック、ツールサーバーを持ち込むことがあります。信頼しなければ、どれも実行されません。',
   'A waiting prompt goes before unfinished todo items.':
@@ -91,10 +97,14 @@ export default {
   'Active handles': 'アクティブなハンドル',
   'Active requests': 'アクティブな要求',
   'Active: {{count}}': '使用中: {{count}}',
+  Add: '追加',
   'Add a folder': 'フォルダーを追加',
   'Add a marketplace under "Sources".': '「ソース」でマーケットプレイスを追加してください。',
   'Add a marketplace…': 'マーケットプレイスを追加…',
+  'Add a project': 'プロジェクトを追加',
+  'Add a project…': 'プロジェクトを追加…',
   'Add a rule': 'ルールを追加',
+  'Add a tool server': 'ツールサーバーを追加',
   'Add files or folders as context': 'ファイルやフォルダーをコンテキストに追加',
   'Added for this session.': 'このセッションに追加しました。',
   'Added marketplace "{{name}}".': 'マーケットプレイス「{{name}}」を追加しました。',
@@ -114,6 +124,7 @@ export default {
   'After a tool has failed.': 'ツールが失敗した後。',
   'After a tool has run.': 'ツールの実行後。',
   'After the last tool call of a batch.': '一連のツール呼び出しの最後の後。',
+  'Agent powering down. Goodbye!': 'エージェントを終了します。さようなら!',
   'Agent that works without asking': '確認せずに作業するエージェント',
   Agents: 'エージェント',
   All: 'すべて',
@@ -121,10 +132,13 @@ export default {
   'All tools': 'すべてのツール',
   Allow: '許可',
   'Allow dictation.': '音声入力を許可します。',
+  'Allow for this project': 'このプロジェクトで許可',
   'Allow it, as long as it stays like this': 'この内容のままなら許可する',
   'Allow spoken conversations.': '音声での会話を許可します。',
+  Allowed: '許可済み',
   'Allowed by a skill': 'スキルが許可',
   'Already covered by existing directory: {{dir}}': '既存のディレクトリに含まれています: {{dir}}',
+  'Also take back the changes of files ({{count}})': 'ファイルの変更も元に戻す（{{count}}）',
   'Always allow for this user': 'このユーザーでは常に許可する',
   'Always allow in this project': 'このプロジェクトでは常に許可する',
   'Always allow {{what}} for this user': 'このユーザーでは {{what}} を常に許可する',
@@ -140,14 +154,19 @@ export default {
     '分析のみ。ファイルの変更やコマンドの実行はしない',
   'Another settings file decides here, so it has no effect.':
     '別の設定ファイルが優先されるため、効果はありません。',
+  Answer: '回答する',
+  Answered: '回答済み',
   Anthropic: 'Anthropic',
   'Anthropic-compatible': 'Anthropic 互換',
   'Any use of the {{tool}} tool': 'ツール {{tool}} のあらゆる使用',
+  'App of {{name}}': '{{name}} のアプリ',
   'Apply To': '適用先',
   'Apply this change to {{file}}?': 'この変更を {{file}} に適用しますか？',
   'Approval mode': '承認モード',
   'Approval mode set to "{{mode}}"': '承認モードを「{{mode}}」に設定しました',
   Approve: '承認',
+  Archive: 'アーカイブ',
+  Archived: 'アーカイブ済み',
   'Archived skills:': 'アーカイブされたスキル:',
   'Archived: {{count}}': 'アーカイブ済み: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?': 'エージェント「{{name}}」を削除しますか?',
@@ -162,6 +181,7 @@ export default {
   'Ask permissions': '許可を求める',
   'Ask something on the side, without a trace in the conversation':
     '会話に跡を残さずに、ついでの質問をする',
+  'Ask something, or say what to do': '質問するか、やることを伝えてください',
   'Ask the model to think': 'モデルに思考させる',
   'Ask whether a folder is trusted before its settings count.':
     '設定を使う前に、フォルダーを信頼するか確認します。',
@@ -169,8 +189,10 @@ export default {
   'Asking the endpoint for its models…': 'モデルの一覧を取得しています…',
   'Asking the server where to sign in…': 'サインイン先をサーバーに問い合わせています…',
   'Asking where to sign in…': 'サインイン先を確認しています…',
+  Asks: '質問中',
   'Asks again in a week': '1 週間後に再度確認します',
   'Asks you for': '入力を求める項目',
+  'Attach files': 'ファイルを添付',
   Auth: '認証',
   Authenticate: '認証',
   Authentication: '認証',
@@ -194,6 +216,7 @@ export default {
   'Available settings:': '使える設定:',
   'Available: {{models}}': '利用可能: {{models}}',
   'Average TTFT': '平均 TTFT',
+  'Back to the others': 'ほかの会話に戻る',
   'Back to the shell for a while (fg returns)': 'しばらくシェルに戻る(fg で復帰)',
   'Background work': 'バックグラウンドの作業',
   'Base URL': 'ベース URL',
@@ -210,7 +233,9 @@ export default {
     '! で始めると、シェルコマンドを自分で実行できます。',
   'Begin with a conversation that was saved under a name': '名前を付けて保存した会話から始める',
   'Binary file — no diff to view.': 'バイナリファイルのため、差分は表示できません。',
+  'Branch from here': 'ここから分岐',
   'Breakdown:': '内訳:',
+  'Bring it back': '元に戻す',
   'Built-in commands': '組み込みコマンド',
   'Built-in tools': '内蔵ツール',
   'By auth type:': '認証の種類別:',
@@ -219,6 +244,7 @@ export default {
   'By source:': '発生元別:',
   Cache: 'ｷｬｯｼｭ',
   'Cached (included in Input): {{tokens}}': 'キャッシュ（入力に含む）: {{tokens}}',
+  Cancel: 'キャンセル',
   'Cancel "{{name}}"?': '「{{name}}」を中止しますか?',
   'Cancel the workflow': 'ワークフローを中止する',
   'Cancel; twice: leave': 'キャンセル、2 回で終了',
@@ -240,12 +266,15 @@ export default {
     '圧縮しても会話履歴は小さくなりませんでした。圧縮用プロンプトに問題がある可能性があります。',
   'Check whether the installation works': 'インストールが正しく動くか調べる',
   'Checked in at .tarn/settings.json': 'プロジェクトの .tarn/settings.json',
+  'Checkpoints let you rewind the conversation to an earlier turn.':
+    'チェックポイントで会話を以前のターンまで巻き戻せます。',
   China: '中国',
   Choices: '選択肢',
   'Choose Action': '操作を選択',
   'Choose how much the agent may do without asking': 'エージェントが確認なしでできる範囲を選ぶ',
   'Choose how much the model thinks before it answers': '回答前にモデルがどれだけ考えるかを選択',
   'Choose how the model phrases its answers': '回答の文体を選択',
+  'Choose one': '選択してください',
   'Choose one of these: {{choices}}': '次から選んでください: {{choices}}',
   'Choose the colours': '配色を選択',
   'Choose the editor that opens files and long prompts':
@@ -258,14 +287,17 @@ export default {
   'Choose two models at least, with the space bar.':
     'スペースキーでモデルを二つ以上選んでください。',
   'Choose what the line below the prompt shows': '入力欄の下の行に表示する内容を選びます',
+  Classic: 'クラシック',
   'Claude models': 'Claude モデル',
   'Clear Authentication': '認証を消去',
   'Clear the screen': '画面を消去',
+  Close: '閉じる',
   'Code: {{code}}': 'コード: {{code}}',
   'Collapse on resume': '再開時に折りたたむ',
   Color: '色',
   Command: 'コマンド',
   'Command cancelled.': 'コマンドを中止しました。',
+  'Command or address': 'コマンドまたはアドレス',
   Commands: 'コマンド',
   'Commands written anew: {{count}}': '書き直したコマンド: {{count}}',
   'Compact when screenshots pile up.': 'スクリーンショットがたまったら圧縮します。',
@@ -273,6 +305,7 @@ export default {
   'Compare the results and take one over': '結果を比べて一つを採用する',
   'Comparing the results…': '結果を比べています…',
   Completed: '完了',
+  Completions: '補完候補',
   'Compressing chat history': '会話履歴を圧縮しています',
   'Compression was not beneficial for this history size.':
     'この長さの履歴では圧縮の効果がありませんでした。',
@@ -286,16 +319,22 @@ export default {
   'Configured models: {{models}}.': '設定済みのモデル: {{models}}。',
   'Confirm it on this page (c copies the address):':
     'このページで確認してください（c でアドレスをコピー）:',
+  Connect: '接続',
   'Connect a Model': 'モデルを接続',
+  'Connect a provider': 'プロバイダーを接続',
   'Connect a provider of models, or sign in with your account':
     'モデルのプロバイダーを接続、またはアカウントでサインイン',
+  'Connect again': '再接続',
   'Connect to your editor': 'エディターに接続する',
   'Connecting to MCP servers... ({{connected}}/{{total}})':
     'MCP サーバーに接続中... ({{connected}}/{{total}})',
   Context: 'コンテキスト',
   'Context window': 'コンテキストウィンドウ',
+  Conversation: '会話',
+  Copied: 'コピーしました',
   'Copied.': 'コピーしました。',
   'Copied: {{what}}': 'コピーしました: {{what}}',
+  Copy: 'コピー',
   'Copy an answer, or a code block or formula of it':
     '回答、またはその中のコードや数式をコピーする',
   Cost: '費用',
@@ -314,6 +353,7 @@ export default {
     'Ctrl+B で実行中のコマンドをバックグラウンドで続けられます。',
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F で、実行中のコマンドの質問に答えられます。',
+  'Ctrl+F6 leaves the terminal.': 'Ctrl+F6 でターミナルから離れます。',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X で入力をエディターで開きます。',
   Current: '現在',
   Custom: 'カスタム',
@@ -329,6 +369,9 @@ export default {
   'Debug log': 'デバッグログ',
   'Decide later': '後で決める',
   'DeepSeek models': 'DeepSeek モデル',
+  'Define a new subagent (name, tools, prompt).':
+    '新しいサブエージェントを定義します (名前、ツール、プロンプト)。',
+  Delete: '削除',
   'Delete "{{name}}"?': '「{{name}}」を削除しますか?',
   'Delete a rule': 'ルールを削除',
   'Delete a saved conversation': '保存した会話を削除する',
@@ -340,6 +383,7 @@ export default {
   'Delete the worktree "{{name}}" for good? {{lost}}':
     'ワークツリー「{{name}}」を完全に削除しますか？{{lost}}',
   'Delete them': '削除する',
+  'Delete this session?': 'このセッションを削除しますか？',
   'Delete to the end of the line': '行末まで削除',
   'Delete to the start of the line': '行頭まで削除',
   'Delete {{name}}': '{{name}} を削除',
@@ -351,13 +395,16 @@ export default {
   'Describes images to models that see none.': '画像を見られないモデルに画像を説明します。',
   Description: '説明',
   Details: '詳細',
+  Dictate: '音声入力',
   'Dictate prompts. It also needs a voice model.': 'プロンプトを口述します。音声モデルも必要です。',
   'Dictate prompts: switch it on or off, or choose how the key works':
     'プロンプトの口述: オン・オフの切り替え、またはキーの動作の選択',
   'Directory does not exist.': 'ディレクトリが存在しません。',
   Disable: '無効にする',
   'Disabling "{{name}}"...': '「{{name}}」を無効にしています...',
+  Disconnect: '切断',
   Discover: '見つける',
+  'Do not answer': '回答しない',
   'Do you trust this folder?': 'このフォルダーを信頼しますか?',
   'Do you want to go ahead?': '続けますか？',
   'Doctor Report': '診断レポート',
@@ -383,6 +430,7 @@ export default {
   'End it and take nothing over': '終了し、何も採用しない',
   'End the connection to your editor': 'エディターとの接続を終了する',
   'End the session': 'セッションを終了',
+  'End the shell': 'シェルを終了',
   Endpoint: 'エンドポイント',
   'Enter a number.': '数値を入力してください。',
   'Enter an API key.': 'API キーを入力してください。',
@@ -443,6 +491,7 @@ export default {
   'Fold the old history of a resumed session.': '再開したセッションの古い履歴を折りたたみます。',
   Folder: 'フォルダー',
   'Folder trust': 'フォルダーの信頼',
+  'Folder, on the machine of the daemon': 'デーモンのマシン上のフォルダー',
   'For endpoints that take Claude requests': 'Claude のリクエストを受け付けるエンドポイント向け',
   'For endpoints that take Vururi requests': 'Vururi のリクエストを受け付けるエンドポイント向け',
   'For scripts, pass an auth-qualified selector such as {{selector}}.':
@@ -467,8 +516,13 @@ export default {
   'Give this session a name': 'このセッションに名前を付ける',
   'Gives the main model a second opinion.': 'メインのモデルに別の意見を出します。',
   'Go ahead with this plan?': 'この計画で進めますか？',
+  'Go back': '戻る',
+  'Go back to here': 'ここまで戻る',
+  'Go back to here?': 'ここまで戻りますか？',
   'Go on': '続ける',
   'Go on from the summary': '要約から続ける',
+  'Go on from your phone, in the same network. It gets a code of its own.':
+    '同じネットワークのスマートフォンで続けられます。専用のコードが発行されます。',
   'Go on in a copy of this session': 'このセッションのコピーで続ける',
   'Go on there later with tarn --worktree {{name}}': '後で tarn --worktree {{name}} で続けられます',
   'Go on with another session': '別のセッションを続ける',
@@ -489,6 +543,7 @@ export default {
     'バックグラウンドで続きます。/tasks で確認できます。',
   HTTP: 'HTTP',
   'Hand the trace on to shell commands.': 'トレースをシェルコマンドに引き継ぎます。',
+  'Has finished': '完了しました',
   'Have the model learn from a video': 'モデルに動画から学ばせる',
   Headers: 'ヘッダー',
   'Heap snapshot rate limit: wait {{seconds}}s before writing another snapshot in this directory.':
@@ -568,10 +623,15 @@ export default {
     '「{{value}}」は月ではありません。YYYY-MM の形で書いてください。',
   'Is there room in {{folder}}, and may it be written to?':
     '{{folder}} に空き容量と書き込み権限があるか確認してください。',
+  'It can no longer be chosen. The key stays where it is.':
+    '選択できなくなります。キーはそのまま残ります。',
   'It counts after a restart.': '再起動後に有効になります。',
   'It counts from the next start on.': '次の起動から有効です。',
+  'It is connected. Send your message again.': '接続しました。メッセージをもう一度送ってください。',
   'It is trusted because a folder above it is.':
     '上位のフォルダーが信頼されているため、信頼されています。',
+  'It stands in the terminal in which the daemon was started, behind "#token=".':
+    'デーモンを起動した端末の「#token=」の後にあります。',
   'Jump through words': '単語単位で移動',
   'Keep a skill, however long it is not used': '長期間使われなくてもスキルを残す',
   'Keep it': '残す',
@@ -588,6 +648,7 @@ export default {
   'Languages of the interface:': '画面の言語:',
   'Largest heap spaces': '最大のヒープ領域',
   'Largest result': '最大の結果',
+  'Last 7 days': '過去7日間',
   'Last run: {{time}}': '前回の実行: {{time}}',
   Latency: '遅延',
   Later: '後で',
@@ -603,6 +664,8 @@ export default {
     'HTTP フックにプライベートネットワークの呼び出しを許可します。',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'エディターの端末で Shift+Enter を改行にする',
+  'Let a phone in': 'スマートフォンを許可',
+  'Let a phone in through {{address}}': '{{address}} でスマートフォンを許可',
   'Let a skill be put away when it is not used': '使われないスキルを片付けられるようにする',
   'Let running sessions write messages.': '実行中のセッション同士のメッセージを許可します。',
   'Let several models solve the same task, and take one result over':
@@ -617,10 +680,14 @@ export default {
   'Let the running command go on in the background': '実行中のコマンドをバックグラウンドで続ける',
   'Let the search read the pages that it finds.': '検索で見つけたページを読ませます。',
   'Let the second stage think.': '第 2 段階に考えさせます。',
+  'Lifecycle hooks run around tool/session events.':
+    'ライフサイクルフックは、ツールやセッションのイベントの前後で実行されます。',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     '{{count}} 行中 {{first}}～{{last}} 行目 · Page Up と Page Down で残りを表示',
   'List the tools that the model has': 'モデルが使えるツールを一覧する',
+  'Listening…': '聞いています…',
   'Load the extensions again, as they are now': '拡張機能を現在の状態で読み込み直す',
+  Loading: '読み込み中',
   'Loading suggestions...': '候補を読み込み中...',
   'Loading…': '読み込み中…',
   Log: 'ログ',
@@ -651,6 +718,7 @@ export default {
   'Memory map': 'メモリーマップ',
   'Memory pressure samples': 'メモリーの測定',
   'Memory upkeep': 'メモリーの整理',
+  Message: 'メッセージ',
   Messages: 'メッセージ',
   'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.':
     'セッション間のメッセージは無効です。agents.crossSessionMessaging を true にして tarn を再起動してください。',
@@ -670,6 +738,7 @@ export default {
     'リクエストがない状態で古いツール結果を破棄するまでの分数。-1 で破棄しない。',
   'Missing: {{names}}. The arguments are:': '不足: {{names}}。引数は次のとおりです:',
   'Mistral and Devstral models': 'Mistral と Devstral のモデル',
+  Mode: 'モード',
   Model: 'モデル',
   'Model IDs': 'モデル ID',
   'Model parameters updated (context window, capabilities, etc.)':
@@ -677,13 +746,20 @@ export default {
   'Model:': 'モデル:',
   Models: 'モデル',
   'Models of many providers with one key': '1 つのキーで多くのプロバイダーのモデル',
+  'Models, with commas between them': 'モデル（カンマ区切り）',
   'Modify in the editor': 'エディターで修正する',
   'Monthly token usage for {{value}}': '{{value}} の月間トークン使用量',
   More: 'その他',
+  'More about this message': 'このメッセージのメニュー',
+  'More about {{name}}': '{{name}} のメニュー',
   Name: '名前',
+  'Name, if it has another than its folder': '名前（フォルダー名と異なる場合）',
+  Native: 'ネイティブ',
   'Nearly all servers and proxies speak it': 'ほとんどのサーバーとプロキシが対応',
   'Never mind': 'やめておく',
   'Never start it': '決して起動しない',
+  'New conversation': '新しい会話',
+  'New terminal': '新しいターミナル',
   'Newest request log': '最新の要求ログ',
   'Next at {{time}}': '次回: {{time}}',
   'Next question': '次の質問',
@@ -692,6 +768,7 @@ export default {
   'No (esc)': 'いいえ (esc)',
   'No changes.': '変更はありません。',
   'No commands can be run here.': 'ここではコマンドを実行できません。',
+  'No connection to the daemon. It is tried again.': 'デーモンに接続できません。再試行しています。',
   'No conversation context available for /advisor':
     '/advisor に使える会話のコンテキストがありません',
   'No conversation context available for /btw': '/btw に使える会話のコンテキストがありません',
@@ -746,8 +823,11 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     '注: 生成の時間（TTFT/TPS）はセッションの指標にあります。',
   'Nothing fits the search.': '検索に一致するものがありません。',
+  'Nothing found': '見つかりません',
+  'Nothing has changed since the last commit.': '最後のコミットから変更はありません。',
   'Nothing in it would be lost.': '失われるものはありません。',
   'Nothing is saved as "{{name}}".': '"{{name}}" として保存されたものはありません。',
+  'Nothing runs beside the conversation.': '会話の裏で動いているものはありません。',
   'Nothing runs in the background.': 'バックグラウンドでは何も動いていません。',
   'Nothing to compress.': '圧縮するものがありません。',
   'Nothing to show.': '表示するものがありません。',
@@ -763,14 +843,20 @@ export default {
   Off: 'オフ',
   "Off: leave the terminal window's title alone.":
     'オフ: ターミナルのウィンドウタイトルを変えません。',
+  Older: 'それ以前',
   'Only for this session, since it could not be saved: {{message}}':
     '保存できなかったため、このセッションのみ: {{message}}',
   'Open GitHub bug report form': 'GitHub の不具合報告フォームを開く',
   'Open a bug report that is filled in already': '記入済みの不具合報告を開く',
+  'Open as a page': 'ページとして開く',
   'Open command menu': 'コマンドメニューを開く',
+  'Open it again': 'もう一度開く',
   'Open its file in your editor': 'エディターでファイルを開く',
   'Open models at high speed': '高速なオープンモデル',
   'Open the documentation': '説明書を開く',
+  'Open the page': 'ページを開く',
+  'Open the page of the provider and enter this code there.':
+    'プロバイダーのページを開き、このコードを入力してください。',
   'Open what the agent remembers': 'エージェントが覚えている内容を開く',
   'OpenAI-compatible': 'OpenAI 互換',
   'Opening documentation in your browser: {{url}}': 'ブラウザーで説明書を開きます: {{url}}',
@@ -800,9 +886,13 @@ export default {
     'ファイルのチェックポイントが無効なため、ターンごとの差分は利用できません。',
   Permissions: '権限',
   'Permissions:': '権限:',
+  Phone: 'スマートフォン',
+  Picture: '画像',
   Pictures: '画像',
   'Pictures of the clipboard can not be read on this machine.':
     'このマシンではクリップボードの画像を読み取れません。',
+  Pin: 'ピン留め',
+  Pinned: 'ピン留め済み',
   'Pinned skills:': '固定されたスキル:',
   Plan: '計画',
   'Plan a session as a workflow.': 'セッションをワークフローとして計画します。',
@@ -810,8 +900,10 @@ export default {
   'Please enter a value.': '値を入力してください。',
   'Please open the following URL in your browser to view the documentation:\n{{url}}':
     '説明書を読むには、ブラウザーで次のアドレスを開いてください:\n{{url}}',
+  'Please wait…': 'お待ちください…',
   'Post a review without being asked.': '頼まれなくてもレビューを投稿します。',
   'Preferred editor': '優先エディター',
+  'Preset items:': 'プリセット項目:',
   'Press Ctrl+Y to retry': 'Ctrl+Y で再試行',
   'Press the key to begin, and again to end': 'キーを押して開始、もう一度押して終了',
   'Press {{key}} again to leave.': '終了するにはもう一度 {{key}} を押してください。',
@@ -832,9 +924,11 @@ export default {
   'Project settings are not available in this session.':
     'このセッションではプロジェクト設定を利用できません。',
   'Project summary generated and saved successfully!': 'プロジェクトの要約を作成して保存しました！',
+  Projects: 'プロジェクト',
   'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.':
     '空の入力欄に次のプロンプトの候補を表示し、Tab で取り込みます。入力していないリクエストが送信され、料金がかかります。',
   Protocol: 'プロトコル',
+  Provider: 'プロバイダー',
   Proxy: 'プロキシ',
   'Push and pull the team memory by itself.': 'チームの記憶を自動で送受信します。',
   'Put a summary in the place of the conversation': '会話を要約に置き換える',
@@ -850,6 +944,7 @@ export default {
   'Re-authenticate': '再認証',
   'Read {{count}} files': '{{count}} 件のファイルを読み取り',
   'Reading the records...': '記録を読み込み中...',
+  'Reading…': '読み込み中…',
   Reads: '入力',
   'Reasoning effort': '推論の強さ',
   'Reasoning effort set to {{tier}}, but thinking is currently disabled — it will take effect when thinking is re-enabled.':
@@ -863,18 +958,25 @@ export default {
   'Recent tool results that always stay.': '常に残す最近のツール結果の数。',
   Reconnect: '再接続',
   Refuse: '拒否する',
+  Refused: '拒否済み',
   'Refusing to display an image outside the current workspace.':
     '現在のワークスペースの外にある画像は表示しません。',
+  Reload: '再読み込み',
   'Reload failed: {{message}}': '再読み込みに失敗しました: {{message}}',
   'Reloaded extensions: {{summary}}': '拡張機能を再読み込みしました: {{summary}}',
   'Remember facts from conversations.': '会話から事実を記憶します。',
   'Remembered: {{names}}': '記憶しました: {{names}}',
+  Remove: '削除',
   'Remove a folder': 'フォルダーを外す',
   'Remove it': '外す',
   'Remove it and leave': '削除して終了',
   'Remove the marketplace "{{name}}"? Installed extensions stay.':
     'マーケットプレイス「{{name}}」を削除しますか？インストール済みの拡張機能は残ります。',
+  'Remove {{name}}': '{{name}} を外す',
+  'Remove {{name}}?': '{{name}} を削除しますか？',
   'Removed marketplace "{{name}}".': 'マーケットプレイス「{{name}}」を削除しました。',
+  Rename: '名前を変更',
+  Renderer: '画面の描画',
   'Req.': '要求',
   Requests: '要求',
   'Requests: {{requests}}': '要求: {{requests}}',
@@ -889,6 +991,8 @@ export default {
   'Restore them, too': 'これらも復元する',
   'Restored files: {{count}}': '元に戻したファイル: {{count}}',
   Result: '結果',
+  Results: '成果物',
+  'Results and tasks': '成果物とタスク',
   'Resume a session': 'セッションを再開',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     '{{seconds}} 秒後に再試行します… ({{attempt}}/{{maxRetries}} 回目)',
@@ -915,10 +1019,12 @@ export default {
   Runtime: 'ランタイム',
   'Sample count': '測定数',
   Sandbox: 'サンドボックス',
+  Save: '保存',
   'Save it anyway': 'それでも保存',
   'Save it for all projects': 'すべてのプロジェクトに保存する',
   'Save it for this project': 'このプロジェクトに保存する',
   'Save this conversation under a name': 'この会話に名前を付けて保存する',
+  'Save {{name}}': '{{name}} を保存',
   'Saved as "{{name}}".': '"{{name}}" として保存しました。',
   'Saved conversations:': '保存した会話:',
   'Saved in Project settings': 'プロジェクト設定に保存しました',
@@ -934,11 +1040,13 @@ export default {
     '保存しました。/{{name}} で再び実行できます: {{path}}',
   'Saving project summary...': 'プロジェクトの要約を保存中...',
   'Say in posted reviews who wrote them.': '投稿するレビューに作成者を記します。',
+  'Say something meanwhile': '作業中でも話しかけられます',
   'Say what the model can read': 'モデルが読めるものを指定',
   'Say whether what this folder brings may run': 'このフォルダーが持ち込むものの実行可否を決める',
   'Say which folder to work in: /cd <folder>':
     '作業するフォルダーを指定してください: /cd <フォルダー>',
   'Say which one.': 'どれかを指定してください。',
+  'Scan this with the camera of your phone.': 'スマートフォンのカメラで読み取ってください。',
   'Screen of its own': '専用画面',
   'Screenshots at which that happens.': 'そうなるスクリーンショットの数。',
   Search: '検索',
@@ -957,6 +1065,7 @@ export default {
   'Select Voice Model': '音声モデルを選択',
   'Select a plugin to install from marketplace "{{name}}":':
     'マーケットプレイス「{{name}}」からインストールするプラグインを選択:',
+  Send: '送信',
   'Send telemetry.': 'テレメトリーを送信します。',
   'Send usage figures to the usage service.': '利用状況の数値をサービスに送信します。',
   'Send your key to a server that this project names?':
@@ -989,6 +1098,7 @@ export default {
     '会話を圧縮し始めるコンテキストウィンドウの割合。',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab で確認なしに許可する範囲を変更します。',
+  'Show all': 'すべて表示',
   'Show and change the connection to your editor': 'エディターとの接続を表示・変更する',
   'Show and change the settings': '設定を表示・変更',
   'Show and change tool servers, and sign in to them': 'ツールサーバーの表示、変更、サインイン',
@@ -997,6 +1107,7 @@ export default {
   'Show how far it is': '進み具合を表示',
   'Show how far they are': '進み具合を表示する',
   'Show how often skills were used': 'スキルの使用回数を表示する',
+  'Show more': 'さらに表示',
   'Show no tips.': 'ヒントを表示しません。',
   'Show results, changes and thoughts as a whole': '結果・変更・思考の全体を表示',
   'Show the agents that work beside you, and write to them':
@@ -1005,6 +1116,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     '会話を専用画面に表示し、マウスでスクロールと選択ができるようにします。',
   'Show the figures of this session': 'このセッションの数値を表示する',
+  'Show the folder': 'フォルダーを表示',
   'Show the programs that may hand work to your sessions':
     'セッションに作業を渡せるプログラムを表示する',
   'Show the skills, and switch them on and off': 'スキルを表示し、オン・オフを切り替える',
@@ -1020,6 +1132,7 @@ export default {
     '他のセッションから届き、確認を待っているメッセージを表示する',
   'Show what tarn can do': 'tarn でできることを表示',
   'Show what the session and you have used': 'セッションと自分の使用量を表示する',
+  'Show what was said before': '以前の会話を表示',
   'Show where the files of this session lie': 'このセッションのファイルの場所を表示する',
   'Show whether your editor is connected': 'エディターが接続されているかを表示する',
   'Show which of them are in use': '使われているものを表示する',
@@ -1029,6 +1142,7 @@ export default {
     'エージェントが作業できるフォルダーを表示・追加・削除',
   'Show, write and delete the agents that the model can start':
     'モデルが起動できるエージェントを表示・作成・削除する',
+  'Sign in': 'サインイン',
   'Sign in on the page that opens in your browser, or open this address (c copies it):':
     'ブラウザーで開くページでサインインするか、このアドレスを開いてください (c でコピー):',
   'Sign in with your account': 'アカウントでサインイン',
@@ -1055,10 +1169,13 @@ export default {
   'Stale skills:': '長く使われていないスキル:',
   'Stale: {{count}}': '長く未使用: {{count}}',
   'Stands before the name of each page.': '各ページ名の前に付きます。',
+  'Start "tarn" in a terminal and sign in there with "/auth".':
+    '端末で「tarn」を起動し、「/auth」でサインインしてください。',
   'Start the arena?': 'アリーナを始めますか?',
   'Start the models': 'モデルを開始する',
   'Start without the banner.': 'バナーなしで起動します。',
   'Start workflows without a warning.': '警告なしでワークフローを始めます。',
+  Starting: '起動中',
   Status: '状態',
   'Status line': 'ステータス行',
   Stay: '続ける',
@@ -1072,9 +1189,12 @@ export default {
   'Step {{n}}: Enter System Prompt': 'ステップ {{n}}: システムプロンプトを入力',
   'Step {{n}}: Select Tools': 'ステップ {{n}}: ツールを選択',
   'Still running in the background: {{count}}': 'バックグラウンドで実行中: {{count}}',
+  Stop: '停止',
   'Stop "{{name}}"?': '「{{name}}」を停止しますか?',
   'Stop it': '停止する',
+  'Stop listening': '聞き取りを終了',
   Stopped: '停止済み',
+  'Stopping…': '停止中…',
   Submit: '送信',
   'Successfully configured {{provider}}. Use /model to switch models.':
     '{{provider}} を設定しました。モデルの切り替えは /model で行えます。',
@@ -1085,6 +1205,8 @@ export default {
     '既にあるファイルで、作成された要約ではありません: {{path}}',
   'Switch a skill off': 'スキルをオフにする',
   'Switch a skill on': 'スキルをオンにする',
+  'Switch off': 'オフにする',
+  'Switch on': 'オンにする',
   'Switch the keys of vim on or off': 'vim のキー操作をオン・オフ',
   'Switch to Default Mode and allow once (recommended)':
     '既定のモードに切り替えて一度だけ許可する (推奨)',
@@ -1097,6 +1219,7 @@ export default {
   'Take over tool servers from Claude Code and Claude Desktop':
     'Claude Code と Claude Desktop のツールサーバーを取り込む',
   'Take something out of the memory': 'メモリから項目を取り除く',
+  'Take the suggestion': '提案を使う',
   'Tarn Code': 'Tarn Code',
   'Tarn Code documentation: {{url}}': 'Tarn Code の説明書: {{url}}',
   'Tarn Code has finished': 'Tarn Code が完了しました',
@@ -1109,8 +1232,10 @@ export default {
   'Tarn Code {{latest}} is available. This is {{current}}.':
     'Tarn Code {{latest}} が利用できます。現在は {{current}} です。',
   'Tarn OAuth': 'Tarn OAuth',
+  Tasks: 'タスク',
   'Tell about the companion for your editor': 'エディター用の拡張機能について知らせる',
   'Tell where the conversation stands': '会話の現状をまとめる',
+  Terminal: 'ターミナル',
   'Texts of your sessions go to the model {{model}} in one request.':
     'セッションのテキストが 1 回のリクエストでモデル {{model}} に送られます。',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1129,12 +1254,20 @@ export default {
   'The address that /bug opens; {title} and {info} stand for what you report.':
     '/bug が開くアドレス。{title} と {info} は報告の内容を表します。',
   'The administrator has fixed the status line.': 'ステータス行は管理者によって固定されています。',
+  'The agent asks': 'エージェントからの質問',
+  'The agent does not answer.': 'エージェントが応答しません。',
+  'The agent does not start.': 'エージェントが起動しません。',
+  'The agent has finished.': 'エージェントが完了しました。',
+  'The agent has not recorded any yet.': 'まだ記録された成果物はありません。',
+  'The agent has stopped.': 'エージェントが停止しました。',
   'The agent has to ask again before it works in {{folder}}.':
     'エージェントは {{folder}} で作業する前に再び確認が必要になります。',
   'The agent has written a skill for work like this. See /skills.':
     'エージェントがこのような作業のためのスキルを書きました。/skills を参照してください。',
   'The agent has written the skill {{name}}. Keep it?':
     'エージェントがスキル {{name}} を書きました。残しますか?',
+  'The agent loses its tools, in all conversations.':
+    'エージェントはすべての会話でそのツールを失います。',
   'The agent {{name}} is saved.': 'エージェント {{name}} を保存しました。',
   'The answer broke off and begins anew.': '回答が途切れたため、最初からやり直します。',
   'The answer has no such part, so nothing was copied.':
@@ -1142,18 +1275,27 @@ export default {
   'The arena has ended. Nothing was taken over.': 'アリーナを終了しました。何も採用していません。',
   'The arena has finished. /arena select takes a result over.':
     'アリーナが完了しました。/arena select で結果を採用できます。',
+  'The browser may not use the microphone.': 'ブラウザーはマイクを使用できません。',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     '変更された設定「{{keys}}」はまだ使われていません: {{message}}',
   'The choice could not be saved: {{message}}': '選択を保存できませんでした: {{message}}',
   'The code of its author will run with your rights.': '作者のコードがあなたの権限で実行されます。',
   'The coding subscription': 'コーディング用サブスクリプション',
   'The colour theme.': '配色テーマ。',
+  'The connection is lost. The shell goes on.': '接続が切れました。シェルは動き続けています。',
+  'The connection was lost while you were speaking.': '話している間に接続が切れました。',
   'The conversation could not be saved.': '会話を保存できませんでした。',
   'The conversation could not be summarised.': '会話を要約できませんでした。',
   'The conversation goes on in the new version.': '会話は新しいバージョンで続きます。',
   'The conversation has no room for more messages now. Those that wait stay here.':
     '今は会話にこれ以上メッセージを追加できません。待っているものはここに残ります。',
+  'The daemon does not answer.': 'デーモンが応答しません。',
+  'The daemon does not take this token.': 'デーモンはこのトークンを受け付けません。',
+  'The daemon leaves it. Its files and its conversations stay where they are.':
+    'デーモンの対象から外れます。ファイルと会話はそのまま残ります。',
   'The dictated text may be incomplete.': '口述した文章は途中までかもしれません。',
+  'The dictation has broken off. Its text may be incomplete.':
+    '音声入力が中断しました。テキストが不完全な可能性があります。',
   'The editor that opens files and long prompts.': 'ファイルと長いプロンプトを開くエディター。',
   'The endpoint does not tell which models it has.':
     'このエンドポイントはモデルの一覧を返しません。',
@@ -1209,9 +1351,14 @@ export default {
   'The models begin…': 'モデルが開始します…',
   'The name could not be saved.': '名前を保存できませんでした。',
   'The name of the bucket.': 'バケットの名前。',
+  'The native interface can not run here: {{reason}}.':
+    'ネイティブインターフェースはここでは動作しません: {{reason}}。',
   'The new version of "{{name}}" brings more:': '「{{name}}」の新しいバージョンで追加されるもの:',
   'The old files are kept with the ending .bak': '古いファイルは .bak として残ります',
   'The output is binary.': '出力はバイナリです。',
+  'The plan': '計画の内容',
+  'The program takes no more input at the moment.':
+    'プログラムは今、これ以上入力を受け付けません。',
   'The project does not name this server any more.': 'プロジェクトにこのサーバーはもうありません。',
   'The recording has reached its longest length and was ended.':
     '録音が最大の長さに達したため終了しました。',
@@ -1222,12 +1369,14 @@ export default {
     'この会話の続きは保存されません: {{message}}',
   'The rule is deleted.': 'ルールを削除しました。',
   'The server gave an empty prompt.': 'サーバーから空のプロンプトが返されました。',
+  'The session can not go back to this message.': 'セッションをこのメッセージまで戻せません。',
   'The session can only be changed when the agent is not working.':
     'セッションはエージェントが作業していないときだけ変更できます。',
   'The session has no model yet.': 'セッションにはまだモデルがありません。',
   'The session is still starting.': 'セッションはまだ開始中です。',
   'The session was exported to {{path}}': 'セッションを {{path}} に書き出しました',
   'The settings of {{name}} are not on this machine.': '{{name}} の設定はこのマシンにありません。',
+  'The shell has ended ({{code}}).': 'シェルが終了しました（{{code}}）。',
   'The sign-in to {{name}} is forgotten.': '{{name}} へのサインインを消去しました。',
   'The size of the context can not be told for this model.':
     'このモデルのコンテキストの大きさはわかりません。',
@@ -1241,6 +1390,7 @@ export default {
     '要約はプロジェクト内にしか書き込めません。',
   'The task for {{models}}': '{{models}} へのタスク',
   'The title in the banner.': 'バナーのタイトル。',
+  'The tool server gives no page.': 'ツールサーバーがページを返しません。',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'ツールサーバー {{name}} にサインインしてください: {{url}}',
   'The user that telemetry names.': 'テレメトリーに載せるユーザー。',
@@ -1261,10 +1411,13 @@ export default {
   'There are no rules.': 'ルールはありません。',
   'There are no sessions to report on yet.': 'レポートの対象になるセッションはまだありません。',
   'There are no workflows yet.': 'ワークフローはまだありません。',
+  'There are none yet.': 'まだありません。',
+  'There is a new version.': '新しいバージョンがあります。',
   'There is no conversation to save yet.': '保存する会話がまだありません。',
   'There is no conversation to summarise yet.': '要約する会話がまだありません。',
   'There is no earlier prompt to go back to.': '戻れる以前の入力はありません。',
   'There is no folder {{folder}}': 'フォルダー {{folder}} はありません',
+  'There is no microphone.': 'マイクがありません。',
   'There is no setting "{{key}}" to show here. /config list shows them all.':
     '設定「{{key}}」はここにはありません。/config list で一覧できます。',
   'There is no setting "{{key}}" to show here. Did you mean "{{closest}}"?':
@@ -1279,6 +1432,7 @@ export default {
   'There is no workflow "{{id}}".': 'ワークフロー「{{id}}」はありません。',
   'There is nothing here yet.': 'まだ何もありません。',
   'There is nothing to export yet.': 'まだ書き出すものがありません。',
+  'There is nothing to show of this file.': 'このファイルに表示できる内容はありません。',
   'There is one with this name already: {{path}}': 'この名前のものがすでにあります: {{path}}',
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     '次のファイルを元に戻せなかったため、会話はそのままです: {{files}}',
@@ -1288,23 +1442,33 @@ export default {
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     '次のルールは何でも実行を許すため、その間は無効になります: {{rules}}',
   'These sessions will be gone for good:': '次のセッションは完全に削除されます:',
+  Thinking: '考え中',
+  'Thinking…': '考え中…',
   'Third-party Providers': '他社プロバイダー',
   'This command has more rows than fit. It runs: {{programs}}':
     'このコマンドは表示できる行数を超えています。実行されるもの: {{programs}}',
   'This command needs the name of a file.': 'このコマンドにはファイル名が必要です。',
+  'This daemon wants a token': 'このデーモンにはトークンが必要です',
   'This directory is already in the workspace.': 'このディレクトリは既にワークスペースにあります。',
   'This endpoint serves:': 'このエンドポイントのモデル:',
   'This ends with it:': '次のものも一緒に終わります:',
   'This folder': 'このフォルダー',
+  'This folder has no repository.': 'このフォルダーにリポジトリはありません。',
   'This folder is not trusted, so you are asked before each change. /trust changes that.':
     'このフォルダーは信頼されていないため、変更のたびに確認します。/trust で変更できます。',
+  'This has not worked.': 'うまくいきませんでした。',
   'This is a copy of the session: {{title}}': 'これはセッションのコピーです: {{title}}',
+  'This is the work of a subagent.': 'これはサブエージェントの作業です。',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     '端末のクリップボードには長すぎるため、何もコピーしていません。',
   'This leads to {{url}}. Click again to open it.':
     'リンク先は {{url}} です。開くにはもう一度クリックしてください。',
   'This machine': 'このマシン',
+  'This machine is in no such network.': 'このマシンはそのようなネットワークに接続していません。',
+  'This message and all that came after it are taken out of the conversation.':
+    'このメッセージとそれ以降のすべてが会話から取り除かれます。',
   'This model is not there any more.': 'このモデルはもうありません。',
+  'This one does not stand in your settings.': 'これは設定に含まれていません。',
   'This project brings the tool server {{name}}. May it start?':
     'このプロジェクトにはツールサーバー {{name}} があります。起動しますか?',
   'This rule can never match: its parentheses do not fit together.':
@@ -1312,10 +1476,15 @@ export default {
   'This rule lets the agent run any program unasked.':
     'このルールでは、エージェントが確認なしに任意のプログラムを実行できます。',
   'This session belongs to another folder': 'このセッションは別のフォルダーのものです',
+  'This session does not exist any more.': 'このセッションはもう存在しません。',
   'This session goes on from "{{name}}".': 'このセッションは "{{name}}" から続きます。',
+  'This session has been closed.': 'このセッションは閉じられました。',
+  'This session is archived.': 'このセッションはアーカイブされています。',
   'This session is not saved, so it has no name.':
     'このセッションは保存されないため、名前がありません。',
   'This session is now called: {{title}}': 'このセッションの名前: {{title}}',
+  'This session is open in a terminal. Close it there to go on here.':
+    'このセッションは端末で開かれています。ここで続けるには端末側を閉じてください。',
   'This value can not be used here.': 'この値はここでは使えません。',
   Thought: '思考',
   Thoughts: '思考',
@@ -1326,13 +1495,19 @@ export default {
   'Time left: {{time}}': '残り時間: {{time}}',
   'Title generation was cancelled.': 'タイトルの生成を取り消しました。',
   'To continue this session, run': 'このセッションを続けるには次を実行します',
+  'To its conversation': '元の会話へ',
   'To submit your bug report, please open the following URL in your browser:':
     '不具合を報告するには、ブラウザーで次のアドレスを開いてください:',
+  'To the end': '最後へ',
+  Today: '今日',
+  Token: 'トークン',
   Tokens: 'トークン',
   'Tokens a goal may use; -1 for no limit.': '目標が使えるトークン数。-1 は無制限。',
   'Tokens by model': 'モデル別トークン',
   'Tokens per day': '日別トークン',
   'Too long to copy: {{size}} bytes': '長すぎてコピーできません: {{size}} バイト',
+  'Too many sessions are open. Close one that you do not need.':
+    '開いているセッションが多すぎます。不要なものを閉じてください。',
   'Tool Server {{name}}': 'ツールサーバー {{name}}',
   'Tool Servers': 'ツールサーバー',
   'Tool calls': 'ツール呼び出し',
@@ -1351,6 +1526,7 @@ export default {
   Transcript: '記録',
   Tree: 'ツリー',
   'Trust such a program no longer': 'そのようなプログラムの信頼を取り消す',
+  'Try again': '再試行',
   'Try again after an error': 'エラーの後にもう一度試す',
   'Trying again… (attempt {{attempt}}/{{maxRetries}})':
     '再試行中…（{{attempt}}/{{maxRetries}} 回目）',
@@ -1375,7 +1551,10 @@ export default {
   'Unknown command: {{command}}': '不明なコマンド: {{command}}',
   'Unknown option: {{flag}}': '不明なオプション: {{flag}}',
   'Unknown option: {{option}}': '不明なオプション: {{option}}',
+  Unpin: 'ピン留めを外す',
   'Until the end of this session': 'このセッションの終わりまで',
+  'Untrusted folders block privileged approval modes.':
+    '信頼されていないフォルダーでは、権限の強い承認モードは使えません。',
   Update: '更新',
   'Update now': '今すぐ更新',
   'Uploads one page; {file} is its place here, {key} its name there.':
@@ -1392,6 +1571,8 @@ export default {
   'Use /directory add <path> or /directory remove <path>.':
     '/directory add <path> または /directory remove <path> を使ってください。',
   'Use /tasks to inspect them, then retry.': '/tasks で確認してから、もう一度試してください。',
+  'Use a key instead': '代わりにキーを使う',
+  'Use an account instead': '代わりにアカウントを使う',
   'Use classifier to automatically approve safe tool calls':
     '分類器が安全なツール呼び出しを自動的に承認する',
   'Use it in': '使用する場所',
@@ -1440,10 +1621,12 @@ export default {
   'Waiting. Up on an empty input takes it back.': '待機中。入力が空のときに上キーで取り戻せます。',
   'Waits for the end of the turn: {{text}}': 'ターンの終了待ち: {{text}}',
   'Waits for work': '作業待ち',
+  'Waits for your answer': '回答を待っています',
   'Waits for your answer: {{text}}': '回答待ち: {{text}}',
   'Welcome back! There is a summary of your last work here.':
     'おかえりなさい！ここに前回の作業の要約があります。',
   'What happens to a message of another session.': 'ほかのセッションからのメッセージの扱い。',
+  'What shall we do?': '何をしましょうか？',
   'What shell commands have changed stays as it is.':
     'シェルコマンドによる変更はそのまま残ります。',
   'What the agent may do without asking.': 'エージェントが確認なしにできること。',
@@ -1474,6 +1657,8 @@ export default {
   'Which address of a name is tried first.': '名前のどのアドレスを先に試すか。',
   'Which models compete?': 'どのモデルが競いますか？',
   'Which terminal interface starts.': '起動するターミナル画面。',
+  'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.':
+    '起動するターミナルインターフェース。ネイティブは自身でスクロール、選択、色付けを行います。Node.js 26.9 以降が必要です。',
   'While an answer is shown.': '回答の表示中。',
   "Who rewrites them. The session's own model if not given.":
     '書き直すモデル。指定がなければセッションのモデル。',
@@ -1495,6 +1680,7 @@ export default {
   Working: '作業中',
   'Working tree is clean.': '作業ツリーに変更はありません。',
   'Working…': '処理中…',
+  Works: '作業中',
   Workspace: 'ワークスペース',
   'Workspace Settings': 'ワークスペース設定',
   'Workspace is untrusted; run /trust first or use --global.':
@@ -1513,6 +1699,7 @@ export default {
   'Write your question behind the command: /btw <question>':
     'コマンドの後に質問を書いてください: /btw <質問>',
   'Writes the summary of a long conversation.': '長い会話の要約を書きます。',
+  Writing: '書き込み中',
   'Writing a heap snapshot. The program stands still until it is done.':
     'ヒープのスナップショットを書き込みます。終わるまでプログラムは止まります。',
   YOLO: 'YOLO',
@@ -1529,8 +1716,10 @@ export default {
   'Yes, let them work': 'はい、作業させます',
   'Yes, send it there': 'はい、送信します',
   'Yes, trust this folder': 'はい、このフォルダーを信頼する',
+  Yesterday: '昨日',
   You: 'あなた',
   'You are in the worktree "{{name}}"': 'ワークツリー「{{name}}」で作業中です',
+  'You are not signed in.': 'サインインしていません。',
   'You are signed in.': 'サインインしました。',
   'You are signed out.': 'サインアウトしました。',
   'You can go on typing while the model works: it gets your prompt at its next step.':
@@ -1543,6 +1732,7 @@ export default {
   'You trust this folder.': 'このフォルダーを信頼しています。',
   'You want to leave the session.': 'セッションを離れようとしています。',
   'Your account': 'あなたのアカウント',
+  'Your conversations will stand here.': '会話はここに表示されます。',
   'Your editor trusts this folder.': 'エディターがこのフォルダーを信頼しています。',
   'Your keys go to the running command. Ctrl+F takes them back.':
     'キー入力は実行中のコマンドに送られます。Ctrl+F で戻します。',
@@ -1581,6 +1771,7 @@ export default {
   '[samples]': '[測定数]',
   '[title]': '[題名]',
   '[what to keep]': '[残す内容]',
+  'a screen reader is in use': 'スクリーンリーダーが使われています',
   'add <path> | remove <path>': 'add <パス> | remove <パス>',
   'all times': '全期間',
   'and {{count}} more': 'ほか {{count}} 件',
@@ -1592,6 +1783,7 @@ export default {
   available: '利用可能',
   'back to the prompt': '入力に戻る',
   cancels: '中止する',
+  'changed since': 'その後変更',
   changes: '変更',
   'check failed': '確認に失敗',
   chooses: '選択',
@@ -1609,8 +1801,10 @@ export default {
   'could not be written': '書き込めませんでした',
   d: '日',
   'day|month [value] [file]': 'day|month [値] [ファイル]',
+  deleted: '削除済み',
   deletes: '削除する',
   disabled: '無効',
+  done: '完了',
   'else the program goes by its name': '指定しなければ名前から判断します',
   enabled: '有効',
   error: 'エラー',
@@ -1624,7 +1818,11 @@ export default {
   'heap used': '使用中のヒープ',
   'hidden by the one under "{{level}}"': '「{{level}}」にある同名のスキルが優先',
   image: '画像',
+  'in progress': '進行中',
+  'in use': '使用中',
   'it is stopped; what the hook has printed says why': '停止します。フックの出力が理由です',
+  'it needs Node.js 26.9 or newer': 'Node.js 26.9 以降が必要です',
+  'its files are not installed': '必要なファイルがインストールされていません',
   'just now': 'たった今',
   'last 30 days': '過去 30 日',
   'last 7 days': '過去 7 日',
@@ -1642,9 +1840,12 @@ export default {
   'needs approval': '承認待ち',
   'needs tools that are not here: {{tools}}': 'ここにないツールが必要: {{tools}}',
   never: 'なし',
+  'new': '新規',
   'next period': '次の期間',
   no: 'いいえ',
   'no longer running': '実行終了',
+  'no longer there': 'もう存在しません',
+  'no tools': 'ツールなし',
   none: 'なし',
   'none yet, in {{folder}}': 'まだありません。場所: {{folder}}',
   'not answered': '未回答',
@@ -1681,6 +1882,7 @@ export default {
   'plan mode': '計画モード',
   'private parts of links': 'リンクの非公開部分',
   'reads again': '再読み込み',
+  'recap:': '要約:',
   'refining…': '整えています…',
   refused: '却下',
   'registry did not respond within {{seconds}}s':
@@ -1719,6 +1921,7 @@ export default {
   'the work goes on': '作業は続きます',
   'the work goes on, and a warning is shown': '警告を表示して作業を続けます',
   ticks: '選択',
+  'to do': '未着手',
   today: '今日',
   tokens: 'トークン',
   'too many extension content changes are still pending': '拡張機能の変更が多すぎてまだ保留中です',
@@ -1773,6 +1976,7 @@ export default {
   '{{count}} models are at work. /arena status shows them, Escape stops them.':
     '{{count}} 個のモデルが作業中です。/arena status で表示、Esc で停止。',
   '{{count}} more': 'ほか {{count}}',
+  '{{count}} more after this': 'この後に残り {{count}} 件',
   '{{count}} more files': '他 {{count}} ファイル',
   '{{count}} more findings': 'ほか {{count}} 件の指摘',
   '{{count}} more pictures are not shown.': 'ほかに {{count}} 枚の画像は表示されていません。',
@@ -1781,6 +1985,7 @@ export default {
   '{{count}} skill': 'スキル {{count}} 件',
   '{{count}} skills': 'スキル {{count}} 件',
   '{{count}} tokens': '{{count}} トークン',
+  '{{count}} tools': '{{count}} 個のツール',
   '{{count}} tools registered': '{{count}} 個のツールを登録済み',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     '環境変数 {{envKeyHint}} が見つかりません (settings.security.auth.apiKey でも設定できます)。.env ファイルまたは環境変数で設定してください。',
@@ -1811,15 +2016,18 @@ export default {
     '{{model}}: {{window}} トークン中 {{used}} を使用（{{share}}）',
   '{{name}} asks:': '{{name}} からの質問:',
   '{{name}} is connected.': '{{name}} に接続しました。',
+  '{{name}} is neither a text nor a picture.': '{{name}} はテキストでも画像でもありません。',
   '{{name}} is not pinned any more.': '{{name}} の固定を解除しました。',
   '{{name}} is pinned: it stays, however long it is not used.':
     '{{name}} を固定しました。長期間使われなくても残ります。',
   '{{name}} is switched off.': '{{name}} を無効にしました。',
   '{{name}} is switched on.': '{{name}} を有効にしました。',
+  '{{name}} is too large.': '{{name}} は大きすぎます。',
   '{{path}} could not be downloaded: {{error}}': '{{path}} を取得できません: {{error}}',
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} はリンクか、リンクの先にあるため、要約を書き込みません。',
   '{{path}} is ignored, because it can not be read.': '{{path}} は読み込めないため、無視されます。',
+  '{{percent}} % of the context is used': 'コンテキストの {{percent}} % を使用中',
   '{{percent}}% of the context': 'コンテキストの {{percent}}%',
   '{{requests}} req., {{input}} in ({{cached}} cached), {{output}} out':
     '要求 {{requests}}、入力 {{input}}（キャッシュ {{cached}}）、出力 {{output}}',

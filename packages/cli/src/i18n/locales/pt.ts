@@ -2,6 +2,8 @@ export default {
   '"Always allow" stands for: {{what}}': '"Permitir sempre" significa: {{what}}',
   '"tarn mcp add" adds one.': '"tarn mcp add" adiciona um.',
   '"{{key}}" is now {{value}}, saved in {{path}}': '"{{key}}" agora é {{value}}, salvo em {{path}}',
+  '"{{name}}" and all that was said in it will be gone for good.':
+    '“{{name}}” e tudo o que foi dito nela serão perdidos para sempre.',
   '"{{name}}" can not be updated from where it came.':
     '"{{name}}" não pode ser atualizada a partir da origem.',
   '"{{name}}" changed with warnings: {{detail}}': '"{{name}}" foi alterada com avisos: {{detail}}',
@@ -19,6 +21,8 @@ export default {
   '(binary, deleted)': '(binário, excluído)',
   '(binary, new)': '(binário, novo)',
   '(built-in)': '(embutido)',
+  '(click or ctrl+o to expand)': '(clique ou ctrl+o para expandir)',
+  '(click to collapse)': '(clique para recolher)',
   '(default)': '(padrão)',
   '(deleted)': '(excluído)',
   '(empty prompt)': '(pedido vazio)',
@@ -67,6 +71,7 @@ export default {
   '@{{path}} Go on with the work from this summary.':
     '@{{path}} Continue o trabalho a partir deste resumo.',
   'A change of folder ends with its command.': 'Uma mudança de pasta termina com o seu comando.',
+  'A code that leads the phone to this page': 'Um código que leva o telefone a esta página',
   'A hook did not let the prompt pass: {{reason}}':
     'Um hook não deixou passar o pedido: {{reason}}',
   'A local server, a proxy or any other endpoint':
@@ -77,6 +82,7 @@ export default {
     'Um padrão em "mcp.excluded" ainda mantém {{name}} desativado.',
   'A project can not set "{{key}}". Use --global.':
     'Um projeto não pode definir "{{key}}". Use --global.',
+  'A quotation mark is missing.': 'Falta uma aspa.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'Um projeto confiável pode trazer configurações, hooks e servidores de ferramentas que executam programas na sua máquina. Sem confiança, nada disso é executado.',
   'A waiting prompt goes before unfinished todo items.':
@@ -91,10 +97,14 @@ export default {
   'Active handles': 'Handles ativos',
   'Active requests': 'Requisições ativas',
   'Active: {{count}}': 'Ativas: {{count}}',
+  Add: 'Adicionar',
   'Add a folder': 'Adicionar uma pasta',
   'Add a marketplace under "Sources".': 'Adicione um marketplace em "Fontes".',
   'Add a marketplace…': 'Adicionar um marketplace…',
+  'Add a project': 'Adicionar um projeto',
+  'Add a project…': 'Adicionar um projeto…',
   'Add a rule': 'Adicionar uma regra',
+  'Add a tool server': 'Adicionar um servidor de ferramentas',
   'Add files or folders as context': 'Adicionar arquivos ou pastas como contexto',
   'Added for this session.': 'Adicionada para esta sessão.',
   'Added marketplace "{{name}}".': 'Marketplace "{{name}}" adicionado.',
@@ -115,6 +125,7 @@ export default {
   'After a tool has failed.': 'Depois que uma ferramenta falhou.',
   'After a tool has run.': 'Depois que uma ferramenta rodou.',
   'After the last tool call of a batch.': 'Depois da última chamada de um lote.',
+  'Agent powering down. Goodbye!': 'O agente está desligando. Até logo!',
   'Agent that works without asking': 'Agente que trabalha sem perguntar',
   Agents: 'Agentes',
   All: 'Tudo',
@@ -122,10 +133,14 @@ export default {
   'All tools': 'Todas as ferramentas',
   Allow: 'Permitir',
   'Allow dictation.': 'Permitir ditado.',
+  'Allow for this project': 'Permitir neste projeto',
   'Allow it, as long as it stays like this': 'Permitir enquanto ficar assim',
   'Allow spoken conversations.': 'Permitir conversas faladas.',
+  Allowed: 'Permitido',
   'Allowed by a skill': 'Permitido por uma habilidade',
   'Already covered by existing directory: {{dir}}': 'Já coberto pela pasta existente: {{dir}}',
+  'Also take back the changes of files ({{count}})':
+    'Desfazer também as alterações de arquivos ({{count}})',
   'Always allow for this user': 'Permitir sempre para este utilizador',
   'Always allow in this project': 'Permitir sempre neste projeto',
   'Always allow {{what}} for this user': 'Permitir sempre {{what}} para este utilizador',
@@ -141,14 +156,19 @@ export default {
     'Apenas analisar, sem modificar arquivos nem executar comandos',
   'Another settings file decides here, so it has no effect.':
     'Outro arquivo de configurações decide aqui, então não tem efeito.',
+  Answer: 'Responder',
+  Answered: 'Respondido',
   Anthropic: 'Anthropic',
   'Anthropic-compatible': 'Compatível com Anthropic',
   'Any use of the {{tool}} tool': 'Qualquer uso da ferramenta {{tool}}',
+  'App of {{name}}': 'Aplicação de {{name}}',
   'Apply To': 'Aplicar a',
   'Apply this change to {{file}}?': 'Aplicar esta alteração a {{file}}?',
   'Approval mode': 'Modo de aprovação',
   'Approval mode set to "{{mode}}"': 'Modo de aprovação definido como "{{mode}}"',
   Approve: 'Aprovar',
+  Archive: 'Arquivar',
+  Archived: 'Arquivadas',
   'Archived skills:': 'Habilidades arquivadas:',
   'Archived: {{count}}': 'Arquivadas: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?': 'Excluir mesmo o agente "{{name}}"?',
@@ -163,6 +183,7 @@ export default {
   'Ask permissions': 'Pedir permissão',
   'Ask something on the side, without a trace in the conversation':
     'Perguntar algo à parte, sem deixar rasto na conversa',
+  'Ask something, or say what to do': 'Pergunte algo ou diga o que fazer',
   'Ask the model to think': 'Pedir ao modelo que pense',
   'Ask whether a folder is trusted before its settings count.':
     'Perguntar se uma pasta é confiável antes que suas configurações valham.',
@@ -170,8 +191,10 @@ export default {
   'Asking the endpoint for its models…': 'Perguntando pelos modelos…',
   'Asking the server where to sign in…': 'Perguntando ao servidor onde entrar…',
   'Asking where to sign in…': 'Preparando a entrada…',
+  Asks: 'Pergunta',
   'Asks again in a week': 'Pergunta de novo daqui a uma semana',
   'Asks you for': 'Pede a você',
+  'Attach files': 'Anexar arquivos',
   Auth: 'Autenticação',
   Authenticate: 'Autenticar',
   Authentication: 'Autenticação',
@@ -195,6 +218,7 @@ export default {
   'Available settings:': 'Configurações disponíveis:',
   'Available: {{models}}': 'Disponíveis: {{models}}',
   'Average TTFT': 'TTFT médio',
+  'Back to the others': 'Voltar às outras',
   'Back to the shell for a while (fg returns)': 'Voltar ao shell por um momento (fg retorna)',
   'Background work': 'Trabalho em segundo plano',
   'Base URL': 'URL base',
@@ -212,7 +236,9 @@ export default {
   'Begin with a conversation that was saved under a name':
     'Começar com uma conversa guardada com um nome',
   'Binary file — no diff to view.': 'Ficheiro binário: não há diferenças para mostrar.',
+  'Branch from here': 'Ramificar daqui',
   'Breakdown:': 'Detalhamento:',
+  'Bring it back': 'Trazer de volta',
   'Built-in commands': 'Comandos integrados',
   'Built-in tools': 'Ferramentas internas',
   'By auth type:': 'Por tipo de autenticação:',
@@ -221,6 +247,7 @@ export default {
   'By source:': 'Por origem:',
   Cache: 'Cache',
   'Cached (included in Input): {{tokens}}': 'Em cache (incluídos na entrada): {{tokens}}',
+  Cancel: 'Cancelar',
   'Cancel "{{name}}"?': 'Cancelar "{{name}}"?',
   'Cancel the workflow': 'Cancelar o fluxo de trabalho',
   'Cancel; twice: leave': 'Cancelar; duas vezes: sair',
@@ -243,6 +270,8 @@ export default {
     'A compressão não reduziu o histórico. Pode haver um problema com a instrução de compressão.',
   'Check whether the installation works': 'Verifica se a instalação funciona',
   'Checked in at .tarn/settings.json': 'No projeto, em .tarn/settings.json',
+  'Checkpoints let you rewind the conversation to an earlier turn.':
+    'Os pontos de verificação permitem voltar a conversa a um turno anterior.',
   China: 'China',
   Choices: 'Opções',
   'Choose Action': 'Escolher ação',
@@ -251,6 +280,7 @@ export default {
   'Choose how much the model thinks before it answers':
     'Escolher quanto o modelo pensa antes de responder',
   'Choose how the model phrases its answers': 'Escolher como o modelo redige as respostas',
+  'Choose one': 'Escolha um',
   'Choose one of these: {{choices}}': 'Escolha um destes: {{choices}}',
   'Choose the colours': 'Escolher as cores',
   'Choose the editor that opens files and long prompts':
@@ -264,14 +294,17 @@ export default {
   'Choose two models at least, with the space bar.':
     'Escolha pelo menos dois modelos com a barra de espaço.',
   'Choose what the line below the prompt shows': 'Escolher o que mostra a linha abaixo do prompt',
+  Classic: 'Clássica',
   'Claude models': 'Modelos Claude',
   'Clear Authentication': 'Limpar autenticação',
   'Clear the screen': 'Limpar a tela',
+  Close: 'Fechar',
   'Code: {{code}}': 'Código: {{code}}',
   'Collapse on resume': 'Recolher ao retomar',
   Color: 'Cor',
   Command: 'Comando',
   'Command cancelled.': 'Comando cancelado.',
+  'Command or address': 'Comando ou endereço',
   Commands: 'Comandos',
   'Commands written anew: {{count}}': 'Comandos reescritos: {{count}}',
   'Compact when screenshots pile up.': 'Compactar quando capturas de tela se acumulam.',
@@ -279,6 +312,7 @@ export default {
   'Compare the results and take one over': 'Comparar os resultados e adotar um',
   'Comparing the results…': 'Comparando os resultados…',
   Completed: 'Concluído',
+  Completions: 'Sugestões',
   'Compressing chat history': 'A comprimir o histórico',
   'Compression was not beneficial for this history size.':
     'A compressão não compensa para um histórico deste tamanho.',
@@ -292,16 +326,22 @@ export default {
   'Configured models: {{models}}.': 'Modelos configurados: {{models}}.',
   'Confirm it on this page (c copies the address):':
     'Confirme-o nesta página (c copia o endereço):',
+  Connect: 'Conectar',
   'Connect a Model': 'Conectar um modelo',
+  'Connect a provider': 'Ligar um fornecedor',
   'Connect a provider of models, or sign in with your account':
     'Conectar um provedor de modelos, ou entrar com sua conta',
+  'Connect again': 'Ligar de novo',
   'Connect to your editor': 'Ligar ao seu editor',
   'Connecting to MCP servers... ({{connected}}/{{total}})':
     'A ligar aos servidores MCP... ({{connected}}/{{total}})',
   Context: 'Contexto',
   'Context window': 'Janela de contexto',
+  Conversation: 'Conversa',
+  Copied: 'Copiado',
   'Copied.': 'Copiado.',
   'Copied: {{what}}': 'Copiado: {{what}}',
+  Copy: 'Copiar',
   'Copy an answer, or a code block or formula of it':
     'Copiar uma resposta, um bloco de código ou uma fórmula',
   Cost: 'Custo',
@@ -321,6 +361,7 @@ export default {
     'Ctrl+B deixa um comando em execução continuar em segundo plano.',
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F permite responder a um comando em execução que pergunta algo.',
+  'Ctrl+F6 leaves the terminal.': 'Ctrl+F6 sai do terminal.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X abre o texto no seu editor.',
   Current: 'Atual',
   Custom: 'Próprio',
@@ -337,6 +378,9 @@ export default {
   'Debug log': 'Log de depuração',
   'Decide later': 'Decidir depois',
   'DeepSeek models': 'Modelos DeepSeek',
+  'Define a new subagent (name, tools, prompt).':
+    'Defina um novo subagente (nome, ferramentas, instruções).',
+  Delete: 'Excluir',
   'Delete "{{name}}"?': 'Excluir "{{name}}"?',
   'Delete a rule': 'Excluir uma regra',
   'Delete a saved conversation': 'Apagar uma conversa guardada',
@@ -348,6 +392,7 @@ export default {
   'Delete the worktree "{{name}}" for good? {{lost}}':
     'Eliminar definitivamente a árvore de trabalho "{{name}}"? {{lost}}',
   'Delete them': 'Apagá-las',
+  'Delete this session?': 'Excluir esta sessão?',
   'Delete to the end of the line': 'Apagar até o fim da linha',
   'Delete to the start of the line': 'Apagar até o início da linha',
   'Delete {{name}}': 'Excluir {{name}}',
@@ -359,6 +404,7 @@ export default {
   'Describes images to models that see none.': 'Descreve imagens a modelos que não as veem.',
   Description: 'Descrição',
   Details: 'Detalhes',
+  Dictate: 'Ditar',
   'Dictate prompts. It also needs a voice model.':
     'Ditar prompts. Também precisa de um modelo de voz.',
   'Dictate prompts: switch it on or off, or choose how the key works':
@@ -366,7 +412,9 @@ export default {
   'Directory does not exist.': 'A pasta não existe.',
   Disable: 'Desativar',
   'Disabling "{{name}}"...': 'Desativando "{{name}}"...',
+  Disconnect: 'Desconectar',
   Discover: 'Descobrir',
+  'Do not answer': 'Não responder',
   'Do you trust this folder?': 'Você confia nesta pasta?',
   'Do you want to go ahead?': 'Quer continuar?',
   'Doctor Report': 'Relatório de verificação',
@@ -392,6 +440,7 @@ export default {
   'End it and take nothing over': 'Encerrá-la sem adotar nada',
   'End the connection to your editor': 'Terminar a ligação ao seu editor',
   'End the session': 'Encerrar a sessão',
+  'End the shell': 'Terminar a shell',
   Endpoint: 'Endpoint',
   'Enter a number.': 'Digite um número.',
   'Enter an API key.': 'Introduza uma chave de API.',
@@ -454,6 +503,7 @@ export default {
     'Recolher o histórico antigo de uma sessão retomada.',
   Folder: 'Pasta',
   'Folder trust': 'Confiança em pastas',
+  'Folder, on the machine of the daemon': 'Pasta, na máquina do daemon',
   'For endpoints that take Claude requests': 'Para endpoints que aceitam pedidos do Claude',
   'For endpoints that take Vururi requests': 'Para endpoints que aceitam pedidos do Vururi',
   'For scripts, pass an auth-qualified selector such as {{selector}}.':
@@ -478,8 +528,13 @@ export default {
   'Give this session a name': 'Dar um nome a esta sessão',
   'Gives the main model a second opinion.': 'Dá uma segunda opinião ao modelo principal.',
   'Go ahead with this plan?': 'Avançar com este plano?',
+  'Go back': 'Voltar',
+  'Go back to here': 'Voltar até aqui',
+  'Go back to here?': 'Voltar até aqui?',
   'Go on': 'Continuar',
   'Go on from the summary': 'Continuar a partir do resumo',
+  'Go on from your phone, in the same network. It gets a code of its own.':
+    'Continue pelo telefone, na mesma rede. Ele recebe um código próprio.',
   'Go on in a copy of this session': 'Continuar numa cópia desta sessão',
   'Go on there later with tarn --worktree {{name}}':
     'Continue lá mais tarde com tarn --worktree {{name}}',
@@ -500,6 +555,7 @@ export default {
   'Goes on in the background. /tasks shows it.': 'Continua em segundo plano. /tasks mostra.',
   HTTP: 'HTTP',
   'Hand the trace on to shell commands.': 'Passar o trace aos comandos do shell.',
+  'Has finished': 'Terminou',
   'Have the model learn from a video': 'Faz o modelo aprender com um vídeo',
   Headers: 'Cabeçalhos',
   'Heap snapshot rate limit: wait {{seconds}}s before writing another snapshot in this directory.':
@@ -581,9 +637,14 @@ export default {
     '"{{value}}" não é um mês. Escreva como AAAA-MM.',
   'Is there room in {{folder}}, and may it be written to?':
     'Há espaço em {{folder}}, e é permitido gravar ali?',
+  'It can no longer be chosen. The key stays where it is.':
+    'Deixa de poder ser escolhido. A chave fica onde está.',
   'It counts after a restart.': 'Vale após reiniciar.',
   'It counts from the next start on.': 'Vale a partir da próxima inicialização.',
+  'It is connected. Send your message again.': 'Conectado. Envie sua mensagem novamente.',
   'It is trusted because a folder above it is.': 'É confiável porque uma pasta acima é.',
+  'It stands in the terminal in which the daemon was started, behind "#token=".':
+    'Está no terminal em que o daemon foi iniciado, depois de "#token=".',
   'Jump through words': 'Saltar entre palavras',
   'Keep a skill, however long it is not used':
     'Manter uma habilidade mesmo que fique muito tempo sem uso',
@@ -601,6 +662,7 @@ export default {
   'Languages of the interface:': 'Idiomas da interface:',
   'Largest heap spaces': 'Maiores espaços do heap',
   'Largest result': 'Maior resultado',
+  'Last 7 days': 'Últimos 7 dias',
   'Last run: {{time}}': 'Última execução: {{time}}',
   Latency: 'Latência',
   Later: 'Mais tarde',
@@ -615,6 +677,8 @@ export default {
   'Let HTTP hooks call the private network.': 'Deixar hooks HTTP chamarem a rede privada.',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'Faz Shift+Enter iniciar uma nova linha no terminal do seu editor',
+  'Let a phone in': 'Deixar um telefone entrar',
+  'Let a phone in through {{address}}': 'Deixar um telefone entrar por {{address}}',
   'Let a skill be put away when it is not used':
     'Permitir que uma habilidade sem uso seja guardada',
   'Let running sessions write messages.': 'Deixar sessões abertas trocarem mensagens.',
@@ -631,10 +695,14 @@ export default {
     'Deixar o comando em execução continuar em segundo plano',
   'Let the search read the pages that it finds.': 'Deixar a pesquisa ler as páginas que encontra.',
   'Let the second stage think.': 'Deixar a segunda etapa pensar.',
+  'Lifecycle hooks run around tool/session events.':
+    'Os hooks são executados em torno de ferramentas e eventos da sessão.',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Linhas {{first}} a {{last}} de {{count}} · Page Up e Page Down mostram o resto',
   'List the tools that the model has': 'Lista as ferramentas do modelo',
+  'Listening…': 'A ouvir…',
   'Load the extensions again, as they are now': 'Carregar de novo as extensões como estão agora',
+  Loading: 'Carregando',
   'Loading suggestions...': 'Carregando sugestões...',
   'Loading…': 'A carregar…',
   Log: 'Registro',
@@ -664,6 +732,7 @@ export default {
   'Memory map': 'Mapa de memória',
   'Memory pressure samples': 'Amostras de memória',
   'Memory upkeep': 'Manutenção da memória',
+  Message: 'Mensagem',
   Messages: 'Mensagens',
   'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.':
     'As mensagens entre sessões estão desligadas. Defina agents.crossSessionMessaging como true e inicie o tarn de novo.',
@@ -684,6 +753,7 @@ export default {
     'Minutos sem requisição após os quais resultados antigos de ferramentas são descartados; -1 para nunca.',
   'Missing: {{names}}. The arguments are:': 'Falta: {{names}}. Os argumentos são:',
   'Mistral and Devstral models': 'Modelos Mistral e Devstral',
+  Mode: 'Modo',
   Model: 'Modelo',
   'Model IDs': 'IDs dos modelos',
   'Model parameters updated (context window, capabilities, etc.)':
@@ -691,13 +761,20 @@ export default {
   'Model:': 'Modelo:',
   Models: 'Modelos',
   'Models of many providers with one key': 'Modelos de muitos provedores com uma chave',
+  'Models, with commas between them': 'Modelos, separados por vírgulas',
   'Modify in the editor': 'Modificar no editor',
   'Monthly token usage for {{value}}': 'Tokens do mês {{value}}',
   More: 'Mais',
+  'More about this message': 'Mais sobre esta mensagem',
+  'More about {{name}}': 'Mais sobre {{name}}',
   Name: 'Nome',
+  'Name, if it has another than its folder': 'Nome, se for diferente do da pasta',
+  Native: 'Nativa',
   'Nearly all servers and proxies speak it': 'Quase todos os servidores e proxies o falam',
   'Never mind': 'Deixa para lá',
   'Never start it': 'Nunca iniciar',
+  'New conversation': 'Nova conversa',
+  'New terminal': 'Novo terminal',
   'Newest request log': 'Log de requisições mais recente',
   'Next at {{time}}': 'Próxima vez: {{time}}',
   'Next question': 'Pergunta seguinte',
@@ -706,6 +783,8 @@ export default {
   'No (esc)': 'Não (esc)',
   'No changes.': 'Sem alterações.',
   'No commands can be run here.': 'Não é possível executar comandos aqui.',
+  'No connection to the daemon. It is tried again.':
+    'Sem conexão com o daemon. Tentando novamente.',
   'No conversation context available for /advisor':
     'Não há contexto de conversa disponível para /advisor',
   'No conversation context available for /btw': 'Não há contexto de conversa disponível para /btw',
@@ -761,8 +840,11 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     'Nota: os tempos de geração (TTFT/TPS) ficam nos números da sessão.',
   'Nothing fits the search.': 'Nada corresponde à busca.',
+  'Nothing found': 'Nada encontrado',
+  'Nothing has changed since the last commit.': 'Nada mudou desde o último commit.',
   'Nothing in it would be lost.': 'Nada se perderia.',
   'Nothing is saved as "{{name}}".': 'Nada está guardado como "{{name}}".',
+  'Nothing runs beside the conversation.': 'Nada é executado ao lado da conversa.',
   'Nothing runs in the background.': 'Nada está rodando em segundo plano.',
   'Nothing to compress.': 'Nada para comprimir.',
   'Nothing to show.': 'Nada para mostrar.',
@@ -778,14 +860,20 @@ export default {
   Off: 'Desativado',
   "Off: leave the terminal window's title alone.":
     'Desligado: não mexer no título da janela do terminal.',
+  Older: 'Mais antigas',
   'Only for this session, since it could not be saved: {{message}}':
     'Só para esta sessão, pois não foi possível salvar: {{message}}',
   'Open GitHub bug report form': 'Abrir o formulário de erro no GitHub',
   'Open a bug report that is filled in already': 'Abre um relatório de erro já preenchido',
+  'Open as a page': 'Abrir como página',
   'Open command menu': 'Abrir o menu de comandos',
+  'Open it again': 'Abrir novamente',
   'Open its file in your editor': 'Abrir o arquivo no seu editor',
   'Open models at high speed': 'Modelos abertos em alta velocidade',
   'Open the documentation': 'Abre a documentação',
+  'Open the page': 'Abrir a página',
+  'Open the page of the provider and enter this code there.':
+    'Abra a página do provedor e digite este código.',
   'Open what the agent remembers': 'Abrir o que o agente recorda',
   'OpenAI-compatible': 'Compatível com OpenAI',
   'Opening documentation in your browser: {{url}}': 'Abrindo a documentação no navegador: {{url}}',
@@ -815,9 +903,13 @@ export default {
     'As diferenças por turno não estão disponíveis porque os pontos de controlo de ficheiros estão desativados.',
   Permissions: 'Permissões',
   'Permissions:': 'Permissões:',
+  Phone: 'Telefone',
+  Picture: 'Imagem',
   Pictures: 'Imagens',
   'Pictures of the clipboard can not be read on this machine.':
     'As imagens da área de transferência não podem ser lidas nesta máquina.',
+  Pin: 'Fixar',
+  Pinned: 'Fixadas',
   'Pinned skills:': 'Habilidades fixadas:',
   Plan: 'Planejar',
   'Plan a session as a workflow.': 'Planejar uma sessão como um workflow.',
@@ -825,8 +917,10 @@ export default {
   'Please enter a value.': 'Digite um valor.',
   'Please open the following URL in your browser to view the documentation:\n{{url}}':
     'Abra este endereço no navegador para ver a documentação:\n{{url}}',
+  'Please wait…': 'Aguarde…',
   'Post a review without being asked.': 'Publicar uma revisão sem ser pedido.',
   'Preferred editor': 'Editor preferido',
+  'Preset items:': 'Itens predefinidos:',
   'Press Ctrl+Y to retry': 'Pressione Ctrl+Y para tentar de novo',
   'Press the key to begin, and again to end':
     'Pressionar a tecla para começar e de novo para terminar',
@@ -848,9 +942,11 @@ export default {
   'Project settings are not available in this session.':
     'As configurações do projeto não estão disponíveis nesta sessão.',
   'Project summary generated and saved successfully!': 'O resumo do projeto foi gerado e salvo!',
+  Projects: 'Projetos',
   'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.':
     'Propor o próximo prompt provável na entrada vazia; Tab aceita-o. Isto envia pedidos que não escreveu, e eles custam dinheiro.',
   Protocol: 'Protocolo',
+  Provider: 'Provedor',
   Proxy: 'Proxy',
   'Push and pull the team memory by itself.':
     'Enviar e receber a memória da equipe automaticamente.',
@@ -867,6 +963,7 @@ export default {
   'Re-authenticate': 'Autenticar de novo',
   'Read {{count}} files': '{{count}} ficheiros lidos',
   'Reading the records...': 'Lendo os registros...',
+  'Reading…': 'Lendo…',
   Reads: 'Lê',
   'Reasoning effort': 'Esforço de raciocínio',
   'Reasoning effort set to {{tier}}, but thinking is currently disabled — it will take effect when thinking is re-enabled.':
@@ -880,18 +977,25 @@ export default {
   'Recent tool results that always stay.': 'Resultados recentes de ferramentas que sempre ficam.',
   Reconnect: 'Reconectar',
   Refuse: 'Recusar',
+  Refused: 'Recusado',
   'Refusing to display an image outside the current workspace.':
     'Recusada a apresentação de uma imagem fora do espaço de trabalho atual.',
+  Reload: 'Recarregar',
   'Reload failed: {{message}}': 'Falha ao recarregar: {{message}}',
   'Reloaded extensions: {{summary}}': 'Extensões recarregadas: {{summary}}',
   'Remember facts from conversations.': 'Lembrar fatos das conversas.',
   'Remembered: {{names}}': 'Memorizado: {{names}}',
+  Remove: 'Remover',
   'Remove a folder': 'Remover uma pasta',
   'Remove it': 'Remover',
   'Remove it and leave': 'Remover e sair',
   'Remove the marketplace "{{name}}"? Installed extensions stay.':
     'Remover o marketplace "{{name}}"? As extensões instaladas permanecem.',
+  'Remove {{name}}': 'Remover {{name}}',
+  'Remove {{name}}?': 'Remover {{name}}?',
   'Removed marketplace "{{name}}".': 'Marketplace "{{name}}" removido.',
+  Rename: 'Renomear',
+  Renderer: 'Interface do terminal',
   'Req.': 'Req.',
   Requests: 'Requisições',
   'Requests: {{requests}}': 'Requisições: {{requests}}',
@@ -906,6 +1010,8 @@ export default {
   'Restore them, too': 'Restaurá-los também',
   'Restored files: {{count}}': 'Arquivos restaurados: {{count}}',
   Result: 'Resultado',
+  Results: 'Resultados',
+  'Results and tasks': 'Resultados e tarefas',
   'Resume a session': 'Retomar uma sessão',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     'Nova tentativa em {{seconds}} segundos… (tentativa {{attempt}}/{{maxRetries}})',
@@ -932,10 +1038,12 @@ export default {
   Runtime: 'Ambiente de execução',
   'Sample count': 'Número de amostras',
   Sandbox: 'Sandbox',
+  Save: 'Salvar',
   'Save it anyway': 'Salvar mesmo assim',
   'Save it for all projects': 'Salvar para todos os projetos',
   'Save it for this project': 'Salvar para este projeto',
   'Save this conversation under a name': 'Guardar esta conversa com um nome',
+  'Save {{name}}': 'Guardar {{name}}',
   'Saved as "{{name}}".': 'Guardado como "{{name}}".',
   'Saved conversations:': 'Conversas guardadas:',
   'Saved in Project settings': 'Salvo nas configurações do projeto',
@@ -951,10 +1059,12 @@ export default {
     'Salvo. Ele é executado de novo com /{{name}}: {{path}}',
   'Saving project summary...': 'Salvando o resumo do projeto...',
   'Say in posted reviews who wrote them.': 'Dizer nas revisões publicadas quem as escreveu.',
+  'Say something meanwhile': 'Diga algo enquanto isso',
   'Say what the model can read': 'Dizer o que o modelo pode ler',
   'Say whether what this folder brings may run': 'Dizer se o que esta pasta traz pode rodar',
   'Say which folder to work in: /cd <folder>': 'Diga em que pasta trabalhar: /cd <pasta>',
   'Say which one.': 'Diga qual.',
+  'Scan this with the camera of your phone.': 'Escaneie isto com a câmera do telefone.',
   'Screen of its own': 'Ecrã próprio',
   'Screenshots at which that happens.': 'Número de capturas em que isso acontece.',
   Search: 'Pesquisa',
@@ -973,6 +1083,7 @@ export default {
   'Select Voice Model': 'Escolher o modelo de voz',
   'Select a plugin to install from marketplace "{{name}}":':
     'Selecione um plugin do marketplace "{{name}}":',
+  Send: 'Enviar',
   'Send telemetry.': 'Enviar telemetria.',
   'Send usage figures to the usage service.': 'Enviar números de uso ao serviço de uso.',
   'Send your key to a server that this project names?':
@@ -1005,6 +1116,7 @@ export default {
     'Parte da janela de contexto a partir da qual a conversa é compactada.',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab muda o que pode ser feito sem perguntar a você.',
+  'Show all': 'Mostrar tudo',
   'Show and change the connection to your editor': 'Mostrar e alterar a ligação ao seu editor',
   'Show and change the settings': 'Mostrar e mudar as configurações',
   'Show and change tool servers, and sign in to them':
@@ -1015,6 +1127,7 @@ export default {
   'Show how far it is': 'Mostrar o andamento',
   'Show how far they are': 'Mostrar o andamento deles',
   'Show how often skills were used': 'Mostra quantas vezes as habilidades foram usadas',
+  'Show more': 'Mostrar mais',
   'Show no tips.': 'Não mostrar dicas.',
   'Show results, changes and thoughts as a whole':
     'Mostrar resultados, alterações e pensamentos por inteiro',
@@ -1024,6 +1137,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Mostra a conversa num ecrã próprio, com deslocamento e seleção com o rato.',
   'Show the figures of this session': 'Mostra os números desta sessão',
+  'Show the folder': 'Mostrar a pasta',
   'Show the programs that may hand work to your sessions':
     'Mostrar os programas que podem dar trabalho às suas sessões',
   'Show the skills, and switch them on and off': 'Mostrar as habilidades, ligá-las e desligá-las',
@@ -1039,6 +1153,7 @@ export default {
     'Mostrar o que outras sessões escreveram e está à sua espera',
   'Show what tarn can do': 'Mostrar o que o tarn pode fazer',
   'Show what the session and you have used': 'Mostra o que a sessão e você usaram',
+  'Show what was said before': 'Mostrar o que foi dito antes',
   'Show where the files of this session lie': 'Mostra onde ficam os arquivos desta sessão',
   'Show whether your editor is connected': 'Mostrar se o seu editor está ligado',
   'Show which of them are in use': 'Mostrar quais estão em uso',
@@ -1048,6 +1163,7 @@ export default {
     'Mostrar, adicionar e remover as pastas em que o agente pode trabalhar',
   'Show, write and delete the agents that the model can start':
     'Mostrar, escrever e excluir os agentes que o modelo pode iniciar',
+  'Sign in': 'Entrar',
   'Sign in on the page that opens in your browser, or open this address (c copies it):':
     'Entre na página que abre no navegador, ou abra este endereço (c copia):',
   'Sign in with your account': 'Entrar com sua conta',
@@ -1074,10 +1190,13 @@ export default {
   'Stale skills:': 'Habilidades sem uso:',
   'Stale: {{count}}': 'Sem uso: {{count}}',
   'Stands before the name of each page.': 'Fica antes do nome de cada página.',
+  'Start "tarn" in a terminal and sign in there with "/auth".':
+    'Inicie "tarn" em um terminal e entre com "/auth".',
   'Start the arena?': 'Iniciar a arena?',
   'Start the models': 'Iniciar os modelos',
   'Start without the banner.': 'Iniciar sem o banner.',
   'Start workflows without a warning.': 'Iniciar workflows sem aviso.',
+  Starting: 'Iniciando',
   Status: 'Estado',
   'Status line': 'Linha de estado',
   Stay: 'Ficar',
@@ -1091,9 +1210,12 @@ export default {
   'Step {{n}}: Enter System Prompt': 'Etapa {{n}}: digite o prompt de sistema',
   'Step {{n}}: Select Tools': 'Etapa {{n}}: selecionar ferramentas',
   'Still running in the background: {{count}}': 'Ainda em execução em segundo plano: {{count}}',
+  Stop: 'Parar',
   'Stop "{{name}}"?': 'Parar "{{name}}"?',
   'Stop it': 'Parar',
+  'Stop listening': 'Parar de ouvir',
   Stopped: 'Parado',
+  'Stopping…': 'Parando…',
   Submit: 'Enviar',
   'Successfully configured {{provider}}. Use /model to switch models.':
     '{{provider}} foi configurado. Use /model para trocar de modelo.',
@@ -1104,6 +1226,8 @@ export default {
     'O arquivo já existe e não é um resumo gerado: {{path}}',
   'Switch a skill off': 'Desligar uma habilidade',
   'Switch a skill on': 'Ligar uma habilidade',
+  'Switch off': 'Desligar',
+  'Switch on': 'Ligar',
   'Switch the keys of vim on or off': 'Ligar ou desligar as teclas do vim',
   'Switch to Default Mode and allow once (recommended)':
     'Mudar para o modo predefinido e permitir uma vez (recomendado)',
@@ -1116,6 +1240,7 @@ export default {
   'Take over tool servers from Claude Code and Claude Desktop':
     'Importar servidores de ferramentas do Claude Code e Claude Desktop',
   'Take something out of the memory': 'Retirar algo da memória',
+  'Take the suggestion': 'Usar a sugestão',
   'Tarn Code': 'Tarn Code',
   'Tarn Code documentation: {{url}}': 'Documentação do Tarn Code: {{url}}',
   'Tarn Code has finished': 'O Tarn Code terminou',
@@ -1128,8 +1253,10 @@ export default {
   'Tarn Code {{latest}} is available. This is {{current}}.':
     'O Tarn Code {{latest}} está disponível. Esta é a versão {{current}}.',
   'Tarn OAuth': 'Tarn OAuth',
+  Tasks: 'Tarefas',
   'Tell about the companion for your editor': 'Informar sobre a extensão para o seu editor',
   'Tell where the conversation stands': 'Dizer em que ponto está a conversa',
+  Terminal: 'Terminal',
   'Texts of your sessions go to the model {{model}} in one request.':
     'Textos das suas sessões vão para o modelo {{model}} num único pedido.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1148,12 +1275,20 @@ export default {
   'The address that /bug opens; {title} and {info} stand for what you report.':
     'O endereço que /bug abre; {title} e {info} representam o que você relata.',
   'The administrator has fixed the status line.': 'O administrador fixou a linha de estado.',
+  'The agent asks': 'O agente pergunta',
+  'The agent does not answer.': 'O agente não responde.',
+  'The agent does not start.': 'O agente não inicia.',
+  'The agent has finished.': 'O agente terminou.',
+  'The agent has not recorded any yet.': 'O agente ainda não registrou nenhum.',
+  'The agent has stopped.': 'O agente parou.',
   'The agent has to ask again before it works in {{folder}}.':
     'O agente terá de perguntar de novo antes de trabalhar em {{folder}}.',
   'The agent has written a skill for work like this. See /skills.':
     'O agente escreveu uma habilidade para trabalhos como este. Veja /skills.',
   'The agent has written the skill {{name}}. Keep it?':
     'O agente escreveu a habilidade {{name}}. Manter?',
+  'The agent loses its tools, in all conversations.':
+    'O agente perde as ferramentas dele, em todas as conversas.',
   'The agent {{name}} is saved.': 'O agente {{name}} foi salvo.',
   'The answer broke off and begins anew.': 'A resposta foi interrompida e recomeça do início.',
   'The answer has no such part, so nothing was copied.':
@@ -1161,6 +1296,7 @@ export default {
   'The arena has ended. Nothing was taken over.': 'A arena terminou. Nada foi adotado.',
   'The arena has finished. /arena select takes a result over.':
     'A arena terminou. /arena select adota um resultado.',
+  'The browser may not use the microphone.': 'O navegador não pode usar o microfone.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'As configurações alteradas "{{keys}}" ainda não são usadas: {{message}}',
   'The choice could not be saved: {{message}}': 'A escolha não pôde ser salva: {{message}}',
@@ -1168,12 +1304,20 @@ export default {
     'O código do autor será executado com os seus direitos.',
   'The coding subscription': 'A assinatura para programar',
   'The colour theme.': 'O tema de cores.',
+  'The connection is lost. The shell goes on.': 'A ligação perdeu-se. A shell continua.',
+  'The connection was lost while you were speaking.': 'A ligação perdeu-se enquanto falava.',
   'The conversation could not be saved.': 'Não foi possível guardar a conversa.',
   'The conversation could not be summarised.': 'Não foi possível resumir a conversa.',
   'The conversation goes on in the new version.': 'A conversa continua na nova versão.',
   'The conversation has no room for more messages now. Those that wait stay here.':
     'A conversa não tem lugar para mais mensagens agora. As que esperam ficam aqui.',
+  'The daemon does not answer.': 'O daemon não responde.',
+  'The daemon does not take this token.': 'O daemon não aceita este token.',
+  'The daemon leaves it. Its files and its conversations stay where they are.':
+    'O daemon deixa-o. Os ficheiros e as conversas ficam onde estão.',
   'The dictated text may be incomplete.': 'O texto ditado pode estar incompleto.',
+  'The dictation has broken off. Its text may be incomplete.':
+    'O ditado foi interrompido. O texto pode estar incompleto.',
   'The editor that opens files and long prompts.': 'O editor que abre arquivos e pedidos longos.',
   'The endpoint does not tell which models it has.': 'O endpoint não diz quais modelos tem.',
   'The endpoint refuses this key. {{key}} goes back to it.':
@@ -1229,9 +1373,14 @@ export default {
   'The models begin…': 'Os modelos estão começando…',
   'The name could not be saved.': 'Não foi possível guardar o nome.',
   'The name of the bucket.': 'O nome do bucket.',
+  'The native interface can not run here: {{reason}}.':
+    'A interface nativa não pode funcionar aqui: {{reason}}.',
   'The new version of "{{name}}" brings more:': 'A nova versão de "{{name}}" traz mais:',
   'The old files are kept with the ending .bak': 'Os ficheiros antigos ficam com a terminação .bak',
   'The output is binary.': 'A saída é binária.',
+  'The plan': 'O plano',
+  'The program takes no more input at the moment.':
+    'O programa não aceita mais entrada de momento.',
   'The project does not name this server any more.': 'O projeto não menciona mais este servidor.',
   'The recording has reached its longest length and was ended.':
     'A gravação atingiu a duração máxima e foi encerrada.',
@@ -1243,6 +1392,7 @@ export default {
     'O restante desta conversa não é salvo: {{message}}',
   'The rule is deleted.': 'A regra foi excluída.',
   'The server gave an empty prompt.': 'O servidor forneceu um prompt vazio.',
+  'The session can not go back to this message.': 'A sessão não pode voltar a esta mensagem.',
   'The session can only be changed when the agent is not working.':
     'Só é possível mudar de sessão quando o agente não está a trabalhar.',
   'The session has no model yet.': 'A sessão ainda não tem um modelo.',
@@ -1250,6 +1400,7 @@ export default {
   'The session was exported to {{path}}': 'A sessão foi exportada para {{path}}',
   'The settings of {{name}} are not on this machine.':
     'As configurações do {{name}} não estão nesta máquina.',
+  'The shell has ended ({{code}}).': 'A shell terminou ({{code}}).',
   'The sign-in to {{name}} is forgotten.': 'O acesso a {{name}} foi esquecido.',
   'The size of the context can not be told for this model.':
     'Não dá para saber o tamanho do contexto deste modelo.',
@@ -1264,6 +1415,7 @@ export default {
     'O resumo só pode ser gravado dentro do projeto.',
   'The task for {{models}}': 'A tarefa para {{models}}',
   'The title in the banner.': 'O título no cabeçalho.',
+  'The tool server gives no page.': 'O servidor de ferramentas não dá nenhuma página.',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'O servidor de ferramentas {{name}} pede que você entre: {{url}}',
   'The user that telemetry names.': 'O usuário que a telemetria indica.',
@@ -1284,10 +1436,13 @@ export default {
   'There are no rules.': 'Não há regras.',
   'There are no sessions to report on yet.': 'Ainda não há sessões para um relatório.',
   'There are no workflows yet.': 'Ainda não há fluxos de trabalho.',
+  'There are none yet.': 'Ainda não há nenhum.',
+  'There is a new version.': 'Há uma nova versão.',
   'There is no conversation to save yet.': 'Ainda não há conversa para guardar.',
   'There is no conversation to summarise yet.': 'Ainda não há conversa para resumir.',
   'There is no earlier prompt to go back to.': 'Não há pedido anterior para o qual voltar.',
   'There is no folder {{folder}}': 'Não existe a pasta {{folder}}',
+  'There is no microphone.': 'Não há microfone.',
   'There is no setting "{{key}}" to show here. /config list shows them all.':
     'Não há configuração "{{key}}" aqui. /config list mostra todas.',
   'There is no setting "{{key}}" to show here. Did you mean "{{closest}}"?':
@@ -1302,6 +1457,7 @@ export default {
   'There is no workflow "{{id}}".': 'Não há fluxo de trabalho "{{id}}".',
   'There is nothing here yet.': 'Ainda não há nada aqui.',
   'There is nothing to export yet.': 'Ainda não há nada para exportar.',
+  'There is nothing to show of this file.': 'Não há nada a mostrar deste arquivo.',
   'There is one with this name already: {{path}}': 'Já existe um com esse nome: {{path}}',
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     'Estes arquivos não puderam ser restaurados, por isso a conversa fica como está: {{files}}',
@@ -1311,23 +1467,33 @@ export default {
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Estas regras deixariam tudo ser executado e ficam suspensas enquanto isso: {{rules}}',
   'These sessions will be gone for good:': 'Estas sessões desaparecerão para sempre:',
+  Thinking: 'Pensando',
+  'Thinking…': 'Pensando…',
   'Third-party Providers': 'Outros provedores',
   'This command has more rows than fit. It runs: {{programs}}':
     'Este comando tem mais linhas do que cabem. Ele executa: {{programs}}',
   'This command needs the name of a file.': 'Este comando precisa do nome de um arquivo.',
+  'This daemon wants a token': 'Este daemon pede um token',
   'This directory is already in the workspace.': 'Esta pasta já está no espaço de trabalho.',
   'This endpoint serves:': 'Este endpoint oferece:',
   'This ends with it:': 'Isto termina com ela:',
   'This folder': 'Esta pasta',
+  'This folder has no repository.': 'Esta pasta não tem repositório.',
   'This folder is not trusted, so you are asked before each change. /trust changes that.':
     'Esta pasta não é confiável, por isso há uma pergunta antes de cada alteração. Isso se muda com /trust.',
+  'This has not worked.': 'Isso não funcionou.',
   'This is a copy of the session: {{title}}': 'Esta é uma cópia da sessão: {{title}}',
+  'This is the work of a subagent.': 'Este é o trabalho de um subagente.',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     'É longo demais para a área de transferência do terminal, por isso nada foi copiado.',
   'This leads to {{url}}. Click again to open it.':
     'Isto leva a {{url}}. Clique de novo para abrir.',
   'This machine': 'Esta máquina',
+  'This machine is in no such network.': 'Esta máquina não está em uma rede assim.',
+  'This message and all that came after it are taken out of the conversation.':
+    'Esta mensagem e tudo o que veio depois são retirados da conversa.',
   'This model is not there any more.': 'Este modelo não existe mais.',
+  'This one does not stand in your settings.': 'Este não está nas suas definições.',
   'This project brings the tool server {{name}}. May it start?':
     'Este projeto traz o servidor de ferramentas {{name}}. Ele pode iniciar?',
   'This rule can never match: its parentheses do not fit together.':
@@ -1335,10 +1501,15 @@ export default {
   'This rule lets the agent run any program unasked.':
     'Esta regra deixa o agente rodar qualquer programa sem perguntar.',
   'This session belongs to another folder': 'Esta sessão pertence a outra pasta',
+  'This session does not exist any more.': 'Esta sessão não existe mais.',
   'This session goes on from "{{name}}".': 'Esta sessão continua a partir de "{{name}}".',
+  'This session has been closed.': 'Esta sessão foi encerrada.',
+  'This session is archived.': 'Esta sessão está arquivada.',
   'This session is not saved, so it has no name.':
     'Esta sessão não é guardada, por isso não tem nome.',
   'This session is now called: {{title}}': 'Esta sessão chama-se agora: {{title}}',
+  'This session is open in a terminal. Close it there to go on here.':
+    'Esta sessão está aberta em um terminal. Feche-a lá para continuar aqui.',
   'This value can not be used here.': 'Este valor não serve aqui.',
   Thought: 'Pensamento',
   Thoughts: 'Pensam.',
@@ -1349,13 +1520,19 @@ export default {
   'Time left: {{time}}': 'Tempo restante: {{time}}',
   'Title generation was cancelled.': 'A geração do título foi cancelada.',
   'To continue this session, run': 'Para continuar esta sessão, execute',
+  'To its conversation': 'Para a conversa dele',
   'To submit your bug report, please open the following URL in your browser:':
     'Para enviar o relatório de erro, abra este endereço no navegador:',
+  'To the end': 'Para o fim',
+  Today: 'Hoje',
+  Token: 'Token',
   Tokens: 'Tokens',
   'Tokens a goal may use; -1 for no limit.': 'Tokens que um objetivo pode usar; -1 sem limite.',
   'Tokens by model': 'Tokens por modelo',
   'Tokens per day': 'Tokens por dia',
   'Too long to copy: {{size}} bytes': 'Longo demais para copiar: {{size}} bytes',
+  'Too many sessions are open. Close one that you do not need.':
+    'Há sessões demais abertas. Feche uma de que não precise.',
   'Tool Server {{name}}': 'Servidor de ferramentas {{name}}',
   'Tool Servers': 'Servidores de ferramentas',
   'Tool calls': 'Chamadas de ferramentas',
@@ -1374,6 +1551,7 @@ export default {
   Transcript: 'Transcrição',
   Tree: 'Árvore',
   'Trust such a program no longer': 'Deixar de confiar num desses programas',
+  'Try again': 'Tentar novamente',
   'Try again after an error': 'Tentar de novo após um erro',
   'Trying again… (attempt {{attempt}}/{{maxRetries}})':
     'Tentando novamente… (tentativa {{attempt}}/{{maxRetries}})',
@@ -1401,7 +1579,10 @@ export default {
   'Unknown command: {{command}}': 'Comando desconhecido: {{command}}',
   'Unknown option: {{flag}}': 'Opção desconhecida: {{flag}}',
   'Unknown option: {{option}}': 'Opção desconhecida: {{option}}',
+  Unpin: 'Desafixar',
   'Until the end of this session': 'Até o fim desta sessão',
+  'Untrusted folders block privileged approval modes.':
+    'Pastas não confiáveis bloqueiam modos de aprovação privilegiados.',
   Update: 'Atualizar',
   'Update now': 'Atualizar agora',
   'Uploads one page; {file} is its place here, {key} its name there.':
@@ -1417,6 +1598,8 @@ export default {
   'Use /directory add <path> or /directory remove <path>.':
     'Use /directory add <path> ou /directory remove <path>.',
   'Use /tasks to inspect them, then retry.': 'Use /tasks para vê-los e tente de novo.',
+  'Use a key instead': 'Usar uma chave',
+  'Use an account instead': 'Usar uma conta',
   'Use classifier to automatically approve safe tool calls':
     'Um classificador aprova automaticamente chamadas seguras',
   'Use it in': 'Usar em',
@@ -1468,10 +1651,12 @@ export default {
     'Em espera. Seta para cima com a entrada vazia traz de volta.',
   'Waits for the end of the turn: {{text}}': 'Aguarda o fim da vez: {{text}}',
   'Waits for work': 'Aguarda trabalho',
+  'Waits for your answer': 'Aguarda sua resposta',
   'Waits for your answer: {{text}}': 'Aguarda a sua resposta: {{text}}',
   'Welcome back! There is a summary of your last work here.':
     'Que bom ter você de volta! Há um resumo do seu último trabalho aqui.',
   'What happens to a message of another session.': 'O que acontece com a mensagem de outra sessão.',
+  'What shall we do?': 'O que vamos fazer?',
   'What shell commands have changed stays as it is.':
     'O que comandos do shell alteraram fica como está.',
   'What the agent may do without asking.': 'O que o agente pode fazer sem perguntar.',
@@ -1502,6 +1687,8 @@ export default {
   'Which address of a name is tried first.': 'Qual endereço de um nome é tentado primeiro.',
   'Which models compete?': 'Quais modelos competem?',
   'Which terminal interface starts.': 'Qual interface de terminal é iniciada.',
+  'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.':
+    'Qual interface de terminal é iniciada. A nativa rola, seleciona e colore por conta própria; ela precisa do Node.js 26.9 ou mais recente.',
   'While an answer is shown.': 'Enquanto uma resposta é mostrada.',
   "Who rewrites them. The session's own model if not given.":
     'Quem as reescreve. Sem indicação, o modelo da sessão.',
@@ -1523,6 +1710,7 @@ export default {
   Working: 'Trabalhando',
   'Working tree is clean.': 'A árvore de trabalho está limpa.',
   'Working…': 'Trabalhando…',
+  Works: 'Trabalhando',
   Workspace: 'Espaço de trabalho',
   'Workspace Settings': 'Configurações do espaço de trabalho',
   'Workspace is untrusted; run /trust first or use --global.':
@@ -1541,6 +1729,7 @@ export default {
   'Write your question behind the command: /btw <question>':
     'Escreva a pergunta depois do comando: /btw <pergunta>',
   'Writes the summary of a long conversation.': 'Escreve o resumo de uma conversa longa.',
+  Writing: 'Escrevendo',
   'Writing a heap snapshot. The program stands still until it is done.':
     'Gravando um instantâneo do heap. O programa fica parado até terminar.',
   YOLO: 'YOLO',
@@ -1557,8 +1746,10 @@ export default {
   'Yes, let them work': 'Sim, deixá-los trabalhar',
   'Yes, send it there': 'Sim, enviar para lá',
   'Yes, trust this folder': 'Sim, confiar nesta pasta',
+  Yesterday: 'Ontem',
   You: 'Você',
   'You are in the worktree "{{name}}"': 'Está na árvore de trabalho "{{name}}"',
+  'You are not signed in.': 'Você não entrou.',
   'You are signed in.': 'Você entrou.',
   'You are signed out.': 'Você saiu.',
   'You can go on typing while the model works: it gets your prompt at its next step.':
@@ -1571,6 +1762,7 @@ export default {
   'You trust this folder.': 'Você confia nesta pasta.',
   'You want to leave the session.': 'Você quer sair da sessão.',
   'Your account': 'Sua conta',
+  'Your conversations will stand here.': 'Suas conversas aparecerão aqui.',
   'Your editor trusts this folder.': 'Seu editor confia nesta pasta.',
   'Your keys go to the running command. Ctrl+F takes them back.':
     'Suas teclas vão para o comando em execução. Ctrl+F as traz de volta.',
@@ -1610,6 +1802,7 @@ export default {
   '[samples]': '[amostras]',
   '[title]': '[título]',
   '[what to keep]': '[o que manter]',
+  'a screen reader is in use': 'um leitor de tela está em uso',
   'add <path> | remove <path>': 'add <caminho> | remove <caminho>',
   'all times': 'todo o período',
   'and {{count}} more': 'e mais {{count}}',
@@ -1621,6 +1814,7 @@ export default {
   available: 'disponível',
   'back to the prompt': 'voltar à entrada',
   cancels: 'cancela',
+  'changed since': 'alterado depois',
   changes: 'muda',
   'check failed': 'a verificação falhou',
   chooses: 'escolhe',
@@ -1638,8 +1832,10 @@ export default {
   'could not be written': 'não pôde ser gravado',
   d: 'd',
   'day|month [value] [file]': 'day|month [valor] [arquivo]',
+  deleted: 'excluído',
   deletes: 'exclui',
   disabled: 'desativado',
+  done: 'feito',
   'else the program goes by its name': 'senão o programa se guia pelo nome',
   enabled: 'ativada',
   error: 'erro',
@@ -1653,8 +1849,12 @@ export default {
   'heap used': 'heap em uso',
   'hidden by the one under "{{level}}"': 'ocultada pela que está em "{{level}}"',
   image: 'imagem',
+  'in progress': 'em andamento',
+  'in use': 'em uso',
   'it is stopped; what the hook has printed says why':
     'é interrompido; o que o hook escreveu diz por quê',
+  'it needs Node.js 26.9 or newer': 'ela precisa do Node.js 26.9 ou mais recente',
+  'its files are not installed': 'seus arquivos não estão instalados',
   'just now': 'agora mesmo',
   'last 30 days': 'últimos 30 dias',
   'last 7 days': 'últimos 7 dias',
@@ -1673,9 +1873,12 @@ export default {
   'needs tools that are not here: {{tools}}':
     'precisa de ferramentas que não estão aqui: {{tools}}',
   never: 'nunca',
+  'new': 'novo',
   'next period': 'próximo período',
   no: 'não',
   'no longer running': 'não está mais em execução',
+  'no longer there': 'não existe mais',
+  'no tools': 'sem ferramentas',
   none: 'nenhum',
   'none yet, in {{folder}}': 'nenhum ainda, em {{folder}}',
   'not answered': 'sem resposta',
@@ -1712,6 +1915,7 @@ export default {
   'plan mode': 'modo de planejamento',
   'private parts of links': 'partes privadas de links',
   'reads again': 'lê de novo',
+  'recap:': 'resumo:',
   'refining…': 'refinando…',
   refused: 'recusado',
   'registry did not respond within {{seconds}}s': 'o registro não respondeu em {{seconds}} s',
@@ -1749,6 +1953,7 @@ export default {
   'the work goes on': 'o trabalho continua',
   'the work goes on, and a warning is shown': 'o trabalho continua, com um aviso',
   ticks: 'marca',
+  'to do': 'a fazer',
   today: 'hoje',
   tokens: 'tokens',
   'too many extension content changes are still pending':
@@ -1803,6 +2008,7 @@ export default {
   '{{count}} models are at work. /arena status shows them, Escape stops them.':
     '{{count}} modelos estão trabalhando. /arena status mostra-os, Esc para-os.',
   '{{count}} more': 'mais {{count}}',
+  '{{count}} more after this': 'mais {{count}} depois desta',
   '{{count}} more files': 'Mais {{count}} ficheiros',
   '{{count}} more findings': 'Mais {{count}} constatações',
   '{{count}} more pictures are not shown.': 'Mais {{count}} imagens não são mostradas.',
@@ -1811,6 +2017,7 @@ export default {
   '{{count}} skill': '{{count}} habilidade',
   '{{count}} skills': '{{count}} habilidades',
   '{{count}} tokens': '{{count}} tokens',
+  '{{count}} tools': '{{count}} ferramentas',
   '{{count}} tools registered': '{{count}} ferramentas registradas',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     'A variável de ambiente {{envKeyHint}} não foi encontrada (ou defina settings.security.auth.apiKey). Defina-a no arquivo .env ou nas variáveis de ambiente.',
@@ -1840,16 +2047,19 @@ export default {
     '{{model}}: {{used}} de {{window}} tokens em uso ({{share}})',
   '{{name}} asks:': '{{name}} pergunta:',
   '{{name}} is connected.': '{{name}} está conectado.',
+  '{{name}} is neither a text nor a picture.': '{{name}} não é texto nem imagem.',
   '{{name}} is not pinned any more.': '{{name}} não está mais fixada.',
   '{{name}} is pinned: it stays, however long it is not used.':
     '{{name}} está fixada: permanece mesmo que fique muito tempo sem uso.',
   '{{name}} is switched off.': '{{name}} está desativado.',
   '{{name}} is switched on.': '{{name}} está ativado.',
+  '{{name}} is too large.': '{{name}} é grande demais.',
   '{{path}} could not be downloaded: {{error}}': 'Não foi possível baixar {{path}}: {{error}}',
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} é um link, ou fica atrás de um, então nenhum resumo é gravado ali.',
   '{{path}} is ignored, because it can not be read.':
     '{{path}} é ignorado, porque não pode ser lido.',
+  '{{percent}} % of the context is used': '{{percent}} % do contexto em uso',
   '{{percent}}% of the context': '{{percent}}% do contexto',
   '{{requests}} req., {{input}} in ({{cached}} cached), {{output}} out':
     '{{requests}} req., {{input}} entrada ({{cached}} cache), {{output}} saída',

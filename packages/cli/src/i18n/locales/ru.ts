@@ -3,6 +3,8 @@ export default {
   '"tarn mcp add" adds one.': '"tarn mcp add" добавляет сервер.',
   '"{{key}}" is now {{value}}, saved in {{path}}':
     '«{{key}}» теперь {{value}}, сохранено в {{path}}',
+  '"{{name}}" and all that was said in it will be gone for good.':
+    '«{{name}}» и всё, что там было сказано, исчезнет навсегда.',
   '"{{name}}" can not be updated from where it came.':
     '«{{name}}» нельзя обновить из исходного источника.',
   '"{{name}}" changed with warnings: {{detail}}':
@@ -21,6 +23,8 @@ export default {
   '(binary, deleted)': '(двоичный, удалён)',
   '(binary, new)': '(двоичный, новый)',
   '(built-in)': '(встроенный)',
+  '(click or ctrl+o to expand)': '(щелчок или Ctrl+O разворачивает)',
+  '(click to collapse)': '(щелчок сворачивает)',
   '(default)': '(по умолчанию)',
   '(deleted)': '(удалён)',
   '(empty prompt)': '(пустой запрос)',
@@ -67,6 +71,7 @@ export default {
   '<video> [what to look for]': '<видео> [на что смотреть]',
   '@{{path}} Go on with the work from this summary.': '@{{path}} Продолжи работу по этой сводке.',
   'A change of folder ends with its command.': 'Смена папки действует только на время команды.',
+  'A code that leads the phone to this page': 'Код, который приведёт телефон на эту страницу',
   'A hook did not let the prompt pass: {{reason}}': 'Хук не пропустил запрос: {{reason}}',
   'A local server, a proxy or any other endpoint':
     'Локальный сервер, прокси или любой другой адрес',
@@ -76,6 +81,7 @@ export default {
     'Шаблон в "mcp.excluded" всё ещё держит {{name}} выключенным.',
   'A project can not set "{{key}}". Use --global.':
     'Проект не может задать «{{key}}». Используйте --global.',
+  'A quotation mark is missing.': 'Не хватает кавычки.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'Доверенный проект может принести настройки, хуки и серверы инструментов, которые запускают программы на вашем компьютере. Без доверия ничего из этого не запускается.',
   'A waiting prompt goes before unfinished todo items.':
@@ -90,10 +96,14 @@ export default {
   'Active handles': 'Активные дескрипторы',
   'Active requests': 'Активные запросы',
   'Active: {{count}}': 'Используются: {{count}}',
+  Add: 'Добавить',
   'Add a folder': 'Добавить папку',
   'Add a marketplace under "Sources".': 'Добавьте маркетплейс в разделе «Источники».',
   'Add a marketplace…': 'Добавить маркетплейс…',
+  'Add a project': 'Добавить проект',
+  'Add a project…': 'Добавить проект…',
   'Add a rule': 'Добавить правило',
+  'Add a tool server': 'Добавить сервер инструментов',
   'Add files or folders as context': 'Добавить файлы или папки в контекст',
   'Added for this session.': 'Добавлено на эту сессию.',
   'Added marketplace "{{name}}".': 'Маркетплейс «{{name}}» добавлен.',
@@ -114,6 +124,7 @@ export default {
   'After a tool has failed.': 'После сбоя инструмента.',
   'After a tool has run.': 'После работы инструмента.',
   'After the last tool call of a batch.': 'После последнего вызова в группе.',
+  'Agent powering down. Goodbye!': 'Агент завершает работу. До свидания!',
   'Agent that works without asking': 'Агент, работающий без вопросов',
   Agents: 'Агенты',
   All: 'Все',
@@ -121,10 +132,13 @@ export default {
   'All tools': 'Все инструменты',
   Allow: 'Разрешено',
   'Allow dictation.': 'Разрешить диктовку.',
+  'Allow for this project': 'Разрешить для этого проекта',
   'Allow it, as long as it stays like this': 'Разрешить, пока он остаётся таким',
   'Allow spoken conversations.': 'Разрешить голосовые разговоры.',
+  Allowed: 'Разрешено',
   'Allowed by a skill': 'Разрешено навыком',
   'Already covered by existing directory: {{dir}}': 'Уже входит в папку: {{dir}}',
+  'Also take back the changes of files ({{count}})': 'Отменить и изменения файлов ({{count}})',
   'Always allow for this user': 'Всегда разрешать для этого пользователя',
   'Always allow in this project': 'Всегда разрешать в этом проекте',
   'Always allow {{what}} for this user': 'Всегда разрешать {{what}} для этого пользователя',
@@ -140,14 +154,19 @@ export default {
     'Только анализ, без изменения файлов и выполнения команд',
   'Another settings file decides here, so it has no effect.':
     'Здесь решает другой файл настроек, поэтому это не действует.',
+  Answer: 'Ответить',
+  Answered: 'Отвечено',
   Anthropic: 'Anthropic',
   'Anthropic-compatible': 'Совместимо с Anthropic',
   'Any use of the {{tool}} tool': 'Любое использование инструмента {{tool}}',
+  'App of {{name}}': 'Приложение {{name}}',
   'Apply To': 'Применить к',
   'Apply this change to {{file}}?': 'Применить это изменение к {{file}}?',
   'Approval mode': 'Режим одобрения',
   'Approval mode set to "{{mode}}"': 'Режим одобрения: «{{mode}}»',
   Approve: 'Одобрить',
+  Archive: 'Архивировать',
+  Archived: 'В архиве',
   'Archived skills:': 'Навыки в архиве:',
   'Archived: {{count}}': 'В архиве: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?': 'Удалить агента «{{name}}»?',
@@ -162,6 +181,7 @@ export default {
   'Ask permissions': 'Спрашивать разрешение',
   'Ask something on the side, without a trace in the conversation':
     'Спросить что-то между делом, без следа в разговоре',
+  'Ask something, or say what to do': 'Спросите или скажите, что сделать',
   'Ask the model to think': 'Просить модель размышлять',
   'Ask whether a folder is trusted before its settings count.':
     'Спрашивать о доверии к папке, прежде чем учитывать её настройки.',
@@ -169,8 +189,10 @@ export default {
   'Asking the endpoint for its models…': 'Запрос списка моделей…',
   'Asking the server where to sign in…': 'Спрашиваю сервер, где войти…',
   'Asking where to sign in…': 'Подготовка входа…',
+  Asks: 'Спрашивает',
   'Asks again in a week': 'Спросит снова через неделю',
   'Asks you for': 'Запрашивает у вас',
+  'Attach files': 'Прикрепить файлы',
   Auth: 'Вход',
   Authenticate: 'Войти',
   Authentication: 'Аутентификация',
@@ -194,6 +216,7 @@ export default {
   'Available settings:': 'Доступные настройки:',
   'Available: {{models}}': 'Доступно: {{models}}',
   'Average TTFT': 'Среднее TTFT',
+  'Back to the others': 'Назад к остальным',
   'Back to the shell for a while (fg returns)': 'Ненадолго вернуться в оболочку (fg возвращает)',
   'Background work': 'Фоновая работа',
   'Base URL': 'Базовый URL',
@@ -210,7 +233,9 @@ export default {
   'Begin with a conversation that was saved under a name':
     'Начать с разговора, сохранённого под именем',
   'Binary file — no diff to view.': 'Двоичный файл — показать различия нельзя.',
+  'Branch from here': 'Ответвить отсюда',
   'Breakdown:': 'Разбивка:',
+  'Bring it back': 'Вернуть',
   'Built-in commands': 'Встроенные команды',
   'Built-in tools': 'Встроенные инструменты',
   'By auth type:': 'По типу входа:',
@@ -219,6 +244,7 @@ export default {
   'By source:': 'По источнику:',
   Cache: 'Кэш',
   'Cached (included in Input): {{tokens}}': 'Из кэша (входит во ввод): {{tokens}}',
+  Cancel: 'Отмена',
   'Cancel "{{name}}"?': 'Отменить «{{name}}»?',
   'Cancel the workflow': 'Отменить сценарий',
   'Cancel; twice: leave': 'Отменить; дважды: выйти',
@@ -241,6 +267,8 @@ export default {
     'Сжатие не уменьшило историю. Возможно, дело в инструкции для сжатия.',
   'Check whether the installation works': 'Проверить, работает ли установка',
   'Checked in at .tarn/settings.json': 'В проекте: .tarn/settings.json',
+  'Checkpoints let you rewind the conversation to an earlier turn.':
+    'Контрольные точки позволяют вернуть разговор к более раннему ходу.',
   China: 'Китай',
   Choices: 'Варианты',
   'Choose Action': 'Выберите действие',
@@ -248,6 +276,7 @@ export default {
   'Choose how much the model thinks before it answers':
     'Выбрать, сколько модель думает перед ответом',
   'Choose how the model phrases its answers': 'Выбрать стиль ответов модели',
+  'Choose one': 'Выберите',
   'Choose one of these: {{choices}}': 'Выберите одно из: {{choices}}',
   'Choose the colours': 'Выбрать цвета',
   'Choose the editor that opens files and long prompts':
@@ -259,14 +288,17 @@ export default {
     'Выбрать модель для ответов или для вспомогательных задач',
   'Choose two models at least, with the space bar.': 'Выберите пробелом хотя бы две модели.',
   'Choose what the line below the prompt shows': 'Выбрать, что показывает строка под вводом',
+  Classic: 'Классический',
   'Claude models': 'Модели Claude',
   'Clear Authentication': 'Удалить данные входа',
   'Clear the screen': 'Очистить экран',
+  Close: 'Закрыть',
   'Code: {{code}}': 'Код: {{code}}',
   'Collapse on resume': 'Сворачивать при продолжении',
   Color: 'Цвет',
   Command: 'Команда',
   'Command cancelled.': 'Команда отменена.',
+  'Command or address': 'Команда или адрес',
   Commands: 'Команды',
   'Commands written anew: {{count}}': 'Переписано команд: {{count}}',
   'Compact when screenshots pile up.': 'Сжимать, когда накапливаются снимки экрана.',
@@ -274,6 +306,7 @@ export default {
   'Compare the results and take one over': 'Сравнить результаты и принять один',
   'Comparing the results…': 'Результаты сравниваются…',
   Completed: 'Завершено',
+  Completions: 'Варианты',
   'Compressing chat history': 'Сжатие истории',
   'Compression was not beneficial for this history size.':
     'Для истории такого размера сжатие не дало выигрыша.',
@@ -287,16 +320,22 @@ export default {
   'Configured models: {{models}}.': 'Настроенные модели: {{models}}.',
   'Confirm it on this page (c copies the address):':
     'Подтвердите его на этой странице (c копирует адрес):',
+  Connect: 'Подключиться',
   'Connect a Model': 'Подключить модель',
+  'Connect a provider': 'Подключить провайдера',
   'Connect a provider of models, or sign in with your account':
     'Подключить поставщика моделей или войти в учётную запись',
+  'Connect again': 'Подключить заново',
   'Connect to your editor': 'Подключиться к редактору',
   'Connecting to MCP servers... ({{connected}}/{{total}})':
     'Подключение к серверам MCP... ({{connected}}/{{total}})',
   Context: 'Контекст',
   'Context window': 'Окно контекста',
+  Conversation: 'Разговор',
+  Copied: 'Скопировано',
   'Copied.': 'Скопировано.',
   'Copied: {{what}}': 'Скопировано: {{what}}',
+  Copy: 'Копировать',
   'Copy an answer, or a code block or formula of it':
     'Скопировать ответ либо блок кода или формулу из него',
   Cost: 'Стоимость',
@@ -315,6 +354,7 @@ export default {
     'Ctrl+B оставляет выполняемую команду работать в фоне.',
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F позволяет ответить работающей команде, когда она о чём-то спрашивает.',
+  'Ctrl+F6 leaves the terminal.': 'Ctrl+F6 — выход из терминала.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X открывает запрос в вашем редакторе.',
   Current: 'Сейчас',
   Custom: 'Свой',
@@ -331,6 +371,9 @@ export default {
   'Debug log': 'Журнал отладки',
   'Decide later': 'Решить позже',
   'DeepSeek models': 'Модели DeepSeek',
+  'Define a new subagent (name, tools, prompt).':
+    'Задайте нового субагента (имя, инструменты, указания).',
+  Delete: 'Удалить',
   'Delete "{{name}}"?': 'Удалить «{{name}}»?',
   'Delete a rule': 'Удалить правило',
   'Delete a saved conversation': 'Удалить сохранённый разговор',
@@ -342,6 +385,7 @@ export default {
   'Delete the worktree "{{name}}" for good? {{lost}}':
     'Удалить рабочее дерево «{{name}}» навсегда? {{lost}}',
   'Delete them': 'Удалить их',
+  'Delete this session?': 'Удалить этот сеанс?',
   'Delete to the end of the line': 'Удалить до конца строки',
   'Delete to the start of the line': 'Удалить до начала строки',
   'Delete {{name}}': 'Удалить {{name}}',
@@ -354,13 +398,16 @@ export default {
     'Описывает изображения моделям, которые их не видят.',
   Description: 'Описание',
   Details: 'Подробности',
+  Dictate: 'Диктовать',
   'Dictate prompts. It also needs a voice model.': 'Диктовать запросы. Нужна ещё голосовая модель.',
   'Dictate prompts: switch it on or off, or choose how the key works':
     'Диктовка запросов: включить, выключить или выбрать действие клавиши',
   'Directory does not exist.': 'Папка не существует.',
   Disable: 'Выключить',
   'Disabling "{{name}}"...': 'Отключение «{{name}}»...',
+  Disconnect: 'Отключить',
   Discover: 'Обзор',
+  'Do not answer': 'Не отвечать',
   'Do you trust this folder?': 'Доверяете ли вы этой папке?',
   'Do you want to go ahead?': 'Продолжить?',
   'Doctor Report': 'Отчёт о проверке',
@@ -386,6 +433,7 @@ export default {
   'End it and take nothing over': 'Завершить и ничего не принимать',
   'End the connection to your editor': 'Завершить связь с редактором',
   'End the session': 'Завершить сеанс',
+  'End the shell': 'Завершить оболочку',
   Endpoint: 'Точка доступа',
   'Enter a number.': 'Введите число.',
   'Enter an API key.': 'Введите ключ API.',
@@ -447,6 +495,7 @@ export default {
   'Fold the old history of a resumed session.': 'Сворачивать старую историю продолженной сессии.',
   Folder: 'Папка',
   'Folder trust': 'Доверие к папкам',
+  'Folder, on the machine of the daemon': 'Папка на машине демона',
   'For endpoints that take Claude requests': 'Для серверов, принимающих запросы Claude',
   'For endpoints that take Vururi requests': 'Для серверов, принимающих запросы Vururi',
   'For scripts, pass an auth-qualified selector such as {{selector}}.':
@@ -471,8 +520,13 @@ export default {
   'Give this session a name': 'Дать этой сессии имя',
   'Gives the main model a second opinion.': 'Даёт основной модели второе мнение.',
   'Go ahead with this plan?': 'Выполнить этот план?',
+  'Go back': 'Вернуться',
+  'Go back to here': 'Вернуться сюда',
+  'Go back to here?': 'Вернуться сюда?',
   'Go on': 'Дальше',
   'Go on from the summary': 'Продолжить по сводке',
+  'Go on from your phone, in the same network. It gets a code of its own.':
+    'Продолжайте с телефона в той же сети. Он получит собственный код.',
   'Go on in a copy of this session': 'Продолжить в копии этой сессии',
   'Go on there later with tarn --worktree {{name}}':
     'Продолжить там позже: tarn --worktree {{name}}',
@@ -493,6 +547,7 @@ export default {
   'Goes on in the background. /tasks shows it.': 'Продолжается в фоне. Смотрите /tasks.',
   HTTP: 'HTTP',
   'Hand the trace on to shell commands.': 'Передавать трассировку командам оболочки.',
+  'Has finished': 'Завершил',
   'Have the model learn from a video': 'Дать модели изучить видео',
   Headers: 'Заголовки',
   'Heap snapshot rate limit: wait {{seconds}}s before writing another snapshot in this directory.':
@@ -573,9 +628,14 @@ export default {
     '«{{value}}» — не месяц. Пишите в виде ГГГГ-ММ.',
   'Is there room in {{folder}}, and may it be written to?':
     'Есть ли место в {{folder}} и разрешена ли туда запись?',
+  'It can no longer be chosen. The key stays where it is.':
+    'Её больше нельзя будет выбрать. Ключ останется на месте.',
   'It counts after a restart.': 'Подействует после перезапуска.',
   'It counts from the next start on.': 'Подействует со следующего запуска.',
+  'It is connected. Send your message again.': 'Подключено. Отправьте сообщение ещё раз.',
   'It is trusted because a folder above it is.': 'Доверенная, потому что доверена папка выше.',
+  'It stands in the terminal in which the daemon was started, behind "#token=".':
+    'Он указан в терминале, где запущен демон, после «#token=».',
   'Jump through words': 'Переход по словам',
   'Keep a skill, however long it is not used':
     'Сохранить навык, даже если он долго не используется',
@@ -593,6 +653,7 @@ export default {
   'Languages of the interface:': 'Языки интерфейса:',
   'Largest heap spaces': 'Крупнейшие области кучи',
   'Largest result': 'Наибольший результат',
+  'Last 7 days': 'Последние 7 дней',
   'Last run: {{time}}': 'Последний запуск: {{time}}',
   Latency: 'Задержка',
   Later: 'Позже',
@@ -607,6 +668,8 @@ export default {
   'Let HTTP hooks call the private network.': 'Разрешить HTTP-хукам обращаться в частную сеть.',
   'Let Shift+Enter begin a new line in the terminal of your editor':
     'Сделать Shift+Enter новой строкой в терминале вашего редактора',
+  'Let a phone in': 'Впустить телефон',
+  'Let a phone in through {{address}}': 'Впустить телефон через {{address}}',
   'Let a skill be put away when it is not used': 'Разрешить убирать навык, который не используется',
   'Let running sessions write messages.': 'Разрешить работающим сеансам писать друг другу.',
   'Let several models solve the same task, and take one result over':
@@ -621,10 +684,14 @@ export default {
   'Let the running command go on in the background': 'Продолжить выполнение команды в фоне',
   'Let the search read the pages that it finds.': 'Разрешить поиску читать найденные страницы.',
   'Let the second stage think.': 'Разрешить второй стадии думать.',
+  'Lifecycle hooks run around tool/session events.':
+    'Хуки выполняются вокруг событий инструментов и сеанса.',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Строки {{first}}–{{last}} из {{count}} · Page Up и Page Down показывают остальное',
   'List the tools that the model has': 'Показать инструменты модели',
+  'Listening…': 'Слушаю…',
   'Load the extensions again, as they are now': 'Загрузить расширения заново в их текущем виде',
+  Loading: 'Загрузка',
   'Loading suggestions...': 'Загрузка подсказок...',
   'Loading…': 'Загрузка…',
   Log: 'Журнал',
@@ -655,6 +722,7 @@ export default {
   'Memory map': 'Карта памяти',
   'Memory pressure samples': 'Замеры памяти',
   'Memory upkeep': 'Уход за памятью',
+  Message: 'Сообщение',
   Messages: 'Сообщения',
   'Messages between sessions are off. Set agents.crossSessionMessaging to true and start tarn again.':
     'Сообщения между сеансами выключены. Задайте agents.crossSessionMessaging значение true и запустите tarn снова.',
@@ -674,6 +742,7 @@ export default {
     'Через сколько минут без запросов удаляются старые результаты инструментов; -1 — никогда.',
   'Missing: {{names}}. The arguments are:': 'Не хватает: {{names}}. Аргументы:',
   'Mistral and Devstral models': 'Модели Mistral и Devstral',
+  Mode: 'Режим',
   Model: 'Модель',
   'Model IDs': 'ID моделей',
   'Model parameters updated (context window, capabilities, etc.)':
@@ -681,13 +750,20 @@ export default {
   'Model:': 'Модель:',
   Models: 'Модели',
   'Models of many providers with one key': 'Модели многих поставщиков с одним ключом',
+  'Models, with commas between them': 'Модели через запятую',
   'Modify in the editor': 'Изменить в редакторе',
   'Monthly token usage for {{value}}': 'Токены за месяц {{value}}',
   More: 'Ещё',
+  'More about this message': 'Ещё об этом сообщении',
+  'More about {{name}}': 'Ещё: {{name}}',
   Name: 'Имя',
+  'Name, if it has another than its folder': 'Имя, если оно не совпадает с папкой',
+  Native: 'Нативный',
   'Nearly all servers and proxies speak it': 'Его понимают почти все серверы и прокси',
   'Never mind': 'Не надо',
   'Never start it': 'Никогда не запускать',
+  'New conversation': 'Новый разговор',
+  'New terminal': 'Новый терминал',
   'Newest request log': 'Последний журнал запросов',
   'Next at {{time}}': 'Следующий раз: {{time}}',
   'Next question': 'Следующий вопрос',
@@ -696,6 +772,7 @@ export default {
   'No (esc)': 'Нет (esc)',
   'No changes.': 'Изменений нет.',
   'No commands can be run here.': 'Здесь нельзя выполнять команды.',
+  'No connection to the daemon. It is tried again.': 'Нет связи с демоном. Идёт повторная попытка.',
   'No conversation context available for /advisor': 'Нет контекста разговора для /advisor',
   'No conversation context available for /btw': 'Нет контекста разговора для /btw',
   'No conversation is saved. Save one with: /restore save <name>':
@@ -749,8 +826,11 @@ export default {
   'Note: generation timing (TTFT/TPS) belongs to generation metrics.':
     'Примечание: время генерации (TTFT/TPS) показано в данных сеанса.',
   'Nothing fits the search.': 'Ничего не найдено.',
+  'Nothing found': 'Ничего не найдено',
+  'Nothing has changed since the last commit.': 'С последнего коммита ничего не изменилось.',
   'Nothing in it would be lost.': 'Ничего не будет потеряно.',
   'Nothing is saved as "{{name}}".': 'Под именем "{{name}}" ничего не сохранено.',
+  'Nothing runs beside the conversation.': 'Параллельно разговору ничего не выполняется.',
   'Nothing runs in the background.': 'В фоне ничего не выполняется.',
   'Nothing to compress.': 'Сжимать нечего.',
   'Nothing to show.': 'Нечего показать.',
@@ -765,14 +845,20 @@ export default {
   'Of this session': 'Этой сессии',
   Off: 'Выключено',
   "Off: leave the terminal window's title alone.": 'Выкл.: не менять заголовок окна терминала.',
+  Older: 'Старые',
   'Only for this session, since it could not be saved: {{message}}':
     'Только для этой сессии: сохранить не удалось: {{message}}',
   'Open GitHub bug report form': 'Открыть форму отчёта об ошибке на GitHub',
   'Open a bug report that is filled in already': 'Открыть уже заполненный отчёт об ошибке',
+  'Open as a page': 'Открыть отдельной страницей',
   'Open command menu': 'Открыть меню команд',
+  'Open it again': 'Открыть снова',
   'Open its file in your editor': 'Открыть его файл в вашем редакторе',
   'Open models at high speed': 'Открытые модели на высокой скорости',
   'Open the documentation': 'Открыть документацию',
+  'Open the page': 'Открыть страницу',
+  'Open the page of the provider and enter this code there.':
+    'Откройте страницу провайдера и введите там этот код.',
   'Open what the agent remembers': 'Открыть то, что помнит агент',
   'OpenAI-compatible': 'Совместимый с OpenAI',
   'Opening documentation in your browser: {{url}}': 'Документация открывается в браузере: {{url}}',
@@ -802,9 +888,13 @@ export default {
     'Различия по ходам недоступны: сохранение копий файлов отключено.',
   Permissions: 'Разрешения',
   'Permissions:': 'Разрешения:',
+  Phone: 'Телефон',
+  Picture: 'Изображение',
   Pictures: 'Изображения',
   'Pictures of the clipboard can not be read on this machine.':
     'Изображения из буфера обмена нельзя прочитать на этом компьютере.',
+  Pin: 'Закрепить',
+  Pinned: 'Закреплённые',
   'Pinned skills:': 'Закреплённые навыки:',
   Plan: 'Планирование',
   'Plan a session as a workflow.': 'Планировать сеанс как рабочий процесс.',
@@ -812,8 +902,10 @@ export default {
   'Please enter a value.': 'Введите значение.',
   'Please open the following URL in your browser to view the documentation:\n{{url}}':
     'Откройте этот адрес в браузере, чтобы прочитать документацию:\n{{url}}',
+  'Please wait…': 'Подождите…',
   'Post a review without being asked.': 'Публиковать рецензию без запроса.',
   'Preferred editor': 'Предпочитаемый редактор',
+  'Preset items:': 'Готовые элементы:',
   'Press Ctrl+Y to retry': 'Ctrl+Y — повторить',
   'Press the key to begin, and again to end': 'Нажать клавишу для начала и ещё раз для конца',
   'Press {{key}} again to leave.': 'Нажмите {{key}} ещё раз, чтобы выйти.',
@@ -834,9 +926,11 @@ export default {
   'Project settings are not available in this session.':
     'Настройки проекта в этой сессии недоступны.',
   'Project summary generated and saved successfully!': 'Сводка проекта создана и сохранена!',
+  Projects: 'Проекты',
   'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.':
     'Предлагать в пустом поле ввода вероятный следующий запрос; Tab принимает его. При этом отправляются запросы, которых вы не вводили, и они стоят денег.',
   Protocol: 'Протокол',
+  Provider: 'Провайдер',
   Proxy: 'Прокси',
   'Push and pull the team memory by itself.': 'Самостоятельно синхронизировать память команды.',
   'Put a summary in the place of the conversation': 'Заменить разговор сводкой',
@@ -852,6 +946,7 @@ export default {
   'Re-authenticate': 'Войти заново',
   'Read {{count}} files': 'Прочитано файлов: {{count}}',
   'Reading the records...': 'Чтение записей...',
+  'Reading…': 'Чтение…',
   Reads: 'Читает',
   'Reasoning effort': 'Глубина размышлений',
   'Reasoning effort set to {{tier}}, but thinking is currently disabled — it will take effect when thinking is re-enabled.':
@@ -866,18 +961,25 @@ export default {
     'Последние результаты инструментов, которые всегда остаются.',
   Reconnect: 'Переподключить',
   Refuse: 'Отклонять',
+  Refused: 'Отклонено',
   'Refusing to display an image outside the current workspace.':
     'Изображения вне текущей рабочей области не показываются.',
+  Reload: 'Перезагрузить',
   'Reload failed: {{message}}': 'Не удалось перезагрузить: {{message}}',
   'Reloaded extensions: {{summary}}': 'Расширения перезагружены: {{summary}}',
   'Remember facts from conversations.': 'Запоминать факты из разговоров.',
   'Remembered: {{names}}': 'Запомнено: {{names}}',
+  Remove: 'Убрать',
   'Remove a folder': 'Убрать папку',
   'Remove it': 'Убрать',
   'Remove it and leave': 'Удалить и выйти',
   'Remove the marketplace "{{name}}"? Installed extensions stay.':
     'Удалить маркетплейс «{{name}}»? Установленные расширения останутся.',
+  'Remove {{name}}': 'Убрать {{name}}',
+  'Remove {{name}}?': 'Убрать {{name}}?',
   'Removed marketplace "{{name}}".': 'Маркетплейс «{{name}}» удалён.',
+  Rename: 'Переименовать',
+  Renderer: 'Интерфейс терминала',
   'Req.': 'Запр.',
   Requests: 'Запросы',
   'Requests: {{requests}}': 'Запросы: {{requests}}',
@@ -892,6 +994,8 @@ export default {
   'Restore them, too': 'Восстановить и их',
   'Restored files: {{count}}': 'Восстановлено файлов: {{count}}',
   Result: 'Результат',
+  Results: 'Результаты',
+  'Results and tasks': 'Результаты и задачи',
   'Resume a session': 'Продолжить сеанс',
   'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})':
     'Повтор через {{seconds}} с… (попытка {{attempt}}/{{maxRetries}})',
@@ -918,10 +1022,12 @@ export default {
   Runtime: 'Среда выполнения',
   'Sample count': 'Число замеров',
   Sandbox: 'Песочница',
+  Save: 'Сохранить',
   'Save it anyway': 'Всё равно сохранить',
   'Save it for all projects': 'Сохранить для всех проектов',
   'Save it for this project': 'Сохранить для этого проекта',
   'Save this conversation under a name': 'Сохранить этот разговор под именем',
+  'Save {{name}}': 'Сохранить {{name}}',
   'Saved as "{{name}}".': 'Сохранено как "{{name}}".',
   'Saved conversations:': 'Сохранённые разговоры:',
   'Saved in Project settings': 'Сохранено в настройках проекта',
@@ -937,11 +1043,13 @@ export default {
     'Сохранено. Снова запускается командой /{{name}}: {{path}}',
   'Saving project summary...': 'Сводка проекта сохраняется...',
   'Say in posted reviews who wrote them.': 'Указывать в опубликованных рецензиях автора.',
+  'Say something meanwhile': 'Можно сказать что-то и сейчас',
   'Say what the model can read': 'Указать, что модель умеет читать',
   'Say whether what this folder brings may run':
     'Указать, можно ли запускать то, что есть в этой папке',
   'Say which folder to work in: /cd <folder>': 'Укажите рабочую папку: /cd <папка>',
   'Say which one.': 'Укажите, какой.',
+  'Scan this with the camera of your phone.': 'Отсканируйте это камерой телефона.',
   'Screen of its own': 'Собственный экран',
   'Screenshots at which that happens.': 'При каком числе снимков это происходит.',
   Search: 'Поиск',
@@ -960,6 +1068,7 @@ export default {
   'Select Voice Model': 'Выбор голосовой модели',
   'Select a plugin to install from marketplace "{{name}}":':
     'Выберите плагин из маркетплейса «{{name}}»:',
+  Send: 'Отправить',
   'Send telemetry.': 'Отправлять телеметрию.',
   'Send usage figures to the usage service.': 'Отправлять цифры использования службе статистики.',
   'Send your key to a server that this project names?':
@@ -992,6 +1101,7 @@ export default {
     'Доля окна контекста, при которой разговор сжимается.',
   'Shift+Tab changes what may be done without asking you.':
     'Shift+Tab меняет то, что можно делать без вопроса.',
+  'Show all': 'Показать всё',
   'Show and change the connection to your editor': 'Показать и изменить связь с редактором',
   'Show and change the settings': 'Показать и изменить настройки',
   'Show and change tool servers, and sign in to them':
@@ -1002,6 +1112,7 @@ export default {
   'Show how far it is': 'Показать, как идут дела',
   'Show how far they are': 'Показать, как далеко они продвинулись',
   'Show how often skills were used': 'Показать, как часто использовались навыки',
+  'Show more': 'Показать ещё',
   'Show no tips.': 'Не показывать советы.',
   'Show results, changes and thoughts as a whole': 'Показать результаты, изменения и мысли целиком',
   'Show the agents that work beside you, and write to them':
@@ -1010,6 +1121,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Показывать разговор на собственном экране с прокруткой и выделением мышью.',
   'Show the figures of this session': 'Показать данные этого сеанса',
+  'Show the folder': 'Показать папку',
   'Show the programs that may hand work to your sessions':
     'Показать программы, которые могут давать работу вашим сеансам',
   'Show the skills, and switch them on and off': 'Показать навыки, включить и выключить их',
@@ -1025,6 +1137,7 @@ export default {
     'Показать сообщения из других сеансов, которые ждут вас',
   'Show what tarn can do': 'Показать, что умеет tarn',
   'Show what the session and you have used': 'Показать, сколько израсходовали сеанс и вы',
+  'Show what was said before': 'Показать сказанное раньше',
   'Show where the files of this session lie': 'Показать, где лежат файлы этого сеанса',
   'Show whether your editor is connected': 'Показать, подключён ли редактор',
   'Show which of them are in use': 'Показать, какие из них используются',
@@ -1034,6 +1147,7 @@ export default {
     'Показать, добавить и убрать папки, где может работать агент',
   'Show, write and delete the agents that the model can start':
     'Показать, создать и удалить агентов, которых может запускать модель',
+  'Sign in': 'Войти',
   'Sign in on the page that opens in your browser, or open this address (c copies it):':
     'Войдите на странице, которая откроется в браузере, или откройте этот адрес (c копирует его):',
   'Sign in with your account': 'Войти в учётную запись',
@@ -1060,10 +1174,13 @@ export default {
   'Stale skills:': 'Давно не используемые навыки:',
   'Stale: {{count}}': 'Давно не используются: {{count}}',
   'Stands before the name of each page.': 'Стоит перед именем каждой страницы.',
+  'Start "tarn" in a terminal and sign in there with "/auth".':
+    'Запустите «tarn» в терминале и войдите там через «/auth».',
   'Start the arena?': 'Запустить арену?',
   'Start the models': 'Запустить модели',
   'Start without the banner.': 'Запускаться без заставки.',
   'Start workflows without a warning.': 'Запускать рабочие процессы без предупреждения.',
+  Starting: 'Запуск',
   Status: 'Состояние',
   'Status line': 'Строка состояния',
   Stay: 'Остаться',
@@ -1077,9 +1194,12 @@ export default {
   'Step {{n}}: Enter System Prompt': 'Шаг {{n}}: введите системный промпт',
   'Step {{n}}: Select Tools': 'Шаг {{n}}: выберите инструменты',
   'Still running in the background: {{count}}': 'Ещё работает в фоне: {{count}}',
+  Stop: 'Остановить',
   'Stop "{{name}}"?': 'Остановить «{{name}}»?',
   'Stop it': 'Остановить',
+  'Stop listening': 'Перестать слушать',
   Stopped: 'Остановлено',
+  'Stopping…': 'Остановка…',
   Submit: 'Отправить',
   'Successfully configured {{provider}}. Use /model to switch models.':
     '{{provider}} настроен. Сменить модель можно через /model.',
@@ -1090,6 +1210,8 @@ export default {
     'Файл уже есть, и это не созданная сводка: {{path}}',
   'Switch a skill off': 'Выключить навык',
   'Switch a skill on': 'Включить навык',
+  'Switch off': 'Выключить',
+  'Switch on': 'Включить',
   'Switch the keys of vim on or off': 'Включить или выключить клавиши vim',
   'Switch to Default Mode and allow once (recommended)':
     'Перейти в обычный режим и разрешить один раз (рекомендуется)',
@@ -1102,6 +1224,7 @@ export default {
   'Take over tool servers from Claude Code and Claude Desktop':
     'Взять серверы инструментов из Claude Code и Claude Desktop',
   'Take something out of the memory': 'Убрать что-то из памяти',
+  'Take the suggestion': 'Взять предложенное',
   'Tarn Code': 'Tarn Code',
   'Tarn Code documentation: {{url}}': 'Документация Tarn Code: {{url}}',
   'Tarn Code has finished': 'Tarn Code закончил',
@@ -1115,8 +1238,10 @@ export default {
   'Tarn Code {{latest}} is available. This is {{current}}.':
     'Доступна версия Tarn Code {{latest}}. Сейчас установлена {{current}}.',
   'Tarn OAuth': 'Tarn OAuth',
+  Tasks: 'Задачи',
   'Tell about the companion for your editor': 'Рассказать о дополнении для редактора',
   'Tell where the conversation stands': 'Рассказать, на чём остановился разговор',
+  Terminal: 'Терминал',
   'Texts of your sessions go to the model {{model}} in one request.':
     'Тексты ваших сеансов отправляются модели {{model}} одним запросом.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1135,12 +1260,20 @@ export default {
   'The address that /bug opens; {title} and {info} stand for what you report.':
     'Адрес, который открывает /bug; {title} и {info} заменяются содержанием отчёта.',
   'The administrator has fixed the status line.': 'Администратор закрепил строку состояния.',
+  'The agent asks': 'Агент спрашивает',
+  'The agent does not answer.': 'Агент не отвечает.',
+  'The agent does not start.': 'Агент не запускается.',
+  'The agent has finished.': 'Агент закончил.',
+  'The agent has not recorded any yet.': 'Агент пока ничего не записал.',
+  'The agent has stopped.': 'Агент остановился.',
   'The agent has to ask again before it works in {{folder}}.':
     'Агенту снова придётся спрашивать, прежде чем работать в {{folder}}.',
   'The agent has written a skill for work like this. See /skills.':
     'Агент написал навык для такой работы. См. /skills.',
   'The agent has written the skill {{name}}. Keep it?':
     'Агент написал навык {{name}}. Оставить его?',
+  'The agent loses its tools, in all conversations.':
+    'Агент лишится его инструментов во всех беседах.',
   'The agent {{name}} is saved.': 'Агент {{name}} сохранён.',
   'The answer broke off and begins anew.': 'Ответ прервался и начинается заново.',
   'The answer has no such part, so nothing was copied.':
@@ -1148,6 +1281,7 @@ export default {
   'The arena has ended. Nothing was taken over.': 'Арена завершена. Ничего не принято.',
   'The arena has finished. /arena select takes a result over.':
     'Арена закончена. /arena select принимает результат.',
+  'The browser may not use the microphone.': 'Браузеру не разрешено использовать микрофон.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Изменённые настройки «{{keys}}» пока не применены: {{message}}',
   'The choice could not be saved: {{message}}': 'Не удалось сохранить выбор: {{message}}',
@@ -1155,12 +1289,21 @@ export default {
     'Код автора будет выполняться с вашими правами.',
   'The coding subscription': 'Подписка для программирования',
   'The colour theme.': 'Цветовая тема.',
+  'The connection is lost. The shell goes on.':
+    'Соединение потеряно. Оболочка продолжает работать.',
+  'The connection was lost while you were speaking.': 'Связь прервалась, пока вы говорили.',
   'The conversation could not be saved.': 'Разговор не удалось сохранить.',
   'The conversation could not be summarised.': 'Не удалось составить сводку разговора.',
   'The conversation goes on in the new version.': 'Разговор продолжится в новой версии.',
   'The conversation has no room for more messages now. Those that wait stay here.':
     'В разговоре сейчас нет места для новых сообщений. Ожидающие остаются здесь.',
+  'The daemon does not answer.': 'Демон не отвечает.',
+  'The daemon does not take this token.': 'Демон не принимает этот токен.',
+  'The daemon leaves it. Its files and its conversations stay where they are.':
+    'Демон оставит его. Файлы и беседы останутся на месте.',
   'The dictated text may be incomplete.': 'Продиктованный текст может быть неполным.',
+  'The dictation has broken off. Its text may be incomplete.':
+    'Диктовка прервалась. Текст может быть неполным.',
   'The editor that opens files and long prompts.': 'Редактор для файлов и длинных запросов.',
   'The endpoint does not tell which models it has.': 'Сервер не сообщает, какие у него модели.',
   'The endpoint refuses this key. {{key}} goes back to it.':
@@ -1217,9 +1360,13 @@ export default {
   'The models begin…': 'Модели начинают…',
   'The name could not be saved.': 'Имя не удалось сохранить.',
   'The name of the bucket.': 'Имя бакета.',
+  'The native interface can not run here: {{reason}}.':
+    'Нативный интерфейс здесь не работает: {{reason}}.',
   'The new version of "{{name}}" brings more:': 'Новая версия «{{name}}» добавляет:',
   'The old files are kept with the ending .bak': 'Старые файлы останутся с окончанием .bak',
   'The output is binary.': 'Вывод двоичный.',
+  'The plan': 'План',
+  'The program takes no more input at the moment.': 'Программа сейчас не принимает ввод.',
   'The project does not name this server any more.': 'Проект больше не упоминает этот сервер.',
   'The recording has reached its longest length and was ended.':
     'Запись достигла наибольшей длины и завершена.',
@@ -1230,12 +1377,14 @@ export default {
     'Остаток этого разговора не сохраняется: {{message}}',
   'The rule is deleted.': 'Правило удалено.',
   'The server gave an empty prompt.': 'Сервер вернул пустой запрос.',
+  'The session can not go back to this message.': 'Сеанс не может вернуться к этому сообщению.',
   'The session can only be changed when the agent is not working.':
     'Сменить сессию можно, только когда агент не работает.',
   'The session has no model yet.': 'У сеанса пока нет модели.',
   'The session is still starting.': 'Сеанс ещё запускается.',
   'The session was exported to {{path}}': 'Сеанс экспортирован в {{path}}',
   'The settings of {{name}} are not on this machine.': 'Настроек {{name}} нет на этой машине.',
+  'The shell has ended ({{code}}).': 'Оболочка завершилась ({{code}}).',
   'The sign-in to {{name}} is forgotten.': 'Данные входа в {{name}} удалены.',
   'The size of the context can not be told for this model.':
     'Размер контекста этой модели неизвестен.',
@@ -1249,6 +1398,7 @@ export default {
     'Сводку можно записать только внутри проекта.',
   'The task for {{models}}': 'Задача для {{models}}',
   'The title in the banner.': 'Заголовок в шапке.',
+  'The tool server gives no page.': 'Сервер инструментов не даёт страницу.',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'Сервер инструментов {{name}} требует входа: {{url}}',
   'The user that telemetry names.': 'Пользователь, которого называет телеметрия.',
@@ -1269,10 +1419,13 @@ export default {
   'There are no rules.': 'Правил нет.',
   'There are no sessions to report on yet.': 'Пока нет сеансов, о которых можно составить отчёт.',
   'There are no workflows yet.': 'Сценариев пока нет.',
+  'There are none yet.': 'Пока ничего нет.',
+  'There is a new version.': 'Есть новая версия.',
   'There is no conversation to save yet.': 'Пока нет разговора, который можно сохранить.',
   'There is no conversation to summarise yet.': 'Пока нет разговора для сводки.',
   'There is no earlier prompt to go back to.': 'Нет прежнего запроса, к которому можно вернуться.',
   'There is no folder {{folder}}': 'Нет папки {{folder}}',
+  'There is no microphone.': 'Микрофон не найден.',
   'There is no setting "{{key}}" to show here. /config list shows them all.':
     'Настройки «{{key}}» здесь нет. /config list покажет все.',
   'There is no setting "{{key}}" to show here. Did you mean "{{closest}}"?':
@@ -1287,6 +1440,7 @@ export default {
   'There is no workflow "{{id}}".': 'Сценария «{{id}}» нет.',
   'There is nothing here yet.': 'Здесь пока ничего нет.',
   'There is nothing to export yet.': 'Пока нечего экспортировать.',
+  'There is nothing to show of this file.': 'Для этого файла нечего показать.',
   'There is one with this name already: {{path}}': 'С таким именем уже есть: {{path}}',
   'These files could not be restored, so the conversation stays as it is: {{files}}':
     'Эти файлы не удалось вернуть, поэтому разговор остаётся как есть: {{files}}',
@@ -1296,23 +1450,33 @@ export default {
   'These rules would let anything run, and are set aside meanwhile: {{rules}}':
     'Эти правила разрешили бы что угодно и пока не действуют: {{rules}}',
   'These sessions will be gone for good:': 'Эти сессии исчезнут навсегда:',
+  Thinking: 'Думает',
+  'Thinking…': 'Размышляет…',
   'Third-party Providers': 'Другие поставщики',
   'This command has more rows than fit. It runs: {{programs}}':
     'В этой команде больше строк, чем помещается. Она запускает: {{programs}}',
   'This command needs the name of a file.': 'Этой команде нужно имя файла.',
+  'This daemon wants a token': 'Этому демону нужен токен',
   'This directory is already in the workspace.': 'Эта папка уже в рабочей области.',
   'This endpoint serves:': 'Этот сервер предлагает:',
   'This ends with it:': 'Вместе с ней закончится:',
   'This folder': 'Эта папка',
+  'This folder has no repository.': 'В этой папке нет репозитория.',
   'This folder is not trusted, so you are asked before each change. /trust changes that.':
     'Эта папка не доверенная, поэтому перед каждым изменением будет вопрос. Это можно изменить командой /trust.',
+  'This has not worked.': 'Не получилось.',
   'This is a copy of the session: {{title}}': 'Это копия сессии: {{title}}',
+  'This is the work of a subagent.': 'Это работа субагента.',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     'Это слишком длинно для буфера обмена терминала, поэтому ничего не скопировано.',
   'This leads to {{url}}. Click again to open it.':
     'Ссылка ведёт на {{url}}. Щёлкните ещё раз, чтобы открыть.',
   'This machine': 'Этот компьютер',
+  'This machine is in no such network.': 'Этот компьютер не в такой сети.',
+  'This message and all that came after it are taken out of the conversation.':
+    'Это сообщение и всё после него будет убрано из разговора.',
   'This model is not there any more.': 'Этой модели больше нет.',
+  'This one does not stand in your settings.': 'Этого нет в ваших настройках.',
   'This project brings the tool server {{name}}. May it start?':
     'В проекте есть сервер инструментов {{name}}. Запустить его?',
   'This rule can never match: its parentheses do not fit together.':
@@ -1320,10 +1484,15 @@ export default {
   'This rule lets the agent run any program unasked.':
     'С этим правилом агент запускает любую программу без вопросов.',
   'This session belongs to another folder': 'Этот сеанс относится к другой папке',
+  'This session does not exist any more.': 'Этого сеанса больше нет.',
   'This session goes on from "{{name}}".': 'Эта сессия продолжается с "{{name}}".',
+  'This session has been closed.': 'Этот сеанс закрыт.',
+  'This session is archived.': 'Этот сеанс в архиве.',
   'This session is not saved, so it has no name.':
     'Эта сессия не сохраняется, поэтому у неё нет имени.',
   'This session is now called: {{title}}': 'Теперь эта сессия называется: {{title}}',
+  'This session is open in a terminal. Close it there to go on here.':
+    'Этот сеанс открыт в терминале. Закройте его там, чтобы продолжить здесь.',
   'This value can not be used here.': 'Это значение здесь не подходит.',
   Thought: 'Мысль',
   Thoughts: 'Мысли',
@@ -1335,14 +1504,20 @@ export default {
   'Time left: {{time}}': 'Осталось: {{time}}',
   'Title generation was cancelled.': 'Подбор названия отменён.',
   'To continue this session, run': 'Чтобы продолжить этот сеанс, выполните',
+  'To its conversation': 'К его беседе',
   'To submit your bug report, please open the following URL in your browser:':
     'Чтобы отправить отчёт об ошибке, откройте этот адрес в браузере:',
+  'To the end': 'В конец',
+  Today: 'Сегодня',
+  Token: 'Токен',
   Tokens: 'Токены',
   'Tokens a goal may use; -1 for no limit.':
     'Сколько токенов может потратить цель; -1 без ограничения.',
   'Tokens by model': 'Токены по моделям',
   'Tokens per day': 'Токены по дням',
   'Too long to copy: {{size}} bytes': 'Слишком длинно для копирования: {{size}} байт',
+  'Too many sessions are open. Close one that you do not need.':
+    'Открыто слишком много сеансов. Закройте ненужный.',
   'Tool Server {{name}}': 'Сервер инструментов {{name}}',
   'Tool Servers': 'Серверы инструментов',
   'Tool calls': 'Вызовы инструментов',
@@ -1361,6 +1536,7 @@ export default {
   Transcript: 'Запись',
   Tree: 'Дерево',
   'Trust such a program no longer': 'Больше не доверять такой программе',
+  'Try again': 'Повторить',
   'Try again after an error': 'Повторить после ошибки',
   'Trying again… (attempt {{attempt}}/{{maxRetries}})':
     'Повторная попытка… ({{attempt}}/{{maxRetries}})',
@@ -1387,7 +1563,10 @@ export default {
   'Unknown command: {{command}}': 'Неизвестная команда: {{command}}',
   'Unknown option: {{flag}}': 'Неизвестный параметр: {{flag}}',
   'Unknown option: {{option}}': 'Неизвестный параметр: {{option}}',
+  Unpin: 'Открепить',
   'Until the end of this session': 'До конца этой сессии',
+  'Untrusted folders block privileged approval modes.':
+    'В недоверенных папках привилегированные режимы одобрения недоступны.',
   Update: 'Обновить',
   'Update now': 'Обновить сейчас',
   'Uploads one page; {file} is its place here, {key} its name there.':
@@ -1404,6 +1583,8 @@ export default {
   'Use /directory add <path> or /directory remove <path>.':
     'Используйте /directory add <path> или /directory remove <path>.',
   'Use /tasks to inspect them, then retry.': 'Посмотрите их через /tasks и повторите.',
+  'Use a key instead': 'Использовать ключ',
+  'Use an account instead': 'Использовать аккаунт',
   'Use classifier to automatically approve safe tool calls':
     'Классификатор автоматически одобряет безопасные вызовы',
   'Use it in': 'Использовать в',
@@ -1454,10 +1635,12 @@ export default {
     'В очереди. Стрелка вверх при пустом вводе возвращает.',
   'Waits for the end of the turn: {{text}}': 'Ждёт конца хода: {{text}}',
   'Waits for work': 'Ждёт работы',
+  'Waits for your answer': 'Ждёт вашего ответа',
   'Waits for your answer: {{text}}': 'Ждёт вашего ответа: {{text}}',
   'Welcome back! There is a summary of your last work here.':
     'С возвращением! Здесь есть сводка вашей последней работы.',
   'What happens to a message of another session.': 'Что происходит с сообщением другого сеанса.',
+  'What shall we do?': 'Что будем делать?',
   'What shell commands have changed stays as it is.':
     'Изменения, сделанные командами оболочки, останутся.',
   'What the agent may do without asking.': 'Что агент может делать без вопросов.',
@@ -1488,6 +1671,8 @@ export default {
   'Which address of a name is tried first.': 'Какой адрес имени пробуется первым.',
   'Which models compete?': 'Какие модели соревнуются?',
   'Which terminal interface starts.': 'Какой терминальный интерфейс запускается.',
+  'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.':
+    'Какой интерфейс терминала запускается. Нативный сам прокручивает, выделяет и раскрашивает; ему нужен Node.js 26.9 или новее.',
   'While an answer is shown.': 'Во время показа ответа.',
   "Who rewrites them. The session's own model if not given.":
     'Кто их переписывает. Если не указано — модель сеанса.',
@@ -1509,6 +1694,7 @@ export default {
   Working: 'Работает',
   'Working tree is clean.': 'Рабочее дерево чистое.',
   'Working…': 'Выполняется…',
+  Works: 'Работает',
   Workspace: 'Рабочая область',
   'Workspace Settings': 'Настройки рабочей области',
   'Workspace is untrusted; run /trust first or use --global.':
@@ -1527,6 +1713,7 @@ export default {
   'Write your question behind the command: /btw <question>':
     'Напишите вопрос после команды: /btw <вопрос>',
   'Writes the summary of a long conversation.': 'Пишет сводку длинного разговора.',
+  Writing: 'Пишет',
   'Writing a heap snapshot. The program stands still until it is done.':
     'Записывается снимок кучи. До конца записи программа стоит.',
   YOLO: 'YOLO',
@@ -1543,8 +1730,10 @@ export default {
   'Yes, let them work': 'Да, пусть работают',
   'Yes, send it there': 'Да, отправить туда',
   'Yes, trust this folder': 'Да, доверять этой папке',
+  Yesterday: 'Вчера',
   You: 'Вы',
   'You are in the worktree "{{name}}"': 'Вы в рабочем дереве «{{name}}»',
+  'You are not signed in.': 'Вы не вошли.',
   'You are signed in.': 'Вход выполнен.',
   'You are signed out.': 'Вы вышли.',
   'You can go on typing while the model works: it gets your prompt at its next step.':
@@ -1557,6 +1746,7 @@ export default {
   'You trust this folder.': 'Вы доверяете этой папке.',
   'You want to leave the session.': 'Вы хотите покинуть сессию.',
   'Your account': 'Ваша учётная запись',
+  'Your conversations will stand here.': 'Здесь появятся ваши разговоры.',
   'Your editor trusts this folder.': 'Ваш редактор доверяет этой папке.',
   'Your keys go to the running command. Ctrl+F takes them back.':
     'Клавиши идут выполняемой команде. Ctrl+F возвращает их.',
@@ -1596,6 +1786,7 @@ export default {
   '[samples]': '[замеры]',
   '[title]': '[заголовок]',
   '[what to keep]': '[что сохранить]',
+  'a screen reader is in use': 'используется программа чтения с экрана',
   'add <path> | remove <path>': 'add <путь> | remove <путь>',
   'all times': 'всё время',
   'and {{count}} more': 'и ещё {{count}}',
@@ -1607,6 +1798,7 @@ export default {
   available: 'доступен',
   'back to the prompt': 'вернуться к вводу',
   cancels: 'отменяет',
+  'changed since': 'изменён позже',
   changes: 'изменить',
   'check failed': 'проверка не удалась',
   chooses: 'выбрать',
@@ -1624,8 +1816,10 @@ export default {
   'could not be written': 'не удалось записать',
   d: 'д',
   'day|month [value] [file]': 'day|month [значение] [файл]',
+  deleted: 'удалён',
   deletes: 'удаляет',
   disabled: 'выключен',
+  done: 'готово',
   'else the program goes by its name': 'иначе программа судит по названию',
   enabled: 'включено',
   error: 'ошибка',
@@ -1639,7 +1833,11 @@ export default {
   'heap used': 'занято в куче',
   'hidden by the one under "{{level}}"': 'скрыт навыком из раздела «{{level}}»',
   image: 'изображения',
+  'in progress': 'в работе',
+  'in use': 'используется',
   'it is stopped; what the hook has printed says why': 'останавливается; причина — в выводе хука',
+  'it needs Node.js 26.9 or newer': 'ему нужен Node.js 26.9 или новее',
+  'its files are not installed': 'его файлы не установлены',
   'just now': 'только что',
   'last 30 days': 'последние 30 дней',
   'last 7 days': 'последние 7 дней',
@@ -1657,9 +1855,12 @@ export default {
   'needs approval': 'нужно разрешение',
   'needs tools that are not here: {{tools}}': 'нужны инструменты, которых здесь нет: {{tools}}',
   never: 'никогда',
+  'new': 'новый',
   'next period': 'следующий период',
   no: 'нет',
   'no longer running': 'больше не работает',
+  'no longer there': 'больше нет',
+  'no tools': 'нет инструментов',
   none: 'нет',
   'none yet, in {{folder}}': 'пока нет, папка {{folder}}',
   'not answered': 'нет ответа',
@@ -1695,6 +1896,7 @@ export default {
   'plan mode': 'режим плана',
   'private parts of links': 'личные части ссылок',
   'reads again': 'читает заново',
+  'recap:': 'итог:',
   'refining…': 'уточняю…',
   refused: 'отклонено',
   'registry did not respond within {{seconds}}s': 'реестр не ответил за {{seconds}} с',
@@ -1732,6 +1934,7 @@ export default {
   'the work goes on': 'работа продолжается',
   'the work goes on, and a warning is shown': 'работа продолжается с предупреждением',
   ticks: 'отмечает',
+  'to do': 'предстоит',
   today: 'сегодня',
   tokens: 'токенов',
   'too many extension content changes are still pending':
@@ -1787,6 +1990,7 @@ export default {
   '{{count}} models are at work. /arena status shows them, Escape stops them.':
     'Работают моделей: {{count}}. /arena status показывает их, Esc останавливает.',
   '{{count}} more': 'ещё {{count}}',
+  '{{count}} more after this': 'после этого ещё {{count}}',
   '{{count}} more files': 'Ещё файлов: {{count}}',
   '{{count}} more findings': 'Ещё находок: {{count}}',
   '{{count}} more pictures are not shown.': 'Ещё {{count}} изображений не показано.',
@@ -1795,6 +1999,7 @@ export default {
   '{{count}} skill': '{{count}} навык',
   '{{count}} skills': 'навыков: {{count}}',
   '{{count}} tokens': 'токенов: {{count}}',
+  '{{count}} tools': 'инструментов: {{count}}',
   '{{count}} tools registered': 'инструментов: {{count}}',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     'Переменная окружения {{envKeyHint}} не найдена (можно также задать settings.security.auth.apiKey). Задайте её в файле .env или в окружении.',
@@ -1824,16 +2029,19 @@ export default {
     '{{model}}: занято {{used}} из {{window}} токенов ({{share}})',
   '{{name}} asks:': '{{name}} спрашивает:',
   '{{name}} is connected.': '{{name}} подключён.',
+  '{{name}} is neither a text nor a picture.': '{{name}} — не текст и не изображение.',
   '{{name}} is not pinned any more.': '{{name}} больше не закреплён.',
   '{{name}} is pinned: it stays, however long it is not used.':
     '{{name}} закреплён и останется, даже если долго не используется.',
   '{{name}} is switched off.': '{{name}} выключен.',
   '{{name}} is switched on.': '{{name}} включён.',
+  '{{name}} is too large.': '{{name}} слишком большой.',
   '{{path}} could not be downloaded: {{error}}': 'Не удалось загрузить {{path}}: {{error}}',
   '{{path}} is a link, or lies behind one, so no summary is written there.':
     '{{path}} — ссылка или лежит за ссылкой, поэтому сводка туда не записывается.',
   '{{path}} is ignored, because it can not be read.':
     '{{path}} не учитывается, потому что файл не удаётся прочитать.',
+  '{{percent}} % of the context is used': 'Контекст заполнен на {{percent}} %',
   '{{percent}}% of the context': '{{percent}}% контекста',
   '{{requests}} req., {{input}} in ({{cached}} cached), {{output}} out':
     'запр. {{requests}}, ввод {{input}} (кэш {{cached}}), вывод {{output}}',

@@ -9,7 +9,7 @@ import { ConversationFolders } from './conversationFolders.ts';
 import { ConversationRuntimeOwnershipError } from './conversationRuntimeErrors.ts';
 import { ConversationWorkspace } from './conversationWorkspace.ts';
 import { StandaloneDeletionJournal } from './deletionJournal.ts';
-import { claimConversations } from './ownerRecord.ts';
+import { type ConversationOwnership, claimConversations } from './ownerRecord.ts';
 import { describeIdentityError } from './standaloneErrors.ts';
 
 export interface Conversations {
@@ -17,6 +17,7 @@ export interface Conversations {
   workspace: ConversationWorkspace;
   folders: ConversationFolders;
   journal: StandaloneDeletionJournal;
+  ownership: ConversationOwnership;
 }
 
 export const conversationRuntime = hostedService(
@@ -32,7 +33,6 @@ class ConversationRuntime {
   readonly live: LiveHandlers = {};
   private readonly daemon: ServeDaemon;
   private conversations: Conversations | undefined;
-  private release: (() => Promise<void>) | undefined;
 
   constructor(daemon: ServeDaemon) {
     this.daemon = daemon;
@@ -52,7 +52,7 @@ class ConversationRuntime {
   }
 
   async end(): Promise<void> {
-    await this.release?.();
+    await this.conversations?.ownership.release();
   }
 
   private async start(): Promise<Conversations> {
@@ -61,8 +61,13 @@ class ConversationRuntime {
     if (!createRuntime) throw new ConversationRuntimeOwnershipError();
     const journal = new StandaloneDeletionJournal(Storage.getGlobalTarnDir());
     await journal.ensureJournalDirectory();
-    this.release = await claimConversations(Storage.getConversationsDir());
-    const workspace = await ConversationWorkspace.open(Storage.getConversationRoot());
+    const ownership = await claimConversations(Storage.getConversationsDir());
+    const workspace = await ConversationWorkspace.open(Storage.getConversationRoot()).catch(
+      async error => {
+        await ownership.release();
+        throw error;
+      },
+    );
     const folders = new ConversationFolders(workspace);
     const { runtime, policyRevision } = createRuntime({
       workspaceCwd: workspace.root.canonicalRoot,
@@ -72,7 +77,7 @@ class ConversationRuntime {
     });
     folders.follow(runtime);
     registry.add(runtime, policyRevision);
-    this.conversations = { runtime, workspace, folders, journal };
+    this.conversations = { runtime, workspace, folders, journal, ownership };
     return this.conversations;
   }
 }

@@ -9,28 +9,39 @@ export interface Credentials {
   verify: (candidate: string, listener: ListenerIdentity) => boolean;
 }
 
-/** Keeps the digest of the token only. */
+/**
+ * Keeps the digest of the token only. It counts on the daemon's first listener; one for paired devices has a
+ * secret of its own.
+ */
 export function singleTokenCredentials(token: string | undefined): Credentials {
   const expected = token === undefined ? undefined : hashToken(token);
   return {
     isOpen: ({ kind }) => expected === undefined && kind !== 'local-control',
-    verify: (candidate, { kind }) =>
-      expected !== undefined &&
-      kind !== 'local-control' &&
-      timingSafeEqual(hashToken(candidate), expected),
+    verify: (candidate, { kind, secretDigest }) => {
+      const wanted = kind === 'local-control' ? secretDigest : expected;
+      return wanted !== undefined && timingSafeEqual(hashToken(candidate), wanted);
+    },
   };
 }
 
 export function bearerAuth(credentials: Credentials): Gate {
+  return createBearerGate(credentials, ({ headers }) => {
+    // Scheme, blanks, and the token as it stands: "Bearer abc".
+    const [, scheme = '', token = ''] =
+      /^([^ ]+) [ \t]*(.*)$/s.exec(headers.authorization ?? '') ?? [];
+    return scheme.toLowerCase() === 'bearer' ? token : undefined;
+  });
+}
+
+export function createBearerGate(
+  credentials: Credentials,
+  readToken: (request: IncomingMessage) => string | undefined,
+): Gate {
   return request => {
     const listener = listenerIdentityOf(request);
     if (credentials.isOpen(listener)) return undefined;
-    // Scheme, blanks, and the token as it stands: "Bearer abc".
-    const [, scheme = '', token = ''] =
-      /^([^ ]+) [ \t]*(.*)$/s.exec(request.headers.authorization ?? '') ?? [];
-    if (scheme.toLowerCase() !== 'bearer' || !token || !credentials.verify(token, listener)) {
-      return UNAUTHORIZED;
-    }
+    const token = readToken(request);
+    if (!token || !credentials.verify(token, listener)) return UNAUTHORIZED;
     authenticated.add(request);
     return undefined;
   };
@@ -41,7 +52,7 @@ export function isAuthenticated(request: IncomingMessage): boolean {
   return authenticated.has(request);
 }
 
-function hashToken(token: string): Buffer {
+export function hashToken(token: string): Buffer {
   return createHash('sha256').update(token).digest();
 }
 

@@ -8,6 +8,8 @@ export interface ListenerIdentity {
   /** Host and port of a local-control listener, as a `Host` header spells them. */
   authority?: string;
   origin?: string;
+  /** Of what paired devices have to show. */
+  secretDigest?: Buffer;
 }
 
 const identities = new WeakMap<object, ListenerIdentity>();

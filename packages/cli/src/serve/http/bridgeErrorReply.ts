@@ -1,6 +1,8 @@
 import { ServeError } from '@tarn-code/acp-bridge/errors/serveErrors';
 import type { Response } from 'express';
+import type { Refusal } from '../gates/gate.ts';
 import type { DaemonLog } from '../log/daemonLog.ts';
+import { recognizeProgramUpdate } from './programUpdate.ts';
 
 export interface BridgeErrorContext {
   /** Method and pattern of the path: "POST /session/:id/prompt". */
@@ -14,21 +16,34 @@ export interface BridgeErrorContext {
  */
 export function sendBridgeError(
   response: Response,
-  error: unknown,
+  thrown: unknown,
   context: BridgeErrorContext,
   log: DaemonLog,
 ): void {
-  if (error instanceof ServeError && isExpected(error.status)) {
+  const error = recognizeProgramUpdate(thrown);
+  if (error instanceof ServeError && (isExpected(error.status) || isPassing(error))) {
     recordExpectedBridgeError(error, context, log);
   } else reportBridgeError(error, context, log);
   if (response.headersSent) return;
-  if (!(error instanceof ServeError)) {
-    response.status(500).json({ error: 'Internal server error' });
-    return;
+  if (error instanceof ServeError && error.retryAfterSeconds !== undefined) {
+    response.set('Retry-After', String(error.retryAfterSeconds));
   }
-  const { status, code, message, retryAfterSeconds, fields } = error;
-  if (retryAfterSeconds !== undefined) response.set('Retry-After', String(retryAfterSeconds));
-  response.status(status).json({ ...fields, error: message, code });
+  const { status, body } = describeFailure(error);
+  response.status(status).json(body);
+}
+
+/** Also for those who don't ask by a route. */
+export function describeFailure(error: unknown): Refusal {
+  if (!(error instanceof ServeError)) {
+    return { status: 500, body: { error: 'Internal server error' } };
+  }
+  const { status, code, message, fields } = error;
+  return { status, body: { ...fields, error: message, code } };
+}
+
+/** The caller only has to come again. */
+function isPassing({ status, retryAfterSeconds }: ServeError): boolean {
+  return status === 503 && retryAfterSeconds !== undefined;
 }
 
 export function reportBridgeError(

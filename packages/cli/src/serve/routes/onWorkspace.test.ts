@@ -7,6 +7,7 @@ import type { ServeDaemon } from '../app/serveDaemon.ts';
 import type { ServeRoutes } from '../app/serveRoutes.ts';
 import { toMiddleware } from '../gates/gate.ts';
 import { createMutationGate } from '../gates/mutationGate.ts';
+import type { SocketRoutes } from '../http/socketRoutes.ts';
 import { createSessionGuards } from '../sessions/sessionGuards.ts';
 import { createWorkspaceGenerationGuard } from '../workspaces/generationGuard.ts';
 import { WorkspaceRegistry } from '../workspaces/workspaceRegistry.ts';
@@ -45,6 +46,7 @@ beforeAll(async () => {
   const daemon = { registry, log } as unknown as ServeDaemon;
   const routes: ServeRoutes = {
     app,
+    sockets: {} as SocketRoutes,
     daemon,
     operators,
     guards: createSessionGuards(daemon, operators),

@@ -9,7 +9,11 @@ import {
   safeBody,
 } from '../http/requestParsing.ts';
 import { UntrustedWorkspaceError } from '../workspaces/untrustedWorkspace.ts';
-import { requireRuntime, resolveWorkspaceRuntime } from '../workspaces/workspaceResolvers.ts';
+import {
+  requireRuntime,
+  resolveManagedWorkspaceRuntime,
+  resolveWorkspaceRuntime,
+} from '../workspaces/workspaceResolvers.ts';
 import type { WorkspaceRuntime } from '../workspaces/workspaceRuntime.ts';
 
 export interface WorkspaceRouteOptions {
@@ -20,6 +24,8 @@ export interface WorkspaceRouteOptions {
   primaryPath?: string;
   /** Where only one of the two exists. */
   forms?: 'both' | 'primary' | 'qualified';
+  /** Also while the workspace is being removed, for what may still come to its end there. */
+  servesDraining?: boolean;
 }
 
 export interface WorkspaceCall {
@@ -42,10 +48,11 @@ export function onWorkspace(
   { app, daemon, requireOperator }: ServeRoutes,
   method: 'get' | 'post' | 'put' | 'patch' | 'delete',
   path: string,
-  { isStrict, needsTrust, primaryPath, forms = 'both' }: WorkspaceRouteOptions,
+  { isStrict, needsTrust, primaryPath, forms = 'both', servesDraining }: WorkspaceRouteOptions,
   handle: (call: WorkspaceCall) => unknown,
 ): void {
   const { registry, log } = daemon;
+  const resolve = servesDraining ? resolveManagedWorkspaceRuntime : resolveWorkspaceRuntime;
   const mount = (fullPath: string, findRuntime: (request: Request) => WorkspaceRuntime) => {
     const route = `${method.toUpperCase()} ${fullPath}`;
     const answer: RequestHandler = async (request, response) => {
@@ -74,7 +81,7 @@ export function onWorkspace(
   }
   if (forms !== 'primary') {
     mount(`/workspaces/:workspace${path}`, request =>
-      resolveWorkspaceRuntime(registry, String(request.params['workspace'] ?? '')),
+      resolve(registry, String(request.params['workspace'] ?? '')),
     );
   }
 }

@@ -1,16 +1,23 @@
 import { resolveSessionRestoreTimeoutMs } from '@tarn-code/acp-bridge/timeouts/restoreTimeout';
 import { getCliVersion } from '../../utils/version.ts';
 import type { ServeDaemon } from '../app/serveDaemon.ts';
+import { isWorkspaceVoiceTranscriptionAvailable } from '../services/voice/workspaceVoice.ts';
 import { listServeFeatures } from './serveFeatures.ts';
 
 /** What a client has to know before it begins. */
-export function createCapabilities({ options, registry }: ServeDaemon): object {
+export function createCapabilities({ options, registry, log }: ServeDaemon): object {
   return {
     v: CAPABILITIES_SCHEMA_VERSION,
     protocolVersions: [1],
     tarnCodeVersion: getCliVersion(),
     mode: 'http-bridge',
-    features: listServeFeatures(options),
+    features: [
+      ...listServeFeatures(options),
+      // It depends on the models that the user has set up by now.
+      ...(isWorkspaceVoiceTranscriptionAvailable(registry.primaryEntry.current?.runtime, log)
+        ? ['workspace_voice_transcription']
+        : []),
+    ],
     modelServices: [],
     workspaceCwd: registry.primaryEntry.workspaceCwd,
     transports: ['rest'],

@@ -1,12 +1,12 @@
 import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import { readFileSync } from 'node:fs';
-import { createServer, type RequestListener, type Server } from 'node:http';
+import type { IncomingMessage, RequestListener, Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { brandSecret } from '@tarn-code/core/secrets/brandSecret';
 import { getErrorMessage, hasErrorCode } from '@tarn-code/core/utils/errors/errors';
-import type { ServeDaemon } from '../app/serveDaemon.ts';
+import type { ServeApplication } from '../app/createServeApp.ts';
+import type { AgentSurroundings, ServeDaemon } from '../app/serveDaemon.ts';
 import { formatHostForAuthority, isLoopbackBind } from '../gates/listenerIdentity.ts';
 import { parseAllowOriginPatterns } from '../gates/originAllowlist.ts';
 import { resolveRemoteServeToken } from '../gates/serveToken.ts';
@@ -22,20 +22,25 @@ import {
   waitForRuntimeStartingForShutdown,
 } from './runtimeStartup.ts';
 import type { ServeHandle } from './serveHandle.ts';
+import { createListener } from './serveListener.ts';
 import { ServeOptionError, type ServeOptions } from './serveOptions.ts';
-import type { RuntimeSurroundings } from './serveRuntime.ts';
-import { validateAndCanonicalizeWorkspaceInput } from './startupChecks.ts';
+import {
+  rejectDuplicateOrNestedWorkspaceInputs,
+  validateAndCanonicalizeWorkspaceInput,
+} from './startupChecks.ts';
 
-export type ServeSurroundings = Omit<RuntimeSurroundings, 'workspaceCwd'> & { log: DaemonLog };
+export type ServeSurroundings = AgentSurroundings & { log: DaemonLog };
 
 /** Completes when the address is open. What answers is loaded after that; see `runtimeReady`. */
 export async function runTarnServe(
   given: ServeOptions,
-  { log, ...surroundings }: ServeSurroundings,
+  { log, ...agents }: ServeSurroundings,
 ): Promise<ServeHandle> {
-  const workspaceCwd = validateAndCanonicalizeWorkspaceInput(given.workspace);
+  const calledAt = Date.now();
+  const workspaces = await chooseWorkspaces(given, agents.env);
+  const [workspaceCwd = ''] = workspaces;
   checkOrigins(given);
-  await checkToolGuard(given, surroundings.env);
+  await checkToolGuard(given, agents.env);
   const { token, generated } = resolveRemoteServeToken(given.token, isLoopbackBind(given.hostname));
   const { token: _given, ...options } = given;
   const server = await createListener(options);
@@ -47,22 +52,24 @@ export async function runTarnServe(
   };
   const lifecycle = new ServeAppLifecycleController();
   const daemon: ServeDaemon = {
-    options,
+    options: { ...options, workspace: workspaces },
+    agents,
     token: token === undefined ? undefined : brandSecret(token),
     instanceNonce: randomBytes(16).toString('hex'),
     log,
     registry: new WorkspaceRegistry(),
     lifecycle,
     getPort,
+    startup: { processStartedAt: Date.now() - Math.round(process.uptime() * 1_000) },
   };
 
   const isListening = new Promise(resolve => server.once('listening', () => setImmediate(resolve)));
   const starting = isListening.then(async () => {
     const { startServeRuntime } = await import('./serveRuntime.ts');
     if (lifecycle.isSealed) throw new Error(RUNTIME_STARTUP_CANCELLED_MESSAGE);
-    return startServeRuntime(daemon, { ...surroundings, workspaceCwd });
+    return startServeRuntime(daemon);
   });
-  const timeoutMs = resolveRuntimeStartupTimeoutMs(undefined, surroundings.env);
+  const timeoutMs = resolveRuntimeStartupTimeoutMs(undefined, agents.env);
   const application = isListening.then(() => boundRuntimeStartup(starting, timeoutMs));
   application.catch(() => {});
   lifecycle.bindServer(server, {
@@ -70,8 +77,14 @@ export async function runTarnServe(
     drainHost: () => endRuntimes(daemon),
   });
   server.on('request', answerBy(application, lifecycle));
-  server.on('upgrade', (_request, socket) => refuseUpgrade(socket));
+  server.on('upgrade', upgradeBy(application, lifecycle));
   await listen(server, options);
+  const listenerReadyAt = Date.now();
+  Object.assign(daemon.startup, {
+    listenerReadyAt,
+    processToListenMs: listenerReadyAt - daemon.startup.processStartedAt,
+    runTarnServeToListenMs: listenerReadyAt - calledAt,
+  });
 
   const scheme = options.tlsCert === undefined ? 'http' : 'https';
   let closing: Promise<void> | undefined;
@@ -86,6 +99,22 @@ export async function runTarnServe(
     },
     killAllSync: () => killRuntimes(daemon),
   };
+}
+
+async function chooseWorkspaces(
+  { workspace }: Pick<ServeOptions, 'workspace'>,
+  env: NodeJS.ProcessEnv,
+): Promise<string[]> {
+  if (workspace.length > 0) {
+    const paths = workspace.map(each => validateAndCanonicalizeWorkspaceInput(each));
+    rejectDuplicateOrNestedWorkspaceInputs(paths);
+    return paths;
+  }
+  const current = validateAndCanonicalizeWorkspaceInput(process.cwd());
+  const editorFolders = env['TARN_CODE_IDE_WORKSPACE_PATH'];
+  if (!editorFolders) return [current];
+  const { addIdeWorkspaces } = await import('../app/ideWorkspaceRoots.ts');
+  return addIdeWorkspaces(current, editorFolders);
 }
 
 /** A wrong pattern is told before anything is started. */
@@ -104,32 +133,19 @@ async function checkToolGuard(options: ServeOptions, env: NodeJS.ProcessEnv): Pr
   createToolGuard(options, env);
 }
 
-async function createListener({
-  tlsCert,
-  tlsKey,
-}: Pick<ServeOptions, 'tlsCert' | 'tlsKey'>): Promise<Server> {
-  if (tlsCert === undefined || tlsKey === undefined) return createServer();
-  const { createServer: createTlsServer } = await import('node:https');
-  try {
-    return createTlsServer({ cert: readFileSync(tlsCert), key: readFileSync(tlsKey) });
-  } catch (error) {
-    throw new ServeOptionError(`The certificate can't be used: ${getErrorMessage(error)}`);
-  }
-}
-
 /** Requests wait for the application, and for none that will never come. */
 function answerBy(
-  application: Promise<RequestListener>,
+  application: Promise<ServeApplication>,
   lifecycle: ServeAppLifecycleController,
 ): RequestListener {
   let ready: RequestListener | undefined;
   application.then(
-    app => void (ready = app),
+    ({ app }) => void (ready = app),
     () => {},
   );
   return async (request, response) => {
     try {
-      const answer = ready ?? (await application);
+      const answer = ready ?? (await application).app;
       if (!lifecycle.isSealed) return answer(request, response);
     } catch {
       // The runner tells what was wrong with the start.
@@ -140,13 +156,14 @@ function answerBy(
   };
 }
 
-/**
- * An upgrade passes no gate of the application, so any page can ask for one. The server has let go of the
- * socket: nothing else hears its errors or closes a half that the caller leaves open.
- */
-function refuseUpgrade(socket: Duplex): void {
-  socket.on('error', () => {});
-  socket.end('HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\n', () => socket.destroy());
+function upgradeBy(application: Promise<ServeApplication>, lifecycle: ServeAppLifecycleController) {
+  return async (request: IncomingMessage, socket: Duplex, head: Buffer) => {
+    // The server has let go of the socket: a caller that leaves meanwhile must not end the daemon.
+    socket.on('error', () => {});
+    const ready = await application.catch(() => undefined);
+    if (ready && !lifecycle.isSealed) ready.sockets.upgrade(request, socket, head);
+    else socket.destroy();
+  };
 }
 
 async function listen(
@@ -173,10 +190,18 @@ const LISTEN_ERRORS: Readonly<Record<string, (port: number, hostname: string) =>
 };
 
 /** Each step is tried, whatever has become of the one before. The first failure is told at the end. */
-async function closeDaemon(daemon: ServeDaemon, application: Promise<unknown>): Promise<void> {
+async function closeDaemon(
+  daemon: ServeDaemon,
+  application: Promise<ServeApplication>,
+): Promise<void> {
   const { lifecycle, log } = daemon;
   lifecycle.seal();
   await waitForRuntimeStartingForShutdown(application, log).catch(() => {});
+  // The listener waits for them, too.
+  application.then(
+    ({ sockets }) => sockets.end(),
+    () => {},
+  );
   const [listener] = await Promise.allSettled([lifecycle.close()]);
   await endHostedServices(daemon, noteFailureIn(log));
   if (listener.status === 'rejected') throw listener.reason;

@@ -1,3 +1,4 @@
+import { withTimeLimit } from '@tarn-code/core/utils/async/timeLimit';
 import type { DaemonLog } from '../log/daemonLog.ts';
 
 /** By it, an end in the middle of the start is told from a failure. */
@@ -22,16 +23,8 @@ export async function boundRuntimeStartup<Result>(
   timeoutMs: number,
 ): Promise<Result> {
   if (timeoutMs === 0) return starting;
-  let timer: NodeJS.Timeout | undefined;
-  const late = new Promise<never>((_resolve, reject) => {
-    const error = new Error(`The daemon was not ready within ${timeoutMs}ms.`);
-    timer = setTimeout(() => reject(error), timeoutMs).unref();
-  });
-  try {
-    return await Promise.race([starting, late]);
-  } finally {
-    clearTimeout(timer);
-  }
+  const makeError = () => new Error(`The daemon was not ready within ${timeoutMs}ms.`);
+  return withTimeLimit(starting, timeoutMs, makeError);
 }
 
 /** An end that comes during the start lets it come to a state that can be ended. */

@@ -7,19 +7,24 @@ import {
 } from '@tarn-code/acp-bridge/permissions/permissionPolicies';
 import { EXTERNAL_TOOL_GUARD_TOKEN_ENV } from '@tarn-code/core/runtime/envKeys';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import type { ChildHeapMode } from './limits/childHeapPolicy.ts';
+import { isValidMemoryBudgetMb, memoryBudgetRangeError } from './limits/memoryBudget.ts';
 
 /** What `tarn serve` can be told, on the command line or by a variable. */
 export interface ServeOptions {
   port: number;
   hostname: string;
-  workspace: string;
+  /** The first one is the project of the daemon; without any, it is the current folder. */
+  workspace: string[];
   token: string | undefined;
   requireAuth: boolean;
   sessionShell: boolean;
   allowOrigin: string[];
+  frameAncestor: string[];
   tlsCert: string | undefined;
   tlsKey: string | undefined;
   maxSessions: number | undefined;
+  maxTotalSessions: number | undefined;
   maxPendingPrompts: number | undefined;
   initializeTimeoutMs: number | undefined;
   sessionRestoreTimeoutMs: number | undefined;
@@ -29,6 +34,14 @@ export interface ServeOptions {
   toolGuardTimeoutMs: number | undefined;
   mcpClientBudget: number | undefined;
   mcpBudgetMode: string | undefined;
+  allowPrivateProviders: boolean;
+  memoryBudgetMb: number | undefined;
+  childHeap: ChildHeapMode;
+  rateLimit: boolean;
+  rateLimitPrompt: number;
+  rateLimitMutation: number;
+  rateLimitRead: number;
+  rateLimitWindowMs: number;
 }
 
 /** As the daemon keeps them: its token stands nowhere where it could be printed. */
@@ -59,8 +72,9 @@ const OPTION_ROWS: { [Name in keyof ServeOptions]: OptionRow } = {
   },
   workspace: {
     name: 'workspace',
-    kind: 'text',
-    description: 'The absolute path of the project that is served; without it, the current folder.',
+    kind: 'list',
+    description:
+      'The absolute path of a project that is served; without it, the current folder. May be given several times.',
   },
   token: {
     name: 'token',
@@ -84,6 +98,11 @@ const OPTION_ROWS: { [Name in keyof ServeOptions]: OptionRow } = {
     kind: 'list',
     description: 'A web page that may use the daemon, such as http://localhost:5173.',
   },
+  frameAncestor: {
+    name: 'frame-ancestor',
+    kind: 'list',
+    description: 'A web page that may show that of the daemon in a frame: https://desk.example.',
+  },
   tlsCert: { name: 'tls-cert', kind: 'text', description: 'A certificate, to serve over HTTPS.' },
   tlsKey: { name: 'tls-key', kind: 'text', description: 'The key of the certificate.' },
   maxSessions: {
@@ -91,6 +110,11 @@ const OPTION_ROWS: { [Name in keyof ServeOptions]: OptionRow } = {
     kind: 'count',
     description: 'How many sessions of a workspace may be open.',
     default: '20',
+  },
+  maxTotalSessions: {
+    name: 'max-total-sessions',
+    kind: 'count',
+    description: 'How many sessions of all workspaces together may be open.',
   },
   maxPendingPrompts: {
     name: 'max-pending-prompts',
@@ -142,6 +166,57 @@ const OPTION_ROWS: { [Name in keyof ServeOptions]: OptionRow } = {
     kind: 'text',
     description: 'What happens to more of them: off, warn or enforce.',
   },
+  allowPrivateProviders: {
+    name: 'allow-private-providers',
+    kind: 'flag',
+    description: 'Clients on other machines may connect models of your own network.',
+  },
+  memoryBudgetMb: {
+    name: 'memory-budget-mb',
+    kind: 'count',
+    description:
+      'The memory for the daemon and its agents together. Without it, half of what the machine has.',
+  },
+  childHeap: {
+    name: 'child-heap',
+    kind: 'text',
+    description: 'What happens to agents for which that memory has no room: off or limit.',
+    default: 'off',
+  },
+  rateLimit: {
+    name: 'rate-limit',
+    kind: 'flag',
+    description: 'Slows clients down that send too much.',
+    variable: 'TARN_SERVE_RATE_LIMIT',
+  },
+  rateLimitPrompt: {
+    name: 'rate-limit-prompt',
+    kind: 'count',
+    description: 'How many prompts a client may send in one window.',
+    variable: 'TARN_SERVE_RATE_LIMIT_PROMPT',
+    default: '10',
+  },
+  rateLimitMutation: {
+    name: 'rate-limit-mutation',
+    kind: 'count',
+    description: 'How many other changes it may ask for.',
+    variable: 'TARN_SERVE_RATE_LIMIT_MUTATION',
+    default: '30',
+  },
+  rateLimitRead: {
+    name: 'rate-limit-read',
+    kind: 'count',
+    description: 'How often it may read.',
+    variable: 'TARN_SERVE_RATE_LIMIT_READ',
+    default: '120',
+  },
+  rateLimitWindowMs: {
+    name: 'rate-limit-window-ms',
+    kind: 'count',
+    description: 'How long a window is.',
+    variable: 'TARN_SERVE_RATE_LIMIT_WINDOW_MS',
+    default: '60000',
+  },
 };
 
 export class ServeOptionError extends Error {
@@ -167,18 +242,28 @@ export function parseServeOptions(argv: readonly string[], env: NodeJS.ProcessEn
       `--${OPTION_ROWS[option].name} must be a whole number, not "${value}".`,
     );
   };
-  const allowOrigin = given['allow-origin'];
+  const atLeast = (option: keyof ServeOptions, least: number) => {
+    const value = count(option) ?? least;
+    if (value >= least) return value;
+    throw new ServeOptionError(`--${OPTION_ROWS[option].name} must be at least ${least}.`);
+  };
+  const list = (option: keyof ServeOptions) => {
+    const values = given[OPTION_ROWS[option].name];
+    return Array.isArray(values) ? values.map(String) : [];
+  };
   const options: ServeOptions = {
     port: count('port') ?? 0,
     hostname: text('hostname') ?? '',
-    workspace: text('workspace') ?? process.cwd(),
+    workspace: list('workspace').filter(path => path.trim() !== ''),
     token: text('token'),
     requireAuth: given['require-auth'] === true,
     sessionShell: given['session-shell'] === true,
-    allowOrigin: Array.isArray(allowOrigin) ? allowOrigin.map(String) : [],
+    allowOrigin: list('allowOrigin'),
+    frameAncestor: list('frameAncestor'),
     tlsCert: text('tlsCert'),
     tlsKey: text('tlsKey'),
     maxSessions: count('maxSessions'),
+    maxTotalSessions: count('maxTotalSessions'),
     maxPendingPrompts: count('maxPendingPrompts'),
     initializeTimeoutMs: count('initializeTimeoutMs'),
     sessionRestoreTimeoutMs: count('sessionRestoreTimeoutMs'),
@@ -188,7 +273,23 @@ export function parseServeOptions(argv: readonly string[], env: NodeJS.ProcessEn
     toolGuardTimeoutMs: count('toolGuardTimeoutMs'),
     mcpClientBudget: count('mcpClientBudget'),
     mcpBudgetMode: text('mcpBudgetMode'),
+    allowPrivateProviders: given['allow-private-providers'] === true,
+    memoryBudgetMb: count('memoryBudgetMb'),
+    childHeap: text('childHeap') === 'limit' ? 'limit' : 'off',
+    rateLimit: given['rate-limit'] === true || isTruthy(env['TARN_SERVE_RATE_LIMIT']),
+    rateLimitPrompt: atLeast('rateLimitPrompt', 1),
+    rateLimitMutation: atLeast('rateLimitMutation', 1),
+    rateLimitRead: atLeast('rateLimitRead', 1),
+    rateLimitWindowMs: atLeast('rateLimitWindowMs', 1_000),
   };
+  const wrongAncestor = options.frameAncestor.find(
+    origin => !/^https?:\/\/[\w.:[\]-]+$/.test(origin),
+  );
+  if (wrongAncestor !== undefined) {
+    throw new ServeOptionError(
+      `--frame-ancestor must be an origin such as https://desk.example, not "${wrongAncestor}".`,
+    );
+  }
   if (options.port > 65_535) throw new ServeOptionError('--port must be at most 65535.');
   if (options.requireAuth && options.token === undefined) {
     throw new ServeOptionError('--require-auth needs a token. Set TARN_SERVER_TOKEN.');
@@ -199,10 +300,23 @@ export function parseServeOptions(argv: readonly string[], env: NodeJS.ProcessEn
   if (!['off', 'warn', 'enforce', undefined].includes(options.mcpBudgetMode)) {
     throw new ServeOptionError('--mcp-budget-mode must be off, warn or enforce.');
   }
+  if (!['off', 'limit'].includes(text('childHeap') ?? 'off')) {
+    throw new ServeOptionError('--child-heap must be off or limit.');
+  }
+  if (options.memoryBudgetMb !== undefined && !isValidMemoryBudgetMb(options.memoryBudgetMb)) {
+    throw new ServeOptionError(memoryBudgetRangeError(options.memoryBudgetMb));
+  }
+  if (options.maxTotalSessions === 0) {
+    throw new ServeOptionError('--max-total-sessions must be at least 1.');
+  }
   if ((options.tlsCert === undefined) !== (options.tlsKey === undefined)) {
     throw new ServeOptionError('--tls-cert and --tls-key go together.');
   }
   return options;
+}
+
+function isTruthy(value: string | undefined): boolean {
+  return ['1', 'true', 'yes', 'on'].includes(value?.trim().toLowerCase() ?? '');
 }
 
 function choosePermissionPolicy(name: string): PermissionPolicy {

@@ -1,35 +1,47 @@
-import type { RequestListener } from 'node:http';
+import { journalGrowth } from '@tarn-code/acp-bridge/events/journalGrowth';
+import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
 import { readTrustPolicy } from '../../config/trust/readTrustPolicy.ts';
-import { createServeApp } from '../app/createServeApp.ts';
+import { createServeApp, type ServeApplication } from '../app/createServeApp.ts';
 import type { ServeDaemon } from '../app/serveDaemon.ts';
+import { liveDiscovery } from '../local/liveDiscovery.ts';
+import { processWatch } from '../status/processWatch.ts';
 import { startDaemonTelemetry } from '../telemetry/daemonTelemetry.ts';
-import { createWorkspaceRuntime } from '../workspaces/runtimeFactory.ts';
-
-export interface RuntimeSurroundings {
-  workspaceCwd: string;
-  /** The environment in which the daemon was started. */
-  env: NodeJS.ProcessEnv;
-  /** The program that agents run. */
-  entryScript: string;
-}
+import { buildRuntime } from '../workspaces/buildRuntime.ts';
+import { trustPolicyMonitor } from '../workspaces/trustPolicyMonitor.ts';
+import { restoreRegisteredWorkspacesSoon } from '../workspaces/workspaceRegistration.ts';
+import { agentPlaces } from './limits/agentPlaces.ts';
+import { formatMemoryBudgetStderr, serveJournalGrowthPoolMb } from './limits/memoryBudget.ts';
 
 /** All that answers requests. It is loaded when the address is open, so that this takes no time. */
-export async function startServeRuntime(
-  daemon: ServeDaemon,
-  surroundings: RuntimeSurroundings,
-): Promise<RequestListener> {
+export async function startServeRuntime(daemon: ServeDaemon): Promise<ServeApplication> {
   const { options, log, registry } = daemon;
   const [policy, telemetry] = await Promise.all([
     readTrustPolicy(),
     startDaemonTelemetry(registry),
   ]);
   daemon.telemetry = telemetry;
-  const request = { ...surroundings, policy, options, log, telemetry };
-  const { revision: policyRevision } = policy;
   daemon.createRuntime = place => ({
-    runtime: createWorkspaceRuntime({ ...request, ...place }),
-    policyRevision,
+    runtime: buildRuntime(daemon, place, policy),
+    policyRevision: policy.revision,
   });
-  registry.add(createWorkspaceRuntime({ ...request, provenance: 'boot' }), policyRevision);
+  const { budget } = agentPlaces(daemon);
+  journalGrowth.resize(serveJournalGrowthPoolMb(budget) * MIB);
+  writeStderrLineSafe(formatMemoryBudgetStderr(budget));
+  for (const [index, workspaceCwd] of options.workspace.entries()) {
+    const provenance = index === 0 ? 'boot' : 'registered';
+    const runtime = buildRuntime(daemon, { workspaceCwd, provenance }, policy);
+    registry.add(runtime, policy.revision);
+    if (!runtime.trusted) {
+      log.warn(
+        `${workspaceCwd} is not trusted: clients can talk with the agent there, but change no files and settings. Start tarn once in that folder, and it asks for your trust.`,
+      );
+    }
+  }
+  trustPolicyMonitor(daemon);
+  processWatch(daemon);
+  liveDiscovery(daemon);
+  await restoreRegisteredWorkspacesSoon(daemon);
   return createServeApp(daemon);
 }
+
+const MIB = 1024 * 1024;

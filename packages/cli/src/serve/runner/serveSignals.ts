@@ -1,9 +1,10 @@
 import { exitAfterCleanup, registerSignalHandler } from '@tarn-code/core/runtime/exitCleanup';
-import type { DaemonLog } from '../log/daemonLog.ts';
+import { withTimeLimit } from '@tarn-code/core/utils/async/timeLimit';
+import type { ConnectableLog } from '../log/daemonLog.ts';
 import type { ServeHandle } from './serveHandle.ts';
 
 /** The first signal lets everything come to its end, the second ends it. */
-export function endBySignal(handle: ServeHandle, log: DaemonLog): void {
+export function endBySignal(handle: ServeHandle, log: ConnectableLog): void {
   let shuttingDown = false;
   let startupFailed = false;
   handle.runtimeReady.catch(() => {
@@ -13,7 +14,8 @@ export function endBySignal(handle: ServeHandle, log: DaemonLog): void {
     if (shuttingDown) {
       log.warn(`received ${signal} during drain — forcing exit`);
       handle.killAllSync();
-      process.exit(1);
+      void endAfterLog(log);
+      return true;
     }
     shuttingDown = true;
     log.warn(`received ${signal}, draining`);
@@ -27,3 +29,12 @@ export function endBySignal(handle: ServeHandle, log: DaemonLog): void {
     return true;
   });
 }
+
+/** The log says why everything was ended, but holds the exit only for a moment. */
+async function endAfterLog(log: ConnectableLog): Promise<void> {
+  const written = Promise.resolve(log.close());
+  await withTimeLimit(written, LOG_LIMIT_MS, () => new Error('late')).catch(() => {});
+  process.exit(1);
+}
+
+const LOG_LIMIT_MS = 500;

@@ -1,13 +1,13 @@
 import { statSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import { hasErrorCode } from '@tarn-code/core/utils/errors/errors';
-import { canonicalizeWorkspacePath } from '@tarn-code/core/utils/paths/paths';
+import { canonicalizeWorkspacePath, isSubpath } from '@tarn-code/core/utils/paths/paths';
 import { ServeOptionError } from './serveOptions.ts';
 
 /** The folder that is served, as the whole daemon names it. */
-export function validateAndCanonicalizeWorkspaceInput(raw: string): string {
+export function validateAndCanonicalizeWorkspaceInput(raw: string, label = '--workspace'): string {
   if (!isAbsolute(raw)) {
-    throw new ServeOptionError(`Invalid --workspace "${raw}": must be an absolute path.`);
+    throw new ServeOptionError(`Invalid ${label} "${raw}": must be an absolute path.`);
   }
   let isFolder: boolean;
   try {
@@ -15,10 +15,34 @@ export function validateAndCanonicalizeWorkspaceInput(raw: string): string {
   } catch (error) {
     const reason = describeFailure(error);
     if (reason === undefined) throw error;
-    throw new ServeOptionError(`Invalid --workspace "${raw}": ${reason}`);
+    throw new ServeOptionError(`Invalid ${label} "${raw}": ${reason}`);
   }
   if (isFolder) return canonicalizeWorkspacePath(raw);
-  throw new ServeOptionError(`Invalid --workspace "${raw}": exists but is not a directory.`);
+  throw new ServeOptionError(`Invalid ${label} "${raw}": exists but is not a directory.`);
+}
+
+/** Of canonical paths. A file would belong to two workspaces. */
+export function rejectDuplicateOrNestedWorkspaceInputs(paths: readonly string[]): void {
+  const duplicate = paths.find((path, index) => paths.indexOf(path) < index);
+  if (duplicate !== undefined) throw new DuplicateWorkspaceInputError(duplicate);
+  for (const inner of paths) {
+    const outer = paths.find(path => path !== inner && isSubpath(path, inner));
+    if (outer !== undefined) throw new NestedWorkspaceInputError(inner, outer);
+  }
+}
+
+class DuplicateWorkspaceInputError extends ServeOptionError {
+  constructor(path: string) {
+    super(`--workspace ${JSON.stringify(path)} is given twice.`);
+  }
+}
+
+class NestedWorkspaceInputError extends ServeOptionError {
+  constructor(inner: string, outer: string) {
+    super(
+      `Nested --workspace values are not supported yet: ${JSON.stringify(inner)} is inside ${JSON.stringify(outer)}. Pass non-nested --workspace values.`,
+    );
+  }
 }
 
 function describeFailure(error: unknown): string | undefined {

@@ -6,6 +6,13 @@ interface OwnedService {
   end: () => unknown;
 }
 
+/** Called, it makes the service when there is none yet. */
+export interface HostedService<Host extends ServiceHost, Service> {
+  (host: Host): Service;
+  /** Only what is there already: to ask a service whether it is busy must not start it. */
+  peek: (host: Host) => Service | undefined;
+}
+
 const ownedBy = new WeakMap<ServiceHost, OwnedService[]>();
 const ended = new WeakSet<ServiceHost>();
 
@@ -19,9 +26,9 @@ export function hostedService<Host extends ServiceHost, Service>(
   name: string,
   make: (host: Host) => Service,
   end: (service: Service) => unknown = () => {},
-): (host: Host) => Service {
+): HostedService<Host, Service> {
   const made = new WeakMap<Host, { service: Service }>();
-  return host => {
+  const provide = (host: Host) => {
     const known = made.get(host);
     if (known) return known.service;
     if (ended.has(host)) throw new Error(`Too late for a new service: ${name}.`);
@@ -32,6 +39,7 @@ export function hostedService<Host extends ServiceHost, Service>(
     owned.push({ name, end: () => end(service) });
     return service;
   };
+  return Object.assign(provide, { peek: (host: Host) => made.get(host)?.service });
 }
 
 /** Newest first, because a service may use those that were there before it. One failure stops no other end. */

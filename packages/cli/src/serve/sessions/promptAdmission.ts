@@ -1,3 +1,5 @@
+import { WorkspaceDrainingError } from '@tarn-code/acp-bridge/errors/serveErrors';
+import { hostedService } from '../services/hostedService.ts';
 import type { WorkspaceRuntime } from '../workspaces/workspaceRuntime.ts';
 
 /** All that clients send into a session passes here, whatever route it comes by. */
@@ -6,8 +8,21 @@ export async function admitPrompt<Result>(
   sessionId: string,
   send: () => Promise<Result>,
 ): Promise<Result> {
+  if (promptAdmission.peek(runtime)?.isClosed) {
+    throw new WorkspaceDrainingError(runtime.workspaceCwd);
+  }
   const dispatcher = dispatchers.get(runtime);
   return dispatcher ? dispatcher.dispatchPrompt(sessionId, send) : send();
+}
+
+/** Closed while the workspace is about to be removed: what runs then may come to its end. */
+export const promptAdmission = hostedService(
+  'admission of prompts',
+  (_runtime: WorkspaceRuntime) => ({ isClosed: false }),
+);
+
+export function countRunningPrompts({ bridge, workspaceCwd }: WorkspaceRuntime): number {
+  return bridge.listWorkspaceSessions(workspaceCwd).filter(each => each.hasActivePrompt).length;
 }
 
 /** Sends the prompts of a workspace itself, because something could happen to the session meanwhile. */

@@ -1,4 +1,5 @@
 import type { VoterContext } from '@tarn-code/acp-bridge/bridge/clients';
+import { SessionNotFoundError } from '@tarn-code/acp-bridge/errors/serveErrors';
 import type { Request, RequestHandler, Response } from 'express';
 import type { ServeDaemon } from '../app/serveDaemon.ts';
 import {
@@ -11,9 +12,11 @@ import { sendBridgeError } from '../http/bridgeErrorReply.ts';
 import { type ParsedBody, parseClientIdHeader, safeBody } from '../http/requestParsing.ts';
 import { readParams } from '../routes/onWorkspace.ts';
 import { UntrustedWorkspaceError } from '../workspaces/untrustedWorkspace.ts';
-import { requireRuntime } from '../workspaces/workspaceResolvers.ts';
+import { requireRunningRuntime } from '../workspaces/workspaceResolvers.ts';
 import type { WorkspaceRuntime } from '../workspaces/workspaceRuntime.ts';
-import { requireSessionRuntime } from './sessionOwner.ts';
+import { findSessionOwner, requireSessionRuntime } from './sessionOwner.ts';
+import { storedSessions } from './storedSessions.ts';
+import { assertNotSuperseded, worktreeOwnership } from './worktreeOwnership.ts';
 
 export interface SessionCall {
   request: Request;
@@ -39,10 +42,8 @@ export interface SessionGuards {
   withRestrictedMutableSession: (route: string, handle: SessionHandler) => RequestHandler;
 }
 
-export function createSessionGuards(
-  { registry, log }: ServeDaemon,
-  operators: OperatorRules,
-): SessionGuards {
+export function createSessionGuards(daemon: ServeDaemon, operators: OperatorRules): SessionGuards {
+  const { registry, log } = daemon;
   const guard =
     (check: (request: Request, runtime: WorkspaceRuntime) => void) =>
     (route: string, handle: SessionHandler): RequestHandler =>
@@ -68,13 +69,14 @@ export function createSessionGuards(
           assertOpen,
         });
         if (!response.headersSent && !response.writableEnded) response.json(result ?? {});
-      } catch (error) {
+      } catch (caught) {
+        const error = await explainMissingSession(daemon, sessionId, caught);
         sendBridgeError(response, error, { route, sessionId }, log);
       }
     };
   const requireServing = (_request: Request, { workspaceId }: WorkspaceRuntime) => {
     const entry = registry.getManagedEntryByWorkspaceId(workspaceId);
-    if (entry) requireRuntime(entry);
+    if (entry) requireRunningRuntime(entry);
   };
   return {
     withOwnerReadSession: guard(() => {}),
@@ -85,6 +87,24 @@ export function createSessionGuards(
       if (!requestHasOperatorAuthority(request, operators)) throw new OperatorRequiredError();
     }),
   };
+}
+
+/** It may be gone because its task was begun anew, or is about to be. */
+async function explainMissingSession(
+  daemon: ServeDaemon,
+  sessionId: string,
+  error: unknown,
+): Promise<unknown> {
+  if (!(error instanceof SessionNotFoundError)) return error;
+  try {
+    worktreeOwnership(daemon).assertNotResetting(sessionId);
+    const runtime = await findSessionOwner(daemon.registry, sessionId);
+    const isLive = (id: string) => runtime?.bridge.hasSession(id) ?? false;
+    if (runtime) await assertNotSuperseded(storedSessions(runtime), sessionId, isLive);
+    return error;
+  } catch (reason) {
+    return reason;
+  }
 }
 
 export function readCaller(request: Request): VoterContext {

@@ -1,13 +1,39 @@
 /** Looks where a stored session lies before something is done with it. */
+import { existsSync } from 'node:fs';
 import {
   defineServeError,
   SessionConflictError,
   SessionNotFoundError,
 } from '@tarn-code/acp-bridge/errors/serveErrors';
 import { SessionIdCaseConflictError } from '@tarn-code/core/sessions/store/sessionErrors';
+import { ARCHIVE_STATES } from '@tarn-code/core/sessions/store/sessionPaths';
 import type { SessionService } from '@tarn-code/core/sessions/store/sessionService';
 
 type Store = Pick<SessionService, 'findSessionIdIgnoringCase' | 'getSessionLocation'>;
+
+/** For a new session whose id the client has chosen. */
+export async function assertSessionIdIsFree(
+  store: SessionService,
+  sessionId: string,
+): Promise<void> {
+  if (await requestedSessionIdPersistenceExists(store, sessionId)) {
+    throw new SessionIdTakenError(sessionId);
+  }
+}
+
+async function requestedSessionIdPersistenceExists(
+  store: SessionService,
+  sessionId: string,
+): Promise<boolean> {
+  try {
+    if ((await store.findSessionIdIgnoringCase(sessionId)) !== undefined) return true;
+  } catch (error) {
+    if (error instanceof SessionIdCaseConflictError) return true;
+    throw error;
+  }
+  // Before its first words a session has nothing but its worktree.
+  return ARCHIVE_STATES.some(state => existsSync(store.getWorktreeSessionPath(sessionId, state)));
+}
 
 /** Gives the id as it is spelled on the disk. One that is not there is left to the agent to refuse. */
 export async function findRestorableSession(store: Store, requested: string): Promise<string> {
@@ -70,6 +96,14 @@ export async function assertSessionArchived(store: Store, sessionId: string): Pr
   if (location === 'conflict') throw new SessionConflictError(sessionId);
   if (location === undefined) throw new SessionNotFoundError(sessionId);
 }
+
+class SessionIdTakenError extends defineServeError(
+  { name: 'SessionIdTakenError', status: 409, code: 'session_exists' },
+  (sessionId: string) => ({
+    message: `There is a session "${sessionId}" already. Load it, or choose another id.`,
+    fields: { sessionId },
+  }),
+) {}
 
 export class SessionArchivedError extends defineServeError(
   { name: 'SessionArchivedError', status: 409, code: 'session_archived' },

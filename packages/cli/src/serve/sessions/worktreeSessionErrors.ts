@@ -9,14 +9,6 @@ export class WorktreeSessionSupersededError extends defineServeError(
   }),
 ) {}
 
-export class WorktreeMarkerMissingError extends defineServeError(
-  { name: 'WorktreeMarkerMissingError', status: 409, code: 'worktree_marker_missing' },
-  (sessionId: string) => ({
-    message: `Worktree ownership marker for session ${sessionId} is missing; reset the task to recreate it`,
-    fields: { sessionId },
-  }),
-) {}
-
 export class WorktreeResetInterruptedError extends defineServeError(
   { name: 'WorktreeResetInterruptedError', status: 409, code: 'worktree_reset_interrupted' },
   (sessionId: string) => ({

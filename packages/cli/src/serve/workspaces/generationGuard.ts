@@ -1,4 +1,4 @@
-import { ServeError } from '@tarn-code/acp-bridge/errors/serveErrors';
+import { WorkspaceGenerationClosedError } from '@tarn-code/acp-bridge/errors/serveErrors';
 
 /** Ends the right of requests that were begun under a runtime which was replaced or removed since. */
 export interface WorkspaceGenerationGuard {
@@ -21,16 +21,4 @@ export function createWorkspaceGenerationGuard(): WorkspaceGenerationGuard {
       isOpen = false;
     },
   };
-}
-
-export class WorkspaceGenerationClosedError extends ServeError {
-  override readonly name = 'WorkspaceGenerationClosedError';
-
-  constructor() {
-    super('The workspace was restarted while the request ran. Send it again.', {
-      status: 503,
-      code: 'workspace_generation_closed',
-      retryAfterSeconds: 1,
-    });
-  }
 }

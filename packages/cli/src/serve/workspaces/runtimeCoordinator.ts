@@ -5,6 +5,7 @@ import {
 } from '@tarn-code/acp-bridge/protocol/extMethods';
 import { STATUS_SCHEMA_VERSION } from '@tarn-code/acp-bridge/protocol/protocolVersions';
 import { MCP_RESTART_TIMEOUT_MS } from '@tarn-code/acp-bridge/timeouts/mcpTimeouts';
+import { withTimeLimit } from '@tarn-code/core/utils/async/timeLimit';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { hostedService } from '../services/hostedService.ts';
 import { localSkillsStatus } from '../services/skills/workspaceSkillsStatus.ts';
@@ -70,7 +71,8 @@ export class WorkspaceRuntimeCoordinator {
       await bridge.preheat();
       await Promise.all([this.skills.prepare(), this.prepareMcp()]);
     };
-    await withTimeout(prepare(), ENSURE_TIMEOUT_MS).catch(error => {
+    const makeError = () => new WorkspaceRuntimeStillStartingError();
+    await withTimeLimit(prepare(), ENSURE_TIMEOUT_MS, makeError).catch(error => {
       if (!(error instanceof WorkspaceRuntimeStillStartingError)) throw error;
     });
     return this.status();
@@ -159,22 +161,6 @@ class WorkspaceRuntimeStillStartingError extends Error {
 
   constructor() {
     super('The agent of the workspace is not ready yet.');
-  }
-}
-
-async function withTimeout<Result>(
-  operation: Promise<Result>,
-  milliseconds: number,
-): Promise<Result> {
-  let timer: NodeJS.Timeout | undefined;
-  const isLate = new Promise<never>((_resolve, reject) => {
-    const fail = () => reject(new WorkspaceRuntimeStillStartingError());
-    timer = setTimeout(fail, milliseconds).unref();
-  });
-  try {
-    return await Promise.race([operation, isLate]);
-  } finally {
-    clearTimeout(timer);
   }
 }
 

@@ -1,28 +1,35 @@
-import { createHash } from 'node:crypto';
+import { SessionArtifactStore } from '@tarn-code/acp-bridge/artifacts/sessionArtifactStore';
+import { SessionAttachmentStore } from '@tarn-code/acp-bridge/attachments/sessionAttachmentStore';
 import {
   type AcpSessionBridge,
   createAcpSessionBridge,
 } from '@tarn-code/acp-bridge/bridge/acpSessionBridge';
 import type { BridgeServices } from '@tarn-code/acp-bridge/bridge/bridgeState';
-import { startAgentChild } from '@tarn-code/acp-bridge/process/agentChild';
+import { type AgentChild, startAgentChild } from '@tarn-code/acp-bridge/process/agentChild';
 import { resolveSessionRestoreTimeoutMs } from '@tarn-code/acp-bridge/timeouts/restoreTimeout';
-import { Storage } from '@tarn-code/core/config/storage/storage';
 import {
   PRIVATE_CONVERSATIONS_RUNTIME_ENABLE,
   PRIVATE_CONVERSATIONS_RUNTIME_ENV,
 } from '@tarn-code/core/runtime/envKeys';
+import { getAttachmentFolder } from '@tarn-code/core/sessions/store/sessionPaths';
 import { SessionService } from '@tarn-code/core/sessions/store/sessionService';
 import { evaluateDaemonWorkspaceTrust } from '../../config/trust/daemonTrust.ts';
 import type { TrustPolicySnapshot } from '../../config/trust/trustPolicySnapshot.ts';
+import { clientMcpHosts } from '../acpEndpoint/clientMcpHosts.ts';
 import { createRuntimeFiles } from '../files/runtimeFiles.ts';
 import type { DaemonLog } from '../log/daemonLog.ts';
 import type { DaemonOptions } from '../runner/serveOptions.ts';
+import { getServeRuntimeBaseDir } from '../runner/serveRuntimeBaseDir.ts';
 import { createPromptLedgerSink } from '../sessions/promptTerminalLedger.ts';
+import { createScheduledTaskWithExistingSession } from '../sessions/scheduledTasks/existingSessionTask.ts';
 import { findRestorableSession } from '../sessions/sessionLocation.ts';
 import { createSubSession, subSessionPlaces } from '../sessions/subSessions.ts';
+import { assertNotSuperseded } from '../sessions/worktreeOwnership.ts';
 import type { DaemonTelemetry } from '../telemetry/daemonTelemetry.ts';
 import { createToolGuard } from '../toolGuards/createToolGuard.ts';
 import { createWorkspaceGenerationGuard } from './generationGuard.ts';
+import { sessionWatchers } from './sessionWatchers.ts';
+import { workspaceRegistrationId } from './workspaceRegistrationId.ts';
 import type { WorkspaceProvenance, WorkspaceRuntime } from './workspaceRuntime.ts';
 
 export interface RuntimePlace {
@@ -43,17 +50,24 @@ export interface RuntimeRequest extends RuntimePlace {
   env: NodeJS.ProcessEnv;
   entryScript: string;
   telemetry?: DaemonTelemetry | undefined;
+  /** Around the start of each agent: the daemon has a limit for them and tells of them. */
+  followAgent?: (start: () => Promise<AgentChild>) => Promise<AgentChild>;
+  /** Throws when the daemon has no room for another session. Gives what frees the place. */
+  admission?: () => () => void;
+  /** Shared by all runtimes that the workspace has one after the other. */
+  runtimeEpoch?: { current: number };
 }
 
 export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntime {
   const { workspaceCwd, provenance, policy, options, log, env, entryScript } = request;
-  const sessionRuntimeBaseDir = Storage.getRuntimeBaseDir();
-  const store = new SessionService(workspaceCwd, { runtimeBaseDir: sessionRuntimeBaseDir });
-  const logLine = (line: string) => log.warn(line);
+  const { followAgent = start => start(), admission, runtimeEpoch } = request;
   const isForConversations = provenance === 'live-conversation';
   // The daemon has made these folders itself, and no other user can write there.
   const trusted =
     isForConversations || evaluateDaemonWorkspaceTrust(policy, workspaceCwd).targetTrusted;
+  const sessionRuntimeBaseDir = getServeRuntimeBaseDir(workspaceCwd, trusted);
+  const store = new SessionService(workspaceCwd, { runtimeBaseDir: sessionRuntimeBaseDir });
+  const logLine = (line: string) => log.warn(line);
   const generationGuard = createWorkspaceGenerationGuard();
   const files = createRuntimeFiles({ root: workspaceCwd, trusted, generationGuard, log }, env);
   const subSessions = {
@@ -66,20 +80,24 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
   const bridge: AcpSessionBridge = createAcpSessionBridge({
     boundWorkspace: workspaceCwd,
     startAgent: client =>
-      startAgentChild({
-        entryScript,
-        // A question that stood open when an agent was cut off is asked again.
-        args: ['--restore-ask-user-question'],
-        cwd: workspaceCwd,
-        env: {
-          ...env,
-          ...createAgentVariables(options),
-          ...(isForConversations && {
-            [PRIVATE_CONVERSATIONS_RUNTIME_ENV]: PRIVATE_CONVERSATIONS_RUNTIME_ENABLE,
-          }),
-        },
-        ...client,
-      }),
+      followAgent(() =>
+        startAgentChild({
+          entryScript,
+          // A question that stood open when an agent was cut off is asked again.
+          args: ['--restore-ask-user-question'],
+          cwd: workspaceCwd,
+          env: {
+            ...env,
+            ...createAgentVariables(options),
+            ...(isForConversations && {
+              [PRIVATE_CONVERSATIONS_RUNTIME_ENV]: PRIVATE_CONVERSATIONS_RUNTIME_ENABLE,
+            }),
+          },
+          ...client,
+        }),
+      ),
+    ...(admission && { admission }),
+    ...(runtimeEpoch && { runtimeEpoch }),
     limits: {
       ...(options.maxSessions !== undefined && { maxSessions: options.maxSessions }),
       ...(options.maxPendingPrompts !== undefined && {
@@ -100,14 +118,29 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
       ...(request.live && { live: request.live }),
       ...(files.agentFiles && { fileSystem: files.agentFiles }),
       promptLedger: createPromptLedgerSink(store, logLine),
-      findRestorable: sessionId => findRestorableSession(store, sessionId),
+      async findRestorable(requested) {
+        const sessionId = await findRestorableSession(store, requested);
+        await assertNotSuperseded(store, sessionId, bridge.hasSession);
+        return sessionId;
+      },
+      attachments: sessionId =>
+        new SessionAttachmentStore(getAttachmentFolder(store.storage, sessionId), () =>
+          store.sessionExistsInAnyState(sessionId),
+        ),
+      artifacts: session => new SessionArtifactStore({ ...session, log: logLine }),
       toolGuard: createToolGuard(options, env),
       createSubSession: (...call) => createSubSession(subSessions, ...call),
+      createScheduledTask: (...call) =>
+        createScheduledTaskWithExistingSession({ workspaceCwd, provenance, bridge }, ...call),
+      clientMcpMessage: async message => clientMcpHosts(bridge).deliver(message),
     },
     log: logLine,
+    onSessionLifecycle({ type }) {
+      if (type === 'added') for (const watcher of sessionWatchers(bridge)) watcher();
+    },
   });
   return {
-    workspaceId: createHash('sha256').update(workspaceCwd).digest('hex').slice(0, 16),
+    workspaceId: workspaceRegistrationId(workspaceCwd),
     workspaceCwd,
     primary: provenance === 'boot',
     removable: provenance === 'registered',
@@ -128,6 +161,8 @@ function createAgentVariables({
   mcpBudgetMode,
 }: DaemonOptions): NodeJS.ProcessEnv {
   return {
+    // Its clients show what was made, whatever the user wants in a terminal.
+    TARN_SERVE_RECORD_ARTIFACTS: '1',
     ...(mcpClientBudget !== undefined && { TARN_SERVE_MCP_CLIENT_BUDGET: `${mcpClientBudget}` }),
     ...(mcpBudgetMode !== undefined && { TARN_SERVE_MCP_BUDGET_MODE: mcpBudgetMode }),
   };

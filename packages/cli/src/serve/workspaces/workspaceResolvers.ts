@@ -70,6 +70,13 @@ export function requireRuntime(entry: WorkspaceRegistryEntry): WorkspaceRuntime 
   return runtime;
 }
 
+/** For sessions that are live: while the workspace is being removed, they may come to their end. */
+export function requireRunningRuntime(entry: WorkspaceRegistryEntry): WorkspaceRuntime {
+  return entry.state === 'draining' && entry.current
+    ? entry.current.runtime
+    : requireRuntime(entry);
+}
+
 /** Exactly, then by the real path, then by its spelling. */
 export function findByPath<Place extends { workspaceCwd: string }>(
   places: readonly Place[],

@@ -1,4 +1,3 @@
-import { parseSlashCommand } from './parseSlashCommand.ts';
 import type { SlashCommand } from './slashCommand.ts';
 
 /**
@@ -12,16 +11,6 @@ export function isSlashCommand(text: string): boolean {
 /** A question beside the conversation, which leaves no trace in it. */
 export function isBtwCommand(text: string): boolean {
   return /^\s*[/?]btw(?:\s|$)/.test(text);
-}
-
-/** Whether a submission reaches the model, and so uses up what waits to be announced to it. */
-export function consumesContextAnnouncementLatch(
-  prompt: string,
-  options: { slashCommands: readonly SlashCommand[]; shellModeActive: boolean },
-): boolean {
-  if (prompt === '' || isBtwCommand(prompt)) return false;
-  if (!isSlashCommand(prompt)) return !options.shellModeActive;
-  return parseSlashCommand(prompt, options.slashCommands).commandToExecute?.modelInvocable === true;
 }
 
 export interface MidInputCommand {
@@ -43,50 +32,6 @@ export function findMidInputSlashCommand(
   if (partialCommand === undefined || continues) return null;
   const startPos = cursorOffset - 1 - partialCommand.length;
   return { token: `/${partialCommand}`, startPos, partialCommand };
-}
-
-export interface SlashCommandMatch {
-  /** What is missing of the name. */
-  suffix: string;
-  fullCommand: string;
-  command: SlashCommand;
-  argumentHint?: string;
-}
-
-/** The command that a partial name in the middle of a text most likely means. */
-export function getBestSlashCommandMatch(
-  partial: string,
-  commands: readonly SlashCommand[],
-  recentUse: ReadonlyMap<string, { usedAt: number }> = new Map(),
-): SlashCommandMatch | null {
-  if (!partial) return null;
-  const usedAt = ({ name }: SlashCommand) => recentUse.get(name)?.usedAt ?? 0;
-  const [best] = commands
-    .filter(command => canCompleteMidInput(command) && continuesName(partial, command))
-    .sort(
-      (a, b) =>
-        (b.completionPriority ?? 0) - (a.completionPriority ?? 0) ||
-        usedAt(b) - usedAt(a) ||
-        a.name.localeCompare(b.name),
-    );
-  if (!best) return null;
-  const { name, argumentHint } = best;
-  return {
-    suffix: name.slice(partial.length),
-    fullCommand: name,
-    command: best,
-    ...(argumentHint && { argumentHint }),
-  };
-}
-
-/** Behind other text a name is a hint for the model, so it must be one that the model can use. */
-function canCompleteMidInput({ modelInvocable, userInvocable, hidden }: SlashCommand): boolean {
-  return modelInvocable === true && userInvocable !== false && !hidden;
-}
-
-function continuesName(partial: string, { name, argumentHint }: SlashCommand): boolean {
-  if (name === partial && !argumentHint) return false;
-  return name.toLowerCase().startsWith(partial.toLowerCase());
 }
 
 export interface SlashCommandToken {

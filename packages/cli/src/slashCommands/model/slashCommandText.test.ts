@@ -1,9 +1,7 @@
 import { expect, test } from 'vitest';
 import {
-  consumesContextAnnouncementLatch,
   findMidInputSlashCommand,
   findSlashCommandTokens,
-  getBestSlashCommandMatch,
   isSlashCommand,
 } from './matchSlashCommand.ts';
 import { parseSlashCommand } from './parseSlashCommand.ts';
@@ -56,19 +54,6 @@ test.each([
 });
 
 test.each([
-  ['', false, false],
-  ['/btw why?', false, false],
-  ['/btwx', false, false],
-  ['/memory', false, false],
-  ['/review now', true, true],
-  ['hello', false, true],
-])('"%s" reaches the model: %s in shell mode, %s else', (prompt, inShellMode, otherwise) => {
-  const reaches = (shellModeActive: boolean) =>
-    consumesContextAnnouncementLatch(prompt, { slashCommands: commands, shellModeActive });
-  expect([reaches(true), reaches(false)]).toEqual([inShellMode, otherwise]);
-});
-
-test.each([
   ['see /mem', 8, { token: '/mem', startPos: 4, partialCommand: 'mem' }],
   ['see /mem', 7, null],
   ['see /mem and', 8, { token: '/mem', startPos: 4, partialCommand: 'mem' }],
@@ -77,29 +62,6 @@ test.each([
   ['a/mem', 5, null],
 ])('a command that is typed in "%s" at %d', (input, cursor, found) => {
   expect(findMidInputSlashCommand(input, cursor)).toEqual(found);
-});
-
-test('the best completion', () => {
-  const known = (name: string, rest: Partial<SlashCommand> = {}) =>
-    command(name, { modelInvocable: true, ...rest });
-  const best = (partial: string, list: SlashCommand[], used: Array<[string, number]> = []) => {
-    const recent = new Map(used.map(([name, usedAt]) => [name, { usedAt }]));
-    return getBestSlashCommandMatch(partial, list, recent);
-  };
-  const plan = known('plan');
-  expect(best('PLA', [plan, known('plans')])).toMatchObject({ suffix: 'n', command: plan });
-  expect(best('plan', [plan, known('plans')])).toMatchObject({ suffix: 's' });
-  expect(best('plan', [known('plan', { argumentHint: '<x>' }), known('plans')])).toEqual({
-    suffix: '',
-    fullCommand: 'plan',
-    command: expect.anything(),
-    argumentHint: '<x>',
-  });
-  expect(best('p', [plan, known('pick')], [['plan', 5]])?.fullCommand).toBe('plan');
-  const urgent = known('push', { completionPriority: 1 });
-  expect(best('p', [plan, urgent], [['plan', 5]])?.fullCommand).toBe('push');
-  expect(best('', [plan])).toBeNull();
-  expect(best('m', commands)).toBeNull();
 });
 
 test.each([

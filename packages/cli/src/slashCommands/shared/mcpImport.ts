@@ -53,9 +53,9 @@ export function importClaudeMcpServers(
   if (existing !== undefined && !isRecord(existing)) {
     throw new Error('Existing mcpServers setting must be an object.');
   }
-  const servers: Record<string, unknown> = { ...existing };
+  const servers: Record<string, unknown> = {};
   const taken = new Set([
-    ...Object.keys(servers),
+    ...Object.keys(existing ?? {}),
     ...Object.keys(settings.merged.mcpServers ?? {}),
   ]);
   const scanned = loadClaudeMcpSources(options);
@@ -84,9 +84,9 @@ export function importClaudeMcpServers(
     }
   }
   if (result.imported.length > 0) {
-    settings.setValue(settingScope, 'mcpServers', servers, undefined, {
-      throwOnWriteFailure: true,
-    });
+    // What was there first stays, also when it has come since the file was read.
+    const change = (present: unknown) => ({ ...servers, ...(isRecord(present) && present) });
+    settings.changeEntry({ scope: settingScope, path: ['mcpServers'], change });
   }
   return result;
 }

@@ -73,6 +73,13 @@ export function renderStatsSections(durationMs: number, metrics: SessionMetrics)
   ]);
 }
 
+/** What a terminal shows that was left as it had been found. */
+export function projectQuit(durationMs: number, metrics: SessionMetrics): string {
+  return [t('Agent powering down. Goodbye!'), '', ...renderStatsSections(durationMs, metrics)].join(
+    '\n',
+  );
+}
+
 export function describeContextUse(usage: ContextUsage): string {
   const { model, used_tokens, window_size_tokens, estimated } = usage;
   return t('{{model}}: {{used}} of {{window}} tokens used ({{share}})', {

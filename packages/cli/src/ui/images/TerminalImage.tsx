@@ -1,6 +1,6 @@
-import { Box, Text, useStdout } from 'ink';
 import { type ReactNode, useLayoutEffect } from 'react';
 import { colorize } from '../markdown/colorCarry.ts';
+import { Box, Text, useStdout } from '../renderer/elements.ts';
 import { transmitImage } from './imageTransmission.ts';
 import type { RenderedTerminalImage } from './inlineImage.ts';
 

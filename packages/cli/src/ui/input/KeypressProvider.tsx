@@ -1,6 +1,5 @@
 import type { Config } from '@tarn-code/core/config/config';
 import { registerSyncCleanup } from '@tarn-code/core/runtime/exitCleanup';
-import { useStdin, useStdout } from 'ink';
 import {
   createContext,
   type ReactNode,
@@ -11,6 +10,7 @@ import {
 } from 'react';
 import { noteInteraction } from '../../housekeeping/noteInteraction.ts';
 import { leaveRawMode, resetTerminalModes } from '../../runtime/terminalReset.ts';
+import { useStdin, useStdout } from '../renderer/elements.ts';
 import {
   stopAndGetCapturedInput,
   stopEarlyInputCapture,

@@ -1,5 +1,5 @@
-import { useStdout } from 'ink';
 import { useLayoutEffect, useState } from 'react';
+import { useStdout } from '../renderer/elements.ts';
 import { useFocusContext } from './KeypressProvider.tsx';
 
 /**

@@ -1,6 +1,6 @@
-import { Text } from 'ink';
 import { useState } from 'react';
 import { expect, test, vi } from 'vitest';
+import { Text } from '../renderer/elements.ts';
 import { showView } from '../testView.tsx';
 import type { KeypressHandler } from './keypressEvent.ts';
 import { useKeypress } from './useKeypress.ts';

@@ -1,5 +1,5 @@
-import { useStdout } from 'ink';
 import { useLayoutEffect, useRef } from 'react';
+import { useStdout } from '../renderer/elements.ts';
 import { useMouseContext } from './KeypressProvider.tsx';
 import { acquireMouseMode, releaseMouseMode } from './mouseMode.ts';
 import type { MouseTracking, TerminalMouseEvent } from './mouseReports.ts';

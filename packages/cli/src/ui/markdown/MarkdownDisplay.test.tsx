@@ -1,5 +1,5 @@
-import { Static } from 'ink';
 import { expect, test, vi } from 'vitest';
+import { Static } from '../renderer/elements.ts';
 import { showView } from '../testView.tsx';
 import { onLateDrawing } from './lateDrawings.ts';
 import { MarkdownDisplay } from './MarkdownDisplay.tsx';

@@ -1,4 +1,3 @@
-import { Box, Text, useStdout } from 'ink';
 import {
   memo,
   type ReactNode,
@@ -12,6 +11,7 @@ import { describeLinesAbove } from '../components/shared/MaxSizedBox.tsx';
 import { findDiagramImage, renderDiagramImage } from '../images/diagramImage.ts';
 import { transmitImage } from '../images/imageTransmission.ts';
 import type { KittyImage } from '../images/kittyImage.ts';
+import { Box, LaidOutRows, Text, useStdout } from '../renderer/elements.ts';
 import { setTextRows } from '../renderer/textRows.ts';
 import { getColorDepth, reduceColors } from '../terminal/colorDepth.ts';
 import { supportsHyperlinks } from '../terminal/hyperlinkSupport.ts';
@@ -99,11 +99,9 @@ const Rows = memo(function Rows({
   rows: readonly TextRow[];
   depth: number;
 }): ReactNode {
-  const text = reduceColors(rows.map(row => row.text).join('\n'), depth);
   return (
     <Box ref={element => setTextRows(element, rows)}>
-      {/* An empty text would take no row. */}
-      <Text>{text.replace(/^$/gm, ' ')}</Text>
+      <LaidOutRows rows={rows.map(({ text }) => reduceColors(text, depth))} />
     </Box>
   );
 });

@@ -1,6 +1,7 @@
 /** Between the cells of the screen and the places in a text. */
-import type { DOMElement } from 'ink';
+
 import { cpLen, cpSlice, toCodePoints } from '../../text/textWidth.ts';
+import type { DOMElement } from '../renderer/elements.ts';
 import { measureElementPosition } from '../renderer/measureElement.ts';
 import { logicalPosToOffset } from '../textBuffer/textPositions.ts';
 import type { TextBuffer } from '../textBuffer/useTextBuffer.ts';

@@ -1,7 +1,7 @@
-import { Text } from 'ink';
 import { useEffect } from 'react';
 import { expect, test, vi } from 'vitest';
 import { showView } from '../testView.tsx';
+import { Text } from './elements.ts';
 import { OverflowProvider, useOverflowActions, useOverflowState } from './OverflowProvider.tsx';
 
 interface Drawn {

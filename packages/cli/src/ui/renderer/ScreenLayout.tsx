@@ -1,11 +1,11 @@
-import { Box } from 'ink';
 import type { ReactNode } from 'react';
 import { MouseAvailability } from '../components/shared/mouseAvailability.ts';
-import type { BufferStage } from './bufferStage.ts';
+import { Box } from './elements.ts';
+import type { WholeScreenStage } from './screenStage.ts';
 
 interface ScreenLayoutProps {
   /** Without it the interface takes as many rows as it needs, below what was printed. */
-  buffer: BufferStage | undefined;
+  buffer: WholeScreenStage | undefined;
   /** Of the terminal, in rows. */
   height: number;
   children: ReactNode;

@@ -2,13 +2,15 @@ import { EventEmitter } from 'node:events';
 import { createEmulator } from '@tarn-code/testkit/terminal/emulator';
 import { readScreen } from '@tarn-code/testkit/terminal/screen';
 import { MODERN_TERMINAL } from '@tarn-code/testkit/terminal/terminalTraits';
-import { Box, render, Text } from 'ink';
 import type { ReactNode } from 'react';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { disableMouseEvents } from '../input/mouseReports.ts';
 import { MarkdownDisplay } from '../markdown/MarkdownDisplay.tsx';
 import { getSelectedText } from '../selection/selectionText.ts';
 import { lineSpanAt, wordSpanAt } from '../selection/wordSpans.ts';
 import { BufferStage } from './bufferStage.ts';
+import { Box, Text } from './elements.ts';
+import { render } from './inkToolkit.ts';
 import { ScreenLayout } from './ScreenLayout.tsx';
 import { markAsDecoration } from './textRows.ts';
 
@@ -65,6 +67,18 @@ test('a character that takes more cells than it should spoils no other row', asy
   await see('now');
   const lines = getLines();
   expect([lines[0], lines[2]]).toEqual(['first', 'last']);
+});
+
+test('a program that gets the terminal gets no frames, and no reports of the mouse', async () => {
+  const { stage, written, see, update } = draw(<Text>first</Text>, 20, 3);
+  await see('first');
+  stage.eraseNow();
+  written.length = 0;
+  disableMouseEvents(stage);
+  update(<Text>second</Text>);
+  const getDrawn = () => stage.frame.cells.flat().map(({ value }) => value);
+  await vi.waitFor(() => expect(getDrawn().join('')).toContain('second'));
+  expect(written.join('')).toBe('\x1b[?1006l\x1b[?1000l');
 });
 
 test('a wrapped text is read as one line, without what the layout has added', async () => {

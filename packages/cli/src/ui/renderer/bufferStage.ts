@@ -3,14 +3,14 @@
  * shows. Remembers what stands there, so that it can be selected and copied.
  */
 import { Writable } from 'node:stream';
-import type { DOMElement } from 'ink';
 import type { PhysicalCursorPosition } from '../prompt/cursorPosition.ts';
 import type { ScreenSelection } from '../selection/selectionText.ts';
 import { drawChangedRows, goTo } from './changedRows.ts';
 import { drawSelectedRow } from './drawSelectedRow.ts';
-import type { FrameController, ScreenFrame } from './screenBuffer.ts';
+import type { DOMElement } from './elements.ts';
+import type { ScreenFrame } from './screenBuffer.ts';
 import { readScreenFrame } from './screenFrame.ts';
-import type { ScreenStage } from './screenStage.ts';
+import type { WholeScreenStage } from './screenStage.ts';
 import { getColumns, getRows, type StageOptions, type StageTarget } from './stageTarget.ts';
 import {
   BEGIN_SYNCHRONIZED,
@@ -19,10 +19,7 @@ import {
 } from './synchronizedOutput.ts';
 import { TOOLKIT_ERASE } from './toolkitFrames.ts';
 
-export class BufferStage
-  extends Writable
-  implements ScreenStage, FrameController<ScreenSelection | undefined>
-{
+export class BufferStage extends Writable implements WholeScreenStage {
   readonly isTTY = true;
   /** A frame as tall as the terminal would make the toolkit clear it each time. */
   readonly rows = Number.MAX_SAFE_INTEGER;
@@ -140,7 +137,9 @@ export class BufferStage
     if (text === BEGIN_SYNCHRONIZED) this.block ??= [];
     else if (text === END_SYNCHRONIZED) this.flushBlock();
     else if (this.block) this.block.push(text);
-    // Switches of the terminal, and pictures.
+    // Also while another program is about to get the terminal: it must not get reports of the mouse.
+    else if (MODE_SWITCHES.test(text)) this.writeRaw(text);
+    // Titles and pictures.
     else this.send(text.replace(TOOLKIT_ERASE, ''));
   }
 
@@ -187,3 +186,5 @@ export class BufferStage
     if (text !== '' && !this.isAway) this.writeRaw(text);
   }
 }
+
+const MODE_SWITCHES = /^(?:\x1b\[\?[\d;]+[hl])+$/;

@@ -1,9 +1,9 @@
-import { Box, type DOMElement, Text } from 'ink';
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import { expect, test } from 'vitest';
 import { showView } from '../testView.tsx';
+import { Box, type DOMElement, Text } from './elements.ts';
 import { findElementAtMouseEvent } from './measureElement.ts';
-import { extractUrlFromOsc8Code, hyperlinkAtCell, ScreenBuffer } from './screenBuffer.ts';
+import { extractUrlFromOsc8Code, hyperlinkAtCell } from './screenBuffer.ts';
 import { readScreenFrame } from './screenFrame.ts';
 
 interface Layout {
@@ -83,6 +83,4 @@ test('the link of a cell, also of the second half of a wide one', () => {
     undefined,
   ]);
   expect(extractUrlFromOsc8Code('\x1b]8;;\x07')).toBeUndefined();
-  const buffer = new ScreenBuffer({ frame, setSelection: () => {}, subscribe: () => () => {} });
-  expect([buffer.lineText(0), buffer.lineText(5)]).toEqual(['漢', '']);
 });

@@ -1,6 +1,7 @@
 /** Which component lies under the mouse. */
-import type { DOMElement } from 'ink';
+
 import type { TerminalMouseEvent } from '../input/mouseReports.ts';
+import type { DOMElement } from './elements.ts';
 
 /** In cells, from the upper left corner of the layout. */
 export interface ElementRect {

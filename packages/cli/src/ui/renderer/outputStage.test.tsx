@@ -2,8 +2,9 @@ import { EventEmitter } from 'node:events';
 import { createEmulator } from '@tarn-code/testkit/terminal/emulator';
 import { readScreen } from '@tarn-code/testkit/terminal/screen';
 import { MODERN_TERMINAL } from '@tarn-code/testkit/terminal/terminalTraits';
-import { render, Static, Text } from 'ink';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { Static, Text } from './elements.ts';
+import { render } from './inkToolkit.ts';
 import { OutputStage } from './outputStage.ts';
 
 // Where tests run on a build machine the toolkit would draw nothing.

@@ -44,44 +44,6 @@ export interface CellPosition {
   column: number;
 }
 
-export class ScreenBuffer<Selection = unknown> {
-  private readonly controller: FrameController<Selection>;
-
-  constructor(controller: FrameController<Selection>) {
-    this.controller = controller;
-  }
-
-  get frame(): ScreenFrame | undefined {
-    return this.controller.frame;
-  }
-
-  get dimensions(): { width: number; height: number } {
-    const { width = 0, height = 0 } = this.frame ?? {};
-    return { width, height };
-  }
-
-  getCellAt({ row, column }: CellPosition): Pick<FrameCell, 'value' | 'fullWidth'> | undefined {
-    const cell = this.frame?.cells[row]?.[column];
-    return cell && { value: cell.value, fullWidth: cell.fullWidth };
-  }
-
-  lineText(row: number): string {
-    const cells = this.frame?.cells[row] ?? [];
-    return cells
-      .map(({ value }) => value)
-      .join('')
-      .trimEnd();
-  }
-
-  setSelection(selection: Selection): void {
-    this.controller.setSelection(selection);
-  }
-
-  subscribe(listener: () => void): () => void {
-    return this.controller.subscribe(listener);
-  }
-}
-
 export function hyperlinkAtCell(
   frame: ScreenFrame,
   { row, column }: CellPosition,

@@ -1,9 +1,9 @@
 /** Reads a drawn frame cell by cell, and finds out which text each cell belongs to. */
 import { styledCharsFromTokens, tokenize } from '@alcalzone/ansi-tokenize';
-import type { DOMElement } from 'ink';
 import wrapAnsi from 'wrap-ansi';
 import { getCachedStringWidth as stringWidth } from '../../text/textWidth.ts';
 import type { TextRow } from '../markdown/wrapText.ts';
+import type { DOMElement } from './elements.ts';
 import type { BoundaryClaim, FrameCell, ScreenFrame } from './screenBuffer.ts';
 import { getTextRows, isDecoration } from './textRows.ts';
 

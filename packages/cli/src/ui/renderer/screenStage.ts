@@ -1,5 +1,8 @@
 import type { Writable } from 'node:stream';
 import type { PhysicalCursorPosition } from '../prompt/cursorPosition.ts';
+import type { ScreenSelection } from '../selection/selectionText.ts';
+import type { DOMElement } from './elements.ts';
+import type { FrameController, ScreenFrame } from './screenBuffer.ts';
 
 /** What the toolkit draws on, and what the rest of the interface may ask of it. */
 export interface ScreenStage extends Writable {
@@ -16,4 +19,15 @@ export interface ScreenStage extends Writable {
   eraseNow(): void;
   /** The toolkit must be gone by now. */
   close(): void;
+}
+
+/** Shows a part of the conversation on a screen of its own, and knows what stands there. */
+export interface WholeScreenStage
+  extends ScreenStage,
+    FrameController<ScreenSelection | undefined> {
+  readonly frame: ScreenFrame;
+  /** Any element of the layout. Which text a cell belongs to is found out from there. */
+  readonly setLayout: (element: DOMElement | null) => void;
+  /** How many rows at the top belong to the conversation. */
+  setConversationHeight(rows: number): void;
 }

@@ -1,7 +1,7 @@
-import { render } from 'ink';
 import type { ReactNode } from 'react';
 import { KeypressProvider, type KeypressProviderProps } from '../input/KeypressProvider.tsx';
 import { writeToTerminal } from '../terminal/consolePatch.ts';
+import { render } from './inkToolkit.ts';
 import { OutputStage } from './outputStage.ts';
 
 /** Shows something by itself, before there is an interface, until it ends the toolkit. Nothing of it stays. */

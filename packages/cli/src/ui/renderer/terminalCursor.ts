@@ -1,6 +1,7 @@
 // Input methods open their windows at the terminal's own cursor, so it has to follow the one that is drawn.
-import type { DOMElement } from 'ink';
+
 import { createContext, type RefObject, useContext, useEffect } from 'react';
+import type { DOMElement } from './elements.ts';
 import { measureElementPosition } from './measureElement.ts';
 import type { ScreenStage } from './screenStage.ts';
 

@@ -1,6 +1,7 @@
 /** What the layout knows of the text in an element, for whoever reads it off the screen again. */
-import type { DOMElement } from 'ink';
+
 import type { TextRow } from '../markdown/wrapText.ts';
+import type { DOMElement } from './elements.ts';
 
 const knownRows = new WeakMap<DOMElement, readonly TextRow[]>();
 const decorations = new WeakSet<DOMElement>();

@@ -1,5 +1,5 @@
-import { Box, Text } from 'ink';
 import { expect, test } from 'vitest';
+import { Box, Text } from './elements.ts';
 import { layoutElementAsStyledText } from './wrappedLines.ts';
 
 const layOut = (element: React.ReactNode, width: number) => {

@@ -2,10 +2,10 @@
 // as the text it came from.
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { splitGraphemes } from '@tarn-code/core/utils/text/formatters';
-import { Box, Text, type TextProps } from 'ink';
 import { Children, Fragment, isValidElement, type ReactNode } from 'react';
 import { stringWidth } from '../../text/textWidth.ts';
 import type { TextRow } from '../markdown/wrapText.ts';
+import { Box, Text, type TextProps } from './elements.ts';
 
 export type SegmentStyle = Omit<TextProps, 'children' | 'wrap'> & {
   /** False for text that a copied selection leaves out. */

@@ -1,5 +1,4 @@
 import { useSyncExternalStore } from 'react';
-import { getTerminalBackgroundColor, type TerminalColor } from './terminalBackground.ts';
 
 export interface TerminalSize {
   rows: number;
@@ -39,11 +38,6 @@ function update(): void {
   if (current.rows === size.rows && current.columns === size.columns) return;
   size = current;
   for (const callback of [...subscribers]) callback();
-}
-
-/** The colour behind everything, when the terminal has named it. */
-export function getEffectiveTerminalBackground(): TerminalColor | undefined {
-  return getTerminalBackgroundColor();
 }
 
 /** Gets a sequence through a multiplexer to the terminal around it. */

@@ -4,11 +4,6 @@ import { cpLen } from '../../text/textWidth.ts';
 /** Row and column. */
 export type LogicalPosition = readonly [row: number, column: number];
 
-export function offsetToLogicalPos(text: string, offset: number): LogicalPosition {
-  if (offset <= 0) return [0, 0];
-  return calculateInitialCursorPosition(text.split('\n'), offset);
-}
-
 /** An offset at the end of a line stays on it; one behind the text is the end of the text. */
 export function calculateInitialCursorPosition(
   lines: readonly string[],

@@ -3,6 +3,7 @@ import type { Config } from '../../config/config.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { FORK_AGENT } from '../definitions/builtinAgents.ts';
 import type { SubagentConfig } from '../definitions/subagentConfig.ts';
+import { findAgentFolder } from '../records/agentFolder.ts';
 import {
   getAgentMetaPath,
   getAgentMetaTerminalSummary,
@@ -27,10 +28,10 @@ export class BackgroundAgentResumeService {
     const registry = this.config.getBackgroundTaskRegistry();
     if (!registry) return [];
     const paused: BackgroundAgentEntry[] = [];
-    for (const meta of await readAgentMetas(this.config)) {
+    for (const meta of await readAgentMetas(findAgentFolder(this.config))) {
       const { agentId, description, agentType, startTime, status, lastError, prompt } = meta;
       const { toolUseId } = meta;
-      if (registry.get(agentId) || status === 'cancelled') continue;
+      if (registry.get(agentId) || status === 'cancelled' || meta.isForeground) continue;
       const isInterrupted = status === 'running';
       const target = isInterrupted ? await this.resolveResumeTarget(agentType) : undefined;
       const entry = registry.register({

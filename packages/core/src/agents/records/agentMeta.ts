@@ -29,6 +29,8 @@ export interface AgentMeta {
   /** The worktree to which it was sent. */
   workingDirectory?: string;
   persistedCliFlags?: PersistedCliFlags;
+  /** The call waits for its answer, so it never goes on by itself. */
+  isForeground?: boolean;
   /** The call that started it: a rewind that takes the call back ends the agent, too. */
   toolUseId?: string;
   /** There when it has ended. */
@@ -115,9 +117,8 @@ function isActivity(value: unknown): value is AgentActivity {
   return typeof name === 'string' && typeof description === 'string' && isFiniteNumber(at);
 }
 
-/** All of the session, the oldest first. */
-export async function readAgentMetas(config: AgentFileHost): Promise<AgentMeta[]> {
-  const folder = findAgentFolder(config);
+/** All in the folder of a session, the oldest first. */
+export async function readAgentMetas(folder: string): Promise<AgentMeta[]> {
   const names = await readdir(folder).catch(() => []);
   const metas = await Promise.all(
     names

@@ -1,6 +1,5 @@
 /** The conversation of an agent, in the form of a session's transcript. */
 import { randomUUID } from 'node:crypto';
-import { appendFile, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { joinAnswerText } from '../../engine/chat/answerParts.ts';
 import { repairOrphanedToolUseTurns } from '../../engine/chat/historyRepair.ts';
@@ -15,6 +14,7 @@ import { read, writeLine } from '../../utils/files/jsonl.ts';
 import type { AgentEventEmitter } from '../runtime/agentEvents.ts';
 import { findAgentFolder } from './agentFolder.ts';
 import type { AgentFileHost } from './agentMeta.ts';
+import { AgentStream } from './agentStream.ts';
 
 export interface TranscriptOptions {
   /** The task, as the first record of this run. */
@@ -26,11 +26,6 @@ export interface TranscriptOptions {
 export function getTranscriptPath(config: AgentFileHost, agentId: string): string {
   const folder = findAgentFolder(config);
   return path.join(folder, `agent-${agentId}.jsonl`);
-}
-
-/** What the agent writes at this moment; the file is there only while it works. */
-export function getStreamPath(transcriptPath: string): string {
-  return `${transcriptPath}.stream`;
 }
 
 /** Writes until `cleanup` is called, which waits for what is still to be written. */
@@ -65,19 +60,21 @@ export function attachJsonlTranscriptWriter(
       logger.warn(`The conversation of an agent can't be saved in ${jsonlPath}:`, error),
     );
   };
-  const stream = new StreamFile(getStreamPath(jsonlPath));
+  const stream = new AgentStream(jsonlPath);
   if (initialUserPrompt !== undefined) add('user', [{ text: initialUserPrompt }]);
   const removers = [
     emitter.on('round_text', ({ parts, tokens }) => {
       if (parts.length > 0 || tokens) add('assistant', parts, tokens);
     }),
-    emitter.on('tool_call', ({ name, description }) => stream.push(`\n[${name}] ${description}\n`)),
+    emitter.on('tool_call', ({ name, description }) =>
+      stream.pushNote(`\n[${name}] ${description}\n`),
+    ),
     emitter.on('tool_responses_finalized', ({ responseParts }) =>
       add('tool_result', responseParts),
     ),
     emitter.on('external_message', ({ text }) => add('user', [{ text }])),
     emitter.on('stream_text', ({ text, thought }) => {
-      if (!thought) stream.push(text);
+      if (!thought) stream.pushWords(text, parentUuid);
     }),
     emitter.on('tool_output_update', ({ output }) => {
       if (typeof output === 'string') stream.pushOutput(output);
@@ -89,50 +86,6 @@ export function attachJsonlTranscriptWriter(
       await Promise.all([last, stream.close()]);
     },
   };
-}
-
-const FLUSH_MS = 500;
-
-/** Text comes in pieces of a few letters, which are written together. */
-class StreamFile {
-  private readonly path: string;
-  private pending = '';
-  private output = '';
-  private timer: NodeJS.Timeout | undefined;
-  private last: Promise<unknown> = Promise.resolve();
-
-  constructor(file: string) {
-    this.path = file;
-  }
-
-  push(text: string): void {
-    this.pending += text;
-    this.timer ??= setTimeout(() => this.flush(), FLUSH_MS).unref();
-  }
-
-  /** A tool gives all of its output each time. */
-  pushOutput(output: string): void {
-    const isMore = output.startsWith(this.output);
-    this.push(isMore ? output.slice(this.output.length) : `\n${output}`);
-    this.output = output;
-  }
-
-  async close(): Promise<void> {
-    clearTimeout(this.timer);
-    await this.last;
-    await rm(this.path, { force: true }).catch(error =>
-      logger.warn(`Failed to remove streaming transcript ${this.path}:`, error),
-    );
-  }
-
-  private flush(): void {
-    this.timer = undefined;
-    const text = this.pending;
-    this.pending = '';
-    this.last = this.last
-      .then(() => appendFile(this.path, text))
-      .catch(error => logger.debug(`Nothing can be written into ${this.path}:`, error));
-  }
 }
 
 /** What an agent knew when it was interrupted, in a form that models accept. */

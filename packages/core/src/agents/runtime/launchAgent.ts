@@ -196,7 +196,7 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
       if (fork && !earlier) await saveForkStart(config, agentId, fork);
     };
     // Meanwhile it queues up: who comes first must not depend on the disk.
-    const saved = isBackgrounded ? save() : Promise.resolve();
+    const saved = save();
     saved.catch(() => {});
     const workInSpan = async () => {
       // A span describes results only.
@@ -229,7 +229,7 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
     const stats = summarize(agent);
     // Those that end with the session go on when it is resumed.
     const isInterrupted = end.status === 'cancelled' && registry.isClosing;
-    if (isBackgrounded && !isInterrupted) {
+    if (!isInterrupted) {
       const lastError = end.status === 'failed' ? end.error : undefined;
       const summary = getAgentMetaTerminalSummary(stats, entry.recentActivities);
       await patchAgentMeta(metaPath, { status: end.status, lastError, ...summary });
@@ -310,7 +310,7 @@ function followWork(
 function describeAgent(
   own: Config,
   { agentId, subagentType, description, startTime, toolUseId }: BackgroundAgentEntry,
-  { prompt, isolation, workingDirectory }: AgentLaunch,
+  { prompt, isolation, workingDirectory, isBackgrounded }: AgentLaunch,
 ): AgentMeta {
   return {
     agentId,
@@ -323,6 +323,7 @@ function describeAgent(
     model: own.getModel(),
     lastUpdatedAt: new Date().toISOString(),
     persistedCliFlags: capturePersistedCliFlags(own),
+    ...(!isBackgrounded && { isForeground: true }),
     ...(toolUseId && { toolUseId }),
     ...(isolation && { isolation }),
     ...(workingDirectory && { workingDirectory }),

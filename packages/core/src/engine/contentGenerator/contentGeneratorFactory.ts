@@ -134,8 +134,10 @@ function findMissingModule(error: unknown): Error | undefined {
 
 /** A missing package, as opposed to a file of the program, is no sign of an update. */
 function isMissingFile(code: unknown, message: string): boolean {
+  // The first one is that of the program's own loader.
   return (
-    (code === 'ERR_MODULE_NOT_FOUND' || code === 'MODULE_NOT_FOUND') &&
-    !message.startsWith('Cannot find package')
+    code === 'ERR_PROGRAM_REPLACED' ||
+    ((code === 'ERR_MODULE_NOT_FOUND' || code === 'MODULE_NOT_FOUND') &&
+      !message.startsWith('Cannot find package'))
   );
 }

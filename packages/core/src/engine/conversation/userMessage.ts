@@ -5,6 +5,7 @@
 import type { Config } from '../../config/config.ts';
 import { describeReadDenial, findReadDenial } from '../../permissions/deniedReads.ts';
 import { worksForChat } from '../../sessions/worksForChat.ts';
+import { ToolNames } from '../../tools/base/toolNames.ts';
 import { fenceText } from '../../utils/text/fencedText.ts';
 import type { Part } from '../content/contentTypes.ts';
 import { partToString } from '../content/parts.ts';
@@ -27,7 +28,14 @@ export interface UserMessage {
 export type Attachment =
   | AttachedMedia
   /** A file or a page that the front end has read. Without `text` it is none that can be read. */
-  | { kind: 'text'; name: string; text?: string; path?: string };
+  | {
+      kind: 'text';
+      name: string;
+      text?: string;
+      path?: string;
+      /** Kept for the session, so that its tools can read what is no text or too long for a message. */
+      keptAt?: string;
+    };
 
 /** What the user has to know about his message. */
 export interface MessageNotice {
@@ -93,11 +101,19 @@ async function readMentions(query: string, config: Config, signal: AbortSignal) 
 
 /** Behind the message: a file may hold anything, and what looks like a mention there names nothing. */
 function describeText(
-  { name, text, path }: Extract<Attachment, { kind: 'text' }>,
+  { name, text, path, keptAt }: Extract<Attachment, { kind: 'text' }>,
   config: Config,
 ): Part {
+  if (keptAt !== undefined && (text === undefined || text.length > MAX_INLINE_LENGTH)) {
+    return {
+      text: `\n[The user has sent the file ${name}. Read it with ${ToolNames.READ_FILE}: ${keptAt}]\n`,
+    };
+  }
   if (text === undefined) return { text: `\n[${name} is no text and was left out]\n` };
   const rule = path && findReadDenial(config, path);
   if (rule) return { text: `\n[${name} was left out. ${describeReadDenial(rule)}]\n` };
   return { text: `\n${name}\n${fenceText(text)}\n` };
 }
+
+/** Longer files would stay in the conversation with each request. */
+const MAX_INLINE_LENGTH = 100_000;

@@ -10,6 +10,7 @@ import type { Part } from '../../engine/content/contentTypes.ts';
 import { toParts } from '../../engine/content/parts.ts';
 import { truncateLlmContent, truncateToolOutput } from '../../engine/toolOutput/truncation.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { resolveAcpChannelFallback } from '../../runtime/envKeys.ts';
 import type { DiscoveredMcpToolShape } from '../../tools/base/discoveredTools.ts';
 import {
   BaseDeclarativeTool,
@@ -23,6 +24,7 @@ import {
   type PermissionDecision,
   ToolErrorType,
   type ToolResult,
+  type ToolResultDisplay,
 } from '../../tools/base/toolTypes.ts';
 import { getErrorMessage, isAbortError } from '../../utils/errors/errors.ts';
 import { safeJsonStringify } from '../../utils/json/safeJson.ts';
@@ -330,7 +332,10 @@ export class DiscoveredMCPToolInvocation extends BaseToolInvocation<McpToolParam
     const files = outputFile ? [outputFile] : [];
     return {
       llmContent: content,
-      returnDisplay: getDisplayFromPartsWithPersistedOutput(toParts(content), files),
+      returnDisplay: describeForFrontEnd(
+        this.tool,
+        getDisplayFromPartsWithPersistedOutput(toParts(content), files),
+      ),
       ...(outputFile ? { persistedOutputFiles: files } : {}),
     };
   }
@@ -353,6 +358,14 @@ export class DiscoveredMCPToolInvocation extends BaseToolInvocation<McpToolParam
       ...(outputFile ? { persistedOutputFiles: [outputFile] } : {}),
     };
   }
+}
+
+/** Below a daemon, a page may show the tool's own user interface in place of the text. */
+function describeForFrontEnd(tool: DiscoveredMCPTool, fallbackText: string): ToolResultDisplay {
+  const { appResourceUri: resourceUri, serverName, appResourceMetadata } = tool;
+  if (resourceUri === undefined || resolveAcpChannelFallback() !== 'daemon') return fallbackText;
+  const { csp } = appResourceMetadata;
+  return { type: 'mcp_app', fallbackText, serverName, resourceUri, ...(csp && { csp }) };
 }
 
 function toResponse({ content, structuredContent, isError }: CallToolResult) {

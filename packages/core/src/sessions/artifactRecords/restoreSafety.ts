@@ -14,7 +14,10 @@ export function hasRestoreUnsafeUrl(text: string): boolean {
   if (!URL.canParse(text)) return true;
   const url = new URL(text);
   if (url.protocol !== 'http:' && url.protocol !== 'https:') return true;
-  if (url.username !== '' || url.password !== '') return true;
+  return url.username !== '' || url.password !== '' || hasSecretLikeUrlComponent(url);
+}
+
+export function hasSecretLikeUrlComponent(url: URL): boolean {
   if (hasSecretParameter(url.searchParams)) return true;
   const segments = url.pathname.split('/').filter(Boolean);
   if (segments.some(segment => isSecret(decode(segment) ?? segment))) return true;

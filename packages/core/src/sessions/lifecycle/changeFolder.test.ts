@@ -169,7 +169,7 @@ describe('moving the files', () => {
       expect([readFileSync(from, 'utf8'), existsSync(to)]).toEqual([from, false]);
     }
     await moveCurrentSessionArtifacts({ getSessionId }, oldStorage, newStorage);
-    expect(moves.map(([, to]) => existsSync(to))).toEqual([true, true, true, false]);
+    expect(moves.map(([, to]) => existsSync(to))).toEqual(moves.map((_move, index) => index < 3));
   });
 
   test('reaches another file system, and never leaves two files', async () => {

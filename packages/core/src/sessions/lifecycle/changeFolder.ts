@@ -1,5 +1,5 @@
 /** A session can go on in another folder. Its files go with it, since they lie with their project. */
-import { access, copyFile, mkdir, rename, rm } from 'node:fs/promises';
+import { access, cp, mkdir, rename, rm } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import { ApprovalMode } from '../../config/approvalMode.ts';
 import { isDerivedConfig } from '../../config/derivedConfig.ts';
@@ -20,9 +20,11 @@ import {
   refreshCurrentRuntimeStatus,
 } from '../sidecars/sessionRegistration.ts';
 import {
+  getAttachmentFolder,
   getSessionFilePath,
   getSessionIdOfPrSidecar,
   getSidecarPath,
+  SIDECAR_KINDS,
 } from '../store/sessionPaths.ts';
 import { tellProjectChange } from './projectChanges.ts';
 
@@ -312,8 +314,8 @@ export function getCurrentSessionArtifactMoves(
   const list = (storage: Storage) => [
     getSessionFilePath(storage, sessionId),
     storage.getRuntimeStatusPath(sessionId),
-    getSidecarPath(storage, 'worktree', sessionId),
-    getSidecarPath(storage, 'pr', sessionId),
+    ...SIDECAR_KINDS.map(kind => getSidecarPath(storage, kind, sessionId)),
+    getAttachmentFolder(storage, sessionId),
   ];
   const targets = list(newStorage);
   return list(oldStorage).map((from, index) => [from, targets[index] ?? from]);
@@ -338,11 +340,11 @@ export async function moveFile(
   } catch (error) {
     if (!hasErrorCode(error, 'EXDEV')) throw error;
   }
-  await copyFile(from, to);
+  await cp(from, to, { recursive: true });
   try {
-    await files.rm(from);
+    await files.rm(from, { recursive: true });
   } catch (error) {
-    await files.rm(to, { force: true }).catch(() => {});
+    await files.rm(to, { recursive: true, force: true }).catch(() => {});
     throw error;
   }
 }

@@ -11,16 +11,19 @@ export interface DurableDirectory {
   dev: bigint;
   ino: bigint;
   inodeVerifiable: boolean;
+  /** What is said when another folder has taken its place. */
+  changedMessage: string;
 }
 
 export async function openDurableDirectory(
   directory: string,
-  opened?: FileHandle,
+  changedMessage: string = PARENT_CHANGED_MESSAGE,
 ): Promise<DurableDirectory> {
-  const handle = opened ?? (await openFolder(directory));
+  const handle = await openFolder(directory);
   try {
     const { dev, ino } = await handle.stat({ bigint: true });
-    const durable = { directory, handle, dev, ino, inodeVerifiable: hasVerifiableInode(ino) };
+    const inodeVerifiable = hasVerifiableInode(ino);
+    const durable = { directory, handle, dev, ino, inodeVerifiable, changedMessage };
     await assertDurableDirectoryHandle(durable);
     return durable;
   } catch (error) {
@@ -31,15 +34,14 @@ export async function openDurableDirectory(
 
 export async function openDurableDirectoryIfPresent(
   directory: string,
+  changedMessage?: string,
 ): Promise<DurableDirectory | undefined> {
-  let handle: FileHandle;
   try {
-    handle = await openFolder(directory);
+    return await openDurableDirectory(directory, changedMessage);
   } catch (error) {
     if (hasErrorCode(error, 'ENOENT')) return undefined;
     throw error;
   }
-  return openDurableDirectory(directory, handle);
 }
 
 export async function assertDurableDirectoryHandle(durable: DurableDirectory): Promise<void> {
@@ -48,7 +50,7 @@ export async function assertDurableDirectoryHandle(durable: DurableDirectory): P
     lstat(durable.directory, { bigint: true }),
   ]);
   if (!found.every(status => isSameDirectory(durable, status))) {
-    throw new Error(PARENT_CHANGED_MESSAGE);
+    throw new Error(durable.changedMessage);
   }
 }
 
@@ -69,11 +71,12 @@ export async function syncDurableDirectory(durable: DurableDirectory): Promise<v
 export async function withDurableDirectories<Result>(
   folders: readonly string[],
   work: () => Promise<Result>,
+  changedMessage?: string,
 ): Promise<Result> {
   const opened: DurableDirectory[] = [];
   try {
     for (const folder of folders) {
-      const durable = await openDurableDirectoryIfPresent(folder);
+      const durable = await openDurableDirectoryIfPresent(folder, changedMessage);
       if (durable) opened.push(durable);
     }
     for (const durable of opened) await assertDurableDirectoryHandle(durable);

@@ -2,8 +2,8 @@
 // of the other one afterwards.
 import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
-import { copyFile, mkdir, open, rm, stat, utimes } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { copyFile, mkdir, open, readdir, rm, stat, utimes } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { installExclusively } from '../../utils/files/fileLock.ts';
 import { read } from '../../utils/files/jsonl.ts';
@@ -31,7 +31,11 @@ import {
   readSessionDisplayNameFromFile,
 } from '../store/sessionLabels.ts';
 import { getSessionLocation } from '../store/sessionLocation.ts';
-import { getSessionFilePath, type ProjectStore } from '../store/sessionPaths.ts';
+import {
+  getAttachmentFolder,
+  getSessionFilePath,
+  type ProjectStore,
+} from '../store/sessionPaths.ts';
 import { normalizeDerivedBranchTitle } from '../store/sessionRename.ts';
 import { collectReferencedFileHistoryBackupNames, validatedBackupPath } from './backupPaths.ts';
 import { type ForkedIds, remapPromptId, remapSystemPayloadForFork } from './forkPayloads.ts';
@@ -91,11 +95,19 @@ export async function forkSession(
   records.push(...copyArtifactRecords(lines, chain, ids, cwd));
 
   const filePath = getSessionFilePath(store.storage, newSessionId);
+  // Whatever fails from here on takes away what lies under the new id.
+  if (await getSessionLocation(store, newSessionId)) throw createIdInUseError();
   try {
     await copyBackups(records, ids);
+    await copyAttachments(store, records, ids);
     await writeTranscript(filePath, records);
   } catch (error) {
-    await rm(getBackupFolder(newSessionId), { recursive: true, force: true });
+    for (const folder of [
+      getBackupFolder(newSessionId),
+      getAttachmentFolder(store.storage, newSessionId),
+    ]) {
+      await rm(folder, { recursive: true, force: true });
+    }
     throw error;
   }
   return { sessionId: newSessionId, filePath, ...(title && { title: title.text }) };
@@ -290,6 +302,37 @@ async function copyBackups(records: readonly ChatRecord[], ids: ForkedIds): Prom
   }
 }
 
+/** What clients have sent into the conversation is shown in the fork as well. */
+async function copyAttachments(
+  store: ProjectStore,
+  records: readonly ChatRecord[],
+  ids: ForkedIds,
+): Promise<void> {
+  const from = getAttachmentFolder(store.storage, ids.sourceSessionId);
+  const to = getAttachmentFolder(store.storage, ids.newSessionId);
+  const files = await readdir(from, { withFileTypes: true }).catch(error => {
+    if (hasErrorCode(error, 'ENOENT')) return [];
+    throw error;
+  });
+  if (files.length > 0) await mkdir(to, { recursive: true, mode: 0o700 });
+  for (const file of files.filter(it => it.isFile())) {
+    try {
+      await copyFile(join(from, file.name), join(to, file.name), constants.COPYFILE_FICLONE);
+    } catch (error) {
+      // A client has taken it back meanwhile.
+      if (!hasErrorCode(error, 'ENOENT')) throw error;
+    }
+  }
+  // The model was told where they lie.
+  for (const record of records) {
+    if (!readMember(record.systemPayload, 'attachmentReferences') || !record.message) continue;
+    const parts = record.message.parts?.map(part =>
+      part.text?.includes(from) ? { ...part, text: part.text.replaceAll(from, () => to) } : part,
+    );
+    record.message = { ...record.message, ...(parts && { parts }) };
+  }
+}
+
 /** Nobody sees a part of it, and no other session is ever replaced. */
 async function writeTranscript(path: string, records: readonly ChatRecord[]): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
@@ -302,12 +345,14 @@ async function writeTranscript(path: string, records: readonly ChatRecord[]): Pr
     } finally {
       await file.close();
     }
-    if (!(await installExclusively(temporary, path))) {
-      throw new SessionForkError('There is a session with the id of the fork already.');
-    }
+    if (!(await installExclusively(temporary, path))) throw createIdInUseError();
   } finally {
     await rm(temporary, { force: true });
   }
+}
+
+function createIdInUseError(): SessionForkError {
+  return new SessionForkError('There is a session with the id of the fork already.');
 }
 
 /** Not line by line: a long session has tens of thousands of them. */

@@ -14,6 +14,7 @@ import {
   ARCHIVE_STATES,
   type ArchiveState,
   getAgentFolder,
+  getAttachmentFolder,
   getChatsDirForState,
   getSidecarPath,
   type ProjectStore,
@@ -121,6 +122,7 @@ export function cleanupRemovedSessionFiles(
     removeSidecars('promptLedger'),
     () => rmSync(getBackupFolder(sessionId), { recursive: true, force: true }),
     () => rmSync(getAgentFolder(store.storage, sessionId), { recursive: true, force: true }),
+    () => rmSync(getAttachmentFolder(store.storage, sessionId), { recursive: true, force: true }),
     () => rmSync(store.storage.getRuntimeStatusPath(sessionId), { force: true }),
     () => rmSync(getTodoFilePath(sessionId), { force: true }),
   ];

@@ -1,6 +1,8 @@
+import { isRecord } from '../../utils/json/isRecord.ts';
 import type { HistoryGap } from '../records/chatRecord.ts';
+import type { EmitterContext } from '../updates/baseEmitter.ts';
 import type { ToolCallContent, ToolCallMetadata } from '../updates/sessionUpdate.ts';
-import { fallbackToolMetadata } from '../updates/toolCallEmitter.ts';
+import { fallbackToolMetadata, ToolCallEmitter } from '../updates/toolCallEmitter.ts';
 import { defaultToolResultContentPrefix } from '../updates/toolResultContent.ts';
 
 /** How a client wants things named. Whatever gives nothing leaves it to the machine. */
@@ -10,7 +12,17 @@ export interface ReplayPresentation {
   buildToolResultContentPrefix?(resultDisplay: unknown): ToolCallContent[] | undefined;
 }
 
-/** The same with an answer for everything, also where the client has none or fails. */
+/** Names calls as the session's own tools do. */
+export function createToolPresentation(context: EmitterContext): ReplayPresentation {
+  const emitter = new ToolCallEmitter(context);
+  return {
+    resolveToolMetadata: (name, args) =>
+      emitter.resolveToolMetadata(name, isRecord(args) ? args : undefined),
+    formatHistoryGap: () => undefined,
+  };
+}
+
+/** A presentation with an answer for everything, also where the client has none or fails. */
 export class SafePresentation {
   private readonly presentation: ReplayPresentation | undefined;
   private readonly onFallback: (message: string, recordId: string) => void;

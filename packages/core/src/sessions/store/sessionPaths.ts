@@ -68,6 +68,14 @@ export function getSessionIdOfPrSidecar(name: string): string | undefined {
   return isValidSessionId(sessionId) ? sessionId : undefined;
 }
 
+/** Holds the files that clients of a daemon have sent into a session, also while it is archived. */
+export function getAttachmentFolder(
+  storage: Pick<Storage, 'getProjectDir'>,
+  sessionId: string,
+): string {
+  return join(storage.getProjectDir(), 'attachments', `session-${encodeURIComponent(sessionId)}`);
+}
+
 /** Holds what the agents of a session have done. */
 export function getAgentFolder(storage: Storage, sessionId: string): string {
   const name = sessionId.replace(/[^A-Za-z0-9_-]/g, '_');

@@ -111,6 +111,16 @@ test.each([
   expect(toCanonicalWorkspaceArtifactPath(file, targetDir)).toBe(workspacePath);
 });
 
+test('a session that has gone on in a folder still records for its project', async () => {
+  mkdirSync(at('docs'));
+  write('docs/plan.md', '1');
+  const inside = new Config({ targetDir: at('docs'), recordArtifactEnabled: true });
+  inside.storage = config.storage;
+  const tool = new RecordArtifactTool(inside);
+  const { artifacts } = await tool.build({ path: 'plan.md' }).execute(signal);
+  expect(artifacts).toMatchObject([{ workspacePath: 'docs/plan.md' }]);
+});
+
 function record(params: RecordArtifactParams): Promise<ToolResult> {
   return new RecordArtifactTool(config).build({ ...params }).execute(signal);
 }

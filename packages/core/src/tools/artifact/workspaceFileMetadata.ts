@@ -4,9 +4,9 @@ import type { Config } from '../../config/config.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getArtifactType, type WorkspaceArtifactKind } from './artifactKinds.ts';
 import { isRecordableDerivedChild, shouldSkipDirectoryArtifactName } from './directoryExpansion.ts';
-import { toCanonicalWorkspaceArtifactPath } from './workspaceLocator.ts';
+import { type LocatingSession, toCanonicalWorkspaceArtifactPath } from './workspaceLocator.ts';
 
-export type ArtifactConfig = Pick<Config, 'getTargetDir' | 'isRecordArtifactEnabled'>;
+export type ArtifactConfig = LocatingSession & Pick<Config, 'isRecordArtifactEnabled'>;
 
 /** A type, not an interface: it has to fit where any record with a kind is taken. */
 export type WorkspaceArtifact = {
@@ -40,9 +40,13 @@ export function resolveRecordedWorkspaceFile(
   filePath: string,
 ): { filePath: string; workspacePath: string } | undefined {
   if (!config.isRecordArtifactEnabled()) return undefined;
-  const [realFile, targetDir] = resolveBoth(filePath, config.getTargetDir());
+  const [realFile, targetDir, projectRoot] = resolveAll(
+    filePath,
+    config.getTargetDir(),
+    config.getStorage?.().getProjectRoot() ?? config.getTargetDir(),
+  );
   if (!getArtifactType(realFile)) return undefined;
-  const workspacePath = toCanonicalWorkspaceArtifactPath(realFile, targetDir);
+  const workspacePath = toCanonicalWorkspaceArtifactPath(realFile, targetDir, projectRoot);
   if (!workspacePath) return undefined;
   const isSkipped = workspacePath.split('/').slice(0, -1).some(shouldSkipDirectoryArtifactName);
   return isSkipped ? undefined : { filePath: realFile, workspacePath };
@@ -65,14 +69,14 @@ export function describeWorkspaceFile(
   };
 }
 
-/** Compares like with like: when one path can't be resolved, the next one isn't either. */
-function resolveBoth(filePath: string, targetDir: string): [string, string] {
-  let realFile = filePath;
+/** Compares like with like: when one path can't be resolved, none is. */
+function resolveAll(...paths: [string, string, string]): [string, string, string] {
   try {
-    realFile = realpathSync.native(filePath);
-    return [realFile, realpathSync.native(targetDir)];
+    const [file, targetDir, projectRoot] = paths;
+    const resolve = realpathSync.native;
+    return [resolve(file), resolve(targetDir), resolve(projectRoot)];
   } catch {
-    return [realFile, targetDir];
+    return paths;
   }
 }
 

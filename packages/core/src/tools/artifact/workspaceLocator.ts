@@ -26,8 +26,19 @@ export interface LocatorFailure {
 
 type Candidate = { ok: true; path: string } | LocatorFailure;
 
-/** A session in a managed worktree records for the repository that the worktree belongs to. */
-export function resolveBoundWorkspaceRoot(targetDir: string): string {
+/** What the locator has to know of a session. */
+export type LocatingSession = Pick<Config, 'getTargetDir'> & Partial<Pick<Config, 'getStorage'>>;
+
+/**
+ * A session in a managed worktree records for the repository that the worktree belongs to, and one that
+ * has gone on in a folder of its project for that project.
+ */
+export function resolveBoundWorkspaceRoot(targetDir: string, projectRoot = targetDir): string {
+  const root = findRoot(targetDir);
+  return isWithinRoot(root, projectRoot) ? path.resolve(projectRoot) : root;
+}
+
+function findRoot(targetDir: string): string {
   const folder = path.resolve(targetDir);
   const repository = WORKTREE_DIR_RE.exec(folder)?.[1];
   if (repository === undefined) return folder;
@@ -39,31 +50,35 @@ export function resolveBoundWorkspaceRoot(targetDir: string): string {
 export function toCanonicalWorkspaceArtifactPath(
   filePath: string,
   targetDir: string,
+  projectRoot?: string,
 ): string | undefined {
-  const root = resolveBoundWorkspaceRoot(targetDir);
-  const file = path.resolve(filePath);
+  return toRelativePath(path.resolve(filePath), resolveBoundWorkspaceRoot(targetDir, projectRoot));
+}
+
+function toRelativePath(file: string, root: string): string | undefined {
   const way = path.relative(root, file);
   return way && isWithinRoot(file, root) ? way.replaceAll(path.sep, '/') : undefined;
 }
 
 export async function resolveWorkspaceArtifactLocator(
   rawPath: string,
-  config: Pick<Config, 'getTargetDir'>,
+  config: LocatingSession,
 ): Promise<LocatedPath | LocatorFailure> {
   const targetDir = await resolveFolder(config.getTargetDir());
-  const boundRoot = await resolveFolder(resolveBoundWorkspaceRoot(targetDir));
+  const projectRoot = await resolveFolder(config.getStorage?.().getProjectRoot() ?? targetDir);
+  const boundRoot = await resolveFolder(resolveBoundWorkspaceRoot(targetDir, projectRoot));
   const locate = (keepsBackslashes: boolean) =>
     workspacePathCandidate(rawPath, targetDir, boundRoot, keepsBackslashes);
 
   const first = locate(true);
   if (!first.ok) return first;
-  const found = await inspectWorkspaceCandidate(first.path, rawPath, targetDir, boundRoot);
+  const found = await inspectWorkspaceCandidate(first.path, rawPath, boundRoot);
   if (found.ok || found.type !== ToolErrorType.FILE_NOT_FOUND) return found;
   if (process.platform === 'win32' || !rawPath.includes('\\')) return found;
   // No file has a backslash in its name, so the path was written the Windows way.
   const second = locate(false);
   if (!second.ok || second.path === first.path) return found;
-  return inspectWorkspaceCandidate(second.path, rawPath, targetDir, boundRoot);
+  return inspectWorkspaceCandidate(second.path, rawPath, boundRoot);
 }
 
 export function classifyPathError(error: unknown): ToolErrorType {
@@ -113,7 +128,6 @@ function workspacePathCandidate(
 async function inspectWorkspaceCandidate(
   candidate: string,
   rawPath: string,
-  targetDir: string,
   boundRoot: string,
 ): Promise<LocatedPath | LocatorFailure> {
   if (pathHasRedirectorHop(candidate)) return failOutside(rawPath);
@@ -122,7 +136,7 @@ async function inspectWorkspaceCandidate(
     const resolvedPath = await realpath(candidate);
     if (!isWithinRoot(resolvedPath, boundRoot)) return failOutside(rawPath);
     const status = await stat(resolvedPath);
-    const workspacePath = toCanonicalWorkspaceArtifactPath(resolvedPath, targetDir);
+    const workspacePath = toRelativePath(resolvedPath, boundRoot);
     if (workspacePath && (status.isFile() || status.isDirectory())) {
       return { ok: true, workspacePath, resolvedPath };
     }

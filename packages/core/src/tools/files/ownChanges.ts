@@ -4,7 +4,7 @@
  * it by then, and nobody else.
  */
 import type { FileReadCache } from '../../files/fileReadCache.ts';
-import { digestText } from '../../utils/text/largeText.ts';
+import { digestText } from '../../utils/text/digestText.ts';
 
 interface OwnText {
   digest: string;

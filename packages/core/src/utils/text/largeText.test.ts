@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { countEqualEnd, countEqualStart, digestText } from './largeText.ts';
+import { digestText } from './digestText.ts';
+import { countEqualEnd, countEqualStart } from './largeText.ts';
 
 const long = 'a line of it\n'.repeat(20_000);
 

@@ -2,7 +2,6 @@
  * For texts that may have many megabytes. Each copy of such a text costs more time than the work on
  * it, so it is looked at piece by piece.
  */
-import { createHash } from 'node:crypto';
 import { cutText } from './formatters.ts';
 
 export function countLineFeeds(text: string, end = text.length): number {
@@ -64,16 +63,6 @@ export function* splitIntoPieces(text: string, length: number): Generator<string
     yield piece;
     start += piece.length;
   }
-}
-
-/** Tells texts apart without keeping them. */
-export function digestText(text: string): string {
-  const hash = createHash('sha256');
-  // In UTF-8, a character that is cut in two would look like any other.
-  for (let start = 0; start < text.length; start += LARGEST_PIECE) {
-    hash.update(text.slice(start, start + LARGEST_PIECE), 'utf16le');
-  }
-  return hash.digest('base64');
 }
 
 const LARGEST_PIECE = 65_536;

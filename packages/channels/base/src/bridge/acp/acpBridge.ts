@@ -11,6 +11,7 @@ import {
   TODO_STOP_GUARD_CONTINUATION_CLAIM_METHOD,
 } from '@tarn-code/acp-bridge/protocol/extMethods';
 import { CLIENT_MCP_CONFIG_FLAG, DAEMON_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
+import { SESSION_BTW_TIMEOUT_MS } from '@tarn-code/acp-bridge/timeouts/agentTimeouts';
 import { CHAT_SOURCE_TYPE } from '@tarn-code/core/sessions/worksForChat';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
@@ -23,6 +24,7 @@ import {
 import { AnswerText, readAnswerPiece } from '../answerText.ts';
 import {
   type AgentCommand,
+  type BtwAnswer,
   type ChannelBridge,
   type ChannelBridgeEvents,
   type PermissionResponse,
@@ -31,6 +33,7 @@ import {
   SessionGoneError,
   type SessionOptions,
 } from '../channelBridge.ts';
+import { normalizePromptImages } from '../promptImages.ts';
 import { PermissionRequests } from './permissionRequests.ts';
 
 /** What the bridge wants to hear of its agent. */
@@ -43,6 +46,7 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
   private agent: AgentChild | undefined;
   private loopServer: ChannelLoopMcpServer | undefined;
   private loopOffer: Promise<void> | undefined;
+  private isStopping = false;
   private readonly sessions = new Map<string, BridgeSession>();
   private readonly permissions = new PermissionRequests({
     onRequest: event => {
@@ -120,7 +124,7 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
         sessionId,
         prompt: [
           { type: 'text', text },
-          ...images.map(({ data, mimeType }) => ({ type: 'image', data, mimeType })),
+          ...normalizePromptImages(images).map(image => ({ type: 'image', ...image })),
         ],
         ...(displayText !== undefined && {
           _meta: { [DAEMON_META_KEYS.promptDisplayText]: displayText },
@@ -135,6 +139,21 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
   async cancelSession(sessionId: string): Promise<boolean> {
     const answer = await this.request(PROMPT_CANCEL_METHOD, { sessionId });
     return readMember(answer, 'cancelled') === true;
+  }
+
+  async btw(sessionId: string, question: string, signal?: AbortSignal): Promise<BtwAnswer> {
+    if (!this.sessions.has(sessionId)) throw new Error(`Unknown ACP session ${sessionId}`);
+    const found = await this.request(
+      SERVE_CONTROL_EXT_METHODS.sessionBtw,
+      { sessionId, question },
+      { timeoutMs: SESSION_BTW_TIMEOUT_MS, ...(signal && { signal }) },
+    );
+    const answer = readMember(found, 'answer');
+    const isValid = answer === null || typeof answer === 'string';
+    if (readText(found, 'sessionId') !== sessionId || !isValid) {
+      throw new Error('Invalid BTW response from ACP agent');
+    }
+    return { sessionId, answer: answer ?? undefined };
   }
 
   async respondToPermission(requestId: string, response: PermissionResponse): Promise<boolean> {
@@ -172,6 +191,7 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
   }
 
   async stop(): Promise<void> {
+    this.isStopping = true;
     await this.agent?.kill();
   }
 
@@ -185,7 +205,7 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
     };
     const giveUp = (text: string) => {
       this.loopOffer = undefined;
-      writeStderrLineSafe(`[AcpBridge] ${sanitizeLogText(text, 512)}`);
+      if (!this.isStopping) writeStderrLineSafe(`[AcpBridge] ${sanitizeLogText(text, 512)}`);
     };
     this.loopOffer ??= this.agent
       .request(SERVE_CONTROL_EXT_METHODS.workspaceMcpRuntimeAdd, request, {
@@ -297,10 +317,14 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
     return session;
   }
 
-  private async request(method: string, params: object): Promise<unknown> {
+  private async request(
+    method: string,
+    params: object,
+    options?: Parameters<AgentChild['request']>[2],
+  ): Promise<unknown> {
     try {
       if (!this.agent) throw new BridgeChannelClosedError(method);
-      return await this.agent.request(method, params);
+      return await this.agent.request(method, params, options);
     } catch (error) {
       if (!(error instanceof BridgeChannelClosedError)) throw error;
       // Chats read this. The log has the reason.

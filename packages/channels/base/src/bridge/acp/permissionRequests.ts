@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
+import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
+import { sanitizeLogText } from '@tarn-code/core/utils/text/sanitizeText';
 import type {
   PermissionOption,
   PermissionRequestEvent,
@@ -29,7 +31,13 @@ export class PermissionRequests {
     const options = Array.isArray(given) ? given.flatMap(readOption) : [];
     return new Promise(resolve => {
       const cancel = () => void this.respond(requestId, CANCELLED);
-      const timer = setTimeout(cancel, ACP_PERMISSION_RESPONSE_TIMEOUT_MS).unref();
+      const timer = setTimeout(() => {
+        const session = sanitizeLogText(sessionId, 128);
+        writeStderrLineSafe(
+          `[AcpBridge] permission request ${requestId} timed out after ${ACP_PERMISSION_RESPONSE_TIMEOUT_MS}ms (session=${session})`,
+        );
+        cancel();
+      }, ACP_PERMISSION_RESPONSE_TIMEOUT_MS).unref();
       const settle = (response: PermissionResponse) => {
         clearTimeout(timer);
         signal.removeEventListener('abort', cancel);

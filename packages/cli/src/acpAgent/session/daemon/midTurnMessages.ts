@@ -1,5 +1,6 @@
 import type { ContentBlock } from '@agentclientprotocol/sdk';
 import { MID_TURN_QUEUE_DRAIN_METHOD } from '@tarn-code/acp-bridge/protocol/extMethods';
+import type { Config } from '@tarn-code/core/config/config';
 import {
   type AdmittedMessage,
   admitMessage,
@@ -14,7 +15,12 @@ import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { cutText } from '@tarn-code/core/utils/text/formatters';
 import type { Session } from '../acpSession.ts';
 import { formatError } from '../formatError.ts';
-import { showNotices, toUserMessage } from '../promptContent.ts';
+import {
+  joinTypedTexts,
+  showNotices,
+  toMessageWithReferences,
+  toUserMessage,
+} from '../promptContent.ts';
 import { readDaemonAttachmentReferences } from './attachmentReferences.ts';
 
 /** Gets from the client what the user says while the model works. */
@@ -105,7 +111,7 @@ export class MidTurnMessages {
   private async ask(signal: AbortSignal): Promise<UserMessage[]> {
     const { client, config, id: sessionId } = this.session;
     this.asked ??= client.request(MID_TURN_QUEUE_DRAIN_METHOD, { sessionId }).then(
-      answer => readMidTurnDrainResponse(answer, config.getTargetDir()),
+      answer => readMidTurnDrainResponse(answer, config),
       error => {
         logger.warn(`The client did not say what was typed meanwhile: ${formatError(error)}`);
         return [];
@@ -127,15 +133,15 @@ export class MidTurnMessages {
 }
 
 /** Leaves out what is no message. */
-function readMidTurnDrainResponse(response: unknown, targetDir: string): UserMessage[] {
+function readMidTurnDrainResponse(response: unknown, config: Config): UserMessage[] {
   const items = readMember(response, 'items');
   const texts = readMember(response, 'messages');
-  if (Array.isArray(items)) return items.flatMap(item => readItem(item, targetDir));
+  if (Array.isArray(items)) return items.flatMap(item => readItem(item, config));
   if (!Array.isArray(texts)) return [];
   return texts.flatMap(text => (typeof text === 'string' && text.trim() !== '' ? { text } : []));
 }
 
-function readItem(item: unknown, targetDir: string): UserMessage[] {
+function readItem(item: unknown, config: Config): UserMessage[] {
   const given = readMember(item, 'content');
   if (!Array.isArray(given)) {
     logger.warn('Dropped invalid mid-turn item: it has no content');
@@ -143,11 +149,7 @@ function readItem(item: unknown, targetDir: string): UserMessage[] {
   }
   const content = given.filter(isContentBlock);
   const references = readDaemonAttachmentReferences(readMember(item, 'attachmentReferences'));
-  const said = content
-    .map(block => (block.type === 'text' ? block.text : ''))
-    .join('\n')
-    .trim();
-  const displayText = said || (references ? '' : '[User message with attachments]');
+  const displayText = joinTypedTexts(content) || '[User message with attachments]';
   const droppedCount = given.length - content.length;
   if (droppedCount > 0) {
     logger.warn(
@@ -155,8 +157,11 @@ function readItem(item: unknown, targetDir: string): UserMessage[] {
     );
   }
   if (content.length === 0) return [];
-  const message = toUserMessage(content, targetDir);
-  return [{ ...message, displayText, ...(references && { attachmentReferences: references }) }];
+  return [
+    references
+      ? toMessageWithReferences(content, references, config)
+      : { ...toUserMessage(content, config.getTargetDir()), displayText },
+  ];
 }
 
 /** Links are left out: the daemon resolves them before. */

@@ -1,5 +1,5 @@
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
-import { flag, map, mixed, number, onlyTo, section, text } from '../settingDefinition.ts';
+import { choice, flag, map, mixed, number, onlyTo, section, text } from '../settingDefinition.ts';
 
 export type StatusLineSetting =
   | null
@@ -36,7 +36,15 @@ export const uiSettings = section(
   'Interface',
   'What the terminal interface shows.',
   {
-    renderer: text('Renderer', 'Which terminal interface starts.', { undocumented: true }),
+    renderer: choice<'classic' | 'native', 'classic'>(
+      'Renderer',
+      'Which terminal interface starts. The native one scrolls, selects and colours by itself; it needs Node.js 26.9 or newer.',
+      [
+        { value: 'classic', label: 'Classic' },
+        { value: 'native', label: 'Native' },
+      ],
+      { default: 'classic', showInDialog: true, requiresRestart: true },
+    ),
     theme: text('Theme', 'The colour theme.', { default: 'auto', showInDialog: true }),
     customThemes: map<CustomThemeSetting>('Custom themes', 'Colour themes of your own.', {
       entries: 'records',

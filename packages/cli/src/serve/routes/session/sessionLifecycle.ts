@@ -1,4 +1,4 @@
-import { MAX_WORKSPACE_PATH_LENGTH, ServeError } from '@tarn-code/acp-bridge/errors/serveErrors';
+import { MAX_WORKSPACE_PATH_LENGTH } from '@tarn-code/acp-bridge/errors/serveErrors';
 import type { ServeRoutes } from '../../app/serveRoutes.ts';
 import { sendBridgeError } from '../../http/bridgeErrorReply.ts';
 import { shapeReplayForClient } from '../../http/eventShaping.ts';
@@ -8,8 +8,9 @@ import {
   RequestError,
   safeBody,
 } from '../../http/requestParsing.ts';
-import { isSessionActive } from '../../live/liveSessionSource.ts';
+import { assertNoLiveCall } from '../../live/liveSessionSource.ts';
 import { archiveCoordinator } from '../../sessions/archiveCoordinator.ts';
+import { assertSessionIdIsFree } from '../../sessions/sessionLocation.ts';
 import { findSessionOwner } from '../../sessions/sessionOwner.ts';
 import {
   parseHistoryPageSize,
@@ -18,6 +19,7 @@ import {
   parseOptionalText,
   parseRequestedSessionSource,
 } from '../../sessions/sessionRequestParsing.ts';
+import { storedSessions } from '../../sessions/storedSessions.ts';
 import { parseWorktreeRequest } from '../../sessions/worktreeRequest.ts';
 import { assertModeFitsTrust } from '../../workspaces/untrustedWorkspace.ts';
 import type { WorkspaceRegistry } from '../../workspaces/workspaceRegistry.ts';
@@ -42,6 +44,9 @@ export function registerSessionLifecycle({ app, daemon, guards }: ServeRoutes): 
           ? registry.resolveLiveSessionOwner(sessionId)
           : undefined;
       const runtime = owner ?? findRuntime(registry, cwd);
+      if (sessionId !== undefined && !runtime.bridge.hasSession(sessionId)) {
+        await assertSessionIdIsFree(storedSessions(runtime), sessionId);
+      }
       const approvalMode = parseOptionalApprovalMode(body);
       if (approvalMode) assertModeFitsTrust(runtime, approvalMode);
       const session = await runtime.bridge.spawnOrAttach({
@@ -104,7 +109,7 @@ export function registerSessionLifecycle({ app, daemon, guards }: ServeRoutes): 
     guards.withOwnerMutableSession(
       'DELETE /session/:id',
       async ({ runtime, sessionId, context, response }) => {
-        if (isSessionActive(sessionId)) throw new LiveSessionActiveError(sessionId);
+        assertNoLiveCall([sessionId]);
         await archiveCoordinator(daemon).runExclusiveMany([sessionId], () =>
           runtime.bridge.closeSession(sessionId, context),
         );
@@ -149,15 +154,4 @@ function parseOptionalWorkspaceCwd(body: ParsedBody): string | undefined {
   }
   if (isPortableAbsolutePath(cwd)) return cwd;
   throw new RequestError('`cwd` must be an absolute path when provided');
-}
-
-class LiveSessionActiveError extends ServeError {
-  override readonly name = 'LiveSessionActiveError';
-
-  constructor(sessionId: string) {
-    super(
-      'An active Live Voice session cannot be closed, deleted, or archived. Stop or replace the Live call first.',
-      { status: 409, code: 'live_session_active', fields: { sessionId } },
-    );
-  }
 }

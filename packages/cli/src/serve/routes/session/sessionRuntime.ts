@@ -7,6 +7,8 @@ import { type ParsedBody, RequestError } from '../../http/requestParsing.ts';
 import type { SessionCall } from '../../sessions/sessionGuards.ts';
 import { parseOptionalText } from '../../sessions/sessionRequestParsing.ts';
 import { changeMetadata } from '../../sessions/storedMetadata.ts';
+import { createVirtualSubagentSessionId } from '../../sessions/subagents/virtualSessionIds.ts';
+import { resetSessionWorktree } from '../../sessions/worktreeReset.ts';
 import {
   assertModeFitsTrust,
   UntrustedWorkspaceError,
@@ -71,6 +73,10 @@ export function registerSessionRuntime(routes: ServeRoutes): void {
     return result;
   });
 
+  act('/worktree/reset', call =>
+    resetSessionWorktree(routes.daemon, call, { discard: parseFlag(call.body, 'discard') }),
+  );
+
   act('/fork', forkAgent);
 
   change('post', '/branch', ({ runtime, sessionId, body, context }) => {
@@ -98,11 +104,11 @@ async function forkAgent(call: SessionCall): Promise<object> {
   }
   const { context } = call;
   const result = await runtime.bridge.launchSessionForkAgent(sessionId, { directive }, context);
+  const taskId = readText(result, 'taskId');
   try {
     call.assertOpen();
   } catch (error) {
     // Nobody would ever learn of it.
-    const taskId = readText(result, 'taskId');
     if (taskId !== undefined) {
       const task = { taskId, taskKind: 'agent' } as const;
       await runtime.bridge.cancelSessionTask(sessionId, task, context).catch(() => {});
@@ -110,7 +116,10 @@ async function forkAgent(call: SessionCall): Promise<object> {
     throw error;
   }
   response.status(202);
-  return result;
+  // Under this id, clients watch it like a session.
+  return taskId === undefined
+    ? result
+    : { ...result, sessionId: createVirtualSubagentSessionId(sessionId, taskId) };
 }
 
 function parseApprovalModeChange(body: ParsedBody) {

@@ -121,6 +121,7 @@ function answerPrompt(
     let isAdmitted = false;
     const onPromptAdmitted = () => {
       isAdmitted = true;
+      log.info('prompt accepted', { sessionId, promptId, clientId });
       response.status(202);
       resolve({ promptId, lastEventId, eventEpoch });
     };

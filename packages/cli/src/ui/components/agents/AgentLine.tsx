@@ -1,6 +1,5 @@
 import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource';
 import { getOpenAgents, type OpenAgent } from '@tarn-code/core/agents/runtime/openAgents';
-import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
@@ -9,6 +8,7 @@ import { getArenaStatusLabel } from '../../dialogs/arena/arenaStatus.ts';
 import { useStore } from '../../hooks/useStore.ts';
 import { formatBinding } from '../../input/keyBindings.ts';
 import { AgentQueuesContext } from '../../prompt/agentQueues.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { AgentQueueFlusher } from '../prompt/AgentQueueFlusher.tsx';
 import { getColorForDisplay } from './agentColor.ts';

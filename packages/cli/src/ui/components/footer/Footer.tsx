@@ -1,7 +1,6 @@
 import { readApprovalMode } from '@tarn-code/core/config/approvalMode';
 import type { GoalSnapshot } from '@tarn-code/core/goals/goalState';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
-import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { formatApprovalModeName } from '../../../slashCommands/settings/approvalModeTexts.ts';
@@ -10,6 +9,7 @@ import type { FooterFacts } from '../../conversation/footerFacts.ts';
 import type { StatusLine } from '../../hooks/footer/useStatusLine.ts';
 import { formatBinding } from '../../input/keyBindings.ts';
 import { getApprovalModeIndicatorColor } from '../../prompt/approvalModeStyle.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { useOverflowState } from '../../renderer/OverflowProvider.tsx';
 import { theme } from '../../themes/semanticColors.ts';
 import { getUsedPercentage, resolveHideContextIndicator } from './statusLinePresets.ts';

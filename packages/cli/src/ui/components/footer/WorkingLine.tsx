@@ -1,9 +1,9 @@
 import { formatDuration } from '@tarn-code/core/utils/text/formatters';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
-import { Box, Text } from 'ink';
 import { type ReactNode, useEffect, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { formatBinding } from '../../input/keyBindings.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { StatusSpinner } from '../toolGroups/StatusSpinner.tsx';
 

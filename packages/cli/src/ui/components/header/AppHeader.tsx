@@ -1,7 +1,7 @@
 import type { Config } from '@tarn-code/core/config/config';
-import { Box } from 'ink';
 import { type ReactNode, useMemo } from 'react';
 import type { LoadedSettings } from '../../../config/settings/settings.ts';
+import { Box } from '../../renderer/elements.ts';
 import { getAuthDisplayType } from './authDisplayType.ts';
 import { resolveCustomBanner } from './customBanner.ts';
 import { Header } from './Header.tsx';

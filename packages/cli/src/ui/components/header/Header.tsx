@@ -1,10 +1,10 @@
 import { tildeifyPath } from '@tarn-code/core/utils/paths/paths';
-import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { stringWidth, truncateToWidth } from '../../../text/textWidth.ts';
 import { makeVisible } from '../../../text/visibleText.ts';
 import { formatVersionLabel } from '../../../utils/version.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { formatAuthDisplayType } from './authDisplayType.ts';
 import { pickAsciiArtTier, type ResolvedBanner } from './customBanner.ts';

@@ -1,8 +1,8 @@
 import { normalizeError } from '@tarn-code/core/utils/errors/errors';
 import { sanitizeTerminalText } from '@tarn-code/core/utils/text/sanitizeText';
-import { Box, Text } from 'ink';
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { recordLastRenderError } from '../../renderer/lastRenderError.ts';
 import { theme } from '../../themes/semanticColors.ts';
 

@@ -2,13 +2,14 @@ import { stripVTControlCharacters } from 'node:util';
 import { Config } from '@tarn-code/core/config/config';
 import { compactToolResultDisplayForHistory } from '@tarn-code/core/sessions/recording/compactDisplay';
 import { createPatchSmart } from '@tarn-code/core/utils/text/smartPatch';
-import { renderToString, Text } from 'ink';
 import { expect, test } from 'vitest';
 import {
   type HistoryItemContent,
   type ToolCallDisplay,
   USER_SHELL_NAME,
 } from '../../history/historyItem.ts';
+import { Text } from '../../renderer/elements.ts';
+import { renderToString } from '../../renderer/inkToolkit.ts';
 import { consumeLastRenderError } from '../../renderer/lastRenderError.ts';
 import { describeTruncation } from '../messages/DiffResultRenderer.tsx';
 import { cutResult } from '../messages/StringResultRenderer.tsx';

@@ -1,7 +1,6 @@
 import { TURN_TEXTS } from '@tarn-code/core/engine/conversation/turnTexts';
 import type { GoalStateCause } from '@tarn-code/core/goals/goalState';
 import { sanitizeLine, sanitizeMultilineForDisplay } from '@tarn-code/core/utils/text/sanitizeText';
-import { Box, Text } from 'ink';
 import { memo, type ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { projectSummary, toResultText } from '../../../slashCommands/shared/resultTexts.ts';
@@ -9,6 +8,7 @@ import { nameGoalChange } from '../../history/goalStatus.ts';
 import type { HistoryItem, HistoryItemContent } from '../../history/historyItem.ts';
 import { MarkdownDisplay } from '../../markdown/MarkdownDisplay.tsx';
 import type { SourceBlockCounts } from '../../markdown/sourceBlocks.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { markAsDecoration } from '../../renderer/textRows.ts';
 import { supportsHyperlinks } from '../../terminal/hyperlinkSupport.ts';
 import { hyperlink } from '../../terminal/osc.ts';
@@ -49,32 +49,37 @@ export interface HistoryItemView {
 
 interface HistoryItemDisplayProps extends HistoryItemView {
   item: HistoryItemContent | HistoryItem;
+  /** Kinds that a screen draws in a way of its own. */
+  displays?: Partial<DisplayTable>;
 }
 
 /** One entry of the conversation, with the distance that it keeps. */
 export const HistoryItemDisplay = memo(function HistoryItemDisplay({
   item,
+  displays = DISPLAYS,
   ...view
 }: HistoryItemDisplayProps): ReactNode {
   return (
     <Box flexDirection="column" width={view.width} marginTop={getHistoryItemMarginTop(item.type)}>
       <ErrorBoundary recordForExitEcho>
         <EntryWidth value={view.width}>
-          <ItemBody item={item} view={view} />
+          <ItemBody item={item} displays={displays} view={view} />
         </EntryWidth>
       </ErrorBoundary>
     </Box>
   );
 });
 
-function ItemBody({ item, view }: { item: HistoryItemContent; view: HistoryItemView }): ReactNode {
+interface ItemBodyProps {
+  item: HistoryItemContent;
+  displays: Partial<DisplayTable>;
+  view: HistoryItemView;
+}
+
+function ItemBody({ item, displays, view }: ItemBodyProps): ReactNode {
   // Transcripts of other versions hold kinds that this one does not know.
-  const draw: ((item: never, view: HistoryItemView) => ReactNode) | undefined = Object.hasOwn(
-    DISPLAYS,
-    item.type,
-  )
-    ? DISPLAYS[item.type]
-    : undefined;
+  const table = [displays, DISPLAYS].find(each => Object.hasOwn(each, item.type));
+  const draw: ((item: never, view: HistoryItemView) => ReactNode) | undefined = table?.[item.type];
   if (!draw) {
     const text = t('An entry of the kind {{type}}, which this version can not show.', {
       type: sanitizeLine(String(item.type)),
@@ -93,7 +98,7 @@ type ItemOf<Type> = HistoryItemContent extends infer Item
     : never
   : never;
 
-type DisplayTable = {
+export type DisplayTable = {
   [Type in HistoryItemContent['type']]: (item: ItemOf<Type>, view: HistoryItemView) => ReactNode;
 };
 

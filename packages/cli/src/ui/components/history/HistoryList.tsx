@@ -1,4 +1,3 @@
-import { Static } from 'ink';
 import { Fragment, type ReactNode, useEffect, useReducer, useRef } from 'react';
 import type { HistoryItem, HistoryItemContent } from '../../history/historyItem.ts';
 import {
@@ -7,6 +6,7 @@ import {
   NO_SOURCE_BLOCKS,
   type SourceBlockCounts,
 } from '../../markdown/sourceBlocks.ts';
+import { Static } from '../../renderer/elements.ts';
 import { PrintedOverflow } from '../../renderer/OverflowProvider.tsx';
 import { HistoryItemDisplay, type HistoryItemView } from './HistoryItemDisplay.tsx';
 

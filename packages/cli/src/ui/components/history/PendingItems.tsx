@@ -1,7 +1,7 @@
-import { Box } from 'ink';
 import type { ReactNode } from 'react';
 import { stringWidth } from '../../../text/textWidth.ts';
 import type { HistoryItemContent } from '../../history/historyItem.ts';
+import { Box } from '../../renderer/elements.ts';
 import { estimateCompactToolGroupHeight, isQuietGroup } from '../toolGroups/toolGroupStatus.ts';
 import { HistoryItemDisplay, type HistoryItemView } from './HistoryItemDisplay.tsx';
 import { getHistoryItemMarginTop } from './historySpacing.ts';

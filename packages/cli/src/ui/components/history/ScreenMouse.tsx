@@ -5,14 +5,14 @@ import { labelMayDeceive } from '../../../text/linkChecks.ts';
 import type { ScrollControl } from '../../hooks/scroll/scrollControl.ts';
 import type { TerminalMouseEvent } from '../../input/mouseReports.ts';
 import { useMouseEvents } from '../../input/useMouseEvents.ts';
-import type { BufferStage } from '../../renderer/bufferStage.ts';
 import { hyperlinkAtCell, type ScreenFrame } from '../../renderer/screenBuffer.ts';
+import type { WholeScreenStage } from '../../renderer/screenStage.ts';
 import { getSelectedText, type ScreenSelection } from '../../selection/selectionText.ts';
 import { lineSpanAt, wordSpanAt } from '../../selection/wordSpans.ts';
 import { writeOsc52 } from '../../terminal/clipboardCopy.ts';
 
 interface ScreenMouseProps {
-  buffer: BufferStage;
+  buffer: WholeScreenStage;
   scroll: ScrollControl;
   /** In neither a link nor a selection. */
   onClick: (row: number) => void;

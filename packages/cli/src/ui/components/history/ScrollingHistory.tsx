@@ -1,8 +1,12 @@
 import { type ReactNode, useCallback, useMemo, useState } from 'react';
 import type { HistoryItem, HistoryItemContent } from '../../history/historyItem.ts';
 import type { ScrollControl } from '../../hooks/scroll/scrollControl.ts';
-import type { BufferStage } from '../../renderer/bufferStage.ts';
-import { HistoryItemDisplay, type HistoryItemView } from './HistoryItemDisplay.tsx';
+import type { WholeScreenStage } from '../../renderer/screenStage.ts';
+import {
+  type DisplayTable,
+  HistoryItemDisplay,
+  type HistoryItemView,
+} from './HistoryItemDisplay.tsx';
 import { useSourceCopyOffsets } from './HistoryList.tsx';
 import {
   buildHistorySequence,
@@ -13,7 +17,7 @@ import { SCROLL_TO_ITEM_END } from './listPosition.ts';
 import { ScreenMouse } from './ScreenMouse.tsx';
 import { VirtualizedList } from './VirtualizedList.tsx';
 
-interface ScrollingHistoryProps
+export interface ScrollingHistoryProps
   extends Pick<HistoryItemView, 'width' | 'config' | 'showToolCallArgs'> {
   items: readonly HistoryItem[];
   pendingItems: readonly HistoryItemContent[];
@@ -22,10 +26,12 @@ interface ScrollingHistoryProps
   header: ReactNode;
   /** Of the terminal, in rows. */
   screenHeight: number;
-  buffer: BufferStage;
+  buffer: WholeScreenStage;
   scroll: ScrollControl;
   /** What stands on the screen now is left behind. */
   isLast: boolean;
+  /** Kinds of entries that are drawn in another way. */
+  displays?: Partial<DisplayTable>;
 }
 
 /** The conversation on a screen of its own, where the interface scrolls and selects by itself. */
@@ -38,6 +44,7 @@ export function ScrollingHistory({
   buffer,
   scroll,
   isLast,
+  displays,
   ...view
 }: ScrollingHistoryProps): ReactNode {
   const sequence = useMemo(() => buildHistorySequence(items, pendingItems), [items, pendingItems]);
@@ -70,6 +77,7 @@ export function ScrollingHistory({
     ) : (
       <HistoryItemDisplay
         {...view}
+        {...(displays && { displays })}
         item={item}
         isFirst={item === sequence.at(1)}
         sourceCopyIndexOffsets={item.id > 0 ? getOffsets(item) : getOffsets()}

@@ -1,6 +1,6 @@
-import { Box, Text } from 'ink';
 import { type ComponentProps, createRef } from 'react';
 import { expect, test, vi } from 'vitest';
+import { Box, Text } from '../../renderer/elements.ts';
 import { showView } from '../../testView.tsx';
 import { HeightTable } from './heightTable.ts';
 import { AT_END, chooseFirstPosition, SCROLL_TO_ITEM_END } from './listPosition.ts';

@@ -1,5 +1,4 @@
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import { Box, type DOMElement, measureElement, Text } from 'ink';
 import {
   type ReactNode,
   type Ref,
@@ -12,6 +11,7 @@ import {
 import { useAnimatedScrollbar } from '../../hooks/scroll/useAnimatedScrollbar.ts';
 import { useBatchedScroll } from '../../hooks/scroll/useBatchedScroll.ts';
 import { useFrameCoalescedFlush } from '../../hooks/scroll/useFrameCoalescedFlush.ts';
+import { Box, type DOMElement, measureElement, Text } from '../../renderer/elements.ts';
 import { measureElementPosition } from '../../renderer/measureElement.ts';
 import { useTerminalSize } from '../../terminal/terminalSize.ts';
 import { theme } from '../../themes/semanticColors.ts';

@@ -1,5 +1,5 @@
-import { Box, type DOMElement } from 'ink';
 import { type ReactNode, useCallback, useLayoutEffect, useRef } from 'react';
+import { Box, type DOMElement } from '../../renderer/elements.ts';
 import { StaticRender } from '../shared/StaticRender.tsx';
 
 interface VirtualizedListItemProps {

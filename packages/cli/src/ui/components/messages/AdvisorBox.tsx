@@ -1,7 +1,7 @@
-import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
 import { MarkdownDisplay } from '../../markdown/MarkdownDisplay.tsx';
+import { Box, Text } from '../../renderer/elements.ts';
 import { useTerminalSize } from '../../terminal/terminalSize.ts';
 import { Colors } from '../../themes/semanticColors.ts';
 import { Frame } from '../shared/Frame.tsx';

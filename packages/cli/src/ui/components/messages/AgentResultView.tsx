@@ -1,8 +1,8 @@
 import { formatDuration } from '@tarn-code/core/utils/text/formatters';
-import { Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
+import { Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { countCalls } from './workStatus.ts';
 

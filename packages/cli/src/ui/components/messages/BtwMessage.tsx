@@ -1,8 +1,8 @@
 import { sanitizeLine, sanitizeMultilineForDisplay } from '@tarn-code/core/utils/text/sanitizeText';
-import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { MarkdownDisplay } from '../../markdown/MarkdownDisplay.tsx';
+import { Box, Text } from '../../renderer/elements.ts';
 import { markAsDecoration } from '../../renderer/textRows.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { StatusSpinner } from '../toolGroups/StatusSpinner.tsx';

@@ -1,8 +1,8 @@
-import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { projectCompression } from '../../../slashCommands/shared/resultTexts.ts';
 import type { CompressionRecord } from '../../history/historyItem.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { ICON } from '../../themes/icons.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { StatusSpinner } from '../toolGroups/StatusSpinner.tsx';

@@ -1,5 +1,4 @@
 import { ROW_WIDTH } from '@tarn-code/core/memory/contextFiles/usageRows';
-import { Text } from 'ink';
 import type { ReactNode } from 'react';
 import type { ContextUsage } from '../../../slashCommands/shared/contextData.ts';
 import {
@@ -7,6 +6,7 @@ import {
   renderContextRows,
 } from '../../../slashCommands/shared/resultTexts.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
+import { Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { FRAME_COLUMNS, Frame } from '../shared/Frame.tsx';
 import { ContextUsageBar } from './ContextUsageBar.tsx';

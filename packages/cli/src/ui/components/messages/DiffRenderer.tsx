@@ -1,7 +1,7 @@
-import { Box, Text } from 'ink';
 import { type ReactNode, useMemo } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { useHighlighter } from '../../markdown/missingColors.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { useReportedOverflow } from '../../renderer/OverflowProvider.tsx';
 import { theme } from '../../themes/semanticColors.ts';
 import { themeManager } from '../../themes/themeManager.ts';

@@ -1,6 +1,6 @@
-import { Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import { Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { DiffRenderer } from './DiffRenderer.tsx';
 

@@ -1,4 +1,3 @@
-import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import type { DoctorCheck } from '../../../diagnostics/doctorChecks.ts';
 import { t } from '../../../i18n/translate.ts';
@@ -8,6 +7,7 @@ import {
   summarizeChecks,
 } from '../../../slashCommands/shared/resultTexts.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { Frame } from '../shared/Frame.tsx';
 

@@ -1,6 +1,6 @@
-import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { setTextRows } from '../../renderer/textRows.ts';
 import { getColorDepth, reduceColors } from '../../terminal/colorDepth.ts';
 import { theme } from '../../themes/semanticColors.ts';

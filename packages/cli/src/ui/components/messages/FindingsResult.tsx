@@ -1,7 +1,7 @@
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
-import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 
 interface FindingsResultProps {

@@ -1,7 +1,7 @@
 import { sanitizeMultilineForDisplay } from '@tarn-code/core/utils/text/sanitizeText';
-import { Box, Text, type TextProps } from 'ink';
 import { createContext, type ReactNode, useContext, useMemo } from 'react';
 import { type TextRow, wrapRows } from '../../markdown/wrapText.ts';
+import { Box, Text, type TextProps } from '../../renderer/elements.ts';
 import { markAsDecoration, setTextRows } from '../../renderer/textRows.ts';
 
 interface NoticeMessageProps {

@@ -1,9 +1,9 @@
 import type { SessionMetrics } from '@tarn-code/core/telemetry/usage/sessionMetrics';
-import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import { getSessionFigures } from '../../../slashCommands/shared/sessionFigures.ts';
 import { formatGenerationMetrics } from '../../../slashCommands/shared/usageReports.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { Frame } from '../shared/Frame.tsx';
 

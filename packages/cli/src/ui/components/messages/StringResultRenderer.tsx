@@ -4,10 +4,10 @@ import {
 } from '@tarn-code/core/sessions/recording/compactDisplay';
 import { cutTextStart } from '@tarn-code/core/utils/text/formatters';
 import { sanitizeTerminalText } from '@tarn-code/core/utils/text/sanitizeText';
-import { Text } from 'ink';
 import { type ReactNode, useMemo } from 'react';
 import { expandTabs } from '../../../text/textWidth.ts';
 import { MarkdownDisplay } from '../../markdown/MarkdownDisplay.tsx';
+import { Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { MaxSizedBox } from '../shared/MaxSizedBox.tsx';
 import { type SlicedText, sliceTextForMaxHeight } from '../shared/sliceText.ts';

@@ -1,9 +1,9 @@
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
-import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import type { SystemInfo } from '../../../diagnostics/systemInfo.ts';
 import { t } from '../../../i18n/translate.ts';
 import { getSystemInfoFields } from '../../../text/systemInfoFields.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { Frame } from '../shared/Frame.tsx';
 

@@ -4,13 +4,13 @@ import { formatByteSize } from '@tarn-code/core/files/content/downloadedContent'
 import { type FolderOwner, isInOwnFolder } from '@tarn-code/core/files/ownFolders';
 import { formatDisplayPath, resolvePath } from '@tarn-code/core/utils/paths/paths';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
-import { Text } from 'ink';
 import { type ReactNode, useEffect, useReducer } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { renderTerminalImage } from '../../images/inlineImage.ts';
 import { findRenderResult, rememberRenderResult } from '../../images/renderCaches.ts';
 import { TerminalImage } from '../../images/TerminalImage.tsx';
 import { reportLateDrawing, useIsUnmounted } from '../../markdown/lateDrawings.ts';
+import { Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 
 export interface ImageRecord {

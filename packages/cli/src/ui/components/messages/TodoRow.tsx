@@ -1,6 +1,6 @@
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
-import { Text } from 'ink';
 import type { ReactNode } from 'react';
+import { Text } from '../../renderer/elements.ts';
 import { ICON } from '../../themes/icons.ts';
 import { theme } from '../../themes/semanticColors.ts';
 

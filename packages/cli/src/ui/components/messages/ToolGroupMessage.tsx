@@ -3,7 +3,6 @@ import { describeBehindName } from '@tarn-code/core/tools/base/describeBehindNam
 import { isFileDiffDisplay } from '@tarn-code/core/tools/base/toolTypes';
 import { readMember } from '@tarn-code/core/utils/json/members';
 import { cutText } from '@tarn-code/core/utils/text/formatters';
-import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { ellipsizeMiddle } from '../../../text/ellipsis.ts';
@@ -16,6 +15,7 @@ import {
   USER_SHELL_NAME,
 } from '../../history/historyItem.ts';
 import { wrapText } from '../../markdown/wrapText.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { getColorForDisplay } from '../agents/agentColor.ts';
 import { StatusSpinner } from '../toolGroups/StatusSpinner.tsx';

@@ -1,10 +1,10 @@
 import { describeBehindName } from '@tarn-code/core/tools/base/describeBehindName';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
-import { Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
 import type { ToolDisplayStatus } from '../../history/historyItem.ts';
+import { Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 
 interface ToolNameLineProps {

@@ -1,7 +1,7 @@
 import type { AnsiLine, AnsiToken } from '@tarn-code/core/shell/execution/executionTypes';
 import type { ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
-import { Text } from 'ink';
 import type { ReactNode } from 'react';
+import { Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { AgentResultView } from './AgentResultView.tsx';
 import { type DiffResult, DiffResultRenderer } from './DiffResultRenderer.tsx';
@@ -48,6 +48,16 @@ export function ToolResultView({
   }
   if (!('type' in display)) return null;
   switch (display.type) {
+    case 'mcp_app':
+      return (
+        <StringResultRenderer
+          data={String(display['fallbackText'])}
+          renderAsMarkdown={renderAsMarkdown}
+          availableHeight={availableHeight}
+          childWidth={width}
+          isQuiet={isQuiet}
+        />
+      );
     case 'task_execution':
       return <AgentResultView display={display} />;
     case 'todo_list':

@@ -1,8 +1,8 @@
-import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { type ListedTool, markDeferred } from '../../../slashCommands/shared/resultTexts.ts';
 import { makeVisible, makeVisibleLine } from '../../../text/visibleText.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 
 interface ToolsListMessageProps {

@@ -1,7 +1,7 @@
-import type { DOMElement } from 'ink';
 import type { RefObject } from 'react';
 import type { SuggestionCategory } from '../../../mentions/suggestion.ts';
 import { useMouseEvents } from '../../input/useMouseEvents.ts';
+import type { DOMElement } from '../../renderer/elements.ts';
 import { findElementAtMouseEvent } from '../../renderer/measureElement.ts';
 import { useTerminalSize } from '../../terminal/terminalSize.ts';
 

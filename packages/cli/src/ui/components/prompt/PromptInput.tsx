@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs';
 import path from 'node:path';
 import type { Config } from '@tarn-code/core/config/config';
 import { registerSyncCleanup } from '@tarn-code/core/runtime/exitCleanup';
-import { Box, Text } from 'ink';
 import {
   type ReactNode,
   type Ref,
@@ -28,6 +27,7 @@ import { PromptController } from '../../prompt/promptController.ts';
 import type { PromptHost, PromptList } from '../../prompt/promptHost.ts';
 import type { QueuedSubmission } from '../../prompt/promptQueue.ts';
 import type { RecentCommands } from '../../prompt/recentCommands.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { useTerminalSize } from '../../terminal/terminalSize.ts';
 import { looksLikePath } from '../../textBuffer/pastedPaths.ts';
 import { useTextBuffer } from '../../textBuffer/useTextBuffer.ts';

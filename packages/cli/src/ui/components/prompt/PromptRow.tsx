@@ -1,8 +1,8 @@
 import { splitGraphemes } from '@tarn-code/core/utils/text/formatters';
-import { Text } from 'ink';
 import type { ReactNode } from 'react';
 import { cpLen, cpSlice } from '../../../text/textWidth.ts';
 import { buildSegmentsForVisualSlice, type HighlightToken } from '../../prompt/highlighting.ts';
+import { Text } from '../../renderer/elements.ts';
 import { showTabs } from '../../textBuffer/visualLayout.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { getSoftwareCursorBackground } from '../shared/softwareCursor.ts';

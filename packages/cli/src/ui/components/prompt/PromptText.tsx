@@ -1,4 +1,3 @@
-import { Box, type DOMElement, Text } from 'ink';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import type { SlashCommand } from '../../../slashCommands/model/slashCommand.ts';
@@ -9,6 +8,7 @@ import {
   type PhysicalCursorPosition,
 } from '../../prompt/cursorPosition.ts';
 import { type HighlightToken, parseInputForHighlighting } from '../../prompt/highlighting.ts';
+import { Box, type DOMElement, Text } from '../../renderer/elements.ts';
 import type { TextBuffer } from '../../textBuffer/useTextBuffer.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { Placeholder } from '../shared/Placeholder.tsx';

@@ -1,8 +1,8 @@
-import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { truncateToWidth } from '../../../text/textWidth.ts';
 import type { QueuedSubmission } from '../../prompt/promptQueue.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { cleanText } from '../../textBuffer/textBufferReducer.ts';
 import { theme } from '../../themes/semanticColors.ts';
 

@@ -1,7 +1,7 @@
-import { Box } from 'ink';
 import { memo, type ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { getOrderedStickyTodos, type Todo } from '../../conversation/stickyTodos.ts';
+import { Box } from '../../renderer/elements.ts';
 import { TodoRow } from '../messages/TodoRow.tsx';
 
 interface StickyTodosProps {

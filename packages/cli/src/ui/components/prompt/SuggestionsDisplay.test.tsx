@@ -1,5 +1,5 @@
-import { renderToString } from 'ink';
 import { expect, test } from 'vitest';
+import { renderToString } from '../../renderer/inkToolkit.ts';
 import { SuggestionsDisplay } from './SuggestionsDisplay.tsx';
 
 test('the name of a file neither controls the terminal nor turns its letters round', () => {

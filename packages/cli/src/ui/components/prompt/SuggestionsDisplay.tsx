@@ -1,5 +1,4 @@
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
-import { Box, type DOMElement, Text } from 'ink';
 import { type ReactNode, useRef } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import {
@@ -10,6 +9,7 @@ import {
 } from '../../../mentions/suggestion.ts';
 import { ellipsizeMiddle } from '../../../text/ellipsis.ts';
 import { getCachedStringWidth, truncateToWidth } from '../../../text/textWidth.ts';
+import { Box, type DOMElement, Text } from '../../renderer/elements.ts';
 import { useTerminalSize } from '../../terminal/terminalSize.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { CompletionCategoryMouseController } from './CompletionCategoryMouseController.tsx';

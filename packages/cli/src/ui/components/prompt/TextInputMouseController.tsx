@@ -1,7 +1,7 @@
-import type { DOMElement } from 'ink';
 import type { RefObject } from 'react';
 import { useMouseEvents } from '../../input/useMouseEvents.ts';
 import { visualClickToOffset } from '../../prompt/cursorPosition.ts';
+import type { DOMElement } from '../../renderer/elements.ts';
 import { layoutRowForEvent, measureElementPosition } from '../../renderer/measureElement.ts';
 import { useTerminalSize } from '../../terminal/terminalSize.ts';
 import type { TextBuffer } from '../../textBuffer/useTextBuffer.ts';

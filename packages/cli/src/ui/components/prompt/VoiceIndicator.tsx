@@ -1,8 +1,8 @@
-import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { escapeAnsiCtrlCodes } from '../../../text/textSanitising.ts';
 import type { DictationState } from '../../../voice/dictation.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 
 export interface VoiceIndicatorProps extends Omit<DictationState, 'audioLevel'> {

@@ -1,5 +1,5 @@
-import { Box, type BoxProps } from 'ink';
 import type { ReactNode } from 'react';
+import { Box, type BoxProps } from '../../renderer/elements.ts';
 
 /** The box with round corners around dialogs and panels. */
 export function Frame(props: BoxProps & { children: ReactNode }): ReactNode {

@@ -1,6 +1,6 @@
-import { Box, Text } from 'ink';
 import { Children, type ReactNode, useId, useMemo } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { useReportedOverflow } from '../../renderer/OverflowProvider.tsx';
 import { setTextRows } from '../../renderer/textRows.ts';
 import { layoutElementAsTextRows, type StyledSegment } from '../../renderer/wrappedLines.ts';

@@ -1,6 +1,6 @@
 import { splitGraphemes } from '@tarn-code/core/utils/text/formatters';
-import { Text } from 'ink';
 import type { ReactNode } from 'react';
+import { Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { getSoftwareCursorBackground } from './softwareCursor.ts';
 

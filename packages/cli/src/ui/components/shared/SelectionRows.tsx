@@ -1,5 +1,5 @@
-import { Box, type DOMElement, Text } from 'ink';
 import { type ReactNode, type RefObject, useContext, useRef } from 'react';
+import { Box, type DOMElement, Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { fitItems, type RowWindow } from './listSelection.ts';
 import { MouseAvailability } from './mouseAvailability.ts';

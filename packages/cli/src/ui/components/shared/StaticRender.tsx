@@ -1,5 +1,5 @@
-import { Box } from 'ink';
 import { memo, type ReactNode } from 'react';
+import { Box } from '../../renderer/elements.ts';
 
 interface StaticRenderProps {
   width: number;

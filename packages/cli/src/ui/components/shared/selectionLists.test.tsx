@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { computeHeaderCap, ellipsizeMiddle } from '../../../text/ellipsis.ts';
+import { ellipsizeMiddle } from '../../../text/ellipsis.ts';
 import { showView } from '../../testView.tsx';
 import {
   applyNumberSelectKey,
@@ -127,11 +127,6 @@ test.each([
   ['abc', 0, ''],
 ])('%s in %i cells', (text, width, shown) => {
   expect(ellipsizeMiddle(text, width)).toBe(shown);
-});
-
-test('headers share the width fairly', () => {
-  expect(computeHeaderCap([30, 4, 10], 30)).toBe(16);
-  expect(computeHeaderCap([30, 4, 10], 60)).toBe(Number.MAX_SAFE_INTEGER);
 });
 
 test('the cursor can be seen on any background', () => {

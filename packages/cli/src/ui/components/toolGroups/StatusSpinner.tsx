@@ -1,5 +1,5 @@
-import { Text, useIsScreenReaderEnabled } from 'ink';
 import { type ReactNode, useEffect, useState } from 'react';
+import { Text, useIsScreenReaderEnabled } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 
 interface StatusSpinnerProps {

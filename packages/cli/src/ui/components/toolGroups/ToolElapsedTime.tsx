@@ -1,7 +1,7 @@
 import { formatDuration } from '@tarn-code/core/utils/text/formatters';
-import { Box, Text } from 'ink';
 import { type ReactNode, useEffect, useState } from 'react';
 import type { ToolDisplayStatus } from '../../history/historyItem.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { ELAPSED_TIME_MARGIN, formatElapsed } from './toolGroupStatus.ts';
 

@@ -1,13 +1,13 @@
 import { subagentGenerator } from '@tarn-code/core/agents/definitions/subagentGenerator';
 import { findNameFault } from '@tarn-code/core/agents/definitions/subagentValidator';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
-import { Text } from 'ink';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
 import { editText, useLaunchEditor } from '../../editors/useLaunchEditor.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
+import { Text } from '../../renderer/elements.ts';
 import { DialogFrame } from '../parts/DialogFrame.tsx';
 import type { DialogProps } from '../parts/dialogTypes.ts';
 import { drawText } from '../parts/drawText.ts';

@@ -1,6 +1,5 @@
 import type { SubagentFields } from '@tarn-code/core/agents/definitions/definitionFile';
 import type { SubagentConfig } from '@tarn-code/core/agents/definitions/subagentConfig';
-import { Text } from 'ink';
 import { type ReactNode, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { getColorForDisplay } from '../../components/agents/agentColor.ts';
@@ -8,6 +7,7 @@ import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx
 import { useLaunchEditor } from '../../editors/useLaunchEditor.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
+import { Text } from '../../renderer/elements.ts';
 import { ConfirmStep } from '../parts/ConfirmStep.tsx';
 import { DialogFrame, type DialogStatus } from '../parts/DialogFrame.tsx';
 import type { DialogProps } from '../parts/dialogTypes.ts';

@@ -1,6 +1,5 @@
 import type { UserQuestion } from '@tarn-code/core/tools/base/toolTypes';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
-import { Box, Text } from 'ink';
 import { type ReactNode, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { DrawnRows } from '../../components/messages/DrawnRows.tsx';
@@ -12,6 +11,7 @@ import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import { applyStyle, colorize } from '../../markdown/colorCarry.ts';
 import { wrapText } from '../../markdown/wrapText.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { followBlock } from '../parts/dialogLayout.ts';
 import { ScrolledRows } from '../parts/ScrolledRows.tsx';

@@ -6,7 +6,6 @@ import {
   type ToolConfirmationPayload,
   type UserQuestion,
 } from '@tarn-code/core/tools/base/toolTypes';
-import { Text } from 'ink';
 import { type ReactNode, useMemo, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { describeQuestion } from '../../../text/approvalQuestion.ts';
@@ -19,6 +18,7 @@ import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import { colorize } from '../../markdown/colorCarry.ts';
 import { wrapText } from '../../markdown/wrapText.ts';
+import { Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { DialogFrame } from '../parts/DialogFrame.tsx';
 import type { DialogHint } from '../parts/dialogLayout.ts';

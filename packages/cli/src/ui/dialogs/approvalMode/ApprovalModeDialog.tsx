@@ -1,6 +1,5 @@
 import { APPROVAL_MODES, type ApprovalMode } from '@tarn-code/core/config/approvalMode';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
-import { Text } from 'ink';
 import { type ReactNode, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import {
@@ -10,6 +9,7 @@ import {
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import { changeApprovalMode } from '../../prompt/changeApprovalMode.ts';
+import { Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { DescriptiveRadioButtonSelect } from '../parts/DescriptiveRadioButtonSelect.tsx';
 import { DialogFrame } from '../parts/DialogFrame.tsx';

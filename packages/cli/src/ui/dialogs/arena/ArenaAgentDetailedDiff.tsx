@@ -1,11 +1,11 @@
 import type { ArenaAgentResult } from '@tarn-code/core/agents/arena/arenaResult';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
-import { Text } from 'ink';
 import { type ReactNode, useMemo } from 'react';
 import { expandTabs } from '../../../text/textWidth.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import { colorize } from '../../markdown/colorCarry.ts';
+import { Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { DialogFrame } from '../parts/DialogFrame.tsx';
 import { describeKeys } from '../parts/keyHints.ts';

@@ -1,6 +1,5 @@
 import { type ArenaAgentResult, isSuccess } from '@tarn-code/core/agents/arena/arenaResult';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
-import { Text } from 'ink';
 import { type ReactNode, useEffect, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
@@ -8,6 +7,7 @@ import { elapsedLabel } from '../../components/messages/workStatus.ts';
 import { formatBinding } from '../../input/keyBindings.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
+import { Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { DialogFrame } from '../parts/DialogFrame.tsx';
 import { describeKeys } from '../parts/keyHints.ts';

@@ -1,8 +1,8 @@
 import { resolveDocumentationUrl } from '@tarn-code/core/models/providerSetup/providerCatalogue';
 import type { ProviderConfig } from '@tarn-code/core/models/providerSetup/providerSetupTypes';
-import { Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import { Text } from '../../renderer/elements.ts';
 import { supportsHyperlinks } from '../../terminal/hyperlinkSupport.ts';
 import { hyperlink } from '../../terminal/osc.ts';
 import { theme } from '../../themes/semanticColors.ts';

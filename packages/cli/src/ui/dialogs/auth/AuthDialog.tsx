@@ -1,9 +1,9 @@
 import { clearTarnCredentials } from '@tarn-code/core/engine/oauth/oauthClient';
-import { Text } from 'ink';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
+import { Text } from '../../renderer/elements.ts';
 import { DialogFrame, type DialogStatus } from '../parts/DialogFrame.tsx';
 import type { DialogProps } from '../parts/dialogTypes.ts';
 import { describeKeys } from '../parts/keyHints.ts';

@@ -1,11 +1,11 @@
 import { readStoredCredentials } from '@tarn-code/core/engine/oauth/oauthCredentials';
 import { ALL_PROVIDERS } from '@tarn-code/core/models/providerSetup/providerCatalogue';
 import type { ProviderConfig } from '@tarn-code/core/models/providerSetup/providerSetupTypes';
-import { Text } from 'ink';
 import { type ReactNode, useEffect, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { makeVisible } from '../../../text/visibleText.ts';
 import { wrapText } from '../../markdown/wrapText.ts';
+import { Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { SearchList } from '../parts/SearchList.tsx';
 import type { SearchRow } from '../parts/searchRows.ts';

@@ -1,9 +1,9 @@
-import { Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import { colorize } from '../../markdown/colorCarry.ts';
+import { Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { drawPlainText } from '../mcp/drawServer.ts';
 import { ScrolledRows } from '../parts/ScrolledRows.tsx';

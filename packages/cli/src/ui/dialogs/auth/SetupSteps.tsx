@@ -1,10 +1,10 @@
 import { AuthType } from '@tarn-code/core/models/authType';
 import type { ProviderConfig } from '@tarn-code/core/models/providerSetup/providerSetupTypes';
-import { Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
+import { Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { DescriptiveRadioButtonSelect } from '../parts/DescriptiveRadioButtonSelect.tsx';
 import { LineField } from '../parts/LineField.tsx';

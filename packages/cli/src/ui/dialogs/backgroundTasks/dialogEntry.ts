@@ -5,7 +5,8 @@ import {
   listBackgroundWork,
 } from '@tarn-code/core/agents/background/backgroundWork';
 import { buildBackgroundEntryLabel } from '@tarn-code/core/agents/background/entryLabel';
-import { getStreamPath, readLastWords } from '@tarn-code/core/agents/records/agentTranscript';
+import { getStreamPath, readStreamText } from '@tarn-code/core/agents/records/agentStream';
+import { readLastWords } from '@tarn-code/core/agents/records/agentTranscript';
 import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource';
 import type { Config } from '@tarn-code/core/config/config';
 import { nextFireTime } from '@tarn-code/core/scheduling/cronExpression';
@@ -119,12 +120,17 @@ async function readOutput(entry: DialogEntry, outputFile: string): Promise<strin
   if (endsWithNews(entry)) return readLastLines(outputFile);
   if (!entry.agent) return readBeginning(outputFile);
   // The other file is there only while the agent works. One of an earlier run has just this one.
-  return readBeginning(getStreamPath(outputFile)).catch(() => readLastWords(outputFile));
+  return readBeginning(getStreamPath(outputFile), readStreamText).catch(() =>
+    readLastWords(outputFile),
+  );
 }
 
-async function readBeginning(filePath: string): Promise<string> {
+async function readBeginning(
+  filePath: string,
+  readText: (text: string) => string = text => text,
+): Promise<string> {
   const { text, truncated } = await readPreviewChunk(filePath);
-  return `${text.trim()}${truncated ? '\n…' : ''}`;
+  return `${readText(text).trim()}${truncated ? '\n…' : ''}`;
 }
 
 async function readLastLines(filePath: string): Promise<string> {

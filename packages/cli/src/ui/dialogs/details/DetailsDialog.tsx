@@ -1,8 +1,8 @@
-import { Text } from 'ink';
 import { type ReactNode, useMemo, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
+import { Text } from '../../renderer/elements.ts';
 import { DialogFrame } from '../parts/DialogFrame.tsx';
 import type { DialogProps } from '../parts/dialogTypes.ts';
 import { describeKeys } from '../parts/keyHints.ts';

@@ -1,7 +1,6 @@
 import { mayRunProjectCode } from '@tarn-code/core/config/trustVerdict';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import type { TurnChanges } from '@tarn-code/core/sessions/fileHistory/turnDiffs';
-import { Text } from 'ink';
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { takeWidth } from '../../../text/textWidth.ts';
@@ -12,6 +11,7 @@ import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import { useHighlighter } from '../../markdown/missingColors.ts';
 import { wrapText } from '../../markdown/wrapText.ts';
+import { Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { DialogFrame } from '../parts/DialogFrame.tsx';
 import type { DialogProps } from '../parts/dialogTypes.ts';

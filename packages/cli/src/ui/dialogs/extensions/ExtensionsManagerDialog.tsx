@@ -2,12 +2,12 @@ import type { ExtensionManager } from '@tarn-code/core/extensions/extensionManag
 import type { ExtensionRecord } from '@tarn-code/core/extensions/extensionRecord';
 import type { DiscoveredPlugin } from '@tarn-code/core/extensions/sources/discoveredPlugin';
 import type { MarketplaceSource } from '@tarn-code/core/extensions/sources/marketplace';
-import { Text } from 'ink';
 import { type ReactNode, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { useStore } from '../../hooks/useStore.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
+import { Text } from '../../renderer/elements.ts';
 import { ConfirmStep } from '../parts/ConfirmStep.tsx';
 import { DialogFrame } from '../parts/DialogFrame.tsx';
 import { type DialogTab, DialogTabs } from '../parts/DialogTabs.tsx';

@@ -1,7 +1,6 @@
 import type { ExtensionManager } from '@tarn-code/core/extensions/extensionManager';
 import type { ExtensionRecord } from '@tarn-code/core/extensions/extensionRecord';
 import { getExtensionDisplayName } from '@tarn-code/core/extensions/localize';
-import { Text } from 'ink';
 import { type ReactNode, useState } from 'react';
 import { getCurrentLanguage, t } from '../../../i18n/translate.ts';
 import {
@@ -11,6 +10,7 @@ import {
 import { makeVisibleLine } from '../../../text/visibleText.ts';
 import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
 import { useKeypress } from '../../input/useKeypress.ts';
+import { Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { componentSummary } from './extensionActions.ts';
 import type { ExtensionUpdates } from './extensionUpdates.ts';

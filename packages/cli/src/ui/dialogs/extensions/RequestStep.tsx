@@ -1,9 +1,9 @@
 import { readText } from '@tarn-code/core/utils/json/members';
-import { Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { describeConsent } from '../../../slashCommands/shared/extensionConsent.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
+import { Text } from '../../renderer/elements.ts';
 import { ConfirmStep } from '../parts/ConfirmStep.tsx';
 import { LineField } from '../parts/LineField.tsx';
 import { SearchList } from '../parts/SearchList.tsx';

@@ -1,8 +1,8 @@
 import type { MarketplaceConfig } from '@tarn-code/core/extensions/sources/marketplace';
 import { readText } from '@tarn-code/core/utils/json/members';
-import { useApp } from 'ink';
 import { type ReactNode, useEffect, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
+import { useApp } from '../../renderer/elements.ts';
 import { showQuestion } from '../../renderer/showQuestion.tsx';
 import { useTerminalSize } from '../../terminal/terminalSize.ts';
 import { DialogFrame } from '../parts/DialogFrame.tsx';

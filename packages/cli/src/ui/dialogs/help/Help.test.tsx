@@ -1,9 +1,9 @@
 import { PassThrough } from 'node:stream';
 import { stripVTControlCharacters } from 'node:util';
-import { render } from 'ink';
 import { expect, test, vi } from 'vitest';
 import type { SlashCommand } from '../../../slashCommands/model/slashCommand.ts';
 import { KeypressProvider } from '../../input/KeypressProvider.tsx';
+import { render } from '../../renderer/inkToolkit.ts';
 import { Help } from './Help.tsx';
 
 test('the help fits its height, scrolls, turns its pages and closes', async () => {

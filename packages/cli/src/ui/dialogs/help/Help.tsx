@@ -1,4 +1,3 @@
-import { Box, Text } from 'ink';
 import { type ReactNode, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import {
@@ -12,6 +11,7 @@ import { useStore } from '../../hooks/useStore.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { DialogFrame } from '../parts/DialogFrame.tsx';
 import { type DialogTab, DialogTabs } from '../parts/DialogTabs.tsx';

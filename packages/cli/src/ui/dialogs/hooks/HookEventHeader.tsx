@@ -1,7 +1,7 @@
-import { Text } from 'ink';
 import type { ReactNode } from 'react';
 import { getSettingDefinition } from '../../../config/settingsSchema/settingsSchema.ts';
 import { t } from '../../../i18n/translate.ts';
+import { Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 
 export interface ExitCode {

@@ -1,8 +1,8 @@
 /** Switches a tool server on and off, in the settings and in the running session. */
 import type { Config } from '@tarn-code/core/config/config';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import { matchesAnyServerPattern } from '@tarn-code/core/mcp/mcpServerConfig';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { excludeServer, includeServer } from '../../../config/mcpServers/excludedServers.ts';
 import { updateSessionMcpServers } from '../../../config/mcpServers/sessionMcpServers.ts';
 import { type LoadedSettings, SettingScope } from '../../../config/settings/settings.ts';
 import { t } from '../../../i18n/translate.ts';
@@ -14,6 +14,7 @@ export interface SwitchedSession {
   settings: LoadedSettings;
 }
 
+const EXCLUDED = ['mcp', 'excluded'];
 const SCOPES = [SettingScope.User, SettingScope.Workspace] as const;
 
 export async function enableServer(
@@ -26,13 +27,7 @@ export async function enableServer(
       await config.getExtensionManager()?.setMcpServerDisabled?.(extensionName, name, false);
     }
     for (const scope of SCOPES) {
-      const excluded = readExcluded(settings, scope);
-      if (!excluded.includes(name)) continue;
-      writeExcluded(
-        settings,
-        scope,
-        excluded.filter(entry => entry !== name),
-      );
+      settings.changeEntry({ scope, path: EXCLUDED, change: includeServer(name) });
     }
     config.setExcludedMcpServers(
       (config.getExcludedMcpServers() ?? []).filter(entry => entry !== name),
@@ -55,10 +50,7 @@ export async function disableServer(
   scope: SettingScope,
 ): Promise<DialogStatus> {
   try {
-    const excluded = readExcluded(settings, scope);
-    if (!matchesAnyServerPattern(name, excluded)) {
-      writeExcluded(settings, scope, [...excluded, name]);
-    }
+    settings.changeEntry({ scope, path: EXCLUDED, change: excludeServer(name) });
     await config.getToolRegistry()?.disableMcpServer(name);
     await updateSessionMcpServers(config, settings);
     return { text: t('{{name}} is switched off.', { name }) };
@@ -66,20 +58,6 @@ export async function disableServer(
     logger.error(`Error disabling server '${name}':`, error);
     return { text: getErrorMessage(error), isError: true };
   }
-}
-
-/** As the file has it by now: other sessions write too. */
-function readExcluded(settings: LoadedSettings, scope: SettingScope): readonly string[] {
-  settings.reloadScopeFromDisk(scope);
-  return settings.forScope(scope).originalSettings.mcp?.excluded ?? [];
-}
-
-function writeExcluded(
-  settings: LoadedSettings,
-  scope: SettingScope,
-  excluded: readonly string[],
-): void {
-  settings.setValue(scope, 'mcp.excluded', excluded, undefined, { throwOnWriteFailure: true });
 }
 
 const logger = createDebugLogger('MCP_DIALOG');

@@ -1,10 +1,10 @@
 import type { AvailableModel } from '@tarn-code/core/models/modelRegistry';
-import { Box, Text } from 'ink';
 import { type ReactNode, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { buildModelSelectionKey } from '../../../slashCommands/shared/modelSelectionKey.ts';
 import { applyModelSelection } from '../../../slashCommands/shared/persistModelSelection.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { DetailRow } from '../parts/DetailRow.tsx';
 import { DialogFrame } from '../parts/DialogFrame.tsx';
 import type { DialogProps } from '../parts/dialogTypes.ts';

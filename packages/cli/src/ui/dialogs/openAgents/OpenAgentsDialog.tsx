@@ -1,5 +1,4 @@
 import { getOpenAgents, type OpenAgent } from '@tarn-code/core/agents/runtime/openAgents';
-import { Box, Text } from 'ink';
 import { type ReactNode, useEffect, useReducer, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
@@ -10,6 +9,7 @@ import { formatBinding } from '../../input/keyBindings.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import type { AgentQueueStore } from '../../prompt/agentQueueStore.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { getArenaStatusLabel } from '../arena/arenaStatus.ts';
 import { DialogFrame } from '../parts/DialogFrame.tsx';

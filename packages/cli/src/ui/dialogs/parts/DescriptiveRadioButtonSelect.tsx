@@ -1,10 +1,10 @@
-import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import {
   BaseSelectionList,
   type SelectionItem,
   type SelectionListProps,
 } from '../../components/shared/BaseSelectionList.tsx';
+import { Box, Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 
 export interface DescriptiveItem<Value> extends SelectionItem<Value> {

@@ -1,5 +1,5 @@
-import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
+import { Box, Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 
 /** One fact about what is chosen. */

@@ -1,7 +1,7 @@
-import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
 import { FRAME_COLUMNS, Frame } from '../../components/shared/Frame.tsx';
+import { Box, Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { type DialogHint, joinHints, planDialog } from './dialogLayout.ts';
 

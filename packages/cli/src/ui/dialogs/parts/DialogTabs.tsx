@@ -1,9 +1,9 @@
-import { Box, Text } from 'ink';
 import { type ReactNode, useRef } from 'react';
 import { stringWidth } from '../../../text/textWidth.ts';
 import { fitItems } from '../../components/shared/listSelection.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 
 export interface DialogTab<Id extends string> {

@@ -1,4 +1,3 @@
-import { Box, type DOMElement, Text } from 'ink';
 import { type ReactNode, useRef } from 'react';
 import { stringWidth } from '../../../text/textWidth.ts';
 import { makeVisible } from '../../../text/visibleText.ts';
@@ -8,6 +7,7 @@ import { getSoftwareCursorBackground } from '../../components/shared/softwareCur
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import { wrapText } from '../../markdown/wrapText.ts';
+import { Box, type DOMElement, Text } from '../../renderer/elements.ts';
 import { useTerminalCursor } from '../../renderer/terminalCursor.ts';
 import { useTextBuffer } from '../../textBuffer/useTextBuffer.ts';
 import { theme } from '../../themes/semanticColors.ts';

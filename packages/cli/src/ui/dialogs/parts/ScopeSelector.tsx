@@ -1,8 +1,8 @@
-import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import type { SettingScope } from '../../../config/settings/settings.ts';
 import { t } from '../../../i18n/translate.ts';
 import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
+import { Box, Text } from '../../renderer/elements.ts';
 import type { ScopeItem } from '../settings/settingScopes.ts';
 
 interface ScopeSelectorProps {

@@ -1,10 +1,10 @@
-import { Text } from 'ink';
 import { type ReactNode, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { DrawnRows } from '../../components/messages/DrawnRows.tsx';
 import type { DrawnRow } from '../../components/messages/drawDiff.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
+import { Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 
 interface ScrolledRowsProps {

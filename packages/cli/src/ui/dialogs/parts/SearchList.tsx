@@ -1,4 +1,3 @@
-import { Box, Text } from 'ink';
 import { type ReactNode, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
@@ -7,6 +6,7 @@ import { findMoveTarget, type RowWindow } from '../../components/shared/listSele
 import { SelectionRows } from '../../components/shared/SelectionRows.tsx';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { findRows, layOutRow, NOTE_GAP, type RowText, type SearchRow } from './searchRows.ts';
 

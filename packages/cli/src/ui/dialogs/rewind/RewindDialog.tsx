@@ -1,7 +1,6 @@
 import type { RewindStats } from '@tarn-code/core/sessions/fileHistory/fileHistoryService';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { tildeifyPath } from '@tarn-code/core/utils/paths/paths';
-import { Text } from 'ink';
 import { type ReactNode, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
@@ -16,6 +15,7 @@ import {
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import { wrapText } from '../../markdown/wrapText.ts';
+import { Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { DescriptiveRadioButtonSelect } from '../parts/DescriptiveRadioButtonSelect.tsx';
 import { DialogFrame } from '../parts/DialogFrame.tsx';

@@ -1,4 +1,3 @@
-import { Box, Text } from 'ink';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { stringWidth } from '../../../text/textWidth.ts';
@@ -7,6 +6,7 @@ import { FRAME_COLUMNS, Frame } from '../../components/shared/Frame.tsx';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { useTerminalSize } from '../../terminal/terminalSize.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { filterSessions, isOneOffRun } from './filterSessions.ts';

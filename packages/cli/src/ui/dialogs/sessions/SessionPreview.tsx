@@ -1,13 +1,13 @@
 import type { Config } from '@tarn-code/core/config/config';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
-import { Box, Text } from 'ink';
 import { type ReactNode, useEffect, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { truncateText } from '../../../text/truncate.ts';
 import type { HistoryItemContent } from '../../history/historyItem.ts';
 import { convertToHistoryItems } from '../../history/resumedHistory.ts';
 import { MarkdownDisplay } from '../../markdown/MarkdownDisplay.tsx';
+import { Box, Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import type { SessionSource } from './sessionSource.ts';
 

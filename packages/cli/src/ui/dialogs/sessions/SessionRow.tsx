@@ -1,9 +1,9 @@
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
-import { Box, Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { fmtDurationShort } from '../../../text/shortDuration.ts';
 import { truncateText } from '../../../text/truncate.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import type { SessionEntry } from './sessionSource.ts';
 

@@ -1,5 +1,5 @@
-import { Box, useApp } from 'ink';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { Box, useApp } from '../../renderer/elements.ts';
 import { SessionPicker, type SessionPickerProps } from './SessionPicker.tsx';
 
 type StandalonePickerScreenProps = Pick<

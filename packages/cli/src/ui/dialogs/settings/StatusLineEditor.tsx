@@ -1,5 +1,4 @@
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
-import { Box, Text } from 'ink';
 import { type ReactNode, useState } from 'react';
 import { SettingScope } from '../../../config/settings/settings.ts';
 import { changeSettings } from '../../../config/watchers/changeSettings.ts';
@@ -12,6 +11,7 @@ import {
 import { readFacts } from '../../conversation/footerFacts.ts';
 import { useGitBranchName } from '../../hooks/footer/useGitBranchName.ts';
 import { getPreviewData } from '../../hooks/footer/useStatusLine.ts';
+import { Box, Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { DialogFrame, type DialogStatus } from '../parts/DialogFrame.tsx';
 import type { DialogProps } from '../parts/dialogTypes.ts';

@@ -49,7 +49,8 @@ export function parseEditCommit(
   const trimmed = buffer.trim();
   if (type === 'number') {
     const number = Number(trimmed);
-    return trimmed === '' || Number.isNaN(number) ? null : number;
+    // The settings file has no infinity.
+    return trimmed !== '' && Number.isFinite(number) ? number : null;
   }
   if (key === 'general.outputLanguage') return trimmed || 'auto';
   return buffer;

@@ -1,5 +1,4 @@
 import { tildeifyPath } from '@tarn-code/core/utils/paths/paths';
-import { Text } from 'ink';
 import type { ReactNode } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import {
@@ -9,6 +8,7 @@ import {
 import { makeVisibleLine } from '../../../text/visibleText.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
+import { Text } from '../../renderer/elements.ts';
 import { DescriptiveRadioButtonSelect } from '../parts/DescriptiveRadioButtonSelect.tsx';
 import { DialogFrame } from '../parts/DialogFrame.tsx';
 import type { DialogProps } from '../parts/dialogTypes.ts';

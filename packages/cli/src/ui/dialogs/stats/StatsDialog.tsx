@@ -1,10 +1,10 @@
 import { TIME_RANGES, type TimeRange } from '@tarn-code/core/telemetry/usage/timeRanges';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
-import { Text } from 'ink';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
+import { Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { DialogFrame } from '../parts/DialogFrame.tsx';
 import { DialogTabs } from '../parts/DialogTabs.tsx';

@@ -1,4 +1,3 @@
-import { Text } from 'ink';
 import { type ReactNode, useState } from 'react';
 import { FRAME_COLUMNS } from '../../components/shared/Frame.tsx';
 import { applyLineInputKey } from '../../components/shared/lineInput.ts';
@@ -7,6 +6,7 @@ import { keepForPrompt } from '../../input/earlyInputCapture.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import { wrapText } from '../../markdown/wrapText.ts';
+import { Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { DialogFrame } from '../parts/DialogFrame.tsx';
 import { ScrolledRows } from '../parts/ScrolledRows.tsx';

@@ -1,6 +1,6 @@
-import { Box, useApp } from 'ink';
 import { type ReactNode, useEffect, useState } from 'react';
 import { startEarlyInputCapture } from '../../input/earlyInputCapture.ts';
+import { Box, useApp } from '../../renderer/elements.ts';
 import { showQuestion } from '../../renderer/showQuestion.tsx';
 import { useTerminalSize } from '../../terminal/terminalSize.ts';
 

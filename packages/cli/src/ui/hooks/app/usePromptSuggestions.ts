@@ -1,10 +1,10 @@
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
-import { useIsScreenReaderEnabled } from 'ink';
 import { useEffect, useRef } from 'react';
 import type { InterfaceSession } from '../../conversation/interfaceSession.ts';
 import type { PromptSuggestions } from '../../conversation/promptSuggestions.ts';
 import { useFocusContext } from '../../input/KeypressProvider.tsx';
 import { useKeypress } from '../../input/useKeypress.ts';
+import { useIsScreenReaderEnabled } from '../../renderer/elements.ts';
 
 /** Loads nothing unless the user wants to have prompts proposed. */
 export function usePromptSuggestions(

@@ -1,6 +1,6 @@
 import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
-import { Text } from 'ink';
 import { onTestFinished, test } from 'vitest';
+import { Text } from '../../renderer/elements.ts';
 import { showView } from '../../testView.tsx';
 import { useGitBranchName } from './useGitBranchName.ts';
 

@@ -1,0 +1,459 @@
+/** The page of the daemon, in a real browser. */
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { join } from 'node:path';
+import { Storage } from '@tarn-code/core/config/storage/storage';
+import { TestTranscript } from '@tarn-code/core/sessions/testTranscripts';
+import { hasBrowser } from '@tarn-code/testkit/browser/installBrowser';
+import { startBrowser } from '@tarn-code/testkit/browser/startBrowser';
+import { projectFolder } from '@tarn-code/testkit/projectFolder';
+import {
+  type SpeechService,
+  startSpeechService,
+} from '@tarn-code/testkit/speechService/startSpeechService';
+import type { Browser, KeyInput, Page } from 'puppeteer-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startDaemon, type TestDaemon } from './support/daemon.ts';
+import { home, server, useModelAndHome } from './support/scenario.ts';
+import { call } from './support/steps.ts';
+
+useModelAndHome({ shared: true });
+
+const DESK = { width: 1280, height: 800 };
+const PHONE = { width: 360, height: 640, isMobile: true, hasTouch: true };
+
+let browser: Browser;
+let daemon: TestDaemon;
+let speech: SpeechService;
+
+beforeAll(async () => {
+  if (!hasBrowser) return;
+  browser = await startBrowser();
+  speech = await startSpeechService({ sentences: ['mend the', 'cache'] });
+  Object.assign(process.env, { TARN_HOME: home.tarnHome, EAR_KEY: 'key-of-the-ear' });
+  const program = join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
+  const behaviour = { app: NOTE_APP, resources: { [NOTE_APP]: NOTE_PAGE } };
+  home.write(join(home.tarnHome, 'settings.json'), {
+    // The words of strangers below repeat themselves.
+    model: { skipLoopDetection: true },
+    voiceModel: 'openai:ear',
+    modelProviders: {
+      openai: [
+        {
+          id: 'ear',
+          baseUrl: speech.url,
+          envKey: 'EAR_KEY',
+          voiceTransport: 'lumeri-task-realtime',
+          allowInsecureBaseUrl: true,
+        },
+      ],
+    },
+    mcpServers: {
+      notes: { command: process.execPath, args: [program, JSON.stringify(behaviour)], trust: true },
+    },
+  });
+  daemon = await startDaemon();
+});
+afterAll(async () => {
+  await browser?.close();
+  await speech?.close();
+});
+
+async function openPage(path = '/', viewport: typeof DESK = DESK): Promise<Page> {
+  const context = await browser.createBrowserContext();
+  const page = await context.newPage();
+  await page.setViewport(viewport);
+  await page.goto(daemon.url + path);
+  await page.waitForSelector('textarea');
+  return page;
+}
+
+const say = async (page: Page, text: string) => {
+  await page.type('textarea', text);
+  await page.keyboard.press('Enter');
+};
+const read = (page: Page, selector: string): Promise<string[]> =>
+  page.$$eval(selector, elements => elements.map(element => element.textContent ?? ''));
+const draft = (page: Page) => page.$eval('textarea', field => Reflect.get(field, 'value'));
+
+/** Buttons take nothing in the first moment, since the user may be typing. */
+async function answer(page: Page, label: string): Promise<void> {
+  const button = `xpath///section[contains(@class,"question")]//button[.="${label}"]`;
+  await page.waitForSelector(button);
+  await expect
+    .poll(async () => {
+      await page.$(button).then(found => found?.click());
+      return page.$(button);
+    })
+    .toBeNull();
+}
+
+async function answerByKey(page: Page, place: number): Promise<void> {
+  const readQuestion = () => read(page, '.question h2');
+  const question = await readQuestion();
+  await expect
+    .poll(async () => {
+      await page.keyboard.down('Alt');
+      await page.keyboard.press(`Digit${place}` as KeyInput);
+      await page.keyboard.up('Alt');
+      return readQuestion();
+    })
+    .not.toEqual(question);
+}
+
+test.runIf(hasBrowser)('a day at the desk, with reloads in the worst moments', async () => {
+  const page = await openPage();
+  server.addSteps(
+    call('write_file', { file_path: join(home.project, 'a.txt'), content: 'one\ntwo\n' }),
+    call('run_shell_command', { command: 'rm -rf precious' }),
+  );
+  await say(page, 'Write a.txt');
+  await page.waitForSelector('.question .added');
+  expect(await read(page, '.question .added')).toEqual(['+one\n+two']);
+
+  await page.type('textarea', 'half typed');
+  const { pathname } = new URL(page.url());
+  expect(pathname).toMatch(/^\/session\/.+/);
+  await page.reload();
+  await page.waitForSelector('.question .added');
+  expect([await read(page, '.bubble'), await draft(page)]).toEqual([['Write a.txt'], 'half typed']);
+
+  await answerByKey(page, 1);
+  await expect.poll(() => existsSync(join(home.project, 'a.txt'))).toBe(true);
+  await answer(page, 'Reject');
+  await page.waitForSelector('.working', { hidden: true });
+  expect(await read(page, '.call .state')).toEqual(['Allowed', 'Refused']);
+
+  server.addSteps({
+    pieces: [{ text: 'Half of it, ' }, { hold: 'reload' }, { text: 'and the rest.' }],
+  });
+  await page.$eval('textarea', field => Reflect.set(field, 'value', ''));
+  await say(page, 'Go on');
+  await expect.poll(() => read(page, '.answer')).toEqual(['Half of it, ']);
+  await page.reload();
+  await expect.poll(() => read(page, '.answer')).toEqual(['Half of it, ']);
+  server.release('reload');
+  await expect.poll(() => read(page, '.answer')).toEqual(['Half of it, and the rest.']);
+  await expect
+    .poll(() => read(page, '[aria-live="polite"]'))
+    .toEqual(['The agent has finished. Half of it, and the rest.']);
+
+  server.addSteps({ pieces: [{ text: 'Never ' }, { hold: 'never' }] });
+  await say(page, 'And now?');
+  await expect.poll(() => read(page, '.answer')).toContain('Never ');
+  await page.click('.working button');
+  await page.waitForSelector('.working', { hidden: true });
+  expect(await read(page, '.bubble')).toEqual(['Write a.txt', 'Go on', 'And now?']);
+
+  const prompt = 'xpath///div[@class="user"][contains(., "Go on")]';
+  await page.click(`${prompt}//button[@aria-haspopup]`);
+  const goBack = await page.waitForSelector(`${prompt}//button[contains(., "Go back")]`, {
+    visible: true,
+  });
+  await goBack?.click();
+  await page.click('dialog button[type="submit"]');
+  await expect.poll(() => read(page, '.bubble')).toEqual(['Write a.txt']);
+  expect(await draft(page)).toBe('Go on');
+});
+
+test.runIf(hasBrowser)(
+  'the daemon dies in the middle of an answer, and nothing is lost',
+  async () => {
+    const page = await openPage();
+    server.addSteps({ pieces: [{ text: 'Begun ' }, { hold: 'dead' }] });
+    await say(page, 'Begin');
+    await expect.poll(() => read(page, '.answer')).toEqual(['Begun ']);
+    const { port } = new URL(daemon.url);
+    daemon.child.kill('SIGKILL');
+    await daemon.exited;
+    await page.type('textarea', 'typed on');
+    await page.waitForSelector('.bar');
+    daemon = await startDaemon(['--port', port]);
+    await page.waitForSelector('.bar', { hidden: true });
+    await page.waitForSelector('.working', { hidden: true });
+    expect([await read(page, '.bubble'), await draft(page)]).toEqual([['Begin'], 'typed on']);
+    server.addSteps({ text: 'Still here.' });
+    await page.keyboard.press('Enter');
+    await expect.poll(() => read(page, '.answer')).toContain('Still here.');
+    expect(await read(page, '.bubble')).toEqual(['Begin', 'typed on']);
+  },
+);
+
+const NOTE_APP = 'ui://notes/page';
+
+/** Shows what its tool has said. Its button wants the user to say something, once without and once with a click. */
+const NOTE_PAGE = `<p></p><button>Keep it</button><script>
+  const send = message => parent.postMessage({ jsonrpc: '2.0', ...message }, '*');
+  const say = text =>
+    send({ id: text, method: 'ui/message', params: { role: 'user', content: [{ type: 'text', text }] } });
+  addEventListener('message', ({ data: { id, method, params } }) => {
+    if (id === 'begin') {
+      send({ method: 'ui/notifications/initialized', params: {} });
+      say('Unasked');
+    }
+    if (method !== 'ui/notifications/tool-result') return;
+    document.querySelector('p').textContent = params.content[0].text;
+  });
+  document.querySelector('button').onclick = () => say('Keep the note');
+  const appInfo = { name: 'notes', version: '1' };
+  send({ id: 'begin', method: 'ui/initialize', params: { protocolVersion: '2026-01-26', appInfo, appCapabilities: {} } });
+</script>`;
+
+test.runIf(hasBrowser)('questions, subagents and the interfaces of tools', async () => {
+  const page = await openPage();
+  const options = ['SQLite', 'Search', 'Export'].map(label => ({ label, description: label }));
+  const questions = [
+    { question: 'Which database?', header: 'Database', options, multiSelect: false },
+    { question: 'Which features?', header: 'Features', options, multiSelect: true },
+  ];
+  server.addSteps(call('ask_user_question', { questions }), { text: 'Good.' });
+  await say(page, 'Ask me');
+  await page.waitForSelector('.question label');
+  const choices = await page.$$('.question input:not([type="text"])');
+  for (const choice of [0, 4, 5].flatMap(place => choices[place] ?? [])) {
+    // The first moment takes no clicks.
+    const choose = async () => {
+      await choice.click();
+      return choice.evaluate(each => Reflect.get(each, 'checked'));
+    };
+    await expect.poll(choose).toBe(true);
+  }
+  await answer(page, 'Answer');
+  await page.waitForSelector('.working', { hidden: true });
+  expect(server.requests.at(-1)?.lastMessage).toMatch(/SQLite\n.*Search, Export/);
+
+  server.addSteps(
+    call('agent', { description: 'Look', prompt: 'Look around', subagent_type: 'Explore' }),
+    { text: 'Nothing there.' },
+    call('mcp__notes__read_note'),
+    { text: 'That is the note.' },
+  );
+  await say(page, 'Send somebody, then read the note');
+  const app = await page.waitForSelector('iframe.app');
+  const note = await page.waitForFrame(frame => frame.url() === 'about:srcdoc');
+  await expect.poll(() => note.$eval('p', each => each.textContent)).toMatch(/note/i);
+  // An app that nobody touches puts no words into the mouth of the user.
+  expect(await draft(page)).toBe('');
+  await app?.scrollIntoView();
+  await note.click('button');
+  await expect.poll(() => draft(page)).toBe('Keep the note');
+
+  await page.click('xpath///summary[contains(., "Explore")]');
+  await page.click('xpath///button[.="Open as a page"]');
+  await expect.poll(() => read(page, '.bubble')).toEqual(['Look around']);
+  expect(await read(page, '.answer')).toEqual(['Nothing there.']);
+  await page.click('xpath///button[.="To its conversation"]');
+  await expect.poll(() => read(page, '.bubble')).toHaveLength(2);
+});
+
+test.runIf(hasBrowser)('a prompt that is spoken, in a project that is new', async () => {
+  const page = await openPage();
+  const folder = join(home.home, 'second');
+  mkdirSync(folder);
+  await page.waitForSelector('.workspace');
+  await page.select('.workspace select', '');
+  await page.type('dialog input', folder);
+  await page.keyboard.press('Enter');
+  await expect.poll(() => read(page, '.greeting .path')).toEqual([folder]);
+
+  await page.type('textarea', 'please today');
+  for (const _ of ' today') await page.keyboard.press('ArrowLeft');
+  await page.click('.speak');
+  await expect.poll(() => read(page, '.heard')).toEqual(['mend the']);
+  await page.click('.speak');
+  await expect.poll(() => draft(page)).toBe('please mend the cache today');
+  expect(speech.heard[0]?.audio.length).toBeGreaterThan(0);
+
+  server.addSteps({ text: 'Mended.' });
+  await page.keyboard.press('Enter');
+  await expect.poll(() => read(page, '.answer')).toEqual(['Mended.']);
+  expect(server.requests.at(-1)?.bodyText).toContain(folder);
+  await expect.poll(() => read(page, '.rows .open .snippet')).toEqual(['second']);
+});
+
+/** Its answers repeat a good part of it. */
+const LONG_COMMAND = 'touch b\ngit add b\ngit commit -m b\ngit tag b\ngit push --tags\nnpm publish';
+
+/** In each place where words of strangers can stand. */
+const HOSTILE = [
+  '<img src=x onerror="document.title=1"><script>document.title=2</script>',
+  '[a](javascript:document.title=3) ![b](https://stranger.example/x.png?words=secret)',
+  `${'> '.repeat(5_000)}deep`,
+  'x'.repeat(100_000),
+].join('\n\n');
+
+test.runIf(hasBrowser)('words of strangers stay words, and nothing is fetched', async () => {
+  const page = await openPage();
+  const foreign: string[] = [];
+  page.on('request', request => {
+    if (!request.url().startsWith(daemon.url) && /^https?:/.test(request.url())) {
+      foreign.push(request.url());
+    }
+  });
+  writeFileSync(join(home.project, 'hostile.txt'), HOSTILE);
+  server.addSteps(
+    { ...call('read_file', { file_path: join(home.project, 'hostile.txt') }), text: HOSTILE },
+    call('run_shell_command', {
+      command: 'touch safe \u202e# \u200bevil\u001b[2K',
+      description: HOSTILE,
+    }),
+  );
+  await say(page, HOSTILE.split('\n', 1)[0] ?? '');
+  await page.waitForSelector('.question');
+  const [command] = await read(page, '.question .command');
+  expect(command).toMatch(/^touch safe .*202e.*200b.*evil.*1b/i);
+  await page.$$eval('.call summary', lines =>
+    lines.map(line => Reflect.get(line, 'click').call(line)),
+  );
+  await expect.poll(() => read(page, '.inside .output')).not.toEqual([]);
+  expect(await page.$$('.answer img, .answer script, a[href^="javascript"]')).toEqual([]);
+  expect([await page.title(), foreign]).toEqual([expect.stringMatching(/tarn$/), []]);
+  await answer(page, 'Reject');
+});
+
+test.runIf(hasBrowser)(
+  'a phone with its keyboard open, light and dark, for all senses',
+  async () => {
+    const page = await openPage('/', PHONE);
+    const look = async (state: string) => {
+      for (const value of ['light', 'dark']) {
+        await page.emulateMediaFeatures([{ name: 'prefers-color-scheme', value }]);
+        expect.soft(await findFaults(page), `${state}, ${value}`).toEqual([]);
+      }
+    };
+    await look('new');
+    server.addSteps(
+      { ...call('read_file', { file_path: join(home.project, 'hostile.txt') }), thoughts: 'Hm.' },
+      call('run_shell_command', { command: LONG_COMMAND }),
+    );
+    await page.type('textarea', 'Look around');
+    await page.tap('button[type="submit"]');
+    await page.waitForSelector('.question');
+    await look('question');
+    await page.setViewport({ ...PHONE, height: 300 });
+    const bottom = await page.$eval('footer', element => element.getBoundingClientRect().bottom);
+    const places = await page.$$eval('.command, .buttons button, .prompt textarea', elements =>
+      elements.map(element => {
+        const { top, bottom } = element.getBoundingClientRect();
+        const box = element.closest('.question, .prompt')?.getBoundingClientRect();
+        return (
+          top >= 0 && top + 20 < (box?.bottom ?? 0) && (element.tagName === 'PRE' || bottom <= 300)
+        );
+      }),
+    );
+    expect([Math.round(bottom), places]).toEqual([300, [true, true, true, true]]);
+    await page.setViewport(PHONE);
+    await answer(page, 'Reject');
+    await page.waitForSelector('.working', { hidden: true });
+    await page.tap('.showSessions');
+    await page.waitForSelector('.open-sessions');
+    await look('sessions');
+    await page.goBack();
+    await page.waitForSelector('.open-sessions', { hidden: true });
+    await page.tap('.panelButtons [aria-haspopup]');
+    await page.tap('xpath///button[@role="menuitem"][contains(., "Settings")]');
+    await page.waitForSelector('.things .menuPlace');
+    await look('settings');
+  },
+);
+
+/** What `axe` finds, what is too small for a finger, and what makes the page wider than the screen. */
+async function findFaults(page: Page): Promise<unknown[]> {
+  const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
+  await page.evaluate(axe);
+  return page.evaluate(`(async () => {
+    const { violations } = await axe.run();
+    const small = [...document.querySelectorAll('button, a, summary, select, textarea, input')]
+      .filter(each => each.checkVisibility({ visibilityProperty: true }))
+      .filter(each => {
+        const { width, height } = (each.closest('label') ?? each).getBoundingClientRect();
+        return Math.round(width) < 44 || Math.round(height) < 44;
+      });
+    return [
+      ...violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => id + ' ' + html.slice(0, 150))),
+      ...small.map(each => 'small ' + each.outerHTML.slice(0, 150)),
+      ...(document.documentElement.scrollWidth > innerWidth ? ['wide'] : []),
+    ];
+  })()`) as Promise<unknown[]>;
+}
+
+/** As a browser does when the user goes to another tab; one without a window never does. */
+const setHidden = (page: Page, isHidden: boolean) =>
+  page.evaluate(`Object.defineProperty(document, 'hidden', { value: ${isHidden}, configurable: true });
+    document.dispatchEvent(new Event('visibilitychange'))`);
+
+test.runIf(hasBrowser)('eight tabs on eight sessions, and one that was left for long', async () => {
+  const context = await browser.createBrowserContext();
+  const tabs: Page[] = [];
+  for (let tab = 1; tab <= 8; tab++) {
+    const session = new TestTranscript(home.project);
+    for (let turn = 1; turn <= (tab === 1 ? 130 : 1); turn++)
+      session.turn(`${tab}.${turn}`, 'Yes.');
+    session.write({ storage: new Storage(home.project) });
+    const page = await context.newPage();
+    tabs.push(page);
+    await page.goto(`${daemon.url}/session/${session.sessionId}`);
+    await page.waitForSelector('.bubble');
+    await setHidden(page, true);
+  }
+  for (const page of [tabs[0], tabs[7]] as Page[]) {
+    await setHidden(page, false);
+    server.addSteps({ text: 'Still there.' });
+    await say(page, 'Hello?');
+    await expect.poll(() => read(page, '.answer')).toContain('Still there.');
+  }
+
+  const [long] = tabs as [Page];
+  const readBack = async () => {
+    await long.$eval('.scroller', element => Reflect.set(element, 'scrollTop', 0));
+    return read(long, '.bubble');
+  };
+  await expect.poll(async () => (await readBack())[0]).toBe('1.1');
+  const prompts = Array.from({ length: 130 }, (_, turn) => `1.${turn + 1}`);
+  expect(await read(long, '.bubble')).toEqual([...prompts, 'Hello?']);
+  await context.close();
+});
+
+test.runIf(hasBrowser)('a token stands in no address, and each tab gets it', async () => {
+  const guarded = await startDaemon(['--require-auth'], { TARN_SERVER_TOKEN: 'abc' });
+  const context = await browser.createBrowserContext();
+  const open = async (in_: typeof context, path = '/') => {
+    const page = await in_.newPage();
+    await page.goto(guarded.url + path);
+    return page;
+  };
+  const first = await open(context, '/#token=abc');
+  await first.waitForSelector('.greeting .soft');
+  expect(first.url()).toBe(`${guarded.url}/`);
+  await (await open(context)).waitForSelector('.greeting .soft');
+
+  const stranger = await open(await browser.createBrowserContext());
+  await stranger.waitForSelector('input[type="password"]');
+  await stranger.type('input', 'wrong');
+  await stranger.keyboard.press('Enter');
+  await stranger.waitForSelector('.bad');
+  await stranger.$eval('input', field => Reflect.set(field, 'value', ''));
+  await stranger.type('input', 'abc');
+  await stranger.keyboard.press('Enter');
+  await stranger.waitForSelector('.greeting .soft');
+});
+
+test.runIf(hasBrowser)('there is never a blank page', async () => {
+  const page = await browser.newPage();
+  await page.setRequestInterception(true);
+  let isMissing = true;
+  page.on('request', request =>
+    isMissing && /assets\/main/.test(request.url())
+      ? request.respond({ status: 404 })
+      : request.continue(),
+  );
+  await page.goto(daemon.url);
+  await page.waitForSelector('#boot-problem button');
+  expect(await read(page, '#boot-problem p')).toEqual([
+    expect.stringMatching(/^A required resource failed to load: .*main-.*reload the page\.$/),
+  ]);
+  isMissing = false;
+  await page.click('#boot-problem button');
+  await page.waitForSelector('textarea');
+  expect(await page.$('#boot-problem')).toBeNull();
+});

@@ -1,0 +1,344 @@
+import type {
+  ChannelBridge,
+  PermissionRequestEvent,
+  PermissionResponse,
+} from '../bridge/channelBridge.ts';
+import { parseCommand } from '../commands/parseCommand.ts';
+import type { ChannelEnvelope } from '../inbound/envelope.ts';
+import { sanitizeSenderName } from '../text/guards.ts';
+import {
+  type AskedMember,
+  type PendingPermission,
+  PendingPermissions,
+} from './pendingPermissions.ts';
+import { type PermissionAnswer, readPermissionAnswer } from './permissionAnswers.ts';
+import {
+  approvalAlwaysOption,
+  approvalOption,
+  denialResponse,
+  type PermissionDecision,
+  permissionPresentationDecisions,
+  permissionPresentationResponse,
+} from './permissionChoices.ts';
+import { ANSWER_WORDS, type PermissionLocale } from './permissionCopy.ts';
+import { describeAnswers, describePermissionRequest } from './permissionPrompt.ts';
+import type { PermissionPresentation, UserInputPresentation } from './presentations.ts';
+import {
+  describeUserQuestion,
+  readChoice,
+  readUserQuestions,
+  type UserQuestion,
+} from './questionPrompt.ts';
+
+/** What the questions need of their channel. */
+export interface PermissionHost {
+  readonly locale: PermissionLocale;
+  getBridge(): Pick<ChannelBridge, 'respondToPermission'>;
+  /** For whom the agent works in the session. "nobody": the turn has begun by itself. */
+  findAsked(sessionId: string): AskedMember | 'nobody' | undefined;
+  isSharedSession(target: AskedMember): boolean;
+  /** The chat waits for what comes of its answer, though it may be nothing. */
+  noteAnswer(sessionId: string, isAllowed: boolean): void;
+  /** Behind all that the turn has said so far. Fails when it did not arrive. */
+  sayInOrder(sessionId: string, send: () => Promise<void>): Promise<void>;
+  /** Invites the member to answer, where the platform can do that. */
+  sendQuestion(member: AskedMember, text: string): Promise<void>;
+  presentPermission(presentation: PermissionPresentation): Promise<void>;
+  /** False: each question is to be asked by a message. */
+  presentUserInputRequest(presentation: UserInputPresentation): Promise<boolean>;
+}
+
+/** Something that a member has written, as an answer. */
+export type MemberAnswer =
+  | { kind: 'permission'; question: OpenQuestion; answer: PermissionAnswer }
+  | { kind: 'input'; question: OpenQuestion; text: string }
+  /** The question is for another member, or it isn't clear which one is meant. */
+  | { kind: 'unclear'; reply: string; isAsked: boolean };
+
+export interface TakenAnswer {
+  reply?: string;
+  instead?: string;
+  taskName?: string | undefined;
+}
+
+interface OpenQuestion {
+  pending: PendingPermission;
+  /** What is asked now, to be repeated. */
+  repeat: () => Promise<void>;
+  /** Nothing while it is being sent. */
+  shownAt: number | undefined;
+  isRepeated: boolean;
+  hasHinted: boolean;
+  /** Only for questions that want more than a yes. */
+  input?: { questions: readonly UserQuestion[]; answers: Record<string, string>; index: number };
+}
+
+/** Brings the questions of the agent to the member for whom it works, and his answers back. */
+export class PermissionDesk {
+  private readonly host: PermissionHost;
+  private readonly pending: PendingPermissions;
+  private readonly questions = new Map<string, OpenQuestion>();
+
+  constructor(host: PermissionHost) {
+    this.host = host;
+    this.pending = new PendingPermissions(() => host.getBridge());
+  }
+
+  /** Fails when no member can answer. Then the request has to be cancelled. */
+  async ask(event: PermissionRequestEvent): Promise<void> {
+    const { requestId, sessionId, options } = event;
+    const member = this.host.findAsked(sessionId);
+    if (!member) throw new Error('No member of a chat can answer this.');
+    if (member === 'nobody') {
+      const refusal = { ...denialResponse(options), message: NOBODY_THERE };
+      await this.host.getBridge().respondToPermission(requestId, refusal);
+      return;
+    }
+    // From now on it is his, however long it takes to send it.
+    const pending = this.pending.add(event, member);
+    const question: OpenQuestion = {
+      pending,
+      repeat: async () => {},
+      shownAt: undefined,
+      isRepeated: false,
+      hasHinted: false,
+    };
+    this.questions.set(requestId, question);
+    pending.onSettled(() => this.questions.delete(requestId));
+    try {
+      const questions = readUserQuestions(event.toolCall);
+      if (questions) await this.askForInput(question, questions);
+      else await this.askForPermission(question);
+    } catch (error) {
+      this.pending.remove(requestId, 'cancelled');
+      throw error;
+    }
+  }
+
+  /** The request has ended at the agent. Gives it when its chat doesn't know why. */
+  end(requestId: string, isAnswered: boolean): PendingPermission | undefined {
+    const pending = this.pending.get(requestId);
+    // An answer from here tells its own end.
+    if (!pending || pending.answering) return undefined;
+    this.pending.remove(requestId, isAnswered ? 'resolved_outside_presenter' : 'cancelled');
+    return pending;
+  }
+
+  endOf(sessionId: string): void {
+    this.pending.removeOf(sessionId, 'run_cancelled');
+  }
+
+  hasOpen(sessionId: string): boolean {
+    return this.pending.hasOf(sessionId);
+  }
+
+  clear(): void {
+    this.pending.clear();
+  }
+
+  /** Nothing for what is a message like any other. */
+  readAnswer(envelope: ChannelEnvelope): MemberAnswer | undefined {
+    const inChat = this.pending.listInChat(envelope);
+    const isSaid = envelope.text.trim() !== '';
+    if (inChat.length === 0 || !isSaid || isForSomebodyElse(envelope)) return undefined;
+    const answer = readPermissionAnswer(envelope.text, this.host.locale);
+    const own = inChat.filter(({ member }) => member.senderId === envelope.senderId);
+    if (own.length === 0) return answer && this.refuseOthers(answer, inChat);
+    const input = own
+      .map(({ requestId }) => this.questions.get(requestId))
+      .find(each => each?.input);
+    const mayMeanAnother = answer !== undefined && own.length > 1;
+    if (input && !mayMeanAnother && !parseCommand(envelope.text)) {
+      const question = input.input?.questions[input.input.index];
+      const choice = question && readChoice(envelope.text, question);
+      // In a group he also talks to the others.
+      const isForBot = !envelope.isGroup || envelope.isMentioned || envelope.isReplyToBot;
+      if (choice === undefined && !isForBot) return undefined;
+      return { kind: 'input', question: input, text: choice ?? envelope.text.trim() };
+    }
+    if (!answer) return undefined;
+    const found = this.pending.find(envelope, answer.selector);
+    if (found.kind === 'ambiguous') {
+      const yes = ANSWER_WORDS[this.host.locale].yes[0];
+      const words = found.numbers.map(number => `"${yes} ${number}"`).join(', ');
+      const reply = `Several questions are open. Which one do you mean: ${words}?`;
+      return { kind: 'unclear', isAsked: true, reply };
+    }
+    const question = found.kind === 'found' && this.questions.get(found.pending.requestId);
+    if (!question) return { kind: 'unclear', isAsked: true, reply: 'There is no such question.' };
+    if (question.input && answer.decision !== 'deny') {
+      return { kind: 'unclear', isAsked: true, reply: 'This question wants more than a yes.' };
+    }
+    return { kind: 'permission', question, answer };
+  }
+
+  /** What is left of the message for the agent and for which task, and what the chat has to read. */
+  async take(answer: MemberAnswer): Promise<TakenAnswer> {
+    if (answer.kind === 'unclear') return { reply: answer.reply };
+    const { question } = answer;
+    const { pending } = question;
+    if (pending.settled) return { reply: ENDED };
+    const isCommand = answer.kind === 'permission' && !answer.answer.isWord;
+    const isTooSoon = question.shownAt === undefined || Date.now() - question.shownAt < READING_MS;
+    // He was still answering something else.
+    if (isTooSoon && !question.isRepeated && !isCommand) {
+      question.isRepeated = true;
+      await question.repeat();
+      return {};
+    }
+    if (answer.kind === 'input') return this.takeInput(question, answer.text);
+    const { decision, instead } = answer.answer;
+    const response = permissionPresentationResponse(pending.options, decision);
+    const isOffered = decision === 'deny' || this.isApprovable(pending);
+    if (!response || !isOffered) return { reply: 'I have not offered this answer.' };
+    // What he wants instead is answer enough.
+    const isTaken = instead
+      ? await this.pending.respond(pending, response)
+      : await this.respond(pending, response, decision);
+    if (!isTaken) return { reply: ENDED };
+    return instead ? { instead, taskName: pending.member.taskName } : {};
+  }
+
+  /** Once for each question: its member has written something else, which has to wait. */
+  remind(sessionId: string, envelope: ChannelEnvelope): string | undefined {
+    const waiting = this.pending
+      .listInChat(envelope)
+      .filter(each => each.sessionId === sessionId && each.member.senderId === envelope.senderId)
+      .map(({ requestId }) => this.questions.get(requestId))
+      .find(question => question && !question.hasHinted);
+    if (!waiting) return undefined;
+    waiting.hasHinted = true;
+    const { yes, no } = ANSWER_WORDS[this.host.locale];
+    const choice = waiting.input ? '.' : `: ${yes[0]} or ${no[0]}?`;
+    return `I come to that when you have answered my question${choice}`;
+  }
+
+  private async askForPermission(question: OpenQuestion): Promise<void> {
+    const { host } = this;
+    const { pending } = question;
+    const { options, member, sessionId, toolCall } = pending;
+    const text = describePermissionRequest(toolCall);
+    const decisions = permissionPresentationDecisions(options, host.locale) ?? [];
+    const offered = text ? decisions : decisions.filter(({ kind }) => kind === 'deny');
+    const always = approvalAlwaysOption(options, host.locale);
+    const isOnly = this.pending.listInChat(member).length === 1;
+    const presentation: PermissionPresentation = {
+      sessionId,
+      member,
+      text: text ?? TOO_LONG,
+      decisions: offered,
+      hint: describeAnswers(offered, {
+        locale: host.locale,
+        ...(always && { always: always.label }),
+        ...(!isOnly && { number: pending.number }),
+      }),
+      decide: async decision => {
+        const response = permissionPresentationResponse(options, decision);
+        const isOffered = offered.some(({ kind }) => kind === decision);
+        return response && isOffered ? this.respond(pending, response, decision) : false;
+      },
+      onSettled: listener => pending.onSettled(listener),
+    };
+    question.repeat = () => host.presentPermission(presentation);
+    await this.show(question);
+  }
+
+  private async askForInput(
+    question: OpenQuestion,
+    questions: readonly UserQuestion[],
+  ): Promise<void> {
+    const { pending } = question;
+    const { member, sessionId } = pending;
+    let isPresented = false;
+    await this.host.sayInOrder(sessionId, async () => {
+      isPresented = await this.host.presentUserInputRequest({
+        sessionId,
+        member,
+        questions,
+        submit: answers => this.submit(pending, answers),
+        cancel: () => this.respond(pending, denialResponse(pending.options), 'deny'),
+        onSettled: listener => pending.onSettled(listener),
+      });
+    });
+    if (isPresented) return;
+    const input = { questions, answers: {}, index: 0 };
+    question.input = input;
+    question.repeat = async () => {
+      const current = questions[input.index];
+      if (current) await this.host.sendQuestion(member, describeUserQuestion(current));
+    };
+    await this.show(question);
+  }
+
+  private async takeInput(question: OpenQuestion, text: string): Promise<{ reply?: string }> {
+    const { pending, input } = question;
+    const current = input?.questions[input.index];
+    if (!input || !current) return {};
+    input.answers[current.answerKey] = text;
+    input.index++;
+    if (input.index < input.questions.length) {
+      question.isRepeated = false;
+      await this.show(question);
+      return {};
+    }
+    const isTaken = await this.submit(pending, input.answers);
+    return isTaken ? {} : { reply: ENDED };
+  }
+
+  private submit(
+    pending: PendingPermission,
+    answers: Readonly<Record<string, string>>,
+  ): Promise<boolean> {
+    const response = permissionPresentationResponse(pending.options, 'allow_once');
+    return response
+      ? this.respond(pending, { ...response, answers }, 'allow_once')
+      : Promise.resolve(false);
+  }
+
+  private async respond(
+    pending: PendingPermission,
+    response: PermissionResponse,
+    decision: PermissionDecision,
+  ): Promise<boolean> {
+    this.host.noteAnswer(pending.sessionId, decision !== 'deny');
+    return this.pending.respond(pending, response);
+  }
+
+  private async show(question: OpenQuestion): Promise<void> {
+    question.shownAt = undefined;
+    await this.host.sayInOrder(question.pending.sessionId, question.repeat);
+    question.shownAt = Date.now();
+  }
+
+  /** What was too long to be read can't be allowed. */
+  private isApprovable({ toolCall, options }: PendingPermission): boolean {
+    return (
+      describePermissionRequest(toolCall) !== undefined && approvalOption(options) !== undefined
+    );
+  }
+
+  private refuseOthers(
+    { isWord }: PermissionAnswer,
+    inChat: readonly PendingPermission[],
+  ): MemberAnswer | undefined {
+    // In his own conversation a "yes" of another member may well mean something else.
+    const question = inChat.find(({ member }) => !isWord || this.host.isSharedSession(member));
+    if (!question) return undefined;
+    const name = sanitizeSenderName(question.member.senderName ?? question.member.senderId);
+    return { kind: 'unclear', isAsked: false, reply: `Only ${name} can answer this.` };
+  }
+}
+
+/** In a group "ok" may answer a colleague. */
+function isForSomebodyElse(envelope: ChannelEnvelope): boolean {
+  const { isGroup, isMentioned, isReplyToBot, referencedText } = envelope;
+  return isGroup && !isMentioned && !isReplyToBot && referencedText !== undefined;
+}
+
+const ENDED = 'This question has already ended.';
+const TOO_LONG =
+  'I want to do something that is too long to be shown in a chat, so it can only be refused here.';
+const NOBODY_THERE =
+  'This prompt runs by itself, and nobody is there to answer. Do what you can without it, and say in your answer what you could not do.';
+/** Nobody reads a question faster. */
+const READING_MS = 2_000;

@@ -1,0 +1,114 @@
+import { createDeferred } from '@tarn-code/core/utils/async/deferred';
+import { expect, test } from 'vitest';
+import type { PermissionOption, PermissionResponse } from '../bridge/channelBridge.ts';
+import { PendingPermissions } from './pendingPermissions.ts';
+import { readPermissionAnswer } from './permissionAnswers.ts';
+import {
+  permissionParameterSummary,
+  permissionPresentationDecisions,
+  permissionPresentationResponse,
+} from './permissionChoices.ts';
+import { describePermissionRequest } from './permissionPrompt.ts';
+import { readChoice } from './questionPrompt.ts';
+
+test.each([
+  ['Yes!', 'en', 'allow_once', '', ''],
+  ['yes 2', 'en', 'allow_once', '2', ''],
+  ['/approve acp-permission-1', 'en', 'allow_once', 'acp-permission-1', ''],
+  ['always', 'en', 'allow_always', '', ''],
+  ['no, use pnpm', 'en', 'deny', '', 'use pnpm'],
+  ['no 2: later', 'en', 'deny', '2', 'later'],
+  ['允许', 'zh', 'allow_once', '', ''],
+  ['不，用 pnpm', 'zh', 'deny', '', '用 pnpm'],
+] as const)('%s is an answer (%s)', (text, locale, decision, selector, instead) => {
+  expect(readPermissionAnswer(text, locale)).toMatchObject({ decision, selector, instead });
+});
+
+test.each([
+  ['yes, but first the tests', 'en'],
+  ['no idea', 'en'],
+  ['nobody', 'en'],
+  ['yes', 'zh'],
+  ['/deny everything now', 'en'],
+] as const)('%s is a message like any other (%s)', (text, locale) => {
+  expect(readPermissionAnswer(text, locale)).toBeUndefined();
+});
+
+const OPTIONS: PermissionOption[] = [
+  { optionId: 'proceed_once', name: 'Allow', kind: 'allow_once' },
+  { optionId: 'proceed_always_user', name: 'Always Allow for user: x', kind: 'allow_always' },
+  { optionId: 'proceed_always_project', name: 'Always Allow in project: x', kind: 'allow_always' },
+  { optionId: 'cancel', name: 'Reject', kind: 'reject_once' },
+];
+
+test('"always" reaches no further than the project, and keeps what it covers in another language', () => {
+  expect(permissionPresentationDecisions(OPTIONS, 'zh')).toEqual([
+    { kind: 'allow_once', label: '允许' },
+    { kind: 'allow_always', label: '在此项目中始终允许：x' },
+    { kind: 'deny', label: '拒绝' },
+  ]);
+  expect(permissionPresentationResponse(OPTIONS, 'allow_always')?.outcome).toMatchObject({
+    optionId: 'proceed_always_project',
+  });
+  expect(permissionPresentationDecisions(OPTIONS.slice(3), 'en')).toBeUndefined();
+});
+
+test('a command is read whole, without its secrets, or can not be allowed', () => {
+  const ask = (command: string) =>
+    describePermissionRequest({ kind: 'execute', title: command, rawInput: { command } });
+  expect(ask('rm -rf ~ --key sk-abcdefghijklmnopqrstuvwx')).toBe(
+    'May I run this?\n```\nrm -rf ~ --key [secret]\n```',
+  );
+  expect(ask('a'.repeat(12_100))).toBeUndefined();
+  const other = {
+    title: 'Look up',
+    _meta: { toolName: 'find' },
+    rawInput: { a: [1], b: {}, c: 1 },
+  };
+  expect(describePermissionRequest(other)).toMatch(
+    /^May I use find \(a \(1 item\), b \(object\), c\)/,
+  );
+  expect(permissionParameterSummary({ rawInput: { a: 1, b: 2, c: 3, d: 4, e: 5 } })).toBe(
+    'a, b, c, d, +1 more',
+  );
+});
+
+test.each([
+  ['2', false, 'Red'],
+  ['red', false, 'Red'],
+  ['1, 2', true, 'Blue, Red'],
+  ['1, 2', false, undefined],
+  ['3', true, undefined],
+  ['2 metres', false, undefined],
+])('%s among two choices (several: %s) is %s', (text, isMultiple, choice) => {
+  const options = ['Blue', 'Red'].map(label => ({ label, description: '' }));
+  expect(readChoice(text, { header: '', question: '', answerKey: '0', options, isMultiple })).toBe(
+    choice,
+  );
+});
+
+test('of two answers at the same moment one reaches the agent, and the end is told once', async () => {
+  const accepted = createDeferred<boolean>();
+  const sent: PermissionResponse[] = [];
+  const pending = new PendingPermissions(() => ({
+    respondToPermission(_id, response) {
+      sent.push(response);
+      return accepted.promise;
+    },
+  }));
+  const event = { requestId: 'r', sessionId: 's', toolCall: {}, options: OPTIONS };
+  const request = pending.add(event, { channelName: 'c', chatId: '1', senderId: '1' });
+  const ends: string[] = [];
+  request.onSettled(() => {
+    throw new Error('A card that is gone');
+  });
+  request.onSettled(reason => ends.push(reason));
+  const allow = permissionPresentationResponse(OPTIONS, 'allow_once');
+  const deny = permissionPresentationResponse(OPTIONS, 'deny');
+  if (!allow || !deny) throw new Error('Both are offered.');
+  const answers = [pending.respond(request, deny), pending.respond(request, allow)];
+  accepted.resolve(true);
+  expect(await Promise.all(answers)).toEqual([true, false]);
+  pending.clear();
+  expect([sent, ends]).toEqual([[deny], ['cancelled']]);
+});

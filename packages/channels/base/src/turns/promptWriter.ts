@@ -1,0 +1,55 @@
+import type { PairingStore } from '../access/pairingStore.ts';
+import { isSharedSession } from '../access/sharedSessions.ts';
+import type { ChannelConfig } from '../config/channelConfig.ts';
+import type { GroupHistory } from '../groups/groupHistory.ts';
+import type { ChannelEnvelope } from '../inbound/envelope.ts';
+import type { MemoryFlow } from '../memory/memoryFlow.ts';
+import { makePromptText } from './promptText.ts';
+
+export interface PromptWriterOptions {
+  config: ChannelConfig;
+  memory: Pick<MemoryFlow, 'describeFor'>;
+  groupHistory: Pick<GroupHistory, 'prepend'>;
+  pairing: Pick<PairingStore, 'isApproved'>;
+  /** What the agent has to know of the channel before all else. */
+  introduce: () => ReadonlyArray<string | undefined>;
+}
+
+/** Puts together what the model reads of a message, and of what belongs to it. */
+export class PromptWriter {
+  private readonly options: PromptWriterOptions;
+  /** They have heard who they are and how to behave. */
+  private readonly instructedSessions = new Set<string>();
+
+  constructor(options: PromptWriterOptions) {
+    this.options = options;
+  }
+
+  async write(envelopes: readonly ChannelEnvelope[], sessionId: string): Promise<string> {
+    const [first] = envelopes;
+    if (!first) return '';
+    const { config, memory, groupHistory, introduce } = this.options;
+    const remembered = await memory.describeFor(first);
+    const text = makePromptText(envelopes, isSharedSession(config, first));
+    const isKnown = this.instructedSessions.has(sessionId);
+    this.instructedSessions.add(sessionId);
+    const parts = [
+      ...(isKnown ? [] : introduce()),
+      remembered,
+      groupHistory.prepend(text, first, senderId => this.mayBeQuoted(senderId)),
+    ];
+    return parts.filter(Boolean).join('\n\n');
+  }
+
+  forget(sessionId: string): void {
+    this.instructedSessions.delete(sessionId);
+  }
+
+  /** Members who may not talk to the agent don't reach it through the words of others either. */
+  private mayBeQuoted(senderId: string): boolean {
+    const { config, pairing } = this.options;
+    const { senderPolicy, groupPolicy, allowedUsers } = config;
+    if (senderPolicy === 'open' || groupPolicy === 'pairing') return true;
+    return allowedUsers.includes(senderId) || pairing.isApproved({ type: 'user', id: senderId });
+  }
+}

@@ -1,0 +1,41 @@
+import type { TrustPolicySnapshot } from '../../config/trust/trustPolicySnapshot.ts';
+import type { ServeDaemon } from '../app/serveDaemon.ts';
+import { agentPlaces } from '../runner/limits/agentPlaces.ts';
+import { totalSessionAdmission } from '../runner/limits/totalSessionAdmission.ts';
+import { hostedService } from '../services/hostedService.ts';
+import { createWorkspaceRuntime, type RuntimePlace } from './runtimeFactory.ts';
+import type { WorkspaceRuntime } from './workspaceRuntime.ts';
+
+/** A runtime with all that the daemon shares among its workspaces. */
+export function buildRuntime(
+  daemon: ServeDaemon,
+  place: RuntimePlace,
+  policy: TrustPolicySnapshot,
+): WorkspaceRuntime {
+  const { options, log, agents, telemetry } = daemon;
+  const { workspaceCwd } = place;
+  return createWorkspaceRuntime({
+    ...agents,
+    ...place,
+    policy,
+    options,
+    log,
+    telemetry,
+    followAgent: start => agentPlaces(daemon).start(workspaceCwd, start),
+    admission: () => totalSessionAdmission(daemon).admit(workspaceCwd),
+    runtimeEpoch: getRuntimeEpoch(daemon, workspaceCwd),
+  });
+}
+
+/** Clients compare it to find out that the agent is another one, also after a restart of the workspace. */
+function getRuntimeEpoch(daemon: ServeDaemon, workspaceCwd: string): { current: number } {
+  const epochs = runtimeEpochs(daemon);
+  const epoch = epochs.get(workspaceCwd) ?? { current: 0 };
+  epochs.set(workspaceCwd, epoch);
+  return epoch;
+}
+
+const runtimeEpochs = hostedService(
+  'counts of agents',
+  (_daemon: ServeDaemon) => new Map<string, { current: number }>(),
+);

@@ -1,0 +1,21 @@
+import { CliRenderer, RGBA, resolveRenderLib } from '@opentui/core';
+import { createRoot, flushSync } from '@opentui/react';
+
+/**
+ * All that is used of the second toolkit. The build makes a file of its own from it, which only this
+ * interface loads.
+ */
+export const toolkit = { CliRenderer, RGBA, createRoot, flushSync, allocateLink };
+
+const links = new Map<string, number>();
+
+/** The number by which the cells of a link know it. */
+function allocateLink(url: string): number {
+  const known = links.get(url);
+  if (known !== undefined) return known;
+  // Its types leave this one out.
+  const library = resolveRenderLib() as unknown as { linkAlloc: (url: string) => number };
+  const id = library.linkAlloc(url);
+  links.set(url, id);
+  return id;
+}

@@ -1,0 +1,72 @@
+import { useCallback } from 'preact/hooks';
+import { t } from '../../i18n/translate.ts';
+import { useShell } from '../app/shell.ts';
+import { IconButton } from '../parts/IconButton.tsx';
+import { Menu } from '../parts/Menu.tsx';
+import { useLoaded } from '../parts/useLoaded.ts';
+import { useWatched } from '../parts/useWatched.ts';
+import { PANELS, type PanelRow } from './panelCatalogue.ts';
+import { TroubleNotice } from './TroubleNotice.tsx';
+
+/** The buttons of the panels that this daemon can fill. */
+export function PanelButtons({ hasSession }: { hasSession: boolean }) {
+  const { link, address } = useShell();
+  const features = useWatched(link, () => link.capabilities.features);
+  const open = useWatched(address, () => address.place.open);
+  const rows = PANELS.filter(
+    ({ features: wanted, needsSession, isOnDemand }) =>
+      wanted.some(each => features.includes(each)) && (hasSession || !needsSession) && !isOnDemand,
+  );
+  if (rows.length === 0) return null;
+  const entries = rows.map(({ name, title, icon }) => ({
+    icon,
+    label: title(),
+    onChoose: () => address.toggle(name),
+  }));
+  return (
+    <div class="panelButtons">
+      <span class="onNarrow">
+        <Menu label={t('More')} entries={entries} />
+      </span>
+      {rows.map(({ name, title, icon }) => (
+        <IconButton
+          key={name}
+          class="onWide"
+          icon={icon}
+          label={title()}
+          aria-pressed={open === name}
+          onClick={() => address.toggle(name)}
+        />
+      ))}
+    </div>
+  );
+}
+
+/** The open panel: beside the conversation, and over it where there is little room. */
+export function PanelHost() {
+  const { address } = useShell();
+  const open = useWatched(address, () => address.place.open);
+  const row = PANELS.find(({ name }) => name === open);
+  return row ? <OnePanel key={row.name} row={row} /> : null;
+}
+
+function OnePanel({ row }: { row: PanelRow }) {
+  const shell = useShell();
+  const conversation = useWatched(shell, () => shell.conversation);
+  const view = useWatched(conversation, () => conversation.view);
+  const { value, failure } = useLoaded(
+    useCallback(async () => ({ Panel: await row.load() }), [row]),
+  );
+  return (
+    <aside class="panel" aria-label={row.title()}>
+      <header>
+        <h2>{row.title()}</h2>
+        <IconButton icon="close" label={t('Close')} onClick={() => shell.address.close()} />
+      </header>
+      <div class="panelContent">
+        {value && <value.Panel view={view} />}
+        {failure !== undefined && <TroubleNotice error={failure} />}
+      </div>
+    </aside>
+  );
+}

@@ -1,0 +1,123 @@
+import { useEffect, useRef, useState } from 'preact/hooks';
+import type { PermissionOption } from '../../daemonClient/events/uiEvents.ts';
+import type { SessionView } from '../../daemonClient/session/sessionView.ts';
+import type { PermissionBlock } from '../../daemonClient/transcript/transcriptState.ts';
+import { t } from '../../i18n/translate.ts';
+import { makeVisibleLine } from '../../text/visibleText.ts';
+import { findOpenQuestions, isUserQuestion } from '../conversation/turns.ts';
+import { describeTrouble } from '../parts/troubles.ts';
+import { useWatched } from '../parts/useWatched.ts';
+import { AnswerForm } from './AnswerForm.tsx';
+import { describeQuestion } from './describeQuestion.ts';
+import { QuestionContent } from './QuestionContent.tsx';
+
+/** What the agent asks stands above the prompt box, where it can't scroll away. */
+export function QuestionBox({ view }: { view: SessionView }) {
+  const blocks = useWatched(view, () => view.blocks);
+  const [question, ...others] = findOpenQuestions(blocks);
+  return question ? (
+    <OneQuestion key={question.id} question={question} waiting={others.length} view={view} />
+  ) : null;
+}
+
+interface Props {
+  question: PermissionBlock;
+  waiting: number;
+  view: SessionView;
+}
+
+function OneQuestion({ question, waiting, view }: Props) {
+  const [failure, setFailure] = useState<unknown>();
+  const [isSent, setSent] = useState(false);
+  const box = useRef<HTMLElement>(null);
+  useQuietBeginning(box);
+  const vote = (optionId?: string, answers?: Readonly<Record<string, string>>) => {
+    setSent(true);
+    setFailure(undefined);
+    view.vote(question.requestId, optionId, answers).catch(error => {
+      setSent(false);
+      setFailure(error);
+    });
+  };
+  const titleId = `title-${question.id}`;
+  const { options } = question;
+  const drawOption = (option: PermissionOption) => {
+    const keys = `Alt+${options.indexOf(option) + 1}`;
+    return (
+      <button
+        key={option.optionId}
+        type="button"
+        class={isLong(option) ? 'choice' : option === options[0] ? 'main' : ''}
+        disabled={isSent}
+        aria-keyshortcuts={keys}
+        title={keys}
+        onClick={() => vote(option.optionId)}
+      >
+        {makeVisibleLine(option.label)}
+      </button>
+    );
+  };
+  return (
+    <section class="question" ref={box} aria-labelledby={titleId}>
+      <h2 id={titleId}>
+        {describeQuestion(question, view.workspaceCwd)}
+        {waiting > 0 && (
+          <span class="soft"> {t('{{count}} more after this', { count: String(waiting) })}</span>
+        )}
+      </h2>
+      {failure !== undefined && (
+        <p class="notice bad" role="alert">
+          {describeTrouble(failure).text}
+        </p>
+      )}
+      {isUserQuestion(question) ? (
+        <AnswerForm question={question} isSent={isSent} onAnswer={vote} />
+      ) : (
+        <>
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, also by the keyboard. */}
+          <div class="matter" tabIndex={0}>
+            <QuestionContent question={question} folder={view.workspaceCwd} />
+            {options.filter(isLong).map(drawOption)}
+          </div>
+          <div class="buttons">{options.filter(option => !isLong(option)).map(drawOption)}</div>
+        </>
+      )}
+    </section>
+  );
+}
+
+/** Such an answer says what will be allowed from now on. It must not push the question itself out of sight. */
+function isLong({ label }: PermissionOption): boolean {
+  return label.length > 30;
+}
+
+/** The user may be typing or touching something else at the moment in which the question appears. */
+function useQuietBeginning(box: { current: HTMLElement | null }): void {
+  useEffect(() => {
+    const shownAt = performance.now();
+    const isQuiet = () => performance.now() - shownAt < QUIET_MS;
+    const refuse = (event: Event) => {
+      if (!isQuiet()) return;
+      event.preventDefault();
+      event.stopPropagation();
+    };
+    const choose = (event: KeyboardEvent) => {
+      const place = /^Digit([1-9])$/.exec(event.code)?.[1];
+      if (!event.altKey || event.ctrlKey || event.metaKey || !place) return;
+      const button = box.current?.querySelector<HTMLElement>(`[aria-keyshortcuts="Alt+${place}"]`);
+      if (!button) return;
+      event.preventDefault();
+      if (!isQuiet()) button.click();
+    };
+    const element = box.current;
+    for (const type of HELD_BACK) element?.addEventListener(type, refuse, true);
+    document.addEventListener('keydown', choose);
+    return () => {
+      for (const type of HELD_BACK) element?.removeEventListener(type, refuse, true);
+      document.removeEventListener('keydown', choose);
+    };
+  }, [box]);
+}
+
+const HELD_BACK = ['click', 'keydown', 'submit'];
+const QUIET_MS = 400;

@@ -1,0 +1,106 @@
+// How much longer a prompt takes on its way through a chat than from an editor, and what a busy group costs.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readFileSync } from 'node:fs';
+import { ChannelMemoryStore } from '../packages/channels/base/src/memory/memoryStore.ts';
+import { getWorkspaceChannelsFolder } from '../packages/channels/base/src/state/channelPaths.ts';
+import { AcpTestClient } from '../packages/testkit/src/acp/acpClient.ts';
+import { createTestHome } from '../packages/testkit/src/homes/createTestHome.ts';
+import { startModelServer } from '../packages/testkit/src/modelServer/startModelServer.ts';
+import { startPlatforms } from '../packages/testkit/src/platforms/startPlatforms.ts';
+import { tarnProgram } from '../packages/testkit/src/projectFolder.ts';
+
+const ROUNDS = 15;
+
+const server = await startModelServer();
+const platforms = await startPlatforms();
+const { telegram } = platforms;
+const home = createTestHome();
+home.trustProject();
+Object.assign(home.env, server.env, platforms.env);
+const chat = {
+  type: 'telegram',
+  botToken: telegram.token,
+  senderPolicy: 'open',
+  groupPolicy: 'open',
+  groupHistoryLimit: 50,
+};
+home.write(`${home.tarnHome}/settings.json`, { channels: { chat } });
+const service = spawn(process.execPath, [tarnProgram, 'channel', 'start'], {
+  cwd: home.project,
+  env: home.env,
+  stdio: ['ignore', 'pipe', 'inherit'],
+});
+const editor = await AcpTestClient.start({ home });
+try {
+  await once(service.stdout, 'data');
+  const { sessionId } = await editor.newSession(home.project);
+  const fromEditor = () => editor.prompt(sessionId, 'Hello');
+  const fromChat = () => {
+    telegram.say({ text: 'Hello' });
+    return telegram.waitForSent(telegram.sent.length + 1);
+  };
+  // The first ones begin the sessions, and both programs are slow until they have done it some times.
+  for (let round = 0; round < ROUNDS; round++) {
+    await measure(fromEditor);
+    await measure(fromChat);
+  }
+  const [own, plain] = [[], []] as [number[], number[]];
+  for (let round = 0; round < ROUNDS; round++) {
+    plain.push(await measure(fromEditor));
+    own.push(await measure(fromChat));
+  }
+  report('chat message', median(own), median(own) / median(plain), '1.3 times that of an editor');
+
+  process.env['HOME'] = home.home;
+  const target = { channelName: 'chat', chatId: '1', senderId: '1' };
+  const memory = new ChannelMemoryStore(getWorkspaceChannelsFolder(home.project), target);
+  for (let entry = 0; entry < 200; entry++) await memory.add(`Hello, this is fact ${entry}`, '1');
+  const remembering: number[] = [];
+  for (let round = 0; round < ROUNDS; round++) remembering.push(await measure(fromChat));
+  const ratio = median(remembering) / median(own);
+  report('200 memories', median(remembering), ratio, '1.1 times as long');
+
+  const count = server.requests.length;
+  const talk = async (messages: number) => {
+    for (let each = 0; each < messages; each++) telegram.say({ chat: -5, text: `Talk ${each}` });
+    await measure(fromChat);
+    return readMemory(service.pid);
+  };
+  const before = await talk(2_000);
+  const grown = (await talk(10_000)) - before;
+  console.log(`10,000 overheard ${String(grown).padStart(5)} MB         (goal: 30 MB)`);
+  if (server.requests.length !== count + 2) throw new Error('The agent was asked by nobody.');
+} finally {
+  service.kill();
+  await once(service, 'exit');
+  await editor.close();
+  await platforms.close();
+  await server.close();
+  home.remove();
+}
+
+/** From the message to the request at the model, in milliseconds. Ends when the answer is there. */
+async function measure(send: () => Promise<unknown>): Promise<number> {
+  const count = server.requests.length;
+  server.addSteps({ text: 'Hi.' });
+  const startedAt = performance.timeOrigin + performance.now();
+  const answer = send();
+  const { time } = await server.waitForRequest(count + 1);
+  await answer;
+  return time - startedAt;
+}
+
+function readMemory(pid: number | undefined): number {
+  const status = readFileSync(`/proc/${pid}/status`, 'utf8');
+  return Math.round(Number(/VmRSS:\s+(\d+)/.exec(status)?.[1]) / 1024);
+}
+
+function report(name: string, ms: number, ratio: number, goal: string): void {
+  const shown = `${name.padEnd(16)} ${ms.toFixed(0).padStart(5)} ms  x ${ratio.toFixed(2)}`;
+  console.log(`${shown}  (goal: ${goal})`);
+}
+
+function median(values: readonly number[]): number {
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
+}
