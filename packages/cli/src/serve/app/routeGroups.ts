@@ -7,8 +7,8 @@ import { registerWorkspaceFileWrites } from '../routes/files/workspaceFileWrite.
 import { registerWorkspaceGit } from '../routes/files/workspaceGit.ts';
 import { registerWorkspaceGitHub } from '../routes/files/workspaceGitHub.ts';
 import { registerWorkspaceGitHubSetup } from '../routes/files/workspaceGitHubSetup.ts';
-import { registerLiveVoice } from '../routes/services/liveSetup.ts';
 import { registerA2uiActionRoutes } from '../routes/services/a2uiAction.ts';
+import { registerLiveVoice } from '../routes/services/liveSetup.ts';
 import { registerLocalControl } from '../routes/services/localControl.ts';
 import { registerLocalMachine } from '../routes/services/localMachine.ts';
 import { registerVoice } from '../routes/services/voice.ts';

@@ -1,4 +1,3 @@
-import { randomBytes } from 'node:crypto';
 import { rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { Storage } from '@tarn-code/core/config/storage/storage';
@@ -133,7 +132,12 @@ export function assertSafeRecord(record: unknown): asserts record is LiveDiscove
 }
 
 /** Nothing for a daemon that can't be reached on a loopback address. */
-function createRecord({ options, token, getPort }: ServeDaemon): LiveDiscoveryRecord | undefined {
+function createRecord({
+  options,
+  token,
+  instanceNonce,
+  getPort,
+}: ServeDaemon): LiveDiscoveryRecord | undefined {
   const { hostname, tlsCert } = options;
   const isEverywhere = ['0.0.0.0', '::', '[::]'].includes(hostname);
   if (!isEverywhere && !isLoopbackBind(hostname)) return undefined;
@@ -143,7 +147,7 @@ function createRecord({ options, token, getPort }: ServeDaemon): LiveDiscoveryRe
     ...(token && { token: readSecret(token) }),
     protocolVersion: 1,
     pid: process.pid,
-    instanceNonce: randomBytes(16).toString('hex'),
+    instanceNonce,
   };
 }
 

@@ -5,9 +5,11 @@ import { sendBridgeError } from '../../http/bridgeErrorReply.ts';
 import { RequestError, safeBody } from '../../http/requestParsing.ts';
 import { isLiveVoiceAvailable } from '../../live/availability.ts';
 import type { LiveVoice } from '../../live/liveVoice.ts';
+import { onSocket } from '../onSocket.ts';
 
 /** Talking with the agent. What does it is loaded when a client first asks for it. */
-export function registerLiveVoice({ app, daemon, requireOperator }: ServeRoutes): void {
+export function registerLiveVoice(routes: ServeRoutes): void {
+  const { app, daemon, requireOperator } = routes;
   const answer =
     (handle: (voice: LiveVoice, request: Request) => unknown): RequestHandler =>
     async (request, response) => {
@@ -20,6 +22,8 @@ export function registerLiveVoice({ app, daemon, requireOperator }: ServeRoutes)
         sendBridgeError(response, error, { route }, daemon.log);
       }
     };
+
+  if (isLiveVoiceAvailable()) registerHostSocket(routes);
 
   const readSetup = answer(({ setup }) => setup.getStatus());
   app.get('/live/setup', (request, response, next) => {
@@ -73,6 +77,20 @@ export function registerLiveVoice({ app, daemon, requireOperator }: ServeRoutes)
       throw new RequestError('`inputMuted` or `outputMuted` must be a boolean');
     }),
   );
+}
+
+/** For the companion program of this machine. No page can send the header. */
+function registerHostSocket(routes: ServeRoutes): void {
+  const options = { primaryPath: '/live/host', form: 'daemon', isStrict: true } as const;
+  onSocket(routes, '/live/host', options, async ({ socket, request, fromLoopback }) => {
+    // What it says waits until somebody listens.
+    socket.pause();
+    const { liveVoice } = await import('../../live/liveVoice.ts');
+    const nonce = request.headers['x-tarn-daemon-nonce'];
+    const isFromHere = fromLoopback && request.headers.origin === undefined;
+    liveVoice(routes.daemon).attachHost(socket, isFromHere ? String(nonce ?? '') : undefined);
+    socket.resume();
+  });
 }
 
 class LiveUnsupportedError extends ServeError {
