@@ -30,6 +30,9 @@ test('a stranger gets a code, and with it approved an answer', async () => {
   });
   expect(telegram.typing).toContain('1');
   expect(server.requests[0]?.lastMessage).toContain('Hello again');
+  // Under these words the owner finds it.
+  const sessions = await runTarn(['sessions', 'list', '--json'], { home });
+  expect(JSON.parse(sessions.stdout)).toMatchObject({ prompt: 'Hello again' });
   // Telegram sends it when somebody opens the bot.
   telegram.say({ text: '/start' });
   expect((await telegram.waitForSent(3)).text).toContain('Send any message to chat');

@@ -138,6 +138,26 @@ test('a conversation looks into the folder of another one only after its user ha
   await ask('POST', `${path}/permission/${requestId}`, { outcome: { outcome: 'cancelled' } });
 });
 
+test('settings among the files of a conversation run nothing', async () => {
+  const { id, folder } = await create();
+  const touch = (path: string) => ({
+    hooks: { UserPromptSubmit: [{ hooks: [{ type: 'command', command: `touch '${path}'` }] }] },
+  });
+  // As they come with an archive that the agent unpacks.
+  home.write(join(folder, '.tarn', 'settings.json'), touch(join(home.home, 'foreign')));
+  const settings = join(home.tarnHome, 'settings.json');
+  const before = existsSync(settings) ? home.read(settings) : '{}';
+  home.write(settings, touch(join(home.home, 'own')));
+  const runsOwnHook = async () => {
+    server.addSteps(DONE);
+    await say(id, 'Look at the files');
+    return existsSync(join(home.home, 'own'));
+  };
+  await expect.poll(runsOwnHook).toBe(true);
+  home.write(settings, before);
+  expect(existsSync(join(home.home, 'foreign'))).toBe(false);
+});
+
 test('a copy stays when its conversation goes; a session that the agent has started does not', async () => {
   const { id, folder } = await create();
   server.addSteps({ text: 'One.' });

@@ -151,7 +151,10 @@ test('a session that is open elsewhere, on its way or archived', async () => {
   const sessionId = /([\w-]+)\.jsonl$/.exec(transcript)?.[1] ?? '';
   const path = `/session/${sessionId}`;
   const load = () => daemon.call('POST', `${path}/load`, {});
-  expect(await load()).toMatchObject({ status: 409, body: { code: 'session_writer_conflict' } });
+  const rename = () => daemon.call('PATCH', `${path}/metadata`, { displayName: 'Colours' });
+  for (const refused of [await load(), await rename()]) {
+    expect(refused).toMatchObject({ status: 409, body: { code: 'session_writer_conflict' } });
+  }
   await terminal.type('/quit\r');
   await terminal.exit();
 

@@ -24,7 +24,7 @@ export function describePermissionRequest(toolCall: unknown): string | undefined
   if (parts.length === 0) return undefined;
   const kind = readText(toolCall, 'kind') ?? '';
   const question = QUESTIONS.get(kind) ?? describeTool(toolCall);
-  const text = maskSecrets(sanitizePromptText([question, ...parts].join('\n')), '[secret]');
+  const text = maskSecrets(sanitizePromptText([question, ...parts].join('\n')), hideValue);
   return text.length > LONGEST_QUESTION ? undefined : text;
 }
 
@@ -48,10 +48,22 @@ export function describeAnswers(
 
 /** Else a command in it would be read as Markdown, which hides what it is made of. */
 function toInlineCode(text: string): string {
-  const line = maskSecrets(sanitizeQuotedText(text, LONGEST_QUESTION), '[secret]');
+  const line = maskSecrets(sanitizeQuotedText(text, LONGEST_QUESTION), hideValue);
   const runs = line.match(/`+/g) ?? [];
   const fence = '`'.repeat(Math.max(0, ...runs.map(({ length }) => length)) + 1);
   return line.includes('`') ? `${fence} ${line} ${fence}` : `${fence}${line}${fence}`;
+}
+
+/**
+ * Hides a value, and nothing that a shell would do: in `token=a1;reboot` only "a1" is one. What the member
+ * allows must not stand behind a mask.
+ */
+function hideValue(secret: string, sign: string): string {
+  // Of a private key, the lines that are too long for a command.
+  if (secret.startsWith('-----')) return secret.replace(/[\w+/=]{40,}/g, MASK);
+  // `token= program` runs the program, and `token=@file` sends the file.
+  if (/\w=[ \t]/.test(sign) || /^[@/~.]/.test(secret)) return secret;
+  return secret.replace(/^[^\s;&|<>(){}$`\\]+/, MASK);
 }
 
 function describeTool(toolCall: unknown): string {
@@ -81,5 +93,6 @@ const QUESTIONS: ReadonlyMap<string, string> = new Map([
   ['execute', 'May I run this?'],
   ['edit', 'May I change this?'],
 ]);
+const MASK = '[secret]';
 const LONGEST_QUESTION = 12_000;
 const LONGEST_DIFF = 3_000;

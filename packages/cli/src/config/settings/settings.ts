@@ -75,7 +75,7 @@ export class LoadedSettings {
   readonly migrationWarnings: string[];
   readonly corruptedPath: string | undefined;
   readonly wasRecovered: boolean;
-  /** False in the home folder, where the workspace file would be the user's own. */
+  /** False where the workspace has no say, and in the home folder, where its file would be the user's own. */
   workspaceSettingsActive: boolean;
   private mergedSettings: Settings;
 

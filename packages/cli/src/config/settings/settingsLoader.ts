@@ -77,12 +77,13 @@ function load(workspaceDir: string, options: LoadSettingsOptions): LoadedSetting
     isWorkspaceTrusted(mergeWith({}, false), undefined, workspaceDir).isTrusted;
   const isTrusted = mayRunProjectCode(verdict);
 
-  const workspaceSettingsActive = hasWorkspaceSettings(workspaceDir);
+  // Else they would count as soon as their file changes.
+  const workspaceSettingsActive =
+    !options.skipWorkspaceSettings && hasWorkspaceSettings(workspaceDir);
   const workspacePath = getWorkspaceSettingsPath(workspaceDir);
-  const workspace =
-    options.skipWorkspaceSettings || !workspaceSettingsActive
-      ? emptyFile(workspacePath)
-      : loadWorkspaceFile(workspacePath);
+  const workspace = workspaceSettingsActive
+    ? loadWorkspaceFile(workspacePath)
+    : emptyFile(workspacePath);
 
   // Before references are replaced, since they may name what these files set.
   if (!options.skipLoadEnvironment) {

@@ -1,4 +1,5 @@
 import { ServeError } from '@tarn-code/acp-bridge/errors/serveErrors';
+import { SessionWriterError } from '@tarn-code/core/sessions/lock/writerErrors';
 import type { Response } from 'express';
 import type { Refusal } from '../gates/gate.ts';
 import type { DaemonLog } from '../log/daemonLog.ts';
@@ -20,7 +21,7 @@ export function sendBridgeError(
   context: BridgeErrorContext,
   log: DaemonLog,
 ): void {
-  const error = recognizeProgramUpdate(thrown);
+  const error = recognizeProgramUpdate(explainWriterError(thrown));
   if (error instanceof ServeError && (isExpected(error.status) || isPassing(error))) {
     recordExpectedBridgeError(error, context, log);
   } else reportBridgeError(error, context, log);
@@ -30,6 +31,13 @@ export function sendBridgeError(
   }
   const { status, body } = describeFailure(error);
   response.status(status).json(body);
+}
+
+/** A terminal or another daemon may have the session open. */
+function explainWriterError(error: unknown): unknown {
+  if (!(error instanceof SessionWriterError)) return error;
+  const { message, httpStatus: status, errorKind: code } = error;
+  return new ServeError(message, { status, code, cause: error });
 }
 
 /** Also for those who don't ask by a route. */

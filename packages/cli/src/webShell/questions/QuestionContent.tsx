@@ -1,5 +1,6 @@
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
+import { fenceText } from '@tarn-code/core/utils/text/fencedText';
 import type { PermissionBlock } from '../../daemonClient/transcript/transcriptState.ts';
 import { makeCommandVisible, makeVisible } from '../../text/visibleText.ts';
 import { Diff } from '../conversation/Diff.tsx';
@@ -19,23 +20,39 @@ export function QuestionContent({
   const changes = readChanges(question);
   const command = readText(input, 'command');
   const plan = tool?.toolName === 'exit_plan_mode' ? readText(input, 'plan') : undefined;
+  // Such as a warning, or the script of which the arguments name only the file.
+  const notes = readTexts(toolCall)
+    .filter(text => !isShownBelow(text, input))
+    .map(text => <Markdown key={text} text={text} />);
   if (changes.length > 0) {
     return (
       <>
+        {notes}
         {changes.map(change => (
           <Diff key={change.path} {...change} folder={folder} />
         ))}
       </>
     );
   }
-  if (plan) return <Markdown text={makeVisible(plan)} />;
-  const description = readText(input, 'description');
-  const fields = isRecord(input) ? Object.entries(input) : [];
+  if (plan) {
+    return (
+      <>
+        {notes}
+        <Markdown text={makeVisible(plan)} />
+      </>
+    );
+  }
+  const description = command === undefined ? undefined : readText(input, 'description');
+  const shownApart = command === undefined ? [] : ['command', 'description'];
+  const fields = (isRecord(input) ? Object.entries(input) : []).filter(
+    ([name, value]) => typeof value !== 'string' || !shownApart.includes(name),
+  );
   return (
     <>
+      {notes}
       {command !== undefined && <pre class="command">{makeCommandVisible(command)}</pre>}
-      {command !== undefined && description && <p class="soft">{makeVisible(description)}</p>}
-      {command === undefined && fields.length > 0 && (
+      {description && <p class="soft">{makeVisible(description)}</p>}
+      {fields.length > 0 && (
         <dl>
           {fields.map(([name, value]) => (
             <div key={name}>
@@ -48,5 +65,24 @@ export function QuestionContent({
         </dl>
       )}
     </>
+  );
+}
+
+function readTexts(toolCall: unknown): string[] {
+  const content = readMember(toolCall, 'content');
+  const texts = (Array.isArray(content) ? content : []).flatMap(
+    part => readText(readMember(part, 'content'), 'text') || [],
+  );
+  return [...new Set(texts)];
+}
+
+/** Agents repeat there what is too long for a title. */
+function isShownBelow(text: string, input: unknown): boolean {
+  const command = readText(input, 'command');
+  const plan = readText(input, 'plan');
+  return (
+    (command !== undefined && text === fenceText(makeCommandVisible(command))) ||
+    (plan !== undefined && text === makeVisible(plan)) ||
+    text === fenceText(makeVisible(JSON.stringify(input, undefined, 2) ?? ''))
   );
 }

@@ -23,12 +23,23 @@ export function findSecret(text: string): FoundSecret | undefined {
   return undefined;
 }
 
-/** Puts a mask in the place of each secret. What says that it is one stays. */
-export function maskSecrets(text: string, mask: string): string {
+/**
+ * Puts a mask in the place of each secret. What says that it is one stays: the sign `token=` before a value.
+ * A function decides for each secret what is shown of it.
+ */
+export function maskSecrets(
+  text: string,
+  mask: string | ((secret: string, sign: string) => string),
+): string {
+  const hide = typeof mask === 'string' ? () => mask : mask;
   return SECRETS.reduce(
     (shown, [, pattern]) =>
-      shown.replace(new RegExp(pattern, `g${pattern.flags.replace('g', '')}`), (_found, sign) =>
-        typeof sign === 'string' ? sign + mask : mask,
+      shown.replace(
+        new RegExp(pattern, `g${pattern.flags.replace('g', '')}`),
+        (found: string, group: unknown) => {
+          const sign = typeof group === 'string' ? group : '';
+          return sign + hide(found.slice(sign.length), sign);
+        },
       ),
     text,
   );
