@@ -135,11 +135,12 @@ export class SessionRouter {
     }
   }
 
-  /** After an orderly end the chats begin anew. Named tasks go on. */
-  dispose(): void {
+  /** After an orderly end the chats begin anew, unless their sessions live on elsewhere. Named tasks go on. */
+  dispose({ keepsRoutes = false } = {}): void {
     this.isDisposed = true;
     this.bridge.off('sessionDied', this.onSessionDied);
     this.operations.clear();
+    if (keepsRoutes) return;
     const tasks = [...this.routes].filter(([, { target }]) => target.taskName !== undefined);
     if (tasks.length > 0) this.options.file?.write(new Map(tasks));
     else this.options.file?.remove();
@@ -153,6 +154,8 @@ export class SessionRouter {
   }
 
   private async restore(route: Route): Promise<void> {
+    // Others open such a session, too, and there is room for few. Its next message loads it.
+    if ((await this.bridge.isLive?.(route.sessionId)) === false) return;
     const key = this.findKey(route.target);
     const isWanted = this.routes.get(key) === route && !this.live.has(route.sessionId);
     if (isWanted && !this.operations.has(key)) await this.start(key, route.target, route, true);

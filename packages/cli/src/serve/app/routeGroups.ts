@@ -8,6 +8,7 @@ import { registerWorkspaceGit } from '../routes/files/workspaceGit.ts';
 import { registerWorkspaceGitHub } from '../routes/files/workspaceGitHub.ts';
 import { registerWorkspaceGitHubSetup } from '../routes/files/workspaceGitHubSetup.ts';
 import { registerA2uiActionRoutes } from '../routes/services/a2uiAction.ts';
+import { registerChannelNotify } from '../routes/services/channelNotify.ts';
 import { registerLocalControl } from '../routes/services/localControl.ts';
 import { registerSessionArtifacts } from '../routes/session/sessionArtifacts.ts';
 import { registerSessionAttachments } from '../routes/session/sessionAttachments.ts';
@@ -29,6 +30,7 @@ import { registerMcpApps } from '../routes/workspace/mcpApps.ts';
 import { registerTerminals } from '../routes/workspace/terminals.ts';
 import { registerWorkspaceAgentRoutes } from '../routes/workspace/workspaceAgents.ts';
 import { registerWorkspaceAuthRoutes } from '../routes/workspace/workspaceAuth.ts';
+import { registerWorkspaceChannels } from '../routes/workspace/workspaceChannels.ts';
 import { registerWorkspaceExtensions } from '../routes/workspace/workspaceExtensions.ts';
 import { registerWorkspaceManagementRoutes } from '../routes/workspace/workspaceManagement.ts';
 import { registerWorkspaceMcpConfigRoutes } from '../routes/workspace/workspaceMcpConfig.ts';
@@ -68,6 +70,8 @@ export const ROUTE_GROUPS: ReadonlyArray<(routes: ServeRoutes) => void> = [
   registerWorkspaceMcpRuntimeRoutes,
   registerWorkspaceMemory,
   registerWorkspaceExtensions,
+  registerWorkspaceChannels,
+  registerChannelNotify,
   registerSessionTranscript,
   mountAcpHttp,
   registerLocalControl,

@@ -1,16 +1,19 @@
 import { resolveSessionRestoreTimeoutMs } from '@tarn-code/acp-bridge/timeouts/restoreTimeout';
 import { getCliVersion } from '../../utils/version.ts';
 import type { ServeDaemon } from '../app/serveDaemon.ts';
+import { channelWorkers } from '../channels/channelWorkers.ts';
 import { listServeFeatures } from './serveFeatures.ts';
 
 /** What a client has to know before it begins. */
-export function createCapabilities({ options, registry }: ServeDaemon): object {
+export function createCapabilities(daemon: ServeDaemon): object {
+  const { options, registry } = daemon;
+  const hasChannels = channelWorkers.peek(daemon)?.manager?.state.enabled === true;
   return {
     v: CAPABILITIES_SCHEMA_VERSION,
     protocolVersions: [1],
     tarnCodeVersion: getCliVersion(),
     mode: 'http-bridge',
-    features: listServeFeatures(options),
+    features: [...listServeFeatures(options), ...(hasChannels ? ['channel_reload'] : [])],
     modelServices: [],
     workspaceCwd: registry.primaryEntry.workspaceCwd,
     transports: ['rest'],
