@@ -33,6 +33,18 @@ test('a stranger gets a code, and with it approved an answer', async () => {
   // Telegram sends it when somebody opens the bot.
   telegram.say({ text: '/start' });
   expect((await telegram.waitForSent(3)).text).toContain('Send any message to chat');
+
+  telegram.files.set('file-1', 'The safe is blue.');
+  const document = { file_id: 'file-1', file_name: '../my notes.txt' };
+  server.addSteps({ text: 'Thanks.' });
+  telegram.say({ text: '', fields: { caption: 'My notes', document } });
+  await telegram.waitForSent(4);
+  const path = /from the chat: (.*my_notes\.txt)\]/.exec(server.requests[1]?.lastMessage ?? '');
+  // Nobody has to allow it.
+  server.addSteps(call('read_file', { file_path: path?.[1] }), { text: 'Blue.' });
+  telegram.say({ text: 'What colour is the safe?' });
+  expect((await telegram.waitForSent(5)).text).toBe('Blue.');
+  expect(server.requests.at(-1)?.lastMessage).toContain('The safe is blue.');
 });
 
 test('topics of a group are conversations of their own, and what is not for the bot is silence', async () => {

@@ -1,11 +1,16 @@
 /** The page of the daemon, in a real browser. */
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { TestTranscript } from '@tarn-code/core/sessions/testTranscripts';
 import { hasBrowser } from '@tarn-code/testkit/browser/installBrowser';
 import { startBrowser } from '@tarn-code/testkit/browser/startBrowser';
+import { projectFolder } from '@tarn-code/testkit/projectFolder';
+import {
+  type SpeechService,
+  startSpeechService,
+} from '@tarn-code/testkit/speechService/startSpeechService';
 import type { Browser, KeyInput, Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startDaemon, type TestDaemon } from './support/daemon.ts';
@@ -19,16 +24,40 @@ const PHONE = { width: 360, height: 640, isMobile: true, hasTouch: true };
 
 let browser: Browser;
 let daemon: TestDaemon;
+let speech: SpeechService;
 
 beforeAll(async () => {
   if (!hasBrowser) return;
   browser = await startBrowser();
-  process.env['TARN_HOME'] = home.tarnHome;
-  // The words of strangers below repeat themselves.
-  home.write(join(home.tarnHome, 'settings.json'), { model: { skipLoopDetection: true } });
+  speech = await startSpeechService({ sentences: ['mend the', 'cache'] });
+  Object.assign(process.env, { TARN_HOME: home.tarnHome, EAR_KEY: 'key-of-the-ear' });
+  const program = join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
+  const behaviour = { app: NOTE_APP, resources: { [NOTE_APP]: NOTE_PAGE } };
+  home.write(join(home.tarnHome, 'settings.json'), {
+    // The words of strangers below repeat themselves.
+    model: { skipLoopDetection: true },
+    voiceModel: 'openai:ear',
+    modelProviders: {
+      openai: [
+        {
+          id: 'ear',
+          baseUrl: speech.url,
+          envKey: 'EAR_KEY',
+          voiceTransport: 'lumeri-task-realtime',
+          allowInsecureBaseUrl: true,
+        },
+      ],
+    },
+    mcpServers: {
+      notes: { command: process.execPath, args: [program, JSON.stringify(behaviour)], trust: true },
+    },
+  });
   daemon = await startDaemon();
 });
-afterAll(() => browser?.close());
+afterAll(async () => {
+  await browser?.close();
+  await speech?.close();
+});
 
 async function openPage(path = '/', viewport: typeof DESK = DESK): Promise<Page> {
   const context = await browser.createBrowserContext();
@@ -150,6 +179,98 @@ test.runIf(hasBrowser)(
   },
 );
 
+const NOTE_APP = 'ui://notes/page';
+
+/** Shows what its tool has said. Its button wants the user to say something, once without and once with a click. */
+const NOTE_PAGE = `<p></p><button>Keep it</button><script>
+  const send = message => parent.postMessage({ jsonrpc: '2.0', ...message }, '*');
+  const say = text =>
+    send({ id: text, method: 'ui/message', params: { role: 'user', content: [{ type: 'text', text }] } });
+  addEventListener('message', ({ data: { id, method, params } }) => {
+    if (id === 'begin') {
+      send({ method: 'ui/notifications/initialized', params: {} });
+      say('Unasked');
+    }
+    if (method !== 'ui/notifications/tool-result') return;
+    document.querySelector('p').textContent = params.content[0].text;
+  });
+  document.querySelector('button').onclick = () => say('Keep the note');
+  const appInfo = { name: 'notes', version: '1' };
+  send({ id: 'begin', method: 'ui/initialize', params: { protocolVersion: '2026-01-26', appInfo, appCapabilities: {} } });
+</script>`;
+
+test.runIf(hasBrowser)('questions, subagents and the interfaces of tools', async () => {
+  const page = await openPage();
+  const options = ['SQLite', 'Search', 'Export'].map(label => ({ label, description: label }));
+  const questions = [
+    { question: 'Which database?', header: 'Database', options, multiSelect: false },
+    { question: 'Which features?', header: 'Features', options, multiSelect: true },
+  ];
+  server.addSteps(call('ask_user_question', { questions }), { text: 'Good.' });
+  await say(page, 'Ask me');
+  await page.waitForSelector('.question label');
+  const choices = await page.$$('.question input:not([type="text"])');
+  for (const choice of [0, 4, 5].flatMap(place => choices[place] ?? [])) {
+    // The first moment takes no clicks.
+    const choose = async () => {
+      await choice.click();
+      return choice.evaluate(each => Reflect.get(each, 'checked'));
+    };
+    await expect.poll(choose).toBe(true);
+  }
+  await answer(page, 'Answer');
+  await page.waitForSelector('.working', { hidden: true });
+  expect(server.requests.at(-1)?.lastMessage).toMatch(/SQLite\n.*Search, Export/);
+
+  server.addSteps(
+    call('agent', { description: 'Look', prompt: 'Look around', subagent_type: 'Explore' }),
+    { text: 'Nothing there.' },
+    call('mcp__notes__read_note'),
+    { text: 'That is the note.' },
+  );
+  await say(page, 'Send somebody, then read the note');
+  const app = await page.waitForSelector('iframe.app');
+  const note = await page.waitForFrame(frame => frame.url() === 'about:srcdoc');
+  await expect.poll(() => note.$eval('p', each => each.textContent)).toMatch(/note/i);
+  // An app that nobody touches puts no words into the mouth of the user.
+  expect(await draft(page)).toBe('');
+  await app?.scrollIntoView();
+  await note.click('button');
+  await expect.poll(() => draft(page)).toBe('Keep the note');
+
+  await page.click('xpath///summary[contains(., "Explore")]');
+  await page.click('xpath///button[.="Open as a page"]');
+  await expect.poll(() => read(page, '.bubble')).toEqual(['Look around']);
+  expect(await read(page, '.answer')).toEqual(['Nothing there.']);
+  await page.click('xpath///button[.="To its conversation"]');
+  await expect.poll(() => read(page, '.bubble')).toHaveLength(2);
+});
+
+test.runIf(hasBrowser)('a prompt that is spoken, in a project that is new', async () => {
+  const page = await openPage();
+  const folder = join(home.home, 'second');
+  mkdirSync(folder);
+  await page.waitForSelector('.workspace');
+  await page.select('.workspace select', '');
+  await page.type('dialog input', folder);
+  await page.keyboard.press('Enter');
+  await expect.poll(() => read(page, '.greeting .path')).toEqual([folder]);
+
+  await page.type('textarea', 'please today');
+  for (const _ of ' today') await page.keyboard.press('ArrowLeft');
+  await page.click('.speak');
+  await expect.poll(() => read(page, '.heard')).toEqual(['mend the']);
+  await page.click('.speak');
+  await expect.poll(() => draft(page)).toBe('please mend the cache today');
+  expect(speech.heard[0]?.audio.length).toBeGreaterThan(0);
+
+  server.addSteps({ text: 'Mended.' });
+  await page.keyboard.press('Enter');
+  await expect.poll(() => read(page, '.answer')).toEqual(['Mended.']);
+  expect(server.requests.at(-1)?.bodyText).toContain(folder);
+  await expect.poll(() => read(page, '.rows .open .snippet')).toEqual(['second']);
+});
+
 /** Its answers repeat a good part of it. */
 const LONG_COMMAND = 'touch b\ngit add b\ngit commit -m b\ngit tag b\ngit push --tags\nnpm publish';
 
@@ -229,6 +350,10 @@ test.runIf(hasBrowser)(
     await look('sessions');
     await page.goBack();
     await page.waitForSelector('.open-sessions', { hidden: true });
+    await page.tap('.panelButtons [aria-haspopup]');
+    await page.tap('xpath///button[@role="menuitem"][contains(., "Settings")]');
+    await page.waitForSelector('.things .menuPlace');
+    await look('settings');
   },
 );
 

@@ -1,10 +1,10 @@
 /** Reviews by several reviewers: who is sent out, what each has really read, and who begins again. */
 import { randomUUID } from 'node:crypto';
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AnswerStep, ModelRequest } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { expect, test } from 'vitest';
-import { authorFile, planPath, push, usePullRequests } from './support/pullRequests.ts';
+import { authorFile, planPath, programs, push, usePullRequests } from './support/pullRequests.ts';
 import { runTarn, startPipedTarn } from './support/runTarn.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
@@ -276,4 +276,84 @@ test('the run names the reviewer whom the provider has refused, and only that on
   expect(audit).toMatch(/^No further round: \d+ s remain/);
   const record = JSON.parse(readFileSync(planPath().replace('plan.json', 'coverage.json'), 'utf8'));
   expect(record.stop.entry).toContain('stopped before round 1 by the time budget');
+});
+
+/** The text stands in the command itself. */
+const handIn = (draft: object) =>
+  withPlan('findings', ` --in - <<'DRAFT'\n${JSON.stringify(draft)}\nDRAFT`);
+
+test('a run on a build server posts one review, and one that is ended leaves nothing', async () => {
+  writeFileSync(authorFile('src/a.ts'), lines(30, 2));
+  const head = push();
+  const place = (anchor: string) => [{ file: 'src/a.ts', anchor }];
+  const suggestion = (anchor: string) => ({
+    severity: 'Suggestion',
+    locations: place(anchor),
+    summary: `Nobody reads ${anchor}`,
+    failureScenario: 'Look for it.',
+  });
+  const critical = {
+    severity: 'Critical',
+    locations: place('export const a3 = 2;'),
+    summary: 'The value is wrong.',
+    failureScenario: 'Import a3.',
+    reportedAs: ['1a-1'],
+  };
+  server.addSteps(
+    {
+      when: request =>
+        isReviewer(request) && !isBeginning(request) && keyOf(request) === 'verify-1',
+      text: 'VERDICT 1a-1: confirmed — it is imported.',
+    },
+    ...reviewers(key => (key === '1a' ? FINDING : `I have read all of it as ${key}.`)),
+    runScript(),
+    startPrinted(),
+    step('fetch-pr 7'),
+    withPlan('emit-workflow'),
+    withPlan('agent-prompt', ' --role verify'),
+    withPlan('check-coverage'),
+    handIn({
+      findings: [critical, suggestion('export const a5 = 2;'), suggestion('export const a9 = 2;')],
+    }),
+    withPlan('compose-review'),
+    withPlan('submit'),
+    DONE,
+  );
+  const env = { ...server.env, TARN_REVIEW_SANDBOX: 'off' };
+  const command = ['review', 'run', '7', '--comment', '--effort', 'medium'];
+  const run = await runTarn(command, { home, env });
+  expect(run).toMatchObject({ code: 0, stderr: expect.stringContaining('review: submit\n') });
+  const result = JSON.parse(run.stdout);
+  expect(result).toMatchObject({ event: 'REQUEST_CHANGES', posted: true });
+  expect(result.findings).toHaveLength(3);
+  expect(readFileSync(result.report, 'utf8')).toContain('Nothing was built or tested here.');
+  expect(home.git('status', '--porcelain')).toBe('');
+  const posts = () => programs.calls('gh').filter(call => call.arguments.includes('POST'));
+  const [{ stdin = '' } = {}, ...more] = posts();
+  expect(more).toEqual([]);
+  expect(JSON.parse(stdin)).toMatchObject({
+    commit_id: head,
+    event: 'REQUEST_CHANGES',
+    comments: [{ line: 4 }, { line: 6 }, { line: 10 }],
+  });
+
+  const projects = join(home.tarnHome, 'projects');
+  const kept = readdirSync(projects, { recursive: true, encoding: 'utf8' })
+    .filter(file => /\.pr\w*\.json$/.test(file))
+    .map(file => readFileSync(join(projects, file), 'utf8'));
+  expect(kept).toEqual([expect.stringContaining('"source": "review"')]);
+
+  push();
+  server.addSteps(step('fetch-pr 7'), { text: 'Late.', hold: 'ended' });
+  const asked = server.requests.length;
+  const ended = startPipedTarn(command, { home, env });
+  await server.waitForRequest(asked + 2);
+  expect(existsSync(join(home.project, '.tarn/tmp/review-pr-7'))).toBe(true);
+  ended.process.kill('SIGTERM');
+  expect(await ended.ended).toMatchObject({
+    code: 1,
+    stderr: expect.stringContaining('no review has come about: it was ended by SIGTERM'),
+  });
+  expect(existsSync(join(home.project, '.tarn/tmp/review-pr-7'))).toBe(false);
+  expect(posts()).toHaveLength(1);
 });

@@ -76,6 +76,22 @@ test('a question without a project: its files lie where the user is told, and it
   const renamed = await ask('PATCH', `${ROUTE}/${id}/metadata`, { displayName: 'Sums' });
   expect(renamed.body).toEqual({ sessionId: id, displayName: 'Sums' });
   expect((await ask('GET', `${ROUTE}/${id}`)).body).toMatchObject({ displayName: 'Sums' });
+  const exported = await ask('GET', `${ROUTE}/${id}/export?format=md`);
+  expect(exported.headers.get('Content-Disposition')).toMatch(/^attachment; filename="\S+\.md"$/);
+  expect(exported.body).toContain('Calculate');
+  expect((await ask('GET', `${ROUTE}/${id}/export?format=doc`)).body).toEqual({
+    code: 'invalid_request',
+    error: '`format` must be one of html, md, json, jsonl.',
+  });
+
+  // What the user says of folders is no business of conversations.
+  const getProject = async () => (await ask('GET', '/workspaces')).body.workspaces[0];
+  home.write(join(home.tarnHome, 'trusted-folders.json'), {});
+  await expect.poll(getProject, { timeout: 5_000 }).toMatchObject({ trusted: false });
+  home.trustProject();
+  await expect.poll(getProject, { timeout: 5_000 }).toMatchObject({ trusted: true });
+  server.addSteps(DONE);
+  expect(await say(id, 'And now')).toMatchObject({ type: 'turn_complete' });
 });
 
 test('the client library makes, finds, archives and deletes conversations', async () => {
@@ -91,6 +107,12 @@ test('the client library makes, finds, archives and deletes conversations', asyn
   await expect(client.loadStandaloneSession(sessionId)).rejects.toMatchObject({ status: 409 });
   expect(await client.unarchiveStandaloneSessions([sessionId])).toMatchObject({ errors: [] });
   expect(await list('active')).toContain(sessionId);
+  const { nextCursor = '' } = await client.listStandaloneSessionsPage({ pageSize: 1 });
+  const next = { cursor: nextCursor, pageSize: 1 };
+  expect((await client.listStandaloneSessionsPage(next)).sessions).toHaveLength(1);
+  await expect(
+    client.listStandaloneSessionsPage({ ...next, archiveState: 'archived' }),
+  ).rejects.toMatchObject({ status: 400, code: 'invalid_cursor' });
   const loaded = await client.loadStandaloneSession(sessionId, {}, 'me');
   expect(loaded).toMatchObject({ clientId: 'me', sourceType: 'standalone' });
   const refused = await client.deleteStandaloneSessions([sessionId]);

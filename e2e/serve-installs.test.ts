@@ -79,3 +79,53 @@ test('the context file of a workspace is written by clients, and a link out of i
   expect((await write({ content: 1 })).status).toBe(400);
   expect((await daemon.call('GET', '/workspace/memory/tasks/x')).status).toBe(404);
 });
+
+test('a skill that a client installs is there with the next prompt, and gone when it is switched off', async () => {
+  const source = join(home.home, 'tides');
+  home.write(join(source, 'SKILL.md'), '---\nname: tides\ndescription: Knows tides\n---\nLook up.');
+  const daemon = await startDaemon();
+  const { body: session } = await daemon.call('POST', '/session', {});
+  const install = (body: object) =>
+    daemon.call('POST', '/workspace/skills/install', {
+      name: 'tides',
+      scope: 'workspace',
+      source: { type: 'folder', path: source },
+      ...body,
+    });
+  for (const [wrong, code] of [
+    [{ name: '../x' }, 'invalid_skill_name'],
+    [{ source: { type: 'folder', path: home.home } }, 'invalid_skill_package'],
+    [{ name: 'waves' }, 'invalid_skill_package'],
+  ] as const) {
+    expect((await install(wrong)).body.code).toBe(code);
+  }
+  expect((await install({})).body).toMatchObject({ activation: 'reconciling' });
+  expect(existsSync(join(home.project, '.tarn/skills/tides/SKILL.md'))).toBe(true);
+
+  const ask = async () => {
+    server.addSteps(DONE);
+    const count = server.requests.length;
+    const prompt = [{ type: 'text', text: 'Go' }];
+    await daemon.call('POST', `/session/${session.sessionId}/prompt`, { prompt });
+    await expect.poll(() => server.requests.length).toBeGreaterThan(count);
+    return JSON.stringify(server.requests.at(-1)?.body);
+  };
+  const isKnown = async () => (await ask()).includes('Knows tides');
+  const waitForSkills = () =>
+    expect
+      .poll(async () => (await daemon.call('GET', '/workspace/runtime/status')).body)
+      .toMatchObject({ capabilities: { skills: { state: 'ready' } } });
+  await waitForSkills();
+  expect(await isKnown()).toBe(true);
+  const { body: off } = await daemon.call('POST', '/workspace/skills/enable', {
+    skillNames: ['Tides', 'tides'],
+    enabled: false,
+  });
+  expect(off).toMatchObject({ kind: 'skill_toggle', skills: [{ name: 'Tides', enabled: false }] });
+  await waitForSkills();
+  const { body: status } = await daemon.call('GET', '/workspace/skills');
+  expect(status.skills).toContainEqual(expect.objectContaining({ name: 'tides', enabled: false }));
+  const { body: gone } = await daemon.call('DELETE', '/workspace/skills/tides?scope=workspace');
+  expect(gone).toMatchObject({ deleted: true });
+  expect((await daemon.call('DELETE', '/workspace/skills/tides?scope=workspace')).status).toBe(404);
+});

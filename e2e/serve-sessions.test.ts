@@ -93,7 +93,9 @@ test('pages hold each session once, pinned ones first, while old ones come to li
 test('sessions are archived, brought back and deleted together, with their schedules', async () => {
   const ids = writeSessions(6);
   const [scheduled, own, busy, watched, inTerminal, other] = ids as [string, ...string[]];
-  const task = { cron: '0 0 1 1 *', prompt: 'x', recurring: true, createdAt: 1, lastFiredAt: null };
+  // It doesn't come while the test runs.
+  const schedule = { cron: '0 0 1 1 *', recurring: true, createdAt: Date.now() };
+  const task = { ...schedule, prompt: 'x', lastFiredAt: null };
   const tasks = store.storage.getScheduledTasksPath();
   const readTasks = () => JSON.parse(readFileSync(tasks, 'utf8'));
   writeFileSync(

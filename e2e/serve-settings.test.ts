@@ -156,6 +156,18 @@ test('agents are written, changed and deleted, except for those that come with t
     systemPrompt: 'Count all that there is.',
     level: 'project',
   });
+  const mcpServers = { eggs: { command: 'no-such-program', env: { KEY: 'hidden-1' } } };
+  const runConfig = { max_turns: 7 };
+  const { body: shown } = await send('POST', '/counter', { mcpServers, runConfig });
+  expect(JSON.stringify(shown)).not.toContain('hidden-1');
+  const again = { mcpServers: shown.mcpServers, skills: ['eggs'] };
+  expect((await send('POST', '/counter', again)).body).toMatchObject({ runConfig, ...again });
+  expect(home.read('.tarn/agents/counter.md')).toContain('hidden-1');
+  expect(codeOf(await send('POST', '/counter', { runConfig: { max_turns: 2.5 } }))).toBe(
+    '422 invalid_config',
+  );
+  const { body: servers } = await daemon.call('GET', '/workspace/config/mcp/servers');
+  expect(Object.values(servers.hashes)).toEqual([expect.stringMatching(/^[\da-f]{64}$/)]);
   expect(codeOf(await send('GET', '/counter?scope=project'))).toBe('400 invalid_scope');
   expect(codeOf(await send('POST', '/Explore', { description: 'x' }))).toBe('403 agent_readonly');
   expect(codeOf(await send('POST', '', { name: '../x', ...fields }))).toBe(

@@ -2,11 +2,13 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DaemonClient } from '@tarn-code/cli/daemonClient/client';
+import { hasBrowser } from '@tarn-code/testkit/browser/installBrowser';
+import { startBrowser } from '@tarn-code/testkit/browser/startBrowser';
 import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
 import { expect, test } from 'vitest';
 import { WebSocket } from 'ws';
 import { startDaemon } from './support/daemon.ts';
-import { home, useModelAndHome } from './support/scenario.ts';
+import { endAfterTest, home, useModelAndHome } from './support/scenario.ts';
 
 useModelAndHome();
 
@@ -78,3 +80,47 @@ test('a shell outlives its tab, a program that reads nothing holds up nobody, an
     400,
   );
 });
+
+test.runIf(hasBrowser)(
+  'the page finds its shell again, and a new one when that has ended',
+  async () => {
+    const daemon = await startDaemon([], { SHELL: '/bin/sh' });
+    const browser = await startBrowser();
+    endAfterTest(() => browser.close());
+    const page = await browser.newPage();
+    await page.setViewport({ width: 1280, height: 800 });
+    const open = async () => {
+      await page.goto(daemon.url);
+      await page.waitForSelector('textarea');
+      if (!(await page.$('.terminalPanel'))) await page.click('button[aria-label="Terminal"]');
+      await page.waitForSelector('.xterm-screen');
+    };
+    const read = async () => {
+      const selector = '.xterm-rows, .terminalPanel [role="status"]';
+      const texts = await page.$$eval(selector, elements =>
+        elements.map(element => Reflect.get(element, 'innerText')),
+      );
+      return texts.join('\n').replaceAll('\u00a0', ' ');
+    };
+    await open();
+    await expect.poll(read, { timeout: 10_000 }).toMatch(/[$#] /);
+    await page.keyboard.type('pwd; echo $((6*7)) $(tput cols)\n');
+    await expect.poll(read).toContain(home.project);
+    await expect.poll(read).toMatch(/42 (?!80)\d+/);
+    await page.keyboard.down('Control');
+    await page.keyboard.press('F6');
+    await page.keyboard.up('Control');
+    expect(await page.evaluate(() => document.activeElement?.tagName)).toBe('TEXTAREA');
+
+    await open();
+    await expect.poll(read).toMatch(/42 \d+/);
+    await page.click('.xterm-screen');
+    await page.keyboard.type('exit 3\n');
+    await expect.poll(read).toContain('The shell has ended (3).');
+    await page.click('xpath///button[.="New terminal"]');
+    await expect.poll(read).not.toContain('has ended');
+    await page.keyboard.type('echo $((7*7))\n');
+    await expect.poll(read).toContain('49');
+    expect(await read()).not.toContain('42 ');
+  },
+);

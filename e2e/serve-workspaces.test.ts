@@ -2,7 +2,9 @@
 
 import {
   cpSync,
+  existsSync,
   mkdirSync,
+  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -227,6 +229,11 @@ test('projects come and go while the others work, and are back after a restart',
   const { body: stored } = await without.call('GET', '/workspace-registrations');
   expect(stored.entries).toMatchObject([{ id: workspaceId, cwd: second, active: false }]);
   expect((await without.call('DELETE', path, {})).status).toBe(200);
+  const { body: scratch } = await without.call('POST', '/workspaces', { kind: 'scratch' });
+  expect(scratch).toMatchObject({ persisted: false, removable: true });
+  expect(readdirSync(scratch.cwd)).toEqual([]);
+  await without.call('DELETE', `/workspaces/${scratch.workspaceId}`, {});
+  expect(existsSync(scratch.cwd)).toBe(false);
   const folder = join(home.tarnHome, 'daemon/workspaces');
   expect(readFileSync(join(folder, `${await primaryId(without)}.json`), 'utf8')).not.toContain(
     'second',

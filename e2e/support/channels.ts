@@ -14,11 +14,19 @@ export interface TestService {
 
 /** A Telegram with one bot, of which the user's settings know. */
 export async function openTelegram(settings: object = {}): Promise<Platforms> {
+  const chat = { type: 'telegram', botToken: '$BOT_TOKEN', ...settings };
+  const platforms = await openPlatforms({ chat });
+  home.env['BOT_TOKEN'] = platforms.telegram.token;
+  return platforms;
+}
+
+/** All chat platforms, and the user's channels. The model sees pictures. */
+export async function openPlatforms(channels: object): Promise<Platforms> {
   const platforms = await startPlatforms();
   endAfterTest(platforms.close);
-  const chat = { type: 'telegram', botToken: '$BOT_TOKEN', ...settings };
-  home.write(`${home.tarnHome}/settings.json`, { channels: { chat } });
-  Object.assign(home.env, platforms.env, { BOT_TOKEN: platforms.telegram.token });
+  const model = { generationConfig: { modalities: { image: true } } };
+  home.write(`${home.tarnHome}/settings.json`, { channels, model });
+  Object.assign(home.env, platforms.env);
   return platforms;
 }
 

@@ -62,11 +62,12 @@ export async function buildWhenNeeded() {
   const { version } = readManifest('packages/cli/package.json');
   const commit = commitId();
   const channel = process.env.TARN_RELEASE_CHANNEL;
+  const liveHostIdentity = process.env.TARN_LIVE_HOST_IDENTITY;
   const texts = await listShippedTexts();
   const reviewSources = await measureReviewSources();
   // A new text is noticed by its name.
   const names = texts.map(({ source }) => source);
-  const settings = [version, commit, channel, reviewSources, ...names].join(' ');
+  const settings = [version, commit, channel, liveHostIdentity, reviewSources, ...names].join(' ');
   if (isFresh(record, settings)) return;
 
   const startedAt = Date.now();
@@ -114,7 +115,8 @@ export async function buildWhenNeeded() {
     ...(await makeProgramFiles(chunks)),
     ...start.outputFiles,
   ];
-  writePackage(version, { sandboxImageUri, releaseChannel: channel, reviewSources }, outputs);
+  const config = { sandboxImageUri, releaseChannel: channel, liveHostIdentity, reviewSources };
+  writePackage(version, config, outputs);
   replaceFile(chunkRecord, JSON.stringify(listEntryPoints(chunks.metafile)));
 
   copyRipgrep();

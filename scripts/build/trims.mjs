@@ -154,6 +154,15 @@ export const trims = [
     files: /^client\.mjs$/,
     imports: /^\.\/resources\//,
   },
+  {
+    library: '@wecom/aibot-node-sdk',
+    what: 'an HTTP client',
+    why: 'only its download uses it, in place of which ours looks where an address leads',
+    heldBy: 'e2e/wecom.test.ts',
+    files: /^dist\/index\.\w+\.js$/,
+    imports: /^axios$/,
+    standIns: { axios: '{ create() {} }' },
+  },
 ];
 
 /** @param {string} dataUrl */

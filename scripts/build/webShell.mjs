@@ -27,6 +27,9 @@ export async function buildWebShell(options) {
       outdir: join(folder, 'assets'),
       entryNames: '[name]-[hash]',
       chunkNames: '[name]-[hash]',
+      // Threads of the browser load them by their address.
+      assetNames: '[name]-[hash]',
+      loader: { '.worklet.js': 'file' },
       splitting: true,
       plugins: [pageTexts],
     }),

@@ -47,7 +47,9 @@ const unreached = findUnreached(
   sources.filter(({ file }) => !OF_TESTS.test(file)),
   entries,
   packageFolders,
-).filter(({ file }) => !file.startsWith('scripts/'));
+)
+  // Declarations stand for files that are no sources.
+  .filter(({ file }) => !file.startsWith('scripts/') && !file.endsWith('.d.ts'));
 
 const text = readFileSync(LIST, 'utf8');
 const awaited = keepUnreached(readAwaited(text), unreached);

@@ -16,11 +16,11 @@ export const packageFolders: ReadonlyMap<string, string> = new Map(
 
 const packageSources = packages.map(({ folder }) => `${folder}/src`);
 
-/** The TypeScript in some folders, by default that of all packages. */
+/** The TypeScript in some folders, by default that of all packages. Declarations alone are no program. */
 export function readSources(...folders: string[]): Source[] {
   return (folders.length > 0 ? folders : packageSources)
     .flatMap(listFiles)
-    .filter(file => /\.tsx?$/.test(file))
+    .filter(file => /\.tsx?$/.test(file) && !file.endsWith('.d.ts'))
     .map(file => ({ file, text: readFileSync(file, 'utf8') }));
 }
 

@@ -1,12 +1,27 @@
 import { SessionArtifactValidationError } from './artifactNormalisation.ts';
 
 export interface ArtifactWarning {
-  code: 'ARTIFACT_PERSISTENCE_UNAVAILABLE' | 'ARTIFACT_REMOVAL_NOT_PERSISTED' | 'ARTIFACT_WARNING';
-  operation: 'upsert' | 'remove';
+  code:
+    | 'ARTIFACT_PERSISTENCE_UNAVAILABLE'
+    | 'ARTIFACT_REMOVAL_NOT_PERSISTED'
+    | 'ARTIFACT_RESTORE_PARTIAL_FAILED'
+    | 'ARTIFACT_WARNING';
+  operation: 'upsert' | 'remove' | 'restore';
   artifactIds?: readonly string[];
   durability?: 'live_only';
   retryable?: boolean;
   message: string;
+}
+
+/** Clients may wonder why something is missing in the list. */
+export function describeRestoreWarning(reason: string): ArtifactWarning {
+  return {
+    code: 'ARTIFACT_RESTORE_PARTIAL_FAILED',
+    operation: 'restore',
+    durability: 'live_only',
+    retryable: true,
+    message: `artifacts restored in part: ${reason}`,
+  };
 }
 
 export function describeUnsavedArtifacts(artifactIds: readonly string[]): ArtifactWarning {

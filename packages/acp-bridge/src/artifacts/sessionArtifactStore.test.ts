@@ -124,6 +124,9 @@ test('without a transcript artifacts last as long as the session, and are saved 
   const { payload = {} } = saved.at(-1) ?? {};
   const next = createStore();
   const artifacts = (payload['changes'] as Array<{ artifact: object }>).map(it => it.artifact);
-  next.restore({ ...payload, artifacts });
-  expect(await listIds(next)).toEqual(['one']);
+  next.restore({ ...payload, artifacts }, ['one had an unsafe URL']);
+  expect(await next.list()).toMatchObject({
+    artifacts: [{ title: 'one' }],
+    warnings: [expect.stringContaining('one had an unsafe URL')],
+  });
 });

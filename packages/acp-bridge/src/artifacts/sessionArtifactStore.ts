@@ -33,6 +33,7 @@ import {
 import {
   type ArtifactWarning,
   describeRefusedInput,
+  describeRestoreWarning,
   describeUnsavedArtifacts,
   describeUnsavedRemoval,
 } from './artifactWarnings.ts';
@@ -76,6 +77,7 @@ export class SessionArtifactStore {
   private readonly log: (action: string, details: string) => void;
   /** In the order in which they were first told. */
   private readonly artifacts = new Map<string, StoredArtifact>();
+  private restoreWarnings: ArtifactWarning[] = [];
   private insertSeq = 0;
   private queue: Promise<unknown> = Promise.resolve();
 
@@ -88,10 +90,14 @@ export class SessionArtifactStore {
     this.memory = new ArtifactMemory(this.log);
   }
 
-  /** What the transcript says of a session that comes back. Called before anything else is told of it. */
-  restore(payload: unknown): void {
-    const warnings: string[] = [];
+  /**
+   * What the transcript says of a session that comes back. Called before anything else is told of it.
+   * `found`: what was wrong with it when the agent read it.
+   */
+  restore(payload: unknown, found?: unknown): void {
+    const warnings = Array.isArray(found) ? found.map(String) : [];
     const snapshot = normalizeSnapshotPayload(payload, warnings);
+    this.restoreWarnings = warnings.map(describeRestoreWarning);
     for (const warning of warnings) this.log('restore_warning', JSON.stringify(warning));
     if (!snapshot) return;
     this.recorder.continueAfter(snapshot.sequence);
@@ -131,6 +137,10 @@ export class SessionArtifactStore {
           .map(toPublicArtifact),
         generatedAt: new Date().toISOString(),
         limits: { maxArtifacts: MAX_ARTIFACTS },
+        ...(this.restoreWarnings.length > 0 && {
+          warnings: this.restoreWarnings.map(({ message }) => message),
+          warningDetails: this.restoreWarnings,
+        }),
       };
     });
   }

@@ -102,6 +102,52 @@ test('no client can speak for another one, or name what the daemon does not keep
   });
 });
 
+test('a stored session is live once, however clients spell its id', async () => {
+  const findRestorable = async (id: string) => id.toLowerCase();
+  const { bridge, sent } = openBridge({}, { services: { findRestorable } });
+  const load = async (sessionId: string) =>
+    (await bridge.restoreSession('load', { sessionId })).sessionId;
+  expect(await Promise.all(['abc', 'ABC'].map(load))).toEqual(['abc', 'abc']);
+  expect(await load('Abc')).toBe('abc');
+  expect(sent.filter(([method]) => method === 'session/load')).toHaveLength(1);
+});
+
+test('how a prompt has ended is known after its agent has died', async () => {
+  const ended = { promptId: 'p', outcome: 'error', endedAt: 1, code: 'channel_closed' } as const;
+  const promptLedger = { noteInFlight() {}, noteTerminal() {}, recallEnded: () => [ended] };
+  const { bridge } = openBridge({}, { services: { promptLedger } });
+  await bridge.restoreSession('load', { sessionId: 'stored' });
+  expect(await bridge.getSessionTurnStatus('stored', {}, 'p')).toMatchObject({
+    state: 'error',
+    error: { code: 'channel_closed' },
+  });
+});
+
+test('a prompt that was cancelled at once never reaches the agent', async () => {
+  const { bridge, open, sent } = openBridge({});
+  const sessionId = await open();
+  const turn = bridge.sendPrompt(sessionId, say('hi'));
+  bridge.cancelSession(sessionId);
+  await expect(turn).rejects.toMatchObject({ name: 'AbortError' });
+  await bridge.sendPrompt(sessionId, say('again'));
+  expect(sent.filter(([method]) => method === 'session/prompt')).toHaveLength(1);
+});
+
+test('prompts wait for a rewind, and none is lost to one', async () => {
+  const rewinding = 'tarn/control/session/rewind';
+  const { bridge, open, sent } = openBridge({
+    answers: { [rewinding]: [{ rewound: false }, { rewound: false }] },
+  });
+  const sessionId = await open();
+  const rewind = () => bridge.rewindSession(sessionId, { promptId: 'p', rewindFiles: false });
+  await Promise.all([rewind(), rewind(), bridge.sendPrompt(sessionId, say('hi'))]);
+  const methods = sent.map(([method]) => method);
+  expect(methods.slice(-3)).toEqual([rewinding, rewinding, 'session/prompt']);
+  const turn = bridge.sendPrompt(sessionId, say('again'));
+  await expect(rewind()).rejects.toMatchObject({ code: 'session_busy' });
+  await turn;
+});
+
 test('ten requests for an agent that fails to start get its reason; the next one tries again', async () => {
   let starts = 0;
   const { open } = openBridge(() => (++starts === 1 ? { failsWith: 'no memory left' } : {}));

@@ -4,6 +4,7 @@ import type { BridgeState } from './bridgeState.ts';
 import { stopSessionReaper } from './sessions/autoClose.ts';
 import { removeSession } from './sessions/sessionRemoval.ts';
 import { flushPromptTerminals } from './turns/turnEnd.ts';
+import { SHUTDOWN_CODE } from './turns/turnStatus.ts';
 
 export interface ShutdownOptions {
   /** Given when only this workspace ends. Without it clients try to come back to the same sessions. */
@@ -52,7 +53,7 @@ function endSessions(state: BridgeState, closeReason: string | undefined): void 
   for (const entry of [...state.byId.values()]) {
     const { sessionId } = entry;
     if (closeReason === undefined) {
-      flushPromptTerminals(state, entry, 'shutdown', 'The daemon is ending.');
+      flushPromptTerminals(state, entry, SHUTDOWN_CODE, 'The daemon is ending.');
     } else {
       const message = 'The session was closed: its workspace is restarted or removed.';
       flushPromptTerminals(state, entry, 'session_closed', message);

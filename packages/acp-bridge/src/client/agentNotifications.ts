@@ -38,13 +38,14 @@ export const AGENT_NOTIFICATIONS: Readonly<Record<string, NotificationReader>> =
   },
 
   /** A turn that no client has asked for. */
-  [NOTIFY_METHODS.endTurn]: ({ sessionId, reason, source, promptId, _meta }) => ({
+  [NOTIFY_METHODS.endTurn]: ({ sessionId, reason, source, promptId, taskId, firedAt, _meta }) => ({
     type: SESSION_EVENTS.turnComplete,
     data: {
       sessionId,
       stopReason: reason ?? 'end_turn',
       source,
       ...(promptId !== undefined && { promptId }),
+      ...(taskId !== undefined && { taskId, firedAt }),
       ...readTurnStart(_meta),
     },
   }),

@@ -42,13 +42,19 @@ export async function deliverToChannel(
     normalizeChannelDeliveryHostResult,
     error => normalizeChannelDeliveryHostResult({ code: readText(error, 'code') }),
   );
-  const promptId = readText(params, 'promptId');
-  const source = { source: 'prompt', ...(promptId !== undefined && { promptId }) };
   events.publish({
     type: SESSION_EVENTS.channelDeliveryResult,
-    data: { sessionId, deliveryId, ...source, ...result },
+    data: { sessionId, deliveryId, ...describeSource(params), ...result },
   });
   return result;
+}
+
+function describeSource(params: unknown): object {
+  const [promptId, taskId] = ['promptId', 'taskId'].map(name => readText(params, name));
+  if (taskId === undefined) {
+    return { source: 'prompt', ...(promptId !== undefined && { promptId }) };
+  }
+  return { source: 'scheduled', taskId, firedAt: readMember(params, 'firedAt') };
 }
 
 export function isChannelDeliveryTarget(value: unknown): value is ChannelDeliveryTarget {

@@ -82,6 +82,14 @@ export class SessionConflictError extends defineServeError(
   }),
 ) {}
 
+export class SessionBusyError extends defineServeError(
+  { name: 'SessionBusyError', status: 409, code: 'session_busy' },
+  (sessionId: string) => ({
+    message: 'The session is at work. Stop it or wait for its end first.',
+    fields: { sessionId },
+  }),
+) {}
+
 export class SessionArchivingError extends defineServeError(
   { name: 'SessionArchivingError', status: 409, code: 'session_archiving' },
   (sessionId: string, lockKind = 'exclusive') => ({

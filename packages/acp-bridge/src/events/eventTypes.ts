@@ -56,6 +56,7 @@ export const WORKSPACE_EVENTS = {
   trustChangeRequested: 'trust_change_requested',
   githubSetupCompleted: 'github_setup_completed',
   gitStatusChanged: 'git_status_changed',
+  liveStatusChanged: 'live_status_changed',
   extensionsChanged: 'extensions_changed',
 
   mcpBudgetWarning: 'mcp_budget_warning',

@@ -73,6 +73,9 @@ export abstract class ChannelAdapter {
     return false;
   }
 
+  /** True when conversations go on after an orderly end of the service, too. */
+  readonly keepsConversations: boolean = false;
+
   /** True when the adapter itself goes on with messages that a killed service had taken. */
   protected readonly recoversTurns: boolean = false;
 

@@ -17,7 +17,7 @@ import { type ChannelCommand, type CommandHost, CommandTable } from './commands/
 import { parseCommand } from './commands/parseCommand.ts';
 import { registerSharedCommands } from './commands/registerSharedCommands.ts';
 import type { ChannelConfig, DispatchMode } from './config/channelConfig.ts';
-import { ObservedContactStore } from './contacts/observedContactStore.ts';
+import { ObservedContactStore, type ObservedContacts } from './contacts/observedContactStore.ts';
 import { ChannelContacts } from './contacts/observedContacts.ts';
 import { GroupHistory } from './groups/groupHistory.ts';
 import { describePairing } from './groups/pairingReplies.ts';
@@ -125,8 +125,9 @@ export abstract class ChannelBase
   /**
    * Takes a message. When this returns, it is written down and won't be forgotten, so the adapter may move
    * its cursor. `prepare` fetches what belongs to the message; false means that there is nothing to answer.
+   * Gives whether the agent gets to read it: that is not so for commands, answers, and what nobody meant for it.
    */
-  receive(envelope: ChannelEnvelope, prepare?: () => Promise<boolean>): void {
+  receive(envelope: ChannelEnvelope, prepare?: () => Promise<boolean>): boolean {
     try {
       const answer = this.permissions.readAnswer(envelope);
       if (answer && (answer.kind !== 'unclear' || answer.isAsked)) {
@@ -140,20 +141,26 @@ export abstract class ChannelBase
         const { subject, result } = admission;
         this.inBackground(envelope, () => this.tellPairing(envelope, subject, result));
       }
-      if (admission.kind !== 'admitted') return;
+      if (admission.kind !== 'admitted') return false;
       this.contacts.record(envelope);
       // Only now is it without the prefix of the channel.
       const taken = answer ?? this.permissions.readAnswer(envelope);
-      if (taken) this.inBackground(envelope, () => this.takeAnswer(envelope, taken, prepare));
-      else this.accept(envelope, prepare);
+      if (!taken) return this.accept(envelope, prepare);
+      this.inBackground(envelope, () => this.takeAnswer(envelope, taken, prepare));
     } catch (error) {
       this.log(`a message could not be taken: ${getErrorMessage(error)}`);
     }
+    return false;
   }
 
   /** Beside those that every channel has. */
   protected registerCommand(command: ChannelCommand): void {
     this.commands.register(command);
+  }
+
+  /** Whom the channel has seen, for platforms that tell only ids. */
+  protected listObservedContacts(): ObservedContacts | undefined {
+    return this.contacts.list();
   }
 
   protected getStatePath(suffix: string): string {
@@ -441,20 +448,23 @@ export abstract class ChannelBase
     this.accept(envelope, prepare);
   }
 
-  private accept(envelope: ChannelEnvelope, prepare: (() => Promise<boolean>) | undefined): void {
+  private accept(
+    envelope: ChannelEnvelope,
+    prepare: (() => Promise<boolean>) | undefined,
+  ): boolean {
     const confirm = this.memory.takeAnswer(envelope);
     if (confirm) {
       this.inBackground(envelope, async () => this.reply(envelope, await confirm()));
-      return;
+      return false;
     }
     const { command: name = '', args = '' } = parseCommand(envelope.text) ?? {};
     const command = this.commands.find(name, this);
     if (command) {
       this.inBackground(envelope, () => this.runCommand(command, envelope, args));
-      return;
+      return false;
     }
     // The service was killed after it had taken the message, and says so in the chat.
-    if (!this.openTurns.note(envelope)) return;
+    if (!this.openTurns.note(envelope)) return false;
     const lane = JSON.stringify([envelope.chatId, envelope.threadId]);
     const earlier = this.lanes.get(lane) ?? Promise.resolve();
     const work = earlier.then(() => this.route(envelope, prepare));
@@ -462,6 +472,7 @@ export abstract class ChannelBase
     void work.then(() => {
       if (this.lanes.get(lane) === work) this.lanes.delete(lane);
     });
+    return true;
   }
 
   private async runCommand(

@@ -6,8 +6,10 @@ export interface LoginRequest {
   name: string;
   config: ChannelConfig;
   signal: AbortSignal;
-  /** Shows a line, or a code of several. */
+  /** Shows a line. */
   write: (text: string) => void;
+  /** Shows an address as a code for the camera of a phone. */
+  showCode: (address: string) => void;
 }
 
 export interface ChannelManagement {

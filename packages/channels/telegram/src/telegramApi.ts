@@ -1,3 +1,4 @@
+import { hasNeverConnected } from '@tarn-code/channel-base/connection/neverConnected';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { parseJson } from '@tarn-code/core/utils/json/parseJson';
 import { type BoundedFetchResult, boundedFetch } from '@tarn-code/core/utils/network/boundedFetch';
@@ -97,23 +98,6 @@ export class TelegramError extends Error {
     this.retryAfterMs = retryAfterMs;
   }
 }
-
-function hasNeverConnected(error: unknown): boolean {
-  for (let each = error, depth = 0; each !== undefined && depth < 5; depth++) {
-    if (CONNECT_CODES.has(readText(each, 'code') ?? '')) return true;
-    each = readMember(each, 'cause');
-  }
-  return false;
-}
-
-const CONNECT_CODES: ReadonlySet<string> = new Set([
-  'ECONNREFUSED',
-  'ENOTFOUND',
-  'EAI_AGAIN',
-  'ENETUNREACH',
-  'EHOSTUNREACH',
-  'UND_ERR_CONNECT_TIMEOUT',
-]);
 
 const ORIGIN = 'https://api.telegram.org';
 const CALL_TIMEOUT_MS = 30_000;

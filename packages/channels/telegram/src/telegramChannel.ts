@@ -4,6 +4,8 @@ import type { ChannelConfig } from '@tarn-code/channel-base/config/channelConfig
 import { keepConnected } from '@tarn-code/channel-base/connection/keepConnected';
 import { logDebugPayload } from '@tarn-code/channel-base/inbound/debugPayload';
 import type { ChannelEnvelope, ChannelImage } from '@tarn-code/channel-base/inbound/envelope';
+import { attachFiles } from '@tarn-code/channel-base/media/chatFiles';
+import type { DownloadedMedia } from '@tarn-code/channel-base/media/mediaDownload';
 import type { AskedMember } from '@tarn-code/channel-base/permissions/pendingPermissions';
 import { CursorStore } from '@tarn-code/channel-base/state/cursorStore';
 import { delay } from '@tarn-code/core/utils/async/skippableDelay';
@@ -18,8 +20,9 @@ import {
 import { MAX_FILE_BYTES, TelegramApi, TelegramError } from './telegramApi.ts';
 import { escapeTelegramHtml, toTelegramHtml } from './telegramHtml.ts';
 import {
-  hasOtherFile,
+  findFile,
   type TelegramBot,
+  type TelegramFile,
   type TelegramMessage,
   type TelegramUpdate,
   toEnvelope,
@@ -172,14 +175,16 @@ export class TelegramChannel extends ChannelBase {
   ): Promise<boolean> {
     const images = await Promise.all(messages.map(message => this.readPhoto(message)));
     envelope.images = images.flatMap(image => image ?? []);
+    const wanted = messages.flatMap(message => findFile(message) ?? []);
+    const files = await Promise.all(wanted.map(file => this.readFile(file)));
+    attachFiles(
+      envelope,
+      files.flatMap(file => file ?? []),
+    );
     const isUnread =
-      messages.some(hasOtherFile) ||
-      images.some((image, index) => !image && messages[index]?.photo);
+      files.includes(undefined) || images.some((image, index) => !image && messages[index]?.photo);
     if (isUnread) {
-      await this.reply(
-        envelope,
-        'I can read texts, and pictures of up to 10 MB, but not this file.',
-      );
+      await this.reply(envelope, 'I can read texts, and files of up to 10 MB, but not this one.');
     }
     if (envelope.text || envelope.images.length > 0) return true;
     if (!isUnread) await this.reply(envelope, this.startMessage());
@@ -190,10 +195,21 @@ export class TelegramChannel extends ChannelBase {
     // The largest comes last.
     const found = photo.findLast(({ file_size = 0 }) => file_size <= MAX_FILE_BYTES);
     if (!found) return undefined;
-    const { signal } = this.life;
-    const file = await this.api.call('getFile', { file_id: found.file_id }, { signal });
-    const data = await this.api.download(readText(file, 'file_path') ?? '', signal);
+    const { data } = await this.download(found.file_id);
     return { data: data.toString('base64'), mimeType: 'image/jpeg' };
+  }
+
+  private async readFile(file: TelegramFile): Promise<DownloadedMedia | undefined> {
+    if ((file.file_size ?? 0) > MAX_FILE_BYTES) return undefined;
+    const { data, path } = await this.download(file.file_id);
+    return { data, fileName: file.file_name ?? path };
+  }
+
+  private async download(file_id: string): Promise<{ data: Buffer; path: string }> {
+    const { signal } = this.life;
+    const file = await this.api.call('getFile', { file_id }, { signal });
+    const path = readText(file, 'file_path') ?? '';
+    return { data: await this.api.download(path, signal), path };
   }
 
   private startMessage(): string {

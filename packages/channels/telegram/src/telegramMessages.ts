@@ -23,13 +23,19 @@ export interface TelegramMessage {
   forum_topic_created?: unknown;
   media_group_id?: string;
   photo?: readonly TelegramPhoto[];
-  document?: unknown;
-  voice?: unknown;
-  audio?: unknown;
-  video?: unknown;
-  video_note?: unknown;
-  animation?: unknown;
-  sticker?: unknown;
+  document?: TelegramFile;
+  voice?: TelegramFile;
+  audio?: TelegramFile;
+  video?: TelegramFile;
+  video_note?: TelegramFile;
+  animation?: TelegramFile;
+  sticker?: TelegramFile;
+}
+
+export interface TelegramFile {
+  file_id: string;
+  file_size?: number;
+  file_name?: string;
 }
 
 export interface TelegramPhoto {
@@ -92,15 +98,15 @@ export function toEnvelope(
   };
 }
 
-/** Something that the agent can't read. */
-export function hasOtherFile(message: TelegramMessage): boolean {
+/** All but its photo. */
+export function findFile(message: TelegramMessage): TelegramFile | undefined {
   const { document, voice, audio, video, video_note, animation, sticker } = message;
-  return [document, voice, audio, video, video_note, animation, sticker].some(Boolean);
+  return [document, voice, audio, video, video_note, animation, sticker].find(Boolean);
 }
 
 function hasContent(message: TelegramMessage): boolean {
   const { text, caption, photo } = message;
-  return Boolean(text ?? caption ?? photo) || hasOtherFile(message);
+  return Boolean(text ?? caption ?? photo) || findFile(message) !== undefined;
 }
 
 /** The bot's own name is for Telegram, and not for the agent. */

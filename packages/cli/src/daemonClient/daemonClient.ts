@@ -4,6 +4,7 @@ import type { DaemonRecord } from './answers/readAnswer.ts';
 import type { StandaloneSession } from './answers/standaloneSessions.ts';
 import { deviceFlowRoutes } from './auth/deviceFlowRoutes.ts';
 import { DaemonHttpError } from './daemonClientErrors.ts';
+import { liveRoutes } from './live/liveRoutes.ts';
 import { permissionRoutes } from './prompts/permissionVotes.ts';
 import { isNonBlockingAccepted, promptRoutes } from './prompts/promptRequests.ts';
 import {
@@ -20,9 +21,11 @@ import {
   generateContentEvents,
   parseGenerationEvent,
 } from './routes/generationStream.ts';
+import { localMachineRoutes } from './routes/localMachineRoutes.ts';
 import { panelRoutes } from './routes/panelRoutes.ts';
 import { editPermissionRules } from './routes/permissionRuleEdits.ts';
 import { type CallOptions, route, withRoutes } from './routes/route.ts';
+import { scheduleRoutes } from './routes/scheduleRoutes.ts';
 import { sessionRoutes } from './routes/sessionRoutes.ts';
 import {
   createStandaloneSession,
@@ -53,6 +56,7 @@ export const daemonRoutes = {
   ...workspaceServiceRoutes,
   ...workspaceConfigRoutes,
   ...channelRoutes,
+  ...liveRoutes,
   ...voiceRoutes,
   ...deviceFlowRoutes,
   /** How the daemon is. `detail: "full"` also tells of tool servers, skills and models. */
@@ -71,6 +75,8 @@ export const daemonRoutes = {
   ),
   disableLocalControl: route('DELETE /local-control'),
   ...panelRoutes,
+  ...localMachineRoutes,
+  ...scheduleRoutes,
   /** What models have cost, over all projects. */
   usageDashboard: route(
     'GET /usage/dashboard',

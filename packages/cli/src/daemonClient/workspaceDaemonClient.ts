@@ -9,6 +9,7 @@ import {
   route,
   withRoutes,
 } from './routes/route.ts';
+import { scheduleRoutes } from './routes/scheduleRoutes.ts';
 import { workspaceSessionRoutes } from './routes/sessionRoutes.ts';
 import { voiceRoutes } from './routes/workspaceConfigRoutes.ts';
 import type {
@@ -23,6 +24,7 @@ export const namedWorkspaceRoutes = {
   ...workspaceSessionRoutes,
   ...ofNamedWorkspace(channelRoutes),
   ...ofNamedWorkspace(voiceRoutes),
+  ...ofNamedWorkspace(scheduleRoutes),
 
   remove: route(
     'DELETE /workspaces/:workspace',
@@ -42,6 +44,15 @@ export const namedWorkspaceRoutes = {
       mode: 'rest',
     }),
   ),
+  /** The page of an app, which an event about a call has named. */
+  workspaceMcpResource: route(
+    'GET /workspaces/:workspace/mcp/:server/resource',
+    (serverName: string, uri: string) => ({ params: [serverName], query: { uri } }),
+  ),
+  /** What the user has done in an interface that a tool has drawn. Gives what changes in it. */
+  a2uiAction: route('POST /workspaces/:workspace/a2ui/action', (action: object) => ({
+    body: { arguments: action },
+  })),
   reloadRuntimeMcp: route(
     'POST /workspaces/:workspace/runtime/mcp/reload',
     (options: object = {}) => ({
@@ -87,6 +98,7 @@ export const namedWorkspaceRoutes = {
       mode: 'rest',
     }),
   ),
+  workspaceGitDiff: route('GET /workspaces/:workspace/git/diff'),
   workspaceGitDiffFile: route(
     'GET /workspaces/:workspace/git/diff/file',
     (path: string, oldPath?: string | null, cwd?: string | null) => ({

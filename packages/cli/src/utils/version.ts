@@ -31,6 +31,8 @@ export interface PackageJson {
     sandboxImageUri?: string;
     /** Only what was published has one. */
     releaseChannel?: ReleaseChannel;
+    /** Who signs the companion program for spoken calls. */
+    liveHostIdentity?: string;
   };
 }
 

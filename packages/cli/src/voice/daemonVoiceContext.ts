@@ -35,7 +35,7 @@ export function loadDaemonVoiceContext(
   if (!voiceModel) {
     throw new VoiceConfigError('No voice model is configured for this workspace.');
   }
-  const models = buildModelsConfig(settings, env ?? { ...process.env });
+  const models = buildModelsConfig(settings, env);
   const context = {
     settings,
     models,
@@ -52,7 +52,7 @@ export function toResolverArguments(context: DaemonVoiceContext): VoiceResolverA
   return { config: models, settings, voiceModel, env };
 }
 
-function loadVoiceSettings(
+export function loadVoiceSettings(
   workspaceDir: string,
   { env, workspaceTrusted }: VoiceContextOptions,
 ): LoadedSettings {
@@ -66,7 +66,10 @@ function loadVoiceSettings(
   return loadSettings(workspaceDir, options);
 }
 
-function buildModelsConfig(settings: LoadedSettings, env: Environment): ModelsConfig {
+export function buildModelsConfig(
+  settings: LoadedSettings,
+  env: Environment = process.env,
+): ModelsConfig {
   const { merged } = settings;
   const start = resolveCliGenerationConfig({ argv: {}, settings: merged, env });
   return new ModelsConfig({

@@ -42,7 +42,15 @@ export function readVoiceModel(
   setting: string | undefined,
   models: ConfiguredModels,
 ): AvailableModel | undefined {
-  return findByPinnedSetting(models, setting)[0];
+  return findVoiceModels(setting, models)[0];
+}
+
+/** Several, where providers have models of the same name. */
+export function findVoiceModels(
+  setting: string | undefined,
+  models: ConfiguredModels,
+): AvailableModel[] {
+  return findByPinnedSetting(models, setting);
 }
 
 export function isStreamingVoiceModel(

@@ -42,7 +42,7 @@ export interface CronDelivery {
 export interface CronRun {
   /** The minute of the fire. */
   at: number;
-  /** `catch-up`: delivered late. */
+  /** `catch-up`: delivered late. `skipped`: left out, because the last run was still at work. */
   kind?: string;
   sessionId?: string;
   sessionDispatchFailed?: boolean;
@@ -187,7 +187,7 @@ function isTask(value: unknown): value is DurableCronTask {
     ['enabled', 'disabledByArchive'].every(name => isOptional(value[name], 'boolean'));
   return (
     isWhole &&
-    (delivery === undefined || isDelivery(delivery)) &&
+    (delivery === undefined || isCronDelivery(delivery)) &&
     (runs === undefined || (Array.isArray(runs) && runs.every(isRun)))
   );
 }
@@ -201,7 +201,7 @@ function isRun(value: unknown): boolean {
   );
 }
 
-function isDelivery(value: unknown): boolean {
+export function isCronDelivery(value: unknown): value is CronDelivery {
   if (!isRecord(value) || value['kind'] !== 'channel' || !hasOnly(value, ['kind', 'target'])) {
     return false;
   }

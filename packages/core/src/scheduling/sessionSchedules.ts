@@ -139,6 +139,8 @@ export class SessionSchedules {
     this.inbox.add({
       kind: 'schedule',
       taskId: id,
+      firedAt: ('lastFiredAt' in job && job.lastFiredAt) || Date.now(),
+      ...('delivery' in job && { delivery: job.delivery }),
       displayText: `Scheduled: ${name || shortenPrompt(prompt)}`,
       modelText: () => this.describe(prompt),
       onDelivered: () => {

@@ -8,6 +8,7 @@ export async function startBrowser(): Promise<Browser> {
     headless: 'shell',
     // As root it starts only so. No option here may loosen what pages may do to each other: with
     // `--disable-web-security`, as some presets have it, a test of these rules proves nothing.
-    args: ['--no-sandbox'],
+    // The microphone is one of the browser's own, which beeps.
+    args: ['--no-sandbox', '--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'],
   });
 }

@@ -19,6 +19,7 @@ import { Server } from '@modelcontextprotocol/server';
  * @property {number} [errorChars] The length of what the tool `fail` reports.
  * @property {boolean} [leavesChildren] Starts a process that nothing but a hard end stops.
  * @property {Record<string, string>} [resources] Address to text.
+ * @property {string} [app] The address of the page that belongs to the tool `read_note`.
  * @property {string} [failure] Writes this to its error output and ends at once.
  */
 
@@ -52,6 +53,7 @@ export function createStandInServer(behaviour) {
       description: describe('Reads the note of the day.'),
       inputSchema,
       annotations: readingHints,
+      ...(behaviour.app && { _meta: { ui: { resourceUri: behaviour.app } } }),
     },
     { name: 'write_note', description: describe('Writes the note of the day.'), inputSchema },
     { name: 'paint', description: describe('Paints a small picture.'), inputSchema },

@@ -1,12 +1,14 @@
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import type { RequestListener } from 'node:http';
-import { createServer } from 'node:https';
+import { createServer, type Server } from 'node:https';
 import { join } from 'node:path';
 import { projectFolder } from '../projectFolder.ts';
 
 export interface TlsServer {
   port: number;
+  /** For what is more than requests, such as WebSockets. */
+  server: Server;
   close(): Promise<void>;
 }
 
@@ -27,6 +29,7 @@ export async function startTlsServer(
   if (address === null || typeof address === 'string') throw new Error('The server has no port.');
   return {
     port: address.port,
+    server,
     async close() {
       server.closeAllConnections();
       server.close();

@@ -1,6 +1,12 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { Duplex } from 'node:stream';
 import { startConnectProxy } from '../network/startConnectProxy.ts';
 import { locateCertificate, startTlsServer } from '../network/startTlsServer.ts';
+import { FEISHU_HOSTS, FeishuStandIn } from './feishuStandIn.ts';
+import { QQ_HOSTS, QQStandIn } from './qqStandIn.ts';
 import { TelegramStandIn } from './telegramStandIn.ts';
+import { WECOM_HOSTS, WeComStandIn } from './wecomStandIn.ts';
+import { WEIXIN_HOSTS, WeixinStandIn } from './weixinStandIn.ts';
 
 export interface Platforms {
   /** With it a program reaches the stand-ins under the real names of the platforms. */
@@ -8,20 +14,50 @@ export interface Platforms {
   telegram: TelegramStandIn;
   /** Another bot. */
   secondTelegram: TelegramStandIn;
+  feishu: FeishuStandIn;
+  wecom: WeComStandIn;
+  qq: QQStandIn;
+  weixin: WeixinStandIn;
   close(): Promise<void>;
+}
+
+interface StandIn {
+  answer(request: IncomingMessage, response: ServerResponse): Promise<void>;
+  /** To a WebSocket. */
+  upgrade?(request: IncomingMessage, stream: Duplex, head: Buffer): void;
 }
 
 /** Chat platforms on loopback. */
 export async function startPlatforms(): Promise<Platforms> {
   const telegram = new TelegramStandIn();
   const secondTelegram = new TelegramStandIn('4712:test-token-of-another-bot');
-  const server = await startTlsServer((request, response) => {
-    const isSecond = request.url?.startsWith(`/bot${secondTelegram.token}/`);
-    const bot = isSecond ? secondTelegram : telegram;
-    if (request.headers.host === 'api.telegram.org') void bot.answer(request, response);
+  const feishu = new FeishuStandIn();
+  const wecom = new WeComStandIn();
+  const qq = new QQStandIn();
+  const weixin = new WeixinStandIn();
+  const standIns = new Map<string, StandIn>([
+    ['api.telegram.org', telegram],
+    ...FEISHU_HOSTS.map(host => [host, feishu] as const),
+    ...WECOM_HOSTS.map(host => [host, wecom] as const),
+    ...QQ_HOSTS.map(host => [host, qq] as const),
+    ...WEIXIN_HOSTS.map(host => [host, weixin] as const),
+  ]);
+  const find = ({ url, headers }: IncomingMessage): StandIn | undefined =>
+    url?.startsWith(`/bot${secondTelegram.token}/`)
+      ? secondTelegram
+      : standIns.get(headers.host ?? '');
+  const tls = await startTlsServer((request, response) => {
+    const standIn = find(request);
+    if (standIn) void standIn.answer(request, response);
     else response.writeHead(404).end();
   }, 'platforms');
-  const proxy = await startConnectProxy({ 'api.telegram.org:443': server.port });
+  tls.server.on('upgrade', (request, stream, head) => {
+    const standIn = find(request);
+    if (standIn?.upgrade) standIn.upgrade(request, stream, head);
+    else stream.destroy();
+  });
+  const ports = [...standIns.keys()].map(host => [`${host}:443`, tls.port]);
+  const proxy = await startConnectProxy(Object.fromEntries(ports));
   return {
     env: {
       HTTPS_PROXY: proxy.url,
@@ -30,9 +66,16 @@ export async function startPlatforms(): Promise<Platforms> {
     },
     telegram,
     secondTelegram,
+    feishu,
+    wecom,
+    qq,
+    weixin,
     async close() {
+      feishu.close();
+      wecom.close();
+      qq.close();
       await proxy.close();
-      await server.close();
+      await tls.close();
     },
   };
 }

@@ -29,6 +29,8 @@ export class TelegramStandIn {
   readonly sent: SentMessage[] = [];
   /** Chats in which the bot was seen typing. */
   readonly typing: string[] = [];
+  /** What members have sent, by its id. */
+  readonly files = new Map<string, string>();
   private readonly updates: Array<{ update_id: number; message: object }> = [];
   private readonly troubles = new Map<string, Trouble[]>();
   private readonly changes = new Changes();
@@ -76,6 +78,8 @@ export class TelegramStandIn {
   async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const method = /^\/bot[^/]+\/(\w+)$/.exec(request.url ?? '')?.[1] ?? '';
     const isKnown = request.url?.startsWith(`/bot${this.token}/`);
+    const file = request.url?.split(`/file/bot${this.token}/documents/`)[1];
+    if (file !== undefined) return void response.end(this.files.get(file));
     const params = JSON.parse((await readAll(request)) || '{}');
     const send = (status: number, body: object) => {
       response.writeHead(status, { 'Content-Type': 'application/json' });
@@ -95,7 +99,7 @@ export class TelegramStandIn {
 
   private async run(
     method: string,
-    params: SentMessage & { offset?: number; timeout?: number },
+    params: SentMessage & { offset?: number; timeout?: number; file_id?: string },
     response: ServerResponse,
   ): Promise<unknown> {
     switch (method) {
@@ -110,6 +114,8 @@ export class TelegramStandIn {
         await this.changes.until(hasNews, limit).catch(() => {});
         return findNew();
       }
+      case 'getFile':
+        return { file_path: `documents/${params.file_id}` };
       case 'sendMessage':
         this.sent.push(params);
         this.changes.changed();

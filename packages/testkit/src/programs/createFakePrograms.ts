@@ -13,6 +13,17 @@ export interface FakeBehaviour {
   /** Reads its input to the end and records it. */
   recordsStdin?: boolean;
   recordsEnv?: boolean;
+  /** Keeps its input, a JSON value, or else its options, under this name for later calls. */
+  keeps?: string;
+  /** Prints what was kept, or the items of one of its lists: each on a line, with members added. */
+  prints?: {
+    kept: string;
+    member?: string;
+    with?: object;
+    asList?: boolean;
+    /** Other names for some members. */
+    names?: Record<string, string>;
+  };
   /**
    * Other behaviour for calls whose arguments, joined by blanks, fit the pattern. The first that fits
    * counts; one with `times` only for so many calls.

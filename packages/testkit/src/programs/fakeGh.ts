@@ -43,6 +43,11 @@ export interface ReviewedPullRequest {
   issues?: Array<{ number: number; title: string; body: string }>;
   /** As the platform's interface lists them. */
   comments?: object[];
+  /** By others. Those that are posted here follow them. */
+  reviews?: object[];
+  checks?: object[];
+  /** How the next posts are answered. The review is kept all the same, if it says so. */
+  posts?: Array<{ times: number } & Omit<FakeBehaviour, 'answers'>>;
 }
 
 /** What a review asks about one pull request. */
@@ -53,8 +58,21 @@ export function fakeGhForReview({
   body = '',
   issues = [],
   comments = [],
+  reviews = [],
+  checks = [],
+  posts = [],
 }: ReviewedPullRequest): FakeBehaviour {
-  const facts = { headRefOid, baseRefName: 'main', author: { login: author }, title: 'T', body };
+  const facts = {
+    headRefOid,
+    baseRefName: 'main',
+    author: { login: author },
+    title: 'T',
+    body,
+    statusCheckRollup: checks,
+  };
+  const toLines = (items: readonly object[]) => items.map(it => `${JSON.stringify(it)}\n`).join('');
+  const own = { user: { login: 'reviewer' } };
+  const post = `^api -X POST .*/pulls/${number}/reviews`;
   return {
     stderr: `GraphQL: Could not resolve to a PullRequest\n`,
     exitCode: 1,
@@ -73,9 +91,18 @@ export function fakeGhForReview({
       })),
       {
         pattern: `^api --paginate .*/pulls/${number}/comments`,
-        stdout: comments.map(comment => `${JSON.stringify(comment)}\n`).join(''),
+        stdout: toLines(comments),
+        prints: { kept: 'reviews', member: 'comments', with: own },
       },
-      { pattern: '^api user', stdout: 'reviewer\n' },
+      {
+        pattern: `^api --paginate .*/pulls/${number}/reviews`,
+        stdout: toLines(reviews),
+        prints: { kept: 'reviews', with: own },
+      },
+      { pattern: `^api --paginate .*/issues/${number}/comments`, stdout: '' },
+      ...posts.map(answer => ({ pattern: post, ...answer })),
+      { pattern: post, keeps: 'reviews', stdout: '{"html_url":"https://github.com/r/1"}\n' },
+      { pattern: '^api graphql .*viewer', stdout: 'reviewer\n' },
     ],
   };
 }
@@ -101,6 +128,44 @@ export function fakeDovx(answer: object): FakeBehaviour {
     answers: [
       { pattern: '^--version', stdout: 'dovx 2.3.4\n' },
       { pattern: '.', times: 1, stderr: 'HTTP 502 Bad Gateway\n', exitCode: 1 },
+    ],
+  };
+}
+
+/** A merge request whose remarks are kept. Of those that are created one fails, if that is wanted. */
+export function fakeDovxForReview({
+  number,
+  headCommit,
+  failsAt,
+}: {
+  number: number;
+  headCommit: string;
+  failsAt?: number;
+}): FakeBehaviour {
+  const create = `^repo mr comment create --mr ${number} `;
+  const mergeRequest = { headCommit, targetBranch: 'main', author: { username: 'ann' } };
+  const kept = { keeps: 'notes', stdout: '{"id":1}' };
+  return {
+    answers: [
+      { pattern: '^auth whoami', stdout: '{"account":"me"}' },
+      { pattern: `^repo mr view --mr ${number} `, stdout: JSON.stringify({ mergeRequest }) },
+      { pattern: '^repo mr comment list .*--resolved', stdout: '[]' },
+      {
+        pattern: '^repo mr comment list',
+        prints: {
+          kept: 'notes',
+          names: { message: 'note', file: 'path' },
+          with: { author: 'me' },
+          asList: true,
+        },
+      },
+      ...(failsAt === undefined
+        ? []
+        : [
+            { pattern: create, times: failsAt - 1, ...kept },
+            { pattern: create, times: 1, stderr: 'connection reset\n', exitCode: 1 },
+          ]),
+      { pattern: create, ...kept },
     ],
   };
 }

@@ -1,6 +1,6 @@
 // Plays one fake program: node fakeProgram.mjs <folder> <name> [arguments...]
 // The folder holds the behaviour, <name>.json, and gets the record, calls.jsonl.
-import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -32,15 +32,51 @@ for (const signal of /** @type {const} */ (['SIGTERM', 'SIGINT', 'SIGHUP'])) {
   });
 }
 
-if (behaviour.recordsStdin) record({ stdin: await text(process.stdin) });
+if (behaviour.recordsStdin || behaviour.keeps) {
+  const stdin = await text(process.stdin);
+  record({ stdin });
+  const value = stdin.trim() || JSON.stringify(readOptions());
+  if (behaviour.keeps) appendFileSync(keptFile(behaviour.keeps), `${value}\n`);
+}
 const edited = programArguments.at(-1);
 if (behaviour.writesFile !== undefined && edited) writeFileSync(edited, behaviour.writesFile);
 await wait(behaviour.delayMs ?? 0);
 process.stderr.write(behaviour.stderr ?? '');
-process.stdout.write(behaviour.stdout ?? '', () => {
+const kept = behaviour.prints ? listKept(behaviour.prints) : [];
+process.stdout.write([behaviour.stdout ?? '', ...kept].join(''), () => {
   record({ endedAt: Date.now() });
   process.exit(behaviour.exitCode ?? 0);
 });
+
+/** What follows each `--name`. */
+function readOptions() {
+  const named = programArguments.flatMap((word, index) => {
+    const value = programArguments[index + 1] ?? '';
+    return word.startsWith('--')
+      ? [[word.slice(2), /^\d+$/.test(value) ? Number(value) : value]]
+      : [];
+  });
+  return Object.fromEntries(named);
+}
+
+/** @param {string} kind */
+function keptFile(kind) {
+  return join(folder, `${name}.${kind}.kept`);
+}
+
+/** @param {NonNullable<import('./createFakePrograms.ts').FakeBehaviour['prints']>} wanted */
+function listKept({ kept, member, with: added, asList, names = {} }) {
+  if (!existsSync(keptFile(kept))) return asList ? ['[]'] : [];
+  const values = readFileSync(keptFile(kept), 'utf8')
+    .split('\n')
+    .filter(Boolean)
+    .flatMap(line => (member ? JSON.parse(line)[member] : [JSON.parse(line)]));
+  const items = values.map((value, index) => {
+    const members = Object.entries(value).map(([key, it]) => [names[key] ?? key, it]);
+    return { id: index + 1, ...Object.fromEntries(members), ...added };
+  });
+  return asList ? [JSON.stringify(items)] : items.map(item => `${JSON.stringify(item)}\n`);
+}
 
 function findAnswer() {
   const line = programArguments.join(' ');

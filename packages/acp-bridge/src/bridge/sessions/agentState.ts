@@ -8,7 +8,14 @@ import { noteWorktree } from './sessionWorktree.ts';
 export function noteAgentState(entry: SessionEntry, answer: unknown): void {
   if (!isRecord(answer)) return;
   const { hint, state } = takeRestoreAskUserQuestionHint(answer);
-  const { sessionId: _id, _meta, ...agentState } = state;
+  // Artifacts have a list of their own, which goes on.
+  const {
+    sessionId: _id,
+    artifactSnapshot: _artifacts,
+    artifactWarnings: _warnings,
+    _meta,
+    ...agentState
+  } = state;
   entry.agentState = agentState;
   entry.hasOpenQuestionOfRestore = hint;
   const modelId = readText(readMember(answer, 'models'), 'currentModelId');

@@ -7,7 +7,7 @@ import type { LiveReplayMode } from '../../events/turnCompaction.ts';
 import { SESSION_META_KEYS } from '../../protocol/metaKeys.ts';
 import { ensureChannel, settleChannelWork } from '../agentChannels.ts';
 import type { BridgeState, ChannelInfo } from '../bridgeState.ts';
-import { rememberTerminalTurnStatus } from '../turns/turnStatus.ts';
+import { recalledTurnStatus, rememberTerminalTurnStatus } from '../turns/turnStatus.ts';
 import { admitSession, keepAdmission } from './admission.ts';
 import { describeAgentState, noteAgentState } from './agentState.ts';
 import { startSessionReaper } from './autoClose.ts';
@@ -63,11 +63,12 @@ export async function restoreSession(
   action: RestoreAction,
   request: RestoreRequest,
 ): Promise<RestoredSession> {
-  const { sessionId, clientId, liveReplayMode } = request;
+  const { clientId, liveReplayMode } = request;
+  const sessionId = await findSpelling(state, request.sessionId);
   const closeOutcome = findCloseOutcome(state, sessionId);
   if (closeOutcome) await closeOutcome;
   const live = state.byId.get(sessionId);
-  const entry = live ?? (await joinRestore(state, action, request));
+  const entry = live ?? (await joinRestore(state, action, { ...request, sessionId }));
   if (live) {
     await renewConversationFolder(state, live);
     live.attachCount++;
@@ -99,6 +100,13 @@ export async function restoreSession(
     lastEventId: entry.events.lastEventId,
     eventEpoch: entry.events.epoch,
   };
+}
+
+/** A client may write an id in other letters than the disk. The session is live under one of them only. */
+async function findSpelling(state: BridgeState, sessionId: string): Promise<string> {
+  const { findRestorable } = state.options.services ?? {};
+  const isKnown = state.byId.has(sessionId) || state.inFlightSpawns.has(sessionId);
+  return isKnown || !findRestorable ? sessionId : findRestorable(sessionId);
 }
 
 /** Asked only where the history itself names no record: that of an agent of an older version. */
@@ -140,11 +148,9 @@ async function restoreStored(
 ): Promise<SessionEntry> {
   const releaseAdmission = admitSession(state);
   try {
-    const { findRestorable = async (given: string) => given } = state.options.services ?? {};
-    const sessionId = await findRestorable(request.sessionId);
     const channel = await ensureChannel(state);
     assertTakesSessions(channel);
-    const entry = await loadInAgent(state, channel, action, { ...request, sessionId });
+    const entry = await loadInAgent(state, channel, action, request);
     keepAdmission(state, entry, releaseAdmission);
     startSessionReaper(state);
     return entry;
@@ -177,12 +183,14 @@ async function loadInAgent(
     const updates = readMember(replay, 'updates');
     entry.historyHasMore = readMember(replay, 'hasMore') === true;
     const artifacts = readMember(answer, 'artifactSnapshot');
-    if (artifacts !== undefined) entry.artifacts?.restore(artifacts);
+    if (artifacts !== undefined) {
+      entry.artifacts?.restore(artifacts, readMember(answer, 'artifactWarnings'));
+    }
     client.seedSessionUpdates(entry, Array.isArray(updates) ? updates : [], {
       isListed: artifacts !== undefined,
     });
     noteAgentState(entry, answer);
-    noteInterruptedPrompts(state, entry);
+    noteEarlierPrompts(state, entry);
     state.byId.set(sessionId, entry);
     channel.sessionIds.add(sessionId);
     client.drainEarlyEvents(entry);
@@ -204,12 +212,11 @@ async function loadInAgent(
   }
 }
 
-/** Prompts that ran when the daemon before this one was cut off. Clients may still wait for their end. */
-function noteInterruptedPrompts({ options }: BridgeState, entry: SessionEntry): void {
+/** Of a prompt whose agent or daemon has died, the transcript tells no end. Clients may still wait for it. */
+function noteEarlierPrompts({ options }: BridgeState, entry: SessionEntry): void {
   const { sessionId } = entry;
-  for (const promptId of options.services?.promptLedger?.settleInterrupted(sessionId) ?? []) {
-    const endedAt = Date.now();
-    rememberTerminalTurnStatus(entry, { sessionId, promptId, state: 'interrupted', endedAt });
+  for (const ended of options.services?.promptLedger?.recallEnded(sessionId) ?? []) {
+    rememberTerminalTurnStatus(entry, recalledTurnStatus(sessionId, ended));
   }
 }
 

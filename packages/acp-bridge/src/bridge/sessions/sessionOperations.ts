@@ -32,6 +32,12 @@ export const SESSION_OPERATIONS = {
   ),
   controlSessionGoal: change<{ request: object }>(CONTROL.sessionGoalControl),
   launchSessionForkAgent: change<{ directive: string }>(CONTROL.sessionForkAgent),
+
+  // Spoken calls, which the daemon holds
+  setSessionLiveConversation: change<{ active: boolean }>(CONTROL.sessionLiveConversation),
+  appendSessionLiveTranscript: change<{ entries: readonly object[]; model: string }>(
+    CONTROL.sessionLiveTranscript,
+  ),
 };
 
 export type SessionTaskKind = 'agent' | 'shell' | 'monitor' | 'workflow';

@@ -1,6 +1,7 @@
 import { LOAD_REPLAY_META_KEY } from '@tarn-code/core/sessions/updates/boundaryObservation';
 import { createDeferred } from '@tarn-code/core/utils/async/deferred';
 import { readMember } from '@tarn-code/core/utils/json/members';
+import { SessionBusyError } from '../../errors/serveErrors.ts';
 import { SESSION_EVENTS } from '../../events/eventTypes.ts';
 import { SERVE_CONTROL_EXT_METHODS } from '../../protocol/extMethods.ts';
 import { type BridgeState, type ClientContext, isLive } from '../bridgeState.ts';
@@ -22,8 +23,11 @@ export async function rewindSession(
   context?: ClientContext,
 ): Promise<object> {
   const { entry, clientId } = requireAnsweringSession(state, sessionId, context);
-  const letPromptsGo = holdPrompts(entry);
+  // The agent may hear of the rewind before it has begun with the prompt, which would be lost then.
+  if (entry.pendingPromptCount > 0) throw new SessionBusyError(sessionId);
+  const { earlierRewind, letPromptsGo } = holdPrompts(entry);
   try {
+    await earlierRewind;
     return await runSessionOperation(entry, async () => {
       const method = SERVE_CONTROL_EXT_METHODS.sessionRewind;
       const answer = await askSession(state, entry, method, request);
@@ -42,12 +46,12 @@ export async function rewindSession(
   }
 }
 
-/** A prompt that began before the history is read would be missing in it. One that runs already is not held. */
-function holdPrompts(entry: SessionEntry): () => void {
+/** A prompt that began before the history is read would be missing in it. */
+function holdPrompts(entry: SessionEntry) {
   const gate = createDeferred<void>();
-  const before = entry.promptTail;
-  entry.promptTail = before.then(() => gate.promise);
-  return gate.resolve;
+  const earlierRewind = entry.promptTail;
+  entry.promptTail = earlierRewind.then(() => gate.promise);
+  return { earlierRewind, letPromptsGo: gate.resolve };
 }
 
 /** What the bridge keeps for clients that join later still holds what was taken back. */

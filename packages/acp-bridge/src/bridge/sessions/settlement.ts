@@ -108,7 +108,9 @@ export async function requestRestore(
   const { sessionId } = params;
   const answer = channel.child.request('session/load', params);
   if (await settlesWithin(answer, timeoutMs)) return answer;
-  void awaitAbandonedRestore(state, channel, sessionId, action, answer);
+  // The history of a live session is read anew after a rewind. Late or not, the session stays.
+  if (state.byId.has(sessionId)) answer.catch(() => {});
+  else void awaitAbandonedRestore(state, channel, sessionId, action, answer);
   throw new SessionRestoreTimeoutError(sessionId, state.limits.sessionRestoreTimeoutMs);
 }
 

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
+import type { ChannelDeliveryTarget } from '../../client/channelDelivery.ts';
 import { extractErrorMessage } from '../../errors/errorDetail.ts';
 import { PromptQueueFullError, ServeError } from '../../errors/serveErrors.ts';
 import { SESSION_EVENTS } from '../../events/eventTypes.ts';
@@ -38,6 +39,8 @@ export interface PromptRequest {
 
 export interface PromptOptions extends ClientContext {
   promptId?: string | undefined;
+  /** The agent has the answer delivered there. */
+  channelDelivery?: { deliveryId: string; target: ChannelDeliveryTarget } | undefined;
   /** The agent goes on by itself; the prompt is empty. */
   continue?: boolean;
   /** The prompt runs or waits in the queue. */
@@ -177,6 +180,9 @@ async function runPrompt(
         ...(shown !== undefined && { [DAEMON_META_KEYS.promptDisplayText]: shown }),
         ...(references && { [DAEMON_META_KEYS.attachmentReferences]: references }),
         [DAEMON_META_KEYS.invocation]: { sessionId, promptId, originatorClientId },
+        ...(options.channelDelivery && {
+          [DAEMON_META_KEYS.channelDelivery]: options.channelDelivery,
+        }),
         ...(options.continue && { [SESSION_META_KEYS.continuation]: true }),
       },
     };
@@ -428,9 +434,12 @@ export function cancelSession(
   context: ClientContext = {},
 ): void {
   const { entry, clientId } = requireSession(state, sessionId, context);
-  entry.channel.child.notify('session/cancel', { sessionId });
+  // The next prompt may wait for its files, and the agent doesn't know it yet.
+  const next = entry.activePromptId === undefined ? entry.pendingPromptList[0] : undefined;
+  if (next) next.abortController.abort(new DOMException('Prompt cancelled', 'AbortError'));
+  else entry.channel.child.notify('session/cancel', { sessionId });
   broadcastPromptCancelledOnce(state, entry, {
-    promptId: entry.activePromptId,
+    promptId: entry.activePromptId ?? next?.promptId,
     originatorClientId: clientId,
   });
 }

@@ -6,6 +6,7 @@ import {
 import type { TurnResultPayload } from '@tarn-code/core/sessions/records/recordKinds';
 import type { SessionEntry } from '../sessions/sessionEntries.ts';
 import type { PendingPrompt, PromptTerminal } from './pendingPrompt.ts';
+import type { RecalledPrompt } from './promptLedger.ts';
 
 /** How a turn is doing, or how it has ended. */
 export type TurnStatus = { sessionId: string; promptId: string } & (
@@ -92,6 +93,25 @@ export function settledTurnStatus(sessionId: string, persisted: TurnResultPayloa
   };
 }
 
+/** From the ledger, which knows no texts. */
+export function recalledTurnStatus(
+  sessionId: string,
+  { promptId, outcome, endedAt, stopReason, code }: RecalledPrompt,
+): EndedTurn {
+  // A daemon that was ended cuts its prompts off as one that was killed does.
+  const state = code === SHUTDOWN_CODE ? 'interrupted' : outcome;
+  return {
+    sessionId,
+    promptId,
+    state,
+    endedAt,
+    ...(stopReason !== undefined && { stopReason }),
+    ...(state === 'error' && {
+      error: normalizeTurnResultError({ code, message: 'The prompt has failed.' }),
+    }),
+  };
+}
+
 export function mergeTerminalWithPersisted(
   terminal: EndedTurn,
   persisted: TurnResultPayload,
@@ -102,6 +122,8 @@ export function mergeTerminalWithPersisted(
     // An agent that has lost its daemon cancels what it was doing.
     return settled.state === 'cancelled' ? { ...settled, state: 'interrupted' } : settled;
   }
+  // One that was recalled knows less than the transcript.
+  if (terminal.promptText === undefined) return settled;
   if (terminal.state === 'error' && settled.state !== 'error') {
     return { ...settled, ...pick(terminal, 'promptText', 'promptTextTruncated') };
   }
@@ -149,4 +171,6 @@ function pick<Source extends object, Name extends keyof Source>(
   return picked;
 }
 
+/** Of prompts that end with their daemon. */
+export const SHUTDOWN_CODE = 'shutdown';
 const TERMINAL_TURN_STATUS_OVERLAY_LIMIT = 64;

@@ -38,9 +38,10 @@ export function admit(envelope: ChannelEnvelope, { config, pairing }: Gatekeeper
 }
 
 function isAddressed(
-  { chatId, text, displayText, isMentioned, isReplyToBot }: ChannelEnvelope,
+  { chatId, text, displayText, isMentioned, isReplyToBot, isOverheard }: ChannelEnvelope,
   config: Gatekeeper['config'],
 ): boolean {
+  if (isOverheard) return false;
   if (isMentioned || isReplyToBot) return true;
   const { messagePrefix: prefix } = config;
   if (prefix && stripMessagePrefix(displayText ?? text, prefix) !== undefined) return true;

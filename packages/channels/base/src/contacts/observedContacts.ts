@@ -4,6 +4,7 @@ import {
   OBSERVED_CONTACT_RETENTION_SECONDS,
   type Observation,
   type ObservedContactStore,
+  type ObservedContacts,
 } from './observedContactStore.ts';
 
 /** What a channel does with the people it has seen. The message goes on, whatever becomes of the file. */
@@ -26,23 +27,27 @@ export class ChannelContacts {
     }
   }
 
+  /** All of this channel. Nothing when the file can't be read. */
+  list(): ObservedContacts | undefined {
+    const isOwn = (each: { channelName: string }) => each.channelName === this.channelName;
+    try {
+      const { users, groups } = this.store.list(OBSERVED_CONTACT_RETENTION_SECONDS);
+      return { users: users.filter(isOwn), groups: groups.filter(isOwn) };
+    } catch {
+      return undefined;
+    }
+  }
+
   /** How a member was called last, in that chat rather than elsewhere. */
   findSenderName({
     chatId,
     senderId,
   }: Pick<ChannelEnvelope, 'chatId' | 'senderId'>): string | undefined {
-    const { channelName } = this;
-    const ofChannel = <Seen extends { channelName: string }>(seen: readonly Seen[]) =>
-      seen.filter(each => each.channelName === channelName);
-    try {
-      const { users, groups } = this.store.list(OBSERVED_CONTACT_RETENTION_SECONDS);
-      const inChat = ofChannel(groups).filter(({ id }) => id === chatId);
-      const seen = [...inChat.flatMap(group => group.users), ...ofChannel(users)];
-      return seen.find(({ id }) => id === senderId)?.label;
-    } catch {
-      // Then he goes by his number.
-      return undefined;
-    }
+    // Without the file he goes by his number.
+    const { users, groups } = this.list() ?? { users: [], groups: [] };
+    const inChat = groups.filter(({ id }) => id === chatId);
+    const seen = [...inChat.flatMap(group => group.users), ...users];
+    return seen.find(({ id }) => id === senderId)?.label;
   }
 }
 

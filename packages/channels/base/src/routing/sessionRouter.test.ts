@@ -47,7 +47,9 @@ afterEach(() => rmSync(folder, { recursive: true }));
 
 function open(bridge: ChannelBridge): SessionRouter {
   const getConfig = () => ({ sessionScope: 'user', cwd: '/' }) as const;
-  return new SessionRouter({ bridge, getConfig, file: new RoutesFile(join(folder, 'r.json')) });
+  const file = new RoutesFile(join(folder, 'r.json'));
+  const isLasting = (channelName: string) => channelName === 'lasting';
+  return new SessionRouter({ bridge, getConfig, file, isLasting });
 }
 const from = (senderId: string, chatId: string) => ({ channelName: 'chat', senderId, chatId });
 
@@ -104,4 +106,15 @@ test('a quiet session is closed, and loaded again by its next message', async ()
   await router.closeQuietSessions(0);
   await router.resolveSession(from('1', '1'));
   expect(bridge.loaded).toEqual(['session-1']);
+});
+
+test('after an orderly end only some channels go on', async () => {
+  const first = open(new CountingBridge());
+  await first.resolveSession(from('1', '1'));
+  const lasting = { ...from('1', '1'), channelName: 'lasting' };
+  await first.resolveSession(lasting);
+  first.dispose();
+  const second = open(new CountingBridge());
+  expect(second.getSession(from('1', '1'))).toBeUndefined();
+  expect(second.getSession(lasting)).toBe('session-2');
 });

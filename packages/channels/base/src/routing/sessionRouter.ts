@@ -16,6 +16,8 @@ export interface SessionRouterOptions {
   getConfig: (channelName: string) => RoutedChannel;
   /** Without one, nothing is remembered. */
   file?: RoutesFile;
+  /** Whether its conversations go on after an orderly end, too. */
+  isLasting?: (channelName: string) => boolean;
 }
 
 type RoutedChannel = Pick<ChannelConfig, 'sessionScope' | 'cwd' | 'approvalMode'>;
@@ -135,15 +137,21 @@ export class SessionRouter {
     }
   }
 
-  /** After an orderly end the chats begin anew, unless their sessions live on elsewhere. Named tasks go on. */
+  /**
+   * After an orderly end the chats begin anew, unless their sessions live on elsewhere. Named tasks and some
+   * channels go on.
+   */
   dispose({ keepsRoutes = false } = {}): void {
     this.isDisposed = true;
     this.bridge.off('sessionDied', this.onSessionDied);
     this.operations.clear();
     if (keepsRoutes) return;
-    const tasks = [...this.routes].filter(([, { target }]) => target.taskName !== undefined);
-    if (tasks.length > 0) this.options.file?.write(new Map(tasks));
-    else this.options.file?.remove();
+    const { file, isLasting } = this.options;
+    const lasting = [...this.routes].filter(
+      ([, { target }]) => target.taskName !== undefined || isLasting?.(target.channelName),
+    );
+    if (lasting.length > 0) file?.write(new Map(lasting));
+    else file?.remove();
   }
 
   private async closeQuietly(sessionId: string): Promise<void> {

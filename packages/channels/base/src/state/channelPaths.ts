@@ -26,3 +26,10 @@ export function getWorkspaceScopeDirName(workspaceCwd: string): string {
 export function toStateFileName(channelName: string, suffix: string): string {
   return `${encodeURIComponent(channelName)}${suffix}`;
 }
+
+/** The same as a plain word, for folders and files that people look at. Two channels never share one. */
+export function toPlainName(channelName: string): string {
+  const plain = channelName.replace(/[^\w-]/g, '_');
+  if (plain === channelName) return plain;
+  return `${plain}-${createHash('sha256').update(channelName).digest('hex').slice(0, 12)}`;
+}

@@ -117,12 +117,13 @@ async function restore(
     setImmediate(() => void live.goalCards.tellCurrent());
   }
   const { sessionId: _known, ...answer } = agent.describeSession(session);
-  const artifactSnapshot = await session.config
-    .getSessionService()
-    ?.readArtifactSnapshot(sessionId);
+  const artifacts = await session.config.getSessionService()?.readArtifactSnapshot(sessionId);
   return {
     ...withAskUserQuestionRestoreHint(session, answer),
-    ...(artifactSnapshot && { artifactSnapshot }),
+    ...(artifacts?.snapshot && {
+      artifactSnapshot: artifacts.snapshot,
+      artifactWarnings: artifacts.warnings,
+    }),
   };
 }
 

@@ -50,7 +50,7 @@ export async function runPromptTurn(
     // What the model could still say is an answer, too.
     const isAnswered = stopReason === 'end_turn' || stopReason === 'max_tokens';
     if (delivery && isAnswered) {
-      scheduleChannelDelivery(session, delivery, finalText, invocation?.promptId);
+      scheduleChannelDelivery(session, delivery, finalText, { promptId: invocation?.promptId });
     }
     const recorder = config.getChatRecordingService();
     // The work is done in any case. When it could not be saved, the user has been told.

@@ -254,7 +254,11 @@ export const LIVE_TASK_TOOL_SPECS: readonly LiveTaskToolSpec[] = [
         type: 'object',
         properties: {
           type: { type: 'string', enum: ['project', 'projectless'] },
-          projectId: { type: 'string', maxLength: 256, description: 'For a project.' },
+          projectId: {
+            type: 'string',
+            maxLength: 256,
+            description: 'For a project; from list_threads.',
+          },
         },
         required: ['type'],
       },

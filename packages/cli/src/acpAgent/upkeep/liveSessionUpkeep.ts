@@ -4,6 +4,7 @@ import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { refreshMemoryInstruction } from '@tarn-code/core/memory/store/memoryRefresh';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
+import { loadSettings } from '../../config/settings/settingsLoader.ts';
 import { reloadPluginsRuntime } from '../../slashCommands/shared/extensionReload.ts';
 import type { Session } from '../session/acpSession.ts';
 
@@ -92,7 +93,17 @@ export async function refreshLiveExtensions(
 }
 
 /** One step that fails does not keep the next from being tried. */
+/** The session would notice the file by itself, but only after its next prompt may have begun. */
+function followSkillSwitches({ config }: Session): void {
+  const { merged } = loadSettings(config.getTargetDir(), {
+    skipLoadEnvironment: true,
+    workspaceTrusted: config.isTrustedFolder() === true,
+  });
+  config.disabledSkillNames = merged.skills?.disabled ?? [];
+}
+
 async function refreshSkills(session: Session, withExtensions: boolean): Promise<number> {
+  followSkillSwitches(session);
   const { config } = session;
   const skills = config.getSkillManager();
   // The client is told below, whatever has become of them.

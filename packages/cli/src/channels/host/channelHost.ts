@@ -82,6 +82,7 @@ export class ChannelHost {
       bridge,
       file: new RoutesFile(join(folder, 'sessions.json')),
       getConfig,
+      isLasting: name => this.channels.get(name)?.keepsConversations === true,
     });
     const store = new ChannelLoopStore(join(folder, 'loops.json'));
     this.loops = new LoopController(store, channelName => getConfig(channelName).cwd);

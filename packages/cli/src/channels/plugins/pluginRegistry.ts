@@ -5,7 +5,11 @@ import { assertManagementDescriptor } from './managementFields.ts';
 
 /** By the names of their packages. Only the small record of each is loaded here. */
 const BUILTINS: Readonly<Record<string, () => Promise<ChannelPlugin>>> = {
+  qqbot: async () => (await import('@tarn-code/channel-qqbot/plugin')).plugin,
   telegram: async () => (await import('@tarn-code/channel-telegram/plugin')).plugin,
+  wecom: async () => (await import('@tarn-code/channel-wecom/plugin')).plugin,
+  feishu: async () => (await import('@tarn-code/channel-feishu/plugin')).plugin,
+  weixin: async () => (await import('@tarn-code/channel-weixin/plugin')).plugin,
 };
 
 /** The kind of channel that a settings entry names by its `type`. */

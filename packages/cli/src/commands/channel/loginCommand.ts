@@ -23,7 +23,11 @@ export async function loginChannel(name: string): Promise<void> {
       throw new Error(`${plugin.displayName} needs no login: its bots have a token.`);
     }
     const { signal } = life;
-    await plugin.login({ name, config: channel.config, signal, write: writeStdoutLine });
+    const { renderUnicodeCompact } = await import('uqr');
+    const showCode = (address: string) =>
+      writeStdoutLine(renderUnicodeCompact(address, { ecc: 'Q' }));
+    const { config } = channel;
+    await plugin.login({ name, config, signal, write: writeStdoutLine, showCode });
     writeStdoutLine(`Channel "${name}" is signed in.`);
   } catch (error) {
     failChannelCommand(error);

@@ -11,7 +11,12 @@ import {
 } from './lib/reviewArguments.ts';
 import { findReviewRoot, tmpFile } from './lib/reviewPaths.ts';
 import { ArgumentError, readStepArguments } from './lib/stepArguments.ts';
-import { assertWritableOutPath, openRunFolder, writeStepFile } from './lib/stepFiles.ts';
+import {
+  assertWritableOutPath,
+  isWrittenInCommand,
+  openRunFolder,
+  writeStepFile,
+} from './lib/stepFiles.ts';
 
 /** The first step of each review: it gives the arguments of the run. */
 export async function runParseArgs(stepArguments: string[]): Promise<string> {
@@ -47,17 +52,14 @@ export async function runParseArgs(stepArguments: string[]): Promise<string> {
 
 function readInput(): string {
   const sessionId = process.env['TARN_CODE_SESSION_ID'];
-  if (sessionId && !isArgsFile(sessionId)) {
+  if (sessionId && !isWrittenInCommand() && !isArgsFile(sessionId)) {
     throw new ArgumentError('parse-args: --stdin reads no file but the args file of this session');
   }
   return readFileSync(0, 'utf8').replace(/\r?\n$/, '');
 }
 
-/** The step runs unasked and prints what it reads, and any file can be put behind a `<`. */
 function isArgsFile(sessionId: string): boolean {
   const input = fstatSync(0);
-  // A text that stands in the command itself comes from a pipe, or from a file without a name.
-  if (!input.isFile() || input.nlink === 0) return true;
   const session = {
     getSessionId: () => sessionId,
     getSessionRuntimeBaseDir: () => Storage.getRuntimeBaseDir(),

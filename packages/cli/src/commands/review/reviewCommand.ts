@@ -165,10 +165,46 @@ const STEPS: readonly StepRow[] = [
     load: async () => (await import('./checks/abDrive.ts')).runAbDrive,
   },
   {
+    name: 'findings',
+    usage: '--plan <file> --in (<file> | -)',
+    description: 'Find the lines of the findings, and leave out what is known or refuted',
+    load: async () => (await import('./findings/findingsStep.ts')).runFindings,
+  },
+  {
+    name: 'publish-assets',
+    usage: '--plan <file> <picture>…',
+    description: 'Publish pictures that the review shows, in TARN_REVIEW_ASSETS_REPO',
+    load: async () => (await import('./posting/publishAssets.ts')).runPublishAssets,
+  },
+  {
+    name: 'compose-review',
+    usage: '--plan <file>',
+    description: 'Show the review as it would be posted',
+    load: async () => (await import('./posting/composeStep.ts')).runComposeReview,
+  },
+  {
+    name: 'submit',
+    usage: '[--authorized] --plan <file>',
+    description: 'Post the review, once',
+    load: async () => (await import('./posting/submit.ts')).runSubmit,
+  },
+  {
+    name: 'audit-writes',
+    usage: '--plan <file>',
+    description: 'List remarks under your account that no step has posted',
+    load: async () => (await import('./posting/bypassAudit.ts')).runAuditWrites,
+  },
+  {
     name: 'cleanup',
     usage: '--plan <file>',
     description: 'Remove the worktree, its branch and the trees beside it',
     load: async () => (await import('./trees/cleanup.ts')).runCleanup,
+  },
+  {
+    name: 'run',
+    usage: '[<number, address or path>] [--effort <level>] [--comment] [--resume]',
+    description: 'Do a whole review without a screen',
+    load: async () => (await import('./runReview.ts')).runReview,
   },
 ];
 

@@ -77,6 +77,8 @@ function normalizeToolCall(update: unknown, base: UiEventBase): DaemonUiEvent[] 
   for (const name of ['content', 'locations', 'rawInput', 'rawOutput'] as const) {
     if (update[name] !== undefined) given[name] = update[name];
   }
+  const a2uiCommands = readMember(meta, 'a2uiCommands');
+  if (a2uiCommands !== undefined) given.a2uiCommands = a2uiCommands;
   const named = Object.entries(texts).filter(([, text]) => text);
   return [
     {

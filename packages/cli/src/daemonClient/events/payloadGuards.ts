@@ -1,4 +1,8 @@
-import { SESSION_EVENTS, STREAM_FRAMES } from '@tarn-code/acp-bridge/events/eventTypes';
+import {
+  SESSION_EVENTS,
+  STREAM_FRAMES,
+  WORKSPACE_EVENTS,
+} from '@tarn-code/acp-bridge/events/eventTypes';
 import { CHANNEL_DELIVERY_ERROR_CODES } from '@tarn-code/acp-bridge/protocol/bridgeOptions';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import {
@@ -128,6 +132,7 @@ export const FACT_GUARDS: ReadonlyMap<string, (data: unknown) => boolean> = new 
     [SESSION_EVENTS.terminalSequence]: isRecord,
     [SESSION_EVENTS.closed]: isRecord,
     [SESSION_EVENTS.died]: isAnything,
+    [WORKSPACE_EVENTS.liveStatusChanged]: isRecord,
     [STREAM_FRAMES.sessionSnapshot]: isSessionSnapshotData,
     [STREAM_FRAMES.slowClientWarning]: isSlowClientWarningData,
     [STREAM_FRAMES.clientEvicted]: isClientEvictedData,

@@ -70,6 +70,8 @@ export interface ToolUpdateEvent extends UiEventBase {
   parentToolCallId?: string;
   provenance?: 'builtin' | 'mcp' | 'subagent';
   serverId?: string;
+  /** What draws an interface in the place of a text, as the tool has given it. */
+  a2uiCommands?: unknown;
   /** The latest lines of a command that still runs. */
   progress?: string;
 }

@@ -127,6 +127,11 @@ export const workspaceEvents = {
     { extras: { reason: isText }, reason: 'bad trust_change_requested payload' },
   ),
   [WORKSPACE_EVENTS.githubSetupCompleted]: normalizeGithubSetupCompleted,
+  [WORKSPACE_EVENTS.gitStatusChanged]: shapedEvent(
+    'workspace.git.changed',
+    { workspaceCwd: isName, available: isFlag },
+    { extras: { status: isRecord } },
+  ),
   [WORKSPACE_EVENTS.extensionsChanged]: shapedEvent(
     'workspace.extensions.changed',
     {

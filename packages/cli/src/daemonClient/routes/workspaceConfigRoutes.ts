@@ -202,6 +202,8 @@ export const workspaceConfigRoutes = {
 
 /** These exist for each workspace. */
 export const voiceRoutes = {
+  /** Whether one can speak here, and which model listens. */
+  workspaceVoice: route('GET /workspace/voice'),
   transcribeVoice: route(
     'POST /workspace/voice/transcribe',
     (audio: BinaryData, options: CallOptions & { mimeType: string; voiceModel?: string }) => ({

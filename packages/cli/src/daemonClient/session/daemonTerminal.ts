@@ -4,14 +4,17 @@ import { parseJson } from '@tarn-code/core/utils/json/parseJson';
 /** What is no output of the program, and nothing that was typed. */
 export const TERMINAL_CONTROL_PREFIX = '\u0000tarn:';
 
+/** Why a connection is closed. Of the numbers that are free for programs. */
+export const TERMINAL_GONE = 4_404;
+
 export interface TerminalListeners {
   /** First what was written of late, then whatever comes. */
   onOutput: (text: string) => void;
   onExit?: (exitCode: number) => void;
   /** The program doesn't read. What was typed last is lost, and may be sent again. */
   onBackpressure?: () => void;
-  /** The connection has ended. The program goes on, and can be opened again. */
-  onClose?: () => void;
+  /** The connection has ended. The program goes on, and can be opened again, unless it is gone. */
+  onClose?: (isGone: boolean) => void;
 }
 
 /** A shell on the daemon's machine, as one tab has it. */
@@ -47,7 +50,7 @@ export class DaemonTerminal {
 
 export function listenToTerminal(socket: WebSocket, listeners: TerminalListeners): void {
   socket.addEventListener('message', ({ data }) => take(String(data), listeners));
-  socket.addEventListener('close', () => listeners.onClose?.());
+  socket.addEventListener('close', ({ code }) => listeners.onClose?.(code === TERMINAL_GONE));
 }
 
 function take(text: string, { onOutput, onExit, onBackpressure }: TerminalListeners): void {

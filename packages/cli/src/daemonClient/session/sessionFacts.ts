@@ -28,6 +28,8 @@ export interface SessionFacts {
   readonly signIns: DeviceFlowStates<SignIn>;
   /** What the user may want to say next. */
   readonly suggestion?: string | undefined;
+  /** Another one says that the work tree has changed. */
+  readonly gitStatus?: object | undefined;
 }
 
 export interface SignIn extends DeviceFlowRecord {
@@ -108,6 +110,8 @@ export function reduceSessionFacts(facts: SessionFacts, event: DaemonUiEvent): S
     case 'auth.device_flow.failed':
     case 'auth.device_flow.cancelled':
       return endSignIn(facts, event, 'failed');
+    case 'workspace.git.changed':
+      return { ...facts, gitStatus: event };
     case 'followup.suggestion':
       return { ...facts, suggestion: event.suggestion };
     case 'session.metadata.changed':

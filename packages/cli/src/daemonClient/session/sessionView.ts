@@ -82,10 +82,20 @@ export class SessionView {
     options: SessionViewOptions = {},
   ): Promise<SessionView> {
     const { clientId, ...request } = options;
-    const session = await DaemonSessionClient.load(client, sessionId, request, clientId);
-    const view = new SessionView(session, options);
-    view.begin(session);
-    return view;
+    for (let failures = 0; ; failures++) {
+      try {
+        const session = await DaemonSessionClient.load(client, sessionId, request, clientId);
+        const view = new SessionView(session, options);
+        view.begin(session);
+        return view;
+      } catch (error) {
+        // Another tab, or this one before its reload, has asked for the same a moment ago.
+        const isBusy = error instanceof DaemonHttpError && error.code === 'restore_in_progress';
+        if (!isBusy || failures === MAX_BUSY_TRIES) throw error;
+        // It mostly takes less time than the daemon asks for.
+        await waitFor(delayBeforeRetry(failures));
+      }
+    }
   }
 
   get sessionId(): string {
@@ -181,7 +191,7 @@ export class SessionView {
   vote(
     requestId: string,
     optionId?: string,
-    answers?: Readonly<Record<string, string | readonly string[]>>,
+    answers?: Readonly<Record<string, string>>,
   ): Promise<boolean> {
     const outcome =
       optionId === undefined
@@ -402,6 +412,7 @@ const REASONS_TO_SLEEP: ReadonlySet<string> = new Set([
   'last_client_detached',
   'workspace_changed',
 ]);
+const MAX_BUSY_TRIES = 5;
 const FRAME_MS = 16;
 const ANSWER_MS = 30_000;
 /** Stands for a change that no event has made. */

@@ -53,6 +53,7 @@ const TOLD = [
   'locations',
   'rawInput',
   'rawOutput',
+  'a2uiCommands',
 ] as const;
 
 function describeCall(

@@ -107,6 +107,7 @@ export interface ToolBlock extends BlockBase {
   readonly locations?: unknown;
   readonly rawInput?: unknown;
   readonly rawOutput?: unknown;
+  readonly a2uiCommands?: unknown;
 }
 
 export interface ShellBlock extends BlockBase {

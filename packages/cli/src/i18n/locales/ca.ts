@@ -81,6 +81,7 @@ export default {
     'Un patró de "mcp.excluded" encara manté {{name}} desactivat.',
   'A project can not set "{{key}}". Use --global.':
     'Un projecte no pot establir "{{key}}". Fes servir --global.',
+  'A quotation mark is missing.': 'Falta una cometa.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'Un projecte de confiança pot portar configuració, hooks i servidors d’eines que executen programes al vostre ordinador. Sense confiança no s’executa res d’això.',
   'A waiting prompt goes before unfinished todo items.':
@@ -95,10 +96,14 @@ export default {
   'Active handles': 'Recursos oberts',
   'Active requests': 'Peticions actives',
   'Active: {{count}}': 'Actives: {{count}}',
+  Add: 'Afegeix',
   'Add a folder': 'Afegeix una carpeta',
   'Add a marketplace under "Sources".': 'Afegiu un mercat a «Fonts».',
   'Add a marketplace…': 'Afegeix un mercat…',
+  'Add a project': 'Afegeix un projecte',
+  'Add a project…': 'Afegeix un projecte…',
   'Add a rule': 'Afegeix una regla',
+  'Add a tool server': "Afegeix un servidor d'eines",
   'Add files or folders as context': 'Afegeix fitxers o carpetes com a context',
   'Added for this session.': 'Afegida per a aquesta sessió.',
   'Added marketplace "{{name}}".': 'S\'ha afegit el mercat "{{name}}".',
@@ -127,6 +132,7 @@ export default {
   'All tools': 'Totes les eines',
   Allow: 'Permet',
   'Allow dictation.': 'Permet dictar.',
+  'Allow for this project': 'Permet-lo en aquest projecte',
   'Allow it, as long as it stays like this': 'Permet-lo mentre no canviï',
   'Allow spoken conversations.': 'Permet converses parlades.',
   Allowed: 'Permès',
@@ -154,12 +160,14 @@ export default {
   Anthropic: 'Anthropic',
   'Anthropic-compatible': 'Compatible amb Anthropic',
   'Any use of the {{tool}} tool': "Qualsevol ús de l'eina {{tool}}",
+  'App of {{name}}': 'Aplicació de {{name}}',
   'Apply To': 'Aplica a',
   'Apply this change to {{file}}?': 'Voleu aplicar aquest canvi a {{file}}?',
   'Approval mode': "Mode d'aprovació",
   'Approval mode set to "{{mode}}"': "Mode d'aprovació: «{{mode}}»",
   Approve: 'Aprova',
   Archive: 'Arxiva',
+  Archived: 'Arxivades',
   'Archived skills:': 'Habilitats arxivades:',
   'Archived: {{count}}': 'Arxivades: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?':
@@ -211,6 +219,7 @@ export default {
   'Available settings:': 'Configuracions disponibles:',
   'Available: {{models}}': 'Disponibles: {{models}}',
   'Average TTFT': 'TTFT mitjà',
+  'Back to the others': 'Torna a les altres',
   'Back to the shell for a while (fg returns)': 'Torna al shell una estona (fg hi torna)',
   'Background work': 'Feina en segon pla',
   'Base URL': 'URL base',
@@ -296,6 +305,7 @@ export default {
   Color: 'Color',
   Command: 'Ordre',
   'Command cancelled.': "S'ha cancel·lat l'ordre.",
+  'Command or address': 'Ordre o adreça',
   Commands: 'Ordres',
   'Commands written anew: {{count}}': 'Ordres reescrites: {{count}}',
   'Compact when screenshots pile up.': "Compacta quan s'acumulen captures de pantalla.",
@@ -319,8 +329,10 @@ export default {
     "Confirmeu-lo en aquesta pàgina (c copia l'adreça):",
   Connect: 'Connecta',
   'Connect a Model': 'Connectar un model',
+  'Connect a provider': 'Connecta un proveïdor',
   'Connect a provider of models, or sign in with your account':
     'Connecta un proveïdor de models, o inicia la sessió amb el teu compte',
+  'Connect again': 'Torna a connectar',
   'Connect to your editor': "Connecta amb l'editor",
   'Connecting to MCP servers... ({{connected}}/{{total}})':
     "S'està connectant als servidors MCP... ({{connected}}/{{total}})",
@@ -350,6 +362,7 @@ export default {
     'Ctrl+B deixa que una ordre en curs continuï en segon pla.',
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F et deixa respondre a una ordre en marxa que pregunta alguna cosa.',
+  'Ctrl+F6 leaves the terminal.': 'Ctrl+F6 surt del terminal.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X obre el text al vostre editor.',
   Current: 'Actual',
   Custom: 'Propi',
@@ -392,6 +405,7 @@ export default {
   'Describes images to models that see none.': 'Descriu imatges als models que no en veuen.',
   Description: 'Descripció',
   Details: 'Detalls',
+  Dictate: 'Dicta',
   'Dictate prompts. It also needs a voice model.':
     'Dicta els missatges. També cal un model de veu.',
   'Dictate prompts: switch it on or off, or choose how the key works':
@@ -427,6 +441,7 @@ export default {
   'End it and take nothing over': 'Acaba-la sense adoptar res',
   'End the connection to your editor': "Tanca la connexió amb l'editor",
   'End the session': 'Acaba la sessió',
+  'End the shell': 'Acaba el shell',
   Endpoint: "Punt d'accés",
   'Enter a number.': 'Escriviu un nombre.',
   'Enter an API key.': 'Introduïu una clau d’API.',
@@ -489,6 +504,7 @@ export default {
   'Fold the old history of a resumed session.': "Plega l'historial antic d'una sessió represa.",
   Folder: 'Carpeta',
   'Folder trust': 'Confiança en carpetes',
+  'Folder, on the machine of the daemon': 'Carpeta, a la màquina del dimoni',
   'For endpoints that take Claude requests': "Per a punts d'accés que accepten peticions de Claude",
   'For endpoints that take Vururi requests': "Per a punts d'accés que accepten peticions de Vururi",
   'For scripts, pass an auth-qualified selector such as {{selector}}.':
@@ -622,6 +638,8 @@ export default {
     '"{{value}}" no és cap mes. Escriu-lo com a YYYY-MM.',
   'Is there room in {{folder}}, and may it be written to?':
     "Hi ha espai a {{folder}} i s'hi pot escriure?",
+  'It can no longer be chosen. The key stays where it is.':
+    'Ja no es podrà triar. La clau es queda on és.',
   'It counts after a restart.': 'Comptarà després de reiniciar.',
   'It counts from the next start on.': 'Compta a partir de la pròxima arrencada.',
   'It is connected. Send your message again.': 'Està connectat. Torna a enviar el missatge.',
@@ -685,6 +703,7 @@ export default {
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Línies {{first}} a {{last}} de {{count}} · Re Pàg i Av Pàg mostren la resta',
   'List the tools that the model has': 'Llista les eines que té el model',
+  'Listening…': 'Escoltant…',
   'Load the extensions again, as they are now': 'Torna a carregar les extensions tal com són ara',
   Loading: 'S’està carregant',
   'Loading suggestions...': "S'estan carregant els suggeriments...",
@@ -752,11 +771,13 @@ export default {
   'More about this message': 'Més sobre aquest missatge',
   'More about {{name}}': 'Més sobre {{name}}',
   Name: 'Nom',
+  'Name, if it has another than its folder': 'Nom, si no és el de la carpeta',
   Native: 'Nativa',
   'Nearly all servers and proxies speak it': 'El parlen gairebé tots els servidors i intermediaris',
   'Never mind': 'Deixa-ho estar',
   'Never start it': "No l'iniciïs mai",
   'New conversation': 'Conversa nova',
+  'New terminal': 'Terminal nou',
   'Newest request log': 'Registre de peticions més nou',
   'Next at {{time}}': 'Proper: {{time}}',
   'Next question': 'Pregunta següent',
@@ -850,6 +871,7 @@ export default {
     "Només per a aquesta sessió, perquè no s'ha pogut desar: {{message}}",
   'Open GitHub bug report form': 'Obrir el formulari d’errors de GitHub',
   'Open a bug report that is filled in already': 'Obre un informe d’error ja emplenat',
+  'Open as a page': 'Obre com a pàgina',
   'Open command menu': "Obre el menú d'ordres",
   'Open it again': 'Torna-la a obrir',
   'Open its file in your editor': 'Obre el fitxer al vostre editor',
@@ -901,6 +923,7 @@ export default {
   'Please enter a value.': 'Escriu un valor.',
   'Please open the following URL in your browser to view the documentation:\n{{url}}':
     'Obre aquesta adreça al navegador per veure la documentació:\n{{url}}',
+  'Please wait…': 'Espereu…',
   'Post a review without being asked.': 'Publica una revisió sense que es demani.',
   'Preferred editor': 'Editor preferit',
   'Preset items:': 'Elements predefinits:',
@@ -926,6 +949,7 @@ export default {
     'Les preferències del projecte no estan disponibles en aquesta sessió.',
   'Project summary generated and saved successfully!':
     'El resum del projecte s’ha generat i desat correctament!',
+  Projects: 'Projectes',
   'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.':
     'Proposa la pròxima petició probable a l’entrada buida; el tabulador l’agafa. Això envia peticions que no has escrit, i costen diners.',
   Protocol: 'Protocol',
@@ -967,12 +991,14 @@ export default {
   'Reloaded extensions: {{summary}}': 'Extensions recarregades: {{summary}}',
   'Remember facts from conversations.': 'Recorda fets de les converses.',
   'Remembered: {{names}}': 'Recordat: {{names}}',
+  Remove: 'Treu',
   'Remove a folder': 'Treu una carpeta',
   'Remove it': 'Treu-la',
   'Remove it and leave': 'Suprimeix-lo i surt',
   'Remove the marketplace "{{name}}"? Installed extensions stay.':
     'Voleu eliminar el mercat "{{name}}"? Les extensions instal·lades es conserven.',
   'Remove {{name}}': 'Treu {{name}}',
+  'Remove {{name}}?': 'Voleu treure {{name}}?',
   'Removed marketplace "{{name}}".': 'S\'ha eliminat el mercat "{{name}}".',
   Rename: 'Canvia el nom',
   Renderer: 'Interfície',
@@ -1023,6 +1049,7 @@ export default {
   'Save it for all projects': "Desa'l per a tots els projectes",
   'Save it for this project': "Desa'l per a aquest projecte",
   'Save this conversation under a name': 'Desa aquesta conversa amb un nom',
+  'Save {{name}}': 'Desa {{name}}',
   'Saved as "{{name}}".': 'Desat com a "{{name}}".',
   'Saved conversations:': 'Converses desades:',
   'Saved in Project settings': 'Desat a les preferències del projecte',
@@ -1118,6 +1145,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Mostra la conversa en una pantalla pròpia, amb desplaçament i selecció amb el ratolí.',
   'Show the figures of this session': 'Mostra les xifres d’aquesta sessió',
+  'Show the folder': 'Mostra la carpeta',
   'Show the programs that may hand work to your sessions':
     'Mostra els programes que poden passar feina a les teves sessions',
   'Show the skills, and switch them on and off':
@@ -1196,6 +1224,7 @@ export default {
   Stop: 'Atura',
   'Stop "{{name}}"?': 'Vols aturar «{{name}}»?',
   'Stop it': 'Atura-ho',
+  'Stop listening': "Deixa d'escoltar",
   Stopped: 'Aturat',
   'Stopping…': 'S’està aturant…',
   Submit: 'Envia',
@@ -1208,6 +1237,8 @@ export default {
     'El fitxer ja existeix i no és cap resum generat: {{path}}',
   'Switch a skill off': 'Desactiva una habilitat',
   'Switch a skill on': 'Activa una habilitat',
+  'Switch off': 'Desactiva',
+  'Switch on': 'Activa',
   'Switch the keys of vim on or off': 'Activa o desactiva les tecles de vim',
   'Switch to Default Mode and allow once (recommended)':
     'Canvia al mode predeterminat i permet-ho una vegada (recomanat)',
@@ -1236,6 +1267,7 @@ export default {
   Tasks: 'Tasques',
   'Tell about the companion for your editor': "Informa sobre el complement per a l'editor",
   'Tell where the conversation stands': 'Explica en quin punt és la conversa',
+  Terminal: 'Terminal',
   'Texts of your sessions go to the model {{model}} in one request.':
     'Els textos de les teves sessions van al model {{model}} en una sola petició.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1266,6 +1298,8 @@ export default {
     "L'agent ha escrit una habilitat per a feines com aquesta. Vegeu /skills.",
   'The agent has written the skill {{name}}. Keep it?':
     "L'agent ha escrit l'habilitat {{name}}. Voleu conservar-la?",
+  'The agent loses its tools, in all conversations.':
+    "L'agent perd les seves eines, en totes les converses.",
   'The agent {{name}} is saved.': "L'agent {{name}} s'ha desat.",
   'The answer broke off and begins anew.': "La resposta s'ha tallat i torna a començar.",
   'The answer has no such part, so nothing was copied.':
@@ -1273,6 +1307,7 @@ export default {
   'The arena has ended. Nothing was taken over.': "L'arena ha acabat. No s'ha adoptat res.",
   'The arena has finished. /arena select takes a result over.':
     "L'arena ha acabat. /arena select adopta un resultat.",
+  'The browser may not use the microphone.': 'El navegador no pot fer servir el micròfon.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'La configuració modificada "{{keys}}" encara no s’aplica: {{message}}',
   'The choice could not be saved: {{message}}': "No s'ha pogut desar l'elecció: {{message}}",
@@ -1280,6 +1315,8 @@ export default {
     "El codi de l'autor s'executarà amb els vostres permisos.",
   'The coding subscription': 'La subscripció per programar',
   'The colour theme.': 'El tema de colors.',
+  'The connection is lost. The shell goes on.': "S'ha perdut la connexió. El shell continua.",
+  'The connection was lost while you were speaking.': "S'ha perdut la connexió mentre parlàveu.",
   'The conversation could not be saved.': "No s'ha pogut desar la conversa.",
   'The conversation could not be summarised.': 'No s’ha pogut resumir la conversa.',
   'The conversation goes on in the new version.': 'La conversa continua a la versió nova.',
@@ -1287,7 +1324,11 @@ export default {
     'Ara la conversa no té lloc per a més missatges. Els que esperen es queden aquí.',
   'The daemon does not answer.': 'El dimoni no respon.',
   'The daemon does not take this token.': 'El dimoni no accepta aquest testimoni.',
+  'The daemon leaves it. Its files and its conversations stay where they are.':
+    'El dimoni el deixa. Els seus fitxers i converses es queden on són.',
   'The dictated text may be incomplete.': 'El text dictat pot ser incomplet.',
+  'The dictation has broken off. Its text may be incomplete.':
+    "El dictat s'ha interromput. El text pot ser incomplet.",
   'The editor that opens files and long prompts.':
     "L'editor que obre fitxers i peticions llargues.",
   'The endpoint does not tell which models it has.': "El punt d'accés no diu quins models té.",
@@ -1351,6 +1392,7 @@ export default {
     'Els fitxers antics es conserven amb la terminació .bak',
   'The output is binary.': 'La sortida és binària.',
   'The plan': 'El pla',
+  'The program takes no more input at the moment.': 'El programa no accepta més entrada de moment.',
   'The project does not name this server any more.': 'El projecte ja no anomena aquest servidor.',
   'The recording has reached its longest length and was ended.':
     "L'enregistrament ha arribat a la durada màxima i s'ha acabat.",
@@ -1369,6 +1411,7 @@ export default {
   'The session was exported to {{path}}': "La sessió s'ha exportat a {{path}}",
   'The settings of {{name}} are not on this machine.':
     'La configuració de {{name}} no és en aquesta màquina.',
+  'The shell has ended ({{code}}).': 'El shell ha acabat ({{code}}).',
   'The sign-in to {{name}} is forgotten.': "S'ha oblidat la sessió a {{name}}.",
   'The size of the context can not be told for this model.':
     'No es pot saber la mida del context d’aquest model.',
@@ -1383,6 +1426,7 @@ export default {
     'El resum només es pot escriure dins del projecte.',
   'The task for {{models}}': 'La tasca per a {{models}}',
   'The title in the banner.': 'El títol de la capçalera.',
+  'The tool server gives no page.': "El servidor d'eines no dona cap pàgina.",
   'The tool server {{name}} needs you to sign in: {{url}}':
     "El servidor d'eines {{name}} necessita que iniciïs la sessió: {{url}}",
   'The user that telemetry names.': "L'usuari que consta a la telemetria.",
@@ -1403,11 +1447,13 @@ export default {
   'There are no rules.': 'No hi ha regles.',
   'There are no sessions to report on yet.': 'Encara no hi ha sessions per fer-ne un informe.',
   'There are no workflows yet.': 'Encara no hi ha cap flux de treball.',
+  'There are none yet.': "Encara no n'hi ha cap.",
   'There is a new version.': 'Hi ha una versió nova.',
   'There is no conversation to save yet.': 'Encara no hi ha cap conversa per desar.',
   'There is no conversation to summarise yet.': 'Encara no hi ha cap conversa per resumir.',
   'There is no earlier prompt to go back to.': 'No hi ha cap petició anterior a la qual tornar.',
   'There is no folder {{folder}}': 'No hi ha cap carpeta {{folder}}',
+  'There is no microphone.': 'No hi ha cap micròfon.',
   'There is no setting "{{key}}" to show here. /config list shows them all.':
     'Aquí no hi ha cap opció "{{key}}". /config list les mostra totes.',
   'There is no setting "{{key}}" to show here. Did you mean "{{closest}}"?':
@@ -1448,6 +1494,7 @@ export default {
     'Aquesta carpeta no és de confiança, i per això es demana confirmació abans de cada canvi. Ho podeu canviar amb /trust.',
   'This has not worked.': 'Això no ha funcionat.',
   'This is a copy of the session: {{title}}': 'Això és una còpia de la sessió: {{title}}',
+  'This is the work of a subagent.': "Això és la feina d'un subagent.",
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     "És massa llarg per al porta-retalls del terminal, així que no s'ha copiat res.",
   'This leads to {{url}}. Click again to open it.':
@@ -1457,6 +1504,7 @@ export default {
   'This message and all that came after it are taken out of the conversation.':
     'Aquest missatge i tot el que ha vingut després es treuen de la conversa.',
   'This model is not there any more.': 'Aquest model ja no hi és.',
+  'This one does not stand in your settings.': 'Aquest no és a la vostra configuració.',
   'This project brings the tool server {{name}}. May it start?':
     "Aquest projecte porta el servidor d'eines {{name}}. Es pot iniciar?",
   'This project has no chats yet.': 'Aquest projecte encara no té xats.',
@@ -1484,6 +1532,7 @@ export default {
   'Time left: {{time}}': 'Temps restant: {{time}}',
   'Title generation was cancelled.': "S'ha cancel·lat la generació del títol.",
   'To continue this session, run': 'Per continuar aquesta sessió, executeu',
+  'To its conversation': 'A la seva conversa',
   'To submit your bug report, please open the following URL in your browser:':
     'Per enviar l’informe d’error, obre aquesta adreça al navegador:',
   'To the end': 'Al final',
@@ -1813,6 +1862,7 @@ export default {
   'hidden by the one under "{{level}}"': 'amagada per la de «{{level}}»',
   image: 'imatge',
   'in progress': 'en curs',
+  'in use': 'en ús',
   'it is stopped; what the hook has printed says why':
     "s'atura; el que ha escrit el hook diu per què",
   'it needs Node.js 26.9 or newer': 'necessita Node.js 26.9 o posterior',
@@ -1839,6 +1889,7 @@ export default {
   no: 'no',
   'no longer running': "ja no s'executa",
   'no longer there': 'ja no hi és',
+  'no tools': 'cap eina',
   none: 'cap',
   'none yet, in {{folder}}': 'encara cap, a {{folder}}',
   'not answered': 'sense resposta',
@@ -1980,6 +2031,7 @@ export default {
   '{{count}} skill': '{{count}} habilitat',
   '{{count}} skills': '{{count}} habilitats',
   '{{count}} tokens': '{{count}} tokens',
+  '{{count}} tools': '{{count}} eines',
   '{{count}} tools registered': '{{count}} eines registrades',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     "No s'ha trobat la variable d'entorn {{envKeyHint}} (també podeu definir settings.security.auth.apiKey). Definiu-la al fitxer .env o a les variables d'entorn.",

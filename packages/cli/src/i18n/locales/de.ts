@@ -84,6 +84,7 @@ export default {
     'Ein Muster in "mcp.excluded" hält {{name}} weiter ausgeschaltet.',
   'A project can not set "{{key}}". Use --global.':
     'Ein Projekt kann „{{key}}“ nicht setzen. Nimm --global.',
+  'A quotation mark is missing.': 'Es fehlt ein Anführungszeichen.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'Ein vertrautes Projekt kann Einstellungen, Hooks und Werkzeugserver mitbringen, die Programme auf deinem Rechner starten. Ohne Vertrauen läuft nichts davon.',
   'A waiting prompt goes before unfinished todo items.':
@@ -98,10 +99,14 @@ export default {
   'Active handles': 'Offene Handles',
   'Active requests': 'Laufende Anfragen',
   'Active: {{count}}': 'Aktiv: {{count}}',
+  Add: 'Hinzufügen',
   'Add a folder': 'Ordner hinzufügen',
   'Add a marketplace under "Sources".': 'Füge unter „Quellen“ einen Marktplatz hinzu.',
   'Add a marketplace…': 'Marktplatz hinzufügen…',
+  'Add a project': 'Projekt hinzufügen',
+  'Add a project…': 'Projekt hinzufügen…',
   'Add a rule': 'Regel hinzufügen',
+  'Add a tool server': 'Werkzeugserver hinzufügen',
   'Add files or folders as context': 'Dateien oder Ordner als Kontext hinzufügen',
   'Added for this session.': 'Für diese Sitzung hinzugefügt.',
   'Added marketplace "{{name}}".': 'Marktplatz „{{name}}“ hinzugefügt.',
@@ -130,6 +135,7 @@ export default {
   'All tools': 'Alle Werkzeuge',
   Allow: 'Erlauben',
   'Allow dictation.': 'Diktieren erlauben.',
+  'Allow for this project': 'Für dieses Projekt erlauben',
   'Allow it, as long as it stays like this': 'Erlauben, solange er so bleibt',
   'Allow spoken conversations.': 'Gesprochene Unterhaltungen erlauben.',
   Allowed: 'Erlaubt',
@@ -157,12 +163,14 @@ export default {
   Anthropic: 'Anthropic',
   'Anthropic-compatible': 'Anthropic-kompatibel',
   'Any use of the {{tool}} tool': 'Jeder Gebrauch des Werkzeugs {{tool}}',
+  'App of {{name}}': 'App von {{name}}',
   'Apply To': 'Anwenden auf',
   'Apply this change to {{file}}?': 'Diese Änderung an {{file}} übernehmen?',
   'Approval mode': 'Genehmigungsmodus',
   'Approval mode set to "{{mode}}"': 'Genehmigungsmodus ist jetzt „{{mode}}“',
   Approve: 'Genehmigen',
   Archive: 'Archivieren',
+  Archived: 'Archiviert',
   'Archived skills:': 'Archivierte Skills:',
   'Archived: {{count}}': 'Archiviert: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?': 'Den Agenten „{{name}}“ wirklich löschen?',
@@ -213,6 +221,7 @@ export default {
   'Available settings:': 'Verfügbare Einstellungen:',
   'Available: {{models}}': 'Verfügbar: {{models}}',
   'Average TTFT': 'Mittlere TTFT',
+  'Back to the others': 'Zurück zu den anderen',
   'Back to the shell for a while (fg returns)': 'Für eine Weile zurück zur Shell (fg kehrt zurück)',
   'Background work': 'Arbeit im Hintergrund',
   'Base URL': 'Basis-URL',
@@ -300,6 +309,7 @@ export default {
   Color: 'Farbe',
   Command: 'Befehl',
   'Command cancelled.': 'Befehl abgebrochen.',
+  'Command or address': 'Befehl oder Adresse',
   Commands: 'Befehle',
   'Commands written anew: {{count}}': 'Neu geschriebene Befehle: {{count}}',
   'Compact when screenshots pile up.': 'Verdichten, wenn sich Bildschirmfotos häufen.',
@@ -323,8 +333,10 @@ export default {
     'Bestätige ihn auf dieser Seite (c kopiert die Adresse):',
   Connect: 'Verbinden',
   'Connect a Model': 'Ein Modell verbinden',
+  'Connect a provider': 'Anbieter verbinden',
   'Connect a provider of models, or sign in with your account':
     'Einen Anbieter von Modellen verbinden, oder mit dem Konto anmelden',
+  'Connect again': 'Neu verbinden',
   'Connect to your editor': 'Mit dem Editor verbinden',
   'Connecting to MCP servers... ({{connected}}/{{total}})':
     'Verbindung zu MCP-Servern... ({{connected}}/{{total}})',
@@ -354,6 +366,7 @@ export default {
     'Strg+B lässt einen laufenden Befehl im Hintergrund weiterlaufen.',
   'Ctrl+F lets you answer a running command that asks for something.':
     'Mit Strg+F beantwortest du die Frage eines laufenden Befehls.',
+  'Ctrl+F6 leaves the terminal.': 'Strg+F6 verlässt das Terminal.',
   'Ctrl+X opens the prompt in your editor.': 'Strg+X öffnet die Eingabe in deinem Editor.',
   Current: 'Aktuell',
   Custom: 'Eigenes',
@@ -396,6 +409,7 @@ export default {
   'Describes images to models that see none.': 'Beschreibt Bilder für Modelle, die keine sehen.',
   Description: 'Beschreibung',
   Details: 'Einzelheiten',
+  Dictate: 'Diktieren',
   'Dictate prompts. It also needs a voice model.':
     'Prompts diktieren. Dazu gehört ein Sprachmodell für Diktate.',
   'Dictate prompts: switch it on or off, or choose how the key works':
@@ -432,6 +446,7 @@ export default {
   'End it and take nothing over': 'Sie beenden und nichts übernehmen',
   'End the connection to your editor': 'Verbindung zum Editor beenden',
   'End the session': 'Sitzung beenden',
+  'End the shell': 'Shell beenden',
   Endpoint: 'Endpunkt',
   'Enter a number.': 'Gib eine Zahl ein.',
   'Enter an API key.': 'Gib einen API-Schlüssel ein.',
@@ -496,6 +511,7 @@ export default {
     'Den alten Verlauf einer fortgesetzten Sitzung einklappen.',
   Folder: 'Ordner',
   'Folder trust': 'Vertrauen in Ordner',
+  'Folder, on the machine of the daemon': 'Ordner, auf dem Rechner des Daemons',
   'For endpoints that take Claude requests': 'Für Endpunkte, die Claude-Anfragen annehmen',
   'For endpoints that take Vururi requests': 'Für Endpunkte, die Vururi-Anfragen annehmen',
   'For scripts, pass an auth-qualified selector such as {{selector}}.':
@@ -630,6 +646,8 @@ export default {
     '„{{value}}“ ist kein Monat. Erwartet wird JJJJ-MM.',
   'Is there room in {{folder}}, and may it be written to?':
     'Ist in {{folder}} Platz, und darf dort geschrieben werden?',
+  'It can no longer be chosen. The key stays where it is.':
+    'Es kann nicht mehr gewählt werden. Der Schlüssel bleibt, wo er ist.',
   'It counts after a restart.': 'Gilt nach einem Neustart.',
   'It counts from the next start on.': 'Es gilt ab dem nächsten Start.',
   'It is connected. Send your message again.': 'Verbunden. Schick deine Nachricht noch einmal.',
@@ -693,6 +711,7 @@ export default {
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Zeilen {{first}} bis {{last}} von {{count}} · Bild auf und Bild ab zeigen den Rest',
   'List the tools that the model has': 'Listet die Werkzeuge des Modells auf',
+  'Listening…': 'Hört zu…',
   'Load the extensions again, as they are now': 'Die Erweiterungen neu laden, wie sie jetzt sind',
   Loading: 'Wird geladen',
   'Loading suggestions...': 'Vorschläge werden geladen ...',
@@ -760,11 +779,13 @@ export default {
   'More about this message': 'Mehr zu dieser Nachricht',
   'More about {{name}}': 'Mehr zu {{name}}',
   Name: 'Name',
+  'Name, if it has another than its folder': 'Name, falls es anders heißt als sein Ordner',
   Native: 'Nativ',
   'Nearly all servers and proxies speak it': 'Fast alle Server und Proxys sprechen es',
   'Never mind': 'Doch nicht',
   'Never start it': 'Nie starten',
   'New conversation': 'Neue Unterhaltung',
+  'New terminal': 'Neues Terminal',
   'Newest request log': 'Neuestes Anfrageprotokoll',
   'Next at {{time}}': 'Nächstes Mal: {{time}}',
   'Next question': 'Nächste Frage',
@@ -855,6 +876,7 @@ export default {
     'Nur für diese Sitzung, denn es konnte nicht gespeichert werden: {{message}}',
   'Open GitHub bug report form': 'Fehlerbericht auf GitHub öffnen',
   'Open a bug report that is filled in already': 'Öffnet einen schon ausgefüllten Fehlerbericht',
+  'Open as a page': 'Als Seite öffnen',
   'Open command menu': 'Befehlsmenü öffnen',
   'Open it again': 'Wieder öffnen',
   'Open its file in your editor': 'Seine Datei in deinem Editor öffnen',
@@ -907,6 +929,7 @@ export default {
   'Please enter a value.': 'Bitte etwas eingeben.',
   'Please open the following URL in your browser to view the documentation:\n{{url}}':
     'Öffne diese Adresse im Browser, um die Dokumentation zu lesen:\n{{url}}',
+  'Please wait…': 'Bitte warten…',
   'Post a review without being asked.': 'Ein Review ohne Aufforderung veröffentlichen.',
   'Preferred editor': 'Bevorzugter Editor',
   'Preset items:': 'Vorgegebene Elemente:',
@@ -931,6 +954,7 @@ export default {
     'Projekteinstellungen gibt es in dieser Sitzung nicht.',
   'Project summary generated and saved successfully!':
     'Die Zusammenfassung ist erstellt und gespeichert!',
+  Projects: 'Projekte',
   'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.':
     'Den wahrscheinlich nächsten Prompt in der leeren Eingabe vorschlagen; Tab übernimmt ihn. Dafür werden Anfragen gesendet, die du nicht getippt hast, und sie kosten Geld.',
   Protocol: 'Protokoll',
@@ -973,12 +997,14 @@ export default {
   'Reloaded extensions: {{summary}}': 'Erweiterungen neu geladen: {{summary}}',
   'Remember facts from conversations.': 'Sich Tatsachen aus Gesprächen merken.',
   'Remembered: {{names}}': 'Gemerkt: {{names}}',
+  Remove: 'Entfernen',
   'Remove a folder': 'Ordner entfernen',
   'Remove it': 'Entfernen',
   'Remove it and leave': 'Löschen und gehen',
   'Remove the marketplace "{{name}}"? Installed extensions stay.':
     'Marktplatz „{{name}}“ entfernen? Installierte Erweiterungen bleiben.',
   'Remove {{name}}': '{{name}} entfernen',
+  'Remove {{name}}?': '{{name}} entfernen?',
   'Removed marketplace "{{name}}".': 'Marktplatz „{{name}}“ entfernt.',
   Rename: 'Umbenennen',
   Renderer: 'Darstellung',
@@ -1029,6 +1055,7 @@ export default {
   'Save it for all projects': 'Für alle Projekte speichern',
   'Save it for this project': 'Für dieses Projekt speichern',
   'Save this conversation under a name': 'Dieses Gespräch unter einem Namen speichern',
+  'Save {{name}}': '{{name}} speichern',
   'Saved as "{{name}}".': 'Gespeichert als "{{name}}".',
   'Saved conversations:': 'Gespeicherte Gespräche:',
   'Saved in Project settings': 'In den Projekteinstellungen gespeichert',
@@ -1125,6 +1152,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Zeigt das Gespräch auf einem eigenen Bildschirm, in dem man mit der Maus blättert und auswählt.',
   'Show the figures of this session': 'Zeigt die Zahlen dieser Sitzung',
+  'Show the folder': 'Ordner zeigen',
   'Show the programs that may hand work to your sessions':
     'Zeigen, welche Programme deinen Sitzungen Arbeit geben dürfen',
   'Show the skills, and switch them on and off': 'Die Skills anzeigen, ein- und ausschalten',
@@ -1201,6 +1229,7 @@ export default {
   Stop: 'Stoppen',
   'Stop "{{name}}"?': '„{{name}}“ beenden?',
   'Stop it': 'Beenden',
+  'Stop listening': 'Nicht mehr zuhören',
   Stopped: 'Beendet',
   'Stopping…': 'Wird gestoppt …',
   Submit: 'Absenden',
@@ -1213,6 +1242,8 @@ export default {
     'Die Datei gibt es schon, und sie ist keine erzeugte Zusammenfassung: {{path}}',
   'Switch a skill off': 'Einen Skill ausschalten',
   'Switch a skill on': 'Einen Skill einschalten',
+  'Switch off': 'Ausschalten',
+  'Switch on': 'Einschalten',
   'Switch the keys of vim on or off': 'Die Tasten von vim ein- oder ausschalten',
   'Switch to Default Mode and allow once (recommended)':
     'In den Standardmodus wechseln und einmal erlauben (empfohlen)',
@@ -1242,6 +1273,7 @@ export default {
   Tasks: 'Aufgaben',
   'Tell about the companion for your editor': 'Über die Erweiterung für den Editor informieren',
   'Tell where the conversation stands': 'Sagen, wo das Gespräch steht',
+  Terminal: 'Terminal',
   'Texts of your sessions go to the model {{model}} in one request.':
     'Texte aus deinen Sitzungen gehen in einer Anfrage an das Modell {{model}}.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1273,6 +1305,8 @@ export default {
     'Der Agent hat einen Skill für solche Arbeiten geschrieben. Siehe /skills.',
   'The agent has written the skill {{name}}. Keep it?':
     'Der Agent hat den Skill {{name}} geschrieben. Behalten?',
+  'The agent loses its tools, in all conversations.':
+    'Der Agent verliert seine Werkzeuge, in allen Gesprächen.',
   'The agent {{name}} is saved.': 'Der Agent {{name}} ist gespeichert.',
   'The answer broke off and begins anew.': 'Die Antwort ist abgebrochen und beginnt von vorn.',
   'The answer has no such part, so nothing was copied.':
@@ -1280,6 +1314,7 @@ export default {
   'The arena has ended. Nothing was taken over.': 'Die Arena ist beendet. Nichts wurde übernommen.',
   'The arena has finished. /arena select takes a result over.':
     'Die Arena ist fertig. /arena select übernimmt ein Ergebnis.',
+  'The browser may not use the microphone.': 'Der Browser darf das Mikrofon nicht benutzen.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Die geänderten Einstellungen "{{keys}}" gelten noch nicht: {{message}}',
   'The choice could not be saved: {{message}}':
@@ -1288,6 +1323,10 @@ export default {
     'Der Code des Autors läuft mit deinen Rechten.',
   'The coding subscription': 'Das Abo zum Programmieren',
   'The colour theme.': 'Das Farbschema.',
+  'The connection is lost. The shell goes on.':
+    'Die Verbindung ist unterbrochen. Die Shell läuft weiter.',
+  'The connection was lost while you were speaking.':
+    'Die Verbindung ging verloren, während Sie sprachen.',
   'The conversation could not be saved.': 'Das Gespräch konnte nicht gespeichert werden.',
   'The conversation could not be summarised.': 'Das Gespräch konnte nicht zusammengefasst werden.',
   'The conversation goes on in the new version.': 'Das Gespräch geht in der neuen Version weiter.',
@@ -1295,7 +1334,11 @@ export default {
     'Die Unterhaltung hat gerade keinen Platz für weitere Nachrichten. Die wartenden bleiben hier.',
   'The daemon does not answer.': 'Der Daemon antwortet nicht.',
   'The daemon does not take this token.': 'Der Daemon nimmt dieses Token nicht an.',
+  'The daemon leaves it. Its files and its conversations stay where they are.':
+    'Der Daemon verlässt es. Dateien und Gespräche bleiben, wo sie sind.',
   'The dictated text may be incomplete.': 'Der diktierte Text ist vielleicht unvollständig.',
+  'The dictation has broken off. Its text may be incomplete.':
+    'Das Diktat ist abgebrochen. Der Text ist vielleicht unvollständig.',
   'The editor that opens files and long prompts.': 'Der Editor für Dateien und lange Eingaben.',
   'The endpoint does not tell which models it has.':
     'Der Endpunkt verrät nicht, welche Modelle er hat.',
@@ -1359,6 +1402,8 @@ export default {
   'The old files are kept with the ending .bak': 'Die alten Dateien bleiben mit der Endung .bak',
   'The output is binary.': 'Die Ausgabe ist binär.',
   'The plan': 'Der Plan',
+  'The program takes no more input at the moment.':
+    'Das Programm nimmt gerade keine Eingaben mehr an.',
   'The project does not name this server any more.': 'Das Projekt nennt diesen Server nicht mehr.',
   'The recording has reached its longest length and was ended.':
     'Die Aufnahme hat ihre größte Länge erreicht und wurde beendet.',
@@ -1379,6 +1424,7 @@ export default {
   'The session was exported to {{path}}': 'Die Sitzung steht in {{path}}',
   'The settings of {{name}} are not on this machine.':
     'Die Einstellungen von {{name}} liegen nicht auf diesem Rechner.',
+  'The shell has ended ({{code}}).': 'Die Shell ist beendet ({{code}}).',
   'The sign-in to {{name}} is forgotten.': 'Die Anmeldung bei {{name}} ist vergessen.',
   'The size of the context can not be told for this model.':
     'Für dieses Modell lässt sich die Größe des Kontexts nicht sagen.',
@@ -1393,6 +1439,7 @@ export default {
     'Die Zusammenfassung kann nur innerhalb des Projekts geschrieben werden.',
   'The task for {{models}}': 'Die Aufgabe für {{models}}',
   'The title in the banner.': 'Der Titel im Kopf.',
+  'The tool server gives no page.': 'Der Werkzeugserver gibt keine Seite.',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'Der Werkzeugserver {{name}} verlangt eine Anmeldung: {{url}}',
   'The user that telemetry names.': 'Der Benutzer, den die Telemetrie nennt.',
@@ -1414,6 +1461,7 @@ export default {
   'There are no sessions to report on yet.':
     'Es gibt noch keine Sitzungen, über die es etwas zu berichten gibt.',
   'There are no workflows yet.': 'Es gibt noch keine Abläufe.',
+  'There are none yet.': 'Es gibt noch keine.',
   'There is a new version.': 'Es gibt eine neue Version.',
   'There is no conversation to save yet.':
     'Es gibt noch kein Gespräch, das gespeichert werden könnte.',
@@ -1421,6 +1469,7 @@ export default {
   'There is no earlier prompt to go back to.':
     'Es gibt keine frühere Eingabe, zu der man zurückgehen kann.',
   'There is no folder {{folder}}': 'Es gibt keinen Ordner {{folder}}',
+  'There is no microphone.': 'Es gibt kein Mikrofon.',
   'There is no setting "{{key}}" to show here. /config list shows them all.':
     'Eine Einstellung „{{key}}“ gibt es hier nicht. /config list zeigt alle.',
   'There is no setting "{{key}}" to show here. Did you mean "{{closest}}"?':
@@ -1461,6 +1510,7 @@ export default {
     'Diesem Ordner wird nicht vertraut, daher wird vor jeder Änderung gefragt. Mit /trust änderst du das.',
   'This has not worked.': 'Das hat nicht geklappt.',
   'This is a copy of the session: {{title}}': 'Dies ist eine Kopie der Sitzung: {{title}}',
+  'This is the work of a subagent.': 'Das ist die Arbeit eines Unteragenten.',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     'Das ist zu lang für die Zwischenablage des Terminals, deshalb wurde nichts kopiert.',
   'This leads to {{url}}. Click again to open it.':
@@ -1470,6 +1520,7 @@ export default {
   'This message and all that came after it are taken out of the conversation.':
     'Diese Nachricht und alles danach wird aus der Unterhaltung entfernt.',
   'This model is not there any more.': 'Dieses Modell gibt es nicht mehr.',
+  'This one does not stand in your settings.': 'Dieses steht nicht in Ihren Einstellungen.',
   'This project brings the tool server {{name}}. May it start?':
     'Dieses Projekt bringt den Werkzeugserver {{name}} mit. Darf er starten?',
   'This project has no chats yet.': 'Dieses Projekt hat noch keine Chats.',
@@ -1498,6 +1549,7 @@ export default {
   'Time left: {{time}}': 'Verbleibende Zeit: {{time}}',
   'Title generation was cancelled.': 'Die Suche nach einem Titel wurde abgebrochen.',
   'To continue this session, run': 'Um diese Sitzung fortzusetzen:',
+  'To its conversation': 'Zu seinem Gespräch',
   'To submit your bug report, please open the following URL in your browser:':
     'Um den Fehlerbericht abzuschicken, öffne diese Adresse im Browser:',
   'To the end': 'Zum Ende',
@@ -1832,6 +1884,7 @@ export default {
   'hidden by the one under "{{level}}"': 'verdeckt durch den unter „{{level}}“',
   image: 'Bild',
   'in progress': 'in Arbeit',
+  'in use': 'in Gebrauch',
   'it is stopped; what the hook has printed says why':
     'es wird angehalten; was der Hook ausgegeben hat, sagt warum',
   'it needs Node.js 26.9 or newer': 'sie braucht Node.js 26.9 oder neuer',
@@ -1859,6 +1912,7 @@ export default {
   no: 'nein',
   'no longer running': 'läuft nicht mehr',
   'no longer there': 'nicht mehr da',
+  'no tools': 'keine Werkzeuge',
   none: 'keine',
   'none yet, in {{folder}}': 'noch keines, in {{folder}}',
   'not answered': 'nicht beantwortet',
@@ -2000,6 +2054,7 @@ export default {
   '{{count}} skill': '{{count}} Skill',
   '{{count}} skills': '{{count}} Skills',
   '{{count}} tokens': '{{count}} Token',
+  '{{count}} tools': '{{count}} Werkzeuge',
   '{{count}} tools registered': '{{count}} Werkzeuge bekannt',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     'Die Umgebungsvariable {{envKeyHint}} wurde nicht gefunden (auch settings.security.auth.apiKey ist möglich). Bitte setze sie in der Datei .env oder in der Umgebung.',

@@ -80,6 +80,7 @@ export default {
     'A pattern in "mcp.excluded" still keeps {{name}} switched off.',
   'A project can not set "{{key}}". Use --global.':
     'A project can not set "{{key}}". Use --global.',
+  'A quotation mark is missing.': 'A quotation mark is missing.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.',
   'A waiting prompt goes before unfinished todo items.':
@@ -94,10 +95,14 @@ export default {
   'Active handles': 'Active handles',
   'Active requests': 'Active requests',
   'Active: {{count}}': 'Active: {{count}}',
+  Add: 'Add',
   'Add a folder': 'Add a folder',
   'Add a marketplace under "Sources".': 'Add a marketplace under "Sources".',
   'Add a marketplace…': 'Add a marketplace…',
+  'Add a project': 'Add a project',
+  'Add a project…': 'Add a project…',
   'Add a rule': 'Add a rule',
+  'Add a tool server': 'Add a tool server',
   'Add files or folders as context': 'Add files or folders as context',
   'Added for this session.': 'Added for this session.',
   'Added marketplace "{{name}}".': 'Added marketplace "{{name}}".',
@@ -124,6 +129,7 @@ export default {
   'All folders': 'All folders',
   'All tools': 'All tools',
   Allow: 'Allow',
+  'Allow for this project': 'Allow for this project',
   'Allow it, as long as it stays like this': 'Allow it, as long as it stays like this',
   'Allow spoken conversations.': 'Allow spoken conversations.',
   Allowed: 'Allowed',
@@ -150,12 +156,14 @@ export default {
   Anthropic: 'Anthropic',
   'Anthropic-compatible': 'Anthropic-compatible',
   'Any use of the {{tool}} tool': 'Any use of the {{tool}} tool',
+  'App of {{name}}': 'App of {{name}}',
   'Apply To': 'Apply To',
   'Apply this change to {{file}}?': 'Apply this change to {{file}}?',
   'Approval mode': 'Approval mode',
   'Approval mode set to "{{mode}}"': 'Approval mode set to "{{mode}}"',
   Approve: 'Approve',
   Archive: 'Archive',
+  Archived: 'Archived',
   'Archived skills:': 'Archived skills:',
   'Archived: {{count}}': 'Archived: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?':
@@ -206,6 +214,7 @@ export default {
   'Available settings:': 'Available settings:',
   'Available: {{models}}': 'Available: {{models}}',
   'Average TTFT': 'Average TTFT',
+  'Back to the others': 'Back to the others',
   'Back to the shell for a while (fg returns)': 'Back to the shell for a while (fg returns)',
   'Background work': 'Background work',
   'Base URL': 'Base URL',
@@ -291,6 +300,7 @@ export default {
   Color: 'Color',
   Command: 'Command',
   'Command cancelled.': 'Command cancelled.',
+  'Command or address': 'Command or address',
   Commands: 'Commands',
   'Commands written anew: {{count}}': 'Commands written anew: {{count}}',
   'Compact when screenshots pile up.': 'Compact when screenshots pile up.',
@@ -314,8 +324,10 @@ export default {
     'Confirm it on this page (c copies the address):',
   Connect: 'Connect',
   'Connect a Model': 'Connect a Model',
+  'Connect a provider': 'Connect a provider',
   'Connect a provider of models, or sign in with your account':
     'Connect a provider of models, or sign in with your account',
+  'Connect again': 'Connect again',
   'Connect to your editor': 'Connect to your editor',
   'Connecting to MCP servers... ({{connected}}/{{total}})':
     'Connecting to MCP servers... ({{connected}}/{{total}})',
@@ -344,6 +356,7 @@ export default {
     'Ctrl+B lets a running command go on in the background.',
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F lets you answer a running command that asks for something.',
+  'Ctrl+F6 leaves the terminal.': 'Ctrl+F6 leaves the terminal.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X opens the prompt in your editor.',
   Current: 'Current',
   Custom: 'Custom',
@@ -385,6 +398,7 @@ export default {
   'Describes images to models that see none.': 'Describes images to models that see none.',
   Description: 'Description',
   Details: 'Details',
+  Dictate: 'Dictate',
   'Dictate prompts. It also needs a voice model.': 'Dictate prompts. It also needs a voice model.',
   'Dictate prompts: switch it on or off, or choose how the key works':
     'Dictate prompts: switch it on or off, or choose how the key works',
@@ -420,6 +434,7 @@ export default {
   'End it and take nothing over': 'End it and take nothing over',
   'End the connection to your editor': 'End the connection to your editor',
   'End the session': 'End the session',
+  'End the shell': 'End the shell',
   Endpoint: 'Endpoint',
   'Enter a number.': 'Enter a number.',
   'Enter an API key.': 'Enter an API key.',
@@ -480,6 +495,7 @@ export default {
   'Fold the old history of a resumed session.': 'Fold the old history of a resumed session.',
   Folder: 'Folder',
   'Folder trust': 'Folder trust',
+  'Folder, on the machine of the daemon': 'Folder, on the machine of the daemon',
   'For endpoints that take Claude requests': 'For endpoints that take Claude requests',
   'For endpoints that take Vururi requests': 'For endpoints that take Vururi requests',
   'For scripts, pass an auth-qualified selector such as {{selector}}.':
@@ -612,6 +628,8 @@ export default {
     'Invalid month value "{{value}}". Expected YYYY-MM.',
   'Is there room in {{folder}}, and may it be written to?':
     'Is there room in {{folder}}, and may it be written to?',
+  'It can no longer be chosen. The key stays where it is.':
+    'It can no longer be chosen. The key stays where it is.',
   'It counts after a restart.': 'It counts after a restart.',
   'It counts from the next start on.': 'It counts from the next start on.',
   'It is connected. Send your message again.': 'It is connected. Send your message again.',
@@ -672,6 +690,7 @@ export default {
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest',
   'List the tools that the model has': 'List the tools that the model has',
+  'Listening…': 'Listening…',
   'Load the extensions again, as they are now': 'Load the extensions again, as they are now',
   Loading: 'Loading',
   'Loading suggestions...': 'Loading suggestions...',
@@ -739,11 +758,13 @@ export default {
   'More about this message': 'More about this message',
   'More about {{name}}': 'More about {{name}}',
   Name: 'Name',
+  'Name, if it has another than its folder': 'Name, if it has another than its folder',
   Native: 'Native',
   'Nearly all servers and proxies speak it': 'Nearly all servers and proxies speak it',
   'Never mind': 'Never mind',
   'Never start it': 'Never start it',
   'New conversation': 'New conversation',
+  'New terminal': 'New terminal',
   'Newest request log': 'Newest request log',
   'Next question': 'Next question',
   'Next: {{time}}': 'Next: {{time}}',
@@ -830,6 +851,7 @@ export default {
     'Only for this session, since it could not be saved: {{message}}',
   'Open GitHub bug report form': 'Open GitHub bug report form',
   'Open a bug report that is filled in already': 'Open a bug report that is filled in already',
+  'Open as a page': 'Open as a page',
   'Open command menu': 'Open command menu',
   'Open it again': 'Open it again',
   'Open its file in your editor': 'Open its file in your editor',
@@ -881,6 +903,7 @@ export default {
   'Please enter a value.': 'Please enter a value.',
   'Please open the following URL in your browser to view the documentation:\n{{url}}':
     'Please open the following URL in your browser to view the documentation:\n{{url}}',
+  'Please wait…': 'Please wait…',
   'Post a review without being asked.': 'Post a review without being asked.',
   'Preferred editor': 'Preferred editor',
   'Preset items:': 'Preset items:',
@@ -905,6 +928,7 @@ export default {
     'Project settings are not available in this session.',
   'Project summary generated and saved successfully!':
     'Project summary generated and saved successfully!',
+  Projects: 'Projects',
   'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.':
     'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.',
   Protocol: 'Protocol',
@@ -947,12 +971,14 @@ export default {
   'Reloaded extensions: {{summary}}': 'Reloaded extensions: {{summary}}',
   'Remember facts from conversations.': 'Remember facts from conversations.',
   'Remembered: {{names}}': 'Remembered: {{names}}',
+  Remove: 'Remove',
   'Remove a folder': 'Remove a folder',
   'Remove it': 'Remove it',
   'Remove it and leave': 'Remove it and leave',
   'Remove the marketplace "{{name}}"? Installed extensions stay.':
     'Remove the marketplace "{{name}}"? Installed extensions stay.',
   'Remove {{name}}': 'Remove {{name}}',
+  'Remove {{name}}?': 'Remove {{name}}?',
   'Removed marketplace "{{name}}".': 'Removed marketplace "{{name}}".',
   Rename: 'Rename',
   Renderer: 'Renderer',
@@ -1003,6 +1029,7 @@ export default {
   'Save it for all projects': 'Save it for all projects',
   'Save it for this project': 'Save it for this project',
   'Save this conversation under a name': 'Save this conversation under a name',
+  'Save {{name}}': 'Save {{name}}',
   'Saved as "{{name}}".': 'Saved as "{{name}}".',
   'Saved conversations:': 'Saved conversations:',
   'Saved in Project settings': 'Saved in Project settings',
@@ -1093,6 +1120,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Show the conversation on a screen of its own, with scrolling and selecting by mouse.',
   'Show the figures of this session': 'Show the figures of this session',
+  'Show the folder': 'Show the folder',
   'Show the programs that may hand work to your sessions':
     'Show the programs that may hand work to your sessions',
   'Show the skills, and switch them on and off': 'Show the skills, and switch them on and off',
@@ -1169,6 +1197,7 @@ export default {
   Stop: 'Stop',
   'Stop "{{name}}"?': 'Stop "{{name}}"?',
   'Stop it': 'Stop it',
+  'Stop listening': 'Stop listening',
   Stopped: 'Stopped',
   'Stopping…': 'Stopping…',
   Submit: 'Submit',
@@ -1181,6 +1210,8 @@ export default {
     'Summary path already exists and is not a generated summary: {{path}}',
   'Switch a skill off': 'Switch a skill off',
   'Switch a skill on': 'Switch a skill on',
+  'Switch off': 'Switch off',
+  'Switch on': 'Switch on',
   'Switch the keys of vim on or off': 'Switch the keys of vim on or off',
   'Switch to Default Mode and allow once (recommended)':
     'Switch to Default Mode and allow once (recommended)',
@@ -1208,6 +1239,7 @@ export default {
   Tasks: 'Tasks',
   'Tell about the companion for your editor': 'Tell about the companion for your editor',
   'Tell where the conversation stands': 'Tell where the conversation stands',
+  Terminal: 'Terminal',
   'Texts of your sessions go to the model {{model}} in one request.':
     'Texts of your sessions go to the model {{model}} in one request.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1238,6 +1270,8 @@ export default {
     'The agent has written a skill for work like this. See /skills.',
   'The agent has written the skill {{name}}. Keep it?':
     'The agent has written the skill {{name}}. Keep it?',
+  'The agent loses its tools, in all conversations.':
+    'The agent loses its tools, in all conversations.',
   'The agent {{name}} is saved.': 'The agent {{name}} is saved.',
   'The answer broke off and begins anew.': 'The answer broke off and begins anew.',
   'The answer has no such part, so nothing was copied.':
@@ -1245,6 +1279,7 @@ export default {
   'The arena has ended. Nothing was taken over.': 'The arena has ended. Nothing was taken over.',
   'The arena has finished. /arena select takes a result over.':
     'The arena has finished. /arena select takes a result over.',
+  'The browser may not use the microphone.': 'The browser may not use the microphone.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'The changed settings "{{keys}}" are not used yet: {{message}}',
   'The choice could not be saved: {{message}}': 'The choice could not be saved: {{message}}',
@@ -1252,6 +1287,9 @@ export default {
     'The code of its author will run with your rights.',
   'The coding subscription': 'The coding subscription',
   'The colour theme.': 'The colour theme.',
+  'The connection is lost. The shell goes on.': 'The connection is lost. The shell goes on.',
+  'The connection was lost while you were speaking.':
+    'The connection was lost while you were speaking.',
   'The conversation could not be saved.': 'The conversation could not be saved.',
   'The conversation could not be summarised.': 'The conversation could not be summarised.',
   'The conversation goes on in the new version.': 'The conversation goes on in the new version.',
@@ -1259,7 +1297,11 @@ export default {
     'The conversation has no room for more messages now. Those that wait stay here.',
   'The daemon does not answer.': 'The daemon does not answer.',
   'The daemon does not take this token.': 'The daemon does not take this token.',
+  'The daemon leaves it. Its files and its conversations stay where they are.':
+    'The daemon leaves it. Its files and its conversations stay where they are.',
   'The dictated text may be incomplete.': 'The dictated text may be incomplete.',
+  'The dictation has broken off. Its text may be incomplete.':
+    'The dictation has broken off. Its text may be incomplete.',
   'The editor that opens files and long prompts.': 'The editor that opens files and long prompts.',
   'The endpoint does not tell which models it has.':
     'The endpoint does not tell which models it has.',
@@ -1323,6 +1365,8 @@ export default {
   'The old files are kept with the ending .bak': 'The old files are kept with the ending .bak',
   'The output is binary.': 'The output is binary.',
   'The plan': 'The plan',
+  'The program takes no more input at the moment.':
+    'The program takes no more input at the moment.',
   'The project does not name this server any more.':
     'The project does not name this server any more.',
   'The recording has reached its longest length and was ended.':
@@ -1341,6 +1385,7 @@ export default {
   'The session was exported to {{path}}': 'The session was exported to {{path}}',
   'The settings of {{name}} are not on this machine.':
     'The settings of {{name}} are not on this machine.',
+  'The shell has ended ({{code}}).': 'The shell has ended ({{code}}).',
   'The sign-in to {{name}} is forgotten.': 'The sign-in to {{name}} is forgotten.',
   'The size of the context can not be told for this model.':
     'The size of the context can not be told for this model.',
@@ -1354,6 +1399,7 @@ export default {
     'The summary can only be written inside of the project.',
   'The task for {{models}}': 'The task for {{models}}',
   'The title in the banner.': 'The title in the banner.',
+  'The tool server gives no page.': 'The tool server gives no page.',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'The tool server {{name}} needs you to sign in: {{url}}',
   'The user that telemetry names.': 'The user that telemetry names.',
@@ -1374,11 +1420,13 @@ export default {
   'There are no rules.': 'There are no rules.',
   'There are no sessions to report on yet.': 'There are no sessions to report on yet.',
   'There are no workflows yet.': 'There are no workflows yet.',
+  'There are none yet.': 'There are none yet.',
   'There is a new version.': 'There is a new version.',
   'There is no conversation to save yet.': 'There is no conversation to save yet.',
   'There is no conversation to summarise yet.': 'There is no conversation to summarise yet.',
   'There is no earlier prompt to go back to.': 'There is no earlier prompt to go back to.',
   'There is no folder {{folder}}': 'There is no folder {{folder}}',
+  'There is no microphone.': 'There is no microphone.',
   'There is no setting "{{key}}" to show here. /config list shows them all.':
     'There is no setting "{{key}}" to show here. /config list shows them all.',
   'There is no setting "{{key}}" to show here. Did you mean "{{closest}}"?':
@@ -1419,6 +1467,7 @@ export default {
     'This folder is not trusted, so you are asked before each change. /trust changes that.',
   'This has not worked.': 'This has not worked.',
   'This is a copy of the session: {{title}}': 'This is a copy of the session: {{title}}',
+  'This is the work of a subagent.': 'This is the work of a subagent.',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     'This is too long for the clipboard of the terminal, so nothing was copied.',
   'This leads to {{url}}. Click again to open it.':
@@ -1428,6 +1477,7 @@ export default {
   'This message and all that came after it are taken out of the conversation.':
     'This message and all that came after it are taken out of the conversation.',
   'This model is not there any more.': 'This model is not there any more.',
+  'This one does not stand in your settings.': 'This one does not stand in your settings.',
   'This project brings the tool server {{name}}. May it start?':
     'This project brings the tool server {{name}}. May it start?',
   'This project has no chats yet.': 'This project has no chats yet.',
@@ -1454,6 +1504,7 @@ export default {
   'Time left: {{time}}': 'Time left: {{time}}',
   'Title generation was cancelled.': 'Title generation was cancelled.',
   'To continue this session, run': 'To continue this session, run',
+  'To its conversation': 'To its conversation',
   'To submit your bug report, please open the following URL in your browser:':
     'To submit your bug report, please open the following URL in your browser:',
   'To the end': 'To the end',
@@ -1772,6 +1823,7 @@ export default {
   'hidden by the one under "{{level}}"': 'hidden by the one under "{{level}}"',
   image: 'image',
   'in progress': 'in progress',
+  'in use': 'in use',
   'it is stopped; what the hook has printed says why':
     'it is stopped; what the hook has printed says why',
   'it needs Node.js 26.9 or newer': 'it needs Node.js 26.9 or newer',
@@ -1798,6 +1850,7 @@ export default {
   no: 'no',
   'no longer running': 'no longer running',
   'no longer there': 'no longer there',
+  'no tools': 'no tools',
   none: 'none',
   'none yet, in {{folder}}': 'none yet, in {{folder}}',
   'not answered': 'not answered',
@@ -1935,6 +1988,7 @@ export default {
   '{{count}} skill': '{{count}} skill',
   '{{count}} skills': '{{count}} skills',
   '{{count}} tokens': '{{count}} tokens',
+  '{{count}} tools': '{{count}} tools',
   '{{count}} tools registered': '{{count}} tools registered',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.',

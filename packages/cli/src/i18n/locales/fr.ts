@@ -84,6 +84,7 @@ export default {
     'Un motif de "mcp.excluded" garde encore {{name}} désactivé.',
   'A project can not set "{{key}}". Use --global.':
     'Un projet ne peut pas définir « {{key}} ». Utilisez --global.',
+  'A quotation mark is missing.': 'Il manque un guillemet.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'Un projet approuvé peut apporter des paramètres, des hooks et des serveurs d’outils qui lancent des programmes sur votre machine. Sans approbation, rien de cela ne s’exécute.',
   'A waiting prompt goes before unfinished todo items.':
@@ -98,10 +99,14 @@ export default {
   'Active handles': 'Handles actifs',
   'Active requests': 'Requêtes actives',
   'Active: {{count}}': 'Actives : {{count}}',
+  Add: 'Ajouter',
   'Add a folder': 'Ajouter un dossier',
   'Add a marketplace under "Sources".': 'Ajoutez une place de marché sous « Sources ».',
   'Add a marketplace…': 'Ajouter une place de marché…',
+  'Add a project': 'Ajouter un projet',
+  'Add a project…': 'Ajouter un projet…',
   'Add a rule': 'Ajouter une règle',
+  'Add a tool server': "Ajouter un serveur d'outils",
   'Add files or folders as context': 'Ajouter des fichiers ou des dossiers au contexte',
   'Added for this session.': 'Ajouté pour cette session.',
   'Added marketplace "{{name}}".': 'Place de marché « {{name}} » ajoutée.',
@@ -130,6 +135,7 @@ export default {
   'All tools': 'Tous les outils',
   Allow: 'Autoriser',
   'Allow dictation.': 'Autoriser la dictée.',
+  'Allow for this project': 'Autoriser pour ce projet',
   'Allow it, as long as it stays like this': "L'autoriser tant qu'il reste ainsi",
   'Allow spoken conversations.': 'Autoriser les conversations parlées.',
   Allowed: 'Autorisé',
@@ -157,12 +163,14 @@ export default {
   Anthropic: 'Anthropic',
   'Anthropic-compatible': 'Compatible Anthropic',
   'Any use of the {{tool}} tool': "Toute utilisation de l'outil {{tool}}",
+  'App of {{name}}': 'Application de {{name}}',
   'Apply To': 'Appliquer à',
   'Apply this change to {{file}}?': 'Appliquer cette modification à {{file}} ?',
   'Approval mode': "Mode d'approbation",
   'Approval mode set to "{{mode}}"': "Mode d'approbation réglé sur « {{mode}} »",
   Approve: 'Approuver',
   Archive: 'Archiver',
+  Archived: 'Archivées',
   'Archived skills:': 'Compétences archivées :',
   'Archived: {{count}}': 'Archivées : {{count}}',
   'Are you sure you want to delete agent "{{name}}"?':
@@ -215,6 +223,7 @@ export default {
   'Available settings:': 'Réglages disponibles :',
   'Available: {{models}}': 'Disponibles : {{models}}',
   'Average TTFT': 'TTFT moyen',
+  'Back to the others': 'Retour aux autres',
   'Back to the shell for a while (fg returns)': 'Retour au shell pour un moment (fg revient)',
   'Background work': 'Travail en arrière-plan',
   'Base URL': 'URL de base',
@@ -301,6 +310,7 @@ export default {
   Color: 'Couleur',
   Command: 'Commande',
   'Command cancelled.': 'Commande annulée.',
+  'Command or address': 'Commande ou adresse',
   Commands: 'Commandes',
   'Commands written anew: {{count}}': 'Commandes réécrites : {{count}}',
   'Compact when screenshots pile up.': "Compacter quand les captures d'écran s'accumulent.",
@@ -324,8 +334,10 @@ export default {
     "Confirmez-le sur cette page (c copie l'adresse) :",
   Connect: 'Se connecter',
   'Connect a Model': 'Connecter un modèle',
+  'Connect a provider': 'Connecter un fournisseur',
   'Connect a provider of models, or sign in with your account':
     'Connecter un fournisseur de modèles, ou se connecter avec son compte',
+  'Connect again': 'Reconnecter',
   'Connect to your editor': 'Se connecter à votre éditeur',
   'Connecting to MCP servers... ({{connected}}/{{total}})':
     'Connexion aux serveurs MCP... ({{connected}}/{{total}})',
@@ -355,6 +367,7 @@ export default {
     'Ctrl+B laisse une commande en cours continuer en arrière-plan.',
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F permet de répondre à une commande en cours qui demande quelque chose.',
+  'Ctrl+F6 leaves the terminal.': 'Ctrl+F6 quitte le terminal.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X ouvre la saisie dans votre éditeur.',
   Current: 'Actuel',
   Custom: 'Personnalisé',
@@ -397,6 +410,7 @@ export default {
   'Describes images to models that see none.': "Décrit les images aux modèles qui n'en voient pas.",
   Description: 'Description',
   Details: 'Détails',
+  Dictate: 'Dicter',
   'Dictate prompts. It also needs a voice model.':
     'Dicter les messages. Il faut aussi un modèle vocal.',
   'Dictate prompts: switch it on or off, or choose how the key works':
@@ -432,6 +446,7 @@ export default {
   'End it and take nothing over': 'La terminer sans rien reprendre',
   'End the connection to your editor': 'Mettre fin à la connexion à votre éditeur',
   'End the session': 'Terminer la session',
+  'End the shell': 'Terminer le shell',
   Endpoint: "Point d'accès",
   'Enter a number.': 'Saisissez un nombre.',
   'Enter an API key.': 'Saisissez une clé API.',
@@ -497,6 +512,7 @@ export default {
     "Replier l'ancien historique d'une session reprise.",
   Folder: 'Dossier',
   'Folder trust': 'Confiance aux dossiers',
+  'Folder, on the machine of the daemon': 'Dossier, sur la machine du démon',
   'For endpoints that take Claude requests':
     "Pour les points d'accès qui prennent les requêtes Claude",
   'For endpoints that take Vururi requests':
@@ -633,6 +649,8 @@ export default {
     "« {{value}} » n'est pas un mois. Format attendu : AAAA-MM.",
   'Is there room in {{folder}}, and may it be written to?':
     'Reste-t-il de la place dans {{folder}}, et peut-on y écrire ?',
+  'It can no longer be chosen. The key stays where it is.':
+    'Il ne pourra plus être choisi. La clé reste où elle est.',
   'It counts after a restart.': 'Effectif après un redémarrage.',
   'It counts from the next start on.': 'Cela compte à partir du prochain démarrage.',
   'It is connected. Send your message again.': 'C’est connecté. Renvoyez votre message.',
@@ -694,6 +712,7 @@ export default {
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Lignes {{first}} à {{last}} sur {{count}} · Page préc. et Page suiv. montrent le reste',
   'List the tools that the model has': 'Liste les outils du modèle',
+  'Listening…': 'Écoute…',
   'Load the extensions again, as they are now':
     "Recharger les extensions telles qu'elles sont maintenant",
   Loading: 'Chargement',
@@ -762,11 +781,13 @@ export default {
   'More about this message': 'Plus sur ce message',
   'More about {{name}}': 'Plus sur {{name}}',
   Name: 'Nom',
+  'Name, if it has another than its folder': "Nom, s'il diffère de celui du dossier",
   Native: 'Native',
   'Nearly all servers and proxies speak it': 'Presque tous les serveurs et proxys le parlent',
   'Never mind': 'Tant pis',
   'Never start it': 'Ne jamais le démarrer',
   'New conversation': 'Nouvelle conversation',
+  'New terminal': 'Nouveau terminal',
   'Newest request log': 'Dernier journal de requêtes',
   'Next at {{time}}': 'Prochaine fois : {{time}}',
   'Next question': 'Question suivante',
@@ -859,6 +880,7 @@ export default {
     "Pour cette session seulement, car l'enregistrement a échoué : {{message}}",
   'Open GitHub bug report form': 'Ouvrir le formulaire de bogue sur GitHub',
   'Open a bug report that is filled in already': 'Ouvre un rapport de bogue déjà rempli',
+  'Open as a page': 'Ouvrir comme page',
   'Open command menu': 'Ouvrir le menu des commandes',
   'Open it again': 'La rouvrir',
   'Open its file in your editor': 'Ouvrir son fichier dans votre éditeur',
@@ -912,6 +934,7 @@ export default {
   'Please enter a value.': 'Veuillez saisir une valeur.',
   'Please open the following URL in your browser to view the documentation:\n{{url}}':
     'Ouvrez cette adresse dans votre navigateur pour lire la documentation :\n{{url}}',
+  'Please wait…': 'Veuillez patienter…',
   'Post a review without being asked.': "Publier une revue sans qu'on le demande.",
   'Preferred editor': 'Éditeur préféré',
   'Preset items:': 'Éléments prédéfinis :',
@@ -936,6 +959,7 @@ export default {
     'Les paramètres du projet ne sont pas disponibles dans cette session.',
   'Project summary generated and saved successfully!':
     'Le résumé du projet a été créé et enregistré !',
+  Projects: 'Projets',
   'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.':
     'Proposer le prochain message probable dans la saisie vide ; Tab le reprend. Cela envoie des requêtes que vous n’avez pas saisies, et elles coûtent de l’argent.',
   Protocol: 'Protocole',
@@ -977,12 +1001,14 @@ export default {
   'Reloaded extensions: {{summary}}': 'Extensions rechargées : {{summary}}',
   'Remember facts from conversations.': 'Retenir des faits des conversations.',
   'Remembered: {{names}}': 'Mémorisé : {{names}}',
+  Remove: 'Retirer',
   'Remove a folder': 'Retirer un dossier',
   'Remove it': 'Le retirer',
   'Remove it and leave': 'Le supprimer et quitter',
   'Remove the marketplace "{{name}}"? Installed extensions stay.':
     'Supprimer la place de marché « {{name}} » ? Les extensions installées restent.',
   'Remove {{name}}': 'Retirer {{name}}',
+  'Remove {{name}}?': 'Retirer {{name}} ?',
   'Removed marketplace "{{name}}".': 'Place de marché « {{name}} » supprimée.',
   Rename: 'Renommer',
   Renderer: 'Interface du terminal',
@@ -1033,6 +1059,7 @@ export default {
   'Save it for all projects': 'Enregistrer pour tous les projets',
   'Save it for this project': 'Enregistrer pour ce projet',
   'Save this conversation under a name': 'Enregistrer cette conversation sous un nom',
+  'Save {{name}}': 'Enregistrer {{name}}',
   'Saved as "{{name}}".': 'Enregistré sous "{{name}}".',
   'Saved conversations:': 'Conversations enregistrées :',
   'Saved in Project settings': 'Enregistré dans les paramètres du projet',
@@ -1129,6 +1156,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Affiche la conversation sur un écran séparé, avec défilement et sélection à la souris.',
   'Show the figures of this session': 'Montre les chiffres de cette session',
+  'Show the folder': 'Afficher le dossier',
   'Show the programs that may hand work to your sessions':
     'Voir les programmes qui peuvent confier du travail à vos sessions',
   'Show the skills, and switch them on and off':
@@ -1209,6 +1237,7 @@ export default {
   Stop: 'Arrêter',
   'Stop "{{name}}"?': 'Arrêter « {{name}} » ?',
   'Stop it': 'Arrêter',
+  'Stop listening': 'Ne plus écouter',
   Stopped: 'Arrêté',
   'Stopping…': 'Arrêt…',
   Submit: 'Envoyer',
@@ -1221,6 +1250,8 @@ export default {
     'Le fichier existe déjà et n’est pas un résumé généré : {{path}}',
   'Switch a skill off': 'Désactiver une compétence',
   'Switch a skill on': 'Activer une compétence',
+  'Switch off': 'Désactiver',
+  'Switch on': 'Activer',
   'Switch the keys of vim on or off': 'Activer ou désactiver les touches de vim',
   'Switch to Default Mode and allow once (recommended)':
     'Passer en mode par défaut et autoriser une fois (recommandé)',
@@ -1250,6 +1281,7 @@ export default {
   Tasks: 'Tâches',
   'Tell about the companion for your editor': "Informer sur l'extension pour votre éditeur",
   'Tell where the conversation stands': 'Dire où en est la conversation',
+  Terminal: 'Terminal',
   'Texts of your sessions go to the model {{model}} in one request.':
     'Des textes de vos sessions vont au modèle {{model}} en une requête.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1280,6 +1312,8 @@ export default {
     "L'agent a écrit une compétence pour ce genre de travail. Voir /skills.",
   'The agent has written the skill {{name}}. Keep it?':
     "L'agent a écrit la compétence {{name}}. La garder ?",
+  'The agent loses its tools, in all conversations.':
+    "L'agent perd ses outils, dans toutes les conversations.",
   'The agent {{name}} is saved.': "L'agent {{name}} est enregistré.",
   'The answer broke off and begins anew.': "La réponse s'est interrompue et reprend du début.",
   'The answer has no such part, so nothing was copied.':
@@ -1287,6 +1321,7 @@ export default {
   'The arena has ended. Nothing was taken over.': "L'arène est terminée. Rien n'a été repris.",
   'The arena has finished. /arena select takes a result over.':
     "L'arène a fini. /arena select reprend un résultat.",
+  'The browser may not use the microphone.': "Le navigateur n'a pas le droit d'utiliser le micro.",
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Les paramètres modifiés « {{keys}} » ne sont pas encore appliqués : {{message}}',
   'The choice could not be saved: {{message}}': "Le choix n'a pas pu être enregistré : {{message}}",
@@ -1294,6 +1329,9 @@ export default {
     "Le code de son auteur s'exécutera avec vos droits.",
   'The coding subscription': "L'abonnement pour coder",
   'The colour theme.': 'Le thème de couleurs.',
+  'The connection is lost. The shell goes on.': 'La connexion est perdue. Le shell continue.',
+  'The connection was lost while you were speaking.':
+    'La connexion a été perdue pendant que vous parliez.',
   'The conversation could not be saved.': "La conversation n'a pas pu être enregistrée.",
   'The conversation could not be summarised.': 'La conversation n’a pas pu être résumée.',
   'The conversation goes on in the new version.':
@@ -1302,7 +1340,11 @@ export default {
     'La conversation n’a plus de place pour d’autres messages. Ceux qui attendent restent ici.',
   'The daemon does not answer.': 'Le démon ne répond pas.',
   'The daemon does not take this token.': 'Le démon refuse ce jeton.',
+  'The daemon leaves it. Its files and its conversations stay where they are.':
+    'Le démon le quitte. Ses fichiers et ses conversations restent où ils sont.',
   'The dictated text may be incomplete.': 'Le texte dicté est peut-être incomplet.',
+  'The dictation has broken off. Its text may be incomplete.':
+    "La dictée s'est interrompue. Son texte est peut-être incomplet.",
   'The editor that opens files and long prompts.':
     "L'éditeur des fichiers et des longues demandes.",
   'The endpoint does not tell which models it has.':
@@ -1370,6 +1412,8 @@ export default {
     'Les anciens fichiers sont gardés avec la fin .bak',
   'The output is binary.': 'La sortie est binaire.',
   'The plan': 'Le plan',
+  'The program takes no more input at the moment.':
+    "Le programme n'accepte plus de saisie pour le moment.",
   'The project does not name this server any more.': 'Le projet ne mentionne plus ce serveur.',
   'The recording has reached its longest length and was ended.':
     "L'enregistrement a atteint sa durée maximale et a été arrêté.",
@@ -1389,6 +1433,7 @@ export default {
   'The session was exported to {{path}}': 'La session a été exportée vers {{path}}',
   'The settings of {{name}} are not on this machine.':
     'Les réglages de {{name}} ne sont pas sur cette machine.',
+  'The shell has ended ({{code}}).': "Le shell s'est terminé ({{code}}).",
   'The sign-in to {{name}} is forgotten.': 'La connexion à {{name}} est oubliée.',
   'The size of the context can not be told for this model.':
     'La taille du contexte est inconnue pour ce modèle.',
@@ -1403,6 +1448,7 @@ export default {
     'Le résumé ne peut être écrit que dans le projet.',
   'The task for {{models}}': 'La tâche pour {{models}}',
   'The title in the banner.': "Le titre dans l'en-tête.",
+  'The tool server gives no page.': "Le serveur d'outils ne donne pas de page.",
   'The tool server {{name}} needs you to sign in: {{url}}':
     "Le serveur d'outils {{name}} demande de vous connecter : {{url}}",
   'The user that telemetry names.': "L'utilisateur que nomme la télémétrie.",
@@ -1424,12 +1470,14 @@ export default {
   'There are no sessions to report on yet.':
     'Il n’y a pas encore de session sur laquelle faire un rapport.',
   'There are no workflows yet.': "Il n'y a pas encore de workflows.",
+  'There are none yet.': "Il n'y en a pas encore.",
   'There is a new version.': 'Une nouvelle version est disponible.',
   'There is no conversation to save yet.': "Il n'y a pas encore de conversation à enregistrer.",
   'There is no conversation to summarise yet.': 'Il n’y a pas encore de conversation à résumer.',
   'There is no earlier prompt to go back to.':
     "Il n'y a aucune invite antérieure à laquelle revenir.",
   'There is no folder {{folder}}': "Il n'y a pas de dossier {{folder}}",
+  'There is no microphone.': "Il n'y a pas de micro.",
   'There is no setting "{{key}}" to show here. /config list shows them all.':
     'Il n’y a pas de réglage « {{key}} » ici. /config list les montre tous.',
   'There is no setting "{{key}}" to show here. Did you mean "{{closest}}"?':
@@ -1470,6 +1518,7 @@ export default {
     'Ce dossier n’est pas approuvé : une confirmation est demandée avant chaque modification. Cela se change avec /trust.',
   'This has not worked.': 'Cela n’a pas fonctionné.',
   'This is a copy of the session: {{title}}': 'Ceci est une copie de la session : {{title}}',
+  'This is the work of a subagent.': "C'est le travail d'un sous-agent.",
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     "C'est trop long pour le presse-papiers du terminal, rien n'a donc été copié.",
   'This leads to {{url}}. Click again to open it.':
@@ -1479,6 +1528,7 @@ export default {
   'This message and all that came after it are taken out of the conversation.':
     'Ce message et tout ce qui l’a suivi sont retirés de la conversation.',
   'This model is not there any more.': "Ce modèle n'existe plus.",
+  'This one does not stand in your settings.': "Celui-ci n'est pas dans vos réglages.",
   'This project brings the tool server {{name}}. May it start?':
     "Ce projet apporte le serveur d'outils {{name}}. Peut-il démarrer ?",
   'This project has no chats yet.': "Ce projet n'a pas encore de discussions.",
@@ -1507,6 +1557,7 @@ export default {
   'Time left: {{time}}': 'Temps restant : {{time}}',
   'Title generation was cancelled.': "La recherche d'un titre a été annulée.",
   'To continue this session, run': 'Pour continuer cette session, exécutez',
+  'To its conversation': 'Vers sa conversation',
   'To submit your bug report, please open the following URL in your browser:':
     'Pour envoyer votre rapport de bogue, ouvrez cette adresse dans votre navigateur :',
   'To the end': 'À la fin',
@@ -1840,6 +1891,7 @@ export default {
   'hidden by the one under "{{level}}"': 'masquée par celle de « {{level}} »',
   image: 'image',
   'in progress': 'en cours',
+  'in use': 'utilisé',
   'it is stopped; what the hook has printed says why':
     "c'est arrêté ; ce que le hook a affiché dit pourquoi",
   'it needs Node.js 26.9 or newer': 'il lui faut Node.js 26.9 ou plus récent',
@@ -1866,6 +1918,7 @@ export default {
   no: 'non',
   'no longer running': "n'est plus actif",
   'no longer there': 'n’existe plus',
+  'no tools': 'aucun outil',
   none: 'aucun',
   'none yet, in {{folder}}': 'aucun pour l’instant, dans {{folder}}',
   'not answered': 'sans réponse',
@@ -2005,6 +2058,7 @@ export default {
   '{{count}} skill': '{{count}} compétence',
   '{{count}} skills': '{{count}} compétences',
   '{{count}} tokens': '{{count}} jetons',
+  '{{count}} tools': '{{count}} outils',
   '{{count}} tools registered': '{{count}} outils enregistrés',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     "La variable d'environnement {{envKeyHint}} est introuvable (vous pouvez aussi définir settings.security.auth.apiKey). Définissez-la dans votre fichier .env ou dans l'environnement.",

@@ -82,6 +82,7 @@ export default {
     '"mcp.excluded" のパターンにより {{name}} はまだ無効です。',
   'A project can not set "{{key}}". Use --global.':
     'プロジェクトは「{{key}}」を設定できません。--global を使ってください。',
+  'A quotation mark is missing.': '引用符が足りません。',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     '信頼されたプロジェクトは、このマシンでプログラムを実行する設定、フック、ツールサーバーを持ち込むことがあります。信頼しなければ、どれも実行されません。',
   'A waiting prompt goes before unfinished todo items.':
@@ -96,10 +97,14 @@ export default {
   'Active handles': 'アクティブなハンドル',
   'Active requests': 'アクティブな要求',
   'Active: {{count}}': '使用中: {{count}}',
+  Add: '追加',
   'Add a folder': 'フォルダーを追加',
   'Add a marketplace under "Sources".': '「ソース」でマーケットプレイスを追加してください。',
   'Add a marketplace…': 'マーケットプレイスを追加…',
+  'Add a project': 'プロジェクトを追加',
+  'Add a project…': 'プロジェクトを追加…',
   'Add a rule': 'ルールを追加',
+  'Add a tool server': 'ツールサーバーを追加',
   'Add files or folders as context': 'ファイルやフォルダーをコンテキストに追加',
   'Added for this session.': 'このセッションに追加しました。',
   'Added marketplace "{{name}}".': 'マーケットプレイス「{{name}}」を追加しました。',
@@ -127,6 +132,7 @@ export default {
   'All tools': 'すべてのツール',
   Allow: '許可',
   'Allow dictation.': '音声入力を許可します。',
+  'Allow for this project': 'このプロジェクトで許可',
   'Allow it, as long as it stays like this': 'この内容のままなら許可する',
   'Allow spoken conversations.': '音声での会話を許可します。',
   Allowed: '許可済み',
@@ -153,12 +159,14 @@ export default {
   Anthropic: 'Anthropic',
   'Anthropic-compatible': 'Anthropic 互換',
   'Any use of the {{tool}} tool': 'ツール {{tool}} のあらゆる使用',
+  'App of {{name}}': '{{name}} のアプリ',
   'Apply To': '適用先',
   'Apply this change to {{file}}?': 'この変更を {{file}} に適用しますか？',
   'Approval mode': '承認モード',
   'Approval mode set to "{{mode}}"': '承認モードを「{{mode}}」に設定しました',
   Approve: '承認',
   Archive: 'アーカイブ',
+  Archived: 'アーカイブ済み',
   'Archived skills:': 'アーカイブされたスキル:',
   'Archived: {{count}}': 'アーカイブ済み: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?': 'エージェント「{{name}}」を削除しますか?',
@@ -208,6 +216,7 @@ export default {
   'Available settings:': '使える設定:',
   'Available: {{models}}': '利用可能: {{models}}',
   'Average TTFT': '平均 TTFT',
+  'Back to the others': 'ほかの会話に戻る',
   'Back to the shell for a while (fg returns)': 'しばらくシェルに戻る(fg で復帰)',
   'Background work': 'バックグラウンドの作業',
   'Base URL': 'ベース URL',
@@ -289,6 +298,7 @@ export default {
   Color: '色',
   Command: 'コマンド',
   'Command cancelled.': 'コマンドを中止しました。',
+  'Command or address': 'コマンドまたはアドレス',
   Commands: 'コマンド',
   'Commands written anew: {{count}}': '書き直したコマンド: {{count}}',
   'Compact when screenshots pile up.': 'スクリーンショットがたまったら圧縮します。',
@@ -312,8 +322,10 @@ export default {
     'このページで確認してください（c でアドレスをコピー）:',
   Connect: '接続',
   'Connect a Model': 'モデルを接続',
+  'Connect a provider': 'プロバイダーを接続',
   'Connect a provider of models, or sign in with your account':
     'モデルのプロバイダーを接続、またはアカウントでサインイン',
+  'Connect again': '再接続',
   'Connect to your editor': 'エディターに接続する',
   'Connecting to MCP servers... ({{connected}}/{{total}})':
     'MCP サーバーに接続中... ({{connected}}/{{total}})',
@@ -342,6 +354,7 @@ export default {
     'Ctrl+B で実行中のコマンドをバックグラウンドで続けられます。',
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F で、実行中のコマンドの質問に答えられます。',
+  'Ctrl+F6 leaves the terminal.': 'Ctrl+F6 でターミナルから離れます。',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X で入力をエディターで開きます。',
   Current: '現在',
   Custom: 'カスタム',
@@ -383,6 +396,7 @@ export default {
   'Describes images to models that see none.': '画像を見られないモデルに画像を説明します。',
   Description: '説明',
   Details: '詳細',
+  Dictate: '音声入力',
   'Dictate prompts. It also needs a voice model.': 'プロンプトを口述します。音声モデルも必要です。',
   'Dictate prompts: switch it on or off, or choose how the key works':
     'プロンプトの口述: オン・オフの切り替え、またはキーの動作の選択',
@@ -417,6 +431,7 @@ export default {
   'End it and take nothing over': '終了し、何も採用しない',
   'End the connection to your editor': 'エディターとの接続を終了する',
   'End the session': 'セッションを終了',
+  'End the shell': 'シェルを終了',
   Endpoint: 'エンドポイント',
   'Enter a number.': '数値を入力してください。',
   'Enter an API key.': 'API キーを入力してください。',
@@ -477,6 +492,7 @@ export default {
   'Fold the old history of a resumed session.': '再開したセッションの古い履歴を折りたたみます。',
   Folder: 'フォルダー',
   'Folder trust': 'フォルダーの信頼',
+  'Folder, on the machine of the daemon': 'デーモンのマシン上のフォルダー',
   'For endpoints that take Claude requests': 'Claude のリクエストを受け付けるエンドポイント向け',
   'For endpoints that take Vururi requests': 'Vururi のリクエストを受け付けるエンドポイント向け',
   'For scripts, pass an auth-qualified selector such as {{selector}}.':
@@ -608,6 +624,8 @@ export default {
     '「{{value}}」は月ではありません。YYYY-MM の形で書いてください。',
   'Is there room in {{folder}}, and may it be written to?':
     '{{folder}} に空き容量と書き込み権限があるか確認してください。',
+  'It can no longer be chosen. The key stays where it is.':
+    '選択できなくなります。キーはそのまま残ります。',
   'It counts after a restart.': '再起動後に有効になります。',
   'It counts from the next start on.': '次の起動から有効です。',
   'It is connected. Send your message again.': '接続しました。メッセージをもう一度送ってください。',
@@ -669,6 +687,7 @@ export default {
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     '{{count}} 行中 {{first}}～{{last}} 行目 · Page Up と Page Down で残りを表示',
   'List the tools that the model has': 'モデルが使えるツールを一覧する',
+  'Listening…': '聞いています…',
   'Load the extensions again, as they are now': '拡張機能を現在の状態で読み込み直す',
   Loading: '読み込み中',
   'Loading suggestions...': '候補を読み込み中...',
@@ -736,11 +755,13 @@ export default {
   'More about this message': 'このメッセージのメニュー',
   'More about {{name}}': '{{name}} のメニュー',
   Name: '名前',
+  'Name, if it has another than its folder': '名前（フォルダー名と異なる場合）',
   Native: 'ネイティブ',
   'Nearly all servers and proxies speak it': 'ほとんどのサーバーとプロキシが対応',
   'Never mind': 'やめておく',
   'Never start it': '決して起動しない',
   'New conversation': '新しい会話',
+  'New terminal': '新しいターミナル',
   'Newest request log': '最新の要求ログ',
   'Next at {{time}}': '次回: {{time}}',
   'Next question': '次の質問',
@@ -829,6 +850,7 @@ export default {
     '保存できなかったため、このセッションのみ: {{message}}',
   'Open GitHub bug report form': 'GitHub の不具合報告フォームを開く',
   'Open a bug report that is filled in already': '記入済みの不具合報告を開く',
+  'Open as a page': 'ページとして開く',
   'Open command menu': 'コマンドメニューを開く',
   'Open it again': 'もう一度開く',
   'Open its file in your editor': 'エディターでファイルを開く',
@@ -880,6 +902,7 @@ export default {
   'Please enter a value.': '値を入力してください。',
   'Please open the following URL in your browser to view the documentation:\n{{url}}':
     '説明書を読むには、ブラウザーで次のアドレスを開いてください:\n{{url}}',
+  'Please wait…': 'お待ちください…',
   'Post a review without being asked.': '頼まれなくてもレビューを投稿します。',
   'Preferred editor': '優先エディター',
   'Preset items:': 'プリセット項目:',
@@ -903,6 +926,7 @@ export default {
   'Project settings are not available in this session.':
     'このセッションではプロジェクト設定を利用できません。',
   'Project summary generated and saved successfully!': 'プロジェクトの要約を作成して保存しました！',
+  Projects: 'プロジェクト',
   'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.':
     '空の入力欄に次のプロンプトの候補を表示し、Tab で取り込みます。入力していないリクエストが送信され、料金がかかります。',
   Protocol: 'プロトコル',
@@ -944,12 +968,14 @@ export default {
   'Reloaded extensions: {{summary}}': '拡張機能を再読み込みしました: {{summary}}',
   'Remember facts from conversations.': '会話から事実を記憶します。',
   'Remembered: {{names}}': '記憶しました: {{names}}',
+  Remove: '削除',
   'Remove a folder': 'フォルダーを外す',
   'Remove it': '外す',
   'Remove it and leave': '削除して終了',
   'Remove the marketplace "{{name}}"? Installed extensions stay.':
     'マーケットプレイス「{{name}}」を削除しますか？インストール済みの拡張機能は残ります。',
   'Remove {{name}}': '{{name}} を外す',
+  'Remove {{name}}?': '{{name}} を削除しますか？',
   'Removed marketplace "{{name}}".': 'マーケットプレイス「{{name}}」を削除しました。',
   Rename: '名前を変更',
   Renderer: '画面の描画',
@@ -1000,6 +1026,7 @@ export default {
   'Save it for all projects': 'すべてのプロジェクトに保存する',
   'Save it for this project': 'このプロジェクトに保存する',
   'Save this conversation under a name': 'この会話に名前を付けて保存する',
+  'Save {{name}}': '{{name}} を保存',
   'Saved as "{{name}}".': '"{{name}}" として保存しました。',
   'Saved conversations:': '保存した会話:',
   'Saved in Project settings': 'プロジェクト設定に保存しました',
@@ -1091,6 +1118,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     '会話を専用画面に表示し、マウスでスクロールと選択ができるようにします。',
   'Show the figures of this session': 'このセッションの数値を表示する',
+  'Show the folder': 'フォルダーを表示',
   'Show the programs that may hand work to your sessions':
     'セッションに作業を渡せるプログラムを表示する',
   'Show the skills, and switch them on and off': 'スキルを表示し、オン・オフを切り替える',
@@ -1167,6 +1195,7 @@ export default {
   Stop: '停止',
   'Stop "{{name}}"?': '「{{name}}」を停止しますか?',
   'Stop it': '停止する',
+  'Stop listening': '聞き取りを終了',
   Stopped: '停止済み',
   'Stopping…': '停止中…',
   Submit: '送信',
@@ -1179,6 +1208,8 @@ export default {
     '既にあるファイルで、作成された要約ではありません: {{path}}',
   'Switch a skill off': 'スキルをオフにする',
   'Switch a skill on': 'スキルをオンにする',
+  'Switch off': 'オフにする',
+  'Switch on': 'オンにする',
   'Switch the keys of vim on or off': 'vim のキー操作をオン・オフ',
   'Switch to Default Mode and allow once (recommended)':
     '既定のモードに切り替えて一度だけ許可する (推奨)',
@@ -1207,6 +1238,7 @@ export default {
   Tasks: 'タスク',
   'Tell about the companion for your editor': 'エディター用の拡張機能について知らせる',
   'Tell where the conversation stands': '会話の現状をまとめる',
+  Terminal: 'ターミナル',
   'Texts of your sessions go to the model {{model}} in one request.':
     'セッションのテキストが 1 回のリクエストでモデル {{model}} に送られます。',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1237,6 +1269,8 @@ export default {
     'エージェントがこのような作業のためのスキルを書きました。/skills を参照してください。',
   'The agent has written the skill {{name}}. Keep it?':
     'エージェントがスキル {{name}} を書きました。残しますか?',
+  'The agent loses its tools, in all conversations.':
+    'エージェントはすべての会話でそのツールを失います。',
   'The agent {{name}} is saved.': 'エージェント {{name}} を保存しました。',
   'The answer broke off and begins anew.': '回答が途切れたため、最初からやり直します。',
   'The answer has no such part, so nothing was copied.':
@@ -1244,12 +1278,15 @@ export default {
   'The arena has ended. Nothing was taken over.': 'アリーナを終了しました。何も採用していません。',
   'The arena has finished. /arena select takes a result over.':
     'アリーナが完了しました。/arena select で結果を採用できます。',
+  'The browser may not use the microphone.': 'ブラウザーはマイクを使用できません。',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     '変更された設定「{{keys}}」はまだ使われていません: {{message}}',
   'The choice could not be saved: {{message}}': '選択を保存できませんでした: {{message}}',
   'The code of its author will run with your rights.': '作者のコードがあなたの権限で実行されます。',
   'The coding subscription': 'コーディング用サブスクリプション',
   'The colour theme.': '配色テーマ。',
+  'The connection is lost. The shell goes on.': '接続が切れました。シェルは動き続けています。',
+  'The connection was lost while you were speaking.': '話している間に接続が切れました。',
   'The conversation could not be saved.': '会話を保存できませんでした。',
   'The conversation could not be summarised.': '会話を要約できませんでした。',
   'The conversation goes on in the new version.': '会話は新しいバージョンで続きます。',
@@ -1257,7 +1294,11 @@ export default {
     '今は会話にこれ以上メッセージを追加できません。待っているものはここに残ります。',
   'The daemon does not answer.': 'デーモンが応答しません。',
   'The daemon does not take this token.': 'デーモンはこのトークンを受け付けません。',
+  'The daemon leaves it. Its files and its conversations stay where they are.':
+    'デーモンの対象から外れます。ファイルと会話はそのまま残ります。',
   'The dictated text may be incomplete.': '口述した文章は途中までかもしれません。',
+  'The dictation has broken off. Its text may be incomplete.':
+    '音声入力が中断しました。テキストが不完全な可能性があります。',
   'The editor that opens files and long prompts.': 'ファイルと長いプロンプトを開くエディター。',
   'The endpoint does not tell which models it has.':
     'このエンドポイントはモデルの一覧を返しません。',
@@ -1319,6 +1360,8 @@ export default {
   'The old files are kept with the ending .bak': '古いファイルは .bak として残ります',
   'The output is binary.': '出力はバイナリです。',
   'The plan': '計画の内容',
+  'The program takes no more input at the moment.':
+    'プログラムは今、これ以上入力を受け付けません。',
   'The project does not name this server any more.': 'プロジェクトにこのサーバーはもうありません。',
   'The recording has reached its longest length and was ended.':
     '録音が最大の長さに達したため終了しました。',
@@ -1336,6 +1379,7 @@ export default {
   'The session is still starting.': 'セッションはまだ開始中です。',
   'The session was exported to {{path}}': 'セッションを {{path}} に書き出しました',
   'The settings of {{name}} are not on this machine.': '{{name}} の設定はこのマシンにありません。',
+  'The shell has ended ({{code}}).': 'シェルが終了しました（{{code}}）。',
   'The sign-in to {{name}} is forgotten.': '{{name}} へのサインインを消去しました。',
   'The size of the context can not be told for this model.':
     'このモデルのコンテキストの大きさはわかりません。',
@@ -1349,6 +1393,7 @@ export default {
     '要約はプロジェクト内にしか書き込めません。',
   'The task for {{models}}': '{{models}} へのタスク',
   'The title in the banner.': 'バナーのタイトル。',
+  'The tool server gives no page.': 'ツールサーバーがページを返しません。',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'ツールサーバー {{name}} にサインインしてください: {{url}}',
   'The user that telemetry names.': 'テレメトリーに載せるユーザー。',
@@ -1369,11 +1414,13 @@ export default {
   'There are no rules.': 'ルールはありません。',
   'There are no sessions to report on yet.': 'レポートの対象になるセッションはまだありません。',
   'There are no workflows yet.': 'ワークフローはまだありません。',
+  'There are none yet.': 'まだありません。',
   'There is a new version.': '新しいバージョンがあります。',
   'There is no conversation to save yet.': '保存する会話がまだありません。',
   'There is no conversation to summarise yet.': '要約する会話がまだありません。',
   'There is no earlier prompt to go back to.': '戻れる以前の入力はありません。',
   'There is no folder {{folder}}': 'フォルダー {{folder}} はありません',
+  'There is no microphone.': 'マイクがありません。',
   'There is no setting "{{key}}" to show here. /config list shows them all.':
     '設定「{{key}}」はここにはありません。/config list で一覧できます。',
   'There is no setting "{{key}}" to show here. Did you mean "{{closest}}"?':
@@ -1414,6 +1461,7 @@ export default {
     'このフォルダーは信頼されていないため、変更のたびに確認します。/trust で変更できます。',
   'This has not worked.': 'うまくいきませんでした。',
   'This is a copy of the session: {{title}}': 'これはセッションのコピーです: {{title}}',
+  'This is the work of a subagent.': 'これはサブエージェントの作業です。',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     '端末のクリップボードには長すぎるため、何もコピーしていません。',
   'This leads to {{url}}. Click again to open it.':
@@ -1423,6 +1471,7 @@ export default {
   'This message and all that came after it are taken out of the conversation.':
     'このメッセージとそれ以降のすべてが会話から取り除かれます。',
   'This model is not there any more.': 'このモデルはもうありません。',
+  'This one does not stand in your settings.': 'これは設定に含まれていません。',
   'This project brings the tool server {{name}}. May it start?':
     'このプロジェクトにはツールサーバー {{name}} があります。起動しますか?',
   'This project has no chats yet.': 'このプロジェクトにはまだチャットがありません。',
@@ -1450,6 +1499,7 @@ export default {
   'Time left: {{time}}': '残り時間: {{time}}',
   'Title generation was cancelled.': 'タイトルの生成を取り消しました。',
   'To continue this session, run': 'このセッションを続けるには次を実行します',
+  'To its conversation': '元の会話へ',
   'To submit your bug report, please open the following URL in your browser:':
     '不具合を報告するには、ブラウザーで次のアドレスを開いてください:',
   'To the end': '最後へ',
@@ -1773,6 +1823,7 @@ export default {
   'hidden by the one under "{{level}}"': '「{{level}}」にある同名のスキルが優先',
   image: '画像',
   'in progress': '進行中',
+  'in use': '使用中',
   'it is stopped; what the hook has printed says why': '停止します。フックの出力が理由です',
   'it needs Node.js 26.9 or newer': 'Node.js 26.9 以降が必要です',
   'its files are not installed': '必要なファイルがインストールされていません',
@@ -1798,6 +1849,7 @@ export default {
   no: 'いいえ',
   'no longer running': '実行終了',
   'no longer there': 'もう存在しません',
+  'no tools': 'ツールなし',
   none: 'なし',
   'none yet, in {{folder}}': 'まだありません。場所: {{folder}}',
   'not answered': '未回答',
@@ -1937,6 +1989,7 @@ export default {
   '{{count}} skill': 'スキル {{count}} 件',
   '{{count}} skills': 'スキル {{count}} 件',
   '{{count}} tokens': '{{count}} トークン',
+  '{{count}} tools': '{{count}} 個のツール',
   '{{count}} tools registered': '{{count}} 個のツールを登録済み',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     '環境変数 {{envKeyHint}} が見つかりません (settings.security.auth.apiKey でも設定できます)。.env ファイルまたは環境変数で設定してください。',

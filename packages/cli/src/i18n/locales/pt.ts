@@ -82,6 +82,7 @@ export default {
     'Um padrão em "mcp.excluded" ainda mantém {{name}} desativado.',
   'A project can not set "{{key}}". Use --global.':
     'Um projeto não pode definir "{{key}}". Use --global.',
+  'A quotation mark is missing.': 'Falta uma aspa.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'Um projeto confiável pode trazer configurações, hooks e servidores de ferramentas que executam programas na sua máquina. Sem confiança, nada disso é executado.',
   'A waiting prompt goes before unfinished todo items.':
@@ -96,10 +97,14 @@ export default {
   'Active handles': 'Handles ativos',
   'Active requests': 'Requisições ativas',
   'Active: {{count}}': 'Ativas: {{count}}',
+  Add: 'Adicionar',
   'Add a folder': 'Adicionar uma pasta',
   'Add a marketplace under "Sources".': 'Adicione um marketplace em "Fontes".',
   'Add a marketplace…': 'Adicionar um marketplace…',
+  'Add a project': 'Adicionar um projeto',
+  'Add a project…': 'Adicionar um projeto…',
   'Add a rule': 'Adicionar uma regra',
+  'Add a tool server': 'Adicionar um servidor de ferramentas',
   'Add files or folders as context': 'Adicionar arquivos ou pastas como contexto',
   'Added for this session.': 'Adicionada para esta sessão.',
   'Added marketplace "{{name}}".': 'Marketplace "{{name}}" adicionado.',
@@ -128,6 +133,7 @@ export default {
   'All tools': 'Todas as ferramentas',
   Allow: 'Permitir',
   'Allow dictation.': 'Permitir ditado.',
+  'Allow for this project': 'Permitir neste projeto',
   'Allow it, as long as it stays like this': 'Permitir enquanto ficar assim',
   'Allow spoken conversations.': 'Permitir conversas faladas.',
   Allowed: 'Permitido',
@@ -155,12 +161,14 @@ export default {
   Anthropic: 'Anthropic',
   'Anthropic-compatible': 'Compatível com Anthropic',
   'Any use of the {{tool}} tool': 'Qualquer uso da ferramenta {{tool}}',
+  'App of {{name}}': 'Aplicação de {{name}}',
   'Apply To': 'Aplicar a',
   'Apply this change to {{file}}?': 'Aplicar esta alteração a {{file}}?',
   'Approval mode': 'Modo de aprovação',
   'Approval mode set to "{{mode}}"': 'Modo de aprovação definido como "{{mode}}"',
   Approve: 'Aprovar',
   Archive: 'Arquivar',
+  Archived: 'Arquivadas',
   'Archived skills:': 'Habilidades arquivadas:',
   'Archived: {{count}}': 'Arquivadas: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?': 'Excluir mesmo o agente "{{name}}"?',
@@ -210,6 +218,7 @@ export default {
   'Available settings:': 'Configurações disponíveis:',
   'Available: {{models}}': 'Disponíveis: {{models}}',
   'Average TTFT': 'TTFT médio',
+  'Back to the others': 'Voltar às outras',
   'Back to the shell for a while (fg returns)': 'Voltar ao shell por um momento (fg retorna)',
   'Background work': 'Trabalho em segundo plano',
   'Base URL': 'URL base',
@@ -296,6 +305,7 @@ export default {
   Color: 'Cor',
   Command: 'Comando',
   'Command cancelled.': 'Comando cancelado.',
+  'Command or address': 'Comando ou endereço',
   Commands: 'Comandos',
   'Commands written anew: {{count}}': 'Comandos reescritos: {{count}}',
   'Compact when screenshots pile up.': 'Compactar quando capturas de tela se acumulam.',
@@ -319,8 +329,10 @@ export default {
     'Confirme-o nesta página (c copia o endereço):',
   Connect: 'Conectar',
   'Connect a Model': 'Conectar um modelo',
+  'Connect a provider': 'Ligar um fornecedor',
   'Connect a provider of models, or sign in with your account':
     'Conectar um provedor de modelos, ou entrar com sua conta',
+  'Connect again': 'Ligar de novo',
   'Connect to your editor': 'Ligar ao seu editor',
   'Connecting to MCP servers... ({{connected}}/{{total}})':
     'A ligar aos servidores MCP... ({{connected}}/{{total}})',
@@ -350,6 +362,7 @@ export default {
     'Ctrl+B deixa um comando em execução continuar em segundo plano.',
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F permite responder a um comando em execução que pergunta algo.',
+  'Ctrl+F6 leaves the terminal.': 'Ctrl+F6 sai do terminal.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X abre o texto no seu editor.',
   Current: 'Atual',
   Custom: 'Próprio',
@@ -392,6 +405,7 @@ export default {
   'Describes images to models that see none.': 'Descreve imagens a modelos que não as veem.',
   Description: 'Descrição',
   Details: 'Detalhes',
+  Dictate: 'Ditar',
   'Dictate prompts. It also needs a voice model.':
     'Ditar prompts. Também precisa de um modelo de voz.',
   'Dictate prompts: switch it on or off, or choose how the key works':
@@ -427,6 +441,7 @@ export default {
   'End it and take nothing over': 'Encerrá-la sem adotar nada',
   'End the connection to your editor': 'Terminar a ligação ao seu editor',
   'End the session': 'Encerrar a sessão',
+  'End the shell': 'Terminar a shell',
   Endpoint: 'Endpoint',
   'Enter a number.': 'Digite um número.',
   'Enter an API key.': 'Introduza uma chave de API.',
@@ -489,6 +504,7 @@ export default {
     'Recolher o histórico antigo de uma sessão retomada.',
   Folder: 'Pasta',
   'Folder trust': 'Confiança em pastas',
+  'Folder, on the machine of the daemon': 'Pasta, na máquina do daemon',
   'For endpoints that take Claude requests': 'Para endpoints que aceitam pedidos do Claude',
   'For endpoints that take Vururi requests': 'Para endpoints que aceitam pedidos do Vururi',
   'For scripts, pass an auth-qualified selector such as {{selector}}.':
@@ -622,6 +638,8 @@ export default {
     '"{{value}}" não é um mês. Escreva como AAAA-MM.',
   'Is there room in {{folder}}, and may it be written to?':
     'Há espaço em {{folder}}, e é permitido gravar ali?',
+  'It can no longer be chosen. The key stays where it is.':
+    'Deixa de poder ser escolhido. A chave fica onde está.',
   'It counts after a restart.': 'Vale após reiniciar.',
   'It counts from the next start on.': 'Vale a partir da próxima inicialização.',
   'It is connected. Send your message again.': 'Conectado. Envie sua mensagem novamente.',
@@ -684,6 +702,7 @@ export default {
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Linhas {{first}} a {{last}} de {{count}} · Page Up e Page Down mostram o resto',
   'List the tools that the model has': 'Lista as ferramentas do modelo',
+  'Listening…': 'A ouvir…',
   'Load the extensions again, as they are now': 'Carregar de novo as extensões como estão agora',
   Loading: 'Carregando',
   'Loading suggestions...': 'Carregando sugestões...',
@@ -751,11 +770,13 @@ export default {
   'More about this message': 'Mais sobre esta mensagem',
   'More about {{name}}': 'Mais sobre {{name}}',
   Name: 'Nome',
+  'Name, if it has another than its folder': 'Nome, se for diferente do da pasta',
   Native: 'Nativa',
   'Nearly all servers and proxies speak it': 'Quase todos os servidores e proxies o falam',
   'Never mind': 'Deixa para lá',
   'Never start it': 'Nunca iniciar',
   'New conversation': 'Nova conversa',
+  'New terminal': 'Novo terminal',
   'Newest request log': 'Log de requisições mais recente',
   'Next at {{time}}': 'Próxima vez: {{time}}',
   'Next question': 'Pergunta seguinte',
@@ -846,6 +867,7 @@ export default {
     'Só para esta sessão, pois não foi possível salvar: {{message}}',
   'Open GitHub bug report form': 'Abrir o formulário de erro no GitHub',
   'Open a bug report that is filled in already': 'Abre um relatório de erro já preenchido',
+  'Open as a page': 'Abrir como página',
   'Open command menu': 'Abrir o menu de comandos',
   'Open it again': 'Abrir novamente',
   'Open its file in your editor': 'Abrir o arquivo no seu editor',
@@ -897,6 +919,7 @@ export default {
   'Please enter a value.': 'Digite um valor.',
   'Please open the following URL in your browser to view the documentation:\n{{url}}':
     'Abra este endereço no navegador para ver a documentação:\n{{url}}',
+  'Please wait…': 'Aguarde…',
   'Post a review without being asked.': 'Publicar uma revisão sem ser pedido.',
   'Preferred editor': 'Editor preferido',
   'Preset items:': 'Itens predefinidos:',
@@ -921,6 +944,7 @@ export default {
   'Project settings are not available in this session.':
     'As configurações do projeto não estão disponíveis nesta sessão.',
   'Project summary generated and saved successfully!': 'O resumo do projeto foi gerado e salvo!',
+  Projects: 'Projetos',
   'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.':
     'Propor o próximo prompt provável na entrada vazia; Tab aceita-o. Isto envia pedidos que não escreveu, e eles custam dinheiro.',
   Protocol: 'Protocolo',
@@ -963,12 +987,14 @@ export default {
   'Reloaded extensions: {{summary}}': 'Extensões recarregadas: {{summary}}',
   'Remember facts from conversations.': 'Lembrar fatos das conversas.',
   'Remembered: {{names}}': 'Memorizado: {{names}}',
+  Remove: 'Remover',
   'Remove a folder': 'Remover uma pasta',
   'Remove it': 'Remover',
   'Remove it and leave': 'Remover e sair',
   'Remove the marketplace "{{name}}"? Installed extensions stay.':
     'Remover o marketplace "{{name}}"? As extensões instaladas permanecem.',
   'Remove {{name}}': 'Remover {{name}}',
+  'Remove {{name}}?': 'Remover {{name}}?',
   'Removed marketplace "{{name}}".': 'Marketplace "{{name}}" removido.',
   Rename: 'Renomear',
   Renderer: 'Interface do terminal',
@@ -1019,6 +1045,7 @@ export default {
   'Save it for all projects': 'Salvar para todos os projetos',
   'Save it for this project': 'Salvar para este projeto',
   'Save this conversation under a name': 'Guardar esta conversa com um nome',
+  'Save {{name}}': 'Guardar {{name}}',
   'Saved as "{{name}}".': 'Guardado como "{{name}}".',
   'Saved conversations:': 'Conversas guardadas:',
   'Saved in Project settings': 'Salvo nas configurações do projeto',
@@ -1112,6 +1139,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Mostra a conversa num ecrã próprio, com deslocamento e seleção com o rato.',
   'Show the figures of this session': 'Mostra os números desta sessão',
+  'Show the folder': 'Mostrar a pasta',
   'Show the programs that may hand work to your sessions':
     'Mostrar os programas que podem dar trabalho às suas sessões',
   'Show the skills, and switch them on and off': 'Mostrar as habilidades, ligá-las e desligá-las',
@@ -1188,6 +1216,7 @@ export default {
   Stop: 'Parar',
   'Stop "{{name}}"?': 'Parar "{{name}}"?',
   'Stop it': 'Parar',
+  'Stop listening': 'Parar de ouvir',
   Stopped: 'Parado',
   'Stopping…': 'Parando…',
   Submit: 'Enviar',
@@ -1200,6 +1229,8 @@ export default {
     'O arquivo já existe e não é um resumo gerado: {{path}}',
   'Switch a skill off': 'Desligar uma habilidade',
   'Switch a skill on': 'Ligar uma habilidade',
+  'Switch off': 'Desligar',
+  'Switch on': 'Ligar',
   'Switch the keys of vim on or off': 'Ligar ou desligar as teclas do vim',
   'Switch to Default Mode and allow once (recommended)':
     'Mudar para o modo predefinido e permitir uma vez (recomendado)',
@@ -1228,6 +1259,7 @@ export default {
   Tasks: 'Tarefas',
   'Tell about the companion for your editor': 'Informar sobre a extensão para o seu editor',
   'Tell where the conversation stands': 'Dizer em que ponto está a conversa',
+  Terminal: 'Terminal',
   'Texts of your sessions go to the model {{model}} in one request.':
     'Textos das suas sessões vão para o modelo {{model}} num único pedido.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1258,6 +1290,8 @@ export default {
     'O agente escreveu uma habilidade para trabalhos como este. Veja /skills.',
   'The agent has written the skill {{name}}. Keep it?':
     'O agente escreveu a habilidade {{name}}. Manter?',
+  'The agent loses its tools, in all conversations.':
+    'O agente perde as ferramentas dele, em todas as conversas.',
   'The agent {{name}} is saved.': 'O agente {{name}} foi salvo.',
   'The answer broke off and begins anew.': 'A resposta foi interrompida e recomeça do início.',
   'The answer has no such part, so nothing was copied.':
@@ -1265,6 +1299,7 @@ export default {
   'The arena has ended. Nothing was taken over.': 'A arena terminou. Nada foi adotado.',
   'The arena has finished. /arena select takes a result over.':
     'A arena terminou. /arena select adota um resultado.',
+  'The browser may not use the microphone.': 'O navegador não pode usar o microfone.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'As configurações alteradas "{{keys}}" ainda não são usadas: {{message}}',
   'The choice could not be saved: {{message}}': 'A escolha não pôde ser salva: {{message}}',
@@ -1272,6 +1307,8 @@ export default {
     'O código do autor será executado com os seus direitos.',
   'The coding subscription': 'A assinatura para programar',
   'The colour theme.': 'O tema de cores.',
+  'The connection is lost. The shell goes on.': 'A ligação perdeu-se. A shell continua.',
+  'The connection was lost while you were speaking.': 'A ligação perdeu-se enquanto falava.',
   'The conversation could not be saved.': 'Não foi possível guardar a conversa.',
   'The conversation could not be summarised.': 'Não foi possível resumir a conversa.',
   'The conversation goes on in the new version.': 'A conversa continua na nova versão.',
@@ -1279,7 +1316,11 @@ export default {
     'A conversa não tem lugar para mais mensagens agora. As que esperam ficam aqui.',
   'The daemon does not answer.': 'O daemon não responde.',
   'The daemon does not take this token.': 'O daemon não aceita este token.',
+  'The daemon leaves it. Its files and its conversations stay where they are.':
+    'O daemon deixa-o. Os ficheiros e as conversas ficam onde estão.',
   'The dictated text may be incomplete.': 'O texto ditado pode estar incompleto.',
+  'The dictation has broken off. Its text may be incomplete.':
+    'O ditado foi interrompido. O texto pode estar incompleto.',
   'The editor that opens files and long prompts.': 'O editor que abre arquivos e pedidos longos.',
   'The endpoint does not tell which models it has.': 'O endpoint não diz quais modelos tem.',
   'The endpoint refuses this key. {{key}} goes back to it.':
@@ -1341,6 +1382,8 @@ export default {
   'The old files are kept with the ending .bak': 'Os ficheiros antigos ficam com a terminação .bak',
   'The output is binary.': 'A saída é binária.',
   'The plan': 'O plano',
+  'The program takes no more input at the moment.':
+    'O programa não aceita mais entrada de momento.',
   'The project does not name this server any more.': 'O projeto não menciona mais este servidor.',
   'The recording has reached its longest length and was ended.':
     'A gravação atingiu a duração máxima e foi encerrada.',
@@ -1360,6 +1403,7 @@ export default {
   'The session was exported to {{path}}': 'A sessão foi exportada para {{path}}',
   'The settings of {{name}} are not on this machine.':
     'As configurações do {{name}} não estão nesta máquina.',
+  'The shell has ended ({{code}}).': 'A shell terminou ({{code}}).',
   'The sign-in to {{name}} is forgotten.': 'O acesso a {{name}} foi esquecido.',
   'The size of the context can not be told for this model.':
     'Não dá para saber o tamanho do contexto deste modelo.',
@@ -1374,6 +1418,7 @@ export default {
     'O resumo só pode ser gravado dentro do projeto.',
   'The task for {{models}}': 'A tarefa para {{models}}',
   'The title in the banner.': 'O título no cabeçalho.',
+  'The tool server gives no page.': 'O servidor de ferramentas não dá nenhuma página.',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'O servidor de ferramentas {{name}} pede que você entre: {{url}}',
   'The user that telemetry names.': 'O usuário que a telemetria indica.',
@@ -1394,11 +1439,13 @@ export default {
   'There are no rules.': 'Não há regras.',
   'There are no sessions to report on yet.': 'Ainda não há sessões para um relatório.',
   'There are no workflows yet.': 'Ainda não há fluxos de trabalho.',
+  'There are none yet.': 'Ainda não há nenhum.',
   'There is a new version.': 'Há uma nova versão.',
   'There is no conversation to save yet.': 'Ainda não há conversa para guardar.',
   'There is no conversation to summarise yet.': 'Ainda não há conversa para resumir.',
   'There is no earlier prompt to go back to.': 'Não há pedido anterior para o qual voltar.',
   'There is no folder {{folder}}': 'Não existe a pasta {{folder}}',
+  'There is no microphone.': 'Não há microfone.',
   'There is no setting "{{key}}" to show here. /config list shows them all.':
     'Não há configuração "{{key}}" aqui. /config list mostra todas.',
   'There is no setting "{{key}}" to show here. Did you mean "{{closest}}"?':
@@ -1439,6 +1486,7 @@ export default {
     'Esta pasta não é confiável, por isso há uma pergunta antes de cada alteração. Isso se muda com /trust.',
   'This has not worked.': 'Isso não funcionou.',
   'This is a copy of the session: {{title}}': 'Esta é uma cópia da sessão: {{title}}',
+  'This is the work of a subagent.': 'Este é o trabalho de um subagente.',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     'É longo demais para a área de transferência do terminal, por isso nada foi copiado.',
   'This leads to {{url}}. Click again to open it.':
@@ -1448,6 +1496,7 @@ export default {
   'This message and all that came after it are taken out of the conversation.':
     'Esta mensagem e tudo o que veio depois são retirados da conversa.',
   'This model is not there any more.': 'Este modelo não existe mais.',
+  'This one does not stand in your settings.': 'Este não está nas suas definições.',
   'This project brings the tool server {{name}}. May it start?':
     'Este projeto traz o servidor de ferramentas {{name}}. Ele pode iniciar?',
   'This project has no chats yet.': 'Este projeto ainda não tem conversas.',
@@ -1475,6 +1524,7 @@ export default {
   'Time left: {{time}}': 'Tempo restante: {{time}}',
   'Title generation was cancelled.': 'A geração do título foi cancelada.',
   'To continue this session, run': 'Para continuar esta sessão, execute',
+  'To its conversation': 'Para a conversa dele',
   'To submit your bug report, please open the following URL in your browser:':
     'Para enviar o relatório de erro, abra este endereço no navegador:',
   'To the end': 'Para o fim',
@@ -1804,6 +1854,7 @@ export default {
   'hidden by the one under "{{level}}"': 'ocultada pela que está em "{{level}}"',
   image: 'imagem',
   'in progress': 'em andamento',
+  'in use': 'em uso',
   'it is stopped; what the hook has printed says why':
     'é interrompido; o que o hook escreveu diz por quê',
   'it needs Node.js 26.9 or newer': 'ela precisa do Node.js 26.9 ou mais recente',
@@ -1831,6 +1882,7 @@ export default {
   no: 'não',
   'no longer running': 'não está mais em execução',
   'no longer there': 'não existe mais',
+  'no tools': 'sem ferramentas',
   none: 'nenhum',
   'none yet, in {{folder}}': 'nenhum ainda, em {{folder}}',
   'not answered': 'sem resposta',
@@ -1969,6 +2021,7 @@ export default {
   '{{count}} skill': '{{count}} habilidade',
   '{{count}} skills': '{{count}} habilidades',
   '{{count}} tokens': '{{count}} tokens',
+  '{{count}} tools': '{{count}} ferramentas',
   '{{count}} tools registered': '{{count}} ferramentas registradas',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     'A variável de ambiente {{envKeyHint}} não foi encontrada (ou defina settings.security.auth.apiKey). Defina-a no arquivo .env ou nas variáveis de ambiente.',

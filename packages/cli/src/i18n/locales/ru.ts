@@ -81,6 +81,7 @@ export default {
     'Шаблон в "mcp.excluded" всё ещё держит {{name}} выключенным.',
   'A project can not set "{{key}}". Use --global.':
     'Проект не может задать «{{key}}». Используйте --global.',
+  'A quotation mark is missing.': 'Не хватает кавычки.',
   'A trusted project may bring settings, hooks and tool servers, which run programs on your machine. Without trust nothing of that runs.':
     'Доверенный проект может принести настройки, хуки и серверы инструментов, которые запускают программы на вашем компьютере. Без доверия ничего из этого не запускается.',
   'A waiting prompt goes before unfinished todo items.':
@@ -95,10 +96,14 @@ export default {
   'Active handles': 'Активные дескрипторы',
   'Active requests': 'Активные запросы',
   'Active: {{count}}': 'Используются: {{count}}',
+  Add: 'Добавить',
   'Add a folder': 'Добавить папку',
   'Add a marketplace under "Sources".': 'Добавьте маркетплейс в разделе «Источники».',
   'Add a marketplace…': 'Добавить маркетплейс…',
+  'Add a project': 'Добавить проект',
+  'Add a project…': 'Добавить проект…',
   'Add a rule': 'Добавить правило',
+  'Add a tool server': 'Добавить сервер инструментов',
   'Add files or folders as context': 'Добавить файлы или папки в контекст',
   'Added for this session.': 'Добавлено на эту сессию.',
   'Added marketplace "{{name}}".': 'Маркетплейс «{{name}}» добавлен.',
@@ -127,6 +132,7 @@ export default {
   'All tools': 'Все инструменты',
   Allow: 'Разрешено',
   'Allow dictation.': 'Разрешить диктовку.',
+  'Allow for this project': 'Разрешить для этого проекта',
   'Allow it, as long as it stays like this': 'Разрешить, пока он остаётся таким',
   'Allow spoken conversations.': 'Разрешить голосовые разговоры.',
   Allowed: 'Разрешено',
@@ -153,12 +159,14 @@ export default {
   Anthropic: 'Anthropic',
   'Anthropic-compatible': 'Совместимо с Anthropic',
   'Any use of the {{tool}} tool': 'Любое использование инструмента {{tool}}',
+  'App of {{name}}': 'Приложение {{name}}',
   'Apply To': 'Применить к',
   'Apply this change to {{file}}?': 'Применить это изменение к {{file}}?',
   'Approval mode': 'Режим одобрения',
   'Approval mode set to "{{mode}}"': 'Режим одобрения: «{{mode}}»',
   Approve: 'Одобрить',
   Archive: 'Архивировать',
+  Archived: 'В архиве',
   'Archived skills:': 'Навыки в архиве:',
   'Archived: {{count}}': 'В архиве: {{count}}',
   'Are you sure you want to delete agent "{{name}}"?': 'Удалить агента «{{name}}»?',
@@ -208,6 +216,7 @@ export default {
   'Available settings:': 'Доступные настройки:',
   'Available: {{models}}': 'Доступно: {{models}}',
   'Average TTFT': 'Среднее TTFT',
+  'Back to the others': 'Назад к остальным',
   'Back to the shell for a while (fg returns)': 'Ненадолго вернуться в оболочку (fg возвращает)',
   'Background work': 'Фоновая работа',
   'Base URL': 'Базовый URL',
@@ -290,6 +299,7 @@ export default {
   Color: 'Цвет',
   Command: 'Команда',
   'Command cancelled.': 'Команда отменена.',
+  'Command or address': 'Команда или адрес',
   Commands: 'Команды',
   'Commands written anew: {{count}}': 'Переписано команд: {{count}}',
   'Compact when screenshots pile up.': 'Сжимать, когда накапливаются снимки экрана.',
@@ -313,8 +323,10 @@ export default {
     'Подтвердите его на этой странице (c копирует адрес):',
   Connect: 'Подключиться',
   'Connect a Model': 'Подключить модель',
+  'Connect a provider': 'Подключить провайдера',
   'Connect a provider of models, or sign in with your account':
     'Подключить поставщика моделей или войти в учётную запись',
+  'Connect again': 'Подключить заново',
   'Connect to your editor': 'Подключиться к редактору',
   'Connecting to MCP servers... ({{connected}}/{{total}})':
     'Подключение к серверам MCP... ({{connected}}/{{total}})',
@@ -343,6 +355,7 @@ export default {
     'Ctrl+B оставляет выполняемую команду работать в фоне.',
   'Ctrl+F lets you answer a running command that asks for something.':
     'Ctrl+F позволяет ответить работающей команде, когда она о чём-то спрашивает.',
+  'Ctrl+F6 leaves the terminal.': 'Ctrl+F6 — выход из терминала.',
   'Ctrl+X opens the prompt in your editor.': 'Ctrl+X открывает запрос в вашем редакторе.',
   Current: 'Сейчас',
   Custom: 'Свой',
@@ -386,6 +399,7 @@ export default {
     'Описывает изображения моделям, которые их не видят.',
   Description: 'Описание',
   Details: 'Подробности',
+  Dictate: 'Диктовать',
   'Dictate prompts. It also needs a voice model.': 'Диктовать запросы. Нужна ещё голосовая модель.',
   'Dictate prompts: switch it on or off, or choose how the key works':
     'Диктовка запросов: включить, выключить или выбрать действие клавиши',
@@ -420,6 +434,7 @@ export default {
   'End it and take nothing over': 'Завершить и ничего не принимать',
   'End the connection to your editor': 'Завершить связь с редактором',
   'End the session': 'Завершить сеанс',
+  'End the shell': 'Завершить оболочку',
   Endpoint: 'Точка доступа',
   'Enter a number.': 'Введите число.',
   'Enter an API key.': 'Введите ключ API.',
@@ -481,6 +496,7 @@ export default {
   'Fold the old history of a resumed session.': 'Сворачивать старую историю продолженной сессии.',
   Folder: 'Папка',
   'Folder trust': 'Доверие к папкам',
+  'Folder, on the machine of the daemon': 'Папка на машине демона',
   'For endpoints that take Claude requests': 'Для серверов, принимающих запросы Claude',
   'For endpoints that take Vururi requests': 'Для серверов, принимающих запросы Vururi',
   'For scripts, pass an auth-qualified selector such as {{selector}}.':
@@ -613,6 +629,8 @@ export default {
     '«{{value}}» — не месяц. Пишите в виде ГГГГ-ММ.',
   'Is there room in {{folder}}, and may it be written to?':
     'Есть ли место в {{folder}} и разрешена ли туда запись?',
+  'It can no longer be chosen. The key stays where it is.':
+    'Её больше нельзя будет выбрать. Ключ останется на месте.',
   'It counts after a restart.': 'Подействует после перезапуска.',
   'It counts from the next start on.': 'Подействует со следующего запуска.',
   'It is connected. Send your message again.': 'Подключено. Отправьте сообщение ещё раз.',
@@ -673,6 +691,7 @@ export default {
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Строки {{first}}–{{last}} из {{count}} · Page Up и Page Down показывают остальное',
   'List the tools that the model has': 'Показать инструменты модели',
+  'Listening…': 'Слушаю…',
   'Load the extensions again, as they are now': 'Загрузить расширения заново в их текущем виде',
   Loading: 'Загрузка',
   'Loading suggestions...': 'Загрузка подсказок...',
@@ -740,11 +759,13 @@ export default {
   'More about this message': 'Ещё об этом сообщении',
   'More about {{name}}': 'Ещё: {{name}}',
   Name: 'Имя',
+  'Name, if it has another than its folder': 'Имя, если оно не совпадает с папкой',
   Native: 'Нативный',
   'Nearly all servers and proxies speak it': 'Его понимают почти все серверы и прокси',
   'Never mind': 'Не надо',
   'Never start it': 'Никогда не запускать',
   'New conversation': 'Новый разговор',
+  'New terminal': 'Новый терминал',
   'Newest request log': 'Последний журнал запросов',
   'Next at {{time}}': 'Следующий раз: {{time}}',
   'Next question': 'Следующий вопрос',
@@ -831,6 +852,7 @@ export default {
     'Только для этой сессии: сохранить не удалось: {{message}}',
   'Open GitHub bug report form': 'Открыть форму отчёта об ошибке на GitHub',
   'Open a bug report that is filled in already': 'Открыть уже заполненный отчёт об ошибке',
+  'Open as a page': 'Открыть отдельной страницей',
   'Open command menu': 'Открыть меню команд',
   'Open it again': 'Открыть снова',
   'Open its file in your editor': 'Открыть его файл в вашем редакторе',
@@ -882,6 +904,7 @@ export default {
   'Please enter a value.': 'Введите значение.',
   'Please open the following URL in your browser to view the documentation:\n{{url}}':
     'Откройте этот адрес в браузере, чтобы прочитать документацию:\n{{url}}',
+  'Please wait…': 'Подождите…',
   'Post a review without being asked.': 'Публиковать рецензию без запроса.',
   'Preferred editor': 'Предпочитаемый редактор',
   'Preset items:': 'Готовые элементы:',
@@ -905,6 +928,7 @@ export default {
   'Project settings are not available in this session.':
     'Настройки проекта в этой сессии недоступны.',
   'Project summary generated and saved successfully!': 'Сводка проекта создана и сохранена!',
+  Projects: 'Проекты',
   'Propose a likely next prompt in the empty input; Tab takes it. This sends requests that you have not typed, and they cost money.':
     'Предлагать в пустом поле ввода вероятный следующий запрос; Tab принимает его. При этом отправляются запросы, которых вы не вводили, и они стоят денег.',
   Protocol: 'Протокол',
@@ -947,12 +971,14 @@ export default {
   'Reloaded extensions: {{summary}}': 'Расширения перезагружены: {{summary}}',
   'Remember facts from conversations.': 'Запоминать факты из разговоров.',
   'Remembered: {{names}}': 'Запомнено: {{names}}',
+  Remove: 'Убрать',
   'Remove a folder': 'Убрать папку',
   'Remove it': 'Убрать',
   'Remove it and leave': 'Удалить и выйти',
   'Remove the marketplace "{{name}}"? Installed extensions stay.':
     'Удалить маркетплейс «{{name}}»? Установленные расширения останутся.',
   'Remove {{name}}': 'Убрать {{name}}',
+  'Remove {{name}}?': 'Убрать {{name}}?',
   'Removed marketplace "{{name}}".': 'Маркетплейс «{{name}}» удалён.',
   Rename: 'Переименовать',
   Renderer: 'Интерфейс терминала',
@@ -1003,6 +1029,7 @@ export default {
   'Save it for all projects': 'Сохранить для всех проектов',
   'Save it for this project': 'Сохранить для этого проекта',
   'Save this conversation under a name': 'Сохранить этот разговор под именем',
+  'Save {{name}}': 'Сохранить {{name}}',
   'Saved as "{{name}}".': 'Сохранено как "{{name}}".',
   'Saved conversations:': 'Сохранённые разговоры:',
   'Saved in Project settings': 'Сохранено в настройках проекта',
@@ -1096,6 +1123,7 @@ export default {
   'Show the conversation on a screen of its own, with scrolling and selecting by mouse.':
     'Показывать разговор на собственном экране с прокруткой и выделением мышью.',
   'Show the figures of this session': 'Показать данные этого сеанса',
+  'Show the folder': 'Показать папку',
   'Show the programs that may hand work to your sessions':
     'Показать программы, которые могут давать работу вашим сеансам',
   'Show the skills, and switch them on and off': 'Показать навыки, включить и выключить их',
@@ -1172,6 +1200,7 @@ export default {
   Stop: 'Остановить',
   'Stop "{{name}}"?': 'Остановить «{{name}}»?',
   'Stop it': 'Остановить',
+  'Stop listening': 'Перестать слушать',
   Stopped: 'Остановлено',
   'Stopping…': 'Остановка…',
   Submit: 'Отправить',
@@ -1184,6 +1213,8 @@ export default {
     'Файл уже есть, и это не созданная сводка: {{path}}',
   'Switch a skill off': 'Выключить навык',
   'Switch a skill on': 'Включить навык',
+  'Switch off': 'Выключить',
+  'Switch on': 'Включить',
   'Switch the keys of vim on or off': 'Включить или выключить клавиши vim',
   'Switch to Default Mode and allow once (recommended)':
     'Перейти в обычный режим и разрешить один раз (рекомендуется)',
@@ -1213,6 +1244,7 @@ export default {
   Tasks: 'Задачи',
   'Tell about the companion for your editor': 'Рассказать о дополнении для редактора',
   'Tell where the conversation stands': 'Рассказать, на чём остановился разговор',
+  Terminal: 'Терминал',
   'Texts of your sessions go to the model {{model}} in one request.':
     'Тексты ваших сеансов отправляются модели {{model}} одним запросом.',
   'Texts of your sessions go to the model {{model}} in {{count}} requests.':
@@ -1243,6 +1275,8 @@ export default {
     'Агент написал навык для такой работы. См. /skills.',
   'The agent has written the skill {{name}}. Keep it?':
     'Агент написал навык {{name}}. Оставить его?',
+  'The agent loses its tools, in all conversations.':
+    'Агент лишится его инструментов во всех беседах.',
   'The agent {{name}} is saved.': 'Агент {{name}} сохранён.',
   'The answer broke off and begins anew.': 'Ответ прервался и начинается заново.',
   'The answer has no such part, so nothing was copied.':
@@ -1250,6 +1284,7 @@ export default {
   'The arena has ended. Nothing was taken over.': 'Арена завершена. Ничего не принято.',
   'The arena has finished. /arena select takes a result over.':
     'Арена закончена. /arena select принимает результат.',
+  'The browser may not use the microphone.': 'Браузеру не разрешено использовать микрофон.',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Изменённые настройки «{{keys}}» пока не применены: {{message}}',
   'The choice could not be saved: {{message}}': 'Не удалось сохранить выбор: {{message}}',
@@ -1257,6 +1292,9 @@ export default {
     'Код автора будет выполняться с вашими правами.',
   'The coding subscription': 'Подписка для программирования',
   'The colour theme.': 'Цветовая тема.',
+  'The connection is lost. The shell goes on.':
+    'Соединение потеряно. Оболочка продолжает работать.',
+  'The connection was lost while you were speaking.': 'Связь прервалась, пока вы говорили.',
   'The conversation could not be saved.': 'Разговор не удалось сохранить.',
   'The conversation could not be summarised.': 'Не удалось составить сводку разговора.',
   'The conversation goes on in the new version.': 'Разговор продолжится в новой версии.',
@@ -1264,7 +1302,11 @@ export default {
     'В разговоре сейчас нет места для новых сообщений. Ожидающие остаются здесь.',
   'The daemon does not answer.': 'Демон не отвечает.',
   'The daemon does not take this token.': 'Демон не принимает этот токен.',
+  'The daemon leaves it. Its files and its conversations stay where they are.':
+    'Демон оставит его. Файлы и беседы останутся на месте.',
   'The dictated text may be incomplete.': 'Продиктованный текст может быть неполным.',
+  'The dictation has broken off. Its text may be incomplete.':
+    'Диктовка прервалась. Текст может быть неполным.',
   'The editor that opens files and long prompts.': 'Редактор для файлов и длинных запросов.',
   'The endpoint does not tell which models it has.': 'Сервер не сообщает, какие у него модели.',
   'The endpoint refuses this key. {{key}} goes back to it.':
@@ -1327,6 +1369,7 @@ export default {
   'The old files are kept with the ending .bak': 'Старые файлы останутся с окончанием .bak',
   'The output is binary.': 'Вывод двоичный.',
   'The plan': 'План',
+  'The program takes no more input at the moment.': 'Программа сейчас не принимает ввод.',
   'The project does not name this server any more.': 'Проект больше не упоминает этот сервер.',
   'The recording has reached its longest length and was ended.':
     'Запись достигла наибольшей длины и завершена.',
@@ -1344,6 +1387,7 @@ export default {
   'The session is still starting.': 'Сеанс ещё запускается.',
   'The session was exported to {{path}}': 'Сеанс экспортирован в {{path}}',
   'The settings of {{name}} are not on this machine.': 'Настроек {{name}} нет на этой машине.',
+  'The shell has ended ({{code}}).': 'Оболочка завершилась ({{code}}).',
   'The sign-in to {{name}} is forgotten.': 'Данные входа в {{name}} удалены.',
   'The size of the context can not be told for this model.':
     'Размер контекста этой модели неизвестен.',
@@ -1357,6 +1401,7 @@ export default {
     'Сводку можно записать только внутри проекта.',
   'The task for {{models}}': 'Задача для {{models}}',
   'The title in the banner.': 'Заголовок в шапке.',
+  'The tool server gives no page.': 'Сервер инструментов не даёт страницу.',
   'The tool server {{name}} needs you to sign in: {{url}}':
     'Сервер инструментов {{name}} требует входа: {{url}}',
   'The user that telemetry names.': 'Пользователь, которого называет телеметрия.',
@@ -1377,11 +1422,13 @@ export default {
   'There are no rules.': 'Правил нет.',
   'There are no sessions to report on yet.': 'Пока нет сеансов, о которых можно составить отчёт.',
   'There are no workflows yet.': 'Сценариев пока нет.',
+  'There are none yet.': 'Пока ничего нет.',
   'There is a new version.': 'Есть новая версия.',
   'There is no conversation to save yet.': 'Пока нет разговора, который можно сохранить.',
   'There is no conversation to summarise yet.': 'Пока нет разговора для сводки.',
   'There is no earlier prompt to go back to.': 'Нет прежнего запроса, к которому можно вернуться.',
   'There is no folder {{folder}}': 'Нет папки {{folder}}',
+  'There is no microphone.': 'Микрофон не найден.',
   'There is no setting "{{key}}" to show here. /config list shows them all.':
     'Настройки «{{key}}» здесь нет. /config list покажет все.',
   'There is no setting "{{key}}" to show here. Did you mean "{{closest}}"?':
@@ -1422,6 +1469,7 @@ export default {
     'Эта папка не доверенная, поэтому перед каждым изменением будет вопрос. Это можно изменить командой /trust.',
   'This has not worked.': 'Не получилось.',
   'This is a copy of the session: {{title}}': 'Это копия сессии: {{title}}',
+  'This is the work of a subagent.': 'Это работа субагента.',
   'This is too long for the clipboard of the terminal, so nothing was copied.':
     'Это слишком длинно для буфера обмена терминала, поэтому ничего не скопировано.',
   'This leads to {{url}}. Click again to open it.':
@@ -1431,6 +1479,7 @@ export default {
   'This message and all that came after it are taken out of the conversation.':
     'Это сообщение и всё после него будет убрано из разговора.',
   'This model is not there any more.': 'Этой модели больше нет.',
+  'This one does not stand in your settings.': 'Этого нет в ваших настройках.',
   'This project brings the tool server {{name}}. May it start?':
     'В проекте есть сервер инструментов {{name}}. Запустить его?',
   'This project has no chats yet.': 'У этого проекта пока нет чатов.',
@@ -1459,6 +1508,7 @@ export default {
   'Time left: {{time}}': 'Осталось: {{time}}',
   'Title generation was cancelled.': 'Подбор названия отменён.',
   'To continue this session, run': 'Чтобы продолжить этот сеанс, выполните',
+  'To its conversation': 'К его беседе',
   'To submit your bug report, please open the following URL in your browser:':
     'Чтобы отправить отчёт об ошибке, откройте этот адрес в браузере:',
   'To the end': 'В конец',
@@ -1788,6 +1838,7 @@ export default {
   'hidden by the one under "{{level}}"': 'скрыт навыком из раздела «{{level}}»',
   image: 'изображения',
   'in progress': 'в работе',
+  'in use': 'используется',
   'it is stopped; what the hook has printed says why': 'останавливается; причина — в выводе хука',
   'it needs Node.js 26.9 or newer': 'ему нужен Node.js 26.9 или новее',
   'its files are not installed': 'его файлы не установлены',
@@ -1813,6 +1864,7 @@ export default {
   no: 'нет',
   'no longer running': 'больше не работает',
   'no longer there': 'больше нет',
+  'no tools': 'нет инструментов',
   none: 'нет',
   'none yet, in {{folder}}': 'пока нет, папка {{folder}}',
   'not answered': 'нет ответа',
@@ -1951,6 +2003,7 @@ export default {
   '{{count}} skill': '{{count}} навык',
   '{{count}} skills': 'навыков: {{count}}',
   '{{count}} tokens': 'токенов: {{count}}',
+  '{{count}} tools': 'инструментов: {{count}}',
   '{{count}} tools registered': 'инструментов: {{count}}',
   '{{envKeyHint}} environment variable not found (or set settings.security.auth.apiKey). Please set it in your .env file or environment variables.':
     'Переменная окружения {{envKeyHint}} не найдена (можно также задать settings.security.auth.apiKey). Задайте её в файле .env или в окружении.',

@@ -7,6 +7,7 @@ import {
   mountWebShellSpaFallback,
   WEB_SHELL_FOLDER,
 } from '../browser/pages/webShellPages.ts';
+import { createAccessLog } from '../gates/accessLog.ts';
 import { bearerAuth, singleTokenCredentials } from '../gates/bearerAuth.ts';
 import { toMiddleware } from '../gates/gate.ts';
 import { hostAllowlist } from '../gates/hostGate.ts';
@@ -51,6 +52,7 @@ export function createServeApp(daemon: ServeDaemon): ServeApplication {
 
   noteRefusals(app, daemon);
   if (daemon.telemetry) app.use(daemon.telemetry.followRequest);
+  app.use(createAccessLog(log));
   const hostGate = hostAllowlist(options.hostname, getPort);
   app.use(toMiddleware(hostGate));
   app.get('/health', (_request, response) => void response.json({ status: 'ok' }));

@@ -9,7 +9,10 @@ import { registerWorkspaceGitHub } from '../routes/files/workspaceGitHub.ts';
 import { registerWorkspaceGitHubSetup } from '../routes/files/workspaceGitHubSetup.ts';
 import { registerA2uiActionRoutes } from '../routes/services/a2uiAction.ts';
 import { registerChannelNotify } from '../routes/services/channelNotify.ts';
+import { registerLiveVoice } from '../routes/services/liveSetup.ts';
 import { registerLocalControl } from '../routes/services/localControl.ts';
+import { registerLocalMachine } from '../routes/services/localMachine.ts';
+import { registerVoice } from '../routes/services/voice.ts';
 import { registerSessionArtifacts } from '../routes/session/sessionArtifacts.ts';
 import { registerSessionAttachments } from '../routes/session/sessionAttachments.ts';
 import { registerSessionBatch } from '../routes/session/sessionBatch.ts';
@@ -26,7 +29,9 @@ import { registerSessionTranscript } from '../routes/session/sessionTranscript.t
 import { registerSessionTurns } from '../routes/session/sessionTurns.ts';
 import { registerStandaloneSessions } from '../routes/session/standaloneSessions.ts';
 import { registerSubagentSessions } from '../routes/session/subagentSessions.ts';
+import { registerDeviceFlows } from '../routes/workspace/deviceFlows.ts';
 import { registerMcpApps } from '../routes/workspace/mcpApps.ts';
+import { registerScheduledTasks } from '../routes/workspace/scheduledTasks.ts';
 import { registerTerminals } from '../routes/workspace/terminals.ts';
 import { registerWorkspaceAgentRoutes } from '../routes/workspace/workspaceAgents.ts';
 import { registerWorkspaceAuthRoutes } from '../routes/workspace/workspaceAuth.ts';
@@ -40,6 +45,7 @@ import { registerWorkspaceMemory } from '../routes/workspace/workspaceMemory.ts'
 import { registerWorkspaceModelRoutes } from '../routes/workspace/workspaceModels.ts';
 import { registerWorkspaceRuntimeStatus } from '../routes/workspace/workspaceRuntimeStatus.ts';
 import { registerWorkspaceSettingsRoutes } from '../routes/workspace/workspaceSettings.ts';
+import { registerWorkspaceSkills } from '../routes/workspace/workspaceSkills.ts';
 import { registerWorkspaceTrustRoutes } from '../routes/workspace/workspaceTrust.ts';
 import type { ServeRoutes } from './serveRoutes.ts';
 
@@ -69,15 +75,20 @@ export const ROUTE_GROUPS: ReadonlyArray<(routes: ServeRoutes) => void> = [
   registerWorkspaceMcpConfigRoutes,
   registerWorkspaceMcpRuntimeRoutes,
   registerWorkspaceMemory,
+  registerVoice,
   registerWorkspaceExtensions,
   registerWorkspaceChannels,
   registerChannelNotify,
+  registerWorkspaceSkills,
   registerSessionTranscript,
   mountAcpHttp,
   registerLocalControl,
+  registerLocalMachine,
+  registerDeviceFlows,
   registerMcpApps,
   registerCdpSocket,
   registerTerminals,
+  registerScheduledTasks,
   // The last ones: a path with the name of a workspace in it fits others, too.
   registerSessionCatalog,
   registerSessionBatch,
@@ -87,6 +98,7 @@ export const ROUTE_GROUPS: ReadonlyArray<(routes: ServeRoutes) => void> = [
   registerWorkspaceFileReads,
   registerWorkspaceFileWrites,
   registerWorkspaceFileUpload,
+  registerLiveVoice,
   registerWorkspaceGit,
   registerWorkspaceGitHub,
   registerWorkspaceGitHubSetup,

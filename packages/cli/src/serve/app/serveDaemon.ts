@@ -22,6 +22,8 @@ export interface ServeDaemon {
   readonly agents: AgentSurroundings;
   /** What clients have to show; `readSecret` gives it to those that the daemon starts itself. */
   readonly token: BrandedSecret | undefined;
+  /** Tells this daemon from an earlier one at the same address. */
+  readonly instanceNonce: string;
   readonly log: DaemonLog;
   readonly registry: WorkspaceRegistry;
   readonly lifecycle: ServeAppLifecycleController;

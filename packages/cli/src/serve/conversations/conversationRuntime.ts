@@ -1,13 +1,15 @@
 /** What conversations without a project run in. It is made when the first one is wanted. */
+import type { LiveHandlers } from '@tarn-code/acp-bridge/client/agentServices';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import type { ServeDaemon } from '../app/serveDaemon.ts';
 import { hostedService } from '../services/hostedService.ts';
 import type { WorkspaceRuntime } from '../workspaces/workspaceRuntime.ts';
+import { ConversationRuntimeActivityGate } from './activityGate.ts';
 import { ConversationFolders } from './conversationFolders.ts';
 import { ConversationRuntimeOwnershipError } from './conversationRuntimeErrors.ts';
 import { ConversationWorkspace } from './conversationWorkspace.ts';
 import { StandaloneDeletionJournal } from './deletionJournal.ts';
-import { claimConversations } from './ownerRecord.ts';
+import { type ConversationOwnership, claimConversations } from './ownerRecord.ts';
 import { describeIdentityError } from './standaloneErrors.ts';
 
 export interface Conversations {
@@ -15,18 +17,22 @@ export interface Conversations {
   workspace: ConversationWorkspace;
   folders: ConversationFolders;
   journal: StandaloneDeletionJournal;
+  ownership: ConversationOwnership;
 }
 
 export const conversationRuntime = hostedService(
   'conversations',
   (daemon: ServeDaemon) => new ConversationRuntime(daemon),
-  service => service.end(),
+  service => service.activity.sealAndWait().then(() => service.end()),
 );
 
 class ConversationRuntime {
+  /** What changes conversations runs in it. */
+  readonly activity = new ConversationRuntimeActivityGate();
+  /** What agents can do in a call. Empty unless the user can talk with them. */
+  readonly live: LiveHandlers = {};
   private readonly daemon: ServeDaemon;
   private conversations: Conversations | undefined;
-  private release: (() => Promise<void>) | undefined;
 
   constructor(daemon: ServeDaemon) {
     this.daemon = daemon;
@@ -46,7 +52,7 @@ class ConversationRuntime {
   }
 
   async end(): Promise<void> {
-    await this.release?.();
+    await this.conversations?.ownership.release();
   }
 
   private async start(): Promise<Conversations> {
@@ -55,17 +61,23 @@ class ConversationRuntime {
     if (!createRuntime) throw new ConversationRuntimeOwnershipError();
     const journal = new StandaloneDeletionJournal(Storage.getGlobalTarnDir());
     await journal.ensureJournalDirectory();
-    this.release = await claimConversations(Storage.getConversationsDir());
-    const workspace = await ConversationWorkspace.open(Storage.getConversationRoot());
+    const ownership = await claimConversations(Storage.getConversationsDir());
+    const workspace = await ConversationWorkspace.open(Storage.getConversationRoot()).catch(
+      async error => {
+        await ownership.release();
+        throw error;
+      },
+    );
     const folders = new ConversationFolders(workspace);
     const { runtime, policyRevision } = createRuntime({
       workspaceCwd: workspace.root.canonicalRoot,
       provenance: 'live-conversation',
       prepareConversationFolder: folders.prepare,
+      live: this.live,
     });
     folders.follow(runtime);
     registry.add(runtime, policyRevision);
-    this.conversations = { runtime, workspace, folders, journal };
+    this.conversations = { runtime, workspace, folders, journal, ownership };
     return this.conversations;
   }
 }

@@ -8,8 +8,17 @@ export class ConversationRuntimeOwnershipError extends ServeError {
     super(message, {
       status: 503,
       code: 'conversation_runtime_unavailable',
+      fields: { retryable: true },
       retryAfterSeconds: 2,
       cause,
     });
+  }
+}
+
+export class DaemonDrainingError extends ServeError {
+  override readonly name = 'DaemonDrainingError';
+
+  constructor() {
+    super('The daemon is ending.', { status: 503, code: 'daemon_ending', retryAfterSeconds: 5 });
   }
 }

@@ -4,6 +4,8 @@ import {
   BridgeTimeoutError,
 } from '@tarn-code/acp-bridge/errors/serveErrors';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { dispatchPrompt } from '../sessions/dispatchPrompt.ts';
+import { limitApprovalMode } from '../sessions/limitApprovalMode.ts';
 import { findSessionOwner } from '../sessions/sessionOwner.ts';
 import { storedSessions } from '../sessions/storedSessions.ts';
 import type { WorkspaceRegistry } from '../workspaces/workspaceRegistry.ts';
@@ -17,13 +19,19 @@ export interface CreationRequest {
   clientId?: string | undefined;
   modelServiceId?: string | undefined;
   approvalMode?: string | undefined;
+  /** Only the daemon itself names another one. */
+  sourceType?: string | undefined;
+  /** It is in no freer mode than the default one, whatever the user has chosen for others. */
+  asksFirst?: boolean;
+  /** Sent at once. When it isn't admitted, there is no conversation either. */
+  firstPrompt?: string | undefined;
 }
 
 /** All of it or nothing: a creation that is reported as failed leaves no session, transcript or folder. */
 export async function createConversation(
   conversations: Conversations,
   registry: WorkspaceRegistry,
-  request: CreationRequest & { sessionId: string },
+  { firstPrompt, asksFirst, ...request }: CreationRequest & { sessionId: string },
 ): Promise<SpawnedSession & typeof STANDALONE> {
   const { runtime } = conversations;
   const { sessionId } = request;
@@ -36,14 +44,16 @@ export async function createConversation(
     const session = await runtime.bridge.spawnOrAttach({
       ...request,
       workspaceCwd: runtime.workspaceCwd,
-      sourceType: STANDALONE.sourceType,
+      sourceType: request.sourceType ?? STANDALONE.sourceType,
     });
     // The transcript says at once for whom the session was made. Without it, nobody would find it again.
     await requireStoredStandalone(runtime, sessionId);
+    if (asksFirst) await limitApprovalMode(runtime, sessionId);
+    if (firstPrompt !== undefined) await dispatchPrompt(runtime.bridge, sessionId, firstPrompt);
     return { ...session, ...STANDALONE };
   } catch (error) {
     if (error instanceof BridgeTimeoutError) throw createUnknownOutcomeError(sessionId, error);
-    await cleanRollbackBeforePersistence(conversations, sessionId).catch(failure => {
+    await discardConversation(conversations, sessionId).catch(failure => {
       throw createUnknownOutcomeError(sessionId, failure);
     });
     if (!(error instanceof BridgeChannelClosedError)) throw error;
@@ -55,7 +65,8 @@ export async function createConversation(
   }
 }
 
-async function cleanRollbackBeforePersistence(
+/** One that has come to nothing. What lies in its folder stays. */
+export async function discardConversation(
   { runtime, workspace, folders }: Conversations,
   sessionId: string,
 ): Promise<void> {

@@ -38,7 +38,9 @@ beforeEach(async () => {
     sessionRuntimeBaseDir: Storage.getGlobalTarnDir(),
     bridge: { hasSession: () => false, markSessionCatalogChanged() {} },
   } as unknown as WorkspaceRuntime;
-  conversations = { runtime, workspace, journal, folders: new ConversationFolders(workspace) };
+  const ownership = { isLost: false, release: async () => {} };
+  const folders = new ConversationFolders(workspace);
+  conversations = { runtime, workspace, journal, folders, ownership };
 });
 
 /** A conversation with one file, as it lies on the disk. */

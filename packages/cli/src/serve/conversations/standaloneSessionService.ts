@@ -2,21 +2,27 @@
 import { randomUUID } from 'node:crypto';
 import type { RestoreAction, RestoreRequest } from '@tarn-code/acp-bridge/bridge/sessions/restore';
 import { SERVE_STATUS_EXT_METHODS } from '@tarn-code/acp-bridge/protocol/extMethods';
+import { Storage } from '@tarn-code/core/config/storage/storage';
 import { hasControlCharacter } from '@tarn-code/core/git/platforms/pullRequestKeys';
 import { parseCallerSuppliedSessionId } from '@tarn-code/core/sessions/sessionId';
 import type { ArchiveState } from '@tarn-code/core/sessions/store/sessionPaths';
 import { readText } from '@tarn-code/core/utils/json/members';
+import type { SessionExportFormat } from '../../export/exportFormats.ts';
 import type { ServeDaemon } from '../app/serveDaemon.ts';
+import { RequestError } from '../http/requestParsing.ts';
 import { hostedService } from '../services/hostedService.ts';
 import { type ArchiveCoordinator, archiveCoordinator } from '../sessions/archiveCoordinator.ts';
 import { setPromptDispatcher } from '../sessions/promptAdmission.ts';
+import { type ExportedSession, exportSessionTranscript } from '../sessions/sessionExport.ts';
 import { storedSessions } from '../sessions/storedSessions.ts';
+import { disposeRuntime } from '../workspaces/disposeRuntime.ts';
 import { type Conversations, conversationRuntime } from './conversationRuntime.ts';
 import { type CreationRequest, createConversation } from './standaloneCreation.ts';
 import { type BatchDeletion, StandaloneDeletions } from './standaloneDeletion.ts';
 import {
   batchError,
   createNotFoundError,
+  createOwnershipError,
   describeIdentityError,
   StandaloneSessionServiceError,
 } from './standaloneErrors.ts';
@@ -36,7 +42,8 @@ export const standaloneSessions = hostedService(
 
 export interface StandaloneListOptions {
   size: number;
-  cursor?: number | undefined;
+  /** From an earlier page of the same list. */
+  cursor?: unknown;
   archiveState: ArchiveState;
 }
 
@@ -92,14 +99,15 @@ export class StandaloneSessionService {
     sessions: StandaloneSummary[];
     nextCursor?: string;
   }> {
+    const position = cursor === undefined ? {} : { cursor: parseCursor(cursor, archiveState) };
     const { runtime } = await this.open();
-    const position = cursor === undefined ? {} : { cursor };
     const page = await storedSessions(runtime).listSessions({ size, archiveState, ...position });
     const sessions = page.items
       .filter(isConversation)
       .map(item => this.mergeLive(runtime, toStandaloneSummary(item, runtime.workspaceCwd)));
     const { nextCursor } = page;
-    return { sessions, ...(nextCursor !== undefined && { nextCursor: String(nextCursor) }) };
+    const next = nextCursor !== undefined && { nextCursor: `${archiveState}-${nextCursor}` };
+    return { sessions, ...next };
   }
 
   async get(given: unknown): Promise<StandaloneSummary | { sessionId: string; state: 'creating' }> {
@@ -137,6 +145,28 @@ export class StandaloneSessionService {
     const { sessionId, projectlessOutputDirectory, workingDirectory } = session;
     runtime.bridge.detachClient(sessionId, clientId);
     return { sessionId, projectlessOutputDirectory, workingDirectory };
+  }
+
+  /** Also of an archived one. While a deletion is being settled, nobody can say what is still there. */
+  async export(given: unknown, format: SessionExportFormat): Promise<ExportedSession> {
+    const sessionId = parseId(given);
+    const { runtime, journal } = await this.open();
+    return this.holds.runSharedMany([sessionId], async () => {
+      if (await journal.hasRecord(sessionId)) {
+        const message = 'The conversation is being deleted.';
+        const details = { sessionId, isRetryable: true };
+        throw new StandaloneSessionServiceError('standalone_session_conflict', message, details);
+      }
+      const { storageSessionId, location } = await requireStoredStandalone(runtime, sessionId);
+      const options = { format, archiveState: location };
+      return exportSessionTranscript(storedSessions(runtime), storageSessionId, options);
+    });
+  }
+
+  /** For a client that has gone before it had its answer: else it would seem to be there for ever. */
+  async releaseClient({ sessionId, clientId }: { sessionId: string; clientId?: string }) {
+    const { runtime } = await this.open();
+    runtime.bridge.detachClient(sessionId, clientId);
   }
 
   async rename(given: unknown, name: unknown, clientId: string | undefined) {
@@ -184,7 +214,8 @@ export class StandaloneSessionService {
 
   async deleteMany(given: unknown): Promise<BatchDeletion> {
     const ids = parseSessionIds(given);
-    return this.deletions.deleteMany(await this.open(), ids);
+    const { activity } = conversationRuntime(this.daemon);
+    return activity.run(async () => this.deletions.deleteMany(await this.open(), ids));
   }
 
   /**
@@ -207,8 +238,14 @@ export class StandaloneSessionService {
   private async open(): Promise<Conversations> {
     if (this.quarantined) throw this.quarantined;
     const conversations = await conversationRuntime(this.daemon).ensure();
-    const { workspace, runtime } = conversations;
+    const { workspace, runtime, ownership } = conversations;
     setPromptDispatcher(runtime, this);
+    if (ownership.isLost) {
+      const cause = new Error('another process may have taken them over');
+      const error = createOwnershipError(Storage.getConversationsDir(), cause);
+      this.beginTerminalQuarantine(conversations, error);
+      throw error;
+    }
     try {
       await workspace.assertExactRoot(runtime.workspaceCwd);
     } catch (caught) {
@@ -228,10 +265,13 @@ export class StandaloneSessionService {
   private beginTerminalQuarantine({ runtime }: Conversations, error: Error): void {
     if (this.quarantined) return;
     this.quarantined = error;
-    const { log } = this.daemon;
+    const { log, registry } = this.daemon;
     log.error(error.message);
-    runtime.generationGuard.close();
-    runtime.bridge.shutdown().catch(failure => log.error('conversations did not end', { failure }));
+    const entry = registry.getManagedEntryByWorkspaceId(runtime.workspaceId);
+    if (entry) entry.state = 'blocked';
+    void disposeRuntime(this.daemon, runtime, 'workspace_removed').then(() => {
+      if (entry) entry.current = undefined;
+    });
   }
 
   private describeFolder({ folders, runtime }: Conversations, sessionId: string) {
@@ -257,6 +297,13 @@ function parseId(given: unknown): string {
   throw new StandaloneSessionServiceError('invalid_request', 'The id of a conversation is a UUID.');
 }
 
+/** One of the archive would skip conversations in the other list. */
+function parseCursor(given: unknown, archiveState: ArchiveState): number {
+  const [, state, position] = /^(\w+)-(\d[\d.]*)$/.exec(String(given)) ?? [];
+  if (state === archiveState && Number.isFinite(Number(position))) return Number(position);
+  throw new RequestError('The cursor is none of this list.', 'invalid_cursor');
+}
+
 /** Each once, in the order in which they were given. */
 function parseSessionIds(given: unknown): string[] {
   const isList = Array.isArray(given) && given.length >= 1 && given.length <= MAX_BATCH;
@@ -268,8 +315,10 @@ function parseSessionIds(given: unknown): string[] {
 }
 
 function assertDisplayName(given: unknown): string {
-  const isName =
-    typeof given === 'string' && given.trim() !== '' && given.length <= MAX_NAME_LENGTH;
+  if (typeof given !== 'string') {
+    throw new StandaloneSessionServiceError('invalid_request', '`displayName` must be a string.');
+  }
+  const isName = given.trim() !== '' && given.length <= MAX_NAME_LENGTH;
   if (isName && !hasControlCharacter(given)) return given.trim();
   throw new StandaloneSessionServiceError(
     'invalid_request',

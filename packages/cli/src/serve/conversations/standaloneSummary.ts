@@ -1,5 +1,6 @@
 import type { SessionSummary } from '@tarn-code/acp-bridge/bridge/sessions/sessionSummary';
 import type { SessionListItem } from '@tarn-code/core/sessions/store/sessionList';
+import { isReservedLiveSessionSource } from '../live/liveSessionSource.ts';
 
 /** As it stands in the list of conversations. */
 export interface StandaloneSummary extends Partial<Omit<SessionSummary, 'sessionId'>> {
@@ -13,12 +14,19 @@ export interface StandaloneSummary extends Partial<Omit<SessionSummary, 'session
 
 export const STANDALONE = { sourceType: 'standalone', context: { kind: 'standalone' } } as const;
 
-/** A copy that the user has made of one is one, too. All others belong to the session that has started them. */
+/**
+ * A copy that the user has made of one is one, too, and so is a spoken call. All others belong to the
+ * session that has started them.
+ */
 export function isConversation({
   sourceType,
   sourceId,
 }: Pick<SessionListItem, 'sourceType' | 'sourceId'>): boolean {
-  return sourceType === 'branch' || (sourceType === STANDALONE.sourceType && !sourceId);
+  return (
+    sourceType === 'branch' ||
+    isReservedLiveSessionSource({ sourceType }) ||
+    (sourceType === STANDALONE.sourceType && !sourceId)
+  );
 }
 
 export function toStandaloneSummary(

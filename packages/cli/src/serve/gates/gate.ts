@@ -1,5 +1,5 @@
 import type { IncomingMessage } from 'node:http';
-import type { RequestHandler } from 'express';
+import type { RequestHandler, Response } from 'express';
 
 /** What a gate answers to a request that it doesn't let through. */
 export interface Refusal {
@@ -16,7 +16,19 @@ export type Gate = (request: IncomingMessage) => Refusal | undefined;
 export function toMiddleware(gate: Gate): RequestHandler {
   return (request, response, next) => {
     const refusal = gate(request);
-    if (refusal) response.status(refusal.status).json(refusal.body);
+    if (refusal) refuse(response, refusal);
     else next();
   };
 }
+
+export function refuse(response: Response, { status, body }: Refusal): void {
+  refused.add(response);
+  response.status(status).json(body);
+}
+
+/** The caller has not got past a gate. */
+export function isRefused(response: Response): boolean {
+  return refused.has(response);
+}
+
+const refused = new WeakSet<Response>();

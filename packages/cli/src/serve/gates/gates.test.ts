@@ -1,5 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import { expect, test } from 'vitest';
+import { AccessLines } from './accessLog.ts';
 import { bearerAuth, singleTokenCredentials } from './bearerAuth.ts';
 import { hostAllowlist } from './hostGate.ts';
 import { createMutationGate } from './mutationGate.ts';
@@ -80,4 +81,17 @@ test.each([
   const parse = () => parseAllowOriginPatterns([pattern]);
   if (isValid) expect(parse().allowAny).toBe(pattern === '*');
   else expect(parse).toThrow(/Invalid --allow-origin pattern/);
+});
+
+test('a flood of requests leaves few lines and a sum, and the next minute has its own', () => {
+  const told: object[] = [];
+  const lines = new AccessLines(2, counts => told.push(counts));
+  let written = 0;
+  const add = (status: number, now: number) => lines.add(status, () => written++, now);
+  for (const status of [200, 200, 204, 401, 401, 500, 101]) add(status, 59_999);
+  expect([written, told]).toEqual([2, []]);
+  add(200, 60_000);
+  expect(written).toBe(3);
+  const none = { status3xx: 0, statusOther: 1 };
+  expect(told).toEqual([{ suppressed: 5, status2xx: 1, status4xx: 2, status5xx: 1, ...none }]);
 });

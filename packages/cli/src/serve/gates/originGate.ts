@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
 import type { RequestHandler } from 'express';
-import type { Refusal } from './gate.ts';
+import { type Refusal, refuse } from './gate.ts';
 import { listenerIdentityOf } from './listenerIdentity.ts';
 import type { MutableOriginAllowlist } from './originAllowlist.ts';
 
@@ -27,7 +27,7 @@ export function createOriginGate(allowlist: MutableOriginAllowlist): RequestHand
   return (request, response, next) => {
     const refusal = judgeOrigin(request, allowlist);
     if (refusal) {
-      response.status(refusal.status).json(refusal.body);
+      refuse(response, refusal);
       return;
     }
     const { origin } = request.headers;

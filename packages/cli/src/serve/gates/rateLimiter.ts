@@ -23,13 +23,13 @@ export function createRateLimiter(options: RateLimiterOptions) {
   const readKey = createKeyExtractor(options.hostname);
   const refusals = createSampledLogger(options.onLimitReached);
   const windows = new Map<string, { startedAt: number; count: number }>();
-  let isDraining = false;
+  let isDisposed = false;
 
   const middleware: RequestHandler = (request, response, next) => {
     let retryAfterMs = 0;
     try {
       const { method, path } = request;
-      const tier = isDraining ? undefined : resolveTier(method, path, workspaceQualifiedAcpEnabled);
+      const tier = isDisposed ? undefined : resolveTier(method, path, workspaceQualifiedAcpEnabled);
       if (tier) {
         const key = readKey(request);
         retryAfterMs = count(tier, key);
@@ -78,11 +78,8 @@ export function createRateLimiter(options: RateLimiterOptions) {
     middleware,
     count,
     /** The daemon is ending, and refuses by itself. */
-    setDraining(flag: boolean) {
-      isDraining = flag;
-    },
     dispose() {
-      isDraining = true;
+      isDisposed = true;
       windows.clear();
       refusals.clear();
     },

@@ -50,10 +50,13 @@ export function assertSameDirectory(known: DirectoryIdentity): void {
 }
 
 /** Fails with a `FileLockError` while another daemon that lives has it. */
-export async function lockDiscoveryDirectory({ path }: DirectoryIdentity): Promise<FolderLease> {
+export async function lockDiscoveryDirectory(
+  { path }: DirectoryIdentity,
+  onLost?: () => void,
+): Promise<FolderLease> {
   const lockPath = join(path, '.daemon.lock');
   assertLockShape(lockPath);
-  const lease = await acquireFolderLease(path, { lockPath });
+  const lease = await acquireFolderLease(path, { lockPath, ...(onLost && { onLost }) });
   try {
     assertLockShape(lockPath);
     return lease;

@@ -1,4 +1,3 @@
-import { randomBytes } from 'node:crypto';
 import { rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { Storage } from '@tarn-code/core/config/storage/storage';
@@ -61,7 +60,9 @@ export class LiveDiscovery {
     const record = createRecord(this.daemon);
     if (!record) return;
     try {
-      const lease = await writeLiveDiscoveryFile(record);
+      // When its folder was removed, the record is written anew.
+      const onLost = () => void (this.isClosed || this.publish());
+      const lease = await writeLiveDiscoveryFile(record, Storage.getGlobalTarnDir(), onLost);
       if (this.isClosed) {
         rmSync(getLiveDiscoveryPath(), { force: true });
         lease.release();
@@ -88,10 +89,11 @@ export const liveDiscovery = hostedService(
 export async function writeLiveDiscoveryFile(
   record: LiveDiscoveryRecord,
   baseDir = Storage.getGlobalTarnDir(),
+  onLost?: () => void,
 ): Promise<FolderLease> {
   assertSafeRecord(record);
   const folder = prepareDiscoveryDirectory(baseDir, dirname(LIVE_DISCOVERY_RELATIVE_PATH));
-  const lease = await lockDiscoveryDirectory(folder);
+  const lease = await lockDiscoveryDirectory(folder, onLost);
   try {
     assertSameDirectory(folder);
     const text = `${JSON.stringify(record)}\n`;
@@ -130,7 +132,12 @@ export function assertSafeRecord(record: unknown): asserts record is LiveDiscove
 }
 
 /** Nothing for a daemon that can't be reached on a loopback address. */
-function createRecord({ options, token, getPort }: ServeDaemon): LiveDiscoveryRecord | undefined {
+function createRecord({
+  options,
+  token,
+  instanceNonce,
+  getPort,
+}: ServeDaemon): LiveDiscoveryRecord | undefined {
   const { hostname, tlsCert } = options;
   const isEverywhere = ['0.0.0.0', '::', '[::]'].includes(hostname);
   if (!isEverywhere && !isLoopbackBind(hostname)) return undefined;
@@ -140,7 +147,7 @@ function createRecord({ options, token, getPort }: ServeDaemon): LiveDiscoveryRe
     ...(token && { token: readSecret(token) }),
     protocolVersion: 1,
     pid: process.pid,
-    instanceNonce: randomBytes(16).toString('hex'),
+    instanceNonce,
   };
 }
 

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import type { IncomingMessage, RequestListener, Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -55,6 +56,7 @@ export async function runTarnServe(
     options: { ...options, workspace: workspaces },
     agents,
     token: token === undefined ? undefined : brandSecret(token),
+    instanceNonce: randomBytes(16).toString('hex'),
     log,
     registry: new WorkspaceRegistry(),
     lifecycle,

@@ -1,4 +1,9 @@
 import { hasTerminals } from '../browser/terminals/webTerminalRegistry.ts';
+import {
+  isLocalPathOpenAvailable,
+  isLocalTerminalAvailable,
+  isNativeDirectoryPickerAvailable,
+} from '../local/desktop.ts';
 import type { DaemonOptions } from './serveOptions.ts';
 
 interface FeatureRow {
@@ -28,6 +33,8 @@ const SERVE_FEATURES: readonly FeatureRow[] = [
   { name: 'session_source_metadata' },
   { name: 'standalone_sessions' },
   { name: 'standalone_session_options' },
+  /** Whether there can be a call, `GET /live/setup` says. */
+  { name: 'live_voice' },
   { name: 'workspace_runtime' },
   { name: 'workspace_registration' },
   { name: 'workspace_settings' },
@@ -46,15 +53,24 @@ const SERVE_FEATURES: readonly FeatureRow[] = [
   { name: 'acp_http' },
   { name: 'client_mcp' },
   { name: 'local_control' },
+  { name: 'auth_device_flow' },
+  { name: 'open_path', isThere: () => isLocalPathOpenAvailable() },
+  { name: 'open_terminal', isThere: () => isLocalTerminalAvailable() },
+  { name: 'directory_picker', isThere: () => isNativeDirectoryPickerAvailable() },
   { name: 'mcp_apps' },
   { name: 'browser_tunnel' },
   { name: 'web_terminal', isThere: hasTerminals },
+  { name: 'scheduled_tasks' },
   { name: 'workspace_files' },
   { name: 'workspace_file_upload' },
   { name: 'workspace_git' },
   { name: 'workspace_github' },
   { name: 'workspace_extensions' },
+  { name: 'workspace_skills_install' },
+  { name: 'workspace_skill_settings_toggle' },
+  { name: 'workspace_skill_settings_batch_toggle' },
   { name: 'workspace_memory' },
+  { name: 'workspace_voice' },
   { name: 'workspace_memory_remember_project_scope' },
   { name: 'workspace_memory_remember_user_scope' },
   { name: 'workspace_memory_forget_scope' },

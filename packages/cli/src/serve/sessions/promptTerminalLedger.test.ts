@@ -44,6 +44,13 @@ test('after a crash in the middle of a record, the prompts that were cut off are
     { promptId: 'p3' },
   ]);
   expect(danglingInFlightPromptIds(records)).toEqual(['p2', 'p3']);
+  const recalled = sink.recallEnded('s1').map(({ promptId, outcome }) => [promptId, outcome]);
+  expect(recalled).toEqual([
+    ['p1', 'completed'],
+    ['p2', 'interrupted'],
+    ['p3', 'interrupted'],
+  ]);
+  expect(danglingInFlightPromptIds(readPromptLedgerRecords(ledger))).toEqual([]);
   // A window that begins within a line leaves that line out.
   const last = readFileSync(ledger, 'utf8').trimEnd().split('\n').at(-1) ?? '';
   expect(readPromptLedgerRecords(ledger, last.length + 5)).toMatchObject([{ promptId: 'p3' }]);

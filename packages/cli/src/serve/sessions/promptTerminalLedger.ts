@@ -47,21 +47,27 @@ export function createPromptLedgerSink(
       const state = 'in_flight';
       append(sessionId, { v: 1, promptId, state, ...(tailUuid && { tailUuid }), at: Date.now() });
     },
-    settleInterrupted(sessionId) {
-      const promptIds = readDangling(store.getPromptLedgerPath(sessionId), log);
-      for (const promptId of promptIds) {
-        append(sessionId, { v: 1, promptId, terminal: 'interrupted', at: Date.now() });
+    recallEnded(sessionId) {
+      const records = tryReadRecords(store.getPromptLedgerPath(sessionId), log);
+      for (const promptId of danglingInFlightPromptIds(records)) {
+        const record = { v: 1, promptId, terminal: 'interrupted', at: Date.now() } as const;
+        append(sessionId, record);
+        records.push(record);
       }
-      return promptIds;
+      return records.flatMap(record => {
+        if (!('terminal' in record)) return [];
+        const { promptId, terminal: outcome, at: endedAt, stopReason, code } = record;
+        return [{ promptId, outcome, endedAt, stopReason, code }];
+      });
     },
     noteTerminal: (sessionId, prompt, terminal) =>
       append(sessionId, promptLedgerTerminalRecord(prompt, terminal)),
   };
 }
 
-function readDangling(path: string, log: (line: string) => void): string[] {
+function tryReadRecords(path: string, log: (line: string) => void): PromptLedgerRecord[] {
   try {
-    return danglingInFlightPromptIds(readPromptLedgerRecords(path));
+    return readPromptLedgerRecords(path);
   } catch (error) {
     log(`prompt ledger could not be read: ${getErrorMessage(error)}`);
     return [];

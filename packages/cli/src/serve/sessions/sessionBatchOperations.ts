@@ -1,5 +1,5 @@
 /** The one way in which the daemon archives, brings back and deletes sessions. */
-import { defineServeError, ServeError } from '@tarn-code/acp-bridge/errors/serveErrors';
+import { ServeError, SessionBusyError } from '@tarn-code/acp-bridge/errors/serveErrors';
 import { cleanupRemovedSessionStateForLifecycle } from '@tarn-code/core/sessions/lifecycle/sessionRemoval';
 import { SessionWriterError } from '@tarn-code/core/sessions/lock/writerErrors';
 import { SessionIdCaseConflictError } from '@tarn-code/core/sessions/store/sessionErrors';
@@ -209,11 +209,3 @@ function readFailure(error: unknown): { code: string; message: string } {
   }
   return { code: 'internal_error', message: getErrorMessage(error) };
 }
-
-export class SessionBusyError extends defineServeError(
-  { name: 'SessionBusyError', status: 409, code: 'session_busy' },
-  (sessionId: string) => ({
-    message: 'The session is at work. Stop it or wait for its end first.',
-    fields: { sessionId },
-  }),
-) {}

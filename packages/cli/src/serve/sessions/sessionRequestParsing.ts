@@ -69,11 +69,23 @@ export function parsePromptBlocks(given: unknown): Record<string, unknown>[] {
   if (!Array.isArray(given) || given.length === 0 || !given.every(isRecord)) {
     throw new RequestError('`prompt` must be a non-empty list of content blocks');
   }
+  if (!given.every(isWholeText)) {
+    throw new RequestError(
+      'each `prompt` entry of type "text" must have a `text`, each "resource_link" a `uri` and a `name`',
+    );
+  }
   parseMediaBlocks(
     given.filter(({ type }) => type !== 'text' && type !== 'resource_link'),
     'prompt',
   );
   return given;
+}
+
+/** Refused here, since all clients would be shown a block that none of them can read. */
+function isWholeText(block: Record<string, unknown>): boolean {
+  const { type } = block;
+  const names = type === 'text' ? ['text'] : type === 'resource_link' ? ['uri', 'name'] : [];
+  return names.every(name => readText(block, name) !== undefined);
 }
 
 /** Pictures, sounds and files that come with a message. */
@@ -96,9 +108,14 @@ export function findMediaBlockFault(block: unknown): MediaBlockFault | undefined
   const { type, size } = block;
   const isInline =
     ((type === 'image' || type === 'audio') && Boolean(readText(block, 'data') && mimeType)) ||
-    (type === 'resource' && isRecord(block['resource']));
+    (type === 'resource' && isWholeResource(block['resource']));
   const isStored = Boolean(readText(block, 'attachmentId') && typeof size === 'number' && mimeType);
   return isInline || isStored ? undefined : 'incomplete';
+}
+
+function isWholeResource(resource: unknown): boolean {
+  const content = readText(resource, 'text') ?? readText(resource, 'blob');
+  return readText(resource, 'uri') !== undefined && content !== undefined;
 }
 
 export function mediaBlockParseError(fault: MediaBlockFault, entryLabel: string): string {

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { dirname } from 'node:path';
 import type { SpawnedSession } from '@tarn-code/acp-bridge/bridge/sessions/newSession';
-import { defineServeError } from '@tarn-code/acp-bridge/errors/serveErrors';
+import { defineServeError, SessionBusyError } from '@tarn-code/acp-bridge/errors/serveErrors';
 import {
   countWorktreeLosses,
   describeLosses,
@@ -20,7 +20,6 @@ import {
 import { getRealPath } from '@tarn-code/core/utils/paths/paths';
 import type { ServeDaemon } from '../app/serveDaemon.ts';
 import { archiveCoordinator } from './archiveCoordinator.ts';
-import { SessionBusyError } from './sessionBatchOperations.ts';
 import type { SessionCall } from './sessionGuards.ts';
 import { storedSessions } from './storedSessions.ts';
 import { worktreeAllowedRoots, worktreeOwnership } from './worktreeOwnership.ts';
@@ -40,6 +39,8 @@ export async function resetSessionWorktree(
 ): Promise<SpawnedSession & { supersedes: string }> {
   const { runtime, sessionId, context, assertOpen } = call;
   const { bridge, workspaceCwd } = runtime;
+  // A stranger resets nothing. A session that isn't live has no clients.
+  if (bridge.hasSession(sessionId)) await bridge.updateSessionMetadata(sessionId, {}, context);
   const store = storedSessions(runtime);
   const sidecar = store.getWorktreeSessionPath(sessionId);
   const found = await readWorktreeSession(sidecar);

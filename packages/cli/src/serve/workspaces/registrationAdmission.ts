@@ -27,18 +27,21 @@ export function assertWorkspaceRegistrationAdmissible(
   if (pending.has(workspaceCwd)) {
     throw refuse('Workspace registration is already in progress', 'registration_in_progress');
   }
-  const served = registry.listManagedEntries().map(entry => entry.workspaceCwd);
+  const managed = registry.listManagedEntries();
+  const served = managed.map(entry => entry.workspaceCwd);
   const scope = normalizedScopePath(workspaceCwd);
   if (served.some(each => normalizedScopePath(each) === scope)) {
     const workspaceId = workspaceRegistrationId(workspaceCwd);
     throw refuse('Workspace is already registered', 'workspace_registered', { workspaceId });
   }
   const isConversation = provenance === 'live-conversation';
-  const conflict = [...served, ...pending].find(
-    each =>
-      isResolvedPathWithinDirectory(each, workspaceCwd) ||
-      (!isConversation && isResolvedPathWithinDirectory(workspaceCwd, each)),
-  );
+  // Conversations without a project lie in the user's home, which may be a project all the same.
+  const projects = managed.flatMap(entry => (entry.internal ? [] : [entry.workspaceCwd]));
+  const conflict =
+    [...projects, ...pending].find(each => isResolvedPathWithinDirectory(each, workspaceCwd)) ??
+    [...served, ...pending].find(
+      each => !isConversation && isResolvedPathWithinDirectory(workspaceCwd, each),
+    );
   if (conflict !== undefined) {
     const fields = { conflictingWorkspace: conflict };
     throw refuse('Workspace path nests with an existing workspace', 'workspace_nested', fields);

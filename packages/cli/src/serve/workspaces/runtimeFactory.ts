@@ -22,6 +22,7 @@ import type { DaemonLog } from '../log/daemonLog.ts';
 import type { DaemonOptions } from '../runner/serveOptions.ts';
 import { getServeRuntimeBaseDir } from '../runner/serveRuntimeBaseDir.ts';
 import { createPromptLedgerSink } from '../sessions/promptTerminalLedger.ts';
+import { createScheduledTaskWithExistingSession } from '../sessions/scheduledTasks/existingSessionTask.ts';
 import { findRestorableSession } from '../sessions/sessionLocation.ts';
 import { createSubSession, subSessionPlaces } from '../sessions/subSessions.ts';
 import { assertNotSuperseded } from '../sessions/worktreeOwnership.ts';
@@ -38,6 +39,8 @@ export interface RuntimePlace {
   provenance: WorkspaceProvenance;
   /** There where each session has a folder of its own. */
   prepareConversationFolder?: BridgeServices['prepareConversationFolder'];
+  /** What agents can do while the user talks with them. */
+  live?: BridgeServices['live'];
 }
 
 export interface RuntimeRequest extends RuntimePlace {
@@ -115,6 +118,7 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
       ...(request.prepareConversationFolder && {
         prepareConversationFolder: request.prepareConversationFolder,
       }),
+      ...(request.live && { live: request.live }),
       ...(files.agentFiles && { fileSystem: files.agentFiles }),
       promptLedger: createPromptLedgerSink(store, logLine),
       async findRestorable(requested) {
@@ -130,6 +134,8 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
       toolGuard: createToolGuard(options, env),
       createSubSession: (...call) => createSubSession(subSessions, ...call),
       ...(request.channelDelivery && { channelDelivery: request.channelDelivery }),
+      createScheduledTask: (...call) =>
+        createScheduledTaskWithExistingSession({ workspaceCwd, provenance, bridge }, ...call),
       clientMcpMessage: async message => clientMcpHosts(bridge).deliver(message),
     },
     log: logLine,

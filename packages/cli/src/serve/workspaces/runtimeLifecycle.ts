@@ -21,7 +21,7 @@ export async function replaceRuntime(
   try {
     if (current) await endForGood(daemon, current.runtime, 'trust_reconfigured');
     entry.current = undefined;
-    const provenance = entry.internal ? 'live-conversation' : entry.primary ? 'boot' : 'registered';
+    const provenance = entry.primary ? 'boot' : 'registered';
     const { runtime, policyRevision } = await createPublishedRuntime(daemon, {
       workspaceCwd,
       provenance,

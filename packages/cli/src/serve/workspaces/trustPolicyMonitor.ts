@@ -117,8 +117,9 @@ export class TrustPolicyMonitor {
     }
     this.failure = failure;
     if (failure || lifecycle.isSealed) return;
+    // Conversations without a project are trusted whatever the user says of folders.
     const outcomes = await Promise.all(
-      registry.listManagedEntries().map(entry => this.follow(entry, policy)),
+      registry.listEntries().map(entry => this.follow(entry, policy)),
     );
     if (outcomes.includes('later')) this.checkIn(BUSY_MS);
   }

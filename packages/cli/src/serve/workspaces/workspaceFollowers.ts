@@ -1,7 +1,12 @@
 import type { ServeDaemon } from '../app/serveDaemon.ts';
+import { webTerminals } from '../browser/terminals/webTerminalRegistry.ts';
 import { channelWorkers } from '../channels/channelWorkers.ts';
 import { totalSessionAdmission } from '../runner/limits/totalSessionAdmission.ts';
+import { extensionsController } from '../services/extensions/extensionsController.ts';
+import { memoryLane } from '../services/memory/memoryTaskLane.ts';
 import { countRunningPrompts, promptAdmission } from '../sessions/promptAdmission.ts';
+import { scheduleFollower } from '../sessions/scheduledTasks/scheduleFollower.ts';
+import { voiceLeases } from '../voice/voiceLeaseCoordinator.ts';
 import { runtimeCoordinator } from './runtimeCoordinator.ts';
 import type { WorkspaceRuntime } from './workspaceRuntime.ts';
 
@@ -63,4 +68,26 @@ export const WORKSPACE_FOLLOWERS: readonly WorkspaceFollower[] = [
       channels?.manager?.forgetWorkspace(workspaceCwd);
     },
   },
+  {
+    name: 'memoryTasks',
+    beginDrain: runtime => memoryLane.peek(runtime)?.beginDrain(),
+    cancelDrain: runtime => memoryLane.peek(runtime)?.cancelDrain(),
+    activity: runtime => memoryLane.peek(runtime)?.pendingCounts().pending ?? 0,
+  },
+  {
+    name: 'extensionOperations',
+    // They belong to the project for which the daemon was started.
+    activity: ({ primary }, daemon) =>
+      primary ? (extensionsController.peek(daemon)?.operations.runningCount ?? 0) : 0,
+  },
+  {
+    name: 'dictations',
+    beginDrain: ({ workspaceId }, daemon) => voiceLeases(daemon).beginWorkspaceDrain(workspaceId),
+    cancelDrain: ({ workspaceId }, daemon) => voiceLeases(daemon).cancelWorkspaceDrain(workspaceId),
+    activity: ({ workspaceId }, daemon) =>
+      voiceLeases.peek(daemon)?.getWorkspaceActivity(workspaceId) ?? 0,
+    ended: ({ workspaceId }, daemon) => voiceLeases.peek(daemon)?.endWorkspace(workspaceId),
+  },
+  scheduleFollower,
+  { name: 'terminals', activity: runtime => webTerminals.peek(runtime)?.size ?? 0 },
 ];

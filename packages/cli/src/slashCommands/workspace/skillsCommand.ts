@@ -1,4 +1,3 @@
-import type { Config } from '@tarn-code/core/config/config';
 import type { SkillLevel } from '@tarn-code/core/skills/skillConfig';
 import type { SkillFacts, SkillHindrance } from '@tarn-code/core/skills/skillFacts';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
@@ -9,6 +8,7 @@ import { makeVisibleLine } from '../../text/visibleText.ts';
 import { failWith, inform } from '../model/answers.ts';
 import type { CommandAction, CommandCompletion, CommandContext } from '../model/slashCommand.ts';
 import { buildHigherDisabled, namesFromScope, normalizeNames } from '../shared/higherDisabled.ts';
+import { chooseSkillScope, switchSkills } from '../shared/skillSwitches.ts';
 
 /** Lists the skills, with the reason where the model is not told of one. */
 export const skills: CommandAction = async ({ services: { config, settings } }, args) => {
@@ -62,7 +62,12 @@ async function switchSkill(
   if (!name || !(isKnown || isListed))
     return failWith(t('There is no skill "{{name}}".', { name }));
   try {
-    writeDisabled(settings, chooseScope(config, settings), name, isOn);
+    writeDisabled(
+      settings,
+      chooseSkillScope(settings, config.isTrustedFolder() === true),
+      name,
+      isOn,
+    );
     config.disabledSkillNames = settings.merged.skills?.disabled ?? [];
     // The next thing typed may be the name of this very skill.
     manager.suppressNextSlashReload();
@@ -80,12 +85,6 @@ async function switchSkill(
     : inform(t('The skill "{{name}}" is switched on.', { name }));
 }
 
-/** The settings of a project that the user does not trust don't count. */
-function chooseScope(config: Config, settings: LoadedSettings): SettingScope {
-  const hasOwn = settings.workspaceSettingsActive && config.isTrustedFolder() === true;
-  return hasOwn ? SettingScope.Workspace : SettingScope.User;
-}
-
 function writeDisabled(
   settings: LoadedSettings,
   scope: SettingScope,
@@ -94,11 +93,7 @@ function writeDisabled(
 ): void {
   // Other sessions write too.
   settings.reloadScopeFromDisk(scope);
-  const [wanted] = normalizeNames([name]);
-  const others = namesFromScope(settings, scope).filter(
-    each => normalizeNames([each])[0] !== wanted,
-  );
-  const disabled = isOn ? others : [...others, name];
+  const disabled = switchSkills(namesFromScope(settings, scope), [name], isOn);
   settings.setValue(scope, 'skills.disabled', disabled, undefined, { throwOnWriteFailure: true });
 }
 

@@ -7,6 +7,8 @@ import { readBodyChunks, readBoundedBody } from '@tarn-code/core/utils/network/r
 
 const PRIMARY_BASE = 'https://download.lumeri.example/tarn-code/releases';
 const GITHUB_BASE = 'https://github.example/tarn-code/tarn-code/releases/download';
+/** Where the maker's releases lie, the nearer place first. */
+export const RELEASE_BASES = [PRIMARY_BASE, GITHUB_BASE] as const;
 
 const FETCH_TIMEOUT_MS = 15_000;
 const ARCHIVE_TIMEOUT_MS = 10 * 60_000;

@@ -5,13 +5,15 @@ import { Changes } from '../parts/changes.ts';
 import { SessionList } from '../sessions/sessionList.ts';
 import { Address, type Place } from './address.ts';
 import { DaemonLink } from './daemonLink.ts';
+import { Workspaces } from './workspaces.ts';
 
 /** What lives as long as the page. */
 export class Shell extends Changes {
   readonly link = new DaemonLink();
   readonly address = new Address();
-  readonly sessions = new SessionList(this.link);
-  conversation = new OpenConversation(this.link, this.address.place.sessionId);
+  readonly workspaces = new Workspaces(this.link);
+  readonly sessions = new SessionList(this.link, this.workspaces);
+  conversation = this.createConversation(this.address.place.sessionId);
   private pauseTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor() {
@@ -54,10 +56,14 @@ export class Shell extends Changes {
 
   private replace(sessionId: string | undefined): void {
     void this.conversation.close();
-    this.conversation = new OpenConversation(this.link, sessionId);
+    this.conversation = this.createConversation(sessionId);
     this.sessions.setOpen(sessionId);
     if (this.link.state === 'open') void this.conversation.open();
     this.announce();
+  }
+
+  private createConversation(sessionId: string | undefined): OpenConversation {
+    return new OpenConversation(this.link, this.workspaces, sessionId);
   }
 
   /** A browser has six connections for all tabs of a daemon, and each stream of events holds one. */

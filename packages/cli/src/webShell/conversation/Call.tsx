@@ -1,10 +1,14 @@
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import type { ComponentChild } from 'preact';
+import { useState } from 'preact/hooks';
 import type { SessionView } from '../../daemonClient/session/sessionView.ts';
+import { findParentSession } from '../../daemonClient/session/subagentSession.ts';
 import type { ToolBlock } from '../../daemonClient/transcript/transcriptState.ts';
 import { t } from '../../i18n/translate.ts';
+import { useShell } from '../app/shell.ts';
 import { Fold } from '../parts/Fold.tsx';
 import { Icon, type IconName } from '../parts/Icon.tsx';
+import { describeTrouble } from '../parts/troubles.ts';
 import { useWatched } from '../parts/useWatched.ts';
 import { CallContent } from './CallContent.tsx';
 import type { CallItem, Item } from './turns.ts';
@@ -39,6 +43,7 @@ export function Call({ item, view, drawInner }: Props) {
     >
       {() => (
         <div class="inside">
+          {chooseIcon(block) === 'agent' && <OpenSubagent block={block} view={view} />}
           {inner.length > 0 && drawInner()}
           {/* The last words of a subagent are its result. */}
           {!inner.some(isAnswer) && <CallContent block={block} folder={view.workspaceCwd} />}
@@ -46,6 +51,24 @@ export function Call({ item, view, drawInner }: Props) {
         </div>
       )}
     </Fold>
+  );
+}
+
+/** A long work is read better on a page of its own, which can also be sent to somebody. */
+function OpenSubagent({ block, view }: { block: ToolBlock; view: SessionView }) {
+  const { link, address } = useShell();
+  const [failure, setFailure] = useState<unknown>();
+  if (findParentSession(view.sessionId) || !link.has('session_artifacts')) return null;
+  const open = async () => {
+    const found = await view.client.subagentSession(view.sessionId, block.toolCallId);
+    address.go({ sessionId: readText(found, 'sessionId') });
+  };
+  return failure === undefined ? (
+    <button type="button" class="quiet" onClick={() => open().catch(setFailure)}>
+      {t('Open as a page')}
+    </button>
+  ) : (
+    <p class="soft">{describeTrouble(failure).text}</p>
   );
 }
 

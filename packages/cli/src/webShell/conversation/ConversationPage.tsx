@@ -1,14 +1,15 @@
 import { useEffect } from 'preact/hooks';
+import { findParentSession } from '../../daemonClient/session/subagentSession.ts';
 import { t } from '../../i18n/translate.ts';
 import { useShell } from '../app/shell.ts';
 import { PanelButtons } from '../panels/PanelHost.tsx';
-import { Icon } from '../parts/Icon.tsx';
 import { IconButton } from '../parts/IconButton.tsx';
 import { useWatched } from '../parts/useWatched.ts';
 import { PromptBox } from '../prompt/PromptBox.tsx';
 import { QuestionBox } from '../questions/QuestionBox.tsx';
 import { nameSession } from '../sessions/sessionList.ts';
 import { Announcer } from './Announcer.tsx';
+import { Greeting } from './Greeting.tsx';
 import type { OpenConversation } from './openConversation.ts';
 import { Transcript } from './Transcript.tsx';
 import { TroublePage } from './TroublePage.tsx';
@@ -20,6 +21,7 @@ export function ConversationPage({ conversation }: { conversation: OpenConversat
   const view = useWatched(conversation, () => conversation.view);
   const failure = useWatched(conversation, () => conversation.failure);
   const firstWords = useWatched(conversation, () => conversation.firstWords);
+  const parent = findParentSession(conversation.sessionId);
   const isNew = !conversation.sessionId && !view && firstWords.length === 0;
   return (
     <main class={`conversation ${isNew ? 'new' : ''}`}>
@@ -31,7 +33,7 @@ export function ConversationPage({ conversation }: { conversation: OpenConversat
           onClick={() => address.toggle('sessions')}
         />
         <Title conversation={conversation} />
-        <PanelButtons hasSession={view !== undefined} />
+        <PanelButtons hasSession={view !== undefined && parent === undefined} />
       </header>
       {isNew && <Greeting />}
       {firstWords.length > 0 && !view && <FirstWords texts={firstWords} />}
@@ -46,26 +48,19 @@ export function ConversationPage({ conversation }: { conversation: OpenConversat
         {view && <QuestionBox view={view} />}
         {view && <WorkingLine view={view} />}
         {view && <Connection conversation={conversation} />}
-        <PromptBox key={conversation} conversation={conversation} />
+        {parent === undefined ? (
+          <PromptBox key={conversation} conversation={conversation} />
+        ) : (
+          <p class="notice">
+            {t('This is the work of a subagent.')}
+            <button type="button" class="quiet" onClick={() => address.go({ sessionId: parent })}>
+              {t('To its conversation')}
+            </button>
+          </p>
+        )}
       </footer>
       {view && <Announcer view={view} />}
     </main>
-  );
-}
-
-function Greeting() {
-  const { link } = useShell();
-  const folder = useWatched(link, () => link.workspaceCwd);
-  return (
-    <div class="greeting">
-      <h1>{t('What shall we do?')}</h1>
-      {folder && (
-        <p class="soft">
-          <Icon name="folder" />
-          <span>{folder}</span>
-        </p>
-      )}
-    </div>
   );
 }
 
@@ -103,7 +98,7 @@ function Title({ conversation }: { conversation: OpenConversation }) {
   const row = useWatched(sessions, () => sessions.rows.find(each => each.sessionId === sessionId));
   const title = told ?? row?.displayName ?? words;
   useEffect(() => {
-    if (!sessionId) return;
+    if (!sessionId || findParentSession(sessionId)) return;
     sessions.update(sessionId, {
       ...(title && { displayName: title }),
       hasActivePrompt: isWorking ?? false,

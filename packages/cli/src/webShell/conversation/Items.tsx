@@ -3,6 +3,7 @@ import { t } from '../../i18n/translate.ts';
 import { Fold } from '../parts/Fold.tsx';
 import { Icon } from '../parts/Icon.tsx';
 import { keep } from '../parts/keep.ts';
+import { AppOfCall } from './apps/AppOfCall.tsx';
 import { Call } from './Call.tsx';
 import { Markdown } from './Markdown.tsx';
 import { Safely } from './Safely.tsx';
@@ -46,7 +47,14 @@ function drawItem(item: Item, view: SessionView) {
   switch (item.kind) {
     case 'call':
       return (
-        <Call item={item} view={view} drawInner={() => <Items items={item.inner} view={view} />} />
+        <>
+          <Call
+            item={item}
+            view={view}
+            drawInner={() => <Items items={item.inner} view={view} />}
+          />
+          <AppOfCall block={item.block} view={view} />
+        </>
       );
     case 'plan':
       return <Plan entries={item.entries} />;

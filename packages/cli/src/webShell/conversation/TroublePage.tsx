@@ -17,7 +17,7 @@ export function TroublePage({
   const { text, wayOut } = describeTrouble(failure);
   const { sessionId = '' } = conversation;
   const unarchive = async () => {
-    await shell.link.client.unarchiveSessionsData([sessionId]);
+    await shell.sessions.unarchive(sessionId);
     await conversation.open();
   };
   return (

@@ -2,6 +2,7 @@ import { readText } from '@tarn-code/core/utils/json/members';
 import { useState } from 'preact/hooks';
 import { getTimestampFormatter } from '../../daemonClient/rendering/timestampFormatter.ts';
 import type { SessionView } from '../../daemonClient/session/sessionView.ts';
+import { findParentSession } from '../../daemonClient/session/subagentSession.ts';
 import { branchBehind } from '../../daemonClient/session/wayBack.ts';
 import type { Attachment, UserBlock } from '../../daemonClient/transcript/transcriptState.ts';
 import { t } from '../../i18n/translate.ts';
@@ -15,7 +16,10 @@ export function UserWords({ block, view }: { block: UserBlock; view: SessionView
   const { link, address } = useShell();
   const [isGoingBack, setGoingBack] = useState(false);
   const { text, images = [], files = [], promptId } = block;
-  const isSent = promptId !== undefined || block.sourceRecordIds !== undefined;
+  // A subagent's prompt was not the user's, and stays as it is.
+  const isSent =
+    (promptId !== undefined || block.sourceRecordIds !== undefined) &&
+    findParentSession(view.sessionId) === undefined;
   const entries: MenuEntry[] = [
     { icon: 'copy', label: t('Copy'), onChoose: () => void copyText(text) },
   ];

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'preact/hooks';
 import type { SessionView } from '../../daemonClient/session/sessionView.ts';
+import { findParentSession } from '../../daemonClient/session/subagentSession.ts';
 import { selectCurrentTool } from '../../daemonClient/transcript/indexes.ts';
 import { t } from '../../i18n/translate.ts';
 import { useWatched } from '../parts/useWatched.ts';
@@ -24,9 +25,11 @@ function Work({ view }: { view: SessionView }) {
       <span class="pulse" aria-hidden="true" />
       <span class="doing">{doing}</span>
       <Duration since={findStart(view)} />
-      <button type="button" onClick={stop} disabled={isStopping}>
-        {isStopping ? t('Stopping…') : t('Stop')}
-      </button>
+      {findParentSession(view.sessionId) === undefined && (
+        <button type="button" onClick={stop} disabled={isStopping}>
+          {isStopping ? t('Stopping…') : t('Stop')}
+        </button>
+      )}
     </div>
   );
 }

@@ -1,9 +1,15 @@
 import type { ConfigOption } from '../../daemonClient/session/sessionFacts.ts';
 import { SessionView } from '../../daemonClient/session/sessionView.ts';
 import type { DaemonLink } from '../app/daemonLink.ts';
+import type { Workspaces } from '../app/workspaces.ts';
 import { Changes } from '../parts/changes.ts';
 import type { Attached } from '../prompt/attachments.ts';
-import { readUsualOptions, rememberUsualOptions } from '../prompt/usualOptions.ts';
+import {
+  readUsualCommands,
+  readUsualOptions,
+  rememberUsualCommands,
+  rememberUsualOptions,
+} from '../prompt/usualOptions.ts';
 
 /** The conversation that the page shows: one that begins with its first prompt, or one of a session. */
 export class OpenConversation extends Changes {
@@ -14,20 +20,31 @@ export class OpenConversation extends Changes {
   /** What was said while the session is still being made. */
   firstWords: readonly string[] = [];
   private readonly link: DaemonLink;
+  private readonly workspaces: Workspaces;
   private usualOptions: readonly ConfigOption[] = readUsualOptions();
   private isClosed = false;
   /** One message after the other, or they could arrive in another order. */
   private sending: Promise<void> = Promise.resolve();
   private endWatching: (() => void) | undefined;
 
-  constructor(link: DaemonLink, sessionId?: string) {
+  constructor(link: DaemonLink, workspaces: Workspaces, sessionId?: string) {
     super();
     this.link = link;
+    this.workspaces = workspaces;
     this.sessionId = sessionId;
+  }
+
+  /** The folder of its project, or of the one in which it would begin. */
+  get workspaceCwd(): string {
+    return this.view?.workspaceCwd ?? this.workspaces.chosen?.cwd ?? this.link.workspaceCwd;
   }
 
   get configOptions(): readonly ConfigOption[] {
     return this.view?.facts.configOptions ?? (this.sessionId ? [] : this.usualOptions);
+  }
+
+  get commands(): readonly unknown[] {
+    return this.view?.facts.commands ?? readUsualCommands();
   }
 
   /** Never fails: the page shows `failure`, and offers to try again. */
@@ -110,7 +127,9 @@ export class OpenConversation extends Changes {
   }
 
   private async openNewSession(): Promise<SessionView> {
-    const { sessionId } = await this.link.client.createOrAttachSession();
+    const { sessionId } = await this.link.client.createOrAttachSession({
+      ...(this.workspaces.chosen && { cwd: this.workspaces.chosen.cwd }),
+    });
     return this.openView(sessionId);
   }
 
@@ -123,11 +142,14 @@ export class OpenConversation extends Changes {
     if (document.hidden) view.pause();
     this.view = view;
     let last = view.connection;
+    let { commands } = view.facts;
     this.endWatching = view.onChange(() => {
       // The stream notices first that the daemon has gone, or that another one has come.
       const isNews = view.connection === 'lost' || (last === 'lost' && this.link.state === 'lost');
       if (isNews && view.connection !== last) void this.link.connect();
       last = view.connection;
+      if (commands !== view.facts.commands) rememberUsualCommands(view.facts.commands);
+      commands = view.facts.commands;
       this.announce();
     });
     this.announce();

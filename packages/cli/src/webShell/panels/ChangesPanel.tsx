@@ -1,11 +1,13 @@
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
-import { useCallback, useEffect } from 'preact/hooks';
+import { useCallback, useEffect, useMemo } from 'preact/hooks';
+import { WorkspaceDaemonClient } from '../../daemonClient/workspaceDaemonClient.ts';
 import { t } from '../../i18n/translate.ts';
 import { drawPatch } from '../../richText/drawPatch.ts';
 import { useShell } from '../app/shell.ts';
 import { drawNodes } from '../conversation/drawNodes.tsx';
 import { Fold } from '../parts/Fold.tsx';
+import { Icon } from '../parts/Icon.tsx';
 import { describeTrouble } from '../parts/troubles.ts';
 import { useLoaded } from '../parts/useLoaded.ts';
 import { useWatched } from '../parts/useWatched.ts';
@@ -13,35 +15,63 @@ import type { PanelProps } from './panelCatalogue.ts';
 
 /** The files that differ from the last commit. */
 export function ChangesPanel({ view }: PanelProps) {
-  const { client } = useShell().link;
+  const { link, conversation, workspaces } = useShell();
+  const cwd = useWatched(workspaces, () => conversation.workspaceCwd);
+  const workspace = useMemo(() => new WorkspaceDaemonClient(link.client, cwd), [link, cwd]);
   const { value, failure, reload } = useLoaded(
-    useCallback(() => client.workspaceGitDiff(), [client]),
+    useCallback(async () => {
+      // Who asks how the work tree stands is told of its changes for a while.
+      const [diff, git] = await Promise.all([
+        workspace.workspaceGitDiff(),
+        workspace.workspaceGit(),
+      ]);
+      return { diff, git };
+    }, [workspace]),
   );
   // What the agent does is worth another look when it has done it.
   const doneCalls = useWatched(view, () => view && countDone(view.blocks));
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each call may have changed files.
-  useEffect(reload, [doneCalls]);
+  const gitStatus = useWatched(view, () => view?.facts.gitStatus);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each of them may have changed files.
+  useEffect(reload, [doneCalls, gitStatus]);
   if (failure !== undefined) {
     return <p class="notice bad">{describeTrouble(failure).text}</p>;
   }
   if (!value) return null;
-  const files = readList(value, 'files');
-  const hidden = Number(value['hiddenCount'] ?? 0);
-  if (value['available'] === false)
-    return <p class="soft">{t('This folder has no repository.')}</p>;
-  if (files.length === 0)
-    return <p class="soft">{t('Nothing has changed since the last commit.')}</p>;
+  const { diff, git } = value;
+  const files = readList(diff, 'files');
+  const hidden = Number(diff['hiddenCount'] ?? 0);
+  if (diff['available'] === false) return <p class="soft">{t('This folder has no repository.')}</p>;
+  const branch = readText(git['status'], 'branch');
   return (
     <>
+      {branch && (
+        <p class="soft branch">
+          <Icon name="branch" />
+          {branch}
+        </p>
+      )}
+      {files.length === 0 && <p class="soft">{t('Nothing has changed since the last commit.')}</p>}
       {files.map(file => (
-        <ChangedFile key={readText(file, 'path')} file={file} revision={value} />
+        <ChangedFile
+          key={readText(file, 'path')}
+          file={file}
+          workspace={workspace}
+          revision={diff}
+        />
       ))}
       {hidden > 0 && <p class="soft">{t('{{count}} more files', { count: String(hidden) })}</p>}
     </>
   );
 }
 
-function ChangedFile({ file, revision }: { file: unknown; revision: unknown }) {
+interface FileProps {
+  file: unknown;
+  workspace: WorkspaceDaemonClient;
+  /** Another one says that the file may have changed again. */
+  revision: unknown;
+}
+
+function ChangedFile({ file, ...rest }: FileProps) {
   const path = readText(file, 'path') ?? '';
   return (
     <Fold
@@ -56,25 +86,22 @@ function ChangedFile({ file, revision }: { file: unknown; revision: unknown }) {
         </>
       }
     >
-      {() => <Hunks path={path} oldPath={readText(file, 'oldPath')} revision={revision} />}
+      {() => <Hunks path={path} oldPath={readText(file, 'oldPath')} {...rest} />}
     </Fold>
   );
 }
 
-interface HunksProps {
+interface HunksProps extends Omit<FileProps, 'file'> {
   path: string;
   oldPath: string | undefined;
-  /** Another one says that the file may have changed again. */
-  revision: unknown;
 }
 
-function Hunks({ path, oldPath, revision }: HunksProps) {
-  const { client } = useShell().link;
+function Hunks({ path, oldPath, workspace, revision }: HunksProps) {
   const { value, failure } = useLoaded(
     // biome-ignore lint/correctness/useExhaustiveDependencies: a new list asks for the lines anew.
     useCallback(
-      () => client.workspaceGitDiffFile(path, oldPath),
-      [client, path, oldPath, revision],
+      () => workspace.workspaceGitDiffFile(path, oldPath),
+      [workspace, path, oldPath, revision],
     ),
   );
   if (failure !== undefined) return <p class="notice bad">{describeTrouble(failure).text}</p>;

@@ -3,10 +3,10 @@ import { t } from '../../i18n/translate.ts';
 import { useShell } from '../app/shell.ts';
 import { IconButton } from '../parts/IconButton.tsx';
 import { Menu } from '../parts/Menu.tsx';
-import { describeTrouble } from '../parts/troubles.ts';
 import { useLoaded } from '../parts/useLoaded.ts';
 import { useWatched } from '../parts/useWatched.ts';
 import { PANELS, type PanelRow } from './panelCatalogue.ts';
+import { TroubleNotice } from './TroubleNotice.tsx';
 
 /** The buttons of the panels that this daemon can fill. */
 export function PanelButtons({ hasSession }: { hasSession: boolean }) {
@@ -65,11 +65,7 @@ function OnePanel({ row }: { row: PanelRow }) {
       </header>
       <div class="panelContent">
         {value && <value.Panel view={view} />}
-        {failure !== undefined && (
-          <p class="notice bad" role="alert">
-            {describeTrouble(failure).text}
-          </p>
-        )}
+        {failure !== undefined && <TroubleNotice error={failure} />}
       </div>
     </aside>
   );

@@ -1,14 +1,17 @@
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readText } from '@tarn-code/core/utils/json/members';
-import { useCallback, useEffect } from 'preact/hooks';
+import { useCallback, useState } from 'preact/hooks';
 import { sanitizeUrl } from '../../daemonClient/rendering/safeLinks.ts';
 import type { SessionView } from '../../daemonClient/session/sessionView.ts';
+import { WorkspaceDaemonClient } from '../../daemonClient/workspaceDaemonClient.ts';
 import { t } from '../../i18n/translate.ts';
 import { useShell } from '../app/shell.ts';
 import { CopyButton } from '../parts/CopyButton.tsx';
+import { IconButton } from '../parts/IconButton.tsx';
 import { describeTrouble } from '../parts/troubles.ts';
 import { useLoaded } from '../parts/useLoaded.ts';
 import type { PanelProps } from './panelCatalogue.ts';
+import { saveFile } from './saveFile.ts';
 
 /** What the agent has made, and what runs beside the conversation. */
 export function ResultsPanel({ view }: PanelProps) {
@@ -25,11 +28,7 @@ function Lists({ view }: { view: SessionView }) {
     ]);
     return { results: readRecords(results['artifacts']), tasks: readRecords(tasks['tasks']) };
   }, [client, view]);
-  const { value, failure, reload } = useLoaded(load);
-  useEffect(() => {
-    const timer = setInterval(() => document.hidden || reload(), REFRESH_MS);
-    return () => clearInterval(timer);
-  }, [reload]);
+  const { value, failure, reload } = useLoaded(load, REFRESH_MS);
   if (!value) {
     return failure === undefined ? null : <p class="notice bad">{describeTrouble(failure).text}</p>;
   }
@@ -45,7 +44,7 @@ function Lists({ view }: { view: SessionView }) {
       {results.length === 0 && <p class="soft">{t('The agent has not recorded any yet.')}</p>}
       <ul class="things">
         {results.map(result => (
-          <Result key={readText(result, 'id')} result={result} />
+          <Result key={readText(result, 'id')} result={result} view={view} />
         ))}
       </ul>
       <h3>{t('Tasks')}</h3>
@@ -67,7 +66,8 @@ function Lists({ view }: { view: SessionView }) {
   );
 }
 
-function Result({ result }: { result: Row }) {
+function Result({ result, view }: { result: Row; view: SessionView }) {
+  const [failure, setFailure] = useState<unknown>();
   const url = readText(result, 'url');
   const path = readText(result, 'workspacePath');
   const title = readText(result, 'title') ?? path ?? url ?? '';
@@ -84,9 +84,20 @@ function Result({ result }: { result: Row }) {
           title
         )}
         {path && path !== title && <small>{path}</small>}
+        {failure !== undefined && <small role="alert">{describeTrouble(failure).text}</small>}
       </span>
       {state && <span class="soft">{state}</span>}
       {path && <CopyButton text={path} />}
+      {path && (
+        <IconButton
+          icon="down"
+          label={t('Save {{name}}', { name: title })}
+          onClick={() => {
+            const workspace = new WorkspaceDaemonClient(view.client, view.workspaceCwd);
+            saveFile(workspace, path).then(() => setFailure(undefined), setFailure);
+          }}
+        />
+      )}
     </li>
   );
 }

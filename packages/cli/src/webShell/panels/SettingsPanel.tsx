@@ -5,11 +5,26 @@ import { t } from '../../i18n/translate.ts';
 import { useShell } from '../app/shell.ts';
 import { describeTrouble } from '../parts/troubles.ts';
 import { useLoaded } from '../parts/useLoaded.ts';
+import { Models } from './Models.tsx';
+import { Projects } from './Projects.tsx';
+import { ToolServers } from './ToolServers.tsx';
 
 type Setting = Readonly<Record<string, unknown>>;
 
 /** The settings that the daemon offers to pages. What is chosen here holds for the user, in all projects. */
 export function SettingsPanel() {
+  const { link } = useShell();
+  return (
+    <>
+      {link.has('auth_providers') && <Models />}
+      {link.has('mcp_server_config') && <ToolServers />}
+      {link.has('workspace_registration') && <Projects />}
+      <AllSettings />
+    </>
+  );
+}
+
+function AllSettings() {
   const { client } = useShell().link;
   const { value, failure } = useLoaded(useCallback(() => client.workspaceSettings(), [client]));
   const [search, setSearch] = useState('');
@@ -23,7 +38,8 @@ export function SettingsPanel() {
     `${key} ${label} ${description}`.toLowerCase().includes(wanted),
   );
   return (
-    <>
+    <section>
+      <h3>{t('Settings')}</h3>
       <input
         type="text"
         aria-label={t('Search')}
@@ -35,7 +51,7 @@ export function SettingsPanel() {
       {shown.map(setting => (
         <OneSetting key={readText(setting, 'key')} setting={setting} />
       ))}
-    </>
+    </section>
   );
 }
 
@@ -58,13 +74,14 @@ function OneSetting({ setting }: { setting: Setting }) {
   };
   return (
     <div class="setting">
-      <div class="choiceLine">
-        <label htmlFor={id}>
+      {/* All of it can be touched. */}
+      <label class="choiceLine" htmlFor={id}>
+        <span>
           {readText(setting, 'label') || key}
           <small>{readText(setting, 'description')}</small>
-        </label>
+        </span>
         <Control id={id} setting={setting} value={value} onSave={next => void save(next)} />
-      </div>
+      </label>
       {outcome.needsRestart && <p class="soft">{t('It counts after a restart.')}</p>}
       {outcome.failure !== undefined && (
         <p class="notice bad" role="alert">

@@ -9,6 +9,11 @@ export function TroubleNotice({ error }: { error: unknown }) {
     <div class="notice bad" role="alert">
       <span>{text}</span>
       {wayOut === 'signIn' && <SignInWay />}
+      {wayOut === 'reload' && (
+        <button type="button" class="quiet" onClick={() => location.reload()}>
+          {t('Reload')}
+        </button>
+      )}
     </div>
   );
 }

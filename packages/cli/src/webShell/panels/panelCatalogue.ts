@@ -46,6 +46,13 @@ export const PANELS: readonly PanelRow[] = [
     load: async () => (await import('./ChannelsPanel.tsx')).ChannelsPanel,
   },
   {
+    name: 'terminal',
+    title: () => t('Terminal'),
+    icon: 'tool',
+    features: ['web_terminal'],
+    load: async () => (await import('./TerminalPanel.tsx')).TerminalPanel,
+  },
+  {
     name: 'phone',
     title: () => t('Phone'),
     icon: 'phone',

@@ -32,6 +32,8 @@ const PATHS = {
   chat: 'M4.5 5h15v11h-8.5L6.5 19.5V16h-2z',
   phone: 'M8 3.5h8v17H8zM11 17.5h2',
   key: 'M8.5 16a4.5 4.5 0 1 0 0-9 4.5 4.5 0 0 0 0 9zM13 11.5h8M18 11.5v3.5',
+  microphone:
+    'M12 14.5a3 3 0 0 0 3-3v-5a3 3 0 0 0-6 0v5a3 3 0 0 0 3 3zM6 11.5a6 6 0 0 0 12 0M12 17.5V21',
   warning: 'M12 4 21 19.5H3zM12 10v4.5M12 17h.01',
 } as const;
 

@@ -9,7 +9,7 @@ import { t } from '../../i18n/translate.ts';
 export interface Trouble {
   text: string;
   /** The way out. */
-  wayOut: 'retry' | 'unarchive' | 'signIn' | 'begin';
+  wayOut: 'retry' | 'unarchive' | 'signIn' | 'begin' | 'reload';
 }
 
 /** A sentence for a user, and what helps. */
@@ -23,7 +23,11 @@ export function describeTrouble(error: unknown): Trouble {
     const said = error.body['error'];
     if (typeof said === 'string' && said) return { text: said, wayOut: 'retry' };
   }
-  return { text: getErrorMessage(error), wayOut: 'retry' };
+  const text = getErrorMessage(error);
+  // The daemon was updated long ago, and no longer has the parts of this page that are loaded late.
+  return /dynamically imported module|module script/i.test(text)
+    ? { text: t('There is a new version.'), wayOut: 'reload' }
+    : { text, wayOut: 'retry' };
 }
 
 const TROUBLES: Readonly<Record<string, () => Trouble>> = {

@@ -7,8 +7,8 @@ export interface Loaded<Value> {
   reload: () => void;
 }
 
-/** Asks the daemon for something, and again when `load` is another function. */
-export function useLoaded<Value>(load: () => Promise<Value>): Loaded<Value> {
+/** Asks the daemon for something, and again when `load` is another function or when `refreshMs` have passed. */
+export function useLoaded<Value>(load: () => Promise<Value>, refreshMs?: number): Loaded<Value> {
   const [state, setState] = useState<{ value?: Value; failure?: unknown }>({});
   const [count, setCount] = useState(0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the count asks for another try.
@@ -23,5 +23,10 @@ export function useLoaded<Value>(load: () => Promise<Value>): Loaded<Value> {
     };
   }, [load, count]);
   const reload = useCallback(() => setCount(last => last + 1), []);
+  useEffect(() => {
+    if (refreshMs === undefined) return;
+    const timer = setInterval(() => document.hidden || reload(), refreshMs);
+    return () => clearInterval(timer);
+  }, [reload, refreshMs]);
   return { value: state.value, failure: state.failure, reload };
 }

@@ -46,11 +46,10 @@ export function useCompletions(
   useEffect(() => {
     setActive(0);
     if (word?.kind !== 'file') {
-      const commands = conversation.view?.facts.commands ?? [];
-      return setFound(word ? findCommands(commands, word.text) : []);
+      return setFound(word ? findCommands(conversation.commands, word.text) : []);
     }
     let isCurrent = true;
-    findFiles(link, word.text).then(
+    findFiles(link, conversation.workspaceCwd, word.text).then(
       files => isCurrent && setFound(files),
       () => isCurrent && setFound([]),
     );

@@ -9,9 +9,12 @@ import { AttachedFiles } from './AttachedFiles.tsx';
 import { type Attached, attachFile } from './attachments.ts';
 import { CompletionList, useCompletions } from './CompletionList.tsx';
 import { ContextShare } from './ContextShare.tsx';
+import { insertWords } from './insertWords.ts';
 import { OptionMenus } from './OptionMenus.tsx';
 import { offeredText } from './offeredText.ts';
+import { HeardWords, SpeakButton } from './SpeakButton.tsx';
 import { useDraft } from './useDraft.ts';
+import { useMicrophone } from './useMicrophone.ts';
 
 export function PromptBox({ conversation }: { conversation: OpenConversation }) {
   const shell = useShell();
@@ -41,6 +44,17 @@ export function PromptBox({ conversation }: { conversation: OpenConversation }) 
     field.current?.focus();
   };
 
+  const speech = useMicrophone(conversation, {
+    onText: words => {
+      const { selectionStart: start = draft.text.length, selectionEnd: end } = field.current ?? {};
+      const inserted = insertWords(draft.text, words, start, end);
+      replaceText(inserted.text);
+      // Behind the words, once the field has them.
+      queueMicrotask(() => field.current?.setSelectionRange(inserted.cursor, inserted.cursor));
+    },
+    onTrouble: setTrouble,
+  });
+
   useLayoutEffect(() => fitHeight(field.current));
   // On a phone the keyboard would cover what the user came to read.
   useEffect(() => {
@@ -50,7 +64,7 @@ export function PromptBox({ conversation }: { conversation: OpenConversation }) 
     const take = () => {
       const offered = offeredText.take();
       if (offered === undefined) return;
-      draft.change(offered);
+      draft.change([draft.text, offered].filter(Boolean).join('\n\n'));
       field.current?.focus();
     };
     take();
@@ -89,6 +103,10 @@ export function PromptBox({ conversation }: { conversation: OpenConversation }) 
 
   const pressKey = (event: KeyboardEvent) => {
     if (event.isComposing || completions.pressKey(event, replaceText)) return;
+    if (event.key === 'Escape' && speech && speech.microphone.state !== 'off') {
+      event.preventDefault();
+      speech.microphone.abort();
+    }
     if (event.key === 'Tab' && !text && suggestion && !event.shiftKey) {
       event.preventDefault();
       replaceText(suggestion);
@@ -135,6 +153,7 @@ export function PromptBox({ conversation }: { conversation: OpenConversation }) 
           }}
           {...completions.attributes}
         />
+        {speech && <HeardWords microphone={speech.microphone} />}
         <div class="tools">
           <IconButton
             icon="clip"
@@ -151,6 +170,7 @@ export function PromptBox({ conversation }: { conversation: OpenConversation }) 
               event.currentTarget.value = '';
             }}
           />
+          {speech && <SpeakButton {...speech} />}
           <OptionMenus conversation={conversation} onTrouble={setTrouble} />
           <ContextShare conversation={conversation} />
           {suggestion && !text && (

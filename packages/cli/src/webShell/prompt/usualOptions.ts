@@ -1,23 +1,40 @@
 import type { ConfigOption } from '../../daemonClient/session/sessionFacts.ts';
 
-// A new conversation has no session yet that could tell which modes and models there are. So the page shows those
-// with which the last one began.
+// A new conversation has no session yet that could tell which modes, models and commands there are. So the page shows
+// those of the last one.
 
 export function readUsualOptions(): readonly ConfigOption[] {
+  return readList(OPTIONS);
+}
+
+export function rememberUsualOptions(options: readonly ConfigOption[]): void {
+  remember(OPTIONS, options);
+}
+
+export function readUsualCommands(): readonly unknown[] {
+  return readList(COMMANDS);
+}
+
+export function rememberUsualCommands(commands: readonly unknown[]): void {
+  remember(COMMANDS, commands);
+}
+
+function readList<Item>(key: string): readonly Item[] {
   try {
-    const options = JSON.parse(localStorage.getItem(KEY) ?? '[]');
-    return Array.isArray(options) ? options : [];
+    const list = JSON.parse(localStorage.getItem(key) ?? '[]');
+    return Array.isArray(list) ? list : [];
   } catch {
     return [];
   }
 }
 
-export function rememberUsualOptions(options: readonly ConfigOption[]): void {
+function remember(key: string, list: readonly unknown[]): void {
   try {
-    localStorage.setItem(KEY, JSON.stringify(options));
+    localStorage.setItem(key, JSON.stringify(list));
   } catch {
     // Full, or switched off by the user. The next conversation begins without the choice.
   }
 }
 
-const KEY = 'tarn-usual-options';
+const OPTIONS = 'tarn-usual-options';
+const COMMANDS = 'tarn-usual-commands';

@@ -11,7 +11,7 @@ import { makeVisible, makeVisibleLine } from '../../text/visibleText.ts';
 interface Props {
   question: PermissionBlock;
   isSent: boolean;
-  onAnswer: (optionId?: string, answers?: Record<string, string | string[]>) => void;
+  onAnswer: (optionId?: string, answers?: Record<string, string>) => void;
 }
 
 /** Questions to which the agent wants an answer, and not a yes. */
@@ -25,7 +25,8 @@ export function AnswerForm({ question, isSent, onAnswer }: Props) {
   const answer = (given: readonly Answer[]) => {
     const entries = given.map(({ chosen, own }, index) => {
       const all = [...chosen, ...(own.trim() ? [own.trim()] : [])];
-      return [String(index), isMultiple(questions[index]) ? all : (all.at(-1) ?? '')];
+      // The daemon passes on texts alone.
+      return [String(index), isMultiple(questions[index]) ? all.join(', ') : (all.at(-1) ?? '')];
     });
     onAnswer(yes?.optionId, Object.fromEntries(entries));
   };

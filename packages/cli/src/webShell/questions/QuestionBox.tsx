@@ -31,7 +31,7 @@ function OneQuestion({ question, waiting, view }: Props) {
   const [isSent, setSent] = useState(false);
   const box = useRef<HTMLElement>(null);
   useQuietBeginning(box);
-  const vote = (optionId?: string, answers?: Readonly<Record<string, string | string[]>>) => {
+  const vote = (optionId?: string, answers?: Readonly<Record<string, string>>) => {
     setSent(true);
     setFailure(undefined);
     view.vote(question.requestId, optionId, answers).catch(error => {

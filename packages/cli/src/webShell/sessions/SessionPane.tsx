@@ -9,10 +9,11 @@ import { SessionRow } from './SessionRow.tsx';
 
 /** All sessions, and the way to a new one. */
 export function SessionPane() {
-  const { sessions, address } = useShell();
+  const { sessions, address, link } = useShell();
   const rows = useWatched(sessions, () => sessions.found ?? sessions.rows);
   const isSearching = useWatched(sessions, () => sessions.found !== undefined);
   const hasMore = useWatched(sessions, () => sessions.hasMore);
+  const archived = useWatched(sessions, () => sessions.archived);
   const [search, setSearch] = useState('');
   const find = (text: string) => {
     setSearch(text);
@@ -37,6 +38,11 @@ export function SessionPane() {
       <div class="rows">
         {isSearching ? (
           <Rows rows={rows} />
+        ) : archived ? (
+          <section aria-label={t('Archived')}>
+            <h2>{t('Archived')}</h2>
+            <Rows rows={archived} />
+          </section>
         ) : (
           groupSessions(rows).map(({ name, rows: own }) => (
             <section key={name} aria-label={name}>
@@ -45,14 +51,25 @@ export function SessionPane() {
             </section>
           ))
         )}
-        {rows.length === 0 && (
+        {(archived ?? rows).length === 0 && (
           <p class="soft empty">
-            {isSearching ? t('Nothing found') : t('Your conversations will stand here.')}
+            {isSearching || archived
+              ? t('Nothing found')
+              : t('Your conversations will stand here.')}
           </p>
         )}
-        {hasMore && !isSearching && (
+        {hasMore && !isSearching && !archived && (
           <button type="button" class="quiet" onClick={() => void sessions.showMore()}>
             {t('Show more')}
+          </button>
+        )}
+        {link.has('session_organization') && !isSearching && (
+          <button
+            type="button"
+            class="quiet"
+            onClick={() => void sessions.showArchived(!archived).catch(() => {})}
+          >
+            {archived ? t('Back to the others') : t('Archived')}
           </button>
         )}
       </div>

@@ -4,23 +4,40 @@ import { t } from '../../i18n/translate.ts';
 import { useShell } from '../app/shell.ts';
 import { Dialog } from '../parts/Dialog.tsx';
 import { Menu, type MenuEntry } from '../parts/Menu.tsx';
+import { RenameDialog } from '../parts/RenameDialog.tsx';
 import { useWatched } from '../parts/useWatched.ts';
 import { nameSession } from './sessionList.ts';
 
 export function SessionRow({ row }: { row: DaemonSessionSummary }) {
   const { sessionId, snippet } = row;
-  const { address, sessions, link } = useShell();
+  const { address, sessions, link, workspaces } = useShell();
   const isOpen = useWatched(address, () => address.place.sessionId === sessionId);
   const isFinished = useWatched(sessions, () => sessions.finished.has(sessionId));
   const [asks, setAsks] = useState<'rename' | 'delete'>();
   const name = nameSession(row);
+  // With a single project, its name would stand on each line.
+  const project = useWatched(workspaces, () =>
+    workspaces.all.length > 1
+      ? workspaces.all.find(({ cwd }) => cwd === row.workspaceCwd)?.name
+      : undefined,
+  );
   const isPinned = row['isPinned'] === true;
   const mark = findMark(row, isFinished);
 
   const entries: MenuEntry[] = [
     { icon: 'pencil', label: t('Rename'), onChoose: () => setAsks('rename') },
   ];
-  if (link.has('session_organization')) {
+  const isArchived = useWatched(sessions, () => sessions.archived?.includes(row) ?? false);
+  const remove: MenuEntry = {
+    icon: 'trash',
+    label: t('Delete'),
+    isDangerous: true,
+    onChoose: () => setAsks('delete'),
+  };
+  if (isArchived) {
+    const onChoose = () => void sessions.unarchive(sessionId).catch(() => {});
+    entries.splice(0, 1, { icon: 'back', label: t('Bring it back'), onChoose }, remove);
+  } else if (link.has('session_organization')) {
     entries.push(
       {
         icon: 'pin',
@@ -32,7 +49,7 @@ export function SessionRow({ row }: { row: DaemonSessionSummary }) {
         label: t('Archive'),
         onChoose: () => void leave(sessions.archive(sessionId)).catch(() => {}),
       },
-      { icon: 'trash', label: t('Delete'), isDangerous: true, onChoose: () => setAsks('delete') },
+      remove,
     );
   }
   /** What is no longer there can't stay open. */
@@ -55,11 +72,18 @@ export function SessionRow({ row }: { row: DaemonSessionSummary }) {
         {mark && <span class={`mark ${mark.look}`} role="img" aria-label={mark.word} />}
         <span class="name">
           {name}
+          {project && <small class="snippet">{project}</small>}
           {typeof snippet === 'string' && <small class="snippet">{snippet}</small>}
         </span>
       </a>
       <Menu label={t('More about {{name}}', { name })} entries={entries} />
-      {asks === 'rename' && <RenameDialog row={row} onClose={() => setAsks(undefined)} />}
+      {asks === 'rename' && (
+        <RenameDialog
+          name={name}
+          onRename={next => sessions.rename(sessionId, next)}
+          onClose={() => setAsks(undefined)}
+        />
+      )}
       {asks === 'delete' && (
         <Dialog
           title={t('Delete this session?')}
@@ -72,27 +96,6 @@ export function SessionRow({ row }: { row: DaemonSessionSummary }) {
         </Dialog>
       )}
     </li>
-  );
-}
-
-function RenameDialog({ row, onClose }: { row: DaemonSessionSummary; onClose: () => void }) {
-  const { sessions } = useShell();
-  const [name, setName] = useState(nameSession(row));
-  return (
-    <Dialog
-      title={t('Rename')}
-      action={t('Save')}
-      onConfirm={() => sessions.rename(row.sessionId, name.trim())}
-      onClose={onClose}
-    >
-      <input
-        type="text"
-        aria-label={t('Name')}
-        required
-        value={name}
-        onInput={event => setName(event.currentTarget.value)}
-      />
-    </Dialog>
   );
 }
 

@@ -1,5 +1,6 @@
 import type { DaemonSessionSummary } from '../../daemonClient/answers/sessions.ts';
 import type { DaemonLink } from '../app/daemonLink.ts';
+import type { Workspaces } from '../app/workspaces.ts';
 import { Changes } from '../parts/changes.ts';
 
 /** All sessions, and what they do meanwhile. One list is asked for; no session needs a connection for it. */
@@ -7,18 +8,22 @@ export class SessionList extends Changes {
   rows: readonly DaemonSessionSummary[] = [];
   /** Found by a search, while there is one. */
   found: readonly DaemonSessionSummary[] | undefined;
+  /** Those that were put away, while the user looks for one. */
+  archived: readonly DaemonSessionSummary[] | undefined;
   hasMore = false;
   /** They have ended their work, and the user hasn't looked yet. */
   readonly finished = new Set<string>();
   private readonly link: DaemonLink;
+  private readonly workspaces: Workspaces;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private pageSize = PAGE_SIZE;
   private search = '';
   private openId: string | undefined;
 
-  constructor(link: DaemonLink) {
+  constructor(link: DaemonLink, workspaces: Workspaces) {
     super();
     this.link = link;
+    this.workspaces = workspaces;
     document.addEventListener('visibilitychange', () =>
       this.schedule(document.hidden ? undefined : 0),
     );
@@ -42,12 +47,11 @@ export class SessionList extends Changes {
 
   async refresh(): Promise<void> {
     if (this.link.state !== 'open' || !this.link.has('session_organization')) return;
-    const { client, workspaceCwd } = this.link;
-    const { sessions, nextCursor } = await client.listWorkspaceSessionsPage(workspaceCwd, {
-      view: 'organized',
-      group: 'all',
-      pageSize: this.pageSize,
-    });
+    const { client } = this.link;
+    const options = { view: 'organized', group: 'all', pageSize: this.pageSize };
+    await this.workspaces.refresh();
+    const pages = await this.askEach(cwd => client.listWorkspaceSessionsPage(cwd, options));
+    const sessions = mergeSessions(pages.map(page => page.sessions));
     for (const { sessionId, hasActivePrompt } of this.rows) {
       const now = sessions.find(row => row.sessionId === sessionId);
       const isSeen = sessionId === this.openId && !document.hidden;
@@ -58,7 +62,7 @@ export class SessionList extends Changes {
     const open = this.rows.find(({ sessionId }) => sessionId === this.openId);
     const isMissing = open && !sessions.some(({ sessionId }) => sessionId === open.sessionId);
     this.rows = isMissing ? [open, ...sessions] : sessions;
-    this.hasMore = nextCursor !== undefined;
+    this.hasMore = pages.some(({ nextCursor }) => nextCursor !== undefined);
     this.announce();
   }
 
@@ -75,14 +79,29 @@ export class SessionList extends Changes {
     this.found = wanted ? inTitles : undefined;
     this.announce();
     if (wanted.length < 2 || !this.link.has('session_search')) return;
-    const { client, workspaceCwd } = this.link;
-    const answer = await client.searchWorkspaceSessions(workspaceCwd, this.search);
+    const { client } = this.link;
+    const answers = await this.askEach(cwd => client.searchWorkspaceSessions(cwd, this.search));
     if (this.search.toLowerCase() !== wanted) return;
-    const { sessions: hits } = answer;
     const known = new Set(inTitles.map(({ sessionId }) => sessionId));
-    const others = Array.isArray(hits) ? hits.filter(hit => !known.has(hit?.sessionId)) : [];
-    this.found = [...inTitles, ...others];
+    const hits = answers.flatMap(({ sessions }) => (Array.isArray(sessions) ? sessions : []));
+    this.found = [...inTitles, ...hits.filter(hit => !known.has(hit?.sessionId))];
     this.announce();
+  }
+
+  async showArchived(isShown: boolean): Promise<void> {
+    const { client } = this.link;
+    const options = { archiveState: 'archived', pageSize: MAX_PAGE_SIZE };
+    const pages = isShown
+      ? await this.askEach(cwd => client.listWorkspaceSessionsPage(cwd, options))
+      : undefined;
+    this.archived = pages && mergeSessions(pages.map(({ sessions }) => sessions));
+    this.announce();
+  }
+
+  async unarchive(sessionId: string): Promise<void> {
+    await this.link.client.unarchiveSessionsData([sessionId]);
+    this.archived = undefined;
+    await this.refresh();
   }
 
   async rename(sessionId: string, displayName: string): Promise<void> {
@@ -110,8 +129,19 @@ export class SessionList extends Changes {
     const errors = Object(answer)['errors'];
     const [error] = Array.isArray(errors) ? errors : [];
     if (error) throw new Error(String(error.error ?? error.message ?? error.code));
-    this.rows = this.rows.filter(row => row.sessionId !== sessionId);
+    const isOther = (row: DaemonSessionSummary) => row.sessionId !== sessionId;
+    this.rows = this.rows.filter(isOther);
+    this.archived = this.archived?.filter(isOther);
     this.announce();
+  }
+
+  /** One project that can't answer hides no others. */
+  private async askEach<Answer>(ask: (cwd: string) => Promise<Answer>): Promise<Answer[]> {
+    const outcomes = await Promise.allSettled(this.workspaces.all.map(({ cwd }) => ask(cwd)));
+    const answers = outcomes.flatMap(each => (each.status === 'fulfilled' ? [each.value] : []));
+    const failure = outcomes.find(({ status }) => status === 'rejected');
+    if (answers.length === 0 && failure?.status === 'rejected') throw failure.reason;
+    return answers;
   }
 
   private schedule(delay?: number): void {
@@ -127,6 +157,18 @@ export class SessionList extends Changes {
         .finally(() => this.schedule());
     }, delay ?? usual);
   }
+}
+
+/** Each project gives its own in the right order: pinned ones first, then the latest. */
+function mergeSessions(
+  lists: readonly (readonly DaemonSessionSummary[])[],
+): readonly DaemonSessionSummary[] {
+  const [only = [], ...others] = lists;
+  if (others.length === 0) return only;
+  // Times like "2026-04-01T09:30:00.000Z" sort as texts. One that has just begun has none yet.
+  const rank = ({ updatedAt = 'now', isPinned }: DaemonSessionSummary) =>
+    `${isPinned === true ? 1 : 0} ${updatedAt}`;
+  return lists.flat().sort((one, other) => rank(other).localeCompare(rank(one)));
 }
 
 export function nameSession({ displayName, sessionId }: DaemonSessionSummary): string {

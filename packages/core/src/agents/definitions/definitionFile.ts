@@ -61,7 +61,12 @@ export function readSubagent(
 }
 
 export type SubagentFields = Pick<SubagentConfig, 'name' | 'description' | 'systemPrompt'> &
-  Partial<Pick<SubagentConfig, 'tools' | 'color' | 'model'>>;
+  Partial<
+    Omit<
+      SubagentConfig,
+      'name' | 'description' | 'systemPrompt' | 'level' | 'filePath' | 'isBuiltin'
+    >
+  >;
 
 /** The text of a file, or the given one with changed fields: what else its user wrote stays. */
 export function formatSubagent(

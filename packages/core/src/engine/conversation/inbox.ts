@@ -4,6 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Config } from '../../config/config.ts';
 import { getSessionConfig } from '../../config/derivedConfig.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import type { CronDelivery } from '../../scheduling/scheduledTaskFile.ts';
 import type { Part } from '../content/contentTypes.ts';
 
 export interface InboxEntry {
@@ -15,6 +16,9 @@ export interface InboxEntry {
   /** What the user reads. */
   displayText: string;
   taskId?: string;
+  /** Of a schedule: which of its fires this is, and who gets the answer in a chat. */
+  firedAt?: number;
+  delivery?: CronDelivery | undefined;
   /** The prompt for which the work was begun: its open todo items are still to be done. */
   continuedPromptId?: string | undefined;
   /** A sign of life, which the next one replaces. */

@@ -12,7 +12,7 @@ import {
 import { hasRestoreUnsafeMetadata, hasRestoreUnsafeUrl } from './restoreSafety.ts';
 
 /** Parses only the lines that count. */
-export async function readArtifactSnapshot(path: string): Promise<ArtifactSnapshot | undefined> {
+export async function readArtifactSnapshot(path: string): Promise<FoldedArtifacts> {
   const records: unknown[] = [];
   try {
     for await (const line of readNonBlankLines(path)) {
@@ -21,9 +21,9 @@ export async function readArtifactSnapshot(path: string): Promise<ArtifactSnapsh
   } catch (error) {
     if (!hasErrorCode(error, 'ENOENT')) throw error;
   }
-  const { snapshot, warnings } = foldArtifactRecords(records);
-  for (const warning of warnings) logger.warn(warning);
-  return snapshot;
+  const folded = foldArtifactRecords(records);
+  for (const warning of folded.warnings) logger.warn(warning);
+  return folded;
 }
 
 export interface FoldedArtifacts {

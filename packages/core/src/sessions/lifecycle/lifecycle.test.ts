@@ -251,15 +251,15 @@ test('a fork has the artifacts of its session, as far as it reaches', async () =
   source.records[2]!.parentUuid = atRecordId;
   source.records.splice(2, 0, aside);
   source.write(store);
-  expect((await store.readArtifactSnapshot(sessionId))?.artifacts).toHaveLength(2);
+  expect((await store.readArtifactSnapshot(sessionId)).snapshot?.artifacts).toHaveLength(2);
 
   const early = await store.forkSession(sessionId, { atRecordId });
-  expect(await store.readArtifactSnapshot(early.sessionId)).toMatchObject({
+  expect((await store.readArtifactSnapshot(early.sessionId)).snapshot).toMatchObject({
     sessionId: early.sessionId,
     artifacts: [{ workspacePath: 'a.txt', retention: 'restorable' }],
   });
   const whole = await store.forkSession(sessionId);
-  expect((await store.readArtifactSnapshot(whole.sessionId))?.artifacts).toHaveLength(2);
+  expect((await store.readArtifactSnapshot(whole.sessionId)).snapshot?.artifacts).toHaveLength(2);
   expect((await store.loadSession(whole.sessionId))?.historyGaps).toEqual([]);
 });
 

@@ -19,6 +19,16 @@ test.each([
   ],
   ['no word of a hook', undefined, [{ text: 'sent' }, HOOK_PART], { parts: [{ text: 'sent' }] }],
   ['no word of a hook', { hookContext: 'x' }, [IMAGE, HOOK_PART], { parts: [IMAGE] }],
+  [
+    'what was asked of the agent in a call',
+    undefined,
+    [
+      {
+        text: '<realtime_delegation>\n  <input>a &lt; b &amp;amp;</input>\n</realtime_delegation>',
+      },
+    ],
+    { displayText: 'a < b &amp;', parts: [] },
+  ],
   ['a lone block, which somebody typed', undefined, [HOOK_PART], { parts: [HOOK_PART] }],
 ])('shows %s', (_name, systemPayload, parts, expected) => {
   const message = { role: 'user' as const, parts };

@@ -5,6 +5,7 @@ import {
   USER_PROMPT_SUBMIT_CONTEXT_OPEN,
 } from '../../hooks/promptContext.ts';
 import { readMember, readText } from '../../utils/json/members.ts';
+import { unescapeXml } from '../../utils/text/escapeXml.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';
 
 export interface UserDisplay {
@@ -21,9 +22,17 @@ export function projectUserTranscriptForDisplay({
   const last = parts.at(-1);
   const hasHookPart = parts.length > 1 && last !== undefined && isUserPromptSubmitContextPart(last);
   const isPrompt = hasHookPart || readText(systemPayload, 'hookContext') !== undefined;
-  const displayText = isPrompt ? readText(systemPayload, 'displayText') : undefined;
+  const displayText = isPrompt
+    ? readText(systemPayload, 'displayText')
+    : readSpokenRequest(parts[0]?.text);
   if (displayText === undefined) return { parts: hasHookPart ? parts.slice(0, -1) : parts };
   return { displayText, parts: parts.filter(part => part.text === undefined) };
+}
+
+/** What a voice model hands to the agent stands in a frame, together with what was said before. */
+function readSpokenRequest(text = ''): string | undefined {
+  const request = /^<realtime_delegation>\n {2}<input>([^<]*)<\/input>\n/.exec(text)?.[1];
+  return request === undefined ? undefined : unescapeXml(request);
 }
 
 /** Takes off the references to attachments that were put behind the typed text. */

@@ -3,8 +3,7 @@ import { Storage } from '../../config/storage/storage.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { read } from '../../utils/files/jsonl.ts';
-import { readArtifactSnapshot } from '../artifactRecords/foldRecords.ts';
-import type { ArtifactSnapshot } from '../artifactRecords/payloads.ts';
+import { type FoldedArtifacts, readArtifactSnapshot } from '../artifactRecords/foldRecords.ts';
 import * as archive from '../lifecycle/sessionArchive.ts';
 import { type ForkedSession, type ForkOptions, forkSession } from '../lifecycle/sessionFork.ts';
 import { type RemovalResult, removeSession, removeSessions } from '../lifecycle/sessionRemoval.ts';
@@ -124,7 +123,7 @@ export class SessionService implements ProjectStore {
   }
 
   /** What its clients can list, show and open. Nothing when there never was anything. */
-  readArtifactSnapshot(sessionId: string): Promise<ArtifactSnapshot | undefined> {
+  readArtifactSnapshot(sessionId: string): Promise<FoldedArtifacts> {
     return readArtifactSnapshot(this.getSessionTranscriptPath(sessionId));
   }
 

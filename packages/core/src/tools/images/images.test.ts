@@ -77,15 +77,15 @@ test('an address without encryption is taken for data, and is none', () => {
 });
 
 test.each([
-  ['10.0.0.1', 4, true],
-  ['::ffff:10.0.0.1', 6, true],
-  ['::ffff:a00:1', 6, true],
-  ['::FFFF:nonsense', 6, true],
-  ['::ffff:1.1.1.1', 6, false],
-  ['fd00::1', 6, true],
-  ['2606:4700::1111', 6, false],
-])('%s is closed: %s', (address, family, isBlocked) => {
-  expect(isBlockedAddress(address, family)).toBe(isBlocked);
+  ['10.0.0.1', true],
+  ['::ffff:10.0.0.1', true],
+  ['::ffff:a00:1', true],
+  ['::FFFF:nonsense', true],
+  ['::ffff:1.1.1.1', false],
+  ['fd00::1', true],
+  ['2606:4700::1111', false],
+])('%s is closed: %s', (address, isBlocked) => {
+  expect(isBlockedAddress(address)).toBe(isBlocked);
 });
 
 test.each([

@@ -42,9 +42,11 @@ const RESERVED_RANGES: readonly Range[] = [
     ['240.0.0.0', 4],
   ] as const),
   ...([
+    ['192.88.99.0', 24],
+    ['2001:2::', 32],
+    ['2001:10::', 28],
+    ['2001:30::', 28],
     ['2001:db8::', 32],
-    ['2002::', 16],
-    ['64:ff9b::', 96],
   ] as const),
 ];
 const PUBLIC_V6_RANGES: readonly Range[] = [['2000::', 3]];
@@ -88,15 +90,59 @@ export function isThisMachine(host: string): boolean {
 }
 
 /** Whether no server of the public network can have this address. */
-export function isBlockedAddress(address: string, family: number = isIP(address)): boolean {
-  if (family === 6 && /^::ffff:/i.test(address)) {
-    const mapped = parseMappedIpv4(address);
-    return mapped === undefined || isBlockedAddress(mapped, 4);
+export function isBlockedAddress(address: string): boolean {
+  return !isPublicIpAddress(address);
+}
+
+/** False for names, too: only what they lead to can be judged. */
+export function isPublicIpAddress(address: string): boolean {
+  const plain = toPlainHost(address).replace(/%.*$/, '');
+  const family = isIP(plain);
+  if (family === 4) {
+    return ![PRIVATE_RANGES, LOOPBACK_RANGES, RESERVED_RANGES].some(ranges =>
+      contains(ranges, plain),
+    );
   }
-  if (family === 6 && !getList(PUBLIC_V6_RANGES).check(address, 'ipv6')) return true;
-  return [PRIVATE_RANGES, LOOPBACK_RANGES, RESERVED_RANGES].some(ranges =>
-    getList(ranges).check(address, family === 6 ? 'ipv6' : 'ipv4'),
-  );
+  if (family === 0) return false;
+  const embedded = parseEmbeddedIpv4(expandIpv6Groups(plain));
+  if (embedded) return isPublicIpAddress(embedded);
+  return contains(PUBLIC_V6_RANGES, plain) && !contains(RESERVED_RANGES, plain);
+}
+
+/** The IPv4 address to which one of the other kind leads. Phones reach all older servers in this way. */
+function parseEmbeddedIpv4(groups: readonly number[]): string | undefined {
+  const [first, second = 0, third = 0] = groups;
+  const [high = 0, low = 0] = groups.slice(6);
+  const beginning = groups
+    .slice(0, 6)
+    .map(group => group.toString(16))
+    .join(':');
+  if (EMBEDDING_PREFIXES.has(beginning)) return toIpv4(high, low);
+  if (first === 0x2002) return toIpv4(second, third);
+  // This kind writes each bit the other way round.
+  return first === 0x2001 && second === 0 ? toIpv4(high ^ 0xffff, low ^ 0xffff) : undefined;
+}
+
+const EMBEDDING_PREFIXES: ReadonlySet<string> = new Set([
+  '0:0:0:0:0:0',
+  '0:0:0:0:0:ffff',
+  '0:0:0:0:ffff:0',
+  '64:ff9b:0:0:0:0',
+]);
+
+/** The eight numbers of a valid address: `::1` and `::ffff:1.2.3.4` leave some out. */
+function expandIpv6Groups(address: string): number[] {
+  // URLs write all addresses in the same way, without dots.
+  const [left = [], right = []] = new URL(`http://[${address}]`).hostname
+    .slice(1, -1)
+    .split('::')
+    .map(side => side.split(':').filter(Boolean));
+  const gap = Array<string>(8 - left.length - right.length).fill('0');
+  return [...left, ...gap, ...right].map(group => Number.parseInt(group, 16));
+}
+
+function toIpv4(high: number, low: number): string {
+  return [high >> 8, high & 0xff, low >> 8, low & 0xff].join('.');
 }
 
 const METADATA_HOSTS: ReadonlySet<string> = new Set([

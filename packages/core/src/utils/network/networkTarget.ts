@@ -41,8 +41,7 @@ export async function resolveNetworkTarget(
   const host = toPlainHost(url.hostname);
   const isNamedPrivate = isPrivateHost(url.href) || isMetadataHost(host);
   const addresses = findProxy(url) ? [] : await waitForAbortable(resolve(host), signal);
-  const isPrivate =
-    isNamedPrivate || addresses.some(({ address, family }) => isBlockedAddress(address, family));
+  const isPrivate = isNamedPrivate || addresses.some(({ address }) => isBlockedAddress(address));
   if (isPrivate && policy === 'public') {
     throw new UnsafeTargetError(`${host} does not lead to a server of the public network.`);
   }

@@ -33,11 +33,7 @@ export async function openWebSocket(
 ): Promise<WebSocket> {
   signal?.throwIfAborted();
   const url = new URL(address);
-  const proxy = findProxy(url);
-  const [{ WebSocket: Client }, agent] = await Promise.all([
-    import('ws'),
-    proxy ? createProxyAgent(proxy) : undefined,
-  ]);
+  const [{ WebSocket: Client }, agent] = await Promise.all([import('ws'), createSocketAgent(url)]);
   signal?.throwIfAborted();
   const socket = new Client(url, [...protocols], {
     headers: { ...headers },
@@ -63,7 +59,10 @@ export async function openWebSocket(
   return socket;
 }
 
-async function createProxyAgent(proxy: string) {
+/** For libraries that open their sockets themselves. Nothing when no proxy stands on the way. */
+export async function createSocketAgent(url: URL) {
+  const proxy = findProxy(url);
+  if (!proxy) return undefined;
   const { HttpsProxyAgent } = await import('https-proxy-agent');
   return new HttpsProxyAgent(proxy);
 }

@@ -3,6 +3,7 @@ import type { InboxEntry } from '@tarn-code/core/engine/conversation/inbox';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import type { Session } from '../acpSession.ts';
+import { scheduleChannelDelivery } from '../daemon/channelDelivery.ts';
 import { formatError } from '../formatError.ts';
 import { takeTurnStart } from '../promptTurn.ts';
 import type { TurnKindOfSession } from '../sessionGates.ts';
@@ -90,13 +91,14 @@ export class AutomaticTurns {
           await messages.emitMessage(entry.displayText, 'assistant');
         }
       }
-      const { stopReason } = await continuation.run(
+      const { stopReason, finalText } = await continuation.run(
         { signal, promptId, kind: 'automatic', parts: [], news },
         isTaskNews(first)
           ? { tellAnswer: (text, turn) => notifications.tellAnswer(first, text, turn) }
           : {},
       );
       reason = stopReason;
+      if (stopReason === 'end_turn') this.deliver(first, finalText);
     } catch (error) {
       logger.warn(`An automatic turn has failed: ${formatError(error)}`);
       await messages.emitNotice(getErrorMessage(error), 'turn_end');
@@ -105,14 +107,23 @@ export class AutomaticTurns {
     }
   }
 
-  /** What was planned for a time ends like any turn: the client has no task to tie it to. */
-  private tellEnd({ kind }: InboxEntry, reason: string, promptId: string): void {
-    if (kind === 'schedule') return;
+  /** The answer to a schedule, for somebody in a chat. */
+  private deliver({ taskId, firedAt, delivery }: InboxEntry, text: string): void {
+    if (!delivery || taskId === undefined || firedAt === undefined) return;
+    const { target } = delivery;
+    const submission = { deliveryId: `${taskId}-${firedAt}`, target };
+    scheduleChannelDelivery(this.session, submission, text, { taskId, firedAt });
+  }
+
+  /** Clients show a turn as running until they hear of its end. */
+  private tellEnd({ kind, taskId, firedAt }: InboxEntry, reason: string, promptId: string): void {
     const isGoal = kind === 'goal';
+    const isScheduled = kind === 'schedule';
     this.session.client.notify(NOTIFY_METHODS.endTurn, {
       sessionId: this.session.id,
       reason,
-      source: isGoal ? 'goal' : 'background_notification',
+      source: isGoal ? 'goal' : isScheduled ? 'schedule' : 'background_notification',
+      ...(isScheduled && { taskId, firedAt }),
       ...(isGoal && { promptId }),
       _meta: takeTurnStart(this.session.config),
     });

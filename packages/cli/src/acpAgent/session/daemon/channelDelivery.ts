@@ -32,13 +32,13 @@ export function scheduleChannelDelivery(
   { client, id: callerSessionId }: Session,
   delivery: PromptChannelDelivery,
   text: string,
-  promptId: string | undefined,
+  source: { promptId?: string | undefined } | { taskId: string; firedAt: number },
 ): void {
   const method = SERVE_CONTROL_EXT_METHODS.channelDelivery;
   if (!text || !client.offers(method)) return;
   const submit = () =>
     client
-      .request(method, { callerSessionId, ...delivery, text, promptId })
+      .request(method, { callerSessionId, ...delivery, text, ...source })
       .catch(error => logger.warn(`Channel delivery submission failed: ${getErrorMessage(error)}`));
   setTimeout(submit).unref();
 }

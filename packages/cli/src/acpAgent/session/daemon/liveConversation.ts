@@ -6,6 +6,7 @@ import type { DeclarativeTool } from '@tarn-code/core/tools/base/toolBase';
 import { internalError, invalidParams } from '../../requestErrors.ts';
 import type { Session } from '../acpSession.ts';
 import { formatError } from '../formatError.ts';
+import { askDaemon } from './askDaemon.ts';
 
 export interface SpokenEntry {
   role: 'user' | 'assistant';
@@ -103,7 +104,7 @@ export class LiveConversation {
       await import('../../tools/liveTools.ts');
     const { liveCaptureScreenContext, liveSpeakToUser, liveTaskTool } = SERVE_CONTROL_EXT_METHODS;
     const ask = (method: string, params: object = {}) =>
-      client.request(method, { callerSessionId, ...params });
+      askDaemon(client, method, { callerSessionId, ...params });
     return [
       new CaptureScreenContextTool(() => ask(liveCaptureScreenContext)),
       new SpeakToUserTool(message => ask(liveSpeakToUser, { message })),

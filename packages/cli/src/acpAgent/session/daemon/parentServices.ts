@@ -4,9 +4,9 @@ import type {
   SubSessionSpawner,
   ToolInvocationGuard,
 } from '@tarn-code/core/config/valueTypes';
-import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
-import { readMember, readText } from '@tarn-code/core/utils/json/members';
+import { readText } from '@tarn-code/core/utils/json/members';
 import type { AcpClient } from '../../acpClient.ts';
+import { askDaemon } from './askDaemon.ts';
 import { createRemoteToolGuard } from './externalToolGuard.ts';
 
 interface ParentServices {
@@ -22,14 +22,8 @@ export function createParentServices(client: AcpClient, callerSessionId: string)
     ...(client.offers(createSubSession) && {
       subSessionSpawner: {
         async spawn(request) {
-          const answer = await client
-            .request(createSubSession, { callerSessionId, ...request })
-            .catch(error => {
-              // The daemon says there what the model can do about it.
-              throw new Error(
-                readText(readMember(error, 'data'), 'hint') ?? getErrorMessage(error),
-              );
-            });
+          const params = { callerSessionId, ...request };
+          const answer = await askDaemon(client, createSubSession, params);
           const sessionId = readText(answer, 'sessionId') ?? '';
           if (!SESSION_ID.test(sessionId)) throw new Error('The daemon has started no session.');
           const stopReason = readText(answer, 'stopReason') ?? '';

@@ -40,11 +40,16 @@ export interface AgentRecord {
 }
 
 /** Nothing for a file that can't be read or holds no conversation. */
-export function parseTranscript(file: string, diffPath: string): AgentRecord | undefined {
+export function parseTranscript(
+  file: string,
+  diffPath: string,
+  /** What was read before belongs to an earlier diff of that name. */
+  readSince = 0,
+): AgentRecord | undefined {
   try {
     const { mtimeMs } = statSync(file);
     const bytes = readRegularFile(file, MAX_TRANSCRIPT_BYTES);
-    const reader = new TranscriptReader(diffPath);
+    const reader = new TranscriptReader(diffPath, readSince);
     for (let start = 0; start < bytes.length; ) {
       const end = bytes.indexOf(LF, start);
       const stop = end < 0 ? bytes.length : end;
@@ -72,8 +77,11 @@ class TranscriptReader {
   /** Reads without a result so far, by the ids of their calls. */
   private readonly pending = new Map<string, PendingRead>();
 
-  constructor(diffPath: string) {
+  private readonly readSince: number;
+
+  constructor(diffPath: string, readSince: number) {
     this.diffPath = diffPath;
+    this.readSince = readSince;
   }
 
   take(line: Buffer): void {
@@ -111,7 +119,8 @@ class TranscriptReader {
 
   private takeAnswer(record: Readonly<Record<string, unknown>>, parts: readonly unknown[]): void {
     const calls = parts.flatMap(part => readMember(part, 'functionCall') ?? []);
-    for (const call of calls) this.takeCall(call, readText(record, 'cwd') ?? '');
+    const isOld = Date.parse(readText(record, 'timestamp') ?? '') < this.readSince;
+    for (const call of isOld ? [] : calls) this.takeCall(call, readText(record, 'cwd') ?? '');
     const text = parts
       .filter(part => readMember(part, 'thought') !== true)
       .map(part => readText(part, 'text') ?? '')

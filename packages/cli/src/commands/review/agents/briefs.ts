@@ -146,7 +146,11 @@ export function tail(rules: string, output: 'findings' | 'verdicts', key: string
           ...['severities', 'exclusions', 'recall'].map(briefText),
         ];
   const own = rules.trim();
-  return [...texts, own && `${RULES_MARKER}\n\n${RULES_NOTE}\n\n${own}`, briefText('done')];
+  return [
+    ...texts,
+    own && `${RULES_MARKER}\n\n${RULES_NOTE}\n\n${own}`,
+    ...(output === 'findings' ? [briefText('done')] : []),
+  ];
 }
 
 /** They come from the repository under review, if not from the change. */

@@ -9,7 +9,9 @@ import { readMember } from '@tarn-code/core/utils/json/members';
 import { parseJson } from '@tarn-code/core/utils/json/parseJson';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import { parseDiff } from '../diff/diffParser.ts';
-import type { PlanReport } from '../diff/planTypes.ts';
+import type { PlanReport, ReviewEffort } from '../diff/planTypes.ts';
+import { readLocalLedger } from '../findings/localLedger.ts';
+import { isAsThorough } from '../lib/effortMemory.ts';
 import { fileTarget, findReviewRoot, localTarget, tmpFile } from '../lib/reviewPaths.ts';
 import { ArgumentError, readStepArguments } from '../lib/stepArguments.ts';
 import { openRunFolder } from '../lib/stepFiles.ts';
@@ -27,7 +29,12 @@ import {
 } from '../trees/treeIdentity.ts';
 import { DIFF_OPTIONS } from './gitDiffOptions.ts';
 import { dropPlumbingSections, listUntracked, sortUntracked } from './localFiles.ts';
-import { type CaptureResult, writeCapture } from './planReport.ts';
+import {
+  type CaptureResult,
+  listEarlierFindings,
+  resolveEffort,
+  writeCapture,
+} from './planReport.ts';
 import { containedWorktreeReader } from './treeReader.ts';
 
 export async function runCaptureLocal(stepArguments: string[]): Promise<CaptureResult> {
@@ -61,7 +68,8 @@ export async function runCaptureLocal(stepArguments: string[]): Promise<CaptureR
   ]);
   const identities = identifyWorktreeFiles(checkout, paths);
   const cachePath = tmpFile(target, 'cache.json', root);
-  const isKnown = head !== undefined && isReviewed(cachePath, checkout, head, identities);
+  const effort = resolveEffort(undefined, tmpFile(target, 'args.json', root));
+  const isKnown = head !== undefined && isReviewed(cachePath, checkout, head, identities, effort);
   const isMeasured = invisible?.length === 0;
   if (!isMeasured) {
     writeStderrLine(
@@ -75,7 +83,7 @@ export async function runCaptureLocal(stepArguments: string[]): Promise<CaptureR
   for (const it of unseen.slice(0, MAX_NAMED)) {
     writeStderrLine(`NOTE: not captured: ${JSON.stringify(it.path)} ${it.reason}.`);
   }
-  return writeCapture({
+  const result = writeCapture({
     root,
     diff,
     readFile: containedWorktreeReader(checkout),
@@ -95,6 +103,7 @@ export async function runCaptureLocal(stepArguments: string[]): Promise<CaptureR
         }),
     } satisfies Partial<PlanReport>,
   });
+  return { ...result, ...listEarlierFindings(readLocalLedger({ cachePath })) };
 }
 
 const MAX_NAMED = 20;
@@ -164,9 +173,11 @@ function isReviewed(
   checkout: string,
   head: string,
   current: TreeIdentities,
+  effort: ReviewEffort | undefined,
 ): boolean {
-  const cached = readMember(parseJson(readTextIfPresent(cachePath) ?? ''), 'identities');
-  if (!isRecord(cached)) return false;
+  const cache = parseJson(readTextIfPresent(cachePath) ?? '');
+  const cached = readMember(cache, 'identities');
+  if (!isRecord(cached) || !isAsThorough(readMember(cache, 'effort'), effort)) return false;
   const known = Object.fromEntries(
     Object.entries(cached).flatMap(([path, it]) => (typeof it === 'string' ? [[path, it]] : [])),
   );

@@ -1,19 +1,33 @@
 /** Brings a pull request here: its files in a worktree, its diff and plan beside it. Can be repeated. */
+import { rmSync } from 'node:fs';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { createReviewWorktreeLease } from '@tarn-code/core/git/worktrees/reviewLeases';
 import { isSessionAlive } from '@tarn-code/core/git/worktrees/worktreeClaims';
+import { describeChildFailure } from '@tarn-code/core/utils/process/childFailure';
+import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
+import { parseDiff } from '../diff/diffParser.ts';
+import { PREVIOUS_LEDGER_FILE, type ReviewLedger } from '../findings/ledgerMarker.ts';
+import { isAsThorough } from '../lib/effortMemory.ts';
 import {
   findReviewRoot,
   pullRequestTarget,
   reviewBranch,
+  tmpFile,
   worktreePath,
 } from '../lib/reviewPaths.ts';
 import { readStepArguments } from '../lib/stepArguments.ts';
-import { openRunFolder } from '../lib/stepFiles.ts';
+import { openRunFolder, writeStepFile } from '../lib/stepFiles.ts';
 import { openPlatform } from '../platforms/platform.ts';
+import type { PlatformPlace } from '../platforms/pullRequestPlace.ts';
+import { readPreviousLedger } from '../posting/postedReviews.ts';
 import { computeDiffStats } from './diffStats.ts';
 import { narrowToNews } from './laterRound.ts';
-import { type CaptureResult, writeCapture } from './planReport.ts';
+import {
+  type CaptureResult,
+  listEarlierFindings,
+  resolveEffort,
+  writeCapture,
+} from './planReport.ts';
 import { findPullRequest } from './pullRequest.ts';
 import { addReviewWorktree, cleanStale, fetchChange, readDiff } from './pullRequestTree.ts';
 import { containedWorktreeReader } from './treeReader.ts';
@@ -55,9 +69,18 @@ export async function runFetchPr(stepArguments: string[]): Promise<CaptureResult
     ? readDiff(root, mergeBase.sha, head)
     : Buffer.from(platform.fetchDiff(number, ownerRepo), 'latin1');
   const readFile = containedWorktreeReader(tree.worktreePath);
-  const { since } = values;
+  const previous = recallPreviousRound(place, tmpFile(target, PREVIOUS_LEDGER_FILE, root));
+  const effort = resolveEffort(undefined, tmpFile(target, 'args.json', root));
+  const isRead = previous?.whole && isAsThorough(previous.whole, effort);
+  const usual = isRead ? previous?.head : undefined;
+  const since = values.since === EVERYTHING ? undefined : (values.since ?? usual);
   const round = since ? narrowToNews(root, { since, head, mergeBase, full, readFile }) : undefined;
-  return writeCapture({
+  if (round?.incremental.scope && previous) {
+    const paths = new Set(parseDiff(full.toString('utf8')).map(({ path }) => path));
+    const known = new Set(previous.findings.map(({ file }) => file));
+    round.incremental.scope.supersededPaths = [...known].filter(file => !paths.has(file));
+  }
+  const result = writeCapture({
     root,
     diff: round?.diff ?? full,
     readFile,
@@ -83,6 +106,25 @@ export async function runFetchPr(stepArguments: string[]): Promise<CaptureResult
       }),
     },
   });
+  return { ...result, ...listEarlierFindings(previous) };
+}
+
+/** For `--since`: also what an earlier round has read. */
+const EVERYTHING = 'all';
+
+/** What earlier rounds have posted, written down for the steps after this one. */
+function recallPreviousRound(place: PlatformPlace, path: string): ReviewLedger | undefined {
+  let ledger: ReviewLedger | undefined;
+  try {
+    ledger = readPreviousLedger(place);
+  } catch (error) {
+    writeStderrLine(
+      `NOTE: earlier reviews could not be read (${describeChildFailure(error)}), so this one begins anew.`,
+    );
+  }
+  if (ledger) writeStepFile(path, JSON.stringify(ledger, null, 2));
+  else rmSync(path, { force: true });
+  return ledger;
 }
 
 /** The session and prompt on whose behalf the step runs. Both are empty in a plain shell. */

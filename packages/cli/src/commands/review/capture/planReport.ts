@@ -4,10 +4,12 @@ import { readRegularFile, readRegularText } from '@tarn-code/core/utils/files/re
 import { readText } from '@tarn-code/core/utils/json/members';
 import { parseJson } from '@tarn-code/core/utils/json/parseJson';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
+import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { recordRestart, recordResume } from '../agents/runLedger.ts';
 import { splitDiffLines } from '../diff/diffParser.ts';
 import { buildDiffPlan } from '../diff/diffPlan.ts';
 import type { DiffPlan, FileSection, PlanReport, ReviewEffort } from '../diff/planTypes.ts';
+import type { ReviewLedger } from '../findings/ledgerMarker.ts';
 import { asEffort } from '../lib/effortMemory.ts';
 import { readPlan, stringifyPlanReport, warnOnReportSize } from '../lib/planFile.ts';
 import { tmpFile } from '../lib/reviewPaths.ts';
@@ -34,6 +36,8 @@ export interface CaptureResult {
   chunks?: Array<[number, number]>;
   /** Files that are best read as a whole. */
   heavy?: string[];
+  /** What earlier rounds have found, and what was still open then. */
+  earlierFindings?: string[];
 }
 
 export function writeCapture(capture: Capture): CaptureResult {
@@ -109,6 +113,19 @@ function describeReading({ chunks, files }: PlanReport): Pick<CaptureResult, 'ch
 }
 
 const MAX_PRINTED = 100;
+
+export function listEarlierFindings(
+  ledger: ReviewLedger | undefined,
+): Pick<CaptureResult, 'earlierFindings'> {
+  const open = ledger?.findings.filter(({ id }) => id.startsWith('R')) ?? [];
+  if (open.length === 0) return {};
+  return {
+    earlierFindings: open.slice(0, MAX_PRINTED).map(({ id, sev, file, line, title }) => {
+      const place = line === undefined ? file : `${file}:${line}`;
+      return sanitizeLine(`${id} ${sev === 'C' ? 'Critical' : 'Suggestion'} ${place} ${title}`);
+    }),
+  };
+}
 
 /** What the user has asked for in this review. */
 export function resolveEffort(

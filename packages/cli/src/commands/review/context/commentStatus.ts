@@ -8,8 +8,8 @@ import { besidePlan, findReviewRoot } from '../lib/reviewPaths.ts';
 import { ArgumentError, PLACE_OPTIONS, readStepArguments } from '../lib/stepArguments.ts';
 import { assertWritableOutPath, writeStepFile } from '../lib/stepFiles.ts';
 import { isOwnerRepo, readPositiveInteger } from '../lib/validators.ts';
-import { ensureAuthenticated, execGhWithRetry, setGhHost } from '../platforms/ghRunner.ts';
-import { listAllPages, viewPullRequest } from '../platforms/githubReader.ts';
+import { ensureAuthenticated, setGhHost } from '../platforms/ghRunner.ts';
+import { listAllPages, readGithubAccount, viewPullRequest } from '../platforms/githubReader.ts';
 import { detectPlatformKind } from '../platforms/platform.ts';
 import { type PlatformPlace, readPlace } from '../platforms/pullRequestPlace.ts';
 import { commentBodyCommand } from './commentBodyCommand.ts';
@@ -73,7 +73,7 @@ function readGithubRemarks({ number, ownerRepo, host }: PlatformPlace): Remarks 
       readText(viewPullRequest(number, ownerRepo, ['headRefOid']), 'headRefOid'),
     ),
     comments: listed.flatMap(comment => (isRecord(comment) ? toStatusComment(comment) : [])),
-    getReviewer: () => execGhWithRetry(['api', 'user', '--jq', '.login']),
+    getReviewer: readGithubAccount,
   };
 }
 

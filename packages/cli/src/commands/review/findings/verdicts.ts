@@ -11,7 +11,9 @@ VERDICT 1a-2: refuted — parseRange() rejects a negative start at range.ts:31, 
 
 - \`confirmed\`: you have followed the scenario to its end, and nothing prevents it.
 - \`refuted\`: you have found what prevents it. Name the place.
-- \`unproven\`: you could not decide it. Say what is missing.`;
+- \`unproven\`: you could not decide it. Say what is missing.
+
+Your last answer holds these lines and nothing else of your work.`;
 
 // Matches `VERDICT 1a-2: refuted — because`, also in bold or as an entry of a list.
 const VERDICT_LINE =

@@ -14,6 +14,12 @@ export function asEffort(value: unknown): ReviewEffort | undefined {
 
 const EFFORTS: readonly ReviewEffort[] = ['low', 'medium', 'high'];
 
+/** Whether an earlier review was as thorough as the one that is wanted now. Who names none wants no more. */
+export function isAsThorough(done: unknown, wanted: ReviewEffort | undefined): boolean {
+  const known = asEffort(done);
+  return !known || !wanted || EFFORTS.indexOf(known) >= EFFORTS.indexOf(wanted);
+}
+
 /** In the per-user store, so the choice of one user is not that of the project. */
 export function lastReviewEffortPath(projectRoot: string): string {
   return join(new Storage(projectRoot).getProjectDir(), 'review', 'last-effort');

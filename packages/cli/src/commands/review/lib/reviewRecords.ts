@@ -4,6 +4,7 @@ import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { parseJson } from '@tarn-code/core/utils/json/parseJson';
 import { hashDiff } from '../diff/planFacts.ts';
 import type { PlanReport } from '../diff/planTypes.ts';
+import { isOfThisRun } from './planFile.ts';
 import { besidePlan } from './reviewPaths.ts';
 import { writeStepFile } from './stepFiles.ts';
 
@@ -142,7 +143,23 @@ export interface TestPlanReport {
   }>;
 }
 
+/** `ledger-dedup.json`: findings that an earlier round has posted already. */
+export interface LedgerDedupReport {
+  dropped: Array<{
+    matchedId: string;
+    /** This round has proved it. */
+    isProved: boolean;
+  }>;
+}
+
+/** `assets.json`: pictures that were published for this review, as Markdown. */
+export interface AssetsReport {
+  links: string[];
+}
+
 export interface ReviewRecords {
+  'ledger-dedup.json': LedgerDedupReport;
+  'assets.json': AssetsReport;
   'coverage.json': CoverageReport;
   'build-test.json': BuildTestReport;
   'test-delta.json': TestDeltaReport;
@@ -163,14 +180,19 @@ export function writeReviewRecord<Name extends keyof ReviewRecords>(
   return writeStepFile(out, `${JSON.stringify(content, null, 2)}\n`);
 }
 
-/** Nothing when the step has not run for this diff. */
+/**
+ * Nothing when the step has not run for this diff since it was captured. On a build server the change itself
+ * may be checked out here, with records that its author has made up.
+ */
 export function readReviewRecord<Name extends keyof ReviewRecords>(
   planPath: string,
   plan: Pick<PlanReport, 'diffPathAbsolute'>,
   name: Name,
 ): ReviewRecords[Name] | undefined {
   try {
-    const record = parseJson(readRegularText(besidePlan(planPath, name)));
+    const path = besidePlan(planPath, name);
+    if (!isOfThisRun(planPath, path)) return undefined;
+    const record = parseJson(readRegularText(path));
     const isOurs = isRecord(record) && record['diffHash'] === hashDiff(plan.diffPathAbsolute);
     // Only steps write below this name: a review's own folder is closed to everything that it runs.
     return isOurs ? (record as unknown as ReviewRecords[Name]) : undefined;

@@ -3,12 +3,13 @@
  * nothing but the files of reviews, and read nothing beyond the checkout: a remark of a stranger must
  * not end up in `~/.bashrc`.
  */
-import { mkdirSync, statSync } from 'node:fs';
+import { fstatSync, mkdirSync, readFileSync, statSync } from 'node:fs';
 import { dirname, join, relative, resolve } from 'node:path';
 import { resolveGitDirFromRoot } from '@tarn-code/core/git/gitFolders';
 import { addExcludeRules } from '@tarn-code/core/git/worktrees/worktreeMarker';
 import { atomicWriteFileSync } from '@tarn-code/core/utils/files/atomicWrite';
 import { readTextIfPresent } from '@tarn-code/core/utils/files/readTextIfPresent';
+import { readRegularText } from '@tarn-code/core/utils/files/regularFile';
 import { isWithinRoot } from '@tarn-code/core/utils/paths/pathContainment';
 import {
   canonicalizeWorkspacePath,
@@ -47,6 +48,27 @@ export function assertPlanPath(path: string): void {
 export function assertReadablePath(path: string): void {
   if (!isInSession() || isInside(path, findReviewRoot())) return;
   throw new ArgumentError(`a step reads only what lies in ${findReviewRoot()}, not ${path}`);
+}
+
+/**
+ * Whether standard input is a text that stands in the command itself: that comes from a pipe, or from a
+ * file without a name. Steps run unasked and tell what they read, and any file can be put behind a `<`.
+ */
+export function isWrittenInCommand(): boolean {
+  const input = fstatSync(0);
+  return !input.isFile() || input.nlink === 0;
+}
+
+/** What a step is given as `-` or as the path of a file. */
+export function readGivenText(path: string): string {
+  if (path !== '-') {
+    assertReadablePath(path);
+    return readRegularText(path);
+  }
+  if (isInSession() && !isWrittenInCommand()) {
+    throw new ArgumentError('a text for standard input has to stand in the command itself');
+  }
+  return readFileSync(0, 'utf8');
 }
 
 /**

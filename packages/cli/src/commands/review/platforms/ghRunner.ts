@@ -23,6 +23,12 @@ export function execGhWithRetry(
   return mode === 'bytes' ? output.toString('latin1') : readToolText(output);
 }
 
+/** For what must not happen twice: a call that was taken may be answered with an error. */
+export function execGhOnce(ghArguments: readonly string[], input: string): string {
+  const options = { env: ghEnv(), timeoutMs: GH_WRITE_TIMEOUT_MS, retriesTransientErrors: false };
+  return readToolText(execPlatformTool('gh', ghArguments, { ...options, input }));
+}
+
 /** For an installation of GitHub with a host of its own. */
 export function setGhHost(host: string | undefined): void {
   ghHost = host;
@@ -69,4 +75,5 @@ export function ensureAuthenticated(): void {
 }
 
 const GH_TIMEOUT_MS = 30_000;
+const GH_WRITE_TIMEOUT_MS = 120_000;
 const AUTH_RETRY_MS = 2_000;

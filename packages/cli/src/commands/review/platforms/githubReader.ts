@@ -90,6 +90,12 @@ const META_FIELDS = [
   'changedFiles',
 ] as const;
 
+/** As whom reviews are posted. The other way to ask is closed to the keys of build servers. */
+export function readGithubAccount(): string {
+  const query = 'query={viewer{login}}';
+  return execGhWithRetry(['api', 'graphql', '-f', query, '--jq', '.data.viewer.login']);
+}
+
 export function viewPullRequest(
   number: number,
   ownerRepo: string,

@@ -1,7 +1,10 @@
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { parseJson } from '@tarn-code/core/utils/json/parseJson';
 import type { WebSocket } from 'ws';
-import { TERMINAL_CONTROL_PREFIX } from '../../../daemonClient/session/daemonTerminal.ts';
+import {
+  TERMINAL_CONTROL_PREFIX,
+  TERMINAL_GONE,
+} from '../../../daemonClient/session/daemonTerminal.ts';
 import type { WebTerminalRegistry } from './webTerminalRegistry.ts';
 
 export type TerminalControl = { type: 'release' } | { type: 'resize'; cols: number; rows: number };
@@ -86,5 +89,3 @@ export function serveTerminalSocket(
 const MAX_TERMINAL_DIMENSION = 1_000;
 const MAX_UNSENT_BYTES = 1024 * 1024;
 const SLOW_READER_MS = 5_000;
-/** Of the numbers that are free for programs. */
-const TERMINAL_GONE = 4_404;

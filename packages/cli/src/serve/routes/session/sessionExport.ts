@@ -2,7 +2,7 @@ import type { Request, Response } from 'express';
 import { parseSessionExportFormat } from '../../../export/exportFormats.ts';
 import type { ServeRoutes } from '../../app/serveRoutes.ts';
 import { RequestError } from '../../http/requestParsing.ts';
-import { exportSessionTranscript } from '../../sessions/sessionExport.ts';
+import { type ExportedSession, exportSessionTranscript } from '../../sessions/sessionExport.ts';
 import { assertSessionArchived, assertSessionLoadable } from '../../sessions/sessionLocation.ts';
 import { requireSessionRuntime } from '../../sessions/sessionOwner.ts';
 import { storedSessions } from '../../sessions/storedSessions.ts';
@@ -46,10 +46,13 @@ async function sendExport(
     store,
     sessionId,
   );
-  const { content, filename, mimeType } = await exportSessionTranscript(store, sessionId, {
-    format,
-    archiveState,
-  });
+  sendDocument(response, await exportSessionTranscript(store, sessionId, { format, archiveState }));
+}
+
+export function sendDocument(
+  response: Response,
+  { content, filename, mimeType }: ExportedSession,
+): void {
   response.setHeader('Content-Type', `${mimeType}; charset=utf-8`);
   response.setHeader('Content-Disposition', `attachment; filename="${filename}"`);
   response.setHeader('X-Content-Type-Options', 'nosniff');

@@ -1,4 +1,8 @@
-import type { Request, RequestHandler } from 'express';
+import type { Request, RequestHandler, Response } from 'express';
+import {
+  parseSessionExportFormat,
+  sessionExportFormatValues,
+} from '../../../export/exportFormats.ts';
 import type { ServeRoutes } from '../../app/serveRoutes.ts';
 import type { StandaloneSessionService } from '../../conversations/standaloneSessionService.ts';
 import { sendBridgeError } from '../../http/bridgeErrorReply.ts';
@@ -15,10 +19,12 @@ import {
   parseOptionalApprovalMode,
   parseOptionalText,
 } from '../../sessions/sessionRequestParsing.ts';
+import { sendDocument } from './sessionExport.ts';
 
 interface StandaloneCall {
   service: StandaloneSessionService;
   request: Request;
+  response: Response;
   /** Of the path. */
   id: string;
   body: ParsedBody;
@@ -28,7 +34,7 @@ interface StandaloneCall {
 /** Conversations without a project. What serves them is loaded when the first one is wanted. */
 export function registerStandaloneSessions({ app, daemon }: ServeRoutes): void {
   const answer =
-    (route: string, handle: (call: StandaloneCall) => Promise<object>): RequestHandler =>
+    (route: string, handle: (call: StandaloneCall) => Promise<unknown>): RequestHandler =>
     async (request, response) => {
       try {
         const { standaloneSessions } = await import(
@@ -37,11 +43,13 @@ export function registerStandaloneSessions({ app, daemon }: ServeRoutes): void {
         const call = {
           service: standaloneSessions(daemon),
           request,
+          response,
           id: String(request.params['id'] ?? ''),
           body: safeBody(request),
           clientId: parseClientIdHeader(request),
         };
-        response.json(await handle(call));
+        const result = await handle(call);
+        if (!response.headersSent) response.json(result);
       } catch (error) {
         sendBridgeError(response, error, { route }, daemon.log);
       }
@@ -49,18 +57,21 @@ export function registerStandaloneSessions({ app, daemon }: ServeRoutes): void {
   const mount = (
     method: 'get' | 'post' | 'patch',
     path: string,
-    handle: (call: StandaloneCall) => Promise<object>,
+    handle: (call: StandaloneCall) => Promise<unknown>,
   ) => app[method](path, answer(`${method.toUpperCase()} ${path}`, handle));
   const sessions = '/standalone/sessions';
 
-  mount('post', sessions, ({ service, body, clientId }) =>
-    service.create({
+  mount('post', sessions, async call => {
+    const { service, body, clientId } = call;
+    const session = await service.create({
       sessionId: parseOptionalText(body, 'sessionId'),
       modelServiceId: parseOptionalText(body, 'modelServiceId'),
       approvalMode: parseOptionalApprovalMode(body),
       clientId,
-    }),
-  );
+    });
+    releaseIfLost(call, session);
+    return session;
+  });
   mount('get', '/standalone/session-options', ({ service }) => service.getOptions());
   mount('get', sessions, ({ service, request }) => service.list(parseListOptions(request)));
 
@@ -79,11 +90,14 @@ export function registerStandaloneSessions({ app, daemon }: ServeRoutes): void {
 
   mount('get', `${sessions}/:id`, ({ service, id }) => service.get(id));
   for (const action of ['load', 'resume'] as const) {
-    mount('post', `${sessions}/:id/${action}`, async ({ service, id, body, clientId }) => {
+    mount('post', `${sessions}/:id/${action}`, async call => {
+      const { service, id, body, clientId } = call;
       const historyPageSize = parseHistoryPageSize(body);
       const liveReplayMode = parseLiveReplayMode(body);
       const options = { clientId, historyPageSize, liveReplayMode };
-      return shapeReplayForClient(await service.restore(action, id, options), true);
+      const session = await service.restore(action, id, options);
+      releaseIfLost(call, session);
+      return shapeReplayForClient(session, true);
     });
   }
   mount('post', `${sessions}/:id/repair-directory`, ({ service, id }) =>
@@ -92,6 +106,29 @@ export function registerStandaloneSessions({ app, daemon }: ServeRoutes): void {
   mount('patch', `${sessions}/:id/metadata`, ({ service, id, body, clientId }) =>
     service.rename(id, requireExactBody(body, 'displayName'), clientId),
   );
+  mount('get', `${sessions}/:id/export`, async ({ service, id, request, response }) => {
+    sendDocument(response, await service.export(id, parseExportFormat(request)));
+  });
+}
+
+/** The client may go at any time until it has all of the answer. */
+function releaseIfLost(
+  { service, response }: StandaloneCall,
+  session: { sessionId: string; clientId?: string },
+): void {
+  const release = () => void service.releaseClient(session).catch(() => {});
+  if (response.destroyed) release();
+  else response.once('close', () => response.writableFinished || release());
+}
+
+function parseExportFormat({ query }: Request) {
+  const { format: given, ...others } = query;
+  if (Object.keys(others).length > 0) {
+    throw new RequestError('The request query contains unknown fields.');
+  }
+  const format = typeof given === 'string' ? parseSessionExportFormat(given) : undefined;
+  if (format) return format;
+  throw new RequestError(`\`format\` must be one of ${sessionExportFormatValues.join(', ')}.`);
 }
 
 /** Whoever sends more may expect that it is done, too. */
@@ -109,11 +146,7 @@ function parseListOptions({ query }: Request) {
   if (archiveState !== 'active' && archiveState !== 'archived') {
     throw new RequestError('archiveState must be "active" or "archived"');
   }
-  const position = cursor === undefined ? undefined : Number(cursor);
-  if (cursor === '' || (position !== undefined && !Number.isFinite(position))) {
-    throw new RequestError('The cursor is none of this list.', 'invalid_cursor');
-  }
-  return { size: count, cursor: position, archiveState } as const;
+  return { size: count, cursor, archiveState } as const;
 }
 
 const DEFAULT_SIZE = 50;

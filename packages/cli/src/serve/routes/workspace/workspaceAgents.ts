@@ -1,8 +1,10 @@
 import { ServeError } from '@tarn-code/acp-bridge/errors/serveErrors';
 import { WORKSPACE_EVENTS } from '@tarn-code/acp-bridge/events/eventTypes';
 import { STATUS_SCHEMA_VERSION } from '@tarn-code/acp-bridge/protocol/protocolVersions';
+import type { SubagentFields } from '@tarn-code/core/agents/definitions/definitionFile';
 import type {
   SubagentConfig,
+  SubagentLevel,
   WritableLevel,
 } from '@tarn-code/core/agents/definitions/subagentConfig';
 import {
@@ -12,7 +14,10 @@ import {
 import { SubagentManager } from '@tarn-code/core/agents/definitions/subagentManager';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import type { Response } from 'express';
-import { redactMcpServers } from '../../../config/mcpServers/redactedServers.ts';
+import {
+  redactMcpServers,
+  restoreRedactedMcpServersSetting,
+} from '../../../config/mcpServers/redactedServers.ts';
 import type { ServeRoutes } from '../../app/serveRoutes.ts';
 import { RequestError } from '../../http/requestParsing.ts';
 import {
@@ -22,6 +27,7 @@ import {
   parseQualifiedAgentScope,
 } from '../../services/settings/agentDefinitionParsing.ts';
 import { openWorkspaceSettings } from '../../services/settings/persistSettings.ts';
+import { restoreHidden } from '../../services/settings/settingsWrites.ts';
 import type { WorkspaceRuntime } from '../../workspaces/workspaceRuntime.ts';
 import { onWorkspace, type WorkspaceCall } from '../onWorkspace.ts';
 
@@ -56,7 +62,7 @@ export function registerWorkspaceAgentRoutes(routes: ServeRoutes): void {
       const { body, response, runtime } = call;
       const level =
         forms === 'qualified' ? 'project' : readNewLevel(body['level'] ?? body['scope']);
-      const fields = parseAgentFields(body, true);
+      const fields = restoreServers(runtime, level, parseAgentFields(body, true));
       parseAgentType(fields.name);
       const manager = createDaemonSubagentManager(runtime);
       const agent = await answerFailures('create', () => manager.createSubagent(fields, level));
@@ -66,7 +72,8 @@ export function registerWorkspaceAgentRoutes(routes: ServeRoutes): void {
     });
     onWorkspace(routes, 'post', '/agents/:agentType', { ...strict, forms }, async call => {
       const agent = await findMutableAgent(call, readLevel(call));
-      const { name: _name, ...change } = parseAgentFields(call.body, false);
+      const given = parseAgentFields(call.body, false);
+      const { name: _name, ...change } = restoreServers(call.runtime, agent.level, given, agent);
       const manager = createDaemonSubagentManager(call.runtime);
       call.assertOpen();
       await answerFailures('update', () => manager.updateSubagent(agent, change));
@@ -118,6 +125,27 @@ async function findMutableAgent(
   if (found === 'project' || found === 'user') return agent;
   const message = `Cannot modify ${found}-level subagent "${name}"`;
   throw new AgentDefinitionError(message, 403, 'agent_readonly', { name, level: found });
+}
+
+/**
+ * Clients see the secrets of tool servers hidden. They come back from the definition itself or from the settings
+ * of its level: a key of the user must not get into a file of the project.
+ */
+function restoreServers<Fields extends Partial<SubagentFields>>(
+  runtime: WorkspaceRuntime,
+  level: SubagentLevel,
+  fields: Fields,
+  { mcpServers: own }: Pick<SubagentConfig, 'mcpServers'> = {},
+): Fields {
+  const { mcpServers } = fields;
+  if (!mcpServers) return fields;
+  const scope = level === 'user' ? 'user' : 'workspace';
+  const { originalSettings } = openWorkspaceSettings(runtime)[scope];
+  const known = { ...originalSettings.mcpServers, ...own };
+  return {
+    ...fields,
+    mcpServers: restoreHidden(() => restoreRedactedMcpServersSetting(mcpServers, known)),
+  };
 }
 
 function readNewLevel(given: unknown): WritableLevel {

@@ -3,6 +3,11 @@ import type { ServeRoutes } from '../../app/serveRoutes.ts';
 import { sendBridgeError } from '../../http/bridgeErrorReply.ts';
 import { type ParsedBody, RequestError, safeBody } from '../../http/requestParsing.ts';
 import {
+  createManagedScratchDirectory,
+  removeEmptyScratchDirectory,
+  scratchRoot,
+} from '../../local/scratchRoot.ts';
+import {
   registerWorkspace,
   registrationStore,
   renameWorkspace,
@@ -44,14 +49,16 @@ export function registerWorkspaceManagementRoutes({
     '/workspaces',
     requireOperator,
     answer('POST /workspaces', async ({ cwd, persist, displayName, kind }, _request, response) => {
-      if (kind !== undefined) {
-        response.status(501);
-        return { error: 'Scratch folders are not available', code: 'scratch_unavailable' };
+      if (kind !== undefined && kind !== 'scratch') {
+        throw new RequestError('`kind` must be "scratch" when provided');
       }
       if (persist !== undefined && typeof persist !== 'boolean') {
         throw new RequestError('`persist` must be a boolean');
       }
-      const entry = await registerWorkspace(daemon, cwd, {
+      // For work that has no folder yet.
+      const folder =
+        kind === 'scratch' ? await createManagedScratchDirectory(await scratchRoot(daemon)) : cwd;
+      const entry = await registerWorkspace(daemon, folder, {
         persist: persist === true,
         displayName: displayName ?? '',
       });
@@ -85,6 +92,7 @@ export function registerWorkspaceManagementRoutes({
       }
       const entry = findEntry(request);
       await unregisterWorkspace(daemon, entry, { force: force === true });
+      await removeEmptyScratchDirectory(await scratchRoot(daemon), entry.workspaceCwd);
       return { workspaceId: entry.workspaceId, removed: true };
     }),
   );
@@ -105,18 +113,6 @@ export function registerWorkspaceManagementRoutes({
         };
       });
       return { ...file, entries };
-    }),
-  );
-
-  app.post(
-    '/workspace-directory-picker',
-    requireOperator,
-    answer('POST /workspace-directory-picker', (_body, _request, response) => {
-      response.status(501);
-      return {
-        error: 'Native directory picker is unavailable',
-        code: 'directory_picker_unavailable',
-      };
     }),
   );
 }

@@ -1,5 +1,7 @@
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
+import { hashMcpServerConfig } from '../../../config/mcpServers/configHash.ts';
 import { excludeServer, includeServer } from '../../../config/mcpServers/excludedServers.ts';
+import { loadGatedServers } from '../../../config/mcpServers/gatedServers.ts';
 import { redactMcpServers } from '../../../config/mcpServers/redactedServers.ts';
 import { SettingScope } from '../../../config/settings/settings.ts';
 import type { ServeDaemon } from '../../app/serveDaemon.ts';
@@ -56,6 +58,7 @@ export function registerWorkspaceMcpConfigRoutes(routes: ServeRoutes): void {
         effective: readEffectiveValue(settings, 'mcpServers'),
         user: redactMcpServers(user.originalSettings.mcpServers),
         workspace: redactMcpServers(workspace.originalSettings.mcpServers),
+        hashes: runtime.trusted ? hashGatedServers(runtime.workspaceCwd) : {},
       };
     });
     onWorkspace(routes, 'put', '/config/mcp/servers/:name', { forms, isStrict }, call =>
@@ -72,6 +75,12 @@ export function registerWorkspaceMcpConfigRoutes(routes: ServeRoutes): void {
       });
     }
   }
+}
+
+/** Of the servers that need an approval. A client sends the hash back, and approves what it has shown. */
+function hashGatedServers(workspaceCwd: string): Record<string, string> {
+  const servers = Object.entries(loadGatedServers(workspaceCwd));
+  return Object.fromEntries(servers.map(([name, server]) => [name, hashMcpServerConfig(server)]));
 }
 
 /** Switched on, it leaves the lists of all scopes that the workspace may write. */

@@ -38,7 +38,8 @@ export function registerWorkspaceMcpControlRoutes(routes: ServeRoutes): void {
       },
     );
   }
-  onWorkspace(routes, 'post', '/mcp/servers', { needsTrust }, async call => {
+  // It starts any program that the caller names.
+  onWorkspace(routes, 'post', '/mcp/servers', { needsTrust, isStrict: true }, async call => {
     const name = readNewServerName(call.body['name']);
     const { config } = call.body;
     if (!isRecord(config)) {

@@ -113,7 +113,8 @@ export function prepareServersWrite(
   return { scope, path: ['mcpServers', name], change };
 }
 
-function restoreHidden<Result>(restore: () => Result): Result {
+/** A client that has seen an argument hidden must not change what stands around it. */
+export function restoreHidden<Result>(restore: () => Result): Result {
   try {
     return restore();
   } catch (error) {

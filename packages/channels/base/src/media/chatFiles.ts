@@ -1,0 +1,20 @@
+import type { ChannelEnvelope } from '../inbound/envelope.ts';
+import { saveAttachment } from './attachmentFolders.ts';
+import { type DownloadedMedia, detectImageMime } from './mediaDownload.ts';
+
+/** Puts what came with a message where the agent finds it: one picture into the prompt, all else on the disk. */
+export function attachFiles(envelope: ChannelEnvelope, files: readonly DownloadedMedia[]): void {
+  for (const { data, fileName } of files) {
+    const mimeType = detectImageMime(data);
+    const isPicture = mimeType.startsWith('image/');
+    if (isPicture && data.length <= MAX_PROMPT_IMAGE_BYTES && !envelope.images?.length) {
+      envelope.images = [{ data: data.toString('base64'), mimeType }];
+      continue;
+    }
+    const name = fileName ?? (isPicture ? mimeType.replace('/', '.') : 'file');
+    const line = `[file from the chat: ${saveAttachment(name, data)}]`;
+    envelope.text = envelope.text ? `${envelope.text}\n${line}` : line;
+  }
+}
+
+const MAX_PROMPT_IMAGE_BYTES = 10 * 1024 * 1024;

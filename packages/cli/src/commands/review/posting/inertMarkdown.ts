@@ -1,0 +1,93 @@
+/**
+ * Texts of models and strangers as they may stand in a posted review: they call nobody, lead nowhere,
+ * load no picture, and hold no key.
+ */
+import { cutText } from '@tarn-code/core/utils/text/formatters';
+import { sanitizeLine, sanitizeTerminalText } from '@tarn-code/core/utils/text/sanitizeText';
+import { maskSecrets } from '@tarn-code/core/utils/text/secretPatterns';
+import { isCode, scanLines } from './markdownLines.ts';
+
+/** One line. */
+export function markdownField(text: string, maxLength = 300): string {
+  const line = sanitizeLine(maskSecrets(removeInvisible(text), MASK));
+  const shown = line.length > maxLength ? `${cutText(line, maxLength - 1)}…` : line;
+  // In front of a line these would begin a heading, a list or a quotation.
+  return neutralize(shown).replace(/^(?:[#>+=~|-]|\d+(?=[.)]\s))/, sign =>
+    /\d/.test(sign) ? `${sign}\\` : `\\${sign}`,
+  );
+}
+
+/** Several lines. Code in a fence stays as it is. */
+export function inertMarkdown(text: string): string {
+  const clean = sanitizeTerminalText(maskSecrets(removeInvisible(text), MASK)).trim();
+  // No tag will be left, so none may decide what is code.
+  const kinds = scanLines(clean.replaceAll('<', '‹')).map(({ kind }) => kind);
+  const lines = clean.split('\n').map((line, index) => {
+    const kind = kinds[index] ?? 'text';
+    // A button would put the lines of the block into the change.
+    if (kind === 'fence') return line.replace(/^(\s*(?:`{3,}|~{3,}))\s*suggestion\b.*$/i, '$1');
+    return isCode(kind) ? line : neutralize(line);
+  });
+  return closeFence(lines).join('\n');
+}
+
+const MASK = '***';
+
+function removeInvisible(text: string): string {
+  return text.replace(/[\u00ad\u061c\u180e\u200b\u200e\u200f\u2060-\u206f\ufeff]/g, '');
+}
+
+/** Outside of code, which shows everything as it is. */
+function neutralize(line: string): string {
+  const ticks = line.replace(/`{2,}/g, "'").split('`');
+  // The last one of an odd number opens nothing.
+  const isOdd = ticks.length % 2 === 0;
+  const parts = isOdd ? [...ticks.slice(0, -2), ticks.slice(-2).join("'")] : ticks;
+  return parts
+    .map((part, index) => (index % 2 === 1 ? `\`${part}\`` : neutralizeProse(part)))
+    .join('');
+}
+
+function neutralizeProse(text: string): string {
+  return text
+    .split(LIVE_TEXT)
+    .map((part, index) =>
+      index % 2 === 1
+        ? `\`${part}\``
+        : part
+            .replace(/[\\[\]]/g, '\\$&')
+            .replaceAll('<', '&lt;')
+            .replace(/&(?=#?\w+;)/g, escapeReference),
+    )
+    .join('');
+}
+
+/** Character references could spell what is taken out above, but `&lt;` is our own. */
+function escapeReference(_sign: string, offset: number, text: string): string {
+  return text.startsWith('&lt;', offset) ? '&' : '&amp;';
+}
+
+// Addresses, `@name`, and `#7` of another repository: a platform makes links of them by itself.
+const LIVE_TEXT =
+  /((?:https?:\/\/|ftp:\/\/|www\.|mailto:)[^\s`<>]+|(?<![\w`])@[\w/.-]*\w|(?<![\w.-])[\w.-]{1,100}\/[\w.-]{1,100}#\d+)/i;
+
+function closeFence(lines: readonly string[]): string[] {
+  let open: string | undefined;
+  for (const line of lines) {
+    const fence = /^\s{0,3}(`{3,}|~{3,})(.*)$/.exec(line);
+    const [, sign = '', info = ''] = fence ?? [];
+    if (!fence) continue;
+    if (open === undefined) open = sign;
+    else if (sign[0] === open[0] && sign.length >= open.length && info.trim() === '')
+      open = undefined;
+  }
+  return open === undefined ? [...lines] : [...lines, open];
+}
+
+/** The text from which `markdownField` has made a field. */
+export function readField(field: string): string {
+  return field
+    .replace(/\\([\\[\]#>+=~|-])|(?<=^\d+)\\/g, '$1')
+    .replaceAll('&lt;', '<')
+    .replaceAll('&amp;', '&');
+}

@@ -1,0 +1,96 @@
+/** Work that the voice model hands to the agent. */
+import { randomUUID } from 'node:crypto';
+import { setTimeout as wait } from 'node:timers/promises';
+import { DAEMON_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
+import { createDeferred } from '@tarn-code/core/utils/async/deferred';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { readText } from '@tarn-code/core/utils/json/members';
+import { cutText } from '@tarn-code/core/utils/text/formatters';
+import { limitApprovalMode } from '../../sessions/limitApprovalMode.ts';
+import { admitPrompt } from '../../sessions/promptAdmission.ts';
+import {
+  buildDelegationPrompt,
+  MAX_COORDINATOR_REQUEST_CHARS,
+} from '../context/delegationPrompt.ts';
+import type { LiveCallContext } from './callContext.ts';
+import type { AgentSession } from './coordinatorSession.ts';
+import type { EnsureAgent } from './transcriptWriter.ts';
+
+export interface DelegationTerms {
+  ensureAgent: EnsureAgent;
+  turnTimeoutMs: number;
+}
+
+/** Gives what the voice model learns. The work goes on when the call ends. */
+export async function delegateToAgent(
+  context: LiveCallContext,
+  request: string,
+  { ensureAgent, turnTimeoutMs }: DelegationTerms,
+): Promise<string> {
+  try {
+    const admission = context.delegations.then(async () => {
+      const agent = await ensureAgent(context);
+      const text = buildDelegationPrompt(request, context.unheard.splice(0));
+      agent.hasWords = true;
+      return admitDelegation(agent, request, text);
+    });
+    context.delegations = admission.catch(() => {});
+    const { result } = await admission;
+    if (!result) return JOINED;
+    const timer = new AbortController();
+    const timeout = wait(turnTimeoutMs, STILL_WORKING, { ref: false, signal: timer.signal });
+    timeout.catch(() => {});
+    const text = await Promise.race([result, timeout]);
+    timer.abort();
+    return text;
+  } catch (error) {
+    return `The agent could not do it: ${getErrorMessage(error)}`;
+  }
+}
+
+/** Completes as soon as the agent has the request. Without a result, the turn that runs takes it in. */
+async function admitDelegation(
+  { runtime, sessionId }: AgentSession,
+  request: string,
+  text: string,
+): Promise<{ result?: Promise<string> }> {
+  const { bridge } = runtime;
+  // Somebody may have let the session do more meanwhile, and a voice can be anybody's.
+  await limitApprovalMode(runtime, sessionId);
+  if (bridge.getPendingPrompts(sessionId, {}).length > 0) {
+    bridge.enqueueMidTurnMessage(sessionId, { text });
+    return {};
+  }
+  const promptId = randomUUID();
+  const admitted = createDeferred<void>();
+  const turn = admitPrompt(runtime, sessionId, () =>
+    bridge.sendPrompt(
+      sessionId,
+      {
+        prompt: [{ type: 'text', text }],
+        _meta: { [DAEMON_META_KEYS.promptDisplayText]: request },
+      },
+      undefined,
+      { promptId, onPromptAdmitted: admitted.resolve },
+    ),
+  );
+  const result = turn.then(() => readResult(runtime, sessionId, promptId));
+  result.catch(() => {});
+  await Promise.race([admitted.promise, turn]);
+  return { result };
+}
+
+async function readResult(
+  { bridge }: AgentSession['runtime'],
+  sessionId: string,
+  promptId: string,
+): Promise<string> {
+  const turn = await bridge.getSessionTurnStatus(sessionId, {}, promptId);
+  if (turn?.state === 'cancelled') return 'The user has stopped the work.';
+  const text = readText(turn, 'resultText')?.trim();
+  return text ? cutText(text, MAX_COORDINATOR_REQUEST_CHARS) : 'The agent has finished.';
+}
+
+const JOINED = 'The agent still works on an earlier request, and takes this one in.';
+const STILL_WORKING =
+  'The agent still works on it. The result will stand in the session; the agent speaks up if it matters.';

@@ -1,0 +1,83 @@
+import { useState } from 'preact/hooks';
+import { t } from '../../i18n/translate.ts';
+import { useShell } from '../app/shell.ts';
+import { Dialog } from '../parts/Dialog.tsx';
+import { Icon } from '../parts/Icon.tsx';
+import { useWatched } from '../parts/useWatched.ts';
+
+/** A conversation that has not begun: in which project it will. */
+export function Greeting() {
+  const { link, workspaces } = useShell();
+  const all = useWatched(workspaces, () => workspaces.all);
+  const chosen = useWatched(workspaces, () => workspaces.chosen);
+  const folder = useWatched(link, () => link.workspaceCwd);
+  const [isAdding, setAdding] = useState(false);
+  const canAdd = link.has('workspace_registration');
+  return (
+    <div class="greeting">
+      <h1>{t('What shall we do?')}</h1>
+      {canAdd && chosen ? (
+        <>
+          <label class="workspace">
+            <Icon name="folder" />
+            <span class="hidden">{t('Project')}</span>
+            <select
+              value={chosen.cwd}
+              onChange={({ currentTarget }) => {
+                if (currentTarget.value) return workspaces.choose(currentTarget.value);
+                currentTarget.value = chosen.cwd;
+                setAdding(true);
+              }}
+            >
+              {all.map(({ cwd, name }) => (
+                <option key={cwd} value={cwd}>
+                  {name}
+                </option>
+              ))}
+              <option value="">{t('Add a project…')}</option>
+            </select>
+            <Icon name="chevron" />
+          </label>
+          <p class="soft path">{chosen.cwd}</p>
+        </>
+      ) : (
+        folder && (
+          <p class="soft">
+            <Icon name="folder" />
+            <span>{folder}</span>
+          </p>
+        )
+      )}
+      {isAdding && <AddProject onClose={() => setAdding(false)} />}
+    </div>
+  );
+}
+
+function AddProject({ onClose }: { onClose: () => void }) {
+  const { workspaces } = useShell();
+  const [folder, setFolder] = useState('');
+  const [name, setName] = useState('');
+  return (
+    <Dialog
+      title={t('Add a project')}
+      action={t('Add')}
+      onConfirm={() => workspaces.add(folder.trim(), name.trim())}
+      onClose={onClose}
+    >
+      <label class="field">
+        {t('Folder, on the machine of the daemon')}
+        <input
+          type="text"
+          required
+          placeholder="/home/me/project"
+          value={folder}
+          onInput={event => setFolder(event.currentTarget.value)}
+        />
+      </label>
+      <label class="field">
+        {t('Name, if it has another than its folder')}
+        <input type="text" value={name} onInput={event => setName(event.currentTarget.value)} />
+      </label>
+    </Dialog>
+  );
+}
