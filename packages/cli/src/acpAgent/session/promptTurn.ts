@@ -151,10 +151,10 @@ async function answer(
   const message = references
     ? toMessageWithReferences(prompt, references, config)
     : toUserMessage(prompt, config.getTargetDir());
-  // Chats put more before the words of a member, which name the session.
-  const displayText = readText(_meta, DAEMON_META_KEYS.promptDisplayText);
-  const shown = { ...message, ...(displayText && { displayText }) };
-  const { request, notices } = await readMessage(shown, config, signal).catch(error => {
+  // In a chat, the prompt holds more than its member has written.
+  const shown = readText(_meta, DAEMON_META_KEYS.promptDisplayText);
+  if (shown !== undefined) message.displayText = shown;
+  const { request, notices } = await readMessage(message, config, signal).catch(error => {
     signal.throwIfAborted();
     throw internalError(getErrorMessage(error));
   });

@@ -261,6 +261,7 @@ export default {
   Changes: 'Canvis',
   'Changes of extensions could not be taken over: {{message}}':
     "No s'han pogut aplicar els canvis de les extensions: {{message}}",
+  Channels: 'Canals',
   'Characters of encoded images at which that happens, too.':
     "Caràcters d'imatges codificades a partir dels quals també passa.",
   'Characters up to which a content is included.':
@@ -681,6 +682,7 @@ export default {
   'Let a phone in': 'Deixa entrar un telèfon',
   'Let a phone in through {{address}}': 'Deixa entrar un telèfon per {{address}}',
   'Let a skill be put away when it is not used': 'Permet desar una habilitat que no es fa servir',
+  'Let in': 'Deixa entrar',
   'Let running sessions write messages.': "Deixa que les sessions obertes s'escriguin missatges.",
   'Let several models solve the same task, and take one result over':
     'Fes que diversos models resolguin la mateixa tasca i adopta un resultat',
@@ -1198,6 +1200,7 @@ export default {
   'Stale skills:': 'Habilitats en desús:',
   'Stale: {{count}}': 'En desús: {{count}}',
   'Stands before the name of each page.': 'Va davant del nom de cada pàgina.',
+  Start: 'Inicia',
   'Start "tarn" in a terminal and sign in there with "/auth".':
     'Inicia "tarn" en un terminal i identifica-t’hi amb "/auth".',
   'Start the arena?': 'Vols començar l’arena?',
@@ -1504,6 +1507,7 @@ export default {
   'This one does not stand in your settings.': 'Aquest no és a la vostra configuració.',
   'This project brings the tool server {{name}}. May it start?':
     "Aquest projecte porta el servidor d'eines {{name}}. Es pot iniciar?",
+  'This project has no chats yet.': 'Aquest projecte encara no té xats.',
   'This rule can never match: its parentheses do not fit together.':
     'Aquesta regla no pot encaixar mai: els parèntesis no quadren.',
   'This rule lets the agent run any program unasked.':

@@ -263,6 +263,7 @@ export default {
   Changes: 'Änderungen',
   'Changes of extensions could not be taken over: {{message}}':
     'Änderungen an Erweiterungen konnten nicht übernommen werden: {{message}}',
+  Channels: 'Kanäle',
   'Characters of encoded images at which that happens, too.':
     'Zeichen kodierter Bilder, ab denen das auch geschieht.',
   'Characters up to which a content is included.':
@@ -690,6 +691,7 @@ export default {
   'Let a phone in through {{address}}': 'Ein Telefon über {{address}} einlassen',
   'Let a skill be put away when it is not used':
     'Einen Skill archivieren lassen, wenn er nicht verwendet wird',
+  'Let in': 'Einlassen',
   'Let running sessions write messages.': 'Laufende Sitzungen einander schreiben lassen.',
   'Let several models solve the same task, and take one result over':
     'Mehrere Modelle dieselbe Aufgabe lösen lassen und ein Ergebnis übernehmen',
@@ -1203,6 +1205,7 @@ export default {
   'Stale skills:': 'Lange nicht verwendete Skills:',
   'Stale: {{count}}': 'Lange nicht verwendet: {{count}}',
   'Stands before the name of each page.': 'Steht vor dem Namen jeder Seite.',
+  Start: 'Starten',
   'Start "tarn" in a terminal and sign in there with "/auth".':
     '„tarn“ in einem Terminal starten und sich dort mit „/auth“ anmelden.',
   'Start the arena?': 'Arena starten?',
@@ -1520,6 +1523,7 @@ export default {
   'This one does not stand in your settings.': 'Dieses steht nicht in Ihren Einstellungen.',
   'This project brings the tool server {{name}}. May it start?':
     'Dieses Projekt bringt den Werkzeugserver {{name}} mit. Darf er starten?',
+  'This project has no chats yet.': 'Dieses Projekt hat noch keine Chats.',
   'This rule can never match: its parentheses do not fit together.':
     'Diese Regel kann nie greifen: Ihre Klammern passen nicht zusammen.',
   'This rule lets the agent run any program unasked.':

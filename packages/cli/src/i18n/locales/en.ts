@@ -255,6 +255,7 @@ export default {
   Changes: 'Changes',
   'Changes of extensions could not be taken over: {{message}}':
     'Changes of extensions could not be taken over: {{message}}',
+  Channels: 'Channels',
   'Characters of encoded images at which that happens, too.':
     'Characters of encoded images at which that happens, too.',
   'Characters up to which a content is included.': 'Characters up to which a content is included.',
@@ -669,6 +670,7 @@ export default {
   'Let a phone in': 'Let a phone in',
   'Let a phone in through {{address}}': 'Let a phone in through {{address}}',
   'Let a skill be put away when it is not used': 'Let a skill be put away when it is not used',
+  'Let in': 'Let in',
   'Let running sessions write messages.': 'Let running sessions write messages.',
   'Let several models solve the same task, and take one result over':
     'Let several models solve the same task, and take one result over',
@@ -1171,6 +1173,7 @@ export default {
   'Stale skills:': 'Stale skills:',
   'Stale: {{count}}': 'Stale: {{count}}',
   'Stands before the name of each page.': 'Stands before the name of each page.',
+  Start: 'Start',
   'Start "tarn" in a terminal and sign in there with "/auth".':
     'Start "tarn" in a terminal and sign in there with "/auth".',
   'Start the arena?': 'Start the arena?',
@@ -1477,6 +1480,7 @@ export default {
   'This one does not stand in your settings.': 'This one does not stand in your settings.',
   'This project brings the tool server {{name}}. May it start?':
     'This project brings the tool server {{name}}. May it start?',
+  'This project has no chats yet.': 'This project has no chats yet.',
   'This rule can never match: its parentheses do not fit together.':
     'This rule can never match: its parentheses do not fit together.',
   'This rule lets the agent run any program unasked.':

@@ -265,6 +265,7 @@ export default {
   Changes: 'Modifications',
   'Changes of extensions could not be taken over: {{message}}':
     "Les changements des extensions n'ont pas pu être repris : {{message}}",
+  Channels: 'Canaux',
   'Characters of encoded images at which that happens, too.':
     "Caractères d'images encodées à partir desquels cela arrive aussi.",
   'Characters up to which a content is included.':
@@ -691,6 +692,7 @@ export default {
   'Let a phone in': 'Autoriser un téléphone',
   'Let a phone in through {{address}}': 'Autoriser un téléphone via {{address}}',
   'Let a skill be put away when it is not used': 'Laisser ranger une compétence qui ne sert pas',
+  'Let in': 'Laisser entrer',
   'Let running sessions write messages.': "Laisser les sessions en cours s'écrire.",
   'Let several models solve the same task, and take one result over':
     'Faire résoudre la même tâche par plusieurs modèles et reprendre un résultat',
@@ -1211,6 +1213,7 @@ export default {
   'Stale skills:': 'Compétences délaissées :',
   'Stale: {{count}}': 'Délaissées : {{count}}',
   'Stands before the name of each page.': 'Précède le nom de chaque page.',
+  Start: 'Démarrer',
   'Start "tarn" in a terminal and sign in there with "/auth".':
     'Lancez « tarn » dans un terminal et connectez-vous avec « /auth ».',
   'Start the arena?': 'Démarrer l’arène ?',
@@ -1528,6 +1531,7 @@ export default {
   'This one does not stand in your settings.': "Celui-ci n'est pas dans vos réglages.",
   'This project brings the tool server {{name}}. May it start?':
     "Ce projet apporte le serveur d'outils {{name}}. Peut-il démarrer ?",
+  'This project has no chats yet.': "Ce projet n'a pas encore de discussions.",
   'This rule can never match: its parentheses do not fit together.':
     "Cette règle ne s'appliquera jamais : ses parenthèses ne concordent pas.",
   'This rule lets the agent run any program unasked.':

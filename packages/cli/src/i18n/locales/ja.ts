@@ -257,6 +257,7 @@ export default {
   Changes: '変更',
   'Changes of extensions could not be taken over: {{message}}':
     '拡張機能の変更を反映できませんでした: {{message}}',
+  Channels: 'チャンネル',
   'Characters of encoded images at which that happens, too.':
     '同じくそうなる、符号化した画像の文字数。',
   'Characters up to which a content is included.': '内容を含める上限の文字数。',
@@ -667,6 +668,7 @@ export default {
   'Let a phone in': 'スマートフォンを許可',
   'Let a phone in through {{address}}': '{{address}} でスマートフォンを許可',
   'Let a skill be put away when it is not used': '使われないスキルを片付けられるようにする',
+  'Let in': '参加を許可',
   'Let running sessions write messages.': '実行中のセッション同士のメッセージを許可します。',
   'Let several models solve the same task, and take one result over':
     '複数のモデルに同じタスクを解かせ、一つの結果を採用する',
@@ -1169,6 +1171,7 @@ export default {
   'Stale skills:': '長く使われていないスキル:',
   'Stale: {{count}}': '長く未使用: {{count}}',
   'Stands before the name of each page.': '各ページ名の前に付きます。',
+  Start: '開始',
   'Start "tarn" in a terminal and sign in there with "/auth".':
     '端末で「tarn」を起動し、「/auth」でサインインしてください。',
   'Start the arena?': 'アリーナを始めますか?',
@@ -1471,6 +1474,7 @@ export default {
   'This one does not stand in your settings.': 'これは設定に含まれていません。',
   'This project brings the tool server {{name}}. May it start?':
     'このプロジェクトにはツールサーバー {{name}} があります。起動しますか?',
+  'This project has no chats yet.': 'このプロジェクトにはまだチャットがありません。',
   'This rule can never match: its parentheses do not fit together.':
     'このルールは一致しません。括弧が対応していません。',
   'This rule lets the agent run any program unasked.':

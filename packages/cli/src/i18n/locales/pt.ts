@@ -260,6 +260,7 @@ export default {
   Changes: 'Alterações',
   'Changes of extensions could not be taken over: {{message}}':
     'As mudanças das extensões não puderam ser aplicadas: {{message}}',
+  Channels: 'Canais',
   'Characters of encoded images at which that happens, too.':
     'Caracteres de imagens codificadas em que isso também acontece.',
   'Characters up to which a content is included.':
@@ -681,6 +682,7 @@ export default {
   'Let a phone in through {{address}}': 'Deixar um telefone entrar por {{address}}',
   'Let a skill be put away when it is not used':
     'Permitir que uma habilidade sem uso seja guardada',
+  'Let in': 'Deixar entrar',
   'Let running sessions write messages.': 'Deixar sessões abertas trocarem mensagens.',
   'Let several models solve the same task, and take one result over':
     'Deixar vários modelos resolverem a mesma tarefa e adotar um resultado',
@@ -1190,6 +1192,7 @@ export default {
   'Stale skills:': 'Habilidades sem uso:',
   'Stale: {{count}}': 'Sem uso: {{count}}',
   'Stands before the name of each page.': 'Fica antes do nome de cada página.',
+  Start: 'Iniciar',
   'Start "tarn" in a terminal and sign in there with "/auth".':
     'Inicie "tarn" em um terminal e entre com "/auth".',
   'Start the arena?': 'Iniciar a arena?',
@@ -1496,6 +1499,7 @@ export default {
   'This one does not stand in your settings.': 'Este não está nas suas definições.',
   'This project brings the tool server {{name}}. May it start?':
     'Este projeto traz o servidor de ferramentas {{name}}. Ele pode iniciar?',
+  'This project has no chats yet.': 'Este projeto ainda não tem conversas.',
   'This rule can never match: its parentheses do not fit together.':
     'Esta regra nunca se aplica: os parênteses não combinam.',
   'This rule lets the agent run any program unasked.':

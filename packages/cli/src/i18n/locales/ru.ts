@@ -257,6 +257,7 @@ export default {
   Changes: 'Изменения',
   'Changes of extensions could not be taken over: {{message}}':
     'Не удалось применить изменения расширений: {{message}}',
+  Channels: 'Каналы',
   'Characters of encoded images at which that happens, too.':
     'Число символов закодированных изображений, при котором это тоже происходит.',
   'Characters up to which a content is included.':
@@ -671,6 +672,7 @@ export default {
   'Let a phone in': 'Впустить телефон',
   'Let a phone in through {{address}}': 'Впустить телефон через {{address}}',
   'Let a skill be put away when it is not used': 'Разрешить убирать навык, который не используется',
+  'Let in': 'Впустить',
   'Let running sessions write messages.': 'Разрешить работающим сеансам писать друг другу.',
   'Let several models solve the same task, and take one result over':
     'Дать нескольким моделям одну задачу и принять один результат',
@@ -1174,6 +1176,7 @@ export default {
   'Stale skills:': 'Давно не используемые навыки:',
   'Stale: {{count}}': 'Давно не используются: {{count}}',
   'Stands before the name of each page.': 'Стоит перед именем каждой страницы.',
+  Start: 'Запустить',
   'Start "tarn" in a terminal and sign in there with "/auth".':
     'Запустите «tarn» в терминале и войдите там через «/auth».',
   'Start the arena?': 'Запустить арену?',
@@ -1479,6 +1482,7 @@ export default {
   'This one does not stand in your settings.': 'Этого нет в ваших настройках.',
   'This project brings the tool server {{name}}. May it start?':
     'В проекте есть сервер инструментов {{name}}. Запустить его?',
+  'This project has no chats yet.': 'У этого проекта пока нет чатов.',
   'This rule can never match: its parentheses do not fit together.':
     'Правило никогда не сработает: скобки не сходятся.',
   'This rule lets the agent run any program unasked.':

@@ -243,6 +243,7 @@ export default {
   Changes: '變更',
   'Changes of extensions could not be taken over: {{message}}':
     '無法套用擴充功能的變更：{{message}}',
+  Channels: '頻道',
   'Characters of encoded images at which that happens, too.': '同樣會觸發壓縮的圖片編碼字元數。',
   'Characters up to which a content is included.': '內容被包含的字元數上限。',
   'Chat history compressed from {{original}} to {{new}} tokens.':
@@ -622,6 +623,7 @@ export default {
   'Let a phone in': '允許手機連入',
   'Let a phone in through {{address}}': '允許手機透過 {{address}} 連入',
   'Let a skill be put away when it is not used': '允許封存未使用的技能',
+  'Let in': '允許加入',
   'Let running sessions write messages.': '允許執行中的工作階段互傳訊息。',
   'Let several models solve the same task, and take one result over':
     '讓多個模型解決同一任務，並採用一個結果',
@@ -1097,6 +1099,7 @@ export default {
   'Stale skills:': '久未使用的技能：',
   'Stale: {{count}}': '久未使用：{{count}}',
   'Stands before the name of each page.': '加在每個頁面名稱之前。',
+  Start: '啟動',
   'Start "tarn" in a terminal and sign in there with "/auth".':
     '在終端機中啟動「tarn」，並用「/auth」登入。',
   'Start the arena?': '啟動競技場?',
@@ -1381,6 +1384,7 @@ export default {
   'This one does not stand in your settings.': '它不在您的設定中。',
   'This project brings the tool server {{name}}. May it start?':
     '此專案帶有工具伺服器 {{name}}。可以啟動嗎?',
+  'This project has no chats yet.': '此專案還沒有聊天。',
   'This rule can never match: its parentheses do not fit together.':
     '此規則永遠無法符合：括號不成對。',
   'This rule lets the agent run any program unasked.': '此規則允許代理不經詢問執行任何程式。',

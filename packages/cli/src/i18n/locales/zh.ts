@@ -241,6 +241,7 @@ export default {
   'Changed lines': '更改的行',
   Changes: '更改',
   'Changes of extensions could not be taken over: {{message}}': '无法应用扩展的更改：{{message}}',
+  Channels: '频道',
   'Characters of encoded images at which that happens, too.': '同样会触发压缩的图片编码字符数。',
   'Characters up to which a content is included.': '内容被包含的字符数上限。',
   'Chat history compressed from {{original}} to {{new}} tokens.':
@@ -619,6 +620,7 @@ export default {
   'Let a phone in': '允许手机接入',
   'Let a phone in through {{address}}': '允许手机通过 {{address}} 接入',
   'Let a skill be put away when it is not used': '允许归档未使用的技能',
+  'Let in': '允许加入',
   'Let running sessions write messages.': '允许运行中的会话互发消息。',
   'Let several models solve the same task, and take one result over':
     '让多个模型解决同一任务，并采用一个结果',
@@ -1092,6 +1094,7 @@ export default {
   'Stale skills:': '久未使用的技能：',
   'Stale: {{count}}': '久未使用：{{count}}',
   'Stands before the name of each page.': '加在每个页面名称之前。',
+  Start: '启动',
   'Start "tarn" in a terminal and sign in there with "/auth".':
     '在终端中启动“tarn”，并用“/auth”登录。',
   'Start the arena?': '启动竞技场?',
@@ -1376,6 +1379,7 @@ export default {
   'This one does not stand in your settings.': '它不在您的设置中。',
   'This project brings the tool server {{name}}. May it start?':
     '此项目带有工具服务器 {{name}}。可以启动吗?',
+  'This project has no chats yet.': '此项目还没有聊天。',
   'This rule can never match: its parentheses do not fit together.':
     '此规则永远无法匹配：括号不配对。',
   'This rule lets the agent run any program unasked.': '此规则允许代理不经询问运行任何程序。',
