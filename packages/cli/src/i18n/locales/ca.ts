@@ -227,6 +227,7 @@ export default {
   'Before a prompt goes to the model.': 'Abans que una petició arribi al model.',
   'Before a tool runs.': "Abans d'executar una eina.",
   'Before you are asked for permission.': 'Abans de demanar-vos permís.',
+  'Begin a call': 'Comença una trucada',
   'Begin a new session; the old one can be resumed':
     "Comença una sessió nova; l'anterior es pot reprendre",
   'Begin anew': 'Començar de nou',
@@ -442,6 +443,7 @@ export default {
   'End the session': 'Acaba la sessió',
   'End the shell': 'Acaba el shell',
   Endpoint: "Punt d'accés",
+  'Enter a key': 'Introdueix una clau',
   'Enter a number.': 'Escriviu un nombre.',
   'Enter an API key.': 'Introduïu una clau d’API.',
   'Enter an address that begins with http:// or https://.':
@@ -556,6 +558,7 @@ export default {
   'Goes on in the background. /tasks shows it.': 'Continua en segon pla. /tasks ho mostra.',
   HTTP: 'HTTP',
   'Hand the trace on to shell commands.': 'Passa la traça a les ordres del shell.',
+  'Hang up': 'Penja',
   'Has finished': 'Ha acabat',
   'Have the model learn from a video': 'Fa que el model aprengui d’un vídeo',
   Headers: 'Capçaleres',
@@ -615,6 +618,7 @@ export default {
   'Include the text of prompts.': 'Inclou el text dels prompts.',
   'Input: {{tokens}}': 'Entrada: {{tokens}}',
   'Insert a newline': 'Insereix un salt de línia',
+  Install: 'Instal·la',
   'Install "{{name}}" from {{source}}?': 'Voleu instal·lar "{{name}}" des de {{source}}?',
   'Install a newer version of Tarn Code when a session has ended.':
     'Instal·la una versió més nova de Tarn Code quan acaba una sessió.',
@@ -641,7 +645,13 @@ export default {
     'Ja no es podrà triar. La clau es queda on és.',
   'It counts after a restart.': 'Comptarà després de reiniciar.',
   'It counts from the next start on.': 'Compta a partir de la pròxima arrencada.',
+  'It is being downloaded: {{percent}} %': 'S’està baixant: {{percent}} %',
+  'It is being installed.': 'S’està instal·lant.',
+  'It is connected.': 'Està connectat.',
   'It is connected. Send your message again.': 'Està connectat. Torna a enviar el missatge.',
+  'It is installed, but not open.': 'Està instal·lat, però no obert.',
+  'It is missing.': 'Falta.',
+  'It is saved.': 'Està desada.',
   'It is trusted because a folder above it is.':
     'És de confiança perquè ho és una carpeta superior.',
   'It stands in the terminal in which the daemon was started, behind "#token=".':
@@ -657,6 +667,7 @@ export default {
   Key: 'Clau',
   'Key bindings for new lines were added to {{file}}':
     'S’han afegit les dreceres per a línies noves a {{file}}',
+  'Key for the Lumeri realtime service': 'Clau del servei en temps real Lumeri',
   Keys: 'Tecles',
   Language: 'Llengua',
   'Language server': 'Servidor de llenguatge',
@@ -741,6 +752,7 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     'S’han descartat missatges d’altres sessions ({{count}}): massa alhora, o repetits.',
   'MiMo models': 'Models MiMo',
+  Microphone: 'Micròfon',
   'Microphone access is denied. Enable it for your terminal in System Settings → Privacy & Security → Microphone, then restart voice dictation.':
     "L'accés al micròfon està denegat. Activa'l per al terminal a Configuració del sistema → Privacitat i seguretat → Micròfon, i torna a començar el dictat.",
   'Milliseconds for a closer look.': 'Mil·lisegons per a un examen més detallat.',
@@ -867,6 +879,7 @@ export default {
   Older: 'Més antigues',
   'Only for this session, since it could not be saved: {{message}}':
     "Només per a aquesta sessió, perquè no s'ha pogut desar: {{message}}",
+  Open: 'Obre',
   'Open GitHub bug report form': 'Obrir el formulari d’errors de GitHub',
   'Open a bug report that is filled in already': 'Obre un informe d’error ja emplenat',
   'Open as a page': 'Obre com a pàgina',
@@ -929,6 +942,8 @@ export default {
   'Press the key to begin, and again to end':
     'Prem la tecla per començar, i un altre cop per acabar',
   'Press {{key}} again to leave.': 'Premeu {{key}} una altra vegada per sortir.',
+  'Press {{shortcut}} anywhere, or begin here.':
+    'Prem {{shortcut}} a qualsevol lloc o comença aquí.',
   'Press ↑↓ to navigate · Enter to select · Type to search · Esc to cancel':
     '↑↓ mou · Retorn tria · Escriviu per cercar · Esc cancel·la',
   'Preview entries': 'Entrades de mostra',
@@ -1000,6 +1015,7 @@ export default {
   'Removed marketplace "{{name}}".': 'S\'ha eliminat el mercat "{{name}}".',
   Rename: 'Canvia el nom',
   Renderer: 'Interfície',
+  Replace: 'Substitueix',
   'Req.': 'Pet.',
   Requests: 'Peticions',
   'Requests: {{requests}}': 'Peticions: {{requests}}',
@@ -1190,11 +1206,14 @@ export default {
   'Some of your commands are in an older form.':
     'Algunes de les vostres ordres tenen un format antic.',
   'Something else': 'Una altra cosa',
+  'Something is missing before you can talk.': 'Falta alguna cosa abans de poder parlar.',
   'Something went wrong while rendering.': 'Alguna cosa ha fallat en dibuixar.',
   Sound: 'So',
   Sources: 'Fonts',
   Space: 'Espai',
   'Speak while the key is held': 'Parla mentre la tecla està premuda',
+  Speaker: 'Altaveu',
+  'Spoken calls': 'Trucades de veu',
   'Stale skills:': 'Habilitats en desús:',
   'Stale: {{count}}': 'En desús: {{count}}',
   'Stands before the name of each page.': 'Va davant del nom de cada pàgina.',
@@ -1249,6 +1268,7 @@ export default {
     "Importa els servidors d'eines de Claude Code i Claude Desktop",
   'Take something out of the memory': 'Treu alguna cosa de la memòria',
   'Take the suggestion': 'Agafa el suggeriment',
+  'Talk with the agent': 'Parla amb l’agent',
   'Tarn Code': 'Tarn Code',
   'Tarn Code documentation: {{url}}': 'Documentació de Tarn Code: {{url}}',
   'Tarn Code has finished': 'Tarn Code ha acabat',
@@ -1284,6 +1304,7 @@ export default {
     "L'adreça que obre /bug; {title} i {info} representen el que informeu.",
   'The administrator has fixed the status line.': "L'administrador ha fixat la línia d'estat.",
   'The agent asks': 'L’agent pregunta',
+  'The agent asks: {{question}}': 'L’agent pregunta: {{question}}',
   'The agent does not answer.': 'L’agent no respon.',
   'The agent does not start.': 'L’agent no s’inicia.',
   'The agent has finished.': 'L’agent ha acabat.',
@@ -1295,8 +1316,11 @@ export default {
     "L'agent ha escrit una habilitat per a feines com aquesta. Vegeu /skills.",
   'The agent has written the skill {{name}}. Keep it?':
     "L'agent ha escrit l'habilitat {{name}}. Voleu conservar-la?",
+  'The agent listens.': 'L’agent escolta.',
   'The agent loses its tools, in all conversations.':
     "L'agent perd les seves eines, en totes les converses.",
+  'The agent speaks.': 'L’agent parla.',
+  'The agent thinks.': 'L’agent pensa.',
   'The agent {{name}} is saved.': "L'agent {{name}} s'ha desat.",
   'The answer broke off and begins anew.': "La resposta s'ha tallat i torna a començar.",
   'The answer has no such part, so nothing was copied.':
@@ -1305,6 +1329,8 @@ export default {
   'The arena has finished. /arena select takes a result over.':
     "L'arena ha acabat. /arena select adopta un resultat.",
   'The browser may not use the microphone.': 'El navegador no pot fer servir el micròfon.',
+  'The call begins…': 'La trucada comença…',
+  'The call ends…': 'La trucada s’acaba…',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'La configuració modificada "{{keys}}" encara no s’aplica: {{message}}',
   'The choice could not be saved: {{message}}': "No s'ha pogut desar l'elecció: {{message}}",
@@ -1390,6 +1416,7 @@ export default {
   'The output is binary.': 'La sortida és binària.',
   'The plan': 'El pla',
   'The program takes no more input at the moment.': 'El programa no accepta més entrada de moment.',
+  'The program that has the microphone. It is missing.': 'El programa que té el micròfon. Falta.',
   'The project does not name this server any more.': 'El projecte ja no anomena aquest servidor.',
   'The recording has reached its longest length and was ended.':
     "L'enregistrament ha arribat a la durada màxima i s'ha acabat.",
@@ -1664,6 +1691,7 @@ export default {
   'Welcome back! There is a summary of your last work here.':
     'Hola de nou! Hi ha un resum de la teva última feina aquí.',
   'What happens to a message of another session.': "Què passa amb un missatge d'una altra sessió.",
+  'What it needs': 'Què necessita',
   'What shall we do?': 'Què fem?',
   'What shell commands have changed stays as it is.':
     'El que han canviat les ordres de shell es queda com està.',
@@ -1671,6 +1699,8 @@ export default {
   'What the new list lacks stays with you.': 'El que falta a la llista nova es conserva.',
   'What to do instead; Enter alone only refuses, Esc goes back':
     "Què s'ha de fer en lloc d'això; només Retorn refusa, Esc torna enrere",
+  'What you say goes to the realtime service while a call lasts.':
+    'El que dius va al servei en temps real mentre dura la trucada.',
   'When a command of yours, a skill or a server has made a prompt.':
     'Quan una ordre vostra, una habilitat o un servidor ha creat un prompt.',
   'When a context file is loaded.': 'Quan es carrega un fitxer de context.',

@@ -229,6 +229,7 @@ export default {
   'Before a prompt goes to the model.': 'Bevor eine Eingabe an das Modell geht.',
   'Before a tool runs.': 'Bevor ein Werkzeug läuft.',
   'Before you are asked for permission.': 'Bevor du um Erlaubnis gefragt wirst.',
+  'Begin a call': 'Gespräch beginnen',
   'Begin a new session; the old one can be resumed':
     'Eine neue Sitzung beginnen; die alte kann fortgesetzt werden',
   'Begin anew': 'Neu beginnen',
@@ -447,6 +448,7 @@ export default {
   'End the session': 'Sitzung beenden',
   'End the shell': 'Shell beenden',
   Endpoint: 'Endpunkt',
+  'Enter a key': 'Schlüssel eingeben',
   'Enter a number.': 'Gib eine Zahl ein.',
   'Enter an API key.': 'Gib einen API-Schlüssel ein.',
   'Enter an address that begins with http:// or https://.':
@@ -562,6 +564,7 @@ export default {
   'Goes on in the background. /tasks shows it.': 'Läuft im Hintergrund weiter. /tasks zeigt es.',
   HTTP: 'HTTP',
   'Hand the trace on to shell commands.': 'Den Trace an Shell-Befehle weitergeben.',
+  'Hang up': 'Auflegen',
   'Has finished': 'Ist fertig',
   'Have the model learn from a video': 'Lässt das Modell aus einem Video lernen',
   Headers: 'Header',
@@ -623,6 +626,7 @@ export default {
   'Include the text of prompts.': 'Den Text von Prompts mitsenden.',
   'Input: {{tokens}}': 'Eingabe: {{tokens}}',
   'Insert a newline': 'Zeilenumbruch einfügen',
+  Install: 'Installieren',
   'Install "{{name}}" from {{source}}?': '„{{name}}“ von {{source}} installieren?',
   'Install a newer version of Tarn Code when a session has ended.':
     'Installiert eine neuere Version von Tarn Code, wenn eine Sitzung beendet ist.',
@@ -649,7 +653,13 @@ export default {
     'Es kann nicht mehr gewählt werden. Der Schlüssel bleibt, wo er ist.',
   'It counts after a restart.': 'Gilt nach einem Neustart.',
   'It counts from the next start on.': 'Es gilt ab dem nächsten Start.',
+  'It is being downloaded: {{percent}} %': 'Es wird heruntergeladen: {{percent}} %',
+  'It is being installed.': 'Es wird installiert.',
+  'It is connected.': 'Es ist verbunden.',
   'It is connected. Send your message again.': 'Verbunden. Schick deine Nachricht noch einmal.',
+  'It is installed, but not open.': 'Es ist installiert, aber nicht geöffnet.',
+  'It is missing.': 'Er fehlt.',
+  'It is saved.': 'Er ist gespeichert.',
   'It is trusted because a folder above it is.':
     'Ihm wird vertraut, weil einem Ordner darüber vertraut wird.',
   'It stands in the terminal in which the daemon was started, behind "#token=".':
@@ -665,6 +675,7 @@ export default {
   Key: 'Schlüssel',
   'Key bindings for new lines were added to {{file}}':
     'Die Tasten für neue Zeilen stehen jetzt in {{file}}',
+  'Key for the Lumeri realtime service': 'Schlüssel für den Echtzeitdienst von Lumeri',
   Keys: 'Tasten',
   Language: 'Sprache',
   'Language server': 'Sprachserver',
@@ -748,6 +759,7 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     'Nachrichten anderer Sitzungen wurden verworfen ({{count}}): zu viele auf einmal oder dieselben noch einmal.',
   'MiMo models': 'MiMo-Modelle',
+  Microphone: 'Mikrofon',
   'Microphone access is denied. Enable it for your terminal in System Settings → Privacy & Security → Microphone, then restart voice dictation.':
     'Der Zugriff auf das Mikrofon ist verweigert. Erlaube ihn deinem Terminal in Systemeinstellungen → Datenschutz & Sicherheit → Mikrofon und beginne das Diktat neu.',
   'Milliseconds for a closer look.': 'Millisekunden für eine genauere Prüfung.',
@@ -872,6 +884,7 @@ export default {
   Older: 'Älter',
   'Only for this session, since it could not be saved: {{message}}':
     'Nur für diese Sitzung, denn es konnte nicht gespeichert werden: {{message}}',
+  Open: 'Öffnen',
   'Open GitHub bug report form': 'Fehlerbericht auf GitHub öffnen',
   'Open a bug report that is filled in already': 'Öffnet einen schon ausgefüllten Fehlerbericht',
   'Open as a page': 'Als Seite öffnen',
@@ -934,6 +947,7 @@ export default {
   'Press Ctrl+Y to retry': 'Strg+Y versucht es noch einmal',
   'Press the key to begin, and again to end': 'Taste drücken zum Beginnen, noch einmal zum Beenden',
   'Press {{key}} again to leave.': 'Zum Verlassen noch einmal {{key}} drücken.',
+  'Press {{shortcut}} anywhere, or begin here.': 'Drücke überall {{shortcut}} oder beginne hier.',
   'Press ↑↓ to navigate · Enter to select · Type to search · Esc to cancel':
     '↑↓ bewegt · Enter wählt · Tippen sucht · Esc bricht ab',
   'Preview entries': 'Sichtbare Einträge',
@@ -1006,6 +1020,7 @@ export default {
   'Removed marketplace "{{name}}".': 'Marktplatz „{{name}}“ entfernt.',
   Rename: 'Umbenennen',
   Renderer: 'Darstellung',
+  Replace: 'Ersetzen',
   'Req.': 'Anfr.',
   Requests: 'Anfragen',
   'Requests: {{requests}}': 'Anfragen: {{requests}}',
@@ -1195,11 +1210,14 @@ export default {
   'Skipped {{name}} of {{source}}: {{reason}}': '{{name}} aus {{source}} ausgelassen: {{reason}}',
   'Some of your commands are in an older form.': 'Einige deiner Befehle haben eine ältere Form.',
   'Something else': 'Etwas anderes',
+  'Something is missing before you can talk.': 'Bevor du sprechen kannst, fehlt noch etwas.',
   'Something went wrong while rendering.': 'Beim Zeichnen ist etwas schiefgegangen.',
   Sound: 'Ton',
   Sources: 'Quellen',
   Space: 'Leertaste',
   'Speak while the key is held': 'Sprechen, solange die Taste gedrückt ist',
+  Speaker: 'Lautsprecher',
+  'Spoken calls': 'Gespräche',
   'Stale skills:': 'Lange nicht verwendete Skills:',
   'Stale: {{count}}': 'Lange nicht verwendet: {{count}}',
   'Stands before the name of each page.': 'Steht vor dem Namen jeder Seite.',
@@ -1254,6 +1272,7 @@ export default {
     'Werkzeugserver von Claude Code und Claude Desktop übernehmen',
   'Take something out of the memory': 'Etwas aus dem Gedächtnis streichen',
   'Take the suggestion': 'Vorschlag übernehmen',
+  'Talk with the agent': 'Mit dem Agenten sprechen',
   'Tarn Code': 'Tarn Code',
   'Tarn Code documentation: {{url}}': 'Dokumentation von Tarn Code: {{url}}',
   'Tarn Code has finished': 'Tarn Code ist fertig',
@@ -1291,6 +1310,7 @@ export default {
   'The administrator has fixed the status line.':
     'Der Administrator hat die Statuszeile festgelegt.',
   'The agent asks': 'Der Agent fragt',
+  'The agent asks: {{question}}': 'Der Agent fragt: {{question}}',
   'The agent does not answer.': 'Der Agent antwortet nicht.',
   'The agent does not start.': 'Der Agent startet nicht.',
   'The agent has finished.': 'Der Agent ist fertig.',
@@ -1302,8 +1322,11 @@ export default {
     'Der Agent hat einen Skill für solche Arbeiten geschrieben. Siehe /skills.',
   'The agent has written the skill {{name}}. Keep it?':
     'Der Agent hat den Skill {{name}} geschrieben. Behalten?',
+  'The agent listens.': 'Der Agent hört zu.',
   'The agent loses its tools, in all conversations.':
     'Der Agent verliert seine Werkzeuge, in allen Gesprächen.',
+  'The agent speaks.': 'Der Agent spricht.',
+  'The agent thinks.': 'Der Agent denkt nach.',
   'The agent {{name}} is saved.': 'Der Agent {{name}} ist gespeichert.',
   'The answer broke off and begins anew.': 'Die Antwort ist abgebrochen und beginnt von vorn.',
   'The answer has no such part, so nothing was copied.':
@@ -1312,6 +1335,8 @@ export default {
   'The arena has finished. /arena select takes a result over.':
     'Die Arena ist fertig. /arena select übernimmt ein Ergebnis.',
   'The browser may not use the microphone.': 'Der Browser darf das Mikrofon nicht benutzen.',
+  'The call begins…': 'Das Gespräch beginnt…',
+  'The call ends…': 'Das Gespräch endet…',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Die geänderten Einstellungen "{{keys}}" gelten noch nicht: {{message}}',
   'The choice could not be saved: {{message}}':
@@ -1401,6 +1426,8 @@ export default {
   'The plan': 'Der Plan',
   'The program takes no more input at the moment.':
     'Das Programm nimmt gerade keine Eingaben mehr an.',
+  'The program that has the microphone. It is missing.':
+    'Das Programm, das das Mikrofon hat. Es fehlt.',
   'The project does not name this server any more.': 'Das Projekt nennt diesen Server nicht mehr.',
   'The recording has reached its longest length and was ended.':
     'Die Aufnahme hat ihre größte Länge erreicht und wurde beendet.',
@@ -1681,6 +1708,7 @@ export default {
     'Willkommen zurück! Hier liegt eine Zusammenfassung deiner letzten Arbeit.',
   'What happens to a message of another session.':
     'Was mit der Nachricht einer anderen Sitzung geschieht.',
+  'What it needs': 'Was es braucht',
   'What shall we do?': 'Was machen wir?',
   'What shell commands have changed stays as it is.':
     'Was Shell-Befehle geändert haben, bleibt, wie es ist.',
@@ -1688,6 +1716,8 @@ export default {
   'What the new list lacks stays with you.': 'Was der neuen Liste fehlt, bleibt dir erhalten.',
   'What to do instead; Enter alone only refuses, Esc goes back':
     'Was stattdessen zu tun ist; nur Enter lehnt bloß ab, Esc geht zurück',
+  'What you say goes to the realtime service while a call lasts.':
+    'Was du sagst, geht während eines Gesprächs an den Echtzeitdienst.',
   'When a command of yours, a skill or a server has made a prompt.':
     'Wenn ein eigener Befehl, ein Skill oder ein Server einen Prompt erzeugt hat.',
   'When a context file is loaded.': 'Wenn eine Kontextdatei geladen wird.',

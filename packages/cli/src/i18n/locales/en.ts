@@ -222,6 +222,7 @@ export default {
   'Before a prompt goes to the model.': 'Before a prompt goes to the model.',
   'Before a tool runs.': 'Before a tool runs.',
   'Before you are asked for permission.': 'Before you are asked for permission.',
+  'Begin a call': 'Begin a call',
   'Begin a new session; the old one can be resumed':
     'Begin a new session; the old one can be resumed',
   'Begin anew': 'Begin anew',
@@ -435,6 +436,7 @@ export default {
   'End the session': 'End the session',
   'End the shell': 'End the shell',
   Endpoint: 'Endpoint',
+  'Enter a key': 'Enter a key',
   'Enter a number.': 'Enter a number.',
   'Enter an API key.': 'Enter an API key.',
   'Enter an address that begins with http:// or https://.':
@@ -546,6 +548,7 @@ export default {
   'Goes on in the background. /tasks shows it.': 'Goes on in the background. /tasks shows it.',
   HTTP: 'HTTP',
   'Hand the trace on to shell commands.': 'Hand the trace on to shell commands.',
+  'Hang up': 'Hang up',
   'Has finished': 'Has finished',
   'Have the model learn from a video': 'Have the model learn from a video',
   Headers: 'Headers',
@@ -605,6 +608,7 @@ export default {
   'Include the text of prompts.': 'Include the text of prompts.',
   'Input: {{tokens}}': 'Input: {{tokens}}',
   'Insert a newline': 'Insert a newline',
+  Install: 'Install',
   'Install "{{name}}" from {{source}}?': 'Install "{{name}}" from {{source}}?',
   'Install a newer version of Tarn Code when a session has ended.':
     'Install a newer version of Tarn Code when a session has ended.',
@@ -631,7 +635,13 @@ export default {
     'It can no longer be chosen. The key stays where it is.',
   'It counts after a restart.': 'It counts after a restart.',
   'It counts from the next start on.': 'It counts from the next start on.',
+  'It is being downloaded: {{percent}} %': 'It is being downloaded: {{percent}} %',
+  'It is being installed.': 'It is being installed.',
+  'It is connected.': 'It is connected.',
   'It is connected. Send your message again.': 'It is connected. Send your message again.',
+  'It is installed, but not open.': 'It is installed, but not open.',
+  'It is missing.': 'It is missing.',
+  'It is saved.': 'It is saved.',
   'It is trusted because a folder above it is.': 'It is trusted because a folder above it is.',
   'It stands in the terminal in which the daemon was started, behind "#token=".':
     'It stands in the terminal in which the daemon was started, behind "#token=".',
@@ -645,6 +655,7 @@ export default {
   Key: 'Key',
   'Key bindings for new lines were added to {{file}}':
     'Key bindings for new lines were added to {{file}}',
+  'Key for the Lumeri realtime service': 'Key for the Lumeri realtime service',
   Keys: 'Keys',
   Language: 'Language',
   'Language server': 'Language server',
@@ -728,6 +739,7 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.',
   'MiMo models': 'MiMo models',
+  Microphone: 'Microphone',
   'Microphone access is denied. Enable it for your terminal in System Settings → Privacy & Security → Microphone, then restart voice dictation.':
     'Microphone access is denied. Enable it for your terminal in System Settings → Privacy & Security → Microphone, then restart voice dictation.',
   'Milliseconds for a closer look.': 'Milliseconds for a closer look.',
@@ -847,6 +859,7 @@ export default {
   Older: 'Older',
   'Only for this session, since it could not be saved: {{message}}':
     'Only for this session, since it could not be saved: {{message}}',
+  Open: 'Open',
   'Open GitHub bug report form': 'Open GitHub bug report form',
   'Open a bug report that is filled in already': 'Open a bug report that is filled in already',
   'Open as a page': 'Open as a page',
@@ -908,6 +921,7 @@ export default {
   'Press Ctrl+Y to retry': 'Press Ctrl+Y to retry',
   'Press the key to begin, and again to end': 'Press the key to begin, and again to end',
   'Press {{key}} again to leave.': 'Press {{key}} again to leave.',
+  'Press {{shortcut}} anywhere, or begin here.': 'Press {{shortcut}} anywhere, or begin here.',
   'Press ↑↓ to navigate · Enter to select · Type to search · Esc to cancel':
     'Press ↑↓ to navigate · Enter to select · Type to search · Esc to cancel',
   'Preview entries': 'Preview entries',
@@ -980,6 +994,7 @@ export default {
   'Removed marketplace "{{name}}".': 'Removed marketplace "{{name}}".',
   Rename: 'Rename',
   Renderer: 'Renderer',
+  Replace: 'Replace',
   'Req.': 'Req.',
   Requests: 'Requests',
   'Requests: {{requests}}': 'Requests: {{requests}}',
@@ -1163,11 +1178,14 @@ export default {
   'Skipped {{name}} of {{source}}: {{reason}}': 'Skipped {{name}} of {{source}}: {{reason}}',
   'Some of your commands are in an older form.': 'Some of your commands are in an older form.',
   'Something else': 'Something else',
+  'Something is missing before you can talk.': 'Something is missing before you can talk.',
   'Something went wrong while rendering.': 'Something went wrong while rendering.',
   Sound: 'Sound',
   Sources: 'Sources',
   Space: 'Space',
   'Speak while the key is held': 'Speak while the key is held',
+  Speaker: 'Speaker',
+  'Spoken calls': 'Spoken calls',
   'Stale skills:': 'Stale skills:',
   'Stale: {{count}}': 'Stale: {{count}}',
   'Stands before the name of each page.': 'Stands before the name of each page.',
@@ -1222,6 +1240,7 @@ export default {
     'Take over tool servers from Claude Code and Claude Desktop',
   'Take something out of the memory': 'Take something out of the memory',
   'Take the suggestion': 'Take the suggestion',
+  'Talk with the agent': 'Talk with the agent',
   'Tarn Code': 'Tarn Code',
   'Tarn Code documentation: {{url}}': 'Tarn Code documentation: {{url}}',
   'Tarn Code has finished': 'Tarn Code has finished',
@@ -1256,6 +1275,7 @@ export default {
     'The address that /bug opens; {title} and {info} stand for what you report.',
   'The administrator has fixed the status line.': 'The administrator has fixed the status line.',
   'The agent asks': 'The agent asks',
+  'The agent asks: {{question}}': 'The agent asks: {{question}}',
   'The agent does not answer.': 'The agent does not answer.',
   'The agent does not start.': 'The agent does not start.',
   'The agent has finished.': 'The agent has finished.',
@@ -1267,8 +1287,11 @@ export default {
     'The agent has written a skill for work like this. See /skills.',
   'The agent has written the skill {{name}}. Keep it?':
     'The agent has written the skill {{name}}. Keep it?',
+  'The agent listens.': 'The agent listens.',
   'The agent loses its tools, in all conversations.':
     'The agent loses its tools, in all conversations.',
+  'The agent speaks.': 'The agent speaks.',
+  'The agent thinks.': 'The agent thinks.',
   'The agent {{name}} is saved.': 'The agent {{name}} is saved.',
   'The answer broke off and begins anew.': 'The answer broke off and begins anew.',
   'The answer has no such part, so nothing was copied.':
@@ -1277,6 +1300,8 @@ export default {
   'The arena has finished. /arena select takes a result over.':
     'The arena has finished. /arena select takes a result over.',
   'The browser may not use the microphone.': 'The browser may not use the microphone.',
+  'The call begins…': 'The call begins…',
+  'The call ends…': 'The call ends…',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'The changed settings "{{keys}}" are not used yet: {{message}}',
   'The choice could not be saved: {{message}}': 'The choice could not be saved: {{message}}',
@@ -1364,6 +1389,8 @@ export default {
   'The plan': 'The plan',
   'The program takes no more input at the moment.':
     'The program takes no more input at the moment.',
+  'The program that has the microphone. It is missing.':
+    'The program that has the microphone. It is missing.',
   'The project does not name this server any more.':
     'The project does not name this server any more.',
   'The recording has reached its longest length and was ended.':
@@ -1632,6 +1659,7 @@ export default {
   'Welcome back! There is a summary of your last work here.':
     'Welcome back! There is a summary of your last work here.',
   'What happens to a message of another session.': 'What happens to a message of another session.',
+  'What it needs': 'What it needs',
   'What shall we do?': 'What shall we do?',
   'What shell commands have changed stays as it is.':
     'What shell commands have changed stays as it is.',
@@ -1639,6 +1667,8 @@ export default {
   'What the new list lacks stays with you.': 'What the new list lacks stays with you.',
   'What to do instead; Enter alone only refuses, Esc goes back':
     'What to do instead; Enter alone only refuses, Esc goes back',
+  'What you say goes to the realtime service while a call lasts.':
+    'What you say goes to the realtime service while a call lasts.',
   'When a command of yours, a skill or a server has made a prompt.':
     'When a command of yours, a skill or a server has made a prompt.',
   'When a context file is loaded.': 'When a context file is loaded.',

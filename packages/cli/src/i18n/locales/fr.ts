@@ -231,6 +231,7 @@ export default {
   'Before a prompt goes to the model.': "Avant qu'une demande parte vers le modèle.",
   'Before a tool runs.': "Avant l'exécution d'un outil.",
   'Before you are asked for permission.': "Avant qu'on vous demande une autorisation.",
+  'Begin a call': 'Commencer un appel',
   'Begin a new session; the old one can be resumed':
     "Commencer une nouvelle session ; l'ancienne peut être reprise",
   'Begin anew': 'Recommencer à neuf',
@@ -447,6 +448,7 @@ export default {
   'End the session': 'Terminer la session',
   'End the shell': 'Terminer le shell',
   Endpoint: "Point d'accès",
+  'Enter a key': 'Saisir une clé',
   'Enter a number.': 'Saisissez un nombre.',
   'Enter an API key.': 'Saisissez une clé API.',
   'Enter an address that begins with http:// or https://.':
@@ -565,6 +567,7 @@ export default {
   'Goes on in the background. /tasks shows it.': "Continue en arrière-plan. /tasks l'affiche.",
   HTTP: 'HTTP',
   'Hand the trace on to shell commands.': 'Transmettre la trace aux commandes shell.',
+  'Hang up': 'Raccrocher',
   'Has finished': 'A terminé',
   'Have the model learn from a video': 'Fait apprendre le modèle à partir d’une vidéo',
   Headers: 'En-têtes',
@@ -626,6 +629,7 @@ export default {
   'Include the text of prompts.': 'Inclure le texte des prompts.',
   'Input: {{tokens}}': 'Entrée : {{tokens}}',
   'Insert a newline': 'Insérer un saut de ligne',
+  Install: 'Installer',
   'Install "{{name}}" from {{source}}?': 'Installer « {{name}} » depuis {{source}} ?',
   'Install a newer version of Tarn Code when a session has ended.':
     "Installe une version plus récente de Tarn Code à la fin d'une session.",
@@ -652,7 +656,13 @@ export default {
     'Il ne pourra plus être choisi. La clé reste où elle est.',
   'It counts after a restart.': 'Effectif après un redémarrage.',
   'It counts from the next start on.': 'Cela compte à partir du prochain démarrage.',
+  'It is being downloaded: {{percent}} %': 'Téléchargement en cours : {{percent}} %',
+  'It is being installed.': 'Installation en cours.',
+  'It is connected.': 'Il est connecté.',
   'It is connected. Send your message again.': 'C’est connecté. Renvoyez votre message.',
+  'It is installed, but not open.': 'Il est installé, mais pas ouvert.',
+  'It is missing.': 'Elle manque.',
+  'It is saved.': 'Elle est enregistrée.',
   'It is trusted because a folder above it is.': "Il est fiable car un dossier parent l'est.",
   'It stands in the terminal in which the daemon was started, behind "#token=".':
     'Il se trouve dans le terminal où le démon a été lancé, après « #token= ».',
@@ -667,6 +677,7 @@ export default {
   Key: 'Clé',
   'Key bindings for new lines were added to {{file}}':
     'Les raccourcis pour les nouvelles lignes ont été ajoutés à {{file}}',
+  'Key for the Lumeri realtime service': 'Clé du service en temps réel Lumeri',
   Keys: 'Touches',
   Language: 'Langue',
   'Language server': 'Serveur de langage',
@@ -750,6 +761,7 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     'Des messages d’autres sessions ont été écartés ({{count}}) : trop à la fois, ou répétés.',
   'MiMo models': 'Modèles MiMo',
+  Microphone: 'Microphone',
   'Microphone access is denied. Enable it for your terminal in System Settings → Privacy & Security → Microphone, then restart voice dictation.':
     "L'accès au micro est refusé. Autorisez-le pour votre terminal dans Réglages Système → Confidentialité et sécurité → Microphone, puis relancez la dictée.",
   'Milliseconds for a closer look.': 'Millisecondes pour un examen plus attentif.',
@@ -876,6 +888,7 @@ export default {
   Older: 'Plus anciennes',
   'Only for this session, since it could not be saved: {{message}}':
     "Pour cette session seulement, car l'enregistrement a échoué : {{message}}",
+  Open: 'Ouvrir',
   'Open GitHub bug report form': 'Ouvrir le formulaire de bogue sur GitHub',
   'Open a bug report that is filled in already': 'Ouvre un rapport de bogue déjà rempli',
   'Open as a page': 'Ouvrir comme page',
@@ -939,6 +952,8 @@ export default {
   'Press Ctrl+Y to retry': 'Ctrl+Y pour réessayer',
   'Press the key to begin, and again to end': 'Appuyer pour commencer, appuyer encore pour finir',
   'Press {{key}} again to leave.': 'Appuyez encore sur {{key}} pour quitter.',
+  'Press {{shortcut}} anywhere, or begin here.':
+    'Appuyez sur {{shortcut}} n’importe où, ou commencez ici.',
   'Press ↑↓ to navigate · Enter to select · Type to search · Esc to cancel':
     '↑↓ navigue · Entrée choisit · Tapez pour chercher · Échap annule',
   'Preview entries': 'Entrées visibles',
@@ -1010,6 +1025,7 @@ export default {
   'Removed marketplace "{{name}}".': 'Place de marché « {{name}} » supprimée.',
   Rename: 'Renommer',
   Renderer: 'Interface du terminal',
+  Replace: 'Remplacer',
   'Req.': 'Req.',
   Requests: 'Requêtes',
   'Requests: {{requests}}': 'Requêtes : {{requests}}',
@@ -1203,11 +1219,14 @@ export default {
   'Some of your commands are in an older form.':
     'Certaines de vos commandes ont une forme ancienne.',
   'Something else': 'Autre chose',
+  'Something is missing before you can talk.': 'Il manque quelque chose avant de pouvoir parler.',
   'Something went wrong while rendering.': "Une erreur s'est produite lors de l'affichage.",
   Sound: 'Son',
   Sources: 'Sources',
   Space: 'Espace',
   'Speak while the key is held': 'Parler tant que la touche est enfoncée',
+  Speaker: 'Haut-parleur',
+  'Spoken calls': 'Appels vocaux',
   'Stale skills:': 'Compétences délaissées :',
   'Stale: {{count}}': 'Délaissées : {{count}}',
   'Stands before the name of each page.': 'Précède le nom de chaque page.',
@@ -1262,6 +1281,7 @@ export default {
     "Reprendre les serveurs d'outils de Claude Code et Claude Desktop",
   'Take something out of the memory': 'Retirer quelque chose de la mémoire',
   'Take the suggestion': 'Reprendre la suggestion',
+  'Talk with the agent': 'Parler avec l’agent',
   'Tarn Code': 'Tarn Code',
   'Tarn Code documentation: {{url}}': 'Documentation de Tarn Code : {{url}}',
   'Tarn Code has finished': 'Tarn Code a terminé',
@@ -1298,6 +1318,7 @@ export default {
     "L'adresse qu'ouvre /bug ; {title} et {info} représentent ce que vous signalez.",
   'The administrator has fixed the status line.': "L'administrateur a fixé la ligne d'état.",
   'The agent asks': 'L’agent demande',
+  'The agent asks: {{question}}': 'L’agent demande : {{question}}',
   'The agent does not answer.': 'L’agent ne répond pas.',
   'The agent does not start.': 'L’agent ne démarre pas.',
   'The agent has finished.': 'L’agent a terminé.',
@@ -1309,8 +1330,11 @@ export default {
     "L'agent a écrit une compétence pour ce genre de travail. Voir /skills.",
   'The agent has written the skill {{name}}. Keep it?':
     "L'agent a écrit la compétence {{name}}. La garder ?",
+  'The agent listens.': 'L’agent écoute.',
   'The agent loses its tools, in all conversations.':
     "L'agent perd ses outils, dans toutes les conversations.",
+  'The agent speaks.': 'L’agent parle.',
+  'The agent thinks.': 'L’agent réfléchit.',
   'The agent {{name}} is saved.': "L'agent {{name}} est enregistré.",
   'The answer broke off and begins anew.': "La réponse s'est interrompue et reprend du début.",
   'The answer has no such part, so nothing was copied.':
@@ -1319,6 +1343,8 @@ export default {
   'The arena has finished. /arena select takes a result over.':
     "L'arène a fini. /arena select reprend un résultat.",
   'The browser may not use the microphone.': "Le navigateur n'a pas le droit d'utiliser le micro.",
+  'The call begins…': 'L’appel commence…',
+  'The call ends…': 'L’appel se termine…',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Les paramètres modifiés « {{keys}} » ne sont pas encore appliqués : {{message}}',
   'The choice could not be saved: {{message}}': "Le choix n'a pas pu être enregistré : {{message}}",
@@ -1411,6 +1437,8 @@ export default {
   'The plan': 'Le plan',
   'The program takes no more input at the moment.':
     "Le programme n'accepte plus de saisie pour le moment.",
+  'The program that has the microphone. It is missing.':
+    'Le programme qui a le microphone. Il manque.',
   'The project does not name this server any more.': 'Le projet ne mentionne plus ce serveur.',
   'The recording has reached its longest length and was ended.':
     "L'enregistrement a atteint sa durée maximale et a été arrêté.",
@@ -1691,6 +1719,7 @@ export default {
   'Welcome back! There is a summary of your last work here.':
     'Bon retour ! Un résumé de votre dernier travail se trouve ici.',
   'What happens to a message of another session.': "Ce que devient le message d'une autre session.",
+  'What it needs': 'Ce qu’il faut',
   'What shall we do?': 'Que faisons-nous ?',
   'What shell commands have changed stays as it is.':
     'Ce que les commandes shell ont modifié reste tel quel.',
@@ -1698,6 +1727,8 @@ export default {
   'What the new list lacks stays with you.': 'Ce qui manque à la nouvelle liste est conservé.',
   'What to do instead; Enter alone only refuses, Esc goes back':
     'Que faire à la place ; Entrée seule refuse simplement, Échap revient',
+  'What you say goes to the realtime service while a call lasts.':
+    'Ce que vous dites est envoyé au service en temps réel pendant l’appel.',
   'When a command of yours, a skill or a server has made a prompt.':
     'Quand une de vos commandes, une compétence ou un serveur a produit une invite.',
   'When a context file is loaded.': 'Quand un fichier de contexte est chargé.',

@@ -224,6 +224,7 @@ export default {
   'Before a prompt goes to the model.': 'プロンプトがモデルに渡る前。',
   'Before a tool runs.': 'ツールの実行前。',
   'Before you are asked for permission.': '許可を求められる前。',
+  'Begin a call': '通話を始める',
   'Begin a new session; the old one can be resumed':
     '新しいセッションを始める(前のものは再開できます)',
   'Begin anew': '新しく始める',
@@ -432,6 +433,7 @@ export default {
   'End the session': 'セッションを終了',
   'End the shell': 'シェルを終了',
   Endpoint: 'エンドポイント',
+  'Enter a key': 'キーを入力',
   'Enter a number.': '数値を入力してください。',
   'Enter an API key.': 'API キーを入力してください。',
   'Enter an address that begins with http:// or https://.':
@@ -543,6 +545,7 @@ export default {
     'バックグラウンドで続きます。/tasks で確認できます。',
   HTTP: 'HTTP',
   'Hand the trace on to shell commands.': 'トレースをシェルコマンドに引き継ぎます。',
+  'Hang up': '通話を切る',
   'Has finished': '完了しました',
   'Have the model learn from a video': 'モデルに動画から学ばせる',
   Headers: 'ヘッダー',
@@ -601,6 +604,7 @@ export default {
   'Include the text of prompts.': 'プロンプトの本文を含めます。',
   'Input: {{tokens}}': '入力: {{tokens}}',
   'Insert a newline': '改行を挿入',
+  Install: 'インストール',
   'Install "{{name}}" from {{source}}?': '「{{name}}」を {{source}} からインストールしますか？',
   'Install a newer version of Tarn Code when a session has ended.':
     'セッション終了時に Tarn Code の新しいバージョンをインストールします。',
@@ -627,7 +631,13 @@ export default {
     '選択できなくなります。キーはそのまま残ります。',
   'It counts after a restart.': '再起動後に有効になります。',
   'It counts from the next start on.': '次の起動から有効です。',
+  'It is being downloaded: {{percent}} %': 'ダウンロード中: {{percent}} %',
+  'It is being installed.': 'インストール中です。',
+  'It is connected.': '接続されています。',
   'It is connected. Send your message again.': '接続しました。メッセージをもう一度送ってください。',
+  'It is installed, but not open.': 'インストール済みですが、開いていません。',
+  'It is missing.': 'ありません。',
+  'It is saved.': '保存されています。',
   'It is trusted because a folder above it is.':
     '上位のフォルダーが信頼されているため、信頼されています。',
   'It stands in the terminal in which the daemon was started, behind "#token=".':
@@ -642,6 +652,7 @@ export default {
   Key: 'キー',
   'Key bindings for new lines were added to {{file}}':
     '改行用のキー割り当てを {{file}} に追加しました',
+  'Key for the Lumeri realtime service': 'Lumeri リアルタイムサービスのキー',
   Keys: 'キー',
   Language: '言語',
   'Language server': '言語サーバー',
@@ -725,6 +736,7 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     '他のセッションからのメッセージを破棄しました ({{count}} 件): 一度に多すぎるか、同じ内容です。',
   'MiMo models': 'MiMo モデル',
+  Microphone: 'マイク',
   'Microphone access is denied. Enable it for your terminal in System Settings → Privacy & Security → Microphone, then restart voice dictation.':
     'マイクへのアクセスが拒否されています。システム設定 → プライバシーとセキュリティ → マイクでターミナルに許可し、口述をやり直してください。',
   'Milliseconds for a closer look.': '詳しい判定にかけるミリ秒。',
@@ -846,6 +858,7 @@ export default {
   Older: 'それ以前',
   'Only for this session, since it could not be saved: {{message}}':
     '保存できなかったため、このセッションのみ: {{message}}',
+  Open: '開く',
   'Open GitHub bug report form': 'GitHub の不具合報告フォームを開く',
   'Open a bug report that is filled in already': '記入済みの不具合報告を開く',
   'Open as a page': 'ページとして開く',
@@ -907,6 +920,8 @@ export default {
   'Press Ctrl+Y to retry': 'Ctrl+Y で再試行',
   'Press the key to begin, and again to end': 'キーを押して開始、もう一度押して終了',
   'Press {{key}} again to leave.': '終了するにはもう一度 {{key}} を押してください。',
+  'Press {{shortcut}} anywhere, or begin here.':
+    'どこでも {{shortcut}} を押すか、ここから始めてください。',
   'Press ↑↓ to navigate · Enter to select · Type to search · Esc to cancel':
     '↑↓ で移動 · Enter で選択 · 入力で検索 · Esc でキャンセル',
   'Preview entries': 'プレビュー項目',
@@ -977,6 +992,7 @@ export default {
   'Removed marketplace "{{name}}".': 'マーケットプレイス「{{name}}」を削除しました。',
   Rename: '名前を変更',
   Renderer: '画面の描画',
+  Replace: '置き換える',
   'Req.': '要求',
   Requests: '要求',
   'Requests: {{requests}}': '要求: {{requests}}',
@@ -1161,11 +1177,14 @@ export default {
   'Skipped {{name}} of {{source}}: {{reason}}': '{{source}} の {{name}} をスキップ: {{reason}}',
   'Some of your commands are in an older form.': '一部のコマンドが古い形式です。',
   'Something else': 'その他',
+  'Something is missing before you can talk.': '話す前に、まだ足りないものがあります。',
   'Something went wrong while rendering.': '描画中に問題が発生しました。',
   Sound: '音声',
   Sources: 'ソース',
   Space: 'スペース',
   'Speak while the key is held': 'キーを押している間に話す',
+  Speaker: 'スピーカー',
+  'Spoken calls': '音声通話',
   'Stale skills:': '長く使われていないスキル:',
   'Stale: {{count}}': '長く未使用: {{count}}',
   'Stands before the name of each page.': '各ページ名の前に付きます。',
@@ -1220,6 +1239,7 @@ export default {
     'Claude Code と Claude Desktop のツールサーバーを取り込む',
   'Take something out of the memory': 'メモリから項目を取り除く',
   'Take the suggestion': '提案を使う',
+  'Talk with the agent': 'エージェントと話す',
   'Tarn Code': 'Tarn Code',
   'Tarn Code documentation: {{url}}': 'Tarn Code の説明書: {{url}}',
   'Tarn Code has finished': 'Tarn Code が完了しました',
@@ -1255,6 +1275,7 @@ export default {
     '/bug が開くアドレス。{title} と {info} は報告の内容を表します。',
   'The administrator has fixed the status line.': 'ステータス行は管理者によって固定されています。',
   'The agent asks': 'エージェントからの質問',
+  'The agent asks: {{question}}': 'エージェントの質問: {{question}}',
   'The agent does not answer.': 'エージェントが応答しません。',
   'The agent does not start.': 'エージェントが起動しません。',
   'The agent has finished.': 'エージェントが完了しました。',
@@ -1266,8 +1287,11 @@ export default {
     'エージェントがこのような作業のためのスキルを書きました。/skills を参照してください。',
   'The agent has written the skill {{name}}. Keep it?':
     'エージェントがスキル {{name}} を書きました。残しますか?',
+  'The agent listens.': 'エージェントが聞いています。',
   'The agent loses its tools, in all conversations.':
     'エージェントはすべての会話でそのツールを失います。',
+  'The agent speaks.': 'エージェントが話しています。',
+  'The agent thinks.': 'エージェントが考えています。',
   'The agent {{name}} is saved.': 'エージェント {{name}} を保存しました。',
   'The answer broke off and begins anew.': '回答が途切れたため、最初からやり直します。',
   'The answer has no such part, so nothing was copied.':
@@ -1276,6 +1300,8 @@ export default {
   'The arena has finished. /arena select takes a result over.':
     'アリーナが完了しました。/arena select で結果を採用できます。',
   'The browser may not use the microphone.': 'ブラウザーはマイクを使用できません。',
+  'The call begins…': '通話を始めています…',
+  'The call ends…': '通話を終えています…',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     '変更された設定「{{keys}}」はまだ使われていません: {{message}}',
   'The choice could not be saved: {{message}}': '選択を保存できませんでした: {{message}}',
@@ -1359,6 +1385,8 @@ export default {
   'The plan': '計画の内容',
   'The program takes no more input at the moment.':
     'プログラムは今、これ以上入力を受け付けません。',
+  'The program that has the microphone. It is missing.':
+    'マイクを使うプログラムです。まだありません。',
   'The project does not name this server any more.': 'プロジェクトにこのサーバーはもうありません。',
   'The recording has reached its longest length and was ended.':
     '録音が最大の長さに達したため終了しました。',
@@ -1626,6 +1654,7 @@ export default {
   'Welcome back! There is a summary of your last work here.':
     'おかえりなさい！ここに前回の作業の要約があります。',
   'What happens to a message of another session.': 'ほかのセッションからのメッセージの扱い。',
+  'What it needs': '必要なもの',
   'What shall we do?': '何をしましょうか？',
   'What shell commands have changed stays as it is.':
     'シェルコマンドによる変更はそのまま残ります。',
@@ -1633,6 +1662,8 @@ export default {
   'What the new list lacks stays with you.': '新しい一覧にないものも残ります。',
   'What to do instead; Enter alone only refuses, Esc goes back':
     '代わりに何をするか（Enter だけなら拒否のみ、Esc で戻る）',
+  'What you say goes to the realtime service while a call lasts.':
+    '通話中、あなたの言葉はリアルタイムサービスに送られます。',
   'When a command of yours, a skill or a server has made a prompt.':
     '自作のコマンド、スキル、またはサーバーがプロンプトを作成したとき。',
   'When a context file is loaded.': 'コンテキストファイルが読み込まれたとき。',

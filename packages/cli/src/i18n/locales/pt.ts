@@ -226,6 +226,7 @@ export default {
   'Before a prompt goes to the model.': 'Antes de um pedido ir ao modelo.',
   'Before a tool runs.': 'Antes de uma ferramenta rodar.',
   'Before you are asked for permission.': 'Antes de pedir sua permissão.',
+  'Begin a call': 'Iniciar uma chamada',
   'Begin a new session; the old one can be resumed':
     'Começar uma nova sessão; a anterior pode ser retomada',
   'Begin anew': 'Começar do zero',
@@ -442,6 +443,7 @@ export default {
   'End the session': 'Encerrar a sessão',
   'End the shell': 'Terminar a shell',
   Endpoint: 'Endpoint',
+  'Enter a key': 'Inserir uma chave',
   'Enter a number.': 'Digite um número.',
   'Enter an API key.': 'Introduza uma chave de API.',
   'Enter an address that begins with http:// or https://.':
@@ -555,6 +557,7 @@ export default {
   'Goes on in the background. /tasks shows it.': 'Continua em segundo plano. /tasks mostra.',
   HTTP: 'HTTP',
   'Hand the trace on to shell commands.': 'Passar o trace aos comandos do shell.',
+  'Hang up': 'Desligar',
   'Has finished': 'Terminou',
   'Have the model learn from a video': 'Faz o modelo aprender com um vídeo',
   Headers: 'Cabeçalhos',
@@ -615,6 +618,7 @@ export default {
   'Include the text of prompts.': 'Incluir o texto dos prompts.',
   'Input: {{tokens}}': 'Entrada: {{tokens}}',
   'Insert a newline': 'Inserir uma quebra de linha',
+  Install: 'Instalar',
   'Install "{{name}}" from {{source}}?': 'Instalar "{{name}}" de {{source}}?',
   'Install a newer version of Tarn Code when a session has ended.':
     'Instala uma versão mais recente do Tarn Code quando uma sessão termina.',
@@ -641,7 +645,13 @@ export default {
     'Deixa de poder ser escolhido. A chave fica onde está.',
   'It counts after a restart.': 'Vale após reiniciar.',
   'It counts from the next start on.': 'Vale a partir da próxima inicialização.',
+  'It is being downloaded: {{percent}} %': 'Está sendo baixado: {{percent}} %',
+  'It is being installed.': 'Está sendo instalado.',
+  'It is connected.': 'Está conectado.',
   'It is connected. Send your message again.': 'Conectado. Envie sua mensagem novamente.',
+  'It is installed, but not open.': 'Está instalado, mas não aberto.',
+  'It is missing.': 'Está faltando.',
+  'It is saved.': 'Está salva.',
   'It is trusted because a folder above it is.': 'É confiável porque uma pasta acima é.',
   'It stands in the terminal in which the daemon was started, behind "#token=".':
     'Está no terminal em que o daemon foi iniciado, depois de "#token=".',
@@ -656,6 +666,7 @@ export default {
   Key: 'Chave',
   'Key bindings for new lines were added to {{file}}':
     'Os atalhos para novas linhas foram adicionados a {{file}}',
+  'Key for the Lumeri realtime service': 'Chave do serviço em tempo real Lumeri',
   Keys: 'Teclas',
   Language: 'Idioma',
   'Language server': 'Servidor de linguagem',
@@ -739,6 +750,7 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     'Mensagens de outras sessões foram descartadas ({{count}}): demasiadas de uma vez, ou repetidas.',
   'MiMo models': 'Modelos MiMo',
+  Microphone: 'Microfone',
   'Microphone access is denied. Enable it for your terminal in System Settings → Privacy & Security → Microphone, then restart voice dictation.':
     'O acesso ao microfone foi negado. Permita-o ao terminal em Ajustes do Sistema → Privacidade e Segurança → Microfone e recomece o ditado.',
   'Milliseconds for a closer look.': 'Milissegundos para um exame mais detalhado.',
@@ -863,6 +875,7 @@ export default {
   Older: 'Mais antigas',
   'Only for this session, since it could not be saved: {{message}}':
     'Só para esta sessão, pois não foi possível salvar: {{message}}',
+  Open: 'Abrir',
   'Open GitHub bug report form': 'Abrir o formulário de erro no GitHub',
   'Open a bug report that is filled in already': 'Abre um relatório de erro já preenchido',
   'Open as a page': 'Abrir como página',
@@ -925,6 +938,8 @@ export default {
   'Press the key to begin, and again to end':
     'Pressionar a tecla para começar e de novo para terminar',
   'Press {{key}} again to leave.': 'Pressione {{key}} de novo para sair.',
+  'Press {{shortcut}} anywhere, or begin here.':
+    'Pressione {{shortcut}} em qualquer lugar ou comece aqui.',
   'Press ↑↓ to navigate · Enter to select · Type to search · Esc to cancel':
     '↑↓ move · Enter escolhe · Digite para buscar · Esc cancela',
   'Preview entries': 'Entradas visíveis',
@@ -996,6 +1011,7 @@ export default {
   'Removed marketplace "{{name}}".': 'Marketplace "{{name}}" removido.',
   Rename: 'Renomear',
   Renderer: 'Interface do terminal',
+  Replace: 'Substituir',
   'Req.': 'Req.',
   Requests: 'Requisições',
   'Requests: {{requests}}': 'Requisições: {{requests}}',
@@ -1182,11 +1198,14 @@ export default {
   'Skipped {{name}} of {{source}}: {{reason}}': '{{name}} de {{source}} ignorado: {{reason}}',
   'Some of your commands are in an older form.': 'Alguns dos seus comandos têm uma forma antiga.',
   'Something else': 'Outra coisa',
+  'Something is missing before you can talk.': 'Falta algo antes de você poder falar.',
   'Something went wrong while rendering.': 'Algo correu mal ao desenhar.',
   Sound: 'Som',
   Sources: 'Fontes',
   Space: 'Espaço',
   'Speak while the key is held': 'Falar enquanto a tecla está pressionada',
+  Speaker: 'Alto-falante',
+  'Spoken calls': 'Chamadas de voz',
   'Stale skills:': 'Habilidades sem uso:',
   'Stale: {{count}}': 'Sem uso: {{count}}',
   'Stands before the name of each page.': 'Fica antes do nome de cada página.',
@@ -1241,6 +1260,7 @@ export default {
     'Importar servidores de ferramentas do Claude Code e Claude Desktop',
   'Take something out of the memory': 'Retirar algo da memória',
   'Take the suggestion': 'Usar a sugestão',
+  'Talk with the agent': 'Falar com o agente',
   'Tarn Code': 'Tarn Code',
   'Tarn Code documentation: {{url}}': 'Documentação do Tarn Code: {{url}}',
   'Tarn Code has finished': 'O Tarn Code terminou',
@@ -1276,6 +1296,7 @@ export default {
     'O endereço que /bug abre; {title} e {info} representam o que você relata.',
   'The administrator has fixed the status line.': 'O administrador fixou a linha de estado.',
   'The agent asks': 'O agente pergunta',
+  'The agent asks: {{question}}': 'O agente pergunta: {{question}}',
   'The agent does not answer.': 'O agente não responde.',
   'The agent does not start.': 'O agente não inicia.',
   'The agent has finished.': 'O agente terminou.',
@@ -1287,8 +1308,11 @@ export default {
     'O agente escreveu uma habilidade para trabalhos como este. Veja /skills.',
   'The agent has written the skill {{name}}. Keep it?':
     'O agente escreveu a habilidade {{name}}. Manter?',
+  'The agent listens.': 'O agente está ouvindo.',
   'The agent loses its tools, in all conversations.':
     'O agente perde as ferramentas dele, em todas as conversas.',
+  'The agent speaks.': 'O agente está falando.',
+  'The agent thinks.': 'O agente está pensando.',
   'The agent {{name}} is saved.': 'O agente {{name}} foi salvo.',
   'The answer broke off and begins anew.': 'A resposta foi interrompida e recomeça do início.',
   'The answer has no such part, so nothing was copied.':
@@ -1297,6 +1321,8 @@ export default {
   'The arena has finished. /arena select takes a result over.':
     'A arena terminou. /arena select adota um resultado.',
   'The browser may not use the microphone.': 'O navegador não pode usar o microfone.',
+  'The call begins…': 'A chamada está começando…',
+  'The call ends…': 'A chamada está terminando…',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'As configurações alteradas "{{keys}}" ainda não são usadas: {{message}}',
   'The choice could not be saved: {{message}}': 'A escolha não pôde ser salva: {{message}}',
@@ -1381,6 +1407,8 @@ export default {
   'The plan': 'O plano',
   'The program takes no more input at the moment.':
     'O programa não aceita mais entrada de momento.',
+  'The program that has the microphone. It is missing.':
+    'O programa que tem o microfone. Está faltando.',
   'The project does not name this server any more.': 'O projeto não menciona mais este servidor.',
   'The recording has reached its longest length and was ended.':
     'A gravação atingiu a duração máxima e foi encerrada.',
@@ -1656,6 +1684,7 @@ export default {
   'Welcome back! There is a summary of your last work here.':
     'Que bom ter você de volta! Há um resumo do seu último trabalho aqui.',
   'What happens to a message of another session.': 'O que acontece com a mensagem de outra sessão.',
+  'What it needs': 'O que é necessário',
   'What shall we do?': 'O que vamos fazer?',
   'What shell commands have changed stays as it is.':
     'O que comandos do shell alteraram fica como está.',
@@ -1663,6 +1692,8 @@ export default {
   'What the new list lacks stays with you.': 'O que falta na nova lista é mantido.',
   'What to do instead; Enter alone only refuses, Esc goes back':
     'O que fazer em vez disso; só Enter apenas recusa, Esc volta',
+  'What you say goes to the realtime service while a call lasts.':
+    'O que você diz vai para o serviço em tempo real enquanto a chamada dura.',
   'When a command of yours, a skill or a server has made a prompt.':
     'Quando um comando seu, uma skill ou um servidor criou um prompt.',
   'When a context file is loaded.': 'Quando um arquivo de contexto é carregado.',

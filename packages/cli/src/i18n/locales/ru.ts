@@ -224,6 +224,7 @@ export default {
   'Before a prompt goes to the model.': 'Перед отправкой запроса модели.',
   'Before a tool runs.': 'Перед работой инструмента.',
   'Before you are asked for permission.': 'Перед запросом разрешения.',
+  'Begin a call': 'Начать разговор',
   'Begin a new session; the old one can be resumed': 'Начать новый сеанс; прежний можно продолжить',
   'Begin anew': 'Начать заново',
   'Begin to work on the suggested prompt, in a copy of your files, before you send it. Needs prompt suggestions. This sends whole turns that you have not asked for, and they cost money.':
@@ -435,6 +436,7 @@ export default {
   'End the session': 'Завершить сеанс',
   'End the shell': 'Завершить оболочку',
   Endpoint: 'Точка доступа',
+  'Enter a key': 'Ввести ключ',
   'Enter a number.': 'Введите число.',
   'Enter an API key.': 'Введите ключ API.',
   'Enter an address that begins with http:// or https://.':
@@ -547,6 +549,7 @@ export default {
   'Goes on in the background. /tasks shows it.': 'Продолжается в фоне. Смотрите /tasks.',
   HTTP: 'HTTP',
   'Hand the trace on to shell commands.': 'Передавать трассировку командам оболочки.',
+  'Hang up': 'Завершить разговор',
   'Has finished': 'Завершил',
   'Have the model learn from a video': 'Дать модели изучить видео',
   Headers: 'Заголовки',
@@ -606,6 +609,7 @@ export default {
   'Include the text of prompts.': 'Включать текст запросов.',
   'Input: {{tokens}}': 'Ввод: {{tokens}}',
   'Insert a newline': 'Вставить перевод строки',
+  Install: 'Установить',
   'Install "{{name}}" from {{source}}?': 'Установить «{{name}}» из {{source}}?',
   'Install a newer version of Tarn Code when a session has ended.':
     'Устанавливает новую версию Tarn Code по окончании сеанса.',
@@ -632,7 +636,13 @@ export default {
     'Её больше нельзя будет выбрать. Ключ останется на месте.',
   'It counts after a restart.': 'Подействует после перезапуска.',
   'It counts from the next start on.': 'Подействует со следующего запуска.',
+  'It is being downloaded: {{percent}} %': 'Загружается: {{percent}} %',
+  'It is being installed.': 'Устанавливается.',
+  'It is connected.': 'Подключено.',
   'It is connected. Send your message again.': 'Подключено. Отправьте сообщение ещё раз.',
+  'It is installed, but not open.': 'Установлено, но не открыто.',
+  'It is missing.': 'Отсутствует.',
+  'It is saved.': 'Сохранён.',
   'It is trusted because a folder above it is.': 'Доверенная, потому что доверена папка выше.',
   'It stands in the terminal in which the daemon was started, behind "#token=".':
     'Он указан в терминале, где запущен демон, после «#token=».',
@@ -647,6 +657,7 @@ export default {
   Key: 'Ключ',
   'Key bindings for new lines were added to {{file}}':
     'Клавиши для новой строки добавлены в {{file}}',
+  'Key for the Lumeri realtime service': 'Ключ службы реального времени Lumeri',
   Keys: 'Клавиши',
   Language: 'Язык',
   'Language server': 'Языковой сервер',
@@ -729,6 +740,7 @@ export default {
   'Messages from other sessions were dropped ({{count}}): too many at once, or the same again.':
     'Сообщения из других сеансов отброшены ({{count}}): слишком много сразу или повторы.',
   'MiMo models': 'Модели MiMo',
+  Microphone: 'Микрофон',
   'Microphone access is denied. Enable it for your terminal in System Settings → Privacy & Security → Microphone, then restart voice dictation.':
     'Доступ к микрофону запрещён. Разрешите его терминалу в «Системные настройки» → «Конфиденциальность и безопасность» → «Микрофон» и начните диктовку заново.',
   'Milliseconds for a closer look.': 'Миллисекунды на более тщательную проверку.',
@@ -848,6 +860,7 @@ export default {
   Older: 'Старые',
   'Only for this session, since it could not be saved: {{message}}':
     'Только для этой сессии: сохранить не удалось: {{message}}',
+  Open: 'Открыть',
   'Open GitHub bug report form': 'Открыть форму отчёта об ошибке на GitHub',
   'Open a bug report that is filled in already': 'Открыть уже заполненный отчёт об ошибке',
   'Open as a page': 'Открыть отдельной страницей',
@@ -909,6 +922,8 @@ export default {
   'Press Ctrl+Y to retry': 'Ctrl+Y — повторить',
   'Press the key to begin, and again to end': 'Нажать клавишу для начала и ещё раз для конца',
   'Press {{key}} again to leave.': 'Нажмите {{key}} ещё раз, чтобы выйти.',
+  'Press {{shortcut}} anywhere, or begin here.':
+    'Нажмите {{shortcut}} в любом месте или начните здесь.',
   'Press ↑↓ to navigate · Enter to select · Type to search · Esc to cancel':
     '↑↓ — движение · Enter — выбор · ввод — поиск · Esc — отмена',
   'Preview entries': 'Видимые записи',
@@ -980,6 +995,7 @@ export default {
   'Removed marketplace "{{name}}".': 'Маркетплейс «{{name}}» удалён.',
   Rename: 'Переименовать',
   Renderer: 'Интерфейс терминала',
+  Replace: 'Заменить',
   'Req.': 'Запр.',
   Requests: 'Запросы',
   'Requests: {{requests}}': 'Запросы: {{requests}}',
@@ -1166,11 +1182,14 @@ export default {
   'Skipped {{name}} of {{source}}: {{reason}}': 'Пропущен {{name}} из {{source}}: {{reason}}',
   'Some of your commands are in an older form.': 'Некоторые ваши команды в старом формате.',
   'Something else': 'Другое',
+  'Something is missing before you can talk.': 'Чтобы говорить, чего-то ещё не хватает.',
   'Something went wrong while rendering.': 'При отрисовке что-то пошло не так.',
   Sound: 'Звук',
   Sources: 'Источники',
   Space: 'Пробел',
   'Speak while the key is held': 'Говорить, пока клавиша нажата',
+  Speaker: 'Динамик',
+  'Spoken calls': 'Голосовые разговоры',
   'Stale skills:': 'Давно не используемые навыки:',
   'Stale: {{count}}': 'Давно не используются: {{count}}',
   'Stands before the name of each page.': 'Стоит перед именем каждой страницы.',
@@ -1225,6 +1244,7 @@ export default {
     'Взять серверы инструментов из Claude Code и Claude Desktop',
   'Take something out of the memory': 'Убрать что-то из памяти',
   'Take the suggestion': 'Взять предложенное',
+  'Talk with the agent': 'Поговорить с агентом',
   'Tarn Code': 'Tarn Code',
   'Tarn Code documentation: {{url}}': 'Документация Tarn Code: {{url}}',
   'Tarn Code has finished': 'Tarn Code закончил',
@@ -1261,6 +1281,7 @@ export default {
     'Адрес, который открывает /bug; {title} и {info} заменяются содержанием отчёта.',
   'The administrator has fixed the status line.': 'Администратор закрепил строку состояния.',
   'The agent asks': 'Агент спрашивает',
+  'The agent asks: {{question}}': 'Агент спрашивает: {{question}}',
   'The agent does not answer.': 'Агент не отвечает.',
   'The agent does not start.': 'Агент не запускается.',
   'The agent has finished.': 'Агент закончил.',
@@ -1272,8 +1293,11 @@ export default {
     'Агент написал навык для такой работы. См. /skills.',
   'The agent has written the skill {{name}}. Keep it?':
     'Агент написал навык {{name}}. Оставить его?',
+  'The agent listens.': 'Агент слушает.',
   'The agent loses its tools, in all conversations.':
     'Агент лишится его инструментов во всех беседах.',
+  'The agent speaks.': 'Агент говорит.',
+  'The agent thinks.': 'Агент думает.',
   'The agent {{name}} is saved.': 'Агент {{name}} сохранён.',
   'The answer broke off and begins anew.': 'Ответ прервался и начинается заново.',
   'The answer has no such part, so nothing was copied.':
@@ -1282,6 +1306,8 @@ export default {
   'The arena has finished. /arena select takes a result over.':
     'Арена закончена. /arena select принимает результат.',
   'The browser may not use the microphone.': 'Браузеру не разрешено использовать микрофон.',
+  'The call begins…': 'Разговор начинается…',
+  'The call ends…': 'Разговор завершается…',
   'The changed settings "{{keys}}" are not used yet: {{message}}':
     'Изменённые настройки «{{keys}}» пока не применены: {{message}}',
   'The choice could not be saved: {{message}}': 'Не удалось сохранить выбор: {{message}}',
@@ -1367,6 +1393,8 @@ export default {
   'The output is binary.': 'Вывод двоичный.',
   'The plan': 'План',
   'The program takes no more input at the moment.': 'Программа сейчас не принимает ввод.',
+  'The program that has the microphone. It is missing.':
+    'Программа, у которой есть микрофон. Её нет.',
   'The project does not name this server any more.': 'Проект больше не упоминает этот сервер.',
   'The recording has reached its longest length and was ended.':
     'Запись достигла наибольшей длины и завершена.',
@@ -1640,6 +1668,7 @@ export default {
   'Welcome back! There is a summary of your last work here.':
     'С возвращением! Здесь есть сводка вашей последней работы.',
   'What happens to a message of another session.': 'Что происходит с сообщением другого сеанса.',
+  'What it needs': 'Что для этого нужно',
   'What shall we do?': 'Что будем делать?',
   'What shell commands have changed stays as it is.':
     'Изменения, сделанные командами оболочки, останутся.',
@@ -1647,6 +1676,8 @@ export default {
   'What the new list lacks stays with you.': 'То, чего нет в новом списке, остаётся у вас.',
   'What to do instead; Enter alone only refuses, Esc goes back':
     'Что сделать вместо этого; только Enter — просто отказ, Esc — назад',
+  'What you say goes to the realtime service while a call lasts.':
+    'Пока длится разговор, ваши слова передаются службе реального времени.',
   'When a command of yours, a skill or a server has made a prompt.':
     'Когда ваша команда, навык или сервер создали запрос.',
   'When a context file is loaded.': 'Когда загружен файл контекста.',
