@@ -150,7 +150,8 @@ test('trust that is given, broken or withdrawn counts at once, and costs no sess
   await daemon.call('POST', `${session}/prompt`, words('Wait'));
   await server.waitForRequest(5);
   writeTrust({ [home.project]: 'DO_NOT_TRUST' });
-  await expect.poll(isTrusted, { timeout: 10_000 }).toMatchObject({ trusted: false });
+  const distrusted = { trusted: false, state: 'active' };
+  await expect.poll(isTrusted, { timeout: 10_000 }).toMatchObject(distrusted);
   expect((await daemon.call('POST', `${session}/load`, {})).status).toBe(200);
 });
 

@@ -6,6 +6,8 @@ export interface PermissionAnswerMetadata {
   answers?: Record<string, unknown>;
   /** How the client expected the work to go on when it approved a plan. */
   expectedPlanExecutionMode?: string;
+  /** Why the user has refused, for the model. */
+  message?: string;
 }
 
 /** What reaches the agent beside the option that was chosen. */
@@ -14,7 +16,9 @@ export function extractPermissionResponseMetadata(
 ): PermissionAnswerMetadata | undefined {
   const answers = readMember(response, 'answers');
   const expectedPlanExecutionMode = readText(response, 'expectedPlanExecutionMode');
+  const message = readText(response, 'message')?.trim();
   const metadata: PermissionAnswerMetadata = {
+    ...(message && { message }),
     ...(isRecord(answers) && Object.values(answers).every(isText) && { answers }),
     ...(expectedPlanExecutionMode !== undefined && { expectedPlanExecutionMode }),
   };

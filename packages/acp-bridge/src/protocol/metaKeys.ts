@@ -9,6 +9,8 @@ export const DAEMON_META_KEYS = {
   /** With a prompt that holds files: under which names the daemon keeps them. */
   attachmentReferences: 'tarn.daemon.attachmentReferences',
   channelDelivery: 'tarn.daemon.channelDelivery',
+  /** The proof that a prompt comes from the process that holds the chats of the workspace. */
+  channelPromptAuthorization: 'tarn.daemon.channelPromptAuthorization',
   invocation: 'tarn.daemon.invocation',
   /** The proof of a parent that started the agent itself. */
   parentCapability: 'tarn.daemon.parentCapability',

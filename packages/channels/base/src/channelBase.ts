@@ -43,7 +43,7 @@ import type { ResolvedSession, SessionRouter } from './routing/sessionRouter.ts'
 import type { SessionTarget } from './routing/sessionTarget.ts';
 import { toStateFileName } from './state/channelPaths.ts';
 import { makeBoundaryPrompt } from './turns/boundaryPrompt.ts';
-import { OpenTurns, type TurnState } from './turns/openTurns.ts';
+import { type OpenTurn, OpenTurns, type TurnState } from './turns/openTurns.ts';
 import { PromptWriter } from './turns/promptWriter.ts';
 import { type TurnHost, TurnRunner } from './turns/turnRunner.ts';
 import type { WebhookChannel } from './webhooks/webhookTasks.ts';
@@ -92,6 +92,7 @@ export abstract class ChannelBase
   /** The code that a group was told last. */
   private readonly announcedCodes = new Map<string, string>();
   private bridge: ChannelBridge;
+  private isEnding = false;
 
   constructor(name: string, config: ChannelConfig, bridge: ChannelBridge, options: ChannelOptions) {
     super();
@@ -180,14 +181,47 @@ export abstract class ChannelBase
   /** The chats of a service that was killed learn what became of their messages. */
   async tellInterrupted(): Promise<void> {
     if (this.recoversTurns) return this.openTurns.forgetInterrupted();
+    const working = new Map<string, OpenTurn[]>();
+    const lost: OpenTurn[] = [];
+    for (const turn of this.openTurns.interrupted) {
+      const { state, prompt } = turn;
+      if (state !== 'working' || !prompt || !this.bridge.recoverAnswer) lost.push(turn);
+      else working.set(prompt.promptId, [...(working.get(prompt.promptId) ?? []), turn]);
+    }
+    // Whatever becomes of the notices: a second start doesn't send them again.
+    this.openTurns.forgetInterrupted(lost);
+    await Promise.all([
+      this.tellLost(lost),
+      ...[...working.values()].map(turns => this.recoverTurn(turns)),
+    ]);
+  }
+
+  /** The agent has lived on. Its answer arrives, once. */
+  private async recoverTurn(turns: readonly OpenTurn[]): Promise<void> {
+    const [turn] = turns;
+    if (!turn?.prompt) return;
+    const { sessionId, promptId } = turn.prompt;
+    const answer = await this.bridge.recoverAnswer?.(sessionId, promptId).catch(error => {
+      this.log(`an answer could not be recovered: ${getErrorMessage(error)}`);
+      return undefined;
+    });
+    // Whoever was told to end meanwhile leaves it to the next start.
+    if (this.isEnding) return;
+    this.openTurns.forgetInterrupted(turns);
+    const text = answer?.trim();
+    if (!text) return this.tellLost(turns);
+    await this.sendThreadMessage(turn.chatId, turn.threadId, text).catch(error =>
+      this.log(`a recovered answer did not arrive: ${getErrorMessage(error)}`),
+    );
+  }
+
+  private async tellLost(turns: readonly OpenTurn[]): Promise<void> {
     const notices = new Map(
-      this.openTurns.interrupted.map(turn => {
+      turns.map(turn => {
         const { chatId, threadId, state } = turn;
         return [JSON.stringify([chatId, threadId, state]), turn];
       }),
     );
-    // Whatever becomes of the notices: a second start doesn't send them again.
-    this.openTurns.forgetInterrupted();
     for (const { chatId, threadId, state } of notices.values()) {
       const text = INTERRUPTION_NOTICES[state];
       await this.sendPlainMessage(chatId, threadId, text).catch(error =>
@@ -198,6 +232,7 @@ export abstract class ChannelBase
 
   /** Those whose turn still runs. */
   async tellEnd(): Promise<void> {
+    this.isEnding = true;
     this.permissions.clear();
     await Promise.allSettled(
       this.turns.endAll().map(async ({ envelope, envelopes }) => {

@@ -26,6 +26,15 @@ export function readChannelEntries(settings: LoadedSettings): Map<string, unknow
   );
 }
 
+/** Those of the project itself, which a daemon runs for it. */
+export function readWorkspaceChannels(settings: LoadedSettings): Map<string, unknown> {
+  const { isTrusted, workspaceSettingsActive, workspace, user } = settings;
+  if (!isTrusted) return new Map();
+  // In the home folder, both are one file.
+  const { originalSettings } = workspaceSettingsActive ? workspace : user;
+  return new Map(Object.entries(originalSettings.channels ?? {}));
+}
+
 /** All when none are named. */
 export function selectChannelNames(
   entries: ReadonlyMap<string, unknown>,

@@ -70,6 +70,17 @@ export const channelCommand: CommandModule = {
             .demandCommand(1),
         handler: () => {},
       })
+      .command({
+        command: 'worker',
+        // Only a daemon starts it. The names of the channels stand behind the dashes.
+        describe: false,
+        handler: async args => {
+          const { runChannelDaemonWorker } = await import(
+            '../channels/worker/runChannelDaemonWorker.ts'
+          );
+          await runChannelDaemonWorker(readNames(args['--']));
+        },
+      })
       .demandCommand(1),
   handler: () => {},
 };

@@ -12,6 +12,8 @@ export interface Platforms {
   /** With it a program reaches the stand-ins under the real names of the platforms. */
   env: Record<'HTTPS_PROXY' | 'NO_PROXY' | 'NODE_EXTRA_CA_CERTS', string>;
   telegram: TelegramStandIn;
+  /** Another bot. */
+  secondTelegram: TelegramStandIn;
   feishu: FeishuStandIn;
   wecom: WeComStandIn;
   qq: QQStandIn;
@@ -28,6 +30,7 @@ interface StandIn {
 /** Chat platforms on loopback. */
 export async function startPlatforms(): Promise<Platforms> {
   const telegram = new TelegramStandIn();
+  const secondTelegram = new TelegramStandIn('4712:test-token-of-another-bot');
   const feishu = new FeishuStandIn();
   const wecom = new WeComStandIn();
   const qq = new QQStandIn();
@@ -39,7 +42,10 @@ export async function startPlatforms(): Promise<Platforms> {
     ...QQ_HOSTS.map(host => [host, qq] as const),
     ...WEIXIN_HOSTS.map(host => [host, weixin] as const),
   ]);
-  const find = ({ headers }: IncomingMessage) => standIns.get(headers.host ?? '');
+  const find = ({ url, headers }: IncomingMessage): StandIn | undefined =>
+    url?.startsWith(`/bot${secondTelegram.token}/`)
+      ? secondTelegram
+      : standIns.get(headers.host ?? '');
   const tls = await startTlsServer((request, response) => {
     const standIn = find(request);
     if (standIn) void standIn.answer(request, response);
@@ -59,6 +65,7 @@ export async function startPlatforms(): Promise<Platforms> {
       NODE_EXTRA_CA_CERTS: locateCertificate('platforms.crt.pem'),
     },
     telegram,
+    secondTelegram,
     feishu,
     wecom,
     qq,

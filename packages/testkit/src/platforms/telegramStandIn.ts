@@ -25,7 +25,7 @@ type Trouble = 'cut' | { status: number; description: string; retryAfter?: numbe
 
 /** The Bot API as one bot sees it. Tests write in its chats and read what it has answered. */
 export class TelegramStandIn {
-  readonly token = '4711:test-token-of-the-bot';
+  readonly token: string;
   readonly sent: SentMessage[] = [];
   /** Chats in which the bot was seen typing. */
   readonly typing: string[] = [];
@@ -35,6 +35,10 @@ export class TelegramStandIn {
   private readonly troubles = new Map<string, Trouble[]>();
   private readonly changes = new Changes();
   private count = 100;
+
+  constructor(token = '4711:test-token-of-the-bot') {
+    this.token = token;
+  }
 
   /** Gives the number of the message. */
   say({ from = 1, chat = from, topic, text, fields }: SaidMessage): number {

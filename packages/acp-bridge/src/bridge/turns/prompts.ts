@@ -170,12 +170,14 @@ async function runPrompt(
   };
   signal.addEventListener('abort', cancel, { once: true });
   const deadline = startDeadline(state, entry, prompt);
+  const shown = readText(request._meta, DAEMON_META_KEYS.promptDisplayText);
   try {
     const params = {
       sessionId,
       prompt: blocks,
       _meta: {
         ...removeOwnMeta(request._meta),
+        ...(shown !== undefined && { [DAEMON_META_KEYS.promptDisplayText]: shown }),
         ...(references && { [DAEMON_META_KEYS.attachmentReferences]: references }),
         [DAEMON_META_KEYS.invocation]: { sessionId, promptId, originatorClientId },
         ...(options.channelDelivery && {

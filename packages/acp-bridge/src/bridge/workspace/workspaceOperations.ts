@@ -8,7 +8,7 @@ import {
   MCP_RESTART_SERVER_DEADLINE_MS,
   MCP_RESTART_TIMEOUT_MS,
 } from '../../timeouts/mcpTimeouts.ts';
-import { askAgent, type BridgeState } from '../bridgeState.ts';
+import { askAgent, type BridgeState, requireSession } from '../bridgeState.ts';
 import type { LanguageRequest } from '../sessions/sessionSide.ts';
 import type { StatusDocument } from './mcpMemory.ts';
 import { broadcastWorkspaceEvent } from './workspaceBroadcast.ts';
@@ -178,6 +178,19 @@ export function addRuntimeMcpServer(
     type: WORKSPACE_EVENTS.mcpServerAdded,
     data: pick(answer, 'name', 'transport', 'replaced', 'shadowedSettings', 'toolCount', CLIENT),
   }));
+}
+
+/** The same for one session. Others don't hear of it. */
+export async function addSessionMcpServer(
+  state: BridgeState,
+  sessionId: string,
+  { name, config }: { name: string; config: object },
+): Promise<object> {
+  const { entry } = requireSession(state, sessionId);
+  const params = { sessionId, name, config, originatorClientId: 'daemon' };
+  return askAgent(state, entry.channel, workspaceMcpRuntimeAdd, params, {
+    timeoutMs: MCP_RESTART_SERVER_DEADLINE_MS,
+  });
 }
 
 export function removeRuntimeMcpServer(

@@ -19,6 +19,11 @@ export interface ChannelBridge
     bindingToken?: object,
   ): Promise<string>;
   prompt(sessionId: string, text: string, options?: PromptOptions): Promise<PromptAnswer>;
+  /**
+   * The answer to a prompt that an earlier process has sent, once it is there. Nothing when it is lost.
+   * Missing where agents end with the service.
+   */
+  recoverAnswer?(sessionId: string, promptId: string): Promise<string | undefined>;
   /** Whether there was something to cancel. */
   cancelSession(sessionId: string): Promise<boolean>;
   /** Asks about the conversation, which never learns of it. */
@@ -26,6 +31,8 @@ export interface ChannelBridge
   /** False when the question isn't open any more. */
   respondToPermission(requestId: string, response: PermissionResponse): Promise<boolean>;
   discardSession(sessionId: string, expectedBindingToken?: object): Promise<void>;
+  /** Whether a session goes on without this process. Missing where none does. */
+  isLive?(sessionId: string): Promise<boolean>;
   /** Closes a session in which nothing goes on, and tells whether it did. */
   closeIfIdle?(sessionId: string): Promise<boolean>;
   /** Offers the tools for loops to the agent. */
@@ -59,6 +66,8 @@ export interface SessionOptions {
 export interface PromptOptions {
   /** What the user has typed. */
   displayText?: string;
+  /** By it, a later process can ask for the answer. */
+  promptId?: string;
   images?: readonly ChannelImage[];
 }
 

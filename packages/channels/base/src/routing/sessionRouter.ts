@@ -137,11 +137,15 @@ export class SessionRouter {
     }
   }
 
-  /** After an orderly end the chats begin anew. Named tasks and some channels go on. */
-  dispose(): void {
+  /**
+   * After an orderly end the chats begin anew, unless their sessions live on elsewhere. Named tasks and some
+   * channels go on.
+   */
+  dispose({ keepsRoutes = false } = {}): void {
     this.isDisposed = true;
     this.bridge.off('sessionDied', this.onSessionDied);
     this.operations.clear();
+    if (keepsRoutes) return;
     const { file, isLasting } = this.options;
     const lasting = [...this.routes].filter(
       ([, { target }]) => target.taskName !== undefined || isLasting?.(target.channelName),
@@ -158,6 +162,8 @@ export class SessionRouter {
   }
 
   private async restore(route: Route): Promise<void> {
+    // Others open such a session, too, and there is room for few. Its next message loads it.
+    if ((await this.bridge.isLive?.(route.sessionId)) === false) return;
     const key = this.findKey(route.target);
     const isWanted = this.routes.get(key) === route && !this.live.has(route.sessionId);
     if (isWanted && !this.operations.has(key)) await this.start(key, route.target, route, true);

@@ -9,6 +9,13 @@ export interface OpenTurn {
   threadId?: string;
   messageId?: string;
   state: TurnState;
+  /** What the agent works on, where it can be asked for the answer later. */
+  prompt?: SentPrompt;
+}
+
+export interface SentPrompt {
+  sessionId: string;
+  promptId: string;
 }
 
 /** "waiting": the agent hasn't seen the message. "answering": the answer may have arrived. */
@@ -49,10 +56,10 @@ export class OpenTurns {
     return true;
   }
 
-  mark(envelopes: readonly ChannelEnvelope[], state: TurnState): void {
+  mark(envelopes: readonly ChannelEnvelope[], state: TurnState, prompt?: SentPrompt): void {
     for (const envelope of envelopes) {
       const turn = this.open.get(envelope);
-      if (turn) turn.state = state;
+      if (turn) Object.assign(turn, { state, ...(prompt && { prompt }) });
     }
     this.write();
   }
@@ -62,9 +69,9 @@ export class OpenTurns {
     if (isKnown) this.write();
   }
 
-  forgetInterrupted(): void {
-    if (this.untold.length === 0) return;
-    this.untold = [];
+  forgetInterrupted(turns: readonly OpenTurn[] = this.untold): void {
+    if (turns.length === 0) return;
+    this.untold = this.untold.filter(turn => !turns.includes(turn));
     this.write();
   }
 
@@ -92,6 +99,15 @@ function isOpenTurn(value: unknown): value is OpenTurn {
     typeof value['chatId'] === 'string' &&
     ['string', 'undefined'].includes(typeof value['threadId']) &&
     ['string', 'undefined'].includes(typeof value['messageId']) &&
-    TURN_STATES.some(state => state === value['state'])
+    TURN_STATES.some(state => state === value['state']) &&
+    (value['prompt'] === undefined || isSentPrompt(value['prompt']))
+  );
+}
+
+function isSentPrompt(value: unknown): value is SentPrompt {
+  return (
+    isRecord(value) &&
+    typeof value['sessionId'] === 'string' &&
+    typeof value['promptId'] === 'string'
   );
 }

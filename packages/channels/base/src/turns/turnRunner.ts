@@ -334,8 +334,10 @@ export class TurnRunner {
       isCommand && first ? first.text.trim() : await host.makePrompt(envelopes, sessionId);
     if (active.isCancelled) return '';
     const images = envelopes.flatMap(envelope => envelope.images ?? []);
-    host.openTurns.mark(envelopes, 'working');
+    const promptId = randomUUID();
+    host.openTurns.mark(envelopes, 'working', { sessionId, promptId });
     const answer = await host.getBridge().prompt(sessionId, text, {
+      promptId,
       displayText: getDisplayText(envelopes),
       ...(images.length > 0 && { images }),
     });

@@ -22,9 +22,11 @@ const { workspaceMcpRuntimeAdd, workspaceMcpRuntimeRemove, clientMcpMessage } =
 export const RUNTIME_MCP_HANDLERS: ExtHandlers = {
   async [workspaceMcpRuntimeAdd](agent, params) {
     const request = readRuntimeMcpAddRequest(params);
-    return agent.workspaceMcp.addRuntimeServer(request, manager =>
-      addRuntimeMcpServer(manager, request),
-    );
+    const add = (manager: McpClientManager) => addRuntimeMcpServer(manager, request);
+    const { sessionId } = params;
+    return typeof sessionId === 'string'
+      ? agent.workspaceMcp.addSessionServer(sessionId, add)
+      : agent.workspaceMcp.addRuntimeServer(request, add);
   },
   async [workspaceMcpRuntimeRemove](agent, params) {
     const { name, runtimeClientId } = readRuntimeMcpRequest(params);

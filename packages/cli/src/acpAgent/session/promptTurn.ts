@@ -16,7 +16,7 @@ import type { InvocationContext } from '@tarn-code/core/runtime/asyncContexts';
 import { waitForAbortable } from '@tarn-code/core/utils/async/waitForAbortable';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
-import { readMember } from '@tarn-code/core/utils/json/members';
+import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { isSlashCommand } from '../../slashCommands/model/matchSlashCommand.ts';
 import { takeInterruptedTurn } from '../../slashCommands/registry/lastTurn.ts';
 import type { HeadlessPrompt } from '../../slashCommands/registry/runHeadlessSlashCommand.ts';
@@ -151,6 +151,9 @@ async function answer(
   const message = references
     ? toMessageWithReferences(prompt, references, config)
     : toUserMessage(prompt, config.getTargetDir());
+  // In a chat, the prompt holds more than its member has written.
+  const shown = readText(_meta, DAEMON_META_KEYS.promptDisplayText);
+  if (shown !== undefined) message.displayText = shown;
   const { request, notices } = await readMessage(message, config, signal).catch(error => {
     signal.throwIfAborted();
     throw internalError(getErrorMessage(error));

@@ -160,6 +160,19 @@ export class WorkspaceMcp {
     return result;
   }
 
+  /** Nobody but this session gets the server. */
+  async addSessionServer(
+    sessionId: string,
+    add: (manager: McpClientManager) => Promise<RuntimeAddResult>,
+  ): Promise<RuntimeAddResult> {
+    const session = this.agent.sessions.get(sessionId);
+    const manager = session?.config.getMcpClientManager();
+    if (!session || !manager) return { skipped: true, reason: 'The session has no tool servers' };
+    const result = await session.run(() => add(manager));
+    await session.config.getLlmClient()?.setTools();
+    return result;
+  }
+
   async removeRuntimeServer(name: string, clientId: string): Promise<RuntimeRemoveResult> {
     this.runtimeServers.delete(name);
     await this.inSessions(name, each => each.removeRuntimeMcpServer(name, clientId));

@@ -15,7 +15,11 @@ import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
 import type { ParsedChannel } from '../configuredChannels.ts';
 import { getPlugin } from '../plugins/pluginRegistry.ts';
-import { ChannelStatusFile, describeChannelStatus } from './channelStatus.ts';
+import {
+  ChannelStatusFile,
+  type ChannelStatusStore,
+  describeChannelStatus,
+} from './channelStatus.ts';
 import { ReadinessGate } from './readinessGate.ts';
 
 export interface ChannelHostOptions {
@@ -27,6 +31,10 @@ export interface ChannelHostOptions {
   signal?: AbortSignal;
   /** One line for each channel. */
   print: (line: string) => void;
+  /** Where it is kept how each channel is; for `tarn channel status`, unless given. */
+  status?: ChannelStatusStore;
+  /** The sessions live on without this process, and it may be started anew at any time. */
+  isWorker?: boolean;
 }
 
 /** Runs channels over any way to an agent, and lives on when the agent dies. */
@@ -34,7 +42,7 @@ export class ChannelHost {
   private readonly options: ChannelHostOptions;
   private readonly channels = new Map<string, ChannelBase>();
   private readonly gate = new ReadinessGate();
-  private readonly status = new ChannelStatusFile();
+  private readonly status: ChannelStatusStore;
   private readonly life = new AbortController();
   private readonly router: SessionRouter;
   private readonly loops: LoopController;
@@ -62,6 +70,7 @@ export class ChannelHost {
   private constructor(options: ChannelHostOptions, bridge: ChannelBridge) {
     this.options = options;
     this.bridge = bridge;
+    this.status = options.status ?? new ChannelStatusFile();
     const configs = new Map(options.channels.map(({ name, config }) => [name, config]));
     const getConfig = (channelName: string) => {
       const config = configs.get(channelName);
@@ -87,7 +96,7 @@ export class ChannelHost {
     this.scheduler = new ChannelLoopScheduler({ store, runners: this.channels });
     this.tidying = setInterval(() => {
       this.router
-        .closeQuietSessions(QUIET_SESSION_MS)
+        .closeQuietSessions(options.isWorker ? QUIET_WORKER_SESSION_MS : QUIET_SESSION_MS)
         .catch(error => log(`quiet sessions stay open: ${getErrorMessage(error)}`));
     }, TIDY_INTERVAL_MS).unref();
   }
@@ -107,8 +116,20 @@ export class ChannelHost {
       delay(DRAIN_MS).promise.then(() => false),
     ]);
     if (!isDrained) log(`disconnect drain exceeded ${DRAIN_MS}ms; continuing shutdown.`);
-    this.router.dispose();
+    this.router.dispose({ keepsRoutes: this.options.isWorker === true });
     await this.bridge.stop();
+  }
+
+  /** A channel that is connected. */
+  getRunning(name: string): ChannelBase {
+    const channel = this.channels.get(name);
+    if (channel && this.status.get(name).bot !== undefined) return channel;
+    throw new Error(`Channel "${name}" is not running.`);
+  }
+
+  /** The tools by which the agent makes loops, for a message of the agent. */
+  answerLoopTools(sessionId: string, payload: object): Promise<object | undefined> {
+    return this.loopServer.handleMessage(payload, sessionId);
   }
 
   private async open(): Promise<void> {
@@ -117,19 +138,30 @@ export class ChannelHost {
     for (const { name, config } of channels) {
       const plugin = await getPlugin(config.type);
       if (!plugin) throw new Error(`Channel "${name}" has an unknown type.`);
-      const channel = await plugin.createChannel(name, config, this.bridge, {
+      const options = {
         router: this.router,
         waitForAgent: this.gate.current,
         stateFolder: getWorkspaceChannelsFolder(workspaceCwd),
-        reportProblem: problem => this.report(name, problem),
+        reportProblem: (problem?: string) => this.report(name, problem),
         ...(config.loops && { loops: this.loops }),
-      });
-      this.channels.set(name, channel);
+      };
+      try {
+        this.channels.set(name, await plugin.createChannel(name, config, this.bridge, options));
+      } catch (error) {
+        if (!this.options.isWorker) throw error;
+        this.status.set(name, { problem: getErrorMessage(error) });
+      }
     }
     const connected = await Promise.all(
-      [...this.channels.values()].map(channel => this.connect(channel)),
+      [...this.channels.values()].map(async channel => {
+        const isConnected = await this.connect(channel);
+        if (!isConnected && this.options.isWorker) void this.keepTrying(channel);
+        return isConnected;
+      }),
     );
-    if (!connected.includes(true)) throw new Error('No channel could be connected.');
+    if (!connected.includes(true) && !this.options.isWorker) {
+      throw new Error('No channel could be connected.');
+    }
     // After a crash they go on with what they had to do. Messages don't wait for that.
     void this.router.restoreSessions();
     await this.scheduler.start();
@@ -137,6 +169,7 @@ export class ChannelHost {
 
   private async connect(channel: ChannelBase): Promise<boolean> {
     const { name } = channel;
+    const { problem } = this.status.get(name);
     const signal = AbortSignal.any([this.life.signal, AbortSignal.timeout(CONNECT_MS)]);
     try {
       this.status.set(name, { bot: await channel.connect(signal) });
@@ -145,8 +178,20 @@ export class ChannelHost {
       this.status.set(name, { problem: getErrorMessage(error) || 'Channel connection failed.' });
     }
     const status = this.status.get(name);
-    this.options.print(describeChannelStatus(name, status));
+    const isNews = status.bot !== undefined || status.problem !== problem;
+    if (isNews) this.options.print(describeChannelStatus(name, status));
     return status.bot !== undefined;
+  }
+
+  /** A daemon may have started before the network was there. */
+  private async keepTrying(channel: ChannelBase): Promise<void> {
+    const { signal } = this.life;
+    let waitMs = FIRST_RETRY_MS;
+    while (!signal.aborted) {
+      await delay(waitMs, signal).promise.catch(() => {});
+      if (signal.aborted || (await this.connect(channel))) return;
+      waitMs = Math.min(waitMs * 2, MAX_RETRY_MS);
+    }
   }
 
   private report(name: string, problem: string | undefined): void {
@@ -204,6 +249,10 @@ function log(text: string): void {
 }
 
 const CONNECT_MS = 20_000;
+const FIRST_RETRY_MS = 5_000;
+const MAX_RETRY_MS = 5 * 60_000;
 const DRAIN_MS = 5_000;
 const QUIET_SESSION_MS = 30 * 60_000;
+/** The owner of the daemon needs room for sessions of his own. */
+const QUIET_WORKER_SESSION_MS = 5 * 60_000;
 const TIDY_INTERVAL_MS = 60_000;

@@ -12,8 +12,13 @@ export interface ChannelStatus {
   problem?: string;
 }
 
+export interface ChannelStatusStore {
+  set(name: string, status: ChannelStatus): void;
+  get(name: string): ChannelStatus;
+}
+
 /** What the running service says about its channels, also to other terminals. */
-export class ChannelStatusFile {
+export class ChannelStatusFile implements ChannelStatusStore {
   private readonly channels = new Map<string, ChannelStatus>();
 
   set(name: string, status: ChannelStatus): void {

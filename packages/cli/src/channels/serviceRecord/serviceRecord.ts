@@ -92,17 +92,33 @@ export function writeServiceRecord(
   return record;
 }
 
+/** What the service runs changes while it lives. */
+export function updateServiceRecord(
+  expected: ServiceRecord,
+  changes: Pick<ServiceRecord, 'channels' | 'workers'>,
+): void {
+  const path = getServiceRecordPath();
+  withRecordLock(() => {
+    const current = readRecord(path);
+    if (!current || !isSameService(current, expected)) return;
+    const text = `${JSON.stringify({ ...current, ...changes }, null, 2)}\n`;
+    writeFileSync(path, text, { mode: 0o600 });
+  });
+}
+
 /** Only this very record. */
 export function removeServiceRecord(expected: ServiceRecord): void {
   const path = getServiceRecordPath();
   withRecordLock(() => {
     const current = readRecord(path);
-    const isSame =
-      current?.pid === expected.pid &&
-      current.procStart === expected.procStart &&
-      current.startedAt === expected.startedAt;
-    if (isSame) rmSync(path, { force: true });
+    if (current && isSameService(current, expected)) rmSync(path, { force: true });
   });
+}
+
+function isSameService(one: ServiceRecord, other: ServiceRecord): boolean {
+  return (
+    one.pid === other.pid && one.procStart === other.procStart && one.startedAt === other.startedAt
+  );
 }
 
 export type SignalOutcome = 'sent' | 'not-permitted' | 'refused';

@@ -99,11 +99,7 @@ function applyEnvironment(
   const projectFiles = isTrusted ? findProjectEnvFiles(folder) : [];
   if (process.env['CLOUD_SHELL'] === 'true') setUpCloudShellEnvironment(projectFiles[0]);
 
-  const userFiles = [join(Storage.getGlobalTarnDir(), '.env'), join(homedir(), '.env')];
-  const paths = [...new Set([...projectFiles, ...userFiles])].filter(path => existsSync(path));
-  const { files, readFailures } = parseEnvFiles(paths, getUserLevelEnvPaths());
-  for (const { path, message } of readFailures) logger.warn(`Cannot read ${path}: ${message}`);
-
+  const files = readEnvFiles(projectFiles);
   const excluded = merged.advanced?.excludedEnvVars ?? getDefaultValue('advanced.excludedEnvVars');
   for (const file of files) {
     applyEnvFile(file, excluded, reload, dotEnvSourcedKeys);
@@ -116,6 +112,31 @@ function applyEnvironment(
       keepFromChildren(name, value);
     }
   }
+}
+
+/** What a trusted project finds, as a map of its own: a daemon serves several, and none may learn of another. */
+export function readWorkspaceEnvironment(
+  base: NodeJS.ProcessEnv,
+  merged: Settings,
+  folder: string,
+): NodeJS.ProcessEnv {
+  const env = { ...base };
+  const excluded = merged.advanced?.excludedEnvVars ?? getDefaultValue('advanced.excludedEnvVars');
+  for (const file of readEnvFiles(findProjectEnvFiles(folder))) {
+    for (const [key, value] of Object.entries(file.parsedEnv)) {
+      if (env[key] === undefined && canApplyParsedEnvKey(file, key, excluded)) env[key] = value;
+    }
+  }
+  return env;
+}
+
+/** Those of the project, then the user's. */
+function readEnvFiles(projectFiles: readonly string[]): ParsedEnvFile[] {
+  const userFiles = [join(Storage.getGlobalTarnDir(), '.env'), join(homedir(), '.env')];
+  const paths = [...new Set([...projectFiles, ...userFiles])].filter(path => existsSync(path));
+  const { files, readFailures } = parseEnvFiles(paths, getUserLevelEnvPaths());
+  for (const { path, message } of readFailures) logger.warn(`Cannot read ${path}: ${message}`);
+  return files;
 }
 
 /** The variables with the keys of models, such as `/auth` writes them into the settings. */

@@ -44,6 +44,9 @@ export interface CreateSessionRequest {
 
 export interface RestoreSessionRequest {
   cwd?: string;
+  /** Who it is for, where the session doesn't know it yet. */
+  sourceType?: string;
+  sourceId?: string;
   /** How many of the newest records come at once. */
   historyPageSize?: number;
   liveReplayMode?: 'full' | 'summary';

@@ -21,6 +21,19 @@ export const channelRoutes = {
     ...change(options),
     body: {},
   })),
+  /** With the kinds that can be set up, and the revision that each change has to name. */
+  workspaceChannels: route('GET /workspace/channels'),
+  /** With those who wait to be let in. */
+  workspaceChannel: route('GET /workspace/channels/:name', (name: string) => ({ params: [name] })),
+  /** Sends a text to somebody in a chat. */
+  notifyWorkspaceChannel: route(
+    'POST /workspace/channel/notify',
+    (
+      text: string,
+      delivery: { channelName: string; type: 'user' | 'chat'; id: string },
+      options: CallOptions = {},
+    ) => ({ ...change(options), body: { text, delivery } }),
+  ),
   upsertWorkspaceChannel: route('PUT /workspace/channels/:name', changeChannel),
   deleteWorkspaceChannel: route('DELETE /workspace/channels/:name', changeChannel),
   setWorkspaceChannelStartup: route('PUT /workspace/channels/:name/startup', changeChannel),

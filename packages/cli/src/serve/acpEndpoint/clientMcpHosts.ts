@@ -4,7 +4,7 @@ import { AcpRequestError } from '@tarn-code/acp-bridge/errors/acpRequestError';
 import { hostedService } from '../services/hostedService.ts';
 
 /** Hands a message to a tool server and gives its answer. */
-export type McpDelivery = (payload: unknown) => Promise<unknown>;
+export type McpDelivery = (payload: unknown, sessionId?: string) => Promise<unknown>;
 
 /** Tool servers that run within clients. The agents of a workspace reach them through its bridge. */
 export const clientMcpHosts = hostedService(
@@ -32,7 +32,7 @@ export class ClientMcpHosts {
   deliver({ server, payload, sessionId }: ClientMcpMessage): Promise<unknown> {
     const host = this.hosts.get(server);
     const isMeant = host && (host.sessionId === undefined || host.sessionId === sessionId);
-    if (isMeant) return host.deliver(payload);
+    if (isMeant) return host.deliver(payload, sessionId);
     const hint = `The client that hosts the tool server "${server}" has gone.`;
     throw new AcpRequestError(-32603, hint, { errorKind: 'client_mcp_gone', hint });
   }

@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { APPROVAL_MODES } from '@tarn-code/core/config/approvalMode';
 import { readMember } from '@tarn-code/core/utils/json/members';
+import { admitPromptMeta } from '../channels/workers/channelWorkerPromptAuthorization.ts';
 import { RequestError } from '../http/requestParsing.ts';
 import { admitPrompt } from '../sessions/promptAdmission.ts';
 import { parseOptionalText, parsePromptBlocks } from '../sessions/sessionRequestParsing.ts';
@@ -20,7 +21,8 @@ export async function prompt({
 }: SessionCall): Promise<object> {
   const { bridge } = runtime;
   const promptId = randomUUID();
-  const request = { prompt: parsePromptBlocks(params['prompt']), _meta: params['_meta'] };
+  const _meta = admitPromptMeta(params['_meta'], runtime.workspaceCwd);
+  const request = { prompt: parsePromptBlocks(params['prompt']), _meta };
   const takeBack = () => {
     const isWanted = !connection.isDestroyed && bridge.hasSession(sessionId);
     if (isWanted) bridge.removePendingPrompt(sessionId, promptId, context);

@@ -22,6 +22,7 @@ import { createJsonBodyParser, translateBodyErrors } from '../http/jsonBodyParse
 import { installRateLimiter, noteRefusals } from '../http/rateLimiting.ts';
 import { SocketRoutes } from '../http/socketRoutes.ts';
 import type { DaemonLog } from '../log/daemonLog.ts';
+import { createChannelWebhooks } from '../routes/services/channelWebhooks.ts';
 import { createCapabilities } from '../runner/capabilities.ts';
 import { createSessionGuards } from '../sessions/sessionGuards.ts';
 import { ROUTE_GROUPS } from './routeGroups.ts';
@@ -55,6 +56,8 @@ export function createServeApp(daemon: ServeDaemon): ServeApplication {
   const hostGate = hostAllowlist(options.hostname, getPort);
   app.use(toMiddleware(hostGate));
   app.get('/health', (_request, response) => void response.json({ status: 'ok' }));
+  // Other systems have no token of ours, but a secret of their own.
+  app.use(createChannelWebhooks(daemon));
 
   const allowlist = new MutableOriginAllowlist(parseAllowOriginPatterns(options.allowOrigin));
   app.use(createOriginGate(allowlist));

@@ -8,6 +8,7 @@ import { registerWorkspaceGit } from '../routes/files/workspaceGit.ts';
 import { registerWorkspaceGitHub } from '../routes/files/workspaceGitHub.ts';
 import { registerWorkspaceGitHubSetup } from '../routes/files/workspaceGitHubSetup.ts';
 import { registerA2uiActionRoutes } from '../routes/services/a2uiAction.ts';
+import { registerChannelNotify } from '../routes/services/channelNotify.ts';
 import { registerLiveVoice } from '../routes/services/liveSetup.ts';
 import { registerLocalControl } from '../routes/services/localControl.ts';
 import { registerLocalMachine } from '../routes/services/localMachine.ts';
@@ -34,6 +35,7 @@ import { registerScheduledTasks } from '../routes/workspace/scheduledTasks.ts';
 import { registerTerminals } from '../routes/workspace/terminals.ts';
 import { registerWorkspaceAgentRoutes } from '../routes/workspace/workspaceAgents.ts';
 import { registerWorkspaceAuthRoutes } from '../routes/workspace/workspaceAuth.ts';
+import { registerWorkspaceChannels } from '../routes/workspace/workspaceChannels.ts';
 import { registerWorkspaceExtensions } from '../routes/workspace/workspaceExtensions.ts';
 import { registerWorkspaceManagementRoutes } from '../routes/workspace/workspaceManagement.ts';
 import { registerWorkspaceMcpConfigRoutes } from '../routes/workspace/workspaceMcpConfig.ts';
@@ -75,6 +77,8 @@ export const ROUTE_GROUPS: ReadonlyArray<(routes: ServeRoutes) => void> = [
   registerWorkspaceMemory,
   registerVoice,
   registerWorkspaceExtensions,
+  registerWorkspaceChannels,
+  registerChannelNotify,
   registerWorkspaceSkills,
   registerSessionTranscript,
   mountAcpHttp,

@@ -76,6 +76,7 @@ export function createRateLimiter(options: RateLimiterOptions) {
 
   return {
     middleware,
+    count,
     /** The daemon is ending, and refuses by itself. */
     dispose() {
       isDisposed = true;

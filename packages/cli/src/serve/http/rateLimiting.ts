@@ -1,5 +1,5 @@
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
-import type { Express } from 'express';
+import type { Express, Request } from 'express';
 import type { ServeDaemon } from '../app/serveDaemon.ts';
 import { createRateLimiter, createSampledLogger } from '../gates/rateLimiter.ts';
 import { hostedService } from '../services/hostedService.ts';
@@ -7,6 +7,15 @@ import { hostedService } from '../services/hostedService.ts';
 /** In front of all routes, behind the gates. There only while the operator wants it. */
 export function installRateLimiter(app: Express, daemon: ServeDaemon): void {
   if (daemon.options.rateLimit) app.use(rateLimiter(daemon).middleware);
+}
+
+/**
+ * How long a caller without a token of ours has to wait; 0 lets him through. His address is that of the socket:
+ * a header could name any.
+ */
+export function countStranger(daemon: ServeDaemon, { socket }: Pick<Request, 'socket'>): number {
+  if (!daemon.options.rateLimit) return 0;
+  return rateLimiter(daemon).count('mutation', `webhook:preauth:${socket.remoteAddress}`);
 }
 
 const rateLimiter = hostedService(

@@ -1,11 +1,14 @@
 import { resolveSessionRestoreTimeoutMs } from '@tarn-code/acp-bridge/timeouts/restoreTimeout';
 import { getCliVersion } from '../../utils/version.ts';
 import type { ServeDaemon } from '../app/serveDaemon.ts';
+import { channelWorkers } from '../channels/channelWorkers.ts';
 import { isWorkspaceVoiceTranscriptionAvailable } from '../services/voice/workspaceVoice.ts';
 import { listServeFeatures } from './serveFeatures.ts';
 
 /** What a client has to know before it begins. */
-export function createCapabilities({ options, registry, log }: ServeDaemon): object {
+export function createCapabilities(daemon: ServeDaemon): object {
+  const { options, registry, log } = daemon;
+  const hasChannels = channelWorkers.peek(daemon)?.manager?.state.enabled === true;
   return {
     v: CAPABILITIES_SCHEMA_VERSION,
     protocolVersions: [1],
@@ -17,6 +20,7 @@ export function createCapabilities({ options, registry, log }: ServeDaemon): obj
       ...(isWorkspaceVoiceTranscriptionAvailable(registry.primaryEntry.current?.runtime, log)
         ? ['workspace_voice_transcription']
         : []),
+      ...(hasChannels ? ['channel_reload'] : []),
     ],
     modelServices: [],
     workspaceCwd: registry.primaryEntry.workspaceCwd,

@@ -7,6 +7,7 @@ import { brandSecret } from '@tarn-code/core/secrets/brandSecret';
 import { getErrorMessage, hasErrorCode } from '@tarn-code/core/utils/errors/errors';
 import type { ServeApplication } from '../app/createServeApp.ts';
 import type { AgentSurroundings, ServeDaemon } from '../app/serveDaemon.ts';
+import { channelWorkers } from '../channels/channelWorkers.ts';
 import { formatHostForAuthority, isLoopbackBind } from '../gates/listenerIdentity.ts';
 import { parseAllowOriginPatterns } from '../gates/originAllowlist.ts';
 import { resolveRemoteServeToken } from '../gates/serveToken.ts';
@@ -97,7 +98,10 @@ export async function runTarnServe(
       closing ??= closeDaemon(daemon, application);
       return closing;
     },
-    killAllSync: () => killRuntimes(daemon),
+    killAllSync() {
+      channelWorkers.peek(daemon)?.manager?.killAllSync();
+      killRuntimes(daemon);
+    },
   };
 }
 
@@ -195,6 +199,11 @@ async function closeDaemon(
   application: Promise<ServeApplication>,
 ): Promise<void> {
   const { lifecycle, log } = daemon;
+  // Their processes still talk to this one while they tell the chats.
+  await channelWorkers
+    .peek(daemon)
+    ?.shutdown()
+    .catch(noteFailureIn(log).bind(undefined, 'channels'));
   lifecycle.seal();
   await waitForRuntimeStartingForShutdown(application, log).catch(() => {});
   // The listener waits for them, too.

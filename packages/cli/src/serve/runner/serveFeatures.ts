@@ -74,6 +74,8 @@ const SERVE_FEATURES: readonly FeatureRow[] = [
   { name: 'workspace_memory_remember_project_scope' },
   { name: 'workspace_memory_remember_user_scope' },
   { name: 'workspace_memory_forget_scope' },
+  { name: 'channel_management' },
+  { name: 'channel_notify' },
   { name: 'session_shell', isThere: ({ sessionShell }) => sessionShell },
 ];
 

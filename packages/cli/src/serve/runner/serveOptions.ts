@@ -16,6 +16,8 @@ export interface ServeOptions {
   hostname: string;
   /** The first one is the project of the daemon; without any, it is the current folder. */
   workspace: string[];
+  /** Chats that the daemon looks after: names, or "all". */
+  channel: string[];
   token: string | undefined;
   requireAuth: boolean;
   sessionShell: boolean;
@@ -75,6 +77,12 @@ const OPTION_ROWS: { [Name in keyof ServeOptions]: OptionRow } = {
     kind: 'list',
     description:
       'The absolute path of a project that is served; without it, the current folder. May be given several times.',
+  },
+  channel: {
+    name: 'channel',
+    kind: 'list',
+    description:
+      'A chat channel of a served project to run, or all. May be given several times. Without it, those that the projects name in serve.channels.',
   },
   token: {
     name: 'token',
@@ -255,6 +263,7 @@ export function parseServeOptions(argv: readonly string[], env: NodeJS.ProcessEn
     port: count('port') ?? 0,
     hostname: text('hostname') ?? '',
     workspace: list('workspace').filter(path => path.trim() !== ''),
+    channel: list('channel'),
     token: text('token'),
     requireAuth: given['require-auth'] === true,
     sessionShell: given['session-shell'] === true,

@@ -3,6 +3,7 @@ import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStrea
 import { readTrustPolicy } from '../../config/trust/readTrustPolicy.ts';
 import { createServeApp, type ServeApplication } from '../app/createServeApp.ts';
 import type { ServeDaemon } from '../app/serveDaemon.ts';
+import { startChosenChannels } from '../channels/chosenChannels.ts';
 import { liveDiscovery } from '../local/liveDiscovery.ts';
 import { processWatch } from '../status/processWatch.ts';
 import { startDaemonTelemetry } from '../telemetry/daemonTelemetry.ts';
@@ -41,6 +42,7 @@ export async function startServeRuntime(daemon: ServeDaemon): Promise<ServeAppli
   processWatch(daemon);
   liveDiscovery(daemon);
   await restoreRegisteredWorkspacesSoon(daemon);
+  await startChosenChannels(daemon);
   return createServeApp(daemon);
 }
 

@@ -1,5 +1,7 @@
+import type { ChannelDeliveryRequest } from '@tarn-code/acp-bridge/client/channelDelivery';
 import type { TrustPolicySnapshot } from '../../config/trust/trustPolicySnapshot.ts';
 import type { ServeDaemon } from '../app/serveDaemon.ts';
+import { channelWorkers } from '../channels/channelWorkers.ts';
 import { agentPlaces } from '../runner/limits/agentPlaces.ts';
 import { totalSessionAdmission } from '../runner/limits/totalSessionAdmission.ts';
 import { hostedService } from '../services/hostedService.ts';
@@ -22,9 +24,22 @@ export function buildRuntime(
     log,
     telemetry,
     followAgent: start => agentPlaces(daemon).start(workspaceCwd, start),
+    channelDelivery: delivery => deliverAnswer(daemon, workspaceCwd, delivery),
     admission: () => totalSessionAdmission(daemon).admit(workspaceCwd),
     runtimeEpoch: getRuntimeEpoch(daemon, workspaceCwd),
   });
+}
+
+async function deliverAnswer(
+  daemon: ServeDaemon,
+  workspaceCwd: string,
+  { deliveryId, target, text }: ChannelDeliveryRequest,
+): Promise<object> {
+  const { normalizeChannelDelivery } = await import('../channels/channelDelivery.ts');
+  const manager = await channelWorkers(daemon).getManager();
+  const delivery = normalizeChannelDelivery(target, text, deliveryId);
+  await manager.deliverChannelMessage(delivery, workspaceCwd);
+  return { status: 'delivered' };
 }
 
 /** Clients compare it to find out that the agent is another one, also after a restart of the workspace. */

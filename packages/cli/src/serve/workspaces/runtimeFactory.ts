@@ -5,6 +5,7 @@ import {
   createAcpSessionBridge,
 } from '@tarn-code/acp-bridge/bridge/acpSessionBridge';
 import type { BridgeServices } from '@tarn-code/acp-bridge/bridge/bridgeState';
+import type { AgentServices } from '@tarn-code/acp-bridge/client/agentServices';
 import { type AgentChild, startAgentChild } from '@tarn-code/acp-bridge/process/agentChild';
 import { resolveSessionRestoreTimeoutMs } from '@tarn-code/acp-bridge/timeouts/restoreTimeout';
 import {
@@ -54,6 +55,8 @@ export interface RuntimeRequest extends RuntimePlace {
   followAgent?: (start: () => Promise<AgentChild>) => Promise<AgentChild>;
   /** Throws when the daemon has no room for another session. Gives what frees the place. */
   admission?: () => () => void;
+  /** Brings the answer of a prompt to somebody in a chat. */
+  channelDelivery?: AgentServices['channelDelivery'];
   /** Shared by all runtimes that the workspace has one after the other. */
   runtimeEpoch?: { current: number };
 }
@@ -130,6 +133,7 @@ export function createWorkspaceRuntime(request: RuntimeRequest): WorkspaceRuntim
       artifacts: session => new SessionArtifactStore({ ...session, log: logLine }),
       toolGuard: createToolGuard(options, env),
       createSubSession: (...call) => createSubSession(subSessions, ...call),
+      ...(request.channelDelivery && { channelDelivery: request.channelDelivery }),
       createScheduledTask: (...call) =>
         createScheduledTaskWithExistingSession({ workspaceCwd, provenance, bridge }, ...call),
       clientMcpMessage: async message => clientMcpHosts(bridge).deliver(message),

@@ -1,5 +1,6 @@
 import type { ServeDaemon } from '../app/serveDaemon.ts';
 import { webTerminals } from '../browser/terminals/webTerminalRegistry.ts';
+import { channelWorkers } from '../channels/channelWorkers.ts';
 import { totalSessionAdmission } from '../runner/limits/totalSessionAdmission.ts';
 import { extensionsController } from '../services/extensions/extensionsController.ts';
 import { memoryLane } from '../services/memory/memoryTaskLane.ts';
@@ -50,6 +51,22 @@ export const WORKSPACE_FOLLOWERS: readonly WorkspaceFollower[] = [
     name: 'skills and tool servers',
     beginDrain: runtime => runtimeCoordinator.peek(runtime)?.beginDrain(),
     cancelDrain: runtime => runtimeCoordinator.peek(runtime)?.cancelDrain(),
+  },
+  {
+    name: 'channels',
+    added: (_runtime, daemon) => void channelWorkers.peek(daemon)?.followAdded(),
+    // The drain waits for it by its activity.
+    beginDrain: ({ workspaceCwd }, daemon) =>
+      void channelWorkers.peek(daemon)?.endWorkspace(workspaceCwd),
+    cancelDrain: ({ workspaceCwd }, daemon) =>
+      void channelWorkers.peek(daemon)?.restoreWorkspace(workspaceCwd),
+    activity: ({ workspaceCwd }, daemon) =>
+      channelWorkers.peek(daemon)?.manager?.workspaceActivity(workspaceCwd) ?? 0,
+    async ended({ workspaceCwd }, daemon) {
+      const channels = channelWorkers.peek(daemon);
+      await channels?.endWorkspace(workspaceCwd);
+      channels?.manager?.forgetWorkspace(workspaceCwd);
+    },
   },
   {
     name: 'memoryTasks',

@@ -42,6 +42,13 @@ export const PANELS: readonly PanelRow[] = [
     load: async () => (await import('./ResultsPanel.tsx')).ResultsPanel,
   },
   {
+    name: 'channels',
+    title: () => t('Channels'),
+    icon: 'chat',
+    features: ['channel_management'],
+    load: async () => (await import('./ChannelsPanel.tsx')).ChannelsPanel,
+  },
+  {
     name: 'terminal',
     title: () => t('Terminal'),
     icon: 'tool',

@@ -21,7 +21,6 @@ import {
   CHANNEL_LOOP_MCP_SERVER_NAME,
   type ChannelLoopMcpServer,
 } from '../../loops/loopMcpServer.ts';
-import { AnswerText, readAnswerPiece } from '../answerText.ts';
 import {
   type AgentCommand,
   type BtwAnswer,
@@ -34,6 +33,7 @@ import {
   type SessionOptions,
 } from '../channelBridge.ts';
 import { normalizePromptImages } from '../promptImages.ts';
+import { SessionAnswers } from '../sessionAnswers.ts';
 import { PermissionRequests } from './permissionRequests.ts';
 
 /** What the bridge wants to hear of its agent. */
@@ -51,7 +51,7 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
   private readonly permissions = new PermissionRequests({
     onRequest: event => {
       // What was said so far stands before the question.
-      this.sessions.get(event.sessionId)?.answer.take();
+      this.sessions.get(event.sessionId)?.answers.take();
       this.emit('responseBoundary', event.sessionId);
       this.emit('permissionRequest', event);
     },
@@ -117,7 +117,7 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
     { displayText, images = [] }: PromptOptions = {},
   ): Promise<PromptAnswer> {
     const session = this.getSession(sessionId);
-    session.answer.take();
+    session.answers.take();
     session.isPrompted = true;
     try {
       const answer = await this.request('session/prompt', {
@@ -130,7 +130,7 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
           _meta: { [DAEMON_META_KEYS.promptDisplayText]: displayText },
         }),
       });
-      return { text: session.answer.take(), stopReason: readText(answer, 'stopReason') ?? '' };
+      return { text: session.answers.take(), stopReason: readText(answer, 'stopReason') ?? '' };
     } finally {
       session.isPrompted = false;
     }
@@ -187,7 +187,7 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
   }
 
   getCommands(sessionId: string): readonly AgentCommand[] {
-    return this.sessions.get(sessionId)?.commands ?? [];
+    return this.sessions.get(sessionId)?.answers.commands ?? [];
   }
 
   async stop(): Promise<void> {
@@ -239,12 +239,10 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
     { approvalMode }: SessionOptions,
     bindingToken: object | undefined,
   ): Promise<void> {
-    const early = this.sessions.get(sessionId);
+    const answers = new SessionAnswers(sessionId, this);
+    answers.commands = this.sessions.get(sessionId)?.answers.commands ?? [];
     this.sessions.set(sessionId, {
-      answer: new AnswerText(),
-      unasked: new AnswerText(),
-      background: new Map(),
-      commands: early?.commands ?? [],
+      answers,
       bindingToken,
       isPrompted: false,
       isAtWork: false,
@@ -269,11 +267,8 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
     const session = this.sessions.get(sessionId);
     if (!session) return;
     if (method === 'session/update') {
-      this.follow(sessionId, session, readMember(params, 'update'));
-    } else if (method === NOTIFY_METHODS.endTurn) {
-      const text = session.unasked.take();
-      if (text) this.emit('backgroundResponse', sessionId, text);
-    }
+      session.answers.follow(readMember(params, 'update'), session.isPrompted);
+    } else if (method === NOTIFY_METHODS.endTurn) session.answers.endUnasked();
   }
 
   private noteWork(params: unknown): void {
@@ -282,32 +277,6 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
       const holds = readMember(each, 'holds');
       const session = this.sessions.get(readText(each, 'sessionId') ?? '');
       if (session) session.isAtWork = Array.isArray(holds) && holds.length > 0;
-    }
-  }
-
-  private follow(sessionId: string, session: BridgeSession, update: unknown): void {
-    const piece = readAnswerPiece(update);
-    switch (piece?.kind) {
-      case 'text':
-        if (session.isPrompted) {
-          const added = session.answer.add(piece.text, piece.messageId);
-          this.emit('textChunk', sessionId, added);
-        } else session.unasked.add(piece.text, piece.messageId);
-        break;
-      case 'background': {
-        const texts = [...(session.background.get(piece.taskId) ?? []), piece.text];
-        if (piece.isComplete) {
-          session.background.delete(piece.taskId);
-          this.emit('backgroundResponse', sessionId, texts.join('\n\n'));
-        } else session.background.set(piece.taskId, texts);
-        break;
-      }
-      case 'tool-call':
-        this.emit('toolCall', { sessionId, ...piece.call });
-        break;
-      case 'commands':
-        session.commands = piece.commands;
-        break;
     }
   }
 
@@ -351,12 +320,7 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
 }
 
 interface BridgeSession {
-  answer: AnswerText;
-  /** What it says while no prompt of ours runs. */
-  unasked: AnswerText;
-  /** By the task that it speaks of. */
-  background: Map<string, readonly string[]>;
-  commands: readonly AgentCommand[];
+  answers: SessionAnswers;
   bindingToken: object | undefined;
   isPrompted: boolean;
   /** Something goes on in it, perhaps in the background. */

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { ServeError } from '@tarn-code/acp-bridge/errors/serveErrors';
 import { readMember } from '@tarn-code/core/utils/json/members';
 import type { ServeRoutes } from '../../app/serveRoutes.ts';
+import { admitPromptMeta } from '../../channels/workers/channelWorkerPromptAuthorization.ts';
 import { sendBridgeError } from '../../http/bridgeErrorReply.ts';
 import { RequestError, safeBody } from '../../http/requestParsing.ts';
 import type { DaemonLog } from '../../log/daemonLog.ts';
@@ -113,6 +114,7 @@ function answerPrompt(
 ): Promise<object> {
   const { bridge } = runtime;
   const prompt = parsePromptBlocks(body['prompt']);
+  const _meta = admitPromptMeta(body['_meta'], runtime.workspaceCwd);
   const promptId = parseOptionalText(body, 'promptId') ?? randomUUID();
   // Before the prompt is sent: a quick turn may have ended when the client gets its answer.
   const lastEventId = bridge.getSessionLastEventId(sessionId);
@@ -125,7 +127,7 @@ function answerPrompt(
       response.status(202);
       resolve({ promptId, lastEventId, eventEpoch });
     };
-    const request = { prompt, _meta: body['_meta'] };
+    const request = { prompt, _meta };
     admitPrompt(runtime, sessionId, () =>
       bridge.sendPrompt(sessionId, request, undefined, { clientId, promptId, onPromptAdmitted }),
     ).catch(error => {

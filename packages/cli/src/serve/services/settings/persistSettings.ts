@@ -46,10 +46,10 @@ export async function persistSettings(
 export function persistEntry(
   workspace: SettingsWorkspace,
   write: EntryWrite,
-  assertOpen: CommitCheck = () => {},
+  assertOpen: (settings: LoadedSettings) => void = () => {},
 ): Promise<LoadedSettings> {
   return withLockedSettings(workspace, [write.scope], settings => {
-    settings.changeEntry(write, assertOpen, { isLocked: true });
+    settings.changeEntry(write, () => assertOpen(settings), { isLocked: true });
     return settings;
   });
 }
