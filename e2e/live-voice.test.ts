@@ -1,6 +1,8 @@
 /** Spoken calls: the companion program and the voice model are stand-ins, all between them is real. */
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { hasBrowser } from '@tarn-code/testkit/browser/installBrowser';
+import { startBrowser } from '@tarn-code/testkit/browser/startBrowser';
 import { type HostManners, LiveHost } from '@tarn-code/testkit/live/liveHost';
 import { startVoiceModel, type VoiceModel } from '@tarn-code/testkit/live/voiceModel';
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
@@ -102,6 +104,57 @@ test('the user speaks, the agent works, and asks on the screen before it does so
   await host.untilState('idle');
   const transcript = await daemon.call('GET', `/standalone/sessions/${sessionId}`);
   expect(transcript.status).toBe(200);
+});
+
+test.runIf(hasBrowser)('a call is begun, answered and ended in the browser', async () => {
+  const browser = await startBrowser();
+  endAfterTest(() => browser.close());
+  const page = await browser.newPage();
+  page.setDefaultTimeout(10_000);
+  await page.setViewport({ width: 1280, height: 800 });
+  const press = (label: string) => page.locator(`aria/${label}[role="button"]`).click();
+  const read = () => page.$eval('.panelContent', panel => panel.textContent);
+  await page.goto(daemon.url);
+  await press('Talk with the agent');
+  await expect.poll(read).toContain('It is connected.');
+
+  // A key that is refused replaces none, and the page keeps none.
+  voice.script.refuse = 401;
+  await press('Replace');
+  await page.type('dialog input', 'sk-typed');
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('dialog [role="alert"]');
+  voice.script = { turns: [{ hears: 'Make a file', delegates: 'Make a file called page.txt' }] };
+  await page.keyboard.press('Enter');
+  await page.waitForSelector('dialog', { hidden: true });
+  const kept = await page.evaluate(
+    'document.documentElement.outerHTML + JSON.stringify([{ ...localStorage }, { ...sessionStorage }])',
+  );
+  expect(kept).not.toContain('sk-typed');
+
+  await press('Begin a call');
+  await host.untilState('listening');
+  await expect.poll(read).toContain('The agent listens.');
+  server.addSteps(call('write_file', { file_path: 'page.txt', content: 'x' }), { text: 'Made.' });
+  host.speak();
+  await expect.poll(read).toContain('The agent asks: ');
+  await press('Answer');
+  const allow = 'xpath///section[contains(@class,"question")]//button[.="Allow"]';
+  await page.waitForSelector(allow);
+  // Buttons of a question take nothing in the first moment.
+  await expect
+    .poll(async () => {
+      await page.$(allow).then(button => button?.click());
+      return page.$(allow);
+    })
+    .toBeNull();
+  await voice.until(() => voice.spoken.includes('Made.'));
+
+  await page.locator('aria/Microphone[role="checkbox"]').click();
+  await host.until(({ status }) => status.inputMuted);
+  await press('Hang up');
+  await host.untilState('idle');
+  await expect.poll(read).toContain('Begin a call');
 });
 
 /** The model of the agent calls a tool for other sessions, and the voice tells what came of it. */

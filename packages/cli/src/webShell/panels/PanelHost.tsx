@@ -1,4 +1,5 @@
-import { useCallback } from 'preact/hooks';
+import { useCallback, useMemo } from 'preact/hooks';
+import type { DaemonClient } from '../../daemonClient/daemonClient.ts';
 import { t } from '../../i18n/translate.ts';
 import { useShell } from '../app/shell.ts';
 import { IconButton } from '../parts/IconButton.tsx';
@@ -13,9 +14,18 @@ export function PanelButtons({ hasSession }: { hasSession: boolean }) {
   const { link, address } = useShell();
   const features = useWatched(link, () => link.capabilities.features);
   const open = useWatched(address, () => address.place.open);
-  const rows = PANELS.filter(
-    ({ features: wanted, needsSession, isOnDemand }) =>
-      wanted.some(each => features.includes(each)) && (hasSession || !needsSession) && !isOnDemand,
+  const possible = useMemo(
+    () => PANELS.filter(row => row.features.some(each => features.includes(each))),
+    [features],
+  );
+  const { value: offered } = useLoaded(
+    useCallback(() => askWhatIsOffered(link.client, possible), [link, possible]),
+  );
+  const rows = possible.filter(
+    row =>
+      (hasSession || !row.needsSession) &&
+      !row.isOnDemand &&
+      (!row.isOffered || offered?.includes(row)),
   );
   if (rows.length === 0) return null;
   const entries = rows.map(({ name, title, icon }) => ({
@@ -40,6 +50,11 @@ export function PanelButtons({ hasSession }: { hasSession: boolean }) {
       ))}
     </div>
   );
+}
+
+async function askWhatIsOffered(client: DaemonClient, rows: readonly PanelRow[]) {
+  const answers = await Promise.all(rows.map(({ isOffered }) => isOffered?.(client)));
+  return rows.filter((_, place) => answers[place]);
 }
 
 /** The open panel: beside the conversation, and over it where there is little room. */

@@ -1,4 +1,5 @@
 import type { FunctionComponent } from 'preact';
+import type { DaemonClient } from '../../daemonClient/daemonClient.ts';
 import type { SessionView } from '../../daemonClient/session/sessionView.ts';
 import { t } from '../../i18n/translate.ts';
 import type { IconName } from '../parts/Icon.tsx';
@@ -10,6 +11,8 @@ export interface PanelRow {
   icon: IconName;
   /** The daemon must be able to do one of these. Without any there is no button. */
   features: readonly string[];
+  /** For what the features leave open. There is no button before the daemon has said yes. */
+  isOffered?: (client: DaemonClient) => Promise<boolean>;
   /** It shows something of a session, so a new conversation has none. */
   needsSession?: boolean;
   /** Opened from where it helps, and without a button of its own. */
@@ -51,6 +54,14 @@ export const PANELS: readonly PanelRow[] = [
     icon: 'tool',
     features: ['web_terminal'],
     load: async () => (await import('./TerminalPanel.tsx')).TerminalPanel,
+  },
+  {
+    name: 'call',
+    title: () => t('Talk with the agent'),
+    icon: 'sound',
+    features: ['live_voice'],
+    isOffered: async client => (await client.liveSetup())['available'] === true,
+    load: async () => (await import('./CallPanel.tsx')).CallPanel,
   },
   {
     name: 'phone',
