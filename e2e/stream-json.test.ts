@@ -525,7 +525,9 @@ test('what agents say and do stands under the calls that started them', async ()
   });
   const failure = lines.findIndex(({ type }) => type === 'result');
   expect(lines[failure]).toMatchObject({ is_error: true, error: { message: '400 Bad thing' } });
-  expect(lines[failure + 1]!['message'].content).toMatchObject([{ tool_use_id: second }]);
+  // The other agent goes on talking meanwhile.
+  const next = lines.slice(failure).find(line => line['parent_tool_use_id'] === null);
+  expect(next?.['message'].content).toMatchObject([{ tool_use_id: second, is_error: true }]);
   expect(lines.at(-1)).toMatchObject({
     result: 'It works.\n\nDone.',
     permission_denials: [{ tool_input: { command: 'touch refused' } }],
