@@ -9,9 +9,10 @@ import { startEarlyInputCapture } from '@tarn-code/cli/ui/input/earlyInputCaptur
 import { disableMouseEvents, enableMouseEvents } from '@tarn-code/cli/ui/input/mouseReports';
 import { useFocus } from '@tarn-code/cli/ui/input/useFocus';
 import { useKeypress } from '@tarn-code/cli/ui/input/useKeypress';
+import { render } from '@tarn-code/cli/ui/renderer/inkToolkit';
 import { detectTerminalThemeAsync } from '@tarn-code/cli/ui/terminal/terminalBackground';
 import { exitAfterCleanup } from '@tarn-code/core/runtime/exitCleanup';
-import { render, Text } from 'ink';
+import { Text } from 'ink';
 import { useEffect } from 'react';
 import {
   KeypressProvider,

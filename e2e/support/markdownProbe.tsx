@@ -12,7 +12,8 @@ import {
   NO_SOURCE_BLOCKS,
   type SourceBlockCounts,
 } from '@tarn-code/cli/ui/markdown/sourceBlocks';
-import { render, Static } from 'ink';
+import { render } from '@tarn-code/cli/ui/renderer/inkToolkit';
+import { Static } from 'ink';
 import { MarkdownDisplay } from '../../packages/cli/src/ui/markdown/MarkdownDisplay.tsx';
 
 const [file = '', report = '', mode] = process.argv.slice(2);
