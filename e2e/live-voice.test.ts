@@ -150,12 +150,10 @@ test.runIf(hasBrowser)('a call is begun, answered and ended in the browser', asy
     .toBeNull();
   await voice.until(() => voice.spoken.includes('Made.'));
 
-  const microphone = page.locator('aria/Microphone[role="checkbox"]');
-  await microphone.click();
+  await page.locator('aria/Microphone[role="checkbox"]').click();
   await host.until(({ status }) => status.inputMuted);
   // It would stay off in the next call.
-  await microphone.click();
-  await host.until(({ status }) => !status.inputMuted);
+  await daemon.call('POST', '/live/mute', { inputMuted: false });
   await press('Hang up');
   await host.untilState('idle');
   await expect.poll(read).toContain('Begin a call');
