@@ -9,6 +9,7 @@ import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startDaemon, type TestDaemon } from './support/daemon.ts';
 import { endAfterTest, home, server, useModelAndHome } from './support/scenario.ts';
 import { call } from './support/steps.ts';
+import { readTranscript } from './support/transcripts.ts';
 
 useModelAndHome({ shared: true });
 
@@ -322,6 +323,10 @@ test('an agent that is killed is replaced, and the user hears of it', async () =
   const count = server.requests.length;
   host.speak();
   await server.waitForRequest(count + 1);
+  // A call ends when what was said can't be written down.
+  await expect
+    .poll(() => readTranscript(sessionId).split('\n'))
+    .toContainEqual(expect.stringMatching(/realtime_message.*"Work"/));
   killAgents(daemon.child.pid ?? 0);
   await voice.until(() => voice.spoken.some(text => text.includes('The agent could not do it')));
   server.release('never');
