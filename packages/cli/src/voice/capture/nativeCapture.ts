@@ -1,4 +1,5 @@
 import { createRequire } from 'node:module';
+import { PUBLIC_REGISTRY } from '@tarn-code/core/extensions/sources/npmRegistry';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { findWorkerFile } from '@tarn-code/core/runtime/workerFiles';
 import { getErrorMessage, hasErrorCode } from '@tarn-code/core/utils/errors/errors';
@@ -23,7 +24,7 @@ export function explainMissingNativePackage(error: unknown): unknown {
   const code = error instanceof Error && 'code' in error ? error.code : undefined;
   debugLogger.warn('[voice] native package missing:', message, code);
   return new Error(
-    `Native voice capture package '${CAPTURE_PACKAGE}' is missing. If Tarn Code was installed from a mirror or private registry, the registry may not have synced this optional package. Reinstall from ${PUBLIC_REGISTRY} or make sure the configured registry provides ${CAPTURE_PACKAGE}. (${message})`,
+    `Native voice capture package '${CAPTURE_PACKAGE}' is missing. If Tarn Code was installed from a mirror or private registry, the registry may not have synced this optional package. Reinstall from ${PUBLIC_REGISTRY}/ or make sure the configured registry provides ${CAPTURE_PACKAGE}. (${message})`,
     { cause: error },
   );
 }
@@ -38,5 +39,4 @@ export function isMissingNativePackageError(error: unknown): boolean {
 }
 
 const CAPTURE_PACKAGE = '@picovoice/pvrecorder-node';
-const PUBLIC_REGISTRY = 'https://registry.npmjs.org/';
 const debugLogger = createDebugLogger('VOICE');
