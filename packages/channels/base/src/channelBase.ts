@@ -112,7 +112,9 @@ export abstract class ChannelBase
     this.groupHistory = new GroupHistory(config, historyPath, text => this.log(text));
     const seen = new ObservedContactStore(join(options.stateFolder, CONTACTS_FILE));
     this.contacts = new ChannelContacts(seen, name, text => this.log(text));
-    this.openTurns = new OpenTurns(this.getStatePath('-turns.json'));
+    this.openTurns = new OpenTurns(this.getStatePath('-turns.json'), envelope =>
+      this.onMessageEnded(envelope),
+    );
     const { memory, groupHistory, pairing } = this;
     const introduce = () => this.introduce();
     this.prompts = new PromptWriter({ config, memory, groupHistory, pairing, introduce });
@@ -236,7 +238,8 @@ export abstract class ChannelBase
     this.permissions.clear();
     await Promise.allSettled(
       this.turns.endAll().map(async ({ envelope, envelopes }) => {
-        await this.reply(envelope, 'I was switched off while I worked on this.');
+        if (!this.recoversTurns)
+          await this.reply(envelope, 'I was switched off while I worked on this.');
         this.openTurns.forget(envelopes);
       }),
     );
@@ -248,8 +251,8 @@ export abstract class ChannelBase
     this.bridge = bridge;
   }
 
-  addAnswerText(sessionId: string, text: string): void {
-    this.turns.addText(sessionId, text);
+  addAnswerText(sessionId: string, text: string, isNext: boolean): void {
+    this.turns.addText(sessionId, text, isNext);
   }
 
   endAnswerPart(sessionId: string): void {
@@ -464,7 +467,7 @@ export abstract class ChannelBase
       return false;
     }
     // The service was killed after it had taken the message, and says so in the chat.
-    if (!this.openTurns.note(envelope)) return false;
+    if (!this.openTurns.note(envelope, this.recoversTurns)) return false;
     const lane = JSON.stringify([envelope.chatId, envelope.threadId]);
     const earlier = this.lanes.get(lane) ?? Promise.resolve();
     const work = earlier.then(() => this.route(envelope, prepare));
@@ -506,8 +509,8 @@ export abstract class ChannelBase
       const isCommand = this.isAgentCommand(envelope.text, sessionId);
       this.turns.submit({ sessionId, isFresh }, envelope, isCommand);
     } catch (error) {
-      this.openTurns.forget([envelope]);
       await this.turns.reportFailure(envelope, error);
+      this.openTurns.forget([envelope]);
     }
   }
 

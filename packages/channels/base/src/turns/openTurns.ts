@@ -32,20 +32,23 @@ export class OpenTurns {
   /** The same, as long as their chats were not told. */
   private untold: readonly OpenTurn[];
   private readonly path: string;
+  private readonly onEnded: (envelope: ChannelEnvelope) => void;
   private readonly open = new Map<ChannelEnvelope, OpenTurn>();
 
-  constructor(path: string) {
+  /** `onEnded` hears of each message that is forgotten. */
+  constructor(path: string, onEnded: (envelope: ChannelEnvelope) => void = () => {}) {
     this.path = path;
+    this.onEnded = onEnded;
     this.interrupted = readOpenTurns(path);
     this.untold = this.interrupted;
   }
 
-  /** False for a message that the service had taken already before it was killed. */
-  note(envelope: ChannelEnvelope): boolean {
+  /** False for a message that the service had taken already before it was killed, unless it is to be recovered. */
+  note(envelope: ChannelEnvelope, isRecovered = false): boolean {
     const { chatId, threadId, messageId } = envelope;
     const isKnown = (turn: OpenTurn) =>
       messageId !== undefined && turn.chatId === chatId && turn.messageId === messageId;
-    if (this.interrupted.some(isKnown)) return false;
+    if (!isRecovered && this.interrupted.some(isKnown)) return false;
     this.open.set(envelope, {
       chatId,
       ...(threadId !== undefined && { threadId }),
@@ -65,8 +68,9 @@ export class OpenTurns {
   }
 
   forget(envelopes: readonly ChannelEnvelope[]): void {
-    const isKnown = envelopes.map(envelope => this.open.delete(envelope)).some(Boolean);
-    if (isKnown) this.write();
+    const ended = envelopes.filter(envelope => this.open.delete(envelope));
+    if (ended.length > 0) this.write();
+    for (const envelope of ended) this.onEnded(envelope);
   }
 
   forgetInterrupted(turns: readonly OpenTurn[] = this.untold): void {

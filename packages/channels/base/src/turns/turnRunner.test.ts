@@ -41,7 +41,7 @@ function openSession(dispatchMode: DispatchMode = 'collect', isHanging = false) 
     resolveSession: async () => SESSION,
     makePrompt: async envelopes => makePromptText(envelopes, true),
     getSourceLabel: () => undefined,
-    async reply(_envelope, text) {
+    async tellFailure(_envelope, text) {
       replies.push(text);
     },
     startTyping() {},

@@ -25,11 +25,11 @@ export interface TurnHost {
   makePrompt(envelopes: readonly ChannelEnvelope[], sessionId: string): Promise<string>;
   /** What stands before the answers of this conversation. */
   getSourceLabel(envelope: ChannelEnvelope): string | undefined;
-  /** Words of the channel itself. */
-  reply(envelope: ChannelEnvelope, text: string): Promise<void>;
+  /** In words that a chat may read. */
+  tellFailure(envelope: ChannelEnvelope, text: string): Promise<void>;
   startTyping(chatId: string, sessionId: string, threadId?: string): void;
   stopTyping(chatId: string, sessionId: string): void;
-  onResponseChunk(segment: OutputSegment, text: string): void;
+  onResponseChunk(segment: OutputSegment, text: string, isNext: boolean): void;
   onResponseBoundary(segment: OutputSegment, text: string): Promise<void>;
   onResponseComplete(segment: OutputSegment, text: string): Promise<void>;
   reportLifecycle(event: TaskLifecycleEvent): void;
@@ -198,11 +198,11 @@ export class TurnRunner {
     this.finish(sessionId, active, active.envelopes);
   }
 
-  addText(sessionId: string, text: string): void {
+  addText(sessionId: string, text: string, isNext = false): void {
     const active = this.active.get(sessionId);
     if (!active || active.isCancelled) return;
     active.text += text;
-    this.host.onResponseChunk(active.segment, text);
+    this.host.onResponseChunk(active.segment, text, isNext);
   }
 
   /** What was said before a question is read before it. */
@@ -244,7 +244,7 @@ export class TurnRunner {
   async reportFailure(envelope: ChannelEnvelope, error: unknown): Promise<void> {
     this.log(`a message could not be answered: ${getErrorMessage(error)}`);
     await this.host
-      .reply(envelope, describeFailure(error))
+      .tellFailure(envelope, describeFailure(error))
       .catch(replyError => this.log(`its chat was not told: ${getErrorMessage(replyError)}`));
   }
 
