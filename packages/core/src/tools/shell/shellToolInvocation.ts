@@ -222,7 +222,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
         return describePromoted(result, place.shellId, place.outputPath, advice);
       }
       await noteCommit();
-      await notePullRequest(this.config, command, result);
+      await notePullRequest(this.config, command, this.directory, result);
       const { content: shownOutput, outputFile } = live.isBinary
         ? { content: '' }
         : await truncateCommandOutput(this.config, result, this.textRoom, this.promptId);
