@@ -7,6 +7,7 @@ import type { ResolveHost } from '../../utils/network/networkTarget.ts';
 import { resolvePath } from '../../utils/paths/paths.ts';
 import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
 import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { createFailure } from '../base/toolResults.ts';
 import {
   type InfoConfirmationDetails,
   Kind,
@@ -15,7 +16,6 @@ import {
   type ToolLocation,
   type ToolResult,
 } from '../base/toolTypes.ts';
-import { createFailure } from '../files/fileChange.ts';
 import { type GeneratedImage, generateImage } from './imageClient.ts';
 import { isOpenFolder, saveImage, showPng } from './shownImage.ts';
 
@@ -50,8 +50,13 @@ export class ImageGenTool extends BaseDeclarativeTool<ImageGenParams> {
   private readonly resolve: ResolveHost | undefined;
 
   constructor(config: Config, resolve?: ResolveHost) {
-    const { IMAGE_GEN: displayName } = ToolDisplayNames;
-    super(ToolNames.IMAGE_GEN, displayName, DESCRIPTION, Kind.Other, SCHEMA, false);
+    super({
+      name: ToolNames.IMAGE_GEN,
+      description: DESCRIPTION,
+      kind: Kind.Other,
+      schema: SCHEMA,
+      isOutputMarkdown: false,
+    });
     this.config = config;
     this.resolve = resolve;
   }
