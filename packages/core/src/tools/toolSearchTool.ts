@@ -77,7 +77,7 @@ class ToolSearchInvocation extends BaseToolInvocation<ToolSearchParams> {
     return {
       llmContent: [
         'These tools are in your tool list now. Call them directly.',
-        ...found.map(describe),
+        ...found.map(writeDeclaration),
         ...notes,
       ].join('\n\n'),
       returnDisplay: names.join('\n'),
@@ -93,7 +93,7 @@ function findHidden(registry: ToolRegistry, query: string): DeclarativeTool[] {
   );
 }
 
-function describe({ name, description, schema }: DeclarativeTool): string {
+function writeDeclaration({ name, description, schema }: DeclarativeTool): string {
   return `${name}\n${description}\nParameters: ${JSON.stringify(schema.parametersJsonSchema)}`;
 }
 

@@ -123,10 +123,11 @@ class ImageGenInvocation extends BaseToolInvocation<ImageGenParams> {
 
   async execute(signal: AbortSignal): Promise<ToolResult> {
     const route = this.findRoute();
-    if (!route) return fail('No model for pictures is set up.');
+    if (!route) return createImageFailure('No model for pictures is set up.');
     const { model, baseUrl, apiKeyEnv } = route;
     const apiKey = process.env[apiKeyEnv]?.trim();
-    if (!apiKey) return fail(`The key for ${model} is missing: ${apiKeyEnv} is not set.`);
+    if (!apiKey)
+      return createImageFailure(`The key for ${model} is missing: ${apiKeyEnv} is not set.`);
     try {
       const { prompt } = this.params;
       const { resolve } = this;
@@ -140,7 +141,7 @@ class ImageGenInvocation extends BaseToolInvocation<ImageGenParams> {
       };
     } catch (error) {
       signal.throwIfAborted();
-      return fail(describeFetchError(error).replaceAll(apiKey, '[key]'));
+      return createImageFailure(describeFetchError(error).replaceAll(apiKey, '[key]'));
     }
   }
 
@@ -173,6 +174,6 @@ class ImageGenInvocation extends BaseToolInvocation<ImageGenParams> {
   }
 }
 
-function fail(message: string): ToolResult {
+function createImageFailure(message: string): ToolResult {
   return createFailure(message, ToolErrorType.EXECUTION_FAILED);
 }

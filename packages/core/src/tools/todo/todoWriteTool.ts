@@ -112,7 +112,7 @@ class TodoWriteInvocation extends BaseToolInvocation<TodoWriteParams> {
     const old = await readPlan(listId);
     if (this.action === 'update' && isDeepStrictEqual(old.todos, todos)) {
       refreshActiveTodoReminder(this.config, todos);
-      return describe(
+      return describeTodoChange(
         'The todo list has not changed.',
         { ...old, todos },
         { ...flags, unchanged: true },
@@ -121,14 +121,14 @@ class TodoWriteInvocation extends BaseToolInvocation<TodoWriteParams> {
     const changes = detectTodoChanges(old.todos, todos);
     const objections = await this.fireHooks(changes, old, 'validation', signal);
     signal.throwIfAborted();
-    if (objections.length > 0) return refuse(objections.join('\n'));
+    if (objections.length > 0) return createTodoRefusal(objections.join('\n'));
 
     const hasOpenItems = old.todos.some(({ status }) => status !== 'completed');
     const planId = (hasOpenItems && old.planId) || randomUUID();
     await writeTodosToFile(todos, planId, this.listId);
     await this.fireHooks(changes, old, 'postWrite', signal);
     refreshActiveTodoReminder(this.config, todos);
-    return describe('The todo list is saved.', { planId, todos }, flags);
+    return describeTodoChange('The todo list is saved.', { planId, todos }, flags);
   }
 
   /** Gives the reasons of the hooks that refuse something. */
@@ -187,7 +187,7 @@ async function readPlan(listId: string): Promise<TodoPlan> {
   }
 }
 
-function refuse(reason: string): ToolResult {
+function createTodoRefusal(reason: string): ToolResult {
   const message = `The todo list was not changed, because a hook of the user refuses it: ${reason}`;
   return {
     llmContent: message,
@@ -196,7 +196,7 @@ function refuse(reason: string): ToolResult {
   };
 }
 
-function describe(
+function describeTodoChange(
   message: string,
   { planId, todos }: TodoPlan,
   flags: { unchanged?: true; sessionWorkflow?: true },
