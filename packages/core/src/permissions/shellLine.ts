@@ -12,7 +12,7 @@ import { getVariable } from './commandPatterns.ts';
 /** A command line as the rules for commands see it. */
 export interface ShellLine {
   commands: ShellCommand[];
-  /** False when nobody can be sure that these are all commands: then no rule allows the line. */
+  /** False when the line may hold further commands: then no rule allows the line. */
   mayBeAllowed: boolean;
 }
 

@@ -153,7 +153,7 @@ export async function decideToolCall(
 }
 
 /**
- * Whoever allows a call for good must not be asked about the same call again. Where the usual rules
+ * A user who allows a call for good must not be asked about the same call again. Where the usual rules
  * don't achieve that, one for exactly this call may, and if not, nothing of that kind is offered.
  */
 async function offerUsefulRules(
@@ -203,7 +203,7 @@ export async function judgeToolCall(
 
   const mode = config.getApprovalMode();
   if (mode === ApprovalMode.YOLO && flow.finalPermission === 'ask') {
-    // Nobody is asked in this mode, so what may be denied is not run.
+    // This mode never asks, so what may be denied is not run.
     const denied = config.getPermissionManager()?.findPossibleRestriction(flow.pmCtx, ['deny']);
     if (denied)
       return createRefusal(
@@ -262,7 +262,7 @@ export async function judgeToolCall(
   };
 }
 
-/** Whether somebody is there who can answer a question. A run without such a person must not hang. */
+/** Whether a user or an editor can answer a question. A run without one must not hang. */
 export function sessionCanPrompt(
   config: Pick<
     SessionValues,
@@ -343,7 +343,7 @@ function describePlanMode(config: GateConfig, name: string): string {
   return `Tool "${name}" was not run: plan mode is on, and it may change something. ${describePlanModeEnd(config)}`;
 }
 
-/** Whether a refusal means that nobody was there to ask, and not that a rule or a hook said no. */
+/** Whether a call was refused because there was no user to ask, and not by a rule or a hook. */
 export function isMissingApproval(message: string | undefined): boolean {
   return message?.includes(NOBODY_THERE) ?? false;
 }

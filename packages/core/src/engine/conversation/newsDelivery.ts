@@ -59,7 +59,7 @@ export class NewsDelivery {
     return audience === 'none' ? inbox.takeForNextTurn(true) : [];
   }
 
-  /** Empty as soon as nobody owes the model anything. Else the next turn is for that. */
+  /** Empty as soon as no work owes the model a message. Else the next turn is for that. */
   async waitForOwed(signal: AbortSignal): Promise<InboxEntry[]> {
     const { inbox, audience } = this.options;
     while (audience === 'none' && !signal.aborted) {

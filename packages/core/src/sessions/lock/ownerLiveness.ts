@@ -39,7 +39,7 @@ export function isOwnedHere(owner: LockOwner): boolean {
   );
 }
 
-/** Looks at the processes of this machine, whoever the owner is. */
+/** Looks at the processes of this machine, those of all users. */
 export async function isOwnerRunning(owner: LockOwner): Promise<boolean> {
   // In a container without an init process, killed programs stay in the process table for ever.
   if (!isPidAlive(owner.pid) || isZombie(owner.pid)) return false;
