@@ -1,3 +1,4 @@
+import type { ChannelEnvelope } from './inbound/envelope.ts';
 import type { AskedMember } from './permissions/pendingPermissions.ts';
 import type { PermissionPresentation, UserInputPresentation } from './permissions/presentations.ts';
 import type { OutputSegment } from './replies/outputSegment.ts';
@@ -28,8 +29,8 @@ export abstract class ChannelAdapter {
   startTyping(_chatId: string, _sessionId: string, _threadId?: string): void {}
   stopTyping(_chatId: string, _sessionId: string): void {}
 
-  /** More of an answer, for platforms that show it while it grows. */
-  onResponseChunk(_segment: OutputSegment, _text: string): void {}
+  /** More of an answer, for platforms that show it while it grows. `isNext`: it belongs to another message. */
+  onResponseChunk(_segment: OutputSegment, _text: string, _isNext: boolean): void {}
 
   /** All that was said before a question of the agent. */
   onResponseBoundary(segment: OutputSegment, text: string): Promise<void> {
@@ -78,6 +79,9 @@ export abstract class ChannelAdapter {
 
   /** True when the adapter itself goes on with messages that a killed service had taken. */
   protected readonly recoversTurns: boolean = false;
+
+  /** Nothing more will be said to the message: it was answered, withdrawn, or has failed and its chat knows. */
+  protected onMessageSettled(_envelope: ChannelEnvelope): void {}
 
   /** What the agent should know of the platform. */
   protected defaultInstructions(): string | undefined {

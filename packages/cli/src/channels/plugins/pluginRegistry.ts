@@ -10,6 +10,7 @@ const BUILTINS: Readonly<Record<string, () => Promise<ChannelPlugin>>> = {
   wecom: async () => (await import('@tarn-code/channel-wecom/plugin')).plugin,
   feishu: async () => (await import('@tarn-code/channel-feishu/plugin')).plugin,
   weixin: async () => (await import('@tarn-code/channel-weixin/plugin')).plugin,
+  skiv: async () => (await import('@tarn-code/channel-skiv/plugin')).plugin,
 };
 
 /** The kind of channel that a settings entry names by its `type`. */
