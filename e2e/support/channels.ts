@@ -58,7 +58,7 @@ export function findAgent(servicePid: number | undefined): number {
   return Number(found.trim().split(/\s+/)[0]);
 }
 
-/** The process ids of a daemon's bots. */
+/** The processes in which a daemon runs its channels. */
 export function findWorkers(daemonPid: number | undefined): number[] {
   const lines = execFileSync('ps', ['-eo', 'pid,ppid,args'], { encoding: 'utf8' }).split('\n');
   return lines

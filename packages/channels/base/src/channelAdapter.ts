@@ -86,8 +86,8 @@ export abstract class ChannelAdapter {
    */
   protected readonly recoversTurns: boolean = false;
 
-  /** The agent is done with a message, whatever has come of it. */
-  protected onMessageEnded(_envelope: ChannelEnvelope): void {}
+  /** Nothing more will be said to the message: it was answered, withdrawn, or has failed and its chat knows. */
+  protected onMessageSettled(_envelope: ChannelEnvelope): void {}
 
   /** The message could not be answered. */
   tellFailure(envelope: ChannelEnvelope, text: string): Promise<void> {

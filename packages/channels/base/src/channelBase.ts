@@ -3,7 +3,7 @@ import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
 import { sanitizeLogText } from '@tarn-code/core/utils/text/sanitizeText';
 import { PairingStore } from './access/pairingStore.ts';
-import { admit } from './access/preflight.ts';
+import { admit, isKnownGroup, isKnownSender } from './access/preflight.ts';
 import { isAuthorizedForSharedSession, isSharedSession } from './access/sharedSessions.ts';
 import type {
   AgentCommand,
@@ -113,7 +113,7 @@ export abstract class ChannelBase
     const seen = new ObservedContactStore(join(options.stateFolder, CONTACTS_FILE));
     this.contacts = new ChannelContacts(seen, name, text => this.log(text));
     this.openTurns = new OpenTurns(this.getStatePath('-turns.json'), envelope =>
-      this.onMessageEnded(envelope),
+      this.onMessageSettled(envelope),
     );
     const { memory, groupHistory, pairing } = this;
     const introduce = () => this.introduce();
@@ -165,6 +165,22 @@ export abstract class ChannelBase
     return this.contacts.list();
   }
 
+  /** For adapters that recover turns: the answer to a message of a killed service, if its agent has lived on. */
+  protected recoverAnswer(envelope: ChannelEnvelope): Promise<string | undefined> | undefined {
+    const turn = this.openTurns.findInterrupted(envelope);
+    return turn && this.askForAnswer(turn);
+  }
+
+  /** For adapters that keep what a stranger asks until the operator has let him in. */
+  protected isKnownSender(senderId: string): boolean {
+    return isKnownSender(senderId, this.config, this.pairing);
+  }
+
+  /** A group to which the operator has said yes, where groups need that. */
+  protected isKnownGroup(chatId: string): boolean {
+    return isKnownGroup(chatId, this.config, this.pairing);
+  }
+
   protected getStatePath(suffix: string): string {
     return join(this.options.stateFolder, toStateFileName(this.name, suffix));
   }
@@ -201,12 +217,8 @@ export abstract class ChannelBase
   /** The agent has lived on. Its answer arrives, once. */
   private async recoverTurn(turns: readonly OpenTurn[]): Promise<void> {
     const [turn] = turns;
-    if (!turn?.prompt) return;
-    const { sessionId, promptId } = turn.prompt;
-    const answer = await this.bridge.recoverAnswer?.(sessionId, promptId).catch(error => {
-      this.log(`an answer could not be recovered: ${getErrorMessage(error)}`);
-      return undefined;
-    });
+    if (!turn) return;
+    const answer = await this.askForAnswer(turn);
     // Whoever was told to end meanwhile leaves it to the next start.
     if (this.isEnding) return;
     this.openTurns.forgetInterrupted(turns);
@@ -214,6 +226,17 @@ export abstract class ChannelBase
     if (!text) return this.tellLost(turns);
     await this.sendThreadMessage(turn.chatId, turn.threadId, text).catch(error =>
       this.log(`a recovered answer did not arrive: ${getErrorMessage(error)}`),
+    );
+  }
+
+  /** Nothing when no agent could have lived on. */
+  private askForAnswer({ prompt }: OpenTurn): Promise<string | undefined> | undefined {
+    return (
+      prompt &&
+      this.bridge.recoverAnswer?.(prompt.sessionId, prompt.promptId).catch(error => {
+        this.log(`an answer could not be recovered: ${getErrorMessage(error)}`);
+        return undefined;
+      })
     );
   }
 
@@ -236,10 +259,12 @@ export abstract class ChannelBase
   async tellEnd(): Promise<void> {
     this.isEnding = true;
     this.permissions.clear();
+    const cutOff = this.turns.endAll();
+    // The next start goes on with them.
+    if (this.recoversTurns) return;
     await Promise.allSettled(
-      this.turns.endAll().map(async ({ envelope, envelopes }) => {
-        if (!this.recoversTurns)
-          await this.reply(envelope, 'I was switched off while I worked on this.');
+      cutOff.map(async ({ envelope, envelopes }) => {
+        await this.reply(envelope, 'I was switched off while I worked on this.');
         this.openTurns.forget(envelopes);
       }),
     );
@@ -467,7 +492,8 @@ export abstract class ChannelBase
       return false;
     }
     // The service was killed after it had taken the message, and says so in the chat.
-    if (!this.openTurns.note(envelope, this.recoversTurns)) return false;
+    if (!this.recoversTurns && this.openTurns.findInterrupted(envelope)) return false;
+    this.openTurns.note(envelope);
     const lane = JSON.stringify([envelope.chatId, envelope.threadId]);
     const earlier = this.lanes.get(lane) ?? Promise.resolve();
     const work = earlier.then(() => this.route(envelope, prepare));

@@ -7,7 +7,6 @@ import { githubApi } from './githubApi.ts';
 import { GithubError } from './githubClient.ts';
 import { ghHostname, normalizeReasonFilter } from './githubSettings.ts';
 import { InboundTasks } from './inboundTasks.ts';
-import { ResponseTexts } from './responseTexts.ts';
 import { channelFilePath } from './stateFiles.ts';
 import { AUDIT_FILE, DELIVERIES_FILE, migrateLegacyPublicationState } from './stateMigration.ts';
 import { ThreadSlots } from './threadSlots.ts';
@@ -187,26 +186,4 @@ test('the files of earlier versions move once, and only where there are no newer
   expect(readdirSync(channelsFolder).sort()).toEqual([`my_bot-${AUDIT_FILE}`, 'project']);
   expect(readdirSync(folder)).toHaveLength(3);
   expect(readdirSync(folder)[0]).toMatch(/^my_bot-[\da-f]{16}-github-/);
-});
-
-test.each([
-  ['the last', ['Let me look.', '\n\nIt works.'], 'It works.'],
-  ['the one before an empty one', ['It works.', '\n\n'], 'It works.'],
-  ['the one before a question', ['May I?', undefined], 'May I?'],
-  ['what the channel says for the agent', [], 'Done.'],
-])('of all that the agent says, %s is the answer', (_, said, answer) => {
-  const responses = new ResponseTexts();
-  responses.begin('s');
-  for (const [index, text] of said.entries()) {
-    if (text === undefined) responses.endPart('s');
-    else responses.add('s', text, index > 0);
-  }
-  const whole =
-    said
-      .slice(said.indexOf(undefined) + 1)
-      .join('')
-      .trim() || 'Done.';
-  expect(responses.getLast('s', whole)).toBe(answer);
-  const note = 'Our earlier conversation is lost.\n\n';
-  if (whole !== 'Done.') expect(responses.getLast('s', note + whole)).toBe(note + answer);
 });

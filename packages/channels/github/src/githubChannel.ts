@@ -8,6 +8,7 @@ import type {
   PermissionPresentation,
   UserInputPresentation,
 } from '@tarn-code/channel-base/permissions/presentations';
+import { LastResponse } from '@tarn-code/channel-base/replies/lastResponse';
 import { NO_REPLY_INSTRUCTION } from '@tarn-code/channel-base/replies/noReply';
 import type { OutputSegment } from '@tarn-code/channel-base/replies/outputSegment';
 import type { TaskLifecycleEvent } from '@tarn-code/channel-base/replies/taskLifecycle';
@@ -30,7 +31,6 @@ import { PendingDeliveries } from './pendingDeliveries.ts';
 import { PublicationAudit } from './publicationAudit.ts';
 import { ReplyPublisher } from './publishReply.ts';
 import { Reactions } from './reactions.ts';
-import { ResponseTexts } from './responseTexts.ts';
 import { channelFilePath } from './stateFiles.ts';
 import { AUDIT_FILE, DELIVERIES_FILE, migrateLegacyPublicationState } from './stateMigration.ts';
 import { type Answer, TaskRuns } from './taskRuns.ts';
@@ -47,7 +47,7 @@ export class GithubChannel extends ChannelBase {
   private readonly reactions: Reactions;
   private readonly publisher: ReplyPublisher;
   private readonly runs: TaskRuns;
-  private readonly responses = new ResponseTexts();
+  private readonly responses = new LastResponse();
   /** They were asked something, and needn't mention the bot to answer. */
   private readonly asked = new Set<string>();
   private readonly life = new AbortController();
@@ -221,7 +221,7 @@ export class GithubChannel extends ChannelBase {
 
   // What becomes of it
 
-  protected override onMessageEnded(envelope: ChannelEnvelope): void {
+  protected override onMessageSettled(envelope: ChannelEnvelope): void {
     this.runs.end(envelope);
   }
 
@@ -234,15 +234,14 @@ export class GithubChannel extends ChannelBase {
     const { sessionId, target, messageId } = event;
     if (event.type === 'tool_call' || this.life.signal.aborted) return;
     if (event.type === 'started') {
-      this.responses.begin(sessionId);
       this.reactions.onPromptStart(target.chatId, messageId);
       return;
     }
     this.reactions.onPromptEnd(target.chatId, messageId);
     if (event.type === 'cancelled') this.runs.cancel({ ...target, messageId });
-    // The last thing was said before a question, and nothing followed.
-    if (event.type === 'completed') this.publishAnswer(event, '');
-    this.responses.end(sessionId);
+    // Said before a question after which nothing followed.
+    const rest = this.responses.take(sessionId, '');
+    if (event.type === 'completed') this.publishAnswer(event, rest);
   }
 
   override onResponseChunk({ sessionId }: OutputSegment, text: string, isNext: boolean): void {
@@ -255,15 +254,13 @@ export class GithubChannel extends ChannelBase {
   }
 
   override async onResponseComplete(segment: OutputSegment, text: string): Promise<void> {
-    this.publishAnswer(segment, text);
-    this.responses.end(segment.sessionId);
+    this.publishAnswer(segment, this.responses.take(segment.sessionId, text));
   }
 
   private publishAnswer(
     { sessionId, target, messageId, sourceLabel }: AnsweredRun,
-    text: string,
+    fullText: string,
   ): void {
-    const fullText = this.responses.getLast(sessionId, text);
     if (!fullText) return;
     const { chatId, threadId, senderId } = target;
     const details = { sessionId, ...(sourceLabel && { sourceLabel }) };

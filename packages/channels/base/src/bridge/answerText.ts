@@ -75,7 +75,7 @@ export class AnswerText {
   private text = '';
   private messageId: string | undefined;
 
-  /** Gives what has come to the text, and whether it belongs to another message than the piece before it. */
+  /** Gives what has come to the text, and whether another message begins with it. */
   add(text: string, messageId: string | undefined): { added: string; isNext: boolean } {
     const isNext = this.text !== '' && messageId !== this.messageId;
     const gap = !isNext || this.text.endsWith('\n\n') ? '' : '\n\n';

@@ -15,7 +15,7 @@ export function registerRelays(
 ): void {
   const findChannel = (sessionId: string) =>
     channels.get(router.getTarget(sessionId)?.channelName ?? '');
-  bridge.on('textChunk', (sessionId, text, isNext = false) =>
+  bridge.on('textChunk', (sessionId, text, isNext) =>
     findChannel(sessionId)?.addAnswerText(sessionId, text, isNext),
   );
   bridge.on('responseBoundary', sessionId => findChannel(sessionId)?.endAnswerPart(sessionId));

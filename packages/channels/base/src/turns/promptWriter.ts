@@ -1,4 +1,5 @@
 import type { PairingStore } from '../access/pairingStore.ts';
+import { isKnownSender } from '../access/preflight.ts';
 import { isSharedSession } from '../access/sharedSessions.ts';
 import type { ChannelConfig } from '../config/channelConfig.ts';
 import type { GroupHistory } from '../groups/groupHistory.ts';
@@ -48,8 +49,6 @@ export class PromptWriter {
   /** Members who may not talk to the agent don't reach it through the words of others either. */
   private mayBeQuoted(senderId: string): boolean {
     const { config, pairing } = this.options;
-    const { senderPolicy, groupPolicy, allowedUsers } = config;
-    if (senderPolicy === 'open' || groupPolicy === 'pairing') return true;
-    return allowedUsers.includes(senderId) || pairing.isApproved({ type: 'user', id: senderId });
+    return config.groupPolicy === 'pairing' || isKnownSender(senderId, config, pairing);
   }
 }

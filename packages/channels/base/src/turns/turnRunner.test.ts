@@ -132,6 +132,14 @@ test('who cancels drops his own messages, and those of nobody else', async () =>
   expect(events).toEqual(['started', 'cancelled', 'started']);
 });
 
+test('the agent never gets what is cancelled before it has begun', async () => {
+  const { turns, say, getPrompts } = openSession();
+  say('Ann', 'one');
+  expect(await turns.cancel('s')).toBe(true);
+  say('Ann', 'two');
+  await expect.poll(() => getPrompts()).toEqual(['[Ann] two']);
+});
+
 test.each([false, true])(
   'a loop is cut off after its time (the agent hangs: %s)',
   async isHanging => {

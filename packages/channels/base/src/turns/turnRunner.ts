@@ -43,6 +43,8 @@ export interface ActivePrompt {
   /** All that are read together. */
   envelopes: readonly ChannelEnvelope[];
   isCancelled: boolean;
+  /** The agent knows of it. */
+  isAsked: boolean;
   /** From now on it can't be cancelled. */
   isDelivering: boolean;
   /** The answer did not go out. The next start tells the chat. */
@@ -154,13 +156,17 @@ export class TurnRunner {
     const active = this.active.get(sessionId);
     if (!active || active.isDelivering) return false;
     this.host.endQuestions(sessionId);
-    active.cancelRequest ??= this.host
-      .getBridge()
-      .cancelSession(sessionId)
-      .catch(error => {
-        this.log(`cancelSession failed for session=${sessionId}: ${getErrorMessage(error)}`);
-        return false;
-      });
+    // At once, or the agent would get the prompt meanwhile.
+    if (!active.isAsked) this.markCancelled(active, reason);
+    active.cancelRequest ??= active.isAsked
+      ? this.host
+          .getBridge()
+          .cancelSession(sessionId)
+          .catch(error => {
+            this.log(`cancelSession failed for session=${sessionId}: ${getErrorMessage(error)}`);
+            return false;
+          })
+      : Promise.resolve(true);
     const isStopped = await active.cancelRequest;
     if (!isStopped) active.cancelRequest = undefined;
     const isCurrent = this.active.get(sessionId) === active || active.isCancelled;
@@ -268,6 +274,7 @@ export class TurnRunner {
       envelope,
       envelopes: turn.envelopes,
       isCancelled: false,
+      isAsked: false,
       isDelivering: false,
       isLost: false,
       cancelRequest: undefined,
@@ -308,8 +315,9 @@ export class TurnRunner {
       this.report(active, { type: 'completed' });
     } catch (error) {
       active.failure = error;
-      active.isLost = active.isDelivering;
-      if (active.isLost) this.log(`an answer did not go out: ${getErrorMessage(error)}`);
+      // One that was cut off by the end of the service stays lost.
+      active.isLost ||= active.isDelivering;
+      if (active.isDelivering) this.log(`an answer did not go out: ${getErrorMessage(error)}`);
       else if (!active.isCancelled) await this.reportFailure(envelope, error);
       if (!active.isCancelled) this.report(active, { type: 'failed' });
     } finally {
@@ -335,6 +343,7 @@ export class TurnRunner {
     if (active.isCancelled) return '';
     const images = envelopes.flatMap(envelope => envelope.images ?? []);
     const promptId = randomUUID();
+    active.isAsked = true;
     host.openTurns.mark(envelopes, 'working', { sessionId, promptId });
     const answer = await host.getBridge().prompt(sessionId, text, {
       promptId,

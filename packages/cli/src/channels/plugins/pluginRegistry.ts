@@ -11,6 +11,7 @@ const BUILTINS: Readonly<Record<string, () => Promise<ChannelPlugin>>> = {
   feishu: async () => (await import('@tarn-code/channel-feishu/plugin')).plugin,
   weixin: async () => (await import('@tarn-code/channel-weixin/plugin')).plugin,
   github: async () => (await import('@tarn-code/channel-github/plugin')).plugin,
+  skiv: async () => (await import('@tarn-code/channel-skiv/plugin')).plugin,
 };
 
 /** The kind of channel that a settings entry names by its `type`. */
