@@ -29,7 +29,10 @@ export abstract class ChannelAdapter {
   startTyping(_chatId: string, _sessionId: string, _threadId?: string): void {}
   stopTyping(_chatId: string, _sessionId: string): void {}
 
-  /** More of an answer, for platforms that show it while it grows. `isNext`: it belongs to another message. */
+  /**
+   * More of an answer, for platforms that show it while it grows. The agent says several things in one turn:
+   * with `isNext` the next of them begins.
+   */
   onResponseChunk(_segment: OutputSegment, _text: string, _isNext: boolean): void {}
 
   /** All that was said before a question of the agent. */
@@ -83,11 +86,19 @@ export abstract class ChannelAdapter {
   /** True when conversations go on after an orderly end of the service, too. */
   readonly keepsConversations: boolean = false;
 
-  /** True when the adapter itself goes on with messages that a killed service had taken. */
+  /**
+   * True when the adapter itself goes on with messages that a service had taken when it ended. Then their
+   * chats aren't told of the interruption.
+   */
   protected readonly recoversTurns: boolean = false;
 
   /** Nothing more will be said to the message: it was answered, withdrawn, or has failed and its chat knows. */
   protected onMessageSettled(_envelope: ChannelEnvelope): void {}
+
+  /** The message could not be answered. */
+  tellFailure(envelope: ChannelEnvelope, text: string): Promise<void> {
+    return this.sendPlainMessage(envelope.chatId, envelope.threadId, text);
+  }
 
   /** What the agent should know of the platform. */
   protected defaultInstructions(): string | undefined {

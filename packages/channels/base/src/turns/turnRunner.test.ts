@@ -44,7 +44,7 @@ function openSession(dispatchMode: DispatchMode = 'collect', isHanging = false) 
     resolveSession: async () => SESSION,
     makePrompt: async envelopes => makePromptText(envelopes, true),
     getSourceLabel: () => undefined,
-    async reply(_envelope, text) {
+    async tellFailure(_envelope, text) {
       if (platform.isDown) throw new Error('There is no connection.');
       replies.push(text);
     },

@@ -25,8 +25,8 @@ export interface TurnHost {
   makePrompt(envelopes: readonly ChannelEnvelope[], sessionId: string): Promise<string>;
   /** What stands before the answers of this conversation. */
   getSourceLabel(envelope: ChannelEnvelope): string | undefined;
-  /** Words of the channel itself. */
-  reply(envelope: ChannelEnvelope, text: string): Promise<void>;
+  /** In words that a chat may read. */
+  tellFailure(envelope: ChannelEnvelope, text: string): Promise<void>;
   startTyping(chatId: string, sessionId: string, threadId?: string): void;
   stopTyping(chatId: string, sessionId: string): void;
   onResponseChunk(segment: OutputSegment, text: string, isNext: boolean): void;
@@ -252,7 +252,7 @@ export class TurnRunner {
   async reportFailure(envelope: ChannelEnvelope, error: unknown): Promise<boolean> {
     this.log(`a message could not be answered: ${getErrorMessage(error)}`);
     try {
-      await this.host.reply(envelope, describeFailure(error));
+      await this.host.tellFailure(envelope, describeFailure(error));
       return true;
     } catch (replyError) {
       this.log(`its chat was not told: ${getErrorMessage(replyError)}`);
