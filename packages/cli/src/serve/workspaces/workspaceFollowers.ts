@@ -5,6 +5,7 @@ import { totalSessionAdmission } from '../runner/limits/totalSessionAdmission.ts
 import { extensionsController } from '../services/extensions/extensionsController.ts';
 import { memoryLane } from '../services/memory/memoryTaskLane.ts';
 import { countRunningPrompts, promptAdmission } from '../sessions/promptAdmission.ts';
+import { pullRequestStates } from '../sessions/pullRequestStates.ts';
 import { scheduleFollower } from '../sessions/scheduledTasks/scheduleFollower.ts';
 import { voiceLeases } from '../voice/voiceLeaseCoordinator.ts';
 import { runtimeCoordinator } from './runtimeCoordinator.ts';
@@ -92,5 +93,6 @@ export const WORKSPACE_FOLLOWERS: readonly WorkspaceFollower[] = [
     ending: ({ workspaceId }, daemon) => voiceLeases.peek(daemon)?.endWorkspace(workspaceId),
   },
   scheduleFollower,
+  { name: 'pullRequests', added: runtime => pullRequestStates(runtime).start() },
   { name: 'terminals', activity: runtime => webTerminals.peek(runtime)?.size ?? 0 },
 ];
