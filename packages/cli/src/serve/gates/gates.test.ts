@@ -4,7 +4,8 @@ import { AccessLines } from './accessLog.ts';
 import { bearerAuth, singleTokenCredentials } from './bearerAuth.ts';
 import { hostAllowlist } from './hostGate.ts';
 import { createMutationGate } from './mutationGate.ts';
-import { parseAllowOriginPatterns } from './originAllowlist.ts';
+import { MutableOriginAllowlist, parseAllowOriginPatterns } from './originAllowlist.ts';
+import { judgeOrigin } from './originGate.ts';
 import { isPreAuthWebShellRequest } from './webShellPreauth.ts';
 
 const ask = (headers: Record<string, string>, more: object = {}) =>
@@ -53,6 +54,20 @@ test.each([
   ['0.0.0.0', 8080, 'evil.example', undefined],
 ])('on %s:%s the name %s: %s', (bindHost, port, host, status) => {
   expect(hostAllowlist(bindHost, () => port)(ask({ host }))?.status).toBe(status);
+});
+
+test.each([
+  [{}, undefined],
+  [{ origin: 'http://evil.example' }, 403],
+  // What a page embeds comes without an origin.
+  [{ 'sec-fetch-site': 'cross-site', 'sec-fetch-mode': 'no-cors' }, 403],
+  [{ 'sec-fetch-site': 'cross-site', referer: 'http://evil.example/a' }, 403],
+  [{ 'sec-fetch-site': 'same-site', referer: 'http://localhost:5173/a' }, undefined],
+  [{ 'sec-fetch-site': 'cross-site', 'sec-fetch-mode': 'navigate' }, undefined],
+  [{ 'sec-fetch-site': 'same-origin' }, undefined],
+])('a page that sends %j: %s', (headers, status) => {
+  const allowlist = new MutableOriginAllowlist(parseAllowOriginPatterns(['http://localhost:5173']));
+  expect(judgeOrigin(ask(headers), allowlist)?.status).toBe(status);
 });
 
 /** Behind a proxy on the same machine every stranger comes from 127.0.0.1. */

@@ -12,7 +12,7 @@ export function judgeOrigin(
   request: IncomingMessage,
   allowlist: MutableOriginAllowlist,
 ): Refusal | undefined {
-  const { origin } = request.headers;
+  const origin = request.headers.origin ?? findEmbeddingOrigin(request);
   if (origin === undefined || isOwnOrigin(request, origin) || allowlist.allows(origin)) return;
   return {
     status: 403,
@@ -21,6 +21,16 @@ export function judgeOrigin(
       code: 'origin_not_allowed',
     },
   };
+}
+
+/**
+ * For a picture or script that a page embeds, browsers name no origin, but say that another site wants
+ * it. A link that the user follows is no such case.
+ */
+function findEmbeddingOrigin({ headers }: IncomingMessage): string | undefined {
+  const isForeign = /^(?:cross|same)-site$/.test(String(headers['sec-fetch-site']));
+  if (!isForeign || headers['sec-fetch-mode'] === 'navigate') return undefined;
+  return URL.canParse(headers.referer ?? '') ? new URL(headers.referer!).origin : 'another site';
 }
 
 export function createOriginGate(allowlist: MutableOriginAllowlist): RequestHandler {

@@ -12,6 +12,7 @@ import {
 } from '../../shell/execution/shellConfiguration.ts';
 import { buildShellEnvironment } from '../../shell/execution/shellEnvironment.ts';
 import { normalizeError } from '../../utils/errors/errors.ts';
+import { assertHasPipes } from '../../utils/process/childPipes.ts';
 import type {
   CommandHookConfig,
   HookEventName,
@@ -135,6 +136,7 @@ function startHook(
   const start = () => spawn(executable, args, options);
   const hasGroup = process.platform !== 'win32';
   const child = hasGroup ? startActivePosixHookProcess(start) : start();
+  assertHasPipes(child);
   const { pid, stdin, stdout, stderr } = child;
   stdout.on('data', chunk => texts.stdout.add(chunk));
   stderr.on('data', chunk => texts.stderr.add(chunk));

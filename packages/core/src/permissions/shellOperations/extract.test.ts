@@ -36,6 +36,7 @@ test.each([
   ],
   ['cp -vt d a b', 'read a, read b, write d/a, write d/b'],
   ['cp a', 'read a'],
+  ['curl file:///p/a', 'read a'],
   ['install a', ''],
   ['mv old new', 'edit old, write new, write new/old, read old'],
   ['scp a host:b', 'read a'],

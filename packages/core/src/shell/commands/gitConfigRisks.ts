@@ -11,8 +11,9 @@ export function localGitConfigMakesCommandUnsafe(
   commands: readonly SimpleCommand[],
   directory: string,
 ): boolean {
-  return readPlaces(commands, directory).some(({ program, args, folders }) => {
-    if (program !== 'git') return false;
+  return readPlaces(commands, directory).some(({ program, args: words, folders }) => {
+    const args = program === 'git' ? words : readGitCallOf(program, words);
+    if (!args) return false;
     const call = readGitCall(args);
     const subcommand = args[call.subcommand] ?? '';
     const showsChanges = /^(?:diff|diff-tree|cherry|log|show|blame|stash|reflog)$/.test(subcommand);
@@ -28,6 +29,11 @@ export function localGitConfigMakesCommandUnsafe(
       return (showsChanges && programs.showingChanges) || (readsFiles && programs.readingFiles);
     });
   });
+}
+
+/** Of a program that asks git: `go list` wants to know whether all changes are committed. */
+function readGitCallOf(program: string, [subcommand]: readonly string[]): string[] | undefined {
+  return program === 'go' && subcommand === 'list' ? ['ls-files'] : undefined;
 }
 
 const WITHOUT_OBJECTS = /^(?:check-ignore|config|remote|symbolic-ref|worktree)?$/;

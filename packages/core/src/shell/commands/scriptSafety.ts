@@ -113,8 +113,8 @@ function leaveOutConditions(program: string): string {
   return program.replace(/(^|\})[\s\w$.()<>=!&]*(?=\{)/g, '$1');
 }
 
-/** `ARGV` holds the files that are read, so a script can choose others. */
-const UNCLEAR_AWK = /[@`]|\|(?!\|)|\b(?:getline|system|close|fflush|ARG[CV]|SYMTAB)\b/;
+/** `ARGV` holds the files that are read, so a script can choose others, and `ENVIRON` the user's keys. */
+const UNCLEAR_AWK = /[@`]|\|(?!\|)|\b(?:getline|system|close|fflush|ARG[CV]|ENVIRON|SYMTAB)\b/;
 
 /** What may stand in front of a parenthesis. */
 const AWK_FUNCTIONS: ReadonlySet<string> = new Set(

@@ -17,6 +17,7 @@ import {
 import { getShellStart, getSpawnOptions } from '../../shell/execution/shellStart.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { resolvePath } from '../../utils/paths/paths.ts';
+import { assertHasPipes } from '../../utils/process/childPipes.ts';
 import { cutText } from '../../utils/text/formatters.ts';
 import { defineTool } from '../base/defineTool.ts';
 import { BaseToolInvocation, cutJudgedTexts } from '../base/toolBase.ts';
@@ -188,6 +189,7 @@ class MonitorInvocation extends BaseToolInvocation<MonitorParams> {
       ...getSpawnOptions({ directory, settings, session }, shell),
       stdio: ['ignore', 'pipe', 'ignore'],
     });
+    assertHasPipes(child);
     const { pid } = child;
     const entry = registry.get(monitorId);
     if (entry && pid !== undefined) entry.pid = pid;
