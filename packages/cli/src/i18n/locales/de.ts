@@ -303,7 +303,6 @@ export default {
   Classic: 'Klassisch',
   'Claude models': 'Claude-Modelle',
   'Clear Authentication': 'Anmeldung vergessen',
-  'Clear the screen': 'Bildschirm leeren',
   Close: 'Schließen',
   'Code: {{code}}': 'Code: {{code}}',
   'Collapse on resume': 'Beim Fortsetzen einklappen',
@@ -425,6 +424,7 @@ export default {
   'Do you want to go ahead?': 'Soll das geschehen?',
   'Doctor Report': 'Prüfbericht',
   Documentation: 'Dokumentation',
+  'Draw the screen anew': 'Bildschirm neu zeichnen',
   'Draws images.': 'Zeichnet Bilder.',
   'Drop a message that waits': 'Eine wartende Nachricht verwerfen',
   'Dropped: {{count}}. The sender is told.': 'Verworfen: {{count}}. Der Absender erfährt es.',
@@ -723,6 +723,7 @@ export default {
     'Zeilen {{first}} bis {{last}} von {{count}} · Bild auf und Bild ab zeigen den Rest',
   'Links out of the project': 'Links aus dem Projekt hinaus',
   'List the tools that the model has': 'Listet die Werkzeuge des Modells auf',
+  'Listed {{count}} folders': '{{count}} Ordner aufgelistet',
   'Listening…': 'Hört zu…',
   'Load the extensions again, as they are now': 'Die Erweiterungen neu laden, wie sie jetzt sind',
   Loading: 'Wird geladen',
@@ -1352,7 +1353,7 @@ export default {
   'The connection is lost. The shell goes on.':
     'Die Verbindung ist unterbrochen. Die Shell läuft weiter.',
   'The connection was lost while you were speaking.':
-    'Die Verbindung ging verloren, während Sie sprachen.',
+    'Die Verbindung ging verloren, während du gesprochen hast.',
   'The conversation could not be saved.': 'Das Gespräch konnte nicht gespeichert werden.',
   'The conversation could not be summarised.': 'Das Gespräch konnte nicht zusammengefasst werden.',
   'The conversation goes on in the new version.': 'Das Gespräch geht in der neuen Version weiter.',
@@ -1548,7 +1549,7 @@ export default {
   'This message and all that came after it are taken out of the conversation.':
     'Diese Nachricht und alles danach wird aus der Unterhaltung entfernt.',
   'This model is not there any more.': 'Dieses Modell gibt es nicht mehr.',
-  'This one does not stand in your settings.': 'Dieses steht nicht in Ihren Einstellungen.',
+  'This one does not stand in your settings.': 'Dieses steht nicht in deinen Einstellungen.',
   'This project brings the tool server {{name}}. May it start?':
     'Dieses Projekt bringt den Werkzeugserver {{name}} mit. Darf er starten?',
   'This project has no chats yet.': 'Dieses Projekt hat noch keine Chats.',
@@ -1632,7 +1633,8 @@ export default {
   Uninstall: 'Deinstallieren',
   Unknown: 'Unbekannt',
   'Unknown argument: {{word}}': 'Unbekanntes Argument: {{word}}',
-  'Unknown command: {{command}}': 'Unbekannter Befehl: {{command}}',
+  'Unknown command: {{command}}. /help lists all.':
+    'Unbekannter Befehl: {{command}}. /help zeigt alle.',
   'Unknown option: {{flag}}': 'Unbekannte Option: {{flag}}',
   'Unknown option: {{option}}': 'Unbekannte Option: {{option}}',
   Unpin: 'Lösen',
@@ -1709,6 +1711,7 @@ export default {
   'Waits for work': 'Wartet auf Arbeit',
   'Waits for your answer': 'Wartet auf deine Antwort',
   'Waits for your answer: {{text}}': 'Wartet auf deine Antwort: {{text}}',
+  'Waits until others have ended': 'Wartet, bis andere fertig sind',
   'Welcome back! There is a summary of your last work here.':
     'Willkommen zurück! Hier liegt eine Zusammenfassung deiner letzten Arbeit.',
   'What happens to a message of another session.':

@@ -304,7 +304,6 @@ export default {
   Classic: 'Classique',
   'Claude models': 'Modèles Claude',
   'Clear Authentication': "Effacer l'authentification",
-  'Clear the screen': "Effacer l'écran",
   Close: 'Fermer',
   'Code: {{code}}': 'Code : {{code}}',
   'Collapse on resume': 'Replier à la reprise',
@@ -426,6 +425,7 @@ export default {
   'Do you want to go ahead?': 'Voulez-vous continuer ?',
   'Doctor Report': 'Rapport de vérification',
   Documentation: 'Documentation',
+  'Draw the screen anew': "Redessiner l'écran",
   'Draws images.': 'Dessine des images.',
   'Drop a message that waits': 'Écarter un message en attente',
   'Dropped: {{count}}. The sender is told.': 'Écartés : {{count}}. L’expéditeur en est informé.',
@@ -724,6 +724,7 @@ export default {
     'Lignes {{first}} à {{last}} sur {{count}} · Page préc. et Page suiv. montrent le reste',
   'Links out of the project': 'Liens hors du projet',
   'List the tools that the model has': 'Liste les outils du modèle',
+  'Listed {{count}} folders': '{{count}} dossiers listés',
   'Listening…': 'Écoute…',
   'Load the extensions again, as they are now':
     "Recharger les extensions telles qu'elles sont maintenant",
@@ -1643,7 +1644,8 @@ export default {
   Uninstall: 'Désinstaller',
   Unknown: 'Inconnu',
   'Unknown argument: {{word}}': 'Argument inconnu : {{word}}',
-  'Unknown command: {{command}}': 'Commande inconnue : {{command}}',
+  'Unknown command: {{command}}. /help lists all.':
+    'Commande inconnue : {{command}}. /help les montre toutes.',
   'Unknown option: {{flag}}': 'Option inconnue : {{flag}}',
   'Unknown option: {{option}}': 'Option inconnue : {{option}}',
   Unpin: 'Désépingler',
@@ -1721,6 +1723,7 @@ export default {
   'Waits for work': 'Attend du travail',
   'Waits for your answer': 'Attend votre réponse',
   'Waits for your answer: {{text}}': 'En attente de votre réponse : {{text}}',
+  'Waits until others have ended': "Attend que d'autres aient terminé",
   'Welcome back! There is a summary of your last work here.':
     'Bon retour ! Un résumé de votre dernier travail se trouve ici.',
   'What happens to a message of another session.': "Ce que devient le message d'une autre session.",

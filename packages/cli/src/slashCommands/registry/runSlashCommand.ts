@@ -74,7 +74,9 @@ export async function runSlashCommand(
   if (host.mode === 'interactive' && !isHidden) host.addItem(typed, typedAt);
   const result = command
     ? await runCommand(command, parsed, service.getCommands(), host, output, signal)
-    : showError(t('Unknown command: {{command}}', { command: firstWordOf(text) }));
+    : showError(
+        t('Unknown command: {{command}}. /help lists all.', { command: firstWordOf(text) }),
+      );
   const outcome = await carryOver(result, output, content =>
     passPrompt(content, parsed, host.config, signal),
   );

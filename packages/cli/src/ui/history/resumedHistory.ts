@@ -21,6 +21,7 @@ import {
   type ToolCallReference,
 } from '@tarn-code/core/sessions/resume/branchPoints';
 import { describeInvocation } from '@tarn-code/core/tools/base/describeBehindName';
+import { getToolDisplayName } from '@tarn-code/core/tools/base/toolNames';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { t } from '../../i18n/translate.ts';
@@ -254,11 +255,15 @@ function describeCall(
   const isMarkdown = tool?.isOutputMarkdown && { renderOutputAsMarkdown: true };
   try {
     const description = tool ? describeInvocation(tool.build(args)) : describeArguments(args);
-    return { name: tool?.displayName ?? name, description, ...isMarkdown };
+    return { name: tool?.displayName ?? getToolDisplayName(name), description, ...isMarkdown };
   } catch (error) {
     // A newer version of the tool may refuse what an older one took.
     logger.debug(`${name} does not describe an old call:`, getErrorMessage(error));
-    return { name: tool?.displayName ?? name, description: describeArguments(args), ...isMarkdown };
+    return {
+      name: tool?.displayName ?? getToolDisplayName(name),
+      description: describeArguments(args),
+      ...isMarkdown,
+    };
   }
 }
 

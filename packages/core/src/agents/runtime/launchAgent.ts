@@ -199,6 +199,7 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
     const saved = save();
     saved.catch(() => {});
     const workInSpan = async () => {
+      if (entry.isWaiting) Object.assign(entry, { isWaiting: false, startTime: Date.now() });
       // A span describes results only.
       const end = await (own.getToolSpans() ?? NO_TOOL_SPANS).runWithSubagentSpan(
         describeSpan(agentId, launch),
@@ -238,7 +239,8 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
     return outcome;
   };
   const end = run();
-  return { entry, end, isWaiting: registry.slots.isWaiting(number) };
+  entry.isWaiting = registry.slots.isWaiting(number);
+  return { entry, end, isWaiting: entry.isWaiting };
 }
 
 /** Also what comes in the moment of the answer is answered. Later messages find nobody: `close` says so. */
