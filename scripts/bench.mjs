@@ -195,6 +195,7 @@ try {
     'scripts/benchServe.ts',
     'scripts/benchChannels.ts',
     'scripts/benchPage.ts',
+    'scripts/benchVoice.ts',
   ]) {
     spawnSync(process.execPath, [await bundleScript(script)], { stdio: 'inherit' });
   }

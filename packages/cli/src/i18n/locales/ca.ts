@@ -713,6 +713,7 @@ export default {
     "Els hooks s'executen al voltant de les eines i dels esdeveniments de la sessió.",
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Línies {{first}} a {{last}} de {{count}} · Re Pàg i Av Pàg mostren la resta',
+  'Links out of the project': 'Enllaços fora del projecte',
   'List the tools that the model has': 'Llista les eines que té el model',
   'Listening…': 'Escoltant…',
   'Load the extensions again, as they are now': 'Torna a carregar les extensions tal com són ara',
@@ -1926,6 +1927,7 @@ export default {
   'not available': 'no disponible',
   'not configured': 'sense configurar',
   'not connected': 'no connectat',
+  'not followed': 'no se segueixen',
   'not found': 'no trobat',
   'not loaded': 'no carregat',
   'not set': 'sense definir',

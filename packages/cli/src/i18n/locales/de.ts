@@ -721,6 +721,7 @@ export default {
     'Hooks laufen rund um Werkzeuge und Ereignisse der Sitzung.',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Zeilen {{first}} bis {{last}} von {{count}} · Bild auf und Bild ab zeigen den Rest',
+  'Links out of the project': 'Links aus dem Projekt hinaus',
   'List the tools that the model has': 'Listet die Werkzeuge des Modells auf',
   'Listening…': 'Hört zu…',
   'Load the extensions again, as they are now': 'Die Erweiterungen neu laden, wie sie jetzt sind',
@@ -1949,6 +1950,7 @@ export default {
   'not available': 'nicht vorhanden',
   'not configured': 'nicht eingerichtet',
   'not connected': 'nicht verbunden',
+  'not followed': 'werden nicht verfolgt',
   'not found': 'nicht gefunden',
   'not loaded': 'nicht geladen',
   'not set': 'nicht gesetzt',

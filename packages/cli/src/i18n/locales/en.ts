@@ -700,6 +700,7 @@ export default {
     'Lifecycle hooks run around tool/session events.',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest',
+  'Links out of the project': 'Links out of the project',
   'List the tools that the model has': 'List the tools that the model has',
   'Listening…': 'Listening…',
   'Load the extensions again, as they are now': 'Load the extensions again, as they are now',
@@ -1887,6 +1888,7 @@ export default {
   'not available': 'not available',
   'not configured': 'not configured',
   'not connected': 'not connected',
+  'not followed': 'not followed',
   'not found': 'not found',
   'not loaded': 'not loaded',
   'not set': 'not set',

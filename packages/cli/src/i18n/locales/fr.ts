@@ -722,6 +722,7 @@ export default {
     "Les hooks s'exécutent autour des outils et des événements de la session.",
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Lignes {{first}} à {{last}} sur {{count}} · Page préc. et Page suiv. montrent le reste',
+  'Links out of the project': 'Liens hors du projet',
   'List the tools that the model has': 'Liste les outils du modèle',
   'Listening…': 'Écoute…',
   'Load the extensions again, as they are now':
@@ -1956,6 +1957,7 @@ export default {
   'not available': 'non disponible',
   'not configured': 'non configuré',
   'not connected': 'non connecté',
+  'not followed': 'non suivis',
   'not found': 'introuvable',
   'not loaded': 'non chargé',
   'not set': 'non défini',

@@ -697,6 +697,7 @@ export default {
     'ライフサイクルフックは、ツールやセッションのイベントの前後で実行されます。',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     '{{count}} 行中 {{first}}～{{last}} 行目 · Page Up と Page Down で残りを表示',
+  'Links out of the project': 'プロジェクト外へのリンク',
   'List the tools that the model has': 'モデルが使えるツールを一覧する',
   'Listening…': '聞いています…',
   'Load the extensions again, as they are now': '拡張機能を現在の状態で読み込み直す',
@@ -1887,6 +1888,7 @@ export default {
   'not available': '利用不可',
   'not configured': '未設定',
   'not connected': '未接続',
+  'not followed': 'たどりません',
   'not found': '見つかりません',
   'not loaded': '未読み込み',
   'not set': '未設定',

@@ -712,6 +712,7 @@ export default {
     'Os hooks são executados em torno de ferramentas e eventos da sessão.',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Linhas {{first}} a {{last}} de {{count}} · Page Up e Page Down mostram o resto',
+  'Links out of the project': 'Links para fora do projeto',
   'List the tools that the model has': 'Lista as ferramentas do modelo',
   'Listening…': 'A ouvir…',
   'Load the extensions again, as they are now': 'Carregar de novo as extensões como estão agora',
@@ -1920,6 +1921,7 @@ export default {
   'not available': 'não disponível',
   'not configured': 'não configurado',
   'not connected': 'não conectado',
+  'not followed': 'não são seguidos',
   'not found': 'não encontrado',
   'not loaded': 'não carregado',
   'not set': 'não definido',

@@ -701,6 +701,7 @@ export default {
     'Хуки выполняются вокруг событий инструментов и сеанса.',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     'Строки {{first}}–{{last}} из {{count}} · Page Up и Page Down показывают остальное',
+  'Links out of the project': 'Ссылки за пределы проекта',
   'List the tools that the model has': 'Показать инструменты модели',
   'Listening…': 'Слушаю…',
   'Load the extensions again, as they are now': 'Загрузить расширения заново в их текущем виде',
@@ -1902,6 +1903,7 @@ export default {
   'not available': 'недоступен',
   'not configured': 'не настроено',
   'not connected': 'не подключён',
+  'not followed': 'не используются',
   'not found': 'не найден',
   'not loaded': 'не загружено',
   'not set': 'не задано',

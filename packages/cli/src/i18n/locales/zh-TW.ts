@@ -649,6 +649,7 @@ export default {
   'Lifecycle hooks run around tool/session events.': '生命週期掛鉤在工具和工作階段事件前後執行。',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     '第 {{first}} 至 {{last}} 行，共 {{count}} 行 · 用 Page Up 和 Page Down 檢視其餘部分',
+  'Links out of the project': '指向專案外的連結',
   'List the tools that the model has': '列出模型可用的工具',
   'Listening…': '正在聆聽…',
   'Load the extensions again, as they are now': '依目前狀態重新載入擴充功能',
@@ -1781,6 +1782,7 @@ export default {
   'not available': '無法使用',
   'not configured': '未設定',
   'not connected': '未連線',
+  'not followed': '不跟隨',
   'not found': '找不到',
   'not loaded': '未載入',
   'not set': '未設定',

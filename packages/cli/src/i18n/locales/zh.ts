@@ -646,6 +646,7 @@ export default {
   'Lifecycle hooks run around tool/session events.': '生命周期钩子在工具和会话事件前后运行。',
   'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest':
     '第 {{first}} 至 {{last}} 行，共 {{count}} 行 · 用 Page Up 和 Page Down 查看其余部分',
+  'Links out of the project': '指向项目外的链接',
   'List the tools that the model has': '列出模型可用的工具',
   'Listening…': '正在聆听…',
   'Load the extensions again, as they are now': '按当前状态重新加载扩展',
@@ -1776,6 +1777,7 @@ export default {
   'not available': '不可用',
   'not configured': '未配置',
   'not connected': '未连接',
+  'not followed': '不跟随',
   'not found': '未找到',
   'not loaded': '未加载',
   'not set': '未设置',
