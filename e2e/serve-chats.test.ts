@@ -1,5 +1,4 @@
 /** One daemon serves projects, the browser and the chats. */
-import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -8,7 +7,7 @@ import { startBrowser } from '@tarn-code/testkit/browser/startBrowser';
 import { locateCertificate } from '@tarn-code/testkit/network/startTlsServer';
 import type { Platforms } from '@tarn-code/testkit/platforms/startPlatforms';
 import { expect, test } from 'vitest';
-import { openTelegram, startChannelService } from './support/channels.ts';
+import { findWorkers, openTelegram, startChannelService } from './support/channels.ts';
 import { readEvents, type StreamedEvent, startDaemon } from './support/daemon.ts';
 import { runTarn } from './support/runTarn.ts';
 import { endAfterTest, home, server, useModelAndHome } from './support/scenario.ts';
@@ -23,14 +22,6 @@ async function openProjectTelegram(settings: object = {}): Promise<Platforms> {
   home.write(join(home.tarnHome, 'settings.json'), {});
   home.write('.tarn/settings.json', { channels: { chat } });
   return platforms;
-}
-
-function findWorkers(daemonPid: number | undefined): number[] {
-  const lines = execFileSync('ps', ['-eo', 'pid,ppid,args'], { encoding: 'utf8' }).split('\n');
-  return lines
-    .filter(line => line.includes('channel worker'))
-    .map(line => line.trim().split(/\s+/).map(Number))
-    .flatMap(([pid = 0, parent]) => (parent === daemonPid ? [pid] : []));
 }
 
 const isAlive = (pid: number) => existsSync(`/proc/${pid}`);

@@ -7,24 +7,26 @@ import {
   lstatSync,
   mkdtempSync,
   openSync,
-  readFileSync,
+  readdirSync,
   readSync,
+  realpathSync,
   rmSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { discardWorktree } from '@tarn-code/core/git/worktrees/worktreeRemoval';
+import { endWithOwner, mayOutliveOwner } from '@tarn-code/core/runtime/endWithOwner';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { quoteForShell } from '@tarn-code/core/utils/process/processRunner';
 import type { PlanReport } from '../diff/planTypes.ts';
-import { readPlan } from '../lib/planFile.ts';
+import { isOfThisRun, readPlan } from '../lib/planFile.ts';
 import { besidePlan, findReviewRoot } from '../lib/reviewPaths.ts';
 import { ArgumentError, readStepArguments } from '../lib/stepArguments.ts';
-import { assertReadablePath, assertWritableOutPath, writeStepFile } from '../lib/stepFiles.ts';
+import { assertWritableOutPath, readGivenText, writeStepFile } from '../lib/stepFiles.ts';
 import { createScratchTree, readTreeOf, scratchPathFor } from '../trees/scratchTrees.ts';
-import { ForeignCommandRunner, foreignEnvironment } from './foreignCommand.ts';
+import { ForeignCommandRunner } from './foreignCommand.ts';
 import { type MockModel, messagesText, startMockModel } from './mockModel.ts';
 import { probeTargetEscapes } from './probeTree.ts';
 
@@ -40,9 +42,8 @@ export async function runAbDrive(stepArguments: string[]) {
   if (!planPath) throw new ArgumentError('--plan must name the plan of the review');
   if (!file) throw new ArgumentError('--scenario must name a module, or be - for standard input');
   if (out !== undefined) assertWritableOutPath(out);
-  if (file !== '-') assertReadablePath(file);
   const plan = readPlan(planPath);
-  const scenario = await Scenario.load(readFileSync(file === '-' ? 0 : file, 'utf8'));
+  const scenario = await Scenario.load(readGivenText(file));
   try {
     const before = plan.mode === 'local' ? plan.headSha : plan.mergeBaseSha;
     if (!before) throw new Error('no merge base is known, so there is nothing to compare with');
@@ -51,11 +52,24 @@ export async function runAbDrive(stepArguments: string[]) {
       head: await driveArm(plan, scenario, 'head', undefined),
     };
     const differs = compareArms(arms.base, arms.head);
-    const path = out ?? besidePlan(planPath, 'ab-drive.json');
+    removeOldReports(planPath);
+    const path = out ?? besidePlan(planPath, `${REPORT_NAME}${process.pid}.json`);
     const reportPath = writeStepFile(path, `${JSON.stringify({ arms, differs }, null, 2)}\n`);
     return { differs, reportPath };
   } finally {
     scenario.close();
+  }
+}
+
+const REPORT_NAME = 'ab-drive-';
+
+/** Each drive has a report of its own, which nobody needs when the change is captured anew. */
+function removeOldReports(planPath: string): void {
+  const folder = dirname(planPath);
+  const start = basename(besidePlan(planPath, REPORT_NAME));
+  for (const name of readdirSync(folder).filter(it => it.startsWith(start))) {
+    const path = join(folder, name);
+    if (!isOfThisRun(planPath, path)) rmSync(path, { force: true });
   }
 }
 
@@ -77,7 +91,8 @@ async function driveArm(
   arm: string,
   commit: string | undefined,
 ): Promise<ArmResult> {
-  const tree = scratchPathFor(plan, `ab-${arm}`);
+  // Several reviewers may drive at once.
+  const tree = scratchPathFor(plan, `ab-${arm}-${process.pid}`);
   const remove = () => discardWorktree(findReviewRoot(), tree);
   if (lstatSync(tree, { throwIfNoEntry: false })) await remove();
   await createScratchTree(plan, tree, commit);
@@ -207,7 +222,10 @@ export function readCapped(path: string, maxBytes: number): { overflow: boolean;
   }
 }
 
-/** The module of a reviewer, in a process of its own. */
+/**
+ * The module of a reviewer, in a process of its own. It only names commands and answers: whatever is to be
+ * run goes the way that the user has decided for code of the change, so the module itself reaches nothing.
+ */
 class Scenario {
   commands: string[] = [];
   captures: CaptureSpec[] = [];
@@ -219,15 +237,22 @@ class Scenario {
   private count = 0;
 
   private constructor(code: string) {
-    this.folder = mkdtempSync(join(tmpdir(), 'tarn-review-scenario-'));
-    const host = join(this.folder, 'host.mjs');
-    writeFileSync(join(this.folder, 'scenario.mjs'), code);
+    // Node.js follows links before it looks at what may be read.
+    this.folder = realpathSync.native(mkdtempSync(join(tmpdir(), 'tarn-review-scenario-')));
+    const [host, scenario] = [join(this.folder, 'host.mjs'), join(this.folder, 'scenario.mjs')];
+    writeFileSync(scenario, code);
     writeFileSync(host, SCENARIO_HOST);
-    this.child = spawn(process.execPath, [host], {
-      env: foreignEnvironment(),
+    const permission = process.allowedNodeEnvironmentFlags.has('--permission')
+      ? '--permission'
+      : '--experimental-permission';
+    const limits = [permission, `--allow-fs-read=${host}`, `--allow-fs-read=${scenario}`];
+    this.child = spawn(process.execPath, ['--no-warnings', ...limits, host], {
+      cwd: this.folder,
+      env: {},
       stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
       windowsHide: true,
     });
+    if (this.child.pid !== undefined) endWithOwner(this.child.pid);
     this.child.on('message', message => {
       const id = Number(readMember(message, 'id'));
       this.waiting.get(id)?.(message);
@@ -243,7 +268,11 @@ class Scenario {
 
   static async load(code: string): Promise<Scenario> {
     const scenario = new Scenario(code);
-    const described = await scenario.ask({});
+    // One that never answers would keep the step alive.
+    const described = await scenario.ask({}).catch(error => {
+      scenario.close();
+      throw error;
+    });
     const list = (name: string) => {
       const value = readMember(described, name);
       return Array.isArray(value) ? value : [];
@@ -269,6 +298,7 @@ class Scenario {
 
   close(): void {
     this.child.kill('SIGKILL');
+    if (this.child.pid !== undefined) mayOutliveOwner(this.child.pid);
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 3 });
   }
 
