@@ -246,6 +246,38 @@ test.runIf(hasBrowser)('questions, subagents and the interfaces of tools', async
   await expect.poll(() => read(page, '.bubble')).toHaveLength(2);
 });
 
+test.runIf(hasBrowser)(
+  'words said meanwhile stand there once, and commands lead somewhere',
+  async () => {
+    const page = await openPage();
+    server.addSteps(
+      { pieces: [{ text: 'Begun.' }, { hold: 'meanwhile' }] },
+      { text: 'Both done.' },
+    );
+    await say(page, 'Lay the table');
+    await expect.poll(() => read(page, '.answer')).toEqual(['Begun.']);
+    await say(page, 'Forks left');
+    await say(page, 'Knives right');
+    await expect.poll(() => read(page, '.bubble')).toHaveLength(3);
+    // No step of the turn takes them, so they are the next prompt.
+    server.release('meanwhile');
+    await expect.poll(() => read(page, '.answer')).toEqual(['Begun.', 'Both done.']);
+    expect(await read(page, '.bubble')).toEqual(['Lay the table', 'Forks left\nKnives right']);
+
+    const { pathname } = new URL(page.url());
+    await say(page, '/clear');
+    await page.waitForSelector('.greeting');
+    await say(page, '/resume the table');
+    await page.locator('.rows a').click();
+    await expect.poll(() => new URL(page.url()).pathname).toBe(pathname);
+    await page.waitForSelector('.bubble');
+    await say(page, '/config');
+    await page.waitForSelector('aside.panel .setting');
+    await say(page, '/config model.skipLoopDetection');
+    await expect.poll(() => read(page, '.bubble')).toContain('/config model.skipLoopDetection');
+  },
+);
+
 test.runIf(hasBrowser)('a prompt that is spoken, in a project that is new', async () => {
   const page = await openPage();
   const folder = join(home.home, 'second');
@@ -256,6 +288,7 @@ test.runIf(hasBrowser)('a prompt that is spoken, in a project that is new', asyn
   await page.type('dialog input', folder);
   await page.keyboard.press('Enter');
   await expect.poll(() => read(page, '.greeting .path')).toEqual([folder]);
+  expect(await read(page, '.greeting .path + .soft')).toEqual([expect.stringContaining('/trust')]);
 
   await page.type('textarea', 'please today');
   for (const _ of ' today') await page.keyboard.press('ArrowLeft');
@@ -320,6 +353,9 @@ test.runIf(hasBrowser)('tool servers of the user and of the project come and go'
   await page.type('dialog label:nth-of-type(2) input', 'no-such-program');
   await page.click('dialog button[type="submit"]');
   await expect.poll(readNames).toEqual(['notes', 'mine', 'ours']);
+  await expect
+    .poll(() => read(page, '.things small.bad'))
+    .toContainEqual(expect.stringContaining('Command not found: no-such-program'));
   for (const name of ['ours', 'mine']) {
     await page.locator(`button[aria-label="More about ${name}"]`).click();
     await page.locator(`[aria-label="More about ${name}"] .bad`).click();

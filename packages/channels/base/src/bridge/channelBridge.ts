@@ -39,6 +39,8 @@ export interface ChannelBridge
   registerLoopServer?(server: ChannelLoopMcpServer): void;
   /** The commands that the agent has offered last. */
   getCommands(sessionId: string): readonly AgentCommand[];
+  /** Until the agent has offered some. */
+  waitForCommands(sessionId: string): Promise<void>;
   stop(): Promise<void>;
 }
 

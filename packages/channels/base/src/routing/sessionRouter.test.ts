@@ -36,6 +36,7 @@ class CountingBridge extends EventEmitter<ChannelBridgeEvents> implements Channe
   discardSession = async () => {};
   closeIfIdle = async () => true;
   getCommands = () => [];
+  waitForCommands = async () => {};
   stop = async () => {};
 }
 

@@ -147,8 +147,6 @@ export default {
   'An arena is open. Take a result over with /arena select, or end it with /arena stop.':
     'Hi ha una arena oberta. Adopta un resultat amb /arena select o acaba-la amb /arena stop.',
   'An arena is still open': 'Encara hi ha una arena oberta',
-  'An arena needs a screen on which its results can be compared.':
-    'Una arena necessita una pantalla on comparar els resultats.',
   'An entry of the kind {{type}}, which this version can not show.':
     'Una entrada del tipus {{type}}, que aquesta versió no pot mostrar.',
   'Analyze only, do not modify files or execute commands':
@@ -1552,7 +1550,8 @@ export default {
   'This one does not stand in your settings.': 'Aquest no és a la vostra configuració.',
   'This project brings the tool server {{name}}. May it start?':
     "Aquest projecte porta el servidor d'eines {{name}}. Es pot iniciar?",
-  'This project has no chats yet.': 'Aquest projecte encara no té xats.',
+  'This project has no chats yet. They stand in its own settings: /tc-helper how do I connect Telegram?':
+    'Aquest projecte encara no té xats. Són a la seva pròpia configuració: /tc-helper com connecto Telegram?',
   'This rule can never match: its parentheses do not fit together.':
     'Aquesta regla no pot encaixar mai: els parèntesis no quadren.',
   'This rule lets the agent run any program unasked.':
@@ -1823,7 +1822,8 @@ export default {
     "No confieu en aquesta carpeta, així que les seves ordres no s'executen.",
   'You do not trust this folder. Nothing of it runs any more.':
     "No confieu en aquesta carpeta. Ja no se n'executa res.",
-  'You have not said that you trust this folder.': 'No heu dit que confieu en aquesta carpeta.',
+  'You have not said that you trust this folder. You can do so in a terminal, with /trust.':
+    'No heu dit que confieu en aquesta carpeta. Ho podeu fer en un terminal amb /trust.',
   'You trust this folder.': 'Confieu en aquesta carpeta.',
   'You want to leave the session.': 'Voleu deixar la sessió.',
   'Your account': 'El vostre compte',
@@ -2040,8 +2040,8 @@ export default {
   'your Google credentials': 'les teves credencials de Google',
   '{{command}} is for the owner of this machine.':
     "{{command}} és només per al propietari d'aquesta màquina.",
-  '{{command}} needs the interactive interface.':
-    '{{command}} necessita la interfície interactiva.',
+  '{{command}} works only in the terminal interface.':
+    '{{command}} només funciona a la interfície del terminal.',
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} han fallat)',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} bé, {{fail}} malament)',
   '{{count}} Agents': '{{count}} agents',

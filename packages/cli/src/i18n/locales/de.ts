@@ -150,8 +150,6 @@ export default {
   'An arena is open. Take a result over with /arena select, or end it with /arena stop.':
     'Eine Arena ist offen. Übernimm ein Ergebnis mit /arena select, oder beende sie mit /arena stop.',
   'An arena is still open': 'Eine Arena ist noch offen',
-  'An arena needs a screen on which its results can be compared.':
-    'Eine Arena braucht einen Bildschirm, auf dem man ihre Ergebnisse vergleichen kann.',
   'An entry of the kind {{type}}, which this version can not show.':
     'Ein Eintrag der Art {{type}}, den diese Version nicht zeigen kann.',
   'Analyze only, do not modify files or execute commands':
@@ -1568,7 +1566,8 @@ export default {
   'This one does not stand in your settings.': 'Dieses steht nicht in Ihren Einstellungen.',
   'This project brings the tool server {{name}}. May it start?':
     'Dieses Projekt bringt den Werkzeugserver {{name}} mit. Darf er starten?',
-  'This project has no chats yet.': 'Dieses Projekt hat noch keine Chats.',
+  'This project has no chats yet. They stand in its own settings: /tc-helper how do I connect Telegram?':
+    'Dieses Projekt hat noch keine Chats. Sie stehen in seinen eigenen Einstellungen: /tc-helper Wie verbinde ich Telegram?',
   'This rule can never match: its parentheses do not fit together.':
     'Diese Regel kann nie greifen: Ihre Klammern passen nicht zusammen.',
   'This rule lets the agent run any program unasked.':
@@ -1843,8 +1842,8 @@ export default {
     'Du vertraust diesem Ordner nicht, daher werden seine Befehle nicht ausgeführt.',
   'You do not trust this folder. Nothing of it runs any more.':
     'Du vertraust diesem Ordner nicht. Nichts davon läuft mehr.',
-  'You have not said that you trust this folder.':
-    'Du hast nicht gesagt, dass du diesem Ordner vertraust.',
+  'You have not said that you trust this folder. You can do so in a terminal, with /trust.':
+    'Du hast nicht gesagt, dass du diesem Ordner vertraust. Das geht in einem Terminal mit /trust.',
   'You trust this folder.': 'Du vertraust diesem Ordner.',
   'You want to leave the session.': 'Du willst die Sitzung verlassen.',
   'Your account': 'Dein Konto',
@@ -2064,7 +2063,8 @@ export default {
   'your Google credentials': 'deine Google-Zugangsdaten',
   '{{command}} is for the owner of this machine.':
     '{{command}} ist dem Besitzer dieses Rechners vorbehalten.',
-  '{{command}} needs the interactive interface.': '{{command}} braucht die interaktive Oberfläche.',
+  '{{command}} works only in the terminal interface.':
+    '{{command}} gibt es nur in der Oberfläche im Terminal.',
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} fehlgeschlagen)',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} Fehler)',
   '{{count}} Agents': '{{count}} Agenten',

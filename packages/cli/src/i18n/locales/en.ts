@@ -143,8 +143,6 @@ export default {
   'An arena is open. Take a result over with /arena select, or end it with /arena stop.':
     'An arena is open. Take a result over with /arena select, or end it with /arena stop.',
   'An arena is still open': 'An arena is still open',
-  'An arena needs a screen on which its results can be compared.':
-    'An arena needs a screen on which its results can be compared.',
   'An entry of the kind {{type}}, which this version can not show.':
     'An entry of the kind {{type}}, which this version can not show.',
   'Analyze only, do not modify files or execute commands':
@@ -1525,7 +1523,8 @@ export default {
   'This one does not stand in your settings.': 'This one does not stand in your settings.',
   'This project brings the tool server {{name}}. May it start?':
     'This project brings the tool server {{name}}. May it start?',
-  'This project has no chats yet.': 'This project has no chats yet.',
+  'This project has no chats yet. They stand in its own settings: /tc-helper how do I connect Telegram?':
+    'This project has no chats yet. They stand in its own settings: /tc-helper how do I connect Telegram?',
   'This rule can never match: its parentheses do not fit together.':
     'This rule can never match: its parentheses do not fit together.',
   'This rule lets the agent run any program unasked.':
@@ -1787,7 +1786,8 @@ export default {
     'You do not trust this folder, so its commands do not run.',
   'You do not trust this folder. Nothing of it runs any more.':
     'You do not trust this folder. Nothing of it runs any more.',
-  'You have not said that you trust this folder.': 'You have not said that you trust this folder.',
+  'You have not said that you trust this folder. You can do so in a terminal, with /trust.':
+    'You have not said that you trust this folder. You can do so in a terminal, with /trust.',
   'You trust this folder.': 'You trust this folder.',
   'You want to leave the session.': 'You want to leave the session.',
   'Your account': 'Your account',
@@ -1999,7 +1999,8 @@ export default {
   'yes (shared by reference, no extra copy)': 'yes (shared by reference, no extra copy)',
   'your Google credentials': 'your Google credentials',
   '{{command}} is for the owner of this machine.': '{{command}} is for the owner of this machine.',
-  '{{command}} needs the interactive interface.': '{{command}} needs the interactive interface.',
+  '{{command}} works only in the terminal interface.':
+    '{{command}} works only in the terminal interface.',
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} failed)',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} fail)',
   '{{count}} Agents': '{{count}} Agents',

@@ -150,8 +150,6 @@ export default {
   'An arena is open. Take a result over with /arena select, or end it with /arena stop.':
     'Une arène est ouverte. Reprenez un résultat avec /arena select, ou terminez-la avec /arena stop.',
   'An arena is still open': 'Une arène est encore ouverte',
-  'An arena needs a screen on which its results can be compared.':
-    "Une arène a besoin d'un écran pour comparer ses résultats.",
   'An entry of the kind {{type}}, which this version can not show.':
     'Une entrée de type {{type}}, que cette version ne peut pas afficher.',
   'Analyze only, do not modify files or execute commands':
@@ -1577,7 +1575,8 @@ export default {
   'This one does not stand in your settings.': "Celui-ci n'est pas dans vos réglages.",
   'This project brings the tool server {{name}}. May it start?':
     "Ce projet apporte le serveur d'outils {{name}}. Peut-il démarrer ?",
-  'This project has no chats yet.': "Ce projet n'a pas encore de discussions.",
+  'This project has no chats yet. They stand in its own settings: /tc-helper how do I connect Telegram?':
+    "Ce projet n'a pas encore de discussions. Elles se trouvent dans ses propres réglages : /tc-helper comment connecter Telegram ?",
   'This rule can never match: its parentheses do not fit together.':
     "Cette règle ne s'appliquera jamais : ses parenthèses ne concordent pas.",
   'This rule lets the agent run any program unasked.':
@@ -1852,8 +1851,8 @@ export default {
     'Vous ne faites pas confiance à ce dossier ; ses commandes ne sont donc pas exécutées.',
   'You do not trust this folder. Nothing of it runs any more.':
     "Vous ne faites pas confiance à ce dossier. Rien n'en est plus exécuté.",
-  'You have not said that you trust this folder.':
-    "Vous n'avez pas dit que vous faites confiance à ce dossier.",
+  'You have not said that you trust this folder. You can do so in a terminal, with /trust.':
+    "Vous n'avez pas dit que vous faites confiance à ce dossier. Vous pouvez le faire dans un terminal avec /trust.",
   'You trust this folder.': 'Vous faites confiance à ce dossier.',
   'You want to leave the session.': 'Vous voulez quitter la session.',
   'Your account': 'Votre compte',
@@ -2069,7 +2068,8 @@ export default {
   'your Google credentials': 'vos identifiants Google',
   '{{command}} is for the owner of this machine.':
     '{{command}} est réservé au propriétaire de cette machine.',
-  '{{command}} needs the interactive interface.': "{{command}} nécessite l'interface interactive.",
+  '{{command}} works only in the terminal interface.':
+    "{{command}} ne fonctionne que dans l'interface du terminal.",
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} en échec)',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} échecs)',
   '{{count}} Agents': '{{count}} agents',

@@ -146,8 +146,6 @@ export default {
   'An arena is open. Take a result over with /arena select, or end it with /arena stop.':
     'アリーナが開いています。/arena select で結果を採用するか、/arena stop で終了してください。',
   'An arena is still open': 'アリーナがまだ開いています',
-  'An arena needs a screen on which its results can be compared.':
-    'アリーナには結果を比べるための画面が必要です。',
   'An entry of the kind {{type}}, which this version can not show.':
     '種類 {{type}} の項目。このバージョンでは表示できません。',
   'Analyze only, do not modify files or execute commands':
@@ -1519,7 +1517,8 @@ export default {
   'This one does not stand in your settings.': 'これは設定に含まれていません。',
   'This project brings the tool server {{name}}. May it start?':
     'このプロジェクトにはツールサーバー {{name}} があります。起動しますか?',
-  'This project has no chats yet.': 'このプロジェクトにはまだチャットがありません。',
+  'This project has no chats yet. They stand in its own settings: /tc-helper how do I connect Telegram?':
+    'このプロジェクトにはまだチャットがありません。プロジェクト自身の設定に書きます: /tc-helper Telegram の接続方法は？',
   'This rule can never match: its parentheses do not fit together.':
     'このルールは一致しません。括弧が対応していません。',
   'This rule lets the agent run any program unasked.':
@@ -1784,7 +1783,8 @@ export default {
     'このフォルダーは信頼されていないため、そのコマンドは実行されません。',
   'You do not trust this folder. Nothing of it runs any more.':
     'このフォルダーは信頼されていません。もう何も実行されません。',
-  'You have not said that you trust this folder.': 'このフォルダーを信頼すると回答していません。',
+  'You have not said that you trust this folder. You can do so in a terminal, with /trust.':
+    'このフォルダーを信頼すると回答していません。ターミナルの /trust で回答できます。',
   'You trust this folder.': 'このフォルダーを信頼しています。',
   'You want to leave the session.': 'セッションを離れようとしています。',
   'Your account': 'あなたのアカウント',
@@ -1998,8 +1998,8 @@ export default {
   'yes (shared by reference, no extra copy)': 'はい（共有のため複製なし）',
   'your Google credentials': 'あなたの Google 認証情報',
   '{{command}} is for the owner of this machine.': '{{command}} はこのマシンの所有者専用です。',
-  '{{command}} needs the interactive interface.':
-    '{{command}} は対話型インターフェースでのみ使えます。',
+  '{{command}} works only in the terminal interface.':
+    '{{command}} はターミナルの画面でのみ使えます。',
   '{{count}} ({{failed}} failed)': '{{count}}（失敗 {{failed}}）',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}}（成功 {{success}}、失敗 {{fail}}）',
   '{{count}} Agents': 'エージェント {{count}}',

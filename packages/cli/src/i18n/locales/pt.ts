@@ -148,8 +148,6 @@ export default {
   'An arena is open. Take a result over with /arena select, or end it with /arena stop.':
     'Há uma arena aberta. Adote um resultado com /arena select ou encerre-a com /arena stop.',
   'An arena is still open': 'Ainda há uma arena aberta',
-  'An arena needs a screen on which its results can be compared.':
-    'Uma arena precisa de uma tela para comparar os resultados.',
   'An entry of the kind {{type}}, which this version can not show.':
     'Uma entrada do tipo {{type}}, que esta versão não consegue mostrar.',
   'Analyze only, do not modify files or execute commands':
@@ -1545,7 +1543,8 @@ export default {
   'This one does not stand in your settings.': 'Este não está nas suas definições.',
   'This project brings the tool server {{name}}. May it start?':
     'Este projeto traz o servidor de ferramentas {{name}}. Ele pode iniciar?',
-  'This project has no chats yet.': 'Este projeto ainda não tem conversas.',
+  'This project has no chats yet. They stand in its own settings: /tc-helper how do I connect Telegram?':
+    'Este projeto ainda não tem conversas. Elas ficam nas configurações do próprio projeto: /tc-helper como conecto o Telegram?',
   'This rule can never match: its parentheses do not fit together.':
     'Esta regra nunca se aplica: os parênteses não combinam.',
   'This rule lets the agent run any program unasked.':
@@ -1815,7 +1814,8 @@ export default {
     'Você não confia nesta pasta, por isso os comandos dela não são executados.',
   'You do not trust this folder. Nothing of it runs any more.':
     'Você não confia nesta pasta. Nada dela roda mais.',
-  'You have not said that you trust this folder.': 'Você não disse que confia nesta pasta.',
+  'You have not said that you trust this folder. You can do so in a terminal, with /trust.':
+    'Você não disse que confia nesta pasta. Você pode fazer isso em um terminal com /trust.',
   'You trust this folder.': 'Você confia nesta pasta.',
   'You want to leave the session.': 'Você quer sair da sessão.',
   'Your account': 'Sua conta',
@@ -2032,7 +2032,8 @@ export default {
   'yes (shared by reference, no extra copy)': 'sim (compartilhados, sem cópia)',
   'your Google credentials': 'suas credenciais do Google',
   '{{command}} is for the owner of this machine.': '{{command}} é só para o dono desta máquina.',
-  '{{command}} needs the interactive interface.': '{{command}} precisa da interface interativa.',
+  '{{command}} works only in the terminal interface.':
+    '{{command}} só funciona na interface do terminal.',
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} falharam)',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} falhas)',
   '{{count}} Agents': '{{count}} agentes',

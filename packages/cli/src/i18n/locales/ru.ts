@@ -146,8 +146,6 @@ export default {
   'An arena is open. Take a result over with /arena select, or end it with /arena stop.':
     'Арена ещё открыта. Примите результат через /arena select или завершите её через /arena stop.',
   'An arena is still open': 'Арена ещё открыта',
-  'An arena needs a screen on which its results can be compared.':
-    'Арене нужен экран, на котором можно сравнить результаты.',
   'An entry of the kind {{type}}, which this version can not show.':
     'Запись вида {{type}}, которую эта версия не может показать.',
   'Analyze only, do not modify files or execute commands':
@@ -1528,7 +1526,8 @@ export default {
   'This one does not stand in your settings.': 'Этого нет в ваших настройках.',
   'This project brings the tool server {{name}}. May it start?':
     'В проекте есть сервер инструментов {{name}}. Запустить его?',
-  'This project has no chats yet.': 'У этого проекта пока нет чатов.',
+  'This project has no chats yet. They stand in its own settings: /tc-helper how do I connect Telegram?':
+    'У этого проекта пока нет чатов. Они задаются в его собственных настройках: /tc-helper как подключить Telegram?',
   'This rule can never match: its parentheses do not fit together.':
     'Правило никогда не сработает: скобки не сходятся.',
   'This rule lets the agent run any program unasked.':
@@ -1799,7 +1798,8 @@ export default {
     'Вы не доверяете этой папке, поэтому её команды не выполняются.',
   'You do not trust this folder. Nothing of it runs any more.':
     'Вы не доверяете этой папке. Ничего из неё больше не запускается.',
-  'You have not said that you trust this folder.': 'Вы не говорили, что доверяете этой папке.',
+  'You have not said that you trust this folder. You can do so in a terminal, with /trust.':
+    'Вы не говорили, что доверяете этой папке. Это можно сделать в терминале командой /trust.',
   'You trust this folder.': 'Вы доверяете этой папке.',
   'You want to leave the session.': 'Вы хотите покинуть сессию.',
   'Your account': 'Ваша учётная запись',
@@ -2014,7 +2014,8 @@ export default {
   'your Google credentials': 'ваши учётные данные Google',
   '{{command}} is for the owner of this machine.':
     '{{command}} — только для владельца этого компьютера.',
-  '{{command}} needs the interactive interface.': 'Для {{command}} нужен интерактивный интерфейс.',
+  '{{command}} works only in the terminal interface.':
+    '{{command}} работает только в интерфейсе терминала.',
   '{{count}} ({{failed}} failed)': '{{count}} (с ошибкой: {{failed}})',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} (успешно {{success}}, ошибок {{fail}})',
   '{{count}} Agents': 'Агенты: {{count}}',

@@ -137,7 +137,6 @@ export default {
   'An arena is open. Take a result over with /arena select, or end it with /arena stop.':
     '有一個競技場仍在進行。用 /arena select 採用一個結果，或用 /arena stop 結束。',
   'An arena is still open': '競技場仍未結束',
-  'An arena needs a screen on which its results can be compared.': '競技場需要可以比較結果的螢幕。',
   'An entry of the kind {{type}}, which this version can not show.':
     '類型為 {{type}} 的項目，此版本無法顯示。',
   'Analyze only, do not modify files or execute commands': '僅分析，不修改檔案或執行命令',
@@ -1427,7 +1426,8 @@ export default {
   'This one does not stand in your settings.': '它不在您的設定中。',
   'This project brings the tool server {{name}}. May it start?':
     '此專案帶有工具伺服器 {{name}}。可以啟動嗎?',
-  'This project has no chats yet.': '此專案還沒有聊天。',
+  'This project has no chats yet. They stand in its own settings: /tc-helper how do I connect Telegram?':
+    '此專案還沒有聊天。聊天寫在專案自己的設定中：/tc-helper 如何連接 Telegram？',
   'This rule can never match: its parentheses do not fit together.':
     '此規則永遠無法符合：括號不成對。',
   'This rule lets the agent run any program unasked.': '此規則允許代理不經詢問執行任何程式。',
@@ -1678,7 +1678,8 @@ export default {
     '您不信任此資料夾，因此不會執行其中的命令。',
   'You do not trust this folder. Nothing of it runs any more.':
     '您不信任此資料夾，其中任何內容都不再執行。',
-  'You have not said that you trust this folder.': '您尚未表示信任此資料夾。',
+  'You have not said that you trust this folder. You can do so in a terminal, with /trust.':
+    '您尚未表示信任此資料夾。可以在終端機中用 /trust 設定。',
   'You trust this folder.': '您信任此資料夾。',
   'You want to leave the session.': '你想離開此工作階段。',
   'Your account': '您的帳戶',
@@ -1887,7 +1888,7 @@ export default {
   'yes (shared by reference, no extra copy)': '是（依參考共用，沒有額外副本）',
   'your Google credentials': '你的 Google 憑證',
   '{{command}} is for the owner of this machine.': '{{command}} 僅供本機擁有者使用。',
-  '{{command}} needs the interactive interface.': '{{command}} 需要互動式介面。',
+  '{{command}} works only in the terminal interface.': '{{command}} 只能在終端機介面中使用。',
   '{{count}} ({{failed}} failed)': '{{count}}（{{failed}} 次失敗）',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}}（成功 {{success}}，失敗 {{fail}}）',
   '{{count}} Agents': '{{count}} 個代理',

@@ -137,7 +137,6 @@ export default {
   'An arena is open. Take a result over with /arena select, or end it with /arena stop.':
     '有一个竞技场仍在进行。用 /arena select 采用一个结果，或用 /arena stop 结束。',
   'An arena is still open': '竞技场仍未结束',
-  'An arena needs a screen on which its results can be compared.': '竞技场需要可以比较结果的屏幕。',
   'An entry of the kind {{type}}, which this version can not show.':
     '类型为 {{type}} 的条目，此版本无法显示。',
   'Analyze only, do not modify files or execute commands': '仅分析，不修改文件或执行命令',
@@ -1422,7 +1421,8 @@ export default {
   'This one does not stand in your settings.': '它不在您的设置中。',
   'This project brings the tool server {{name}}. May it start?':
     '此项目带有工具服务器 {{name}}。可以启动吗?',
-  'This project has no chats yet.': '此项目还没有聊天。',
+  'This project has no chats yet. They stand in its own settings: /tc-helper how do I connect Telegram?':
+    '此项目还没有聊天。聊天写在项目自己的设置中：/tc-helper 如何连接 Telegram？',
   'This rule can never match: its parentheses do not fit together.':
     '此规则永远无法匹配：括号不配对。',
   'This rule lets the agent run any program unasked.': '此规则允许代理不经询问运行任何程序。',
@@ -1673,7 +1673,8 @@ export default {
     '您不信任此文件夹，因此不会运行其中的命令。',
   'You do not trust this folder. Nothing of it runs any more.':
     '您不信任此文件夹，其中任何内容都不再运行。',
-  'You have not said that you trust this folder.': '您尚未表示信任此文件夹。',
+  'You have not said that you trust this folder. You can do so in a terminal, with /trust.':
+    '您尚未表示信任此文件夹。可以在终端中用 /trust 设置。',
   'You trust this folder.': '您信任此文件夹。',
   'You want to leave the session.': '你想离开此会话。',
   'Your account': '您的账户',
@@ -1882,7 +1883,7 @@ export default {
   'yes (shared by reference, no extra copy)': '是（按引用共享，没有额外副本）',
   'your Google credentials': '你的 Google 凭据',
   '{{command}} is for the owner of this machine.': '{{command}} 仅供本机所有者使用。',
-  '{{command}} needs the interactive interface.': '{{command}} 需要交互式界面。',
+  '{{command}} works only in the terminal interface.': '{{command}} 只能在终端界面中使用。',
   '{{count}} ({{failed}} failed)': '{{count}}（{{failed}} 次失败）',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}}（成功 {{success}}，失败 {{fail}}）',
   '{{count}} Agents': '{{count}} 个代理',

@@ -151,12 +151,9 @@ type ArenaAction = (
   show: ShowItem,
 ) => Promise<SlashCommandResult | undefined>;
 
-/** Somebody has to compare the results. */
 function onScreen(action: ArenaAction): CommandAction {
-  return async ({ services, ui, executionMode }, args) =>
-    executionMode === 'interactive'
-      ? action(args, services, item => ui.addItem(item, Date.now()))
-      : failWith(t('An arena needs a screen on which its results can be compared.'));
+  return async ({ services, ui }, args) =>
+    action(args, services, item => ui.addItem(item, Date.now()));
 }
 
 function openView(view: ArenaView): SlashCommandResult {

@@ -42,6 +42,13 @@ export function Greeting() {
             <Icon name="chevron" />
           </label>
           <p class="soft path">{chosen.cwd}</p>
+          {!chosen.isTrusted && (
+            <p class="soft">
+              {t(
+                'You have not said that you trust this folder. You can do so in a terminal, with /trust.',
+              )}
+            </p>
+          )}
         </>
       ) : (
         folder && (

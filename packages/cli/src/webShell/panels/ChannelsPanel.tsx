@@ -49,7 +49,13 @@ function Channels({ client }: { client: WorkspaceDaemonClient }) {
           {describeTrouble(trouble).text}
         </p>
       )}
-      {value.length === 0 && <p class="soft">{t('This project has no chats yet.')}</p>}
+      {value.length === 0 && (
+        <p class="soft">
+          {t(
+            'This project has no chats yet. They stand in its own settings: /tc-helper how do I connect Telegram?',
+          )}
+        </p>
+      )}
       <ul class="things">
         {value.map(({ name, state, problem, waiting }) => (
           <Fragment key={name}>

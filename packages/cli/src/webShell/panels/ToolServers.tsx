@@ -80,6 +80,7 @@ function ToolServer({ client, name, address, scope, onRemoved }: ServerProps) {
   const { link } = useShell();
   const owner = scope === 'user' ? link.client : client;
   const tools = Array.isArray(value?.['tools']) ? value['tools'] : [];
+  const [failure] = Array.isArray(value?.['errors']) ? value['errors'] : [];
 
   const act = async (action: string) => {
     setTrouble(undefined);
@@ -116,6 +117,7 @@ function ToolServer({ client, name, address, scope, onRemoved }: ServerProps) {
       <span class="title" title={tools.map(tool => readText(tool, 'serverToolName')).join(', ')}>
         {name}
         <small>{address}</small>
+        {tools.length === 0 && failure && <small class="bad">{readText(failure, 'error')}</small>}
         {trouble !== undefined && <TroubleNotice error={trouble} />}
         {signInPage !== undefined && sanitizeUrl(signInPage) !== '#' && (
           <a href={signInPage} rel="noreferrer noopener" target="_blank">

@@ -191,6 +191,10 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
     return this.sessions.get(sessionId)?.answers.commands ?? [];
   }
 
+  async waitForCommands(sessionId: string): Promise<void> {
+    await this.sessions.get(sessionId)?.answers.waitForCommands();
+  }
+
   async stop(): Promise<void> {
     this.isStopping = true;
     await this.agent?.kill();
@@ -241,7 +245,8 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
     bindingToken: object | undefined,
   ): Promise<void> {
     const answers = new SessionAnswers(sessionId, this);
-    answers.commands = this.sessions.get(sessionId)?.answers.commands ?? [];
+    const known = this.sessions.get(sessionId)?.answers.commands;
+    if (known?.length) answers.offer(known);
     this.sessions.set(sessionId, {
       answers,
       bindingToken,

@@ -157,6 +157,10 @@ export class DaemonChannelBridge
     return this.sessions.get(sessionId)?.answers.commands ?? [];
   }
 
+  async waitForCommands(sessionId: string): Promise<void> {
+    await this.sessions.get(sessionId)?.answers.waitForCommands();
+  }
+
   /** The daemon and its sessions live on; only turns of the chats end. */
   async stop(): Promise<void> {
     this.isStopped = true;
