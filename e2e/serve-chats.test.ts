@@ -181,6 +181,14 @@ test('what the owner does in the session of a chat stays there, and he may answe
   await prompt('Harmful', shown);
   await expect.poll(said).toContain('Harmful');
   expect(said()).not.toContain('Harmless');
+  await expect.poll(() => JSON.stringify(events)).toContain('"No."');
+
+  // The same words stand there when the session was closed and is opened again.
+  const told = said();
+  await daemon.call('DELETE', `/session/${sessionId}`);
+  const { body: loaded } = await daemon.call('POST', `/session/${sessionId}/load`, {});
+  events.splice(0, events.length, ...loaded['compactedReplay']);
+  expect(said()).toEqual(told);
 });
 
 test('bots reach a daemon with a certificate of its own, or the operator learns why not', async () => {

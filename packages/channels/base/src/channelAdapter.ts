@@ -61,7 +61,13 @@ export abstract class ChannelAdapter {
     return this.sendThreadMessage(target.chatId, target.threadId, text, sourceLabel);
   }
 
-  /** A message that wants an answer of this member. */
+  /** How many characters a member can be asked to read before he allows something. */
+  readonly longestQuestion: number = 12_000;
+
+  /**
+   * A message that wants an answer of this member. Fails with a `QuestionHeldError` when it can arrive only
+   * after his next message.
+   */
   sendQuestion(member: AskedMember, text: string): Promise<void> {
     const { chatId, threadId, sourceLabel } = member;
     return this.sendThreadMessage(chatId, threadId, text, sourceLabel);

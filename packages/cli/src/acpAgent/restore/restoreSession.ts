@@ -137,6 +137,7 @@ async function findStored(store: SessionService, wanted: string): Promise<string
     );
   }
   throw new RequestError(RESOURCE_NOT_FOUND, `There is no saved session ${wanted}.`, {
+    errorKind: 'session_not_found',
     sessionId: wanted,
   });
 }
