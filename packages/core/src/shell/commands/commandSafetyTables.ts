@@ -445,7 +445,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
   }),
 );
 
-/** The subcommands that only read and ask nobody but a local service. */
+/** The subcommands that only read, and ask no service but a local one. */
 export const SUBCOMMANDS: ReadonlyMap<string, ReadonlyMap<string, ReadingCommand>> = new Map(
   Object.entries<Record<string, ReadingCommand>>({
     cargo: {

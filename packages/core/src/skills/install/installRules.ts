@@ -46,7 +46,7 @@ export function findSkillSlugFault(slug: string): string | undefined {
   return `"${slug}" can't be the name of a skill: it has to begin with a letter or digit, and to hold only those, hyphens and underscores`;
 }
 
-/** Begins with a dot, so that nobody takes what is half there for a skill. */
+/** Begins with a dot, so that what is half there is not taken for a skill. */
 export function createInstallerFolderName(name: string, step: 'installing' | 'backup'): string {
   return `.${name}.${step}-${randomBytes(4).toString('hex')}`;
 }

@@ -151,7 +151,7 @@ export class WorkerSupervisor {
         } else if (report.type === 'startup_failures' && isStarting) {
           this.state.startupFailures = report.failures.map(({ channel, message }) => ({
             channel,
-            message: describe(message),
+            message: toSafeProblem(message),
           }));
         } else if (report.type === 'ready' && isStarting) {
           this.completeStart(report.channels, report.requestedChannels);
@@ -191,7 +191,7 @@ export class WorkerSupervisor {
         name: adapter.name,
         state: bot === undefined ? 'error' : 'connected',
         ...(bot !== undefined && { bot }),
-        ...(problem && { error: describe(problem) }),
+        ...(problem && { error: toSafeProblem(problem) }),
       };
     });
     this.change({ lastHeartbeatAt: Date.now(), adapters });
@@ -231,7 +231,7 @@ export class WorkerSupervisor {
       state: wasReady ? 'exited' : 'failed',
       exitCode: code,
       signal,
-      ...(reason && { error: describe([reason, ...this.lastLines].join('\n')) }),
+      ...(reason && { error: toSafeProblem([reason, ...this.lastLines].join('\n')) }),
     });
     if (this.isStopping) {
       this.starting?.reject(new ChannelWorkerStartupError('Channel worker stopped.', []));
@@ -247,7 +247,7 @@ export class WorkerSupervisor {
     const now = Date.now();
     this.restarts = this.restarts.filter(time => now - time < RESTART_WINDOW_MS);
     if (this.restarts.length >= MAX_RESTARTS) {
-      const error = describe(
+      const error = toSafeProblem(
         ['Channel worker has ended too often and is not started again.', ...this.lastLines].join(
           '\n',
         ),
@@ -270,7 +270,7 @@ export class WorkerSupervisor {
   }
 }
 
-function describe(text: string): string {
+function toSafeProblem(text: string): string {
   return sanitizeLogText(redactLogCredentials(text), MAX_ERROR_CHARS);
 }
 
