@@ -9,7 +9,7 @@ import { startBrowser } from '@tarn-code/testkit/browser/startBrowser';
 import { locateCertificate } from '@tarn-code/testkit/network/startTlsServer';
 import type { Platforms } from '@tarn-code/testkit/platforms/startPlatforms';
 import { expect, test } from 'vitest';
-import { openTelegram, startChannelService } from './support/channels.ts';
+import { findWorkers, openTelegram, startChannelService } from './support/channels.ts';
 import { readEvents, type StreamedEvent, startDaemon } from './support/daemon.ts';
 import { runTarn } from './support/runTarn.ts';
 import { endAfterTest, home, server, useModelAndHome } from './support/scenario.ts';
@@ -24,14 +24,6 @@ async function openProjectTelegram(settings: object = {}): Promise<Platforms> {
   home.write(join(home.tarnHome, 'settings.json'), {});
   home.write('.tarn/settings.json', { channels: { chat } });
   return platforms;
-}
-
-function findWorkers(daemonPid: number | undefined): number[] {
-  const lines = execFileSync('ps', ['-eo', 'pid,ppid,args'], { encoding: 'utf8' }).split('\n');
-  return lines
-    .filter(line => line.includes('channel worker'))
-    .map(line => line.trim().split(/\s+/).map(Number))
-    .flatMap(([pid = 0, parent]) => (parent === daemonPid ? [pid] : []));
 }
 
 const isAlive = (pid: number) => existsSync(`/proc/${pid}`);
@@ -197,6 +189,14 @@ test('what the owner does in the session of a chat stays there, and he may answe
   await prompt('Harmful', shown);
   await expect.poll(said).toContain('Harmful');
   expect(said()).not.toContain('Harmless');
+  await expect.poll(() => JSON.stringify(events)).toContain('"No."');
+
+  // The same words stand there when the session was closed and is opened again.
+  const told = said();
+  await daemon.call('DELETE', `/session/${sessionId}`);
+  const { body: loaded } = await daemon.call('POST', `/session/${sessionId}/load`, {});
+  events.splice(0, events.length, ...loaded['compactedReplay']);
+  expect(said()).toEqual(told);
 
   // What he deletes the chat can't go on with, and it learns of that.
   const remove = () => daemon.call('POST', '/sessions/delete', { sessionIds: [sessionId] });

@@ -2,8 +2,11 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { ChannelMemoryStore } from '../packages/channels/base/src/memory/memoryStore.ts';
 import { getWorkspaceChannelsFolder } from '../packages/channels/base/src/state/channelPaths.ts';
+import { CursorKeeper } from '../packages/channels/github/src/cursor.ts';
+import { InboundTasks } from '../packages/channels/github/src/inboundTasks.ts';
 import { AcpTestClient } from '../packages/testkit/src/acp/acpClient.ts';
 import { createTestHome } from '../packages/testkit/src/homes/createTestHome.ts';
 import { startModelServer } from '../packages/testkit/src/modelServer/startModelServer.ts';
@@ -81,6 +84,8 @@ try {
   const served = await compare();
   const detour = served.ratio / own.ratio;
   report('through a daemon', served.ms, detour, '1.3 times that of `tarn channel start`');
+  const admission = admitRequests(home.home);
+  console.log(`GitHub request   ${admission.toFixed(1).padStart(5)} ms         (goal: 5 ms)`);
 } finally {
   service.kill();
   await once(service, 'exit');
@@ -99,6 +104,24 @@ async function measure(send: () => Promise<unknown>): Promise<number> {
   const { time } = await server.waitForRequest(count + 1);
   await answer;
   return time - startedAt;
+}
+
+/** To have a request on the disk, beside 10,000 that were handled earlier, in milliseconds. */
+function admitRequests(folder: string): number {
+  const cursor = new CursorKeeper(join(folder, 'cursor.json'), Date.now());
+  const handled = Array.from({ length: 5_000 }, (_, index) => `${3_000_000_000 + index}`);
+  const bodies = handled.map(id => `acme/app|issue:${id}`);
+  cursor.apply({ dispatchedComments: handled, dispatchedBodies: bodies });
+  const tasks = new InboundTasks(join(folder, 'tasks.json'), console.error);
+  const place = { channelName: 'c', chatId: 'acme/app', threadId: 'issue:1', senderId: 'ann' };
+  const message = { text: 'Hello', isGroup: true, isMentioned: true, isReplyToBot: false };
+  const times = Array.from({ length: ROUNDS }, (_, round) => {
+    const startedAt = performance.now();
+    tasks.claimInboundTask({ ...place, ...message, messageId: `${round}` }, 1, {});
+    cursor.apply({ dispatchedComments: [`${round}`] });
+    return performance.now() - startedAt;
+  });
+  return median(times);
 }
 
 function readMemory(pid: number | undefined): number {

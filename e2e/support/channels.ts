@@ -57,3 +57,12 @@ export function findAgent(servicePid: number | undefined): number {
   if (!found?.includes('--acp')) throw new Error('The service has no agent.');
   return Number(found.trim().split(/\s+/)[0]);
 }
+
+/** The processes in which a daemon runs its channels. */
+export function findWorkers(daemonPid: number | undefined): number[] {
+  const lines = execFileSync('ps', ['-eo', 'pid,ppid,args'], { encoding: 'utf8' }).split('\n');
+  return lines
+    .filter(line => line.includes('channel worker'))
+    .map(line => line.trim().split(/\s+/).map(Number))
+    .flatMap(([pid = 0, parent]) => (parent === daemonPid ? [pid] : []));
+}

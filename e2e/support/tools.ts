@@ -46,7 +46,7 @@ let mostReadsAtOnce = 0;
 
 class SlowReadTool extends BaseDeclarativeTool<object> {
   constructor(name: string) {
-    super(name, name, 'Reads slowly.', 'read', { type: 'object' });
+    super({ name, description: 'Reads slowly.', kind: 'read', schema: { type: 'object' } });
   }
 
   protected createInvocation(params: object): BaseToolInvocation<object> {
@@ -82,7 +82,13 @@ class WriteNoteTool extends BaseDeclarativeTool<NoteParams> {
   constructor(config: Config) {
     const properties = { path: { type: 'string' }, text: { type: 'string' } };
     const schema = { type: 'object', properties, required: ['path', 'text'] };
-    super('write_note', 'WriteNote', 'Writes a file.', 'edit', schema);
+    super({
+      name: 'write_note',
+      displayName: 'WriteNote',
+      description: 'Writes a file.',
+      kind: 'edit',
+      schema,
+    });
     this.config = config;
   }
 

@@ -48,6 +48,12 @@ test.each([
   ['packages/core/src/git/a.ts', "import type { X } from '../tools/x.ts';", 'fine'],
   ['packages/core/src/git/a.ts', "const x = await import('../tools/x.ts');", 'fine'],
   [
+    'packages/core/src/git/a.ts',
+    "import type { Config } from '../config/config.ts';",
+    'names the type `Config`',
+  ],
+  ['packages/core/src/goals/a.ts', "import type { Config } from '../config/config.ts';", 'fine'],
+  [
     'packages/core/src/engine/openaiContentGenerator/a.ts',
     "import { x } from '../chat/x.ts';",
     'of level 7',

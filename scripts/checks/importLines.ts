@@ -8,6 +8,8 @@ export interface SourceFile {
   isTest: boolean;
   /** The imports of our own files that remain at run time. */
   imports: ImportLine[];
+  /** It names the type of the whole session, which knows all others. */
+  namesConfig: boolean;
   /** Modules of Node.js and packages of others that it loads. */
   libraries: string[];
 }
@@ -47,7 +49,9 @@ export function readSourceFile(
     }
   }
   const isTest = /\.test\.tsx?$/.test(file);
-  return { file, path, isTest, imports, libraries };
+  const namesConfig =
+    /^import type \{[^}]*\bConfig\b[^}]*\} from '[^']*\/config\/config\.ts'/m.test(text);
+  return { file, path, isTest, imports, namesConfig, libraries };
 }
 
 const importForms = [

@@ -121,7 +121,13 @@ export function findImportFaults(files: readonly SourceFile[]): string[] {
     .flatMap(({ file, path, libraries }) =>
       libraries.flatMap(library => judgeLibrary(path, library) ?? []).map(it => `${file} ${it}`),
     );
-  return [...wrongDirections, ...libraryFaults, ...findCircles(files)];
+  const configFaults = files
+    .filter(({ path, isTest, namesConfig }) => namesConfig && !isTest && !mayNameConfig(path))
+    .map(
+      ({ file }) =>
+        `${file} names the type \`Config\`, which knows every room. Ask for what it needs: \`Pick<SessionValues, …>\` of config/values, or an interface of its own.`,
+    );
+  return [...wrongDirections, ...libraryFaults, ...configFaults, ...findCircles(files)];
 }
 
 /**
@@ -144,6 +150,12 @@ export function findLeaves(files: readonly SourceFile[]): ReadonlySet<string> {
     }
   } while (leaves.size < count);
   return leaves;
+}
+
+/** From the rooms that decide over calls upwards, the session as a whole is what they work for. */
+function mayNameConfig(path: string): boolean {
+  const level = levelOf(path);
+  return packageOf(path) !== 'packages/core' || level >= 6 || innerPath(path).startsWith('tools/');
 }
 
 function judgeLibrary(path: string, library: string): string | undefined {

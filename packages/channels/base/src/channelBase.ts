@@ -3,7 +3,7 @@ import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
 import { sanitizeLogText } from '@tarn-code/core/utils/text/sanitizeText';
 import { PairingStore } from './access/pairingStore.ts';
-import { admit } from './access/preflight.ts';
+import { admit, isKnownGroup, isKnownSender, mayBeOverheard } from './access/preflight.ts';
 import { isAuthorizedForSharedSession, isSharedSession } from './access/sharedSessions.ts';
 import type {
   AgentCommand,
@@ -31,7 +31,11 @@ import { NamedSessionManager } from './namedSessions/namedSessionManager.ts';
 import { TaskRegistryFile } from './namedSessions/registryFile.ts';
 import type { AskedMember } from './permissions/pendingPermissions.ts';
 import { type PermissionLocale, readPermissionLocale } from './permissions/permissionCopy.ts';
-import { type MemberAnswer, PermissionDesk } from './permissions/permissionDesk.ts';
+import {
+  isForSomebodyElse,
+  type MemberAnswer,
+  PermissionDesk,
+} from './permissions/permissionDesk.ts';
 import { SideQuestions } from './replies/sideQuestions.ts';
 import { createSourceLabel } from './replies/sourceLabels.ts';
 import {
@@ -43,6 +47,7 @@ import type { ResolvedSession, SessionRouter } from './routing/sessionRouter.ts'
 import type { SessionTarget } from './routing/sessionTarget.ts';
 import { toStateFileName } from './state/channelPaths.ts';
 import { makeBoundaryPrompt } from './turns/boundaryPrompt.ts';
+import { tellLater } from './turns/lostAnswers.ts';
 import { type OpenTurn, OpenTurns, type TurnState } from './turns/openTurns.ts';
 import { PromptWriter } from './turns/promptWriter.ts';
 import { type TurnHost, TurnRunner } from './turns/turnRunner.ts';
@@ -112,7 +117,9 @@ export abstract class ChannelBase
     this.groupHistory = new GroupHistory(config, historyPath, text => this.log(text));
     const seen = new ObservedContactStore(join(options.stateFolder, CONTACTS_FILE));
     this.contacts = new ChannelContacts(seen, name, text => this.log(text));
-    this.openTurns = new OpenTurns(this.getStatePath('-turns.json'));
+    this.openTurns = new OpenTurns(this.getStatePath('-turns.json'), envelope =>
+      this.onMessageSettled(envelope),
+    );
     const { memory, groupHistory, pairing } = this;
     const introduce = () => this.introduce();
     this.prompts = new PromptWriter({ config, memory, groupHistory, pairing, introduce });
@@ -130,14 +137,19 @@ export abstract class ChannelBase
   receive(envelope: ChannelEnvelope, prepare?: () => Promise<boolean>): boolean {
     try {
       const answer = this.permissions.readAnswer(envelope);
-      if (answer && (answer.kind !== 'unclear' || answer.isAsked)) {
+      const isAsked = answer
+        ? answer.kind !== 'unclear' || answer.isAsked
+        : !isForSomebodyElse(envelope) && this.memory.isAnswer(envelope);
+      if (isAsked) {
         // He doesn't have to call the bot that has just asked him.
         envelope.isMentioned = true;
         envelope.bypassMessagePrefix = true;
       }
-      const admission = admit(envelope, { config: this.config, pairing: this.pairing });
-      if (admission.kind === 'overheard') this.groupHistory.record(envelope);
-      else if (admission.kind === 'pairing') {
+      const gatekeeper = { config: this.config, pairing: this.pairing };
+      const admission = admit(envelope, gatekeeper);
+      if (admission.kind === 'overheard') {
+        this.groupHistory.record(envelope, () => mayBeOverheard(envelope, gatekeeper));
+      } else if (admission.kind === 'pairing') {
         const { subject, result } = admission;
         this.inBackground(envelope, () => this.tellPairing(envelope, subject, result));
       }
@@ -149,6 +161,9 @@ export abstract class ChannelBase
       this.inBackground(envelope, () => this.takeAnswer(envelope, taken, prepare));
     } catch (error) {
       this.log(`a message could not be taken: ${getErrorMessage(error)}`);
+      const { isGroup, isMentioned, isReplyToBot, isFromBot } = envelope;
+      const isForBot = !isFromBot && (!isGroup || isMentioned || isReplyToBot);
+      if (isForBot) this.inBackground(envelope, () => this.reply(envelope, NOT_TAKEN));
     }
     return false;
   }
@@ -161,6 +176,22 @@ export abstract class ChannelBase
   /** Whom the channel has seen, for platforms that tell only ids. */
   protected listObservedContacts(): ObservedContacts | undefined {
     return this.contacts.list();
+  }
+
+  /** For adapters that recover turns: the answer to a message of a killed service, if its agent has lived on. */
+  protected recoverAnswer(envelope: ChannelEnvelope): Promise<string | undefined> | undefined {
+    const turn = this.openTurns.findInterrupted(envelope);
+    return turn && this.askForAnswer(turn);
+  }
+
+  /** For adapters that keep what a stranger asks until the operator has let him in. */
+  protected isKnownSender(senderId: string): boolean {
+    return isKnownSender(senderId, this.config, this.pairing);
+  }
+
+  /** A group to which the operator has said yes, where groups need that. */
+  protected isKnownGroup(chatId: string): boolean {
+    return isKnownGroup(chatId, this.config, this.pairing);
   }
 
   protected getStatePath(suffix: string): string {
@@ -199,12 +230,8 @@ export abstract class ChannelBase
   /** The agent has lived on. Its answer arrives, once. */
   private async recoverTurn(turns: readonly OpenTurn[]): Promise<void> {
     const [turn] = turns;
-    if (!turn?.prompt) return;
-    const { sessionId, promptId } = turn.prompt;
-    const answer = await this.bridge.recoverAnswer?.(sessionId, promptId).catch(error => {
-      this.log(`an answer could not be recovered: ${getErrorMessage(error)}`);
-      return undefined;
-    });
+    if (!turn) return;
+    const answer = await this.askForAnswer(turn);
     // Whoever was told to end meanwhile leaves it to the next start.
     if (this.isEnding) return;
     this.openTurns.forgetInterrupted(turns);
@@ -212,6 +239,17 @@ export abstract class ChannelBase
     if (!text) return this.tellLost(turns);
     await this.sendThreadMessage(turn.chatId, turn.threadId, text).catch(error =>
       this.log(`a recovered answer did not arrive: ${getErrorMessage(error)}`),
+    );
+  }
+
+  /** Nothing when no agent could have lived on. */
+  private askForAnswer({ prompt }: OpenTurn): Promise<string | undefined> | undefined {
+    return (
+      prompt &&
+      this.bridge.recoverAnswer?.(prompt.sessionId, prompt.promptId).catch(error => {
+        this.log(`an answer could not be recovered: ${getErrorMessage(error)}`);
+        return undefined;
+      })
     );
   }
 
@@ -234,8 +272,11 @@ export abstract class ChannelBase
   async tellEnd(): Promise<void> {
     this.isEnding = true;
     this.permissions.clear();
+    const cutOff = this.turns.endAll();
+    // The next start goes on with them.
+    if (this.recoversTurns) return;
     await Promise.allSettled(
-      this.turns.endAll().map(async ({ envelope, envelopes }) => {
+      cutOff.map(async ({ envelope, envelopes }) => {
         await this.reply(envelope, 'I was switched off while I worked on this.');
         this.openTurns.forget(envelopes);
       }),
@@ -248,8 +289,8 @@ export abstract class ChannelBase
     this.bridge = bridge;
   }
 
-  addAnswerText(sessionId: string, text: string): void {
-    this.turns.addText(sessionId, text);
+  addAnswerText(sessionId: string, text: string, isNext: boolean): void {
+    this.turns.addText(sessionId, text, isNext);
   }
 
   endAnswerPart(sessionId: string): void {
@@ -354,6 +395,10 @@ export abstract class ChannelBase
     return this.sendPlainMessage(chatId, threadId, text);
   }
 
+  askBack(envelope: ChannelEnvelope, text: string): Promise<void> {
+    return this.sendQuestion(makeAskedMember(getTarget(envelope), envelope), text);
+  }
+
   answer(envelope: ChannelEnvelope, text: string): Promise<void> {
     const { chatId, threadId } = envelope;
     return this.sendThreadMessage(chatId, threadId, text, this.getSourceLabel(envelope));
@@ -361,6 +406,15 @@ export abstract class ChannelBase
 
   reportLifecycle(event: TaskLifecycleEvent): void {
     emitTaskLifecycle(this.name, event, each => this.onTaskLifecycle(each));
+  }
+
+  noteLost(envelopes: readonly ChannelEnvelope[], state: TurnState): void {
+    const [envelope] = envelopes;
+    if (!envelope || this.recoversTurns) return;
+    const tell = () => this.reply(envelope, INTERRUPTION_NOTICES[state]);
+    void tellLater(tell, () => !this.isEnding).then(isTold => {
+      if (isTold) this.openTurns.forget(envelopes);
+    });
   }
 
   endQuestions(sessionId: string): void {
@@ -372,12 +426,9 @@ export abstract class ChannelBase
     if (envelope?.syntheticText) return 'nobody';
     const target = envelope ? getTarget(envelope) : this.options.router.getTarget(sessionId);
     if (!target) return undefined;
-    const { senderName, messageId } = envelope ?? {};
     const sourceLabel = this.getSourceLabel(envelope ?? target);
     return {
-      ...target,
-      ...(senderName !== undefined && { senderName }),
-      ...(messageId !== undefined && { messageId }),
+      ...makeAskedMember(target, envelope),
       ...(sourceLabel !== undefined && { sourceLabel }),
     };
   }
@@ -464,7 +515,8 @@ export abstract class ChannelBase
       return false;
     }
     // The service was killed after it had taken the message, and says so in the chat.
-    if (!this.openTurns.note(envelope)) return false;
+    if (!this.recoversTurns && this.openTurns.findInterrupted(envelope)) return false;
+    this.openTurns.note(envelope);
     const lane = JSON.stringify([envelope.chatId, envelope.threadId]);
     const earlier = this.lanes.get(lane) ?? Promise.resolve();
     const work = earlier.then(() => this.route(envelope, prepare));
@@ -496,18 +548,26 @@ export abstract class ChannelBase
     try {
       if (prepare && !(await prepare())) return this.openTurns.forget([envelope]);
       await this.bindTask(envelope);
-      if (await this.memory.consider(envelope)) return this.openTurns.forget([envelope]);
+      const maySay = isAuthorizedForSharedSession(this.config, envelope);
+      if (maySay && (await this.memory.consider(envelope))) {
+        return this.openTurns.forget([envelope]);
+      }
       const session = await this.resolveSession(envelope);
       const { sessionId } = session;
       const isFresh = this.lostTalks.delete(sessionId) || session.isFresh;
       // Where a new message stops the work, it ends the question as well.
-      const hint = this.dispatchMode !== 'steer' && this.permissions.remind(sessionId, envelope);
-      if (hint) this.inBackground(envelope, () => this.reply(envelope, hint));
+      if (this.dispatchMode !== 'steer') {
+        this.inBackground(envelope, async () => {
+          const hint = await this.permissions.remind(sessionId, envelope);
+          if (hint) await this.reply(envelope, hint);
+        });
+      }
       const isCommand = this.isAgentCommand(envelope.text, sessionId);
       this.turns.submit({ sessionId, isFresh }, envelope, isCommand);
     } catch (error) {
-      this.openTurns.forget([envelope]);
-      await this.turns.reportFailure(envelope, error);
+      const isTold = await this.turns.reportFailure(envelope, error);
+      if (isTold) this.openTurns.forget([envelope]);
+      else this.noteLost([envelope], 'working');
     }
   }
 
@@ -595,6 +655,18 @@ export abstract class ChannelBase
   }
 }
 
+function makeAskedMember(
+  target: SessionTarget,
+  { senderName, messageId }: Pick<ChannelEnvelope, 'senderName' | 'messageId'> = {},
+): AskedMember {
+  return {
+    ...target,
+    ...(senderName !== undefined && { senderName }),
+    ...(messageId !== undefined && { messageId }),
+  };
+}
+
+const NOT_TAKEN = 'Sorry, something went wrong processing your message.';
 const NOT_BEGUN = 'There is no conversation yet that this could be about.';
 const CONTACTS_FILE = 'contacts.json';
 const INTERRUPTION_NOTICES: Readonly<Record<TurnState, string>> = {

@@ -1,6 +1,7 @@
 /** Whether installation and session work. No check throws; each tells what was found running. */
 import type { Config } from '@tarn-code/core/config/config';
 import { Storage } from '@tarn-code/core/config/storage/storage';
+import { findStrayLinks } from '@tarn-code/core/files/strayLinks';
 import { isDebugLogIncomplete } from '@tarn-code/core/log/debugLogger';
 import { getMCPServerLastError, getMCPServerStatus } from '@tarn-code/core/mcp/mcpStatus';
 import { describeSkippedConnectionReason } from '@tarn-code/core/mcp/serverAdmission';
@@ -54,7 +55,23 @@ export async function runDoctorChecks(session: CheckedSession): Promise<DoctorCh
     checkToolRegistry(config),
     searchTool,
     git,
+    ...(await checkStrayLinks(config)),
     ...checkDebugLog(),
+  ];
+}
+
+/** Whoever misses a skill or an agent of a project learns here why. */
+async function checkStrayLinks(config: Config | undefined): Promise<DoctorCheck[]> {
+  const links = config ? await findStrayLinks(config.getProjectRoot()) : [];
+  if (links.length === 0) return [];
+  return [
+    {
+      category: t('Configuration'),
+      name: t('Links out of the project'),
+      status: 'warn',
+      message: t('not followed'),
+      detail: links.map(makeVisibleLine).join(', '),
+    },
   ];
 }
 

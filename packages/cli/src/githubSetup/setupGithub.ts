@@ -145,7 +145,12 @@ export async function getLatestActionReleaseTag(
   signal?: AbortSignal,
 ): Promise<string> {
   try {
-    const response = await ask('/releases/latest', 'application/vnd.github+json', proxy, signal);
+    const response = await askGithub(
+      '/releases/latest',
+      'application/vnd.github+json',
+      proxy,
+      signal,
+    );
     const tag = readText(await response.json(), 'tag_name');
     if (!tag) throw new Error('Response did not include tag_name field');
     return tag;
@@ -164,11 +169,11 @@ async function download(
   signal: AbortSignal | undefined,
 ): Promise<string> {
   const path = `/contents/${source}?ref=${encodeURIComponent(tag)}`;
-  const response = await ask(path, 'application/vnd.github.raw+json', proxy, signal);
+  const response = await askGithub(path, 'application/vnd.github.raw+json', proxy, signal);
   return readResponseTextWithLimit(response, source);
 }
 
-async function ask(
+async function askGithub(
   path: string,
   accept: string,
   proxy: string | undefined,

@@ -6,12 +6,16 @@ export function buildPermissionSuggestions(
   details: ToolCallConfirmationDetails,
 ): PermissionSuggestion[] {
   return [
-    { decision: 'allow', label: 'Allow', description: withWarnings(details, describe(details)) },
+    {
+      decision: 'allow',
+      label: 'Allow',
+      description: withWarnings(details, describeApproval(details)),
+    },
     { decision: 'deny', label: 'Deny', description: 'The call does not run.' },
   ];
 }
 
-function describe(details: ToolCallConfirmationDetails): string {
+function describeApproval(details: ToolCallConfirmationDetails): string {
   switch (details.type) {
     case 'exec':
       return `Run: ${details.command}`;

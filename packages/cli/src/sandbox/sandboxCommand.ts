@@ -14,7 +14,7 @@ export function getSandboxCommand(
   platform: NodeJS.Platform = process.platform,
 ): string {
   if (platform === 'android') {
-    throw refuse('Termux can start none. Run tarn without --sandbox there.');
+    throw createSandboxError('Termux can start none. Run tarn without --sandbox there.');
   }
   const named = [env['TARN_SANDBOX'], option].find(isProgramName)?.trim();
   if (named === MACOS_SANDBOX && platform === 'darwin') return named;
@@ -28,7 +28,7 @@ export function getSandboxCommand(
     problems.push(`${command}: ${problem}`);
   }
   if (!named && platform === 'darwin') return MACOS_SANDBOX;
-  throw refuse(`it needs ${named ?? 'Docker or Podman'} (${problems.join('; ')}).`);
+  throw createSandboxError(`it needs ${named ?? 'Docker or Podman'} (${problems.join('; ')}).`);
 }
 
 const CONTAINER_COMMANDS = ['docker', 'podman'];
@@ -38,6 +38,6 @@ function isProgramName(value: boolean | string | undefined): value is string {
   return typeof value === 'string' && !/^\s*(?:|1|true|on|yes|0|false|off|no)\s*$/i.test(value);
 }
 
-function refuse(reason: string): FatalConfigError {
+function createSandboxError(reason: string): FatalConfigError {
   return new FatalConfigError(`A sandbox was asked for, but can't be had: ${reason}`);
 }

@@ -17,7 +17,7 @@ const ACTIONS_AFTER: { [Step in StartStep]?: readonly Action[] } = {
   transcript: [
     async config => {
       if (!config.getResumedSessionData()) return;
-      const { restoreSessionModel } = await import('../engine/contentGenerator/sessionModel.ts');
+      const { restoreSessionModel } = await import('./sessionModel.ts');
       await restoreSessionModel(config);
     },
   ],

@@ -123,11 +123,11 @@ async function findRemote(
     'remote.pushDefault',
     `branch.${branch}.remote`,
   ]) {
-    const remote = await ask(directory, ['config', '--get', setting], env);
+    const remote = await readGitAnswer(directory, ['config', '--get', setting], env);
     // A branch may follow another one of the same repository.
     if (remote && remote !== '.') return remote;
   }
-  const remotes = (await ask(directory, ['remote'], env)).split('\n');
+  const remotes = (await readGitAnswer(directory, ['remote'], env)).split('\n');
   return remotes.length === 1 && remotes[0] ? remotes[0] : 'origin';
 }
 
@@ -138,14 +138,14 @@ async function readCheckedOut(
   // Fails outside of a repository, with git's own words.
   await runGit2(directory, ['rev-parse', '--git-dir'], env);
   const [branch, sha] = await Promise.all([
-    ask(directory, ['symbolic-ref', '--quiet', '--short', 'HEAD'], env),
-    ask(directory, ['rev-parse', '--verify', '--quiet', '--short', 'HEAD'], env),
+    readGitAnswer(directory, ['symbolic-ref', '--quiet', '--short', 'HEAD'], env),
+    readGitAnswer(directory, ['rev-parse', '--verify', '--quiet', '--short', 'HEAD'], env),
   ]);
   return { branch: branch || null, sha: sha || null };
 }
 
 /** Empty when git has no answer. */
-async function ask(
+async function readGitAnswer(
   directory: string,
   gitArguments: readonly string[],
   env: NodeJS.ProcessEnv | undefined,

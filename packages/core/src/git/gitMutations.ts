@@ -154,14 +154,18 @@ export async function validatedUpstream(
 ): Promise<string> {
   const upstream = await resolveCommit(directory, '@{upstream}', env);
   if (upstream) return upstream;
-  const branch = await ask(directory, ['symbolic-ref', '--quiet', '--short', 'HEAD'], env);
+  const branch = await readGitAnswer(
+    directory,
+    ['symbolic-ref', '--quiet', '--short', 'HEAD'],
+    env,
+  );
   if (!branch) {
     throw new GitPullFailure(
       'cannot update: HEAD is detached; check out a branch from a terminal first',
     );
   }
   const query = ['for-each-ref', '--format=%(upstream)', `refs/heads/${branch}`];
-  if (await ask(directory, query, env)) {
+  if (await readGitAnswer(directory, query, env)) {
     throw new GitPullFailure(
       'cannot update: the upstream branch no longer exists on the remote; nothing was changed',
     );
@@ -283,8 +287,8 @@ export async function gitCommit(
   }
   // The commit is there, whether or not git can say more of it.
   const [sha, subject] = await Promise.all([
-    ask(directory, ['rev-parse', '--short', 'HEAD'], env),
-    ask(directory, ['log', '-1', '--format=%s'], env),
+    readGitAnswer(directory, ['rev-parse', '--short', 'HEAD'], env),
+    readGitAnswer(directory, ['log', '-1', '--format=%s'], env),
   ]);
   return { sha, subject: subject || (message.split('\n', 1)[0] ?? '') };
 }
@@ -293,9 +297,9 @@ async function snapshotIndex(
   directory: string,
   env: NodeJS.ProcessEnv | undefined,
 ): Promise<string> {
-  const tree = await ask(directory, ['write-tree'], env);
+  const tree = await readGitAnswer(directory, ['write-tree'], env);
   if (tree) return tree;
-  const unmerged = await ask(directory, ['ls-files', '--unmerged'], env);
+  const unmerged = await readGitAnswer(directory, ['ls-files', '--unmerged'], env);
   throw new Error(
     unmerged
       ? 'cannot stage all changes: unresolved merge conflicts in the index'
@@ -326,11 +330,15 @@ async function resolveCommit(
   revision: string,
   env: NodeJS.ProcessEnv | undefined,
 ): Promise<string> {
-  return ask(directory, ['rev-parse', '--verify', '--quiet', `${revision}^{commit}`], env);
+  return readGitAnswer(
+    directory,
+    ['rev-parse', '--verify', '--quiet', `${revision}^{commit}`],
+    env,
+  );
 }
 
 /** Empty when git fails. */
-async function ask(
+async function readGitAnswer(
   directory: string,
   gitArguments: readonly string[],
   env: NodeJS.ProcessEnv | undefined,

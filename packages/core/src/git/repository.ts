@@ -15,7 +15,7 @@ export function getCachedGitBranch(directory: string): string | undefined {
     heads.delete(directory);
     return undefined;
   }
-  const branch = /^ref: refs\/heads\/(.+)$/m.exec(readText(path))?.[1]?.trim();
+  const branch = /^ref: refs\/heads\/(.+)$/m.exec(readGitFile(path))?.[1]?.trim();
   heads.set(directory, { path, state, branch });
   return branch;
 }
@@ -68,7 +68,7 @@ function findHead(directory: string): string | undefined {
     if (stats?.isDirectory()) return join(entry, 'HEAD');
     if (stats?.isFile()) {
       // A worktree or submodule keeps its own files elsewhere.
-      const target = /^gitdir: (.+)$/m.exec(readText(entry))?.[1];
+      const target = /^gitdir: (.+)$/m.exec(readGitFile(entry))?.[1];
       return target && resolve(folder, target.trim(), 'HEAD');
     }
     if (folder === dirname(folder)) return undefined;
@@ -88,7 +88,7 @@ function tryStat(path: string): Stats | undefined {
   }
 }
 
-function readText(path: string): string {
+function readGitFile(path: string): string {
   try {
     return readRegularText(path);
   } catch {

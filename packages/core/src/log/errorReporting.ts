@@ -14,7 +14,7 @@ export async function reportError(
 ): Promise<void> {
   const contextSummary = contextAlreadySummarized ? context : summarize(context);
   const report = {
-    error: describe(error),
+    error: describeError(error),
     ...(context !== undefined && { contextSummary }),
   };
   logger.error(`${baseMessage} [${type}]`, redactLogCredentials(safeJsonStringify(report, 2)));
@@ -22,7 +22,7 @@ export async function reportError(
 
 const logger = createDebugLogger('ERROR_REPORT');
 
-function describe(error: unknown): { message: string; stack?: string } {
+function describeError(error: unknown): { message: string; stack?: string } {
   if (error instanceof Error) return { message: error.message, stack: error.stack };
   if (typeof error === 'object' && error !== null && 'message' in error) {
     return { message: String(error.message) };

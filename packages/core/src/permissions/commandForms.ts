@@ -19,7 +19,7 @@ export function getCommandPieces(line: string, depth = 0): string[] {
   const commands = groupIntoCommands(leaveOutPatterns(tokens));
   return [
     ...commands.map(({ start, end }) => line.slice(start, end)),
-    // With an open quote nobody can tell where a command ends.
+    // With an open quote the end of a command is unknown.
     ...(isComplete ? [] : splitCommands(line)),
     ...substitutions.flatMap(({ line: inner }) => getCommandPieces(inner, depth + 1)),
     ...readFedLines(tokens).flatMap(inner => getCommandPieces(inner, depth + 1)),
@@ -143,7 +143,7 @@ function addWordForms(
   if (launcher) {
     const operands = args.slice(launcher.split(' ').length - 2).filter(it => !it.startsWith('-'));
     const expected = operands[NAMING_LAUNCHERS.test(launcher) ? 1 : 0];
-    // Which of their words begin a command depends on options that nobody can know all.
+    // Which of their words begin a command depends on the options of each program.
     for (const [index, word] of args.slice(0, MAX_LAUNCHER_WORDS).entries()) {
       if (/\s/.test(word)) addForms(forms, word, depth + 1, read);
       // An unknown word may be anything, but is mostly an argument.

@@ -1,5 +1,5 @@
 /**
- * A file that a rule forbids to read stays away from the model, whoever would hand its text over: a
+ * A file that a rule forbids to read stays away from the model, whichever way its text would take: a
  * tool, a mention, a context file, an editor.
  */
 import type { SessionValues } from '../config/values.ts';

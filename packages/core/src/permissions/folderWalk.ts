@@ -11,7 +11,7 @@ export function someBelow(top: string, test: (path: string, entry: Dirent) => bo
     for (const entry of readEntries(folder)) {
       const path = `${folder}/${entry.name}`;
       if (test(path, entry) || ++count > MAX_ENTRIES) return true;
-      // Installed packages are many and hold nobody's secrets.
+      // Installed packages are many and hold no secrets of the user.
       if (entry.isDirectory() && entry.name !== 'node_modules') folders.push(path);
     }
   }

@@ -65,7 +65,7 @@ export function mayExpandIntoPattern(
   const segments = toSlashes(word).split('/');
   const firstGlob = segments.findIndex(segment => /[*?[{]/.test(segment));
   const rest = segments.slice(firstGlob).filter(segment => segment !== '' && segment !== '.');
-  // Above a folder that nobody knows yet.
+  // Above a folder whose name is not known yet.
   if (rest.includes('..')) return true;
   const written = segments.slice(0, firstGlob).join('/') || '/';
   const folders = [written, resolveOnce(written) ?? written].map(normaliseSlashes);
@@ -191,7 +191,7 @@ function getCanonicalPatternCandidates(pattern: AnchoredPattern): AnchoredPatter
 }
 
 /**
- * `a/../b` is `b` for whoever reads the text, and something else for the system when `a` is a link.
+ * `a/../b` is `b` by its text, and something else for the system when `a` is a link.
  * Tools differ in who resolves it, so both readings count.
  */
 function getCanonicalPathMatchCandidates(filePath: string, cwd: string) {

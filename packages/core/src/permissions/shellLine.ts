@@ -12,7 +12,7 @@ import { getVariable } from './commandPatterns.ts';
 /** A command line as the rules for commands see it. */
 export interface ShellLine {
   commands: ShellCommand[];
-  /** False when nobody can be sure that these are all commands: then no rule allows the line. */
+  /** False when the line may hold further commands: then no rule allows the line. */
   mayBeAllowed: boolean;
 }
 
@@ -83,7 +83,7 @@ function readCommand(node: Node): ShellCommand[] {
   switch (node.type) {
     case 'redirected_statement':
       // Without a command it still empties a file.
-      return node.childForFieldName('body') ? [] : [describe('', node.text, false)];
+      return node.childForFieldName('body') ? [] : [createShellCommand('', node.text, false)];
     case 'for_statement':
       return [describeVariable(node.childForFieldName('variable')?.text ?? '')];
     case 'variable_assignment':
@@ -92,26 +92,32 @@ function readCommand(node: Node): ShellCommand[] {
       if (node.parent?.type === 'c_style_for_statement') {
         return [describeVariable(getVariable(node.text))];
       }
-      return [describe(node.text, withRedirects(node), canSteerPrograms(getVariable(node.text)))];
+      return [
+        createShellCommand(
+          node.text,
+          withRedirects(node),
+          canSteerPrograms(getVariable(node.text)),
+        ),
+      ];
     case 'declaration_command': {
       const names = node.namedChildren.map(child => getVariable(child.text));
       const assigns = node.namedChildren.every(child => child.type === 'variable_assignment');
       const fullText = withRedirects(node);
       // To pass a variable on is no more than to set it in front of each command.
       const judged = assigns ? fullText.replace(/^export\s+/, '') : fullText;
-      return [describe(withoutRedirects(node), judged, names.some(canSteerPrograms))];
+      return [createShellCommand(withoutRedirects(node), judged, names.some(canSteerPrograms))];
     }
     default:
-      return [describe(withoutRedirects(node), withRedirects(node), false)];
+      return [createShellCommand(withoutRedirects(node), withRedirects(node), false)];
   }
 }
 
-function describe(text: string, fullText: string, steersOthers: boolean): ShellCommand {
+function createShellCommand(text: string, fullText: string, steersOthers: boolean): ShellCommand {
   return { text, fullText, steersOthers };
 }
 
 function describeVariable(name: string): ShellCommand {
-  return describe(`${name}=`, `${name}=`, canSteerPrograms(name));
+  return createShellCommand(`${name}=`, `${name}=`, canSteerPrograms(name));
 }
 
 function withoutRedirects(node: Node): string {

@@ -61,7 +61,7 @@ export function findAllowingRules(
     text,
     it => HARMLESS_ASSIGNMENT.test(it) || !canSteerPrograms(getVariable(it)),
   );
-  // Who approves a command sees where its output goes. What a skill brings was approved by nobody, and
+  // Who approves a command sees where its output goes. What a skill brings no user has approved, and
   // the output may be the words of a stranger.
   const isRedirected = countWrites(fullText) > countWrites(text);
   const covering = rules.filter(

@@ -137,7 +137,7 @@ export async function decideToolCall(
     };
     const answer = await askPermissionHooks(config, name, args, shown, signal);
     if (answer?.behavior === 'deny') {
-      return refuse(answer.message ?? DENIED_BY_HOOK, 'permission_hook_denied');
+      return createRefusal(answer.message ?? DENIED_BY_HOOK, 'permission_hook_denied');
     }
     // Hooks speak for the user, but what only a person can say, no hook says.
     const needsPerson = invocation.requiresUserInteraction() || planDecision !== undefined;
@@ -153,7 +153,7 @@ export async function decideToolCall(
 }
 
 /**
- * Whoever allows a call for good must not be asked about the same call again. Where the usual rules
+ * A user who allows a call for good must not be asked about the same call again. Where the usual rules
  * don't achieve that, one for exactly this call may, and if not, nothing of that kind is offered.
  */
 async function offerUsefulRules(
@@ -199,24 +199,26 @@ export async function judgeToolCall(
   { isApproved = false }: { isApproved?: boolean } = {},
 ): Promise<ToolCallJudgement> {
   const flow = await evaluatePermissionFlow(config, invocation, name, args);
-  if (flow.denyMessage !== undefined) return refuse(flow.denyMessage);
+  if (flow.denyMessage !== undefined) return createRefusal(flow.denyMessage);
 
   const mode = config.getApprovalMode();
   if (mode === ApprovalMode.YOLO && flow.finalPermission === 'ask') {
-    // Nobody is asked in this mode, so what may be denied is not run.
+    // This mode never asks, so what may be denied is not run.
     const denied = config.getPermissionManager()?.findPossibleRestriction(flow.pmCtx, ['deny']);
     if (denied)
-      return refuse(`Tool "${name}" was not run. ${describeReachedRule(denied)} ${NAMES_HELP}`);
+      return createRefusal(
+        `Tool "${name}" was not run. ${describeReachedRule(denied)} ${NAMES_HELP}`,
+      );
   }
   const kind = config.getToolRegistry()?.getTool(name)?.kind;
   let planDecision: PlanModeShellDecision | undefined;
   if (mode === ApprovalMode.PLAN && SHELL_LIKE_TOOLS.has(name)) {
     planDecision = await decidePlanModeShell(config, name, args);
     if (planDecision.classification === 'write') {
-      return refuse(planDecision.noApprovalMessage, 'plan_mode_blocked');
+      return createRefusal(planDecision.noApprovalMessage, 'plan_mode_blocked');
     }
   } else if (mode === ApprovalMode.PLAN && !isOpenInPlanMode(name, kind, flow)) {
-    return refuse(describePlanMode(config, name), 'plan_mode_blocked');
+    return createRefusal(describePlanMode(config, name), 'plan_mode_blocked');
   }
 
   if (mode === ApprovalMode.AUTO_EDIT && mayEditUnasked(config, invocation, flow)) {
@@ -234,7 +236,7 @@ export async function judgeToolCall(
     if (verdict.kind === 'run') return verdict;
     if (verdict.kind === 'refuse') {
       const { message, deniedByAutoMode } = verdict;
-      return { ...refuse(message), ...(deniedByAutoMode && { deniedByAutoMode }) };
+      return { ...createRefusal(message), ...(deniedByAutoMode && { deniedByAutoMode }) };
     }
     fallback = verdict.fallback;
   }
@@ -249,7 +251,7 @@ export async function judgeToolCall(
   if (!sessionCanPrompt(config)) {
     const problem = await describeNobodyThere(config, name, flow, planDecision);
     const message = fallback ? `${fallback.message} ${problem}` : problem;
-    return refuse(message, getMissingPromptKind(config));
+    return createRefusal(message, getMissingPromptKind(config));
   }
   return {
     kind: 'ask',
@@ -260,7 +262,7 @@ export async function judgeToolCall(
   };
 }
 
-/** Whether somebody is there who can answer a question. A run without such a person must not hang. */
+/** Whether a user or an editor can answer a question. A run without one must not hang. */
 export function sessionCanPrompt(
   config: Pick<
     SessionValues,
@@ -341,7 +343,7 @@ function describePlanMode(config: GateConfig, name: string): string {
   return `Tool "${name}" was not run: plan mode is on, and it may change something. ${describePlanModeEnd(config)}`;
 }
 
-/** Whether a refusal means that nobody was there to ask, and not that a rule or a hook said no. */
+/** Whether a call was refused because there was no user to ask, and not by a rule or a hook. */
 export function isMissingApproval(message: string | undefined): boolean {
   return message?.includes(NOBODY_THERE) ?? false;
 }
@@ -375,7 +377,10 @@ function describeReachedRule(rule: string): string {
   return `This command may do what the rule "${rule}" restricts.`;
 }
 
-function refuse(message: string, failureKind: ToolFailureKind = 'permission_denied'): Refusal {
+function createRefusal(
+  message: string,
+  failureKind: ToolFailureKind = 'permission_denied',
+): Refusal {
   return { kind: 'refuse', message, errorType: ToolErrorType.EXECUTION_DENIED, failureKind };
 }
 

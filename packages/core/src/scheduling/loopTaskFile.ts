@@ -94,7 +94,7 @@ async function readSource(path: string, within: string | undefined): Promise<Sou
       return { kind: 'unavailable' };
     }
     const bytes = await readBoundedTaskFile(path);
-    return bytes ? { kind: 'tasks', text: describe(bytes) } : { kind: 'unavailable' };
+    return bytes ? { kind: 'tasks', text: cutTaskText(bytes) } : { kind: 'unavailable' };
   } catch (error) {
     if (hasErrorCode(error, 'ENOENT', 'ENOTDIR')) return { kind: 'absent' };
     logger.debug(`${path} could not be read:`, error);
@@ -102,7 +102,7 @@ async function readSource(path: string, within: string | undefined): Promise<Sou
   }
 }
 
-function describe(bytes: Buffer): string {
+function cutTaskText(bytes: Buffer): string {
   if (bytes.length <= LOOP_TASK_FILE_MAX_BYTES) return bytes.toString('utf8');
   const text = bytes.subarray(0, LOOP_TASK_FILE_MAX_BYTES).toString('utf8');
   const end = text.lastIndexOf('\n');

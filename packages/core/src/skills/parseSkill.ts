@@ -45,15 +45,15 @@ export function parseSkillContent(
   // What the agent has written for itself gives it no rights.
   const isOwnWork = header['source'] === 'auto-skill';
   const hooks = isRecord(header['hooks']) && !isOwnWork ? parseHooksConfig(header['hooks']) : {};
-  const whenToUse = readText(header['when-to-use']);
-  const argumentHint = readText(header['argument-hint']);
-  const ownModel = readText(model);
+  const whenToUse = readHeaderText(header['when-to-use']);
+  const argumentHint = readHeaderText(header['argument-hint']);
+  const ownModel = readHeaderText(model);
   return {
     filePath,
     level,
     body: body.trim(),
-    name: readText(header['name']) ?? '',
-    description: readText(header['description']) ?? '',
+    name: readHeaderText(header['name']) ?? '',
+    description: readHeaderText(header['description']) ?? '',
     userInvocable: header['user-invocable'] !== false,
     modelInvocable: header['disable-model-invocation'] !== true,
     ...(allowedTools !== undefined && !isOwnWork && { allowedTools: readTexts(allowedTools) }),
@@ -144,7 +144,7 @@ function readTexts(value: unknown): string[] {
   return entries.map(entry => String(entry).trim()).filter(Boolean);
 }
 
-function readText(value: unknown): string | undefined {
+function readHeaderText(value: unknown): string | undefined {
   return typeof value === 'string' ? value.trim() || undefined : undefined;
 }
 

@@ -1,7 +1,8 @@
 import type { Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setImmediate as letOthersWork } from 'node:timers/promises';
+import { leadsOutOf } from '../files/strayLinks.ts';
 import { getErrorMessage, hasErrorCode } from '../utils/errors/errors.ts';
 import { readRegularText } from '../utils/files/regularFile.ts';
 import { parseSkillContent } from './parseSkill.ts';
@@ -17,10 +18,17 @@ export interface FoundSkills {
 /** Reads each folder that holds a skill. A missing root has none; any other failure is thrown. */
 export async function readSkillsFolder(root: string, level: SkillLevel): Promise<FoundSkills> {
   const names = await listSkillFolders(root);
-  return readSkillFiles(
-    names.map(name => join(root, name, SKILL_FILE_NAME)),
-    level,
-  );
+  const files = names.map(name => join(root, name, SKILL_FILE_NAME));
+  if (level !== 'project') return readSkillFiles(files, level);
+  // `<project>/.tarn/skills`
+  const projectRoot = dirname(dirname(root));
+  const own = files.filter(file => !leadsOutOf(projectRoot, file));
+  const found = await readSkillFiles(own, level);
+  for (const file of files.filter(each => !own.includes(each))) {
+    const reason = 'The skill is a link to a place outside of the project.';
+    found.errors.set(file, new SkillError(reason, 'FILE_ERROR'));
+  }
+  return found;
 }
 
 /** Folders, and links to folders. What begins with a dot is half there: an install is at work on it. */

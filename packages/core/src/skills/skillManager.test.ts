@@ -41,8 +41,8 @@ test('the nearest skill of a name counts, links to folders too, and bad files co
   const user = join(home.tarnHome, 'skills');
   for (const root of [project, user, bundled]) write(root, 'same');
   write(bundled, 'help');
-  write(join(home.home, 'elsewhere'), 'linked');
-  symlinkSync(join(home.home, 'elsewhere/linked'), join(project, 'linked'));
+  write(join(home.project, 'elsewhere'), 'linked');
+  symlinkSync(join(home.project, 'elsewhere/linked'), join(project, 'linked'));
   symlinkSync(join(home.home, 'nowhere'), join(project, 'dangling'));
   home.write(join(user, 'large/SKILL.md'), 'x'.repeat(1024 * 1024 + 1));
   home.write(join(user, 'notes/README.md'), 'No skill.');

@@ -4,8 +4,9 @@ import {
   type AnsweredQuestion,
   parseAnswerQuestionIndex,
 } from '../permissions/trustedUserAnswers.ts';
-import { BaseDeclarativeTool, BaseToolInvocation } from './base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from './base/toolNames.ts';
+import { defineTool } from './base/defineTool.ts';
+import { BaseToolInvocation } from './base/toolBase.ts';
+import { ToolNames } from './base/toolNames.ts';
 import {
   type AskUserQuestionConfirmationDetails,
   Kind,
@@ -75,25 +76,19 @@ const SCHEMA = {
   required: ['questions'],
 };
 
-export class AskUserQuestionTool extends BaseDeclarativeTool<AskUserQuestionParams> {
-  private readonly config: QuestionToolConfig;
-
-  constructor(config: QuestionToolConfig) {
-    const name = ToolNames.ASK_USER_QUESTION;
-    super(name, ToolDisplayNames.ASK_USER_QUESTION, DESCRIPTION, Kind.Think, SCHEMA, false);
-    this.config = config;
-  }
-
-  protected override validateToolParamValues(params: AskUserQuestionParams): string | null {
+export const AskUserQuestionTool = defineTool<AskUserQuestionParams, QuestionToolConfig>({
+  name: ToolNames.ASK_USER_QUESTION,
+  description: DESCRIPTION,
+  kind: Kind.Think,
+  schema: SCHEMA,
+  isOutputMarkdown: false,
+  validate(params) {
     return parseAskUserQuestionParams({ ...params })
       ? null
       : 'Give one to four questions with two to four options each, and leave no text empty.';
-  }
-
-  protected createInvocation(params: AskUserQuestionParams): AskUserQuestionInvocation {
-    return new AskUserQuestionInvocation(params, this.config);
-  }
-}
+  },
+  invoke: (params, config) => new AskUserQuestionInvocation(params, config),
+});
 
 /** The approval is the interaction: it brings the answers, and running the call only passes them on. */
 class AskUserQuestionInvocation extends BaseToolInvocation<AskUserQuestionParams> {

@@ -6,8 +6,9 @@ import {
   formatMcpResourceContents,
   MAX_MCP_RESOURCE_BLOB_CHARS,
 } from '../mcp/tools/mcpResources.ts';
-import { BaseDeclarativeTool, BaseToolInvocation } from './base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from './base/toolNames.ts';
+import { defineTool } from './base/defineTool.ts';
+import { BaseToolInvocation } from './base/toolBase.ts';
+import { ToolNames } from './base/toolNames.ts';
 import { Kind, type PermissionDecision, type ToolResult } from './base/toolTypes.ts';
 
 export interface ReadMcpResourceParams {
@@ -26,24 +27,13 @@ const SCHEMA = {
   required: ['server', 'uri'],
 };
 
-export class ReadMcpResourceTool extends BaseDeclarativeTool<ReadMcpResourceParams> {
-  private readonly config: Config;
-
-  constructor(config: Config) {
-    super(
-      ToolNames.READ_MCP_RESOURCE,
-      ToolDisplayNames.READ_MCP_RESOURCE,
-      DESCRIPTION,
-      Kind.Fetch,
-      SCHEMA,
-    );
-    this.config = config;
-  }
-
-  protected createInvocation(params: ReadMcpResourceParams): ReadMcpResourceToolInvocation {
-    return new ReadMcpResourceToolInvocation(params, this.config);
-  }
-}
+export const ReadMcpResourceTool = defineTool<ReadMcpResourceParams>({
+  name: ToolNames.READ_MCP_RESOURCE,
+  description: DESCRIPTION,
+  kind: Kind.Fetch,
+  schema: SCHEMA,
+  invoke: (params, config) => new ReadMcpResourceToolInvocation(params, config),
+});
 
 export class ReadMcpResourceToolInvocation extends BaseToolInvocation<ReadMcpResourceParams> {
   private readonly config: Config;

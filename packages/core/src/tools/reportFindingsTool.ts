@@ -3,7 +3,7 @@ import {
   resolveInteractionMode,
 } from '../engine/prompts/interactionMode.ts';
 import { BaseDeclarativeTool, BaseToolInvocation } from './base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from './base/toolNames.ts';
+import { ToolNames } from './base/toolNames.ts';
 import { Kind, type ToolResult } from './base/toolTypes.ts';
 import {
   FINDING_BASELINES,
@@ -88,8 +88,13 @@ export class ReportFindingsTool extends BaseDeclarativeTool<ReportFindingsParams
 
   /** A run without a screen prints nothing but the model's answer. */
   constructor(config: InteractionModeSource) {
-    const { REPORT_FINDINGS: displayName } = ToolDisplayNames;
-    super(ToolNames.REPORT_FINDINGS, displayName, DESCRIPTION, Kind.Think, SCHEMA, false);
+    super({
+      name: ToolNames.REPORT_FINDINGS,
+      description: DESCRIPTION,
+      kind: Kind.Think,
+      schema: SCHEMA,
+      isOutputMarkdown: false,
+    });
     this.isSeen = resolveInteractionMode(config) !== 'headless';
   }
 

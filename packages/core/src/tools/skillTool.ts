@@ -12,7 +12,8 @@ import { logSkillLaunch } from '../telemetry/loggers.ts';
 import { recordSkillInvocation } from '../telemetry/usage/uiTelemetry.ts';
 import { getEditDistance } from '../utils/text/editDistance.ts';
 import { BaseDeclarativeTool, BaseToolInvocation } from './base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from './base/toolNames.ts';
+import { ToolNames } from './base/toolNames.ts';
+import { createFailure } from './base/toolResults.ts';
 import {
   Kind,
   type PermissionDecision,
@@ -47,7 +48,13 @@ export class SkillTool extends BaseDeclarativeTool<SkillToolParams> {
   private readonly loaded = new LoadedSkills();
 
   constructor(config: Config) {
-    super(ToolNames.SKILL, ToolDisplayNames.SKILL, DESCRIPTION, Kind.Read, SCHEMA, false);
+    super({
+      name: ToolNames.SKILL,
+      description: DESCRIPTION,
+      kind: Kind.Read,
+      schema: SCHEMA,
+      isOutputMarkdown: false,
+    });
     const manager = config.getSkillManager();
     if (!manager) throw new Error('SkillManager not available');
     this.config = config;
@@ -196,7 +203,7 @@ class SkillToolInvocation extends BaseToolInvocation<SkillToolParams> {
       if (typeof answer === 'string') {
         return { llmContent: answer, returnDisplay: `Delegated to command: ${name}` };
       }
-      return answer ? fail(answer.error) : undefined;
+      return answer ? createFailure(answer.error) : undefined;
     } catch (error) {
       log.warn(`The command "${name}" failed:`, error);
       return undefined;
@@ -206,7 +213,7 @@ class SkillToolInvocation extends BaseToolInvocation<SkillToolParams> {
   private refuse(skillName: string, message: string, { isCounted = true } = {}): ToolResult {
     logSkillLaunch(this.config, new SkillLaunchEvent(skillName, false, this.promptId));
     if (isCounted) recordSkillInvocation(this.config, { skillName, success: false });
-    return fail(message);
+    return createFailure(message);
   }
 
   private describeUnknown(name: string): string {
@@ -228,7 +235,3 @@ function toPlainName(name: string): string {
 const MAX_SUGGESTIONS = 5;
 
 const log = createDebugLogger('SKILLS');
-
-function fail(message: string): ToolResult {
-  return { llmContent: message, returnDisplay: message, error: { message } };
-}

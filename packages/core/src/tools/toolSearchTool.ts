@@ -1,8 +1,10 @@
 import type { Config } from '../config/config.ts';
 import { getToolSuggestion } from '../engine/scheduler/unknownTool.ts';
-import { BaseDeclarativeTool, BaseToolInvocation, type DeclarativeTool } from './base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from './base/toolNames.ts';
+import { defineTool } from './base/defineTool.ts';
+import { BaseToolInvocation, type DeclarativeTool } from './base/toolBase.ts';
+import { ToolNames } from './base/toolNames.ts';
 import type { ToolRegistry } from './base/toolRegistry.ts';
+import { createResult } from './base/toolResults.ts';
 import { Kind, type ToolResult } from './base/toolTypes.ts';
 import { findTools } from './toolSearchRanking.ts';
 
@@ -24,25 +26,14 @@ const SCHEMA = {
   required: ['query'],
 };
 
-export class ToolSearchTool extends BaseDeclarativeTool<ToolSearchParams> {
-  private readonly config: ToolSearchConfig;
-
-  constructor(config: ToolSearchConfig) {
-    super(
-      ToolNames.TOOL_SEARCH,
-      ToolDisplayNames.TOOL_SEARCH,
-      DESCRIPTION,
-      Kind.Search,
-      SCHEMA,
-      false,
-    );
-    this.config = config;
-  }
-
-  protected createInvocation(params: ToolSearchParams): ToolSearchInvocation {
-    return new ToolSearchInvocation(params, this.config);
-  }
-}
+export const ToolSearchTool = defineTool<ToolSearchParams, ToolSearchConfig>({
+  name: ToolNames.TOOL_SEARCH,
+  description: DESCRIPTION,
+  kind: Kind.Search,
+  schema: SCHEMA,
+  isOutputMarkdown: false,
+  invoke: (params, config) => new ToolSearchInvocation(params, config),
+});
 
 class ToolSearchInvocation extends BaseToolInvocation<ToolSearchParams> {
   private readonly config: ToolSearchConfig;
@@ -86,7 +77,7 @@ class ToolSearchInvocation extends BaseToolInvocation<ToolSearchParams> {
     return {
       llmContent: [
         'These tools are in your tool list now. Call them directly.',
-        ...found.map(describe),
+        ...found.map(writeDeclaration),
         ...notes,
       ].join('\n\n'),
       returnDisplay: names.join('\n'),
@@ -102,10 +93,10 @@ function findHidden(registry: ToolRegistry, query: string): DeclarativeTool[] {
   );
 }
 
-function describe({ name, description, schema }: DeclarativeTool): string {
+function writeDeclaration({ name, description, schema }: DeclarativeTool): string {
   return `${name}\n${description}\nParameters: ${JSON.stringify(schema.parametersJsonSchema)}`;
 }
 
 function say(text: string): ToolResult {
-  return { llmContent: text, returnDisplay: text };
+  return createResult(text);
 }

@@ -16,8 +16,10 @@ import {
   resolveMaxAgentsPerRun,
   resolveMaxTokensPerWorkflow,
 } from '../workflows/workflowLimits.ts';
-import { BaseDeclarativeTool, BaseToolInvocation, type OutputCallback } from './base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from './base/toolNames.ts';
+import { defineTool } from './base/defineTool.ts';
+import { BaseToolInvocation, type OutputCallback } from './base/toolBase.ts';
+import { ToolNames } from './base/toolNames.ts';
+import { createResult } from './base/toolResults.ts';
 import {
   type InfoConfirmationDetails,
   Kind,
@@ -35,37 +37,20 @@ export interface WorkflowToolParams {
   run_in_background?: boolean;
 }
 
-export class WorkflowTool extends BaseDeclarativeTool<WorkflowToolParams> {
-  private readonly config: Config;
-
-  constructor(config: Config) {
-    super(
-      ToolNames.WORKFLOW,
-      ToolDisplayNames.WORKFLOW,
-      WORKFLOW_DESCRIPTION,
-      Kind.Other,
-      WORKFLOW_SCHEMA,
-      true,
-      true,
-      true,
-      false,
-      'workflow script orchestrate many agents phases parallel pipeline fan out',
-    );
-    this.config = config;
-  }
-
-  protected override validateToolParamValues({
-    script,
-    scriptPath,
-  }: WorkflowToolParams): string | null {
+export const WorkflowTool = defineTool<WorkflowToolParams>({
+  name: ToolNames.WORKFLOW,
+  description: WORKFLOW_DESCRIPTION,
+  kind: Kind.Other,
+  schema: WORKFLOW_SCHEMA,
+  canUpdateOutput: true,
+  shouldDefer: true,
+  searchHint: 'workflow script orchestrate many agents phases parallel pipeline fan out',
+  validate({ script, scriptPath }) {
     const isClear = (script === undefined) !== (scriptPath === undefined);
     return isClear ? null : 'Give either `script` or `scriptPath`.';
-  }
-
-  protected createInvocation(params: WorkflowToolParams): WorkflowToolInvocation {
-    return new WorkflowToolInvocation(params, this.config);
-  }
-}
+  },
+  invoke: (params, config) => new WorkflowToolInvocation(params, config),
+});
 
 class WorkflowToolInvocation extends BaseToolInvocation<WorkflowToolParams> {
   private readonly config: Config;
@@ -163,8 +148,7 @@ class WorkflowToolInvocation extends BaseToolInvocation<WorkflowToolParams> {
     });
     const { entry } = run;
     if (isBackgrounded) {
-      const text = buildBackgroundStartText(entry);
-      return { llmContent: text, returnDisplay: text };
+      return createResult(buildBackgroundStartText(entry));
     }
     const registry = this.config.getWorkflowRunRegistry();
     const cancel = () => registry?.cancel(run.runId);

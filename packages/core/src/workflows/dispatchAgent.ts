@@ -32,7 +32,7 @@ export interface AgentDispatch {
 export async function dispatchAgent(config: Config, dispatch: AgentDispatch): Promise<unknown> {
   const { prompt, options, defaultModel, signal, onStart, onSpent } = dispatch;
   const { definition, name } = await resolveWorkflowAgentIdentity(config, options);
-  const model = readText(options, 'model') ?? defaultModel;
+  const model = readOptionText(options, 'model') ?? defaultModel;
   const ending = new AbortController();
   const answer = createAnswer(options['schema'], () => ending.abort());
   const stall = new StallWatch(resolveStallMs(options['stallMs']), () => ending.abort());
@@ -83,12 +83,12 @@ export async function resolveWorkflowAgentIdentity(
   options: Readonly<Record<string, unknown>>,
 ): Promise<{ definition: SubagentConfig; name: string }> {
   const manager = config.getSubagentManager();
-  const agentType = readText(options, 'agentType');
+  const agentType = readOptionText(options, 'agentType');
   const found = agentType && (await manager?.findSubagentByName(agentType));
   if (found) return { definition: found, name: found.name };
   const [general] = getBuiltinAgents();
   if (!general) throw new Error('There is no agent for this.');
-  const label = sanitizeLine(readText(options, 'label') ?? '');
+  const label = sanitizeLine(readOptionText(options, 'label') ?? '');
   return { definition: general, name: label || agentType || 'workflow-agent' };
 }
 
@@ -134,7 +134,7 @@ function readPlace(
   config: Config,
   options: Readonly<Record<string, unknown>>,
 ): Pick<AgentLaunch, 'isolation' | 'workingDirectory'> {
-  const wanted = readText(options, 'workingDir');
+  const wanted = readOptionText(options, 'workingDir');
   if (wanted) {
     const workingDirectory = resolvePath(config.getTargetDir(), wanted);
     if (isRegisteredWorktree(config, workingDirectory)) return { workingDirectory };
@@ -142,7 +142,7 @@ function readPlace(
       `workingDir must be a worktree that was made or entered in this session: ${workingDirectory}`,
     );
   }
-  const isolation = readText(options, 'isolation');
+  const isolation = readOptionText(options, 'isolation');
   if (!isolation) return {};
   if (isolation === 'worktree') return { isolation };
   throw new Error(`isolation can only be "worktree", not ${JSON.stringify(isolation)}.`);
@@ -223,7 +223,10 @@ const SIGNS_OF_LIFE = [
   ...(['tool_call', 'tool_output_update', 'tool_result'] as const),
 ];
 
-function readText(options: Readonly<Record<string, unknown>>, name: string): string | undefined {
+function readOptionText(
+  options: Readonly<Record<string, unknown>>,
+  name: string,
+): string | undefined {
   const value = options[name];
   return typeof value === 'string' && value.trim() ? value : undefined;
 }

@@ -56,8 +56,8 @@ export function validateMeta(value: unknown): WorkflowMeta {
     throw new Error('meta.phases must be a list.');
   }
   return {
-    name: readText(value, 'name', 'meta', true),
-    description: readText(value, 'description', 'meta', true),
+    name: readMetaText(value, 'name', 'meta', true),
+    description: readMetaText(value, 'description', 'meta', true),
     ...readOptionalText(value, 'whenToUse', 'meta'),
     ...(phases && { phases: phases.map(validatePhase) }),
   };
@@ -187,13 +187,13 @@ function validatePhase(value: unknown, index: number): WorkflowPhaseMeta {
   const place = `meta.phases[${index}]`;
   if (!isRecord(value)) throw new Error(`${place} must be an object.`);
   return {
-    title: readText(value, 'title', place, true),
+    title: readMetaText(value, 'title', place, true),
     ...readOptionalText(value, 'detail', place),
     ...readOptionalText(value, 'model', place),
   };
 }
 
-function readText(
+function readMetaText(
   record: Record<string, unknown>,
   key: string,
   place: string,
@@ -210,5 +210,5 @@ function readOptionalText<Key extends string>(
   place: string,
 ): { [Name in Key]?: string } {
   if (record[key] === undefined) return {};
-  return { [key]: readText(record, key, place, false) } as { [Name in Key]?: string };
+  return { [key]: readMetaText(record, key, place, false) } as { [Name in Key]?: string };
 }

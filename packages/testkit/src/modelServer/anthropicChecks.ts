@@ -13,7 +13,7 @@ export function checkMessagesRequest({ headers, body }: ModelRequest): Refusal |
     checkOptions(body) ??
     checkMessages(body) ??
     checkThinking(body);
-  return message === undefined ? undefined : refuse(400, message);
+  return message === undefined ? undefined : createRefusal(400, message);
 }
 
 export function checkMessagesKey(
@@ -21,8 +21,8 @@ export function checkMessagesKey(
   apiKey: string | undefined,
 ): Refusal | undefined {
   const key = headers['x-api-key'] ?? /^Bearer (\S+)$/.exec(String(headers['authorization']))?.[1];
-  if (!key) return refuse(401, 'x-api-key header is required');
-  return apiKey && key !== apiKey ? refuse(401, 'invalid x-api-key') : undefined;
+  if (!key) return createRefusal(401, 'x-api-key header is required');
+  return apiKey && key !== apiKey ? createRefusal(401, 'invalid x-api-key') : undefined;
 }
 
 function checkOptions(body: RequestBody): string | undefined {
@@ -224,7 +224,7 @@ function checkTurnBegin(messages: WireMessage[]): string | undefined {
     : `messages.${at}.content.0.type: Expected \`thinking\` or \`redacted_thinking\`, but found \`${first}\`. When \`thinking\` is enabled, a final \`assistant\` message must start with a thinking block (preceeding the lastmost set of \`tool_use\` and \`tool_result\` blocks).`;
 }
 
-function refuse(status: number, message: string): Refusal {
+function createRefusal(status: number, message: string): Refusal {
   const type = status === 401 ? 'authentication_error' : 'invalid_request_error';
   return { status, error: { message, type } };
 }

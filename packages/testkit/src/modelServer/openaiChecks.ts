@@ -5,16 +5,16 @@ import type { ModelRequest, RequestBody, WireMessage, WireToolCall } from './scr
 /** Refuses what providers of this protocol refuse, in their words. */
 export function checkChatRequest({ body }: ModelRequest): Refusal | undefined {
   if (hasBrokenCharacter(body)) {
-    return refuse('We could not parse the JSON body of your request.', null);
+    return createRefusal('We could not parse the JSON body of your request.', null);
   }
   if (body['stream_options'] !== undefined && !body.stream) {
     const rule = "The 'stream_options' parameter is only allowed when 'stream' is enabled.";
-    return refuse(rule, 'stream_options');
+    return createRefusal(rule, 'stream_options');
   }
   return (
     checkTools(body) ??
     checkMessages(body.messages) ??
-    (body.model ? undefined : refuse('you must provide a model parameter', 'model'))
+    (body.model ? undefined : createRefusal('you must provide a model parameter', 'model'))
   );
 }
 
@@ -34,25 +34,28 @@ export function checkBearerKey(
 function checkTools(body: RequestBody): Refusal | undefined {
   if (body.tools === undefined) {
     if (body['tool_choice'] === undefined) return undefined;
-    return refuse("'tool_choice' is only allowed when 'tools' are specified.", 'tool_choice');
+    return createRefusal(
+      "'tool_choice' is only allowed when 'tools' are specified.",
+      'tool_choice',
+    );
   }
-  if (body.tools.length === 0) return refuse(emptyList('tools'), 'tools');
+  if (body.tools.length === 0) return createRefusal(emptyList('tools'), 'tools');
   for (const [at, tool] of body.tools.entries()) {
     const place = `tools[${at}].function.name`;
     const name = tool.function?.name;
-    if (!name) return refuse(`Missing required parameter: '${place}'.`, place);
+    if (!name) return createRefusal(`Missing required parameter: '${place}'.`, place);
     if (!TOOL_NAME.test(name)) {
       const rule = `Expected a string that matches the pattern '${TOOL_NAME.source}'`;
-      return refuse(`Invalid '${place}': string does not match pattern. ${rule}.`, place);
+      return createRefusal(`Invalid '${place}': string does not match pattern. ${rule}.`, place);
     }
     if (name.length > MAX_TOOL_NAME) {
       const rule = `Expected a string with maximum length ${MAX_TOOL_NAME}, but got a string with length ${name.length} instead`;
-      return refuse(`Invalid '${place}': string too long. ${rule}.`, place);
+      return createRefusal(`Invalid '${place}': string too long. ${rule}.`, place);
     }
     const fault = findSchemaFault(tool.function?.parameters);
     if (fault) {
       const message = `Invalid schema for function '${name}': ${fault}`;
-      return refuse(message, `tools[${at}].function.parameters`);
+      return createRefusal(message, `tools[${at}].function.parameters`);
     }
   }
   return undefined;
@@ -75,8 +78,8 @@ const MAX_TOOL_NAME = 64;
 
 function checkMessages(messages: WireMessage[] | undefined): Refusal | undefined {
   if (!Array.isArray(messages))
-    return refuse("Missing required parameter: 'messages'.", 'messages');
-  if (messages.length === 0) return refuse(emptyList('messages'), 'messages');
+    return createRefusal("Missing required parameter: 'messages'.", 'messages');
+  if (messages.length === 0) return createRefusal(emptyList('messages'), 'messages');
 
   // The calls of the last assistant message that still need their answer.
   let open = new Set<string>();
@@ -86,38 +89,46 @@ function checkMessages(messages: WireMessage[] | undefined): Refusal | undefined
     if (message.role === 'tool') {
       const id = message.tool_call_id ?? '';
       if (answered.has(id)) {
-        return refuse(`Duplicate value for 'tool_call_id' of '${id}'.`, `${place}.tool_call_id`);
+        return createRefusal(
+          `Duplicate value for 'tool_call_id' of '${id}'.`,
+          `${place}.tool_call_id`,
+        );
       }
-      if (!open.delete(id)) return refuse(strayAnswer(id, answered.size + open.size > 0), place);
+      if (!open.delete(id))
+        return createRefusal(strayAnswer(id, answered.size + open.size > 0), place);
       answered.add(id);
     } else {
-      if (open.size > 0) return refuse(missingAnswers(open), `${place}.role`);
+      if (open.size > 0) return createRefusal(missingAnswers(open), `${place}.role`);
       open = new Set(message.tool_calls?.map(({ id }) => id));
       answered = new Set();
     }
     const refusal = checkMessage(message, place);
     if (refusal) return refusal;
   }
-  return open.size > 0 ? refuse(missingAnswers(open), 'messages') : undefined;
+  return open.size > 0 ? createRefusal(missingAnswers(open), 'messages') : undefined;
 }
 
 function checkMessage(message: WireMessage, place: string): Refusal | undefined {
   const { role, content, tool_calls: calls } = message;
   if (!ROLES.includes(role)) {
     const rule = `Supported values are: ${ROLES.map(name => `'${name}'`).join(', ')}`;
-    return refuse(`Invalid value: '${role}'. ${rule}.`, `${place}.role`);
+    return createRefusal(`Invalid value: '${role}'. ${rule}.`, `${place}.role`);
   }
-  if (calls?.length === 0) return refuse(emptyList(`${place}.tool_calls`), `${place}.tool_calls`);
+  if (calls?.length === 0)
+    return createRefusal(emptyList(`${place}.tool_calls`), `${place}.tool_calls`);
   for (const [at, call] of (calls ?? []).entries()) {
     const refusal = checkCall(call, `${place}.tool_calls[${at}]`);
     if (refusal) return refusal;
   }
   if (new Set(calls?.map(({ id }) => id)).size !== (calls?.length ?? 0)) {
-    return refuse(`Duplicate value for 'id' in '${place}.tool_calls'.`, `${place}.tool_calls`);
+    return createRefusal(
+      `Duplicate value for 'id' in '${place}.tool_calls'.`,
+      `${place}.tool_calls`,
+    );
   }
 
   if (role !== 'user' && partsOf(message).some(({ type }) => type === 'image_url')) {
-    return refuse(
+    return createRefusal(
       `Invalid '${place}'. Image URLs are only allowed for messages with role 'user', but this message with role '${role}' contains an image URL.`,
       place,
     );
@@ -128,7 +139,7 @@ function checkMessage(message: WireMessage, place: string): Refusal | undefined 
   const hasEmptyPart =
     Array.isArray(content) && content.some(part => part.type === 'text' && !part.text);
   if ((isEmpty(content) && !mayBeEmpty) || hasEmptyPart) {
-    return refuse(
+    return createRefusal(
       `Invalid value for 'content': expected a non-empty string, got ${content === null ? 'null' : 'an empty one'}.`,
       `${place}.content`,
     );
@@ -141,12 +152,12 @@ function checkCall(call: WireToolCall, place: string): Refusal | undefined {
   const missing = Object.entries(needed).find(([, value]) => !value);
   if (missing) {
     const name = `${place}.${missing[0]}`;
-    return refuse(`Missing required parameter: '${name}'.`, name);
+    return createRefusal(`Missing required parameter: '${name}'.`, name);
   }
   // The official endpoint lets broken arguments pass; many others don't.
   return isJson(call.function.arguments)
     ? undefined
-    : refuse('"function.arguments" must be in JSON format.', `${place}.function.arguments`);
+    : createRefusal('"function.arguments" must be in JSON format.', `${place}.function.arguments`);
 }
 
 const ROLES = ['system', 'assistant', 'user', 'function', 'tool', 'developer'];
@@ -165,6 +176,6 @@ function emptyList(name: string): string {
   return `Invalid '${name}': empty array. Expected an array with minimum length 1, but got an empty array instead.`;
 }
 
-function refuse(message: string, param: string | null): Refusal {
+function createRefusal(message: string, param: string | null): Refusal {
   return { status: 400, error: { message, type: 'invalid_request_error', param } };
 }

@@ -24,15 +24,15 @@ export function checkContentKey(
   apiKey: string | undefined,
 ): Refusal | undefined {
   const key = headers['x-api-key'] ?? /^Bearer (\S+)$/.exec(String(headers['authorization']))?.[1];
-  if (!key) return refuse(401, 'The request has no credentials.');
-  return apiKey && key !== apiKey ? refuse(401, 'The API key is not valid.') : undefined;
+  if (!key) return createRefusal(401, 'The request has no credentials.');
+  return apiKey && key !== apiKey ? createRefusal(401, 'The API key is not valid.') : undefined;
 }
 
 /** Refuses what the Vururi API refuses. */
 export function checkContentRequest({ body }: ModelRequest): Refusal | undefined {
-  if (hasBrokenCharacter(body)) return refuse(400, 'The request is not valid JSON.');
+  if (hasBrokenCharacter(body)) return createRefusal(400, 'The request is not valid JSON.');
   const message = body.model ? checkContents(readContents(body)) : 'model is required';
-  return message === undefined ? undefined : refuse(400, message);
+  return message === undefined ? undefined : createRefusal(400, message);
 }
 
 function checkContents(contents: VururiContent[]): string | undefined {
@@ -67,6 +67,6 @@ function checkResults({ parts = [] }: VururiContent, previous: VururiContent | u
     : `the number of function responses (${results}) must equal that of the function calls (${calls}) of the turn before`;
 }
 
-function refuse(status: number, message: string): Refusal {
+function createRefusal(status: number, message: string): Refusal {
   return { status, error: { message } };
 }

@@ -1,6 +1,6 @@
 import { execFileSync, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { appendFileSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -30,6 +30,17 @@ test('a fake program stands before the real one, plays its part and records the 
   expect(readFileSync(join(folder, 'file'), 'utf8')).toBe('new text');
 
   programs.add('slow', { delayMs: 60_000 });
+  const events = join(folder, 'events');
+  programs.add('follow', { streamsFile: events });
+  for (const line of ['first', 'second']) {
+    appendFileSync(events, `${line}\n`);
+    const follower = spawn('follow', { env });
+    const [printed] = await once(follower.stdout, 'data');
+    expect(String(printed)).toBe(`${line}\n`);
+    follower.kill();
+    await once(follower, 'exit');
+  }
+
   const slow = spawn('slow', { env });
   await vi.waitFor(() => expect(programs.calls('slow')).toHaveLength(1));
   expect(programs.calls('slow')[0]?.endedAt).toBeUndefined();

@@ -13,6 +13,11 @@ export interface FakeBehaviour {
   /** Reads its input to the end and records it. */
   recordsStdin?: boolean;
   recordsEnv?: boolean;
+  /**
+   * Prints the lines that are added to this file, until a signal comes. Each line is printed once, whichever process
+   * takes it, as with the events of a platform.
+   */
+  streamsFile?: string;
   /** Keeps its input, a JSON value, or else its options, under this name for later calls. */
   keeps?: string;
   /** Prints what was kept, or the items of one of its lists: each on a line, with members added. */

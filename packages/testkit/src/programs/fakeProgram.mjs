@@ -40,6 +40,7 @@ if (behaviour.recordsStdin || behaviour.keeps) {
 }
 const edited = programArguments.at(-1);
 if (behaviour.writesFile !== undefined && edited) writeFileSync(edited, behaviour.writesFile);
+if (behaviour.streamsFile) await streamLines(behaviour.streamsFile);
 await wait(behaviour.delayMs ?? 0);
 process.stderr.write(behaviour.stderr ?? '');
 const kept = behaviour.prints ? listKept(behaviour.prints) : [];
@@ -47,6 +48,21 @@ process.stdout.write([behaviour.stdout ?? '', ...kept].join(''), () => {
   record({ endedAt: Date.now() });
   process.exit(behaviour.exitCode ?? 0);
 });
+
+/** @param {string} file */
+async function streamLines(file) {
+  const place = `${file}.taken`;
+  while (true) {
+    const taken = existsSync(place) ? Number(readFileSync(place, 'utf8')) : 0;
+    const text = existsSync(file) ? readFileSync(file, 'utf8') : '';
+    const end = text.lastIndexOf('\n') + 1;
+    if (end > taken) {
+      writeFileSync(place, `${end}`);
+      process.stdout.write(text.slice(taken, end));
+    }
+    await wait(20);
+  }
+}
 
 /** What follows each `--name`. */
 function readOptions() {

@@ -26,15 +26,54 @@ export function admit(envelope: ChannelEnvelope, { config, pairing }: Gatekeeper
   if (!envelope.isGroup && config.dmPolicy === 'disabled') {
     return { kind: 'dropped', reason: 'dm_disabled' };
   }
-  if (envelope.isGroup && !isAddressed(envelope, config)) return { kind: 'overheard' };
-  const ofGroup = envelope.isGroup ? admitGroup(envelope, config, pairing) : undefined;
+  const isOfGroup = envelope.isGroup && !envelope.bypassGroupPolicy;
+  if (isOfGroup && !isAddressed(envelope, config)) return { kind: 'overheard' };
+  const ofGroup = isOfGroup ? admitGroup(envelope, config, pairing) : undefined;
   if (ofGroup) return ofGroup;
   // Who approves a group approves its members.
-  const isGroupEnough = envelope.isGroup && config.groupPolicy === 'pairing';
+  const isGroupEnough = isOfGroup && config.groupPolicy === 'pairing';
   const ofSender = isGroupEnough ? undefined : admitSender(envelope, config, pairing);
   if (ofSender) return ofSender;
   const hasPrefix = applyMessagePrefix(envelope, config.messagePrefix);
   return hasPrefix ? { kind: 'admitted' } : { kind: 'dropped', reason: 'no_prefix' };
+}
+
+export function isKnownGroup(
+  id: string,
+  { groups }: Pick<ChannelConfig, 'groups'>,
+  pairing: Pick<PairingStore, 'isApproved'>,
+): boolean {
+  return Object.hasOwn(groups, id) || pairing.isApproved({ type: 'group', id });
+}
+
+export function isKnownSender(
+  id: string,
+  { senderPolicy, allowedUsers }: Pick<ChannelConfig, 'senderPolicy' | 'allowedUsers'>,
+  pairing: Pick<PairingStore, 'isApproved'>,
+): boolean {
+  return (
+    senderPolicy === 'open' || allowedUsers.includes(id) || pairing.isApproved({ type: 'user', id })
+  );
+}
+
+/**
+ * Whether what a member says to his group may be kept for its next prompt. Who may not talk to the agent doesn't
+ * reach it through the words of others either, and strange groups leave nothing here.
+ */
+export function mayBeOverheard(
+  { chatId, senderId }: Pick<ChannelEnvelope, 'chatId' | 'senderId'>,
+  { config, pairing }: { config: Gatekeeper['config']; pairing: Pick<PairingStore, 'isApproved'> },
+): boolean {
+  switch (config.groupPolicy) {
+    case 'disabled':
+      return false;
+    case 'pairing':
+      return isKnownGroup(chatId, config, pairing);
+    case 'allowlist':
+      return Object.hasOwn(config.groups, chatId) && isKnownSender(senderId, config, pairing);
+    case 'open':
+      return isKnownSender(senderId, config, pairing);
+  }
 }
 
 function isAddressed(
@@ -64,7 +103,7 @@ function admitGroup(
         : { kind: 'dropped', reason: 'group_not_allowed' };
     case 'pairing': {
       const subject = { type: 'group', id: chatId, ...(chatName && { name: chatName }) } as const;
-      if (Object.hasOwn(groups, chatId) || pairing.isApproved(subject)) return undefined;
+      if (isKnownGroup(chatId, { groups }, pairing)) return undefined;
       const result = pairing.createSubjectRequest(subject, senderId, senderName);
       return { kind: 'pairing', subject: 'group', result };
     }
@@ -73,14 +112,12 @@ function admitGroup(
 
 function admitSender(
   { senderId, senderName = senderId }: ChannelEnvelope,
-  { senderPolicy, allowedUsers }: Gatekeeper['config'],
+  config: Gatekeeper['config'],
   pairing: Gatekeeper['pairing'],
 ): Admission | undefined {
+  if (isKnownSender(senderId, config, pairing)) return undefined;
+  if (config.senderPolicy === 'allowlist') return { kind: 'dropped', reason: 'sender_not_allowed' };
   const subject = { type: 'user', id: senderId, name: senderName } as const;
-  const isKnown =
-    senderPolicy === 'open' || allowedUsers.includes(senderId) || pairing.isApproved(subject);
-  if (isKnown) return undefined;
-  if (senderPolicy === 'allowlist') return { kind: 'dropped', reason: 'sender_not_allowed' };
   const result = pairing.createSubjectRequest(subject, senderId, senderName);
   return { kind: 'pairing', subject: 'user', result };
 }

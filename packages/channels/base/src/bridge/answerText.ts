@@ -75,13 +75,13 @@ export class AnswerText {
   private text = '';
   private messageId: string | undefined;
 
-  /** Gives what has come to the text. */
-  add(text: string, messageId: string | undefined): string {
+  /** Gives what has come to the text, and whether another message begins with it. */
+  add(text: string, messageId: string | undefined): { added: string; isNext: boolean } {
     const isNext = this.text !== '' && messageId !== this.messageId;
     const gap = !isNext || this.text.endsWith('\n\n') ? '' : '\n\n';
     this.messageId = messageId;
     this.text += gap + text;
-    return gap + text;
+    return { added: gap + text, isNext };
   }
 
   /** All since it was taken last. */

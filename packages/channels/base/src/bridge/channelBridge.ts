@@ -48,8 +48,8 @@ export interface ChannelBridge
 }
 
 export interface ChannelBridgeEvents {
-  /** More of the answer to a running prompt. */
-  textChunk: [sessionId: string, text: string];
+  /** More of the answer to a running prompt. `isNext`: the agent has done something since the last words. */
+  textChunk: [sessionId: string, text: string, isNext: boolean];
   /** What was said so far is complete: a question follows. */
   responseBoundary: [sessionId: string];
   toolCall: [event: ToolCallEvent];

@@ -15,8 +15,8 @@ export function registerRelays(
 ): void {
   const findChannel = (sessionId: string) =>
     channels.get(router.getTarget(sessionId)?.channelName ?? '');
-  bridge.on('textChunk', (sessionId, text) =>
-    findChannel(sessionId)?.addAnswerText(sessionId, text),
+  bridge.on('textChunk', (sessionId, text, isNext) =>
+    findChannel(sessionId)?.addAnswerText(sessionId, text, isNext),
   );
   bridge.on('responseBoundary', sessionId => findChannel(sessionId)?.endAnswerPart(sessionId));
   bridge.on('toolCall', event => findChannel(event.sessionId)?.dispatchToolCall(event));

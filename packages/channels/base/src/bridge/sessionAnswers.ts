@@ -30,7 +30,8 @@ export class SessionAnswers {
     switch (piece?.kind) {
       case 'text':
         if (isPrompted) {
-          bridge.emit('textChunk', sessionId, this.answer.add(piece.text, piece.messageId));
+          const { added, isNext } = this.answer.add(piece.text, piece.messageId);
+          bridge.emit('textChunk', sessionId, added, isNext);
         } else this.unasked.add(piece.text, piece.messageId);
         break;
       case 'background': {

@@ -36,6 +36,8 @@ export interface ChannelEnvelope {
   /** Further lines for the agent. */
   metadata?: string;
   bypassMessagePrefix?: boolean;
+  /** It stands in no group that could be let in or not, such as a comment in a document. Its sender counts. */
+  bypassGroupPolicy?: boolean;
   /** The adapter has written the text itself. */
   syntheticText?: boolean;
   /** The text says already who speaks. */

@@ -32,20 +32,24 @@ export class OpenTurns {
   /** The same, as long as their chats were not told. */
   private untold: readonly OpenTurn[];
   private readonly path: string;
+  private readonly onForget: (envelope: ChannelEnvelope) => void;
   private readonly open = new Map<ChannelEnvelope, OpenTurn>();
 
-  constructor(path: string) {
+  constructor(path: string, onForget: (envelope: ChannelEnvelope) => void = () => {}) {
     this.path = path;
+    this.onForget = onForget;
     this.interrupted = readOpenTurns(path);
     this.untold = this.interrupted;
   }
 
-  /** False for a message that the service had taken already before it was killed. */
-  note(envelope: ChannelEnvelope): boolean {
+  /** What had become of the message, if the service had taken it already before it was killed. */
+  findInterrupted({ chatId, messageId }: ChannelEnvelope): OpenTurn | undefined {
+    if (messageId === undefined) return undefined;
+    return this.interrupted.find(turn => turn.chatId === chatId && turn.messageId === messageId);
+  }
+
+  note(envelope: ChannelEnvelope): void {
     const { chatId, threadId, messageId } = envelope;
-    const isKnown = (turn: OpenTurn) =>
-      messageId !== undefined && turn.chatId === chatId && turn.messageId === messageId;
-    if (this.interrupted.some(isKnown)) return false;
     this.open.set(envelope, {
       chatId,
       ...(threadId !== undefined && { threadId }),
@@ -53,7 +57,6 @@ export class OpenTurns {
       state: 'waiting',
     });
     this.write();
-    return true;
   }
 
   mark(envelopes: readonly ChannelEnvelope[], state: TurnState, prompt?: SentPrompt): void {
@@ -65,8 +68,9 @@ export class OpenTurns {
   }
 
   forget(envelopes: readonly ChannelEnvelope[]): void {
-    const isKnown = envelopes.map(envelope => this.open.delete(envelope)).some(Boolean);
-    if (isKnown) this.write();
+    const known = envelopes.filter(envelope => this.open.delete(envelope));
+    if (known.length > 0) this.write();
+    for (const envelope of known) this.onForget(envelope);
   }
 
   forgetInterrupted(turns: readonly OpenTurn[] = this.untold): void {

@@ -11,30 +11,32 @@ import type { OutputSegment } from '../replies/outputSegment.ts';
 import type { CancellationReason, TaskLifecycleEvent } from '../replies/taskLifecycle.ts';
 import type { ResolvedSession } from '../routing/sessionRouter.ts';
 import { sanitizeDisplayText } from '../text/guards.ts';
-import type { OpenTurns } from './openTurns.ts';
+import type { OpenTurns, TurnState } from './openTurns.ts';
 import { getDisplayText } from './promptText.ts';
 
 /** What a turn needs of its channel. */
 export interface TurnHost {
   readonly name: string;
   readonly dispatchMode: DispatchMode;
-  readonly openTurns: Pick<OpenTurns, 'mark' | 'forget'>;
+  readonly openTurns: Pick<OpenTurns, 'note' | 'mark' | 'forget'>;
   getBridge(): Pick<ChannelBridge, 'prompt' | 'cancelSession'>;
   /** Waits while the agent is being replaced. */
   resolveSession(envelope: ChannelEnvelope): Promise<ResolvedSession>;
   makePrompt(envelopes: readonly ChannelEnvelope[], sessionId: string): Promise<string>;
   /** What stands before the answers of this conversation. */
   getSourceLabel(envelope: ChannelEnvelope): string | undefined;
-  /** Words of the channel itself. */
-  reply(envelope: ChannelEnvelope, text: string): Promise<void>;
+  /** In words that a chat may read. */
+  tellFailure(envelope: ChannelEnvelope, text: string): Promise<void>;
   startTyping(chatId: string, sessionId: string, threadId?: string): void;
   stopTyping(chatId: string, sessionId: string): void;
-  onResponseChunk(segment: OutputSegment, text: string): void;
+  onResponseChunk(segment: OutputSegment, text: string, isNext: boolean): void;
   onResponseBoundary(segment: OutputSegment, text: string): Promise<void>;
   onResponseComplete(segment: OutputSegment, text: string): Promise<void>;
   reportLifecycle(event: TaskLifecycleEvent): void;
   /** The turn is being cancelled, so nobody answers for it any more. */
   endQuestions(sessionId: string): void;
+  /** Their chat could not be told how the turn has ended. */
+  noteLost(envelopes: readonly ChannelEnvelope[], state: TurnState): void;
 }
 
 /** The turn that runs in a session. */
@@ -43,9 +45,11 @@ export interface ActivePrompt {
   /** All that are read together. */
   envelopes: readonly ChannelEnvelope[];
   isCancelled: boolean;
+  /** The agent knows of it. */
+  isAsked: boolean;
   /** From now on it can't be cancelled. */
   isDelivering: boolean;
-  /** The answer did not go out. The next start tells the chat. */
+  /** Its chat doesn't know how it has ended. */
   isLost: boolean;
   /** Shared by all who ask for it at the same time. */
   cancelRequest: Promise<boolean> | undefined;
@@ -154,13 +158,17 @@ export class TurnRunner {
     const active = this.active.get(sessionId);
     if (!active || active.isDelivering) return false;
     this.host.endQuestions(sessionId);
-    active.cancelRequest ??= this.host
-      .getBridge()
-      .cancelSession(sessionId)
-      .catch(error => {
-        this.log(`cancelSession failed for session=${sessionId}: ${getErrorMessage(error)}`);
-        return false;
-      });
+    // At once, or the agent would get the prompt meanwhile.
+    if (!active.isAsked) this.markCancelled(active, reason);
+    active.cancelRequest ??= active.isAsked
+      ? this.host
+          .getBridge()
+          .cancelSession(sessionId)
+          .catch(error => {
+            this.log(`cancelSession failed for session=${sessionId}: ${getErrorMessage(error)}`);
+            return false;
+          })
+      : Promise.resolve(true);
     const isStopped = await active.cancelRequest;
     if (!isStopped) active.cancelRequest = undefined;
     const isCurrent = this.active.get(sessionId) === active || active.isCancelled;
@@ -198,11 +206,11 @@ export class TurnRunner {
     this.finish(sessionId, active, active.envelopes);
   }
 
-  addText(sessionId: string, text: string): void {
+  addText(sessionId: string, text: string, isNext = false): void {
     const active = this.active.get(sessionId);
     if (!active || active.isCancelled) return;
     active.text += text;
-    this.host.onResponseChunk(active.segment, text);
+    this.host.onResponseChunk(active.segment, text, isNext);
   }
 
   /** What was said before a question is read before it. */
@@ -240,12 +248,16 @@ export class TurnRunner {
     return this.active.has(sessionId) || this.waiting.has(sessionId);
   }
 
-  /** Never fails. */
-  async reportFailure(envelope: ChannelEnvelope, error: unknown): Promise<void> {
+  /** Never fails. Gives whether the chat was told. */
+  async reportFailure(envelope: ChannelEnvelope, error: unknown): Promise<boolean> {
     this.log(`a message could not be answered: ${getErrorMessage(error)}`);
-    await this.host
-      .reply(envelope, describeFailure(error))
-      .catch(replyError => this.log(`its chat was not told: ${getErrorMessage(replyError)}`));
+    try {
+      await this.host.tellFailure(envelope, describeFailure(error));
+      return true;
+    } catch (replyError) {
+      this.log(`its chat was not told: ${getErrorMessage(replyError)}`);
+      return false;
+    }
   }
 
   /** Runs a prompt that nobody has just written, and gives the answer. Nothing when the session is at work. */
@@ -254,6 +266,8 @@ export class TurnRunner {
     envelope: ChannelEnvelope,
   ): Promise<string | undefined> {
     if (this.active.has(sessionId)) return undefined;
+    // When the service is killed meanwhile, the chat learns of it.
+    this.host.openTurns.note(envelope);
     const active = this.start(sessionId, { envelopes: [envelope], isCommand: false, isFresh });
     await active?.done;
     if (active?.failure) throw active.failure;
@@ -268,6 +282,7 @@ export class TurnRunner {
       envelope,
       envelopes: turn.envelopes,
       isCancelled: false,
+      isAsked: false,
       isDelivering: false,
       isLost: false,
       cancelRequest: undefined,
@@ -308,9 +323,15 @@ export class TurnRunner {
       this.report(active, { type: 'completed' });
     } catch (error) {
       active.failure = error;
-      active.isLost = active.isDelivering;
-      if (active.isLost) this.log(`an answer did not go out: ${getErrorMessage(error)}`);
-      else if (!active.isCancelled) await this.reportFailure(envelope, error);
+      const { isDelivering, isCancelled } = active;
+      if (isDelivering) this.log(`an answer did not go out: ${getErrorMessage(error)}`);
+      const isTold = isDelivering
+        ? false
+        : isCancelled || (await this.reportFailure(envelope, error));
+      if (!isTold) {
+        active.isLost = true;
+        host.noteLost(envelopes, isDelivering ? 'answering' : 'working');
+      }
       if (!active.isCancelled) this.report(active, { type: 'failed' });
     } finally {
       host.stopTyping(chatId, sessionId);
@@ -335,6 +356,7 @@ export class TurnRunner {
     if (active.isCancelled) return '';
     const images = envelopes.flatMap(envelope => envelope.images ?? []);
     const promptId = randomUUID();
+    active.isAsked = true;
     host.openTurns.mark(envelopes, 'working', { sessionId, promptId });
     const answer = await host.getBridge().prompt(sessionId, text, {
       promptId,

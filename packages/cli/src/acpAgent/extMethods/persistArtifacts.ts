@@ -24,7 +24,7 @@ export async function persistArtifacts(
       ? parseSessionArtifactEventPayload(payload, sessionId)
       : kind === 'snapshot'
         ? parseSessionArtifactSnapshotPayload(payload, sessionId)
-        : fail();
+        : throwInvalidArtifacts();
   const recorder = session.config.getChatRecordingService();
   if (!recorder) throw internalError('The session is not recorded.');
   await recorder.recordSessionArtifact(
@@ -44,7 +44,7 @@ export function parseSessionArtifactEventPayload(
   const event = normalizeEventPayload(given, warnings);
   const isWhole =
     event && warnings.length === 0 && event.changes.length === count(given['changes']);
-  return isWhole ? event : fail();
+  return isWhole ? event : throwInvalidArtifacts();
 }
 
 export function parseSessionArtifactSnapshotPayload(
@@ -56,11 +56,11 @@ export function parseSessionArtifactSnapshotPayload(
   const snapshot = normalizeSnapshotPayload(given, warnings);
   const isWhole =
     snapshot && warnings.length === 0 && snapshot.artifacts.length === count(given['artifacts']);
-  return isWhole ? snapshot : fail();
+  return isWhole ? snapshot : throwInvalidArtifacts();
 }
 
 function checkBase(payload: unknown, sessionId: string): Record<string, unknown> {
-  if (!isRecord(payload)) return fail();
+  if (!isRecord(payload)) return throwInvalidArtifacts();
   const { v, sequence, recordedAt } = payload;
   const isValid =
     v === SESSION_ARTIFACT_PERSISTENCE_VERSION &&
@@ -69,13 +69,13 @@ function checkBase(payload: unknown, sessionId: string): Record<string, unknown>
     Number(sequence) >= 0 &&
     typeof recordedAt === 'string' &&
     recordedAt !== '';
-  return isValid ? payload : fail();
+  return isValid ? payload : throwInvalidArtifacts();
 }
 
 function count(list: unknown): number {
   return Array.isArray(list) ? list.length : 0;
 }
 
-function fail(): never {
+function throwInvalidArtifacts(): never {
   throw invalidParams('Invalid session artifact persist payload');
 }

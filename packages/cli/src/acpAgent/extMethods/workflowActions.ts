@@ -28,7 +28,7 @@ export async function changeWorkflowTask(
   // What was allowed in a trusted folder is not started again in one that no longer is.
   if (!config.isWorkflowsEnabled()) return { changed: false };
   const result = await changeRun(config, taskId, action);
-  return result.status === 'done' ? describe(config, result.runId) : { changed: false };
+  return result.status === 'done' ? describeRun(config, result.runId) : { changed: false };
 }
 
 /** With its script, so that a client can show what it would run. */
@@ -57,10 +57,10 @@ async function runSavedWorkflow(config: Config, name: string): Promise<object> {
     startMode: 'saved',
     isBackgrounded: true,
   });
-  return describe(config, runId);
+  return describeRun(config, runId);
 }
 
-function describe(config: Config, taskId: string): object {
+function describeRun(config: Config, taskId: string): object {
   const status = config.getWorkflowRunRegistry()?.get(taskId)?.status;
   return { changed: true, ...(status && { status }), taskId };
 }

@@ -34,16 +34,16 @@ export async function dispatchGoalControl(config: Config, request: unknown): Pro
 const NEEDS_TRUST: ReadonlySet<string> = new Set(['create', 'replace', 'edit', 'resume']);
 
 function mapGoalControlError(error: unknown, config: Config): RequestError {
-  if (error instanceof GoalConflictError) return describe(-32009, error, 'goal_conflict');
+  if (error instanceof GoalConflictError) return describeGoal(-32009, error, 'goal_conflict');
   if (error instanceof GoalInvalidTransitionError) {
-    return describe(-32009, error, 'goal_invalid_transition');
+    return describeGoal(-32009, error, 'goal_invalid_transition');
   }
   const message = error instanceof Error ? error.message : 'Goal persistence failed';
   const current = config.getGoalRuntime()?.getSnapshot() ?? EMPTY_GOAL_SNAPSHOT;
   return new RequestError(-32603, message, { errorKind: 'goal_persist_failed', current });
 }
 
-function describe(
+function describeGoal(
   code: number,
   { message, current }: GoalConflictError | GoalInvalidTransitionError,
   errorKind: string,

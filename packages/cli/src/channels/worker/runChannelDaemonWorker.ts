@@ -7,6 +7,7 @@ import {
   writeStderrLineSafe,
   writeStdoutLine,
 } from '@tarn-code/core/utils/process/standardStreams';
+import { startProcessTelemetry } from '../../config/processTelemetry.ts';
 import { loadSettings } from '../../config/settings/settingsLoader.ts';
 import {
   type ParsedChannel,
@@ -42,6 +43,7 @@ export async function runChannelDaemonWorker(names: readonly string[]): Promise<
     return true;
   });
   const { channels, failures } = await readChannels(names, daemon.workspace);
+  await startProcessTelemetry('channels');
   const status = new ReportedStatus();
   const loopTools = new LoopToolOffers(report);
   process.on('message', (order: WorkerOrder) => loopTools.take(order));

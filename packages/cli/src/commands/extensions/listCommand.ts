@@ -17,12 +17,12 @@ export async function listExtensions(isForPrograms: boolean): Promise<void> {
       writeStderrLine(makeVisibleLine(`"${name}" is installed, but can not be loaded. ${remedy}`));
     }
     if (extensions.length === 0) return writeStdoutLine('No extensions installed.');
-    const texts = extensions.map(extension => describe(extension, manager));
+    const texts = extensions.map(extension => describeExtension(extension, manager));
     writeStdoutLine(texts.join('\n\n'));
   });
 }
 
-function describe(extension: ExtensionRecord, manager: ExtensionManager): string {
+function describeExtension(extension: ExtensionRecord, manager: ExtensionManager): string {
   const { name, version, isActive, installMetadata } = extension;
   const { source, type, pluginName, ref } = installMetadata ?? {};
   const from = [source ?? extension.path, pluginName].filter(Boolean).join(':');

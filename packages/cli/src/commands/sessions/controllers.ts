@@ -18,7 +18,7 @@ export async function handleAdd({ label = '', json = false }): Promise<void> {
   try {
     added = await addPeerController(label);
   } catch (error) {
-    return fail(error, 'write');
+    return reportFailure(error, 'write');
   }
   const { record, token } = added;
   const { id, createdAt } = record;
@@ -45,7 +45,7 @@ export function handleControllerList({ json = false }): void {
   try {
     controllers = listPeerControllers();
   } catch (error) {
-    fail(error, 'read');
+    reportFailure(error, 'read');
     return;
   }
   if (json) {
@@ -77,7 +77,7 @@ export async function handleRemove({ id = '' }): Promise<void> {
   try {
     removed = await removePeerController(id);
   } catch (error) {
-    return fail(error, 'write');
+    return reportFailure(error, 'write');
   }
   if (!removed) {
     writeStderrLine(
@@ -90,7 +90,7 @@ export async function handleRemove({ id = '' }): Promise<void> {
   writeStdoutLine('Running sessions stop accepting its token on the next connection.');
 }
 
-function fail(error: unknown, attempt: 'read' | 'write'): void {
+function reportFailure(error: unknown, attempt: 'read' | 'write'): void {
   const message = getErrorMessage(error);
   const isKnown = error instanceof PeerControllerError;
   const text = isKnown

@@ -18,7 +18,7 @@ export async function handleList({ limit, json }: ListArguments): Promise<void> 
   try {
     store = initSessionService();
   } catch (error) {
-    return fail(`failed to initialize session service: ${getErrorMessage(error)}`);
+    return reportFailure(`failed to initialize session service: ${getErrorMessage(error)}`);
   }
   try {
     const { items, hasMore } = await store.listSessions({ size: limit });
@@ -29,7 +29,7 @@ export async function handleList({ limit, json }: ListArguments): Promise<void> 
       writeStderrLine(`Note: ${count} shown, more available. Use --limit to show more.`);
     } else writeStdoutLine(`Showing ${count}. Use --limit to show more.`);
   } catch (error) {
-    fail(`failed to list sessions: ${getErrorMessage(error)}`);
+    reportFailure(`failed to list sessions: ${getErrorMessage(error)}`);
   }
 }
 
@@ -96,7 +96,7 @@ function formatTime(isoTime: string): string {
   return local.toISOString().slice(0, TIME_COL).replace('T', ' ');
 }
 
-function fail(message: string): void {
+function reportFailure(message: string): void {
   writeStderrLine(`Error: ${sanitizeLine(message)}`);
   process.exitCode = 1;
 }

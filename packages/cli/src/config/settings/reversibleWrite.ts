@@ -13,7 +13,12 @@ export function setValuesReversibly(
   const scopes = [...new Set(writes.map(({ scope }) => scope))];
   const files = scopes.map(scope => {
     const { path } = settings.forScope(scope);
-    return { scope, path, before: readText(path), written: undefined as string | undefined };
+    return {
+      scope,
+      path,
+      before: readFileIfPresent(path),
+      written: undefined as string | undefined,
+    };
   });
   const oldValues = writes.map(({ scope, key }) => {
     const { originalSettings } = settings.forScope(scope);
@@ -21,7 +26,7 @@ export function setValuesReversibly(
   });
   const noteWritten = (scope: SettingScope) => {
     const file = files.find(it => it.scope === scope);
-    if (file) file.written = readText(file.path);
+    if (file) file.written = readFileIfPresent(file.path);
   };
   const undo = () => {
     for (const { scope, path, before, written } of files) {
@@ -42,14 +47,14 @@ export function setValuesReversibly(
 /** False when another program has written in between, whose changes have to stay. */
 function putBack(path: string, before: string | undefined, written: string): boolean {
   return withFileLockSync(path, () => {
-    if (readText(path) !== written) return false;
+    if (readFileIfPresent(path) !== written) return false;
     if (before === undefined) rmSync(path, { force: true });
     else atomicWriteFileSync(path, before, { flush: true });
     return true;
   });
 }
 
-function readText(path: string): string | undefined {
+function readFileIfPresent(path: string): string | undefined {
   try {
     return readRegularText(path);
   } catch {

@@ -131,6 +131,11 @@ const SETTINGS_ACTIONS: readonly SettingsAction[] = [
   { keys: ['ui'], run: (_session, frontEnd) => frontEnd.redraw?.() },
 ];
 
+export function findSettingsActions(changed: readonly string[]): SettingsAction[] {
+  const covers = (key: string) => changed.some(each => each === key || each.startsWith(`${key}.`));
+  return SETTINGS_ACTIONS.filter(({ keys }) => keys.some(covers));
+}
+
 /** One action that fails is shown, and does not keep the others from running. */
 export async function applySettingsChange(
   session: ChangedSession,
@@ -141,10 +146,7 @@ export async function applySettingsChange(
     frontEnd.notify('warning', warning);
   }
   const changed = events.flatMap(event => event.changedKeys);
-  for (const { keys, run } of SETTINGS_ACTIONS) {
-    if (!keys.some(key => changed.some(each => each === key || each.startsWith(`${key}.`)))) {
-      continue;
-    }
+  for (const { keys, run } of findSettingsActions(changed)) {
     try {
       await run(session, frontEnd, events);
     } catch (error) {

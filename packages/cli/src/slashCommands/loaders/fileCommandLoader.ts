@@ -118,7 +118,7 @@ async function createCommand(
   { source, extensionName, extensionPath }: CommandFolder,
 ): Promise<SlashCommand> {
   return {
-    ...(await describe(path)),
+    ...(await readDescription(path)),
     name,
     kind: 'file',
     source,
@@ -142,7 +142,9 @@ async function createCommand(
 }
 
 /** One that can't be read stays in the list, and says why when it is called. */
-async function describe(path: string): Promise<Pick<SlashCommand, 'description' | 'argumentHint'>> {
+async function readDescription(
+  path: string,
+): Promise<Pick<SlashCommand, 'description' | 'argumentHint'>> {
   try {
     const { frontMatter, prompt } = await readCommandFile(path);
     const argumentHint = sanitizeLine(readText(frontMatter, 'argument-hint') ?? '');

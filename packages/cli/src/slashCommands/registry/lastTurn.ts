@@ -22,7 +22,7 @@ export function takeInterruptedTurn(
 ): HeadlessPrompt {
   const client = config.getLlmClient();
   const parts = client?.takeUnansweredInput();
-  if (parts) return describe(parts);
+  if (parts) return createHeadlessPrompt(parts);
   if (!client || classifyLastTurn(config) === 'none') {
     throw new FatalError('There is no interrupted turn to continue.');
   }
@@ -30,10 +30,10 @@ export function takeInterruptedTurn(
   if (repairOrphanedToolUseTurns(history).injected.length > 0) client.setHistory(history);
   const left = detectTurnInterruption(client.getHistoryShallow());
   client.stripOrphanedUserEntriesFromHistory();
-  return describe(left.kind === 'interrupted_prompt' ? left.parts : []);
+  return createHeadlessPrompt(left.kind === 'interrupted_prompt' ? left.parts : []);
 }
 
-function describe(content: Part[]): HeadlessPrompt {
+function createHeadlessPrompt(content: Part[]): HeadlessPrompt {
   const hasResults = content.some(part => part.functionResponse);
   return { kind: 'prompt', content, turnKind: hasResults ? 'tool_results' : 'retry' };
 }

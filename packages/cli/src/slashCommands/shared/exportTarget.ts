@@ -41,12 +41,15 @@ export async function validateExistingExportParentWithinCwd({
   resolvedCwd,
   outputDir,
 }: ExportTarget): Promise<string | undefined> {
-  logger.debug('Validating existing export parent realpath:', describe(resolvedCwd, outputDir));
+  logger.debug(
+    'Validating existing export parent realpath:',
+    describeFolder(resolvedCwd, outputDir),
+  );
   const root = await resolveCwd(resolvedCwd);
   const parent = await resolveNearestExisting(resolvedCwd, outputDir);
   if (isWithinRoot(parent, root)) return undefined;
   logger.warn('Existing export parent escaped cwd:', parent);
-  return `${describeOutsideCwd()} (parent path resolves outside cwd via symlink; ${describe(resolvedCwd, outputDir)})`;
+  return `${describeOutsideCwd()} (parent path resolves outside cwd via symlink; ${describeFolder(resolvedCwd, outputDir)})`;
 }
 
 /** For a folder that exists. */
@@ -54,7 +57,7 @@ export async function validateExportTargetWithinCwd({
   resolvedCwd,
   outputDir,
 }: ExportTarget): Promise<string | undefined> {
-  const place = describe(resolvedCwd, outputDir);
+  const place = describeFolder(resolvedCwd, outputDir);
   logger.debug('Validating export target realpath:', place);
   try {
     const [root, folder] = await Promise.all([realpath(resolvedCwd), realpath(outputDir)]);
@@ -99,7 +102,7 @@ function describeMissingCwd(): string {
   return t('The working folder does not exist any more.');
 }
 
-function describe(cwd: string, folder: string): string {
+function describeFolder(cwd: string, folder: string): string {
   return `target: ${relative(cwd, folder) || '.'}`;
 }
 

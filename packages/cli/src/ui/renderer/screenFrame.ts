@@ -86,7 +86,7 @@ function visit(node: DOMElement, left: number, top: number, shown: Area, reading
 /** Wraps a text that the toolkit has laid out by itself in the same way as the toolkit. */
 function wrapAsDrawn(node: DOMElement): TextRow[] {
   const width = node.yogaNode?.getComputedWidth() ?? 0;
-  const lines = readText(node).split('\n');
+  const lines = readNodeText(node).split('\n');
   if (node.style.textWrap !== undefined && node.style.textWrap !== 'wrap') {
     return lines.map(text => ({ text }));
   }
@@ -97,9 +97,9 @@ function wrapAsDrawn(node: DOMElement): TextRow[] {
   });
 }
 
-function readText(node: DOMElement): string {
+function readNodeText(node: DOMElement): string {
   return node.childNodes
-    .map(child => (child.nodeName === '#text' ? child.nodeValue : readText(child)))
+    .map(child => (child.nodeName === '#text' ? child.nodeValue : readNodeText(child)))
     .join('');
 }
 

@@ -24,16 +24,16 @@ export function readSubagent(
   filePath: string,
   level: SubagentLevel,
 ): SubagentConfig {
-  const name = readText(header['name']) ?? '';
-  const description = readText(header['description']) ?? '';
+  const name = readHeaderText(header['name']) ?? '';
+  const description = readHeaderText(header['description']) ?? '';
   const tools = readNames(header['tools'], 'tools');
   const disallowedTools = readNames(header['disallowedTools'], 'disallowedTools');
   const skills = readNames(header['skills'], 'skills');
   const run = isRecord(header['runConfig']) ? header['runConfig'] : {};
   const maxTurns = readTurnLimit(run['max_turns']);
   const minutes = run['max_time_minutes'];
-  const model = readText(header['model']);
-  const color = readText(header['color']);
+  const model = readHeaderText(header['model']);
+  const color = readHeaderText(header['color']);
   const approvalMode = readMode(header['approvalMode'], level);
   const mcpServers = readServers(header['mcpServers']);
   const hooks = readHooks(header['hooks']);
@@ -95,11 +95,11 @@ function readTurnLimit(value: unknown): number | undefined {
 
 /** As in its settings, a project can't say that nothing needs to be asked. */
 function readMode(value: unknown, level: SubagentLevel): string | undefined {
-  const mode = readText(value);
+  const mode = readHeaderText(value);
   return level === 'project' && readApprovalMode(mode) === ApprovalMode.YOLO ? undefined : mode;
 }
 
-function readText(value: unknown): string | undefined {
+function readHeaderText(value: unknown): string | undefined {
   return typeof value === 'string' && value.trim() ? value.trim() : undefined;
 }
 

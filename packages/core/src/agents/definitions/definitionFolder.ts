@@ -1,24 +1,30 @@
 import { readdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { Storage } from '../../config/storage/storage.ts';
+import { leadsOutOf } from '../../files/strayLinks.ts';
 import type { MCPServerConfig } from '../../mcp/mcpServerConfig.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { readRegularText } from '../../utils/files/regularFile.ts';
 import { parseSubagent } from './definitionFile.ts';
 import type { SubagentConfig, SubagentLevel } from './subagentConfig.ts';
 
-/** One bad file costs only itself. */
+/** The agents of a project or of its user. One bad file costs only itself. */
 export function readSubagentFolder(
   folder: string,
   level: SubagentLevel,
   warn: (file: string, text: string) => void = () => {},
 ): SubagentConfig[] {
+  // `<project>/.tarn/agents`
+  const projectRoot = level === 'project' ? dirname(dirname(folder)) : undefined;
   return listNames(folder)
     .filter(name => name.endsWith('.md'))
     .sort()
     .flatMap(name => {
       const file = join(folder, name);
       try {
+        if (projectRoot && leadsOutOf(projectRoot, file)) {
+          throw new Error('it is a link to a place outside of the project.');
+        }
         return [parseSubagent(readRegularText(file), file, level)];
       } catch (error) {
         warn(file, `The agent in ${file} is left out: ${getErrorMessage(error)}`);

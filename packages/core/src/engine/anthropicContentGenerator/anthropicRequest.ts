@@ -109,7 +109,7 @@ const MIN_THINKING_BUDGET = 1_024;
 const MIN_ANSWER_TOKENS = 2_048;
 
 /**
- * Whoever checks signatures wants more: a turn that is at its tool calls has to go on from the
+ * A provider that checks signatures wants more: a turn that is at its tool calls has to go on from the
  * thought it began with. One that another model began has none, and can only be finished without
  * thinking. Models that choose when they think may begin without, and go on as they like.
  */

@@ -80,7 +80,7 @@ export interface ChatTelemetry {
 
 /**
  * - "auto": the prompt comes near the model's limit
- * - "manual": somebody asked for it
+ * - "manual": the user asked for it
  * - "context_length", "payload_too_large": the provider refused a request for its size
  */
 export type CompressionTrigger = 'auto' | 'manual' | 'context_length' | 'payload_too_large';

@@ -142,7 +142,7 @@ export class LlmChat {
     this.tokenCounts.forgetBeyond(history.length);
   }
 
-  /** A copy that the caller may change. Whoever only reads takes one of the others. */
+  /** A copy that the caller may change. For reading alone one of the others is cheaper. */
   getHistory(curated = false): Content[] {
     return cloneContents(this.getView(curated));
   }

@@ -98,7 +98,7 @@ class Exchange {
       if (!signal?.aborted) await this.report(error);
       throw error;
     } finally {
-      // Also reached when whoever reads the events just stops.
+      // Also reached when the reader of the events just stops.
       if (!this.isCommitted) this.keepWhatWasShown();
     }
   }

@@ -7,7 +7,7 @@ export class SendQueue {
     return this.isBusy;
   }
 
-  /** Gives the function that lets the next one in. Whoever aborts leaves the queue. */
+  /** Gives the function that lets the next one in. A request that is aborted leaves the queue. */
   async enter(signal?: AbortSignal): Promise<() => void> {
     signal?.throwIfAborted();
     if (this.isBusy) await this.waitForTurn(signal);

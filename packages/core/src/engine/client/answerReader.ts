@@ -23,7 +23,7 @@ export class AnswerReader {
   usage: UsageMetadata | undefined;
   /** The model had more to say than it may say in one go. */
   isCut = false;
-  /** Thoughts that are complete, for whoever compares them. */
+  /** Thoughts that are complete, so that they can be compared. */
   finishedThoughts: ThoughtSummary[] = [];
   private thought = '';
   private isThoughtShown = false;

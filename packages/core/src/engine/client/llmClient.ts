@@ -179,7 +179,7 @@ export class LlmClient {
     return runTurn(this, parts, signal, options);
   }
 
-  /** Whoever goes on with the session learns that nothing has broken. One signal serves a whole prompt. */
+  /** The next turn learns that nothing has broken. One signal serves a whole prompt. */
   private recordCancel(signal: AbortSignal, promptId: string): void {
     if (this.promptSignal === signal) return;
     this.promptSignal = signal;
@@ -264,7 +264,7 @@ export class LlmClient {
     this.forgetWhatHistoryHeld('setHistory');
   }
 
-  /** A copy. Whoever only reads takes one of the others. */
+  /** A copy. For reading alone one of the others is cheaper. */
   getHistory(curated = false): Content[] {
     return this.chat?.getHistory(curated) ?? [];
   }

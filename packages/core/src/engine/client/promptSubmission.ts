@@ -29,7 +29,7 @@ export async function submitPrompt(
   return undefined;
 }
 
-/** Only for a prompt that no hook has refused: of such a one nothing is kept, and nobody reads it. */
+/** Only for a prompt that no hook has refused: of a refused one nothing is kept. */
 function notePrompt(
   client: LlmClient,
   text: string,

@@ -37,7 +37,7 @@ export async function fireSessionStartHook(
   }
 }
 
-/** Nobody waits for it. */
+/** The turn doesn't wait for it. */
 export function fireLoopDetectedStopFailure(config: Config, loopType?: LoopType): void {
   const hooks = config.getHookSystem();
   if (!hooks || !hasHooks(config, 'StopFailure')) return;

@@ -65,7 +65,7 @@ export async function* runTurn(
       end = { type: 'turn_end', reason: 'error', message: text };
     }
   } finally {
-    // Also reached when whoever reads the events just stops.
+    // Also reached when the reader of the events just stops.
     client.openAnswers--;
     turn.keepToolResults();
     if (signal.aborted) noteStoppedAnswer(client, lastBefore);
@@ -180,7 +180,7 @@ class Turn {
     );
   }
 
-  /** The tools did run: whoever goes on later must know it, also when no request went out. */
+  /** The tools did run: the next turn must know it, also when no request went out. */
   keepToolResults(): void {
     if (this.isInHistory || !this.message.some(part => part.functionResponse)) return;
     this.isInHistory = true;
@@ -219,7 +219,7 @@ class Turn {
       // Front ends take what follows for the same answer.
       if (this.client.getLastModelMessageText()) yield { type: 'content', value: '\n\n' };
       message = [{ text: wrapSystemReminder(`Stop hook feedback:\n${reason}`) }];
-      // Not as a prompt: nobody has typed it.
+      // Not as a prompt: no user has typed it.
       promptRecord = undefined;
       this.config.getChatRecordingService()?.recordNotification(message);
     }

@@ -1,10 +1,10 @@
 import type { AttachmentReference, GoalContext } from '../chat/chatTypes.ts';
 
 /**
- * - "prompt": somebody typed it
+ * - "prompt": the user typed it
  * - "tool_results": the results of the calls that the last answer asked for
  * - "retry": the last prompt again, after it failed
- * - "automatic": nobody typed it, such as a notice of finished background work. Whoever sends it
+ * - "automatic": the user didn't type it, such as a notice of finished background work. Whoever sends it
  *   records it
  */
 export type TurnKind = 'prompt' | 'tool_results' | 'retry' | 'automatic';

@@ -34,7 +34,7 @@ export interface WorkReminderHost extends Pick<Config, 'getApprovalMode'> {
 
 /**
  * Each reminder becomes an entry of its own. So it stays when the message is taken back after a
- * failure, and nobody mistakes it for a prompt.
+ * failure, and the model doesn't take it for a prompt.
  */
 export async function addTurnReminders(
   client: LlmClient,
@@ -112,7 +112,7 @@ function describeWork(
   ];
 }
 
-/** Without a user in front of it the plan is the answer: nobody is there to approve it. */
+/** Without a user in front of it the plan is the answer, since it can't be approved. */
 function canHandOverPlan(config: Config): boolean {
   const tools = config.getToolRegistry()?.getAllToolNames() ?? [];
   const hasUser = config.isInteractive() && !config.getSdkMode();

@@ -12,7 +12,9 @@ export function shortenResults(
   history: readonly Content[],
   tokensToSave: number,
 ): { history: Content[]; tokensSaved: number } | undefined {
-  const lengths = history.flatMap(({ parts = [] }) => parts.map(part => readText(part).length));
+  const lengths = history.flatMap(({ parts = [] }) =>
+    parts.map(part => readResultText(part).length),
+  );
   const total = lengths.reduce((sum, length) => sum + length, 0);
   const budget = total - Math.ceil(tokensToSave * CHARS_PER_TOKEN);
   const allowances = allocateTextBudget(lengths, budget);
@@ -30,14 +32,14 @@ export function shortenResults(
   return { history: shortened, tokensSaved };
 }
 
-function readText({ functionResponse }: Part): string {
+function readResultText({ functionResponse }: Part): string {
   const { output, error } = functionResponse?.response ?? {};
   return [output, error].find(text => typeof text === 'string') ?? '';
 }
 
 function shorten(part: Part, maxChars: number): Part {
   const { functionResponse } = part;
-  const text = readText(part);
+  const text = readResultText(part);
   if (!functionResponse || text.length <= maxChars) return part;
   const field = functionResponse.response['output'] === text ? 'output' : 'error';
   const kept = getPlanModeLifecyclePrefix(functionResponse.name, text) ?? '';

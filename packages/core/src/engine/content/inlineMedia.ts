@@ -36,7 +36,7 @@ export function clampInlineMediaPart(part: Part, limit = getMaxInlineMediaBytes(
   return { text: oversizedMediaPlaceholder(mimeType, bytes, limit) };
 }
 
-/** Lazy: whoever needs the first few images does not visit the whole history. */
+/** Lazy: a caller that needs the first few images does not visit the whole history. */
 export function* inlineImageParts(contents: readonly Content[], skip?: Content): Generator<Part> {
   for (const content of contents) {
     if (content === skip) continue;

@@ -10,7 +10,7 @@ import type {
 export class LazyContentGenerator implements ContentGenerator {
   private readonly loader: () => Promise<ContentGenerator>;
   private generatorPromise: Promise<ContentGenerator> | undefined;
-  /** Nobody but a preload has asked for the generator yet. */
+  /** Only a preload has asked for the generator so far. */
   private preloadedOnly = false;
 
   constructor(loader: () => Promise<ContentGenerator>) {

@@ -114,7 +114,7 @@ export async function reloadModelProvidersConfig(
   try {
     await inTurn(models, () => useModel(config, target, true));
   } catch (error) {
-    // The session goes on as it was, and takes the entry as soon as somebody has mended it.
+    // The session goes on as it was, and takes the entry as soon as the user has mended it.
     if (!models.getCurrentEntry()) models.currentRegistryBaseUrl = baseUrl;
     throw error;
   }

@@ -1,5 +1,5 @@
 /**
- * How the last request of the conversation began. Whoever asks a model beside it begins likewise, and
+ * How the last request of the conversation began. A request beside the conversation begins likewise, and
  * the provider finds most of the request in its cache.
  */
 import { createDebugLogger } from '../../log/debugLogger.ts';

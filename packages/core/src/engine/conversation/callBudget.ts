@@ -8,7 +8,7 @@ export function beginCallBudget(config: object, limit = Number.POSITIVE_INFINITY
 
 /** Gives the limit when there is no room for the calls. */
 export function takeCalls(config: object, count: number): number | undefined {
-  // What the system does by itself is not what somebody has set a limit for.
+  // What the system does by itself doesn't count against the user's limit.
   if (isUnseen()) return undefined;
   const budget = budgetOf(config);
   budget.count += count;

@@ -39,7 +39,7 @@ export interface ConversationOptions {
   /** Of the session if not given; agents have one of their own. */
   inbox?: Inbox;
   /**
-   * - "user": somebody reads along. News open turns by themselves, and whoever refuses all calls wants
+   * - "user": a user reads along. News open turns by themselves, and a user who refuses all calls wants
    *   to say something himself
    * - "program": it sends the next prompt, and news join what it sends
    * - "none": the run ends with its answer, and waits for results that others still owe
@@ -49,7 +49,7 @@ export interface ConversationOptions {
   refuseCall?: CallRefusal;
 }
 
-/** Exactly one of its forms: somebody's words, or news that open a turn by themselves. */
+/** Exactly one of its forms: the words of a user, or news that open a turn by themselves. */
 export interface PromptRequest extends Omit<TurnOptions, 'promptId' | 'kind'> {
   signal: AbortSignal;
   /** "prompt" if not given. */
@@ -57,7 +57,7 @@ export interface PromptRequest extends Omit<TurnOptions, 'promptId' | 'kind'> {
   /** A function is asked when the prompt before has ended. */
   parts: readonly Part[] | (() => readonly Part[]);
   news?: readonly InboxEntry[];
-  /** What the last answer wants to have run, and nobody has: their results begin the turn. */
+  /** The calls of the last answer that have not run yet: their results begin the turn. */
   openCalls?: readonly FunctionCall[];
   /** The next id if not given. */
   promptId?: string;
@@ -69,7 +69,7 @@ export interface PromptRequest extends Omit<TurnOptions, 'promptId' | 'kind'> {
   isDone?: (calls: readonly CompletedToolCall[]) => boolean;
 }
 
-/** One for all that a prompt leads to. Whoever counts something once per prompt ties it to this. */
+/** One for all that a prompt leads to. What is counted once per prompt is tied to this. */
 export interface RunningPrompt {
   readonly id: string;
   readonly request: PromptRequest;
@@ -172,7 +172,7 @@ export class Conversation {
     return this.news.takeOwed();
   }
 
-  /** Nobody could go on with what is left. */
+  /** The model could not go on with what is left. */
   get endsWithWork(): boolean {
     return this.options.audience === 'none';
   }
@@ -402,7 +402,7 @@ export class Conversation {
 
   // The session's goal
 
-  /** Whoever works for the goal, typed or not, needs its permit first. Agents work for their task. */
+  /** A turn that works for the goal, typed or not, needs its permit first. Agents work for their task. */
   private async beginGoalTurn(prompt: RunningPrompt, isTyped: boolean): Promise<void> {
     const goal = this.isMain ? this.config.getGoalRuntime()?.getSnapshot().goal : undefined;
     if (goal?.status !== 'active') return;

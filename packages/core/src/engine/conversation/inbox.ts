@@ -192,7 +192,7 @@ export class Inbox {
     unsubscribe();
   }
 
-  /** Whether somebody still owes the model a message that is not here yet. */
+  /** Whether an agent or a task still owes the model a message. */
   hasPending(): boolean {
     return [...this.sources].some(source => source.hasPending?.());
   }
@@ -287,7 +287,7 @@ export function getInbox(config: Config): Inbox {
 
 const inboxes = new WeakMap<Config, Inbox>();
 
-/** The result of a task is told once; whoever misses it never learns of it. */
+/** The result of a task is told once; a model that misses it never learns of it. */
 export function isProtectedNotification({ interim }: Pick<InboxEntry, 'interim'>): boolean {
   return !interim;
 }

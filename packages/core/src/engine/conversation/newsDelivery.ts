@@ -47,7 +47,7 @@ export class NewsDelivery {
     // In front of a user the others open turns of their own.
     const entries = audience === 'user' ? inbox.takeForPrompt() : inbox.takeForResults(true);
     for (const entry of entries) {
-      const text = wrapSystemReminder(await readText(entry));
+      const text = wrapSystemReminder(await readNewsText(entry));
       getClient().addReminder(text);
       this.record(entry, { text });
     }
@@ -59,7 +59,7 @@ export class NewsDelivery {
     return audience === 'none' ? inbox.takeForNextTurn(true) : [];
   }
 
-  /** Empty as soon as nobody owes the model anything. Else the next turn is for that. */
+  /** Empty as soon as no work owes the model a message. Else the next turn is for that. */
   async waitForOwed(signal: AbortSignal): Promise<InboxEntry[]> {
     const { inbox, audience } = this.options;
     while (audience === 'none' && !signal.aborted) {
@@ -74,7 +74,7 @@ export class NewsDelivery {
   async read(entries: readonly InboxEntry[], prompt: RunningPrompt): Promise<Part[]> {
     const parts: Part[] = [];
     for (const entry of entries) {
-      const part = { text: await readText(entry) };
+      const part = { text: await readNewsText(entry) };
       this.record(entry, part, prompt);
       parts.push(part, ...(entry.media ?? []));
     }
@@ -96,7 +96,7 @@ export class NewsDelivery {
   }
 }
 
-async function readText({ modelText }: InboxEntry): Promise<string> {
+async function readNewsText({ modelText }: InboxEntry): Promise<string> {
   return typeof modelText === 'string' ? modelText : await modelText();
 }
 

@@ -50,7 +50,7 @@ export async function takeUpSession(
     await host.showResumed?.(resumed);
   }
   followBackgroundWork(config, conversation.inbox);
-  // Before its runtime goes on by itself, which needs somebody who runs its turns.
+  // Before its runtime goes on by itself, which needs a front end that runs its turns.
   if (config.getGoalRuntime()) await goOnWithGoal(config);
   config.finalizeSessionRestore();
   if (resumed) {

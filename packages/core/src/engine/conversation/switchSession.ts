@@ -11,7 +11,7 @@ import { type SessionStartHost, takeUpSession, tellModel } from './startSession.
 
 /**
  * Leaves the session, which can be resumed, and begins a new one in the same window. Model and approval
- * mode stay. Whoever calls it has made sure that nothing is at work any more.
+ * mode stay. Its caller has made sure that nothing is at work any more.
  */
 export async function startNewSession(
   config: Config,
@@ -39,7 +39,7 @@ export async function goOnWithSession(
   if (!(await service?.loadSession(sessionId))) {
     throw new Error(`There is no saved session ${sessionId} in this folder.`);
   }
-  // Somebody may have it open. The session takes the lock anew as soon as it begins.
+  // Another process may have it open. The session takes the lock anew as soon as it begins.
   const lease = await service?.acquireSessionWriterLease(sessionId);
   await lease?.release();
 

@@ -56,7 +56,7 @@ export class TurnModel {
 
   private async judgeMove(selector: string, chat: LlmChat): Promise<boolean> {
     const { config } = this;
-    // Whoever has written the command wants its model.
+    // The author of the command wants its model.
     if (this.isNamed) return false;
     const settings = await findSettings(config, selector);
     if (!settings?.modalities?.image) return false;

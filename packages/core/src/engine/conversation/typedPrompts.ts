@@ -1,6 +1,6 @@
 /**
  * What the user himself has typed in this session. Reminders, finished commands, hooks and other agents
- * stand in the history as his turns too, and speak for nobody.
+ * stand in the history as his turns too, and don't speak for the user.
  */
 import type { Config } from '../../config/config.ts';
 import { keepForSession } from '../../config/sessionState.ts';
@@ -13,7 +13,7 @@ import type { Part } from '../content/contentTypes.ts';
 const MAX_PROMPTS = 20;
 const MAX_LENGTH = 4_000;
 
-/** Nothing until somebody asks, or types. */
+/** Nothing before the first question or prompt. */
 const promptsOf = keepForSession<{ texts: string[] | undefined }>(() => ({ texts: undefined }));
 
 type PromptOwner = Pick<Config, 'getResumedSessionData'>;

@@ -82,7 +82,7 @@ export class InteractionCapture {
     outcome: { response?: GenerateContentResponse; error?: unknown },
   ): Promise<void> {
     const writing = this.write(session, request, promptId, outcome);
-    // Nobody waits for it, but the program doesn't end before.
+    // No request waits for it, but the program doesn't end before.
     const unregister = registerCleanup(() => writing);
     try {
       await writing;

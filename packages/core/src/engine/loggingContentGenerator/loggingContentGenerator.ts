@@ -152,7 +152,7 @@ export class LoggingContentGenerator implements ContentGenerator {
       isSettled = true;
       throw this.failCall(call, error);
     } finally {
-      // Whoever stops reading has ended the request; without its usage there is nothing to count.
+      // A reader that stops has ended the request; without its usage there is nothing to count.
       if (!isSettled && call.usage) this.finishCall(call);
       else if (!isSettled) call.span?.end({});
     }
@@ -209,7 +209,7 @@ export class LoggingContentGenerator implements ContentGenerator {
   }
 
   private safelyLogApiRequest(call: ModelCall): void {
-    // Nobody else reads this event, and its text is the whole conversation.
+    // Only the log reads this event, and its text is the whole conversation.
     if (!isTelemetrySdkInitialized()) return;
     const { request, promptId, sessionId, subagentName } = call;
     try {
@@ -290,7 +290,7 @@ class ModelCall {
   readonly sessionId: string;
   readonly span: ModelCallSpan | undefined;
   readonly session: CaptureSession | undefined;
-  // Read now: whoever reads the stream may do so in another context.
+  // Read now: the stream may be read in another context.
   readonly subagentName: string | undefined = subagentNameContext.getStore();
   readonly subagent: SubagentIdentity | undefined = subagentIdentityContext.getStore();
   readonly text = new ResponseText(MAX_RESPONSE_TEXT_LENGTH);

@@ -1,7 +1,7 @@
 import path from 'node:path';
 import { Storage } from '../../config/storage/storage.ts';
 
-/** Where pasted pictures lie until nobody needs them any more. */
+/** Where pasted pictures lie until no session needs them any more. */
 export function getClipboardFolder(): string {
   return path.join(Storage.getGlobalTempDir(), 'clipboard');
 }

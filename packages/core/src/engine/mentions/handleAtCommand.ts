@@ -215,7 +215,7 @@ const MODALITIES: Readonly<Record<string, string>> = {
 
 const REPLACED = 'Something else was put in its place while it was being read.';
 
-/** A prompt that is too long for the model would help nobody. */
+/** A prompt that is too long for the model would only be refused. */
 function fitIntoBudget(
   read: MentionReadResult,
   size: number,

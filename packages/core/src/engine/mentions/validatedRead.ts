@@ -1,5 +1,5 @@
 /**
- * Reads what a mention names. Between the check of a path and its reading somebody may put another
+ * Reads what a mention names. Between the check of a path and its reading another program may put another
  * file there, so what counts is the file that was checked.
  */
 import type { BigIntStats } from 'node:fs';

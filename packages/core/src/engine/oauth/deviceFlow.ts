@@ -29,7 +29,7 @@ export interface DeviceAuthorization extends SignInNotice {
   device_code: string;
   /** Milliseconds between two polls. */
   interval: number;
-  /** Proves that whoever polls is the one who asked. */
+  /** Proves that the program that polls is the one that asked. */
   code_verifier: string;
 }
 

@@ -52,7 +52,7 @@ export function isTokenValid({ expiry_date: expiry }: OAuthCredentials): boolean
 
 const EXPIRY_MARGIN_MS = 60_000;
 
-/** Nobody is signed in, or the service has ended the sign-in. */
+/** The user is not signed in, or the service has ended the sign-in. */
 export class SignInRequiredError extends Error {
   override name = 'SignInRequiredError';
   readonly code = 'SIGN_IN_REQUIRED';

@@ -40,7 +40,7 @@ export class SharedTokenManager {
   private lastCheck = 0;
   private checkPromise: Promise<void> | undefined;
   private refreshPromise: Promise<OAuthCredentials> | undefined;
-  /** The credentials in memory stood in the file. When it is gone, somebody has signed out. */
+  /** The credentials in memory stood in the file. When it is gone, another process has signed out. */
   private wasInFile = false;
   private unregisterCleanup: (() => void) | undefined;
 

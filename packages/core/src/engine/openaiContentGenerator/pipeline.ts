@@ -270,7 +270,7 @@ function findRefusal(error: unknown, request: WireRequest): Refusal | undefined 
 
 /**
  * Nothing for an event that is no chunk, such as a sign of life. A chunk that was cut off ends the
- * answer: whoever asked sees that it has no finish reason.
+ * answer: the caller sees that it has no finish reason.
  */
 function readChunk(
   { event, data }: ServerSentEvent,

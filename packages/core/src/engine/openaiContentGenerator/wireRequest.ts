@@ -123,7 +123,7 @@ export function isRequiredThinkingError(error: unknown): boolean {
   return text.includes('enable_thinking') && /(?:restricted to|must be) true\b/i.test(text);
 }
 
-/** The provider takes no thoughts back, whoever gave them. Others refuse to go without. */
+/** The provider takes no thoughts back, not even its own. Others refuse to go without. */
 export function isThoughtsRefusal(error: unknown): boolean {
   const text = describeRefusal(error);
   return (

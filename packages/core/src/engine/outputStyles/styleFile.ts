@@ -41,7 +41,7 @@ export function parseOutputStyleFile(
 }
 
 /**
- * Tells a header from text that merely stands between two horizontal rules. A key that nobody knows
+ * Tells a header from text that merely stands between two horizontal rules. An unknown key
  * speaks for text.
  */
 export function isFrontmatterBlock(block: string): boolean {

@@ -34,7 +34,7 @@ export function getCoreSystemPrompt(options: CoreSystemPromptOptions): string {
     forCoding && CODE,
     `# Questions\n\n${mode.questions}`,
     TOOLS,
-    // Nobody reads along in a run without a screen.
+    // In a run without a screen the user doesn't read along.
     `# Safety\n\n${interactionMode === 'headless' ? '' : WARNING}${SAFETY}`,
     GIT,
     outputStyle ? `${ANSWERS}\n\n${describeStyle(outputStyle)}` : `${ANSWERS}\n${TONE}`,

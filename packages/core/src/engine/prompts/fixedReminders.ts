@@ -17,7 +17,7 @@ Do not call '${ToolNames.EXIT_PLAN_MODE}': no plan approval is pending. Continue
   );
 }
 
-/** In SDK mode the plan is the answer: nobody approves it through a tool. */
+/** In SDK mode the plan is the answer, and no tool asks the user to approve it. */
 export function getPlanModeSystemReminder(sdkMode = false): string {
   const handOver = sdkMode
     ? 'Give the finished plan as your answer. Do not start to carry it out.'

@@ -14,7 +14,7 @@ export async function shareAnswerBudget(
   if (budget === Number.POSITIVE_INFINITY) return;
   const wanted = await Promise.all(entries.map(estimateText));
   const allowances = allocateTextBudget(wanted, budget);
-  // Estimates may be too low, so what nobody has asked for is open to everyone.
+  // Estimates may be too low, so room that no call has asked for is open to all of them.
   const left = budget - allowances.reduce((sum, allowance) => sum + allowance, 0);
   entries.forEach((entry, index) => {
     entry.textRoom = (allowances[index] ?? 0) + left;

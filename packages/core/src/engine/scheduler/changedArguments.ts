@@ -11,11 +11,11 @@ export function describeChangedArguments(
   const names = [...new Set([...Object.keys(proposed), ...Object.keys(run)])];
   const changed = names.filter(name => !isDeepStrictEqual(proposed[name], run[name]));
   if (changed.length === 0) return undefined;
-  const lines = changed.map(name => `- ${name}: ${describe(run[name])}`);
+  const lines = changed.map(name => `- ${name}: ${describeArgument(run[name])}`);
   return `The user has changed this call before it ran. It ran with:\n${lines.join('\n')}`;
 }
 
-function describe(value: unknown): string {
+function describeArgument(value: unknown): string {
   const text = JSON.stringify(value);
   if (text === undefined) return '(left out)';
   return text.length > MAX_CHARACTERS ? `(other text, ${text.length} characters)` : text;

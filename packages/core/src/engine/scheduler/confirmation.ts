@@ -168,7 +168,7 @@ async function applyChanges(
   const invocation = buildInvocation(tool, payload.updatedInput, request.callId, request.prompt_id);
   if (invocation instanceof Error) return badArguments(invocation);
   const args = getRunningArguments(invocation);
-  // Whoever sent the arguments has approved them with the same answer.
+  // The host that sent the arguments has approved them with the same answer.
   const approval = { isApproved: true };
   const verdict = await decideToolCall(config, invocation, request.name, args, signal, approval);
   if (verdict.kind === 'refuse') return verdict;

@@ -35,7 +35,7 @@ export async function judgeByHooks(
   const { blocked, reason } = output.getBlockingError();
   if (decision === 'deny' || blocked || output.shouldStopExecution()) {
     return {
-      verdict: refuse(reason || output.getEffectiveReason(), 'pre_hook_blocked'),
+      verdict: createRefusal(reason || output.getEffectiveReason(), 'pre_hook_blocked'),
       invocation,
     };
   }
@@ -86,7 +86,7 @@ async function askForHook(
   const reason = output.getEffectiveReason();
   if (!canPromptForAskBounce(config)) {
     const message = `A hook wants the user to approve this call, and nobody can here: ${reason}`;
-    return refuse(message, getMissingPromptKind(config));
+    return createRefusal(message, getMissingPromptKind(config));
   }
   const details = await invocation.getConfirmationDetails(signal);
   const warnings = [...(details.warnings ?? []), reason];
@@ -98,7 +98,7 @@ export function canPromptForAskBounce(config: Config): boolean {
   return sessionCanPrompt(config);
 }
 
-function refuse(message: string, failureKind: ToolFailureKind): ToolCallVerdict {
+function createRefusal(message: string, failureKind: ToolFailureKind): ToolCallVerdict {
   return { kind: 'refuse', message, errorType: ToolErrorType.EXECUTION_DENIED, failureKind };
 }
 

@@ -19,7 +19,7 @@ interface BuiltToolCall {
   request: ToolCallRequestInfo;
   tool: DeclarativeTool;
   invocation: ToolInvocation;
-  /** The answer that let the call pass, when somebody was asked. */
+  /** The answer that let the call pass, when the user was asked. */
   outcome?: ToolConfirmationOutcome;
 }
 

@@ -63,7 +63,7 @@ export async function bridgeToolResultImages(
   return bridged;
 }
 
-/** For results that nobody may send anywhere, because the user has not asked for them yet. */
+/** For results that must not be sent anywhere, because the user has not asked for them yet. */
 export function stripToolResultImages(parts: readonly Part[]): Part[] {
   return parts.map(part =>
     hasNestedImage(part)

@@ -2,7 +2,7 @@ import { filterToDialog, flattenToTail } from '../../sessions/recording/dialogDi
 import { getStartupContextLength } from '../content/startupEntries.ts';
 import { type ConversationQueryConfig, runSideQuery } from './sideQuery.ts';
 
-/** Where the conversation stands, for somebody who comes back to it. Short ones need none. */
+/** Where the conversation stands, for a user who comes back to it. Short ones need none. */
 export async function generateSessionRecap(
   config: ConversationQueryConfig,
   signal: AbortSignal,

@@ -78,7 +78,7 @@ export async function runSideQuery(
   const budget: RetryBudget = { attempts: 0 };
 
   for (;;) {
-    const response = await retryModelCall(() => ask(view, request, purpose), {
+    const response = await retryModelCall(() => askModel(view, request, purpose), {
       config,
       model: view.model,
       promptId: purpose,
@@ -139,7 +139,7 @@ const JSON_ONLY =
   'Answer with one JSON object that matches the JSON schema below, and with nothing else.';
 
 /** Under the name of its purpose, so that the figures of the conversation don't count it. */
-async function ask(
+async function askModel(
   { contentGenerator }: SideModelView,
   request: GenerateContentRequest,
   purpose: string,

@@ -1,5 +1,5 @@
 /**
- * A proposal can stand in the input for an hour. Whoever has changed something since does not want to hear
+ * A proposal can stand in the input for an hour. A user who has changed something since does not want to hear
  * what was there before.
  */
 import { readFile, rm, stat } from 'node:fs/promises';

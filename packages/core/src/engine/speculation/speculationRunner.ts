@@ -178,7 +178,7 @@ export class Speculation implements SpeculationState {
   private take(event: ConversationEvent): void {
     if (event.type === 'request') this.requestCount++;
     if (event.type === 'turn_end') this.askedLength = undefined;
-    // Whoever waits for a provider wants to see it.
+    // A user who waits for a provider wants to see it.
     if (event.type === 'retry' && event.retryInfo) this.stopEarly('limit:retry');
     if (event.type !== 'calls_finished') return;
     for (const call of event.calls) {

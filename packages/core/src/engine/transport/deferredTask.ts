@@ -1,4 +1,4 @@
-/** Work in the background of the start, of which nobody waits for the outcome. */
+/** Work in the background of the start, whose outcome no caller waits for. */
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { recordStartupEvent } from '../../runtime/startupEvents.ts';
 

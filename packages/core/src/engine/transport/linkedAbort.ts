@@ -34,7 +34,7 @@ export class LinkedAbort {
     this.controller.abort();
   }
 
-  /** For work that knows no signal. After an abort it runs on, but nobody waits for it any more. */
+  /** For work that knows no signal. After an abort it runs on, but its caller doesn't wait for it any more. */
   async wait<T>(work: Promise<T>): Promise<T> {
     const { signal } = this.controller;
     let onAbort = (): void => {};

@@ -83,7 +83,7 @@ function redact(value: unknown, redaction: Redaction): unknown {
   return copy;
 }
 
-/** Every cancelled request ends with one. Nobody can write its fields, not even those of a copy. */
+/** Every cancelled request ends with one. Its fields can't be written, not even those of a copy. */
 function redactDomException(error: DOMException, redaction: Redaction): DOMException {
   const message = redaction.redactText(error.message);
   const target = message === error.message ? error : new DOMException(message, error.name);

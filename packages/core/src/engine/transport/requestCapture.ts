@@ -1,4 +1,4 @@
-/** Requests and answers as they went over the wire, kept on disk for whoever has to look into them. */
+/** Requests and answers as they went over the wire, kept on disk for the search for faults. */
 
 import { randomBytes } from 'node:crypto';
 import { mkdir, writeFile } from 'node:fs/promises';

@@ -161,7 +161,7 @@ async function readRest(reader: ByteReader): Promise<void> {
   try {
     while (!(await reader.read()).done);
   } catch {
-    // The answer is complete; what becomes of the connection is nobody's concern.
+    // The answer is complete; what becomes of the connection doesn't matter.
   } finally {
     clearTimeout(timer);
   }

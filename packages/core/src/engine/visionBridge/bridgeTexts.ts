@@ -107,7 +107,7 @@ export function inferPdfSourceContext(images: readonly Part[]): PdfSourceContext
   return { displayName, renderedRange: { firstPage, lastPage: firstPage + pages.length - 1 } };
 }
 
-/** Leaves a note where the images stood, so that nobody makes up what they show. */
+/** Leaves a note where the images stood, so that the model doesn't make up what they show. */
 export function failure(
   reason: string,
   parts: PartUnion,

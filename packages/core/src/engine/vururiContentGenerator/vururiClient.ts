@@ -186,7 +186,7 @@ function toBody({ model, contents, config = {} }: GenerateContentRequest): objec
   return { model, contents, config: rest };
 }
 
-/** Changes the answer, which nobody else has yet. */
+/** Changes the answer before any caller has it. */
 function checkCalls(answer: GenerateContentResponse): GenerateContentResponse {
   for (const { functionCall } of answer.candidates?.[0]?.content?.parts ?? []) {
     if (functionCall) Object.assign(functionCall, takeCallArguments(functionCall.args));

@@ -138,7 +138,7 @@ export class LlmContentGenerator implements ContentGenerator {
     contents,
     config,
   }: GenerateContentRequest): GenerateContentRequest {
-    // Whoever asks a small question beside the conversation may want no thoughts.
+    // A small question beside the conversation may want no thoughts.
     const wantsNone = config?.thinkingConfig?.includeThoughts === false;
     const thinkingConfig = {
       ...(!wantsNone && this.buildThinkingConfig()),
@@ -223,7 +223,7 @@ function overlayHeaders(
   return { ...Object.fromEntries(kept), ...custom };
 }
 
-/** Passes a stream on and reports each chunk. Whoever stops reading closes the stream itself. */
+/** Passes a stream on and reports each chunk. A reader that stops early closes the stream itself. */
 export function observeLlmStream(
   stream: AsyncIterable<GenerateContentResponse>,
   attempt: GenAiAttempt | undefined,

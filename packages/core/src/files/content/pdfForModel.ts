@@ -99,7 +99,7 @@ async function readPages(pdf: Pdf): Promise<FileReadResult> {
   const isDocument = modalities.pdf && source.size <= getMaxInlineMediaBytes();
   if (isDocument && pdf.isWhole) return readDocument(pdf);
 
-  const text = (await isPdftotextAvailable()) ? await readText(pdf) : undefined;
+  const text = (await isPdftotextAvailable()) ? await readPdfText(pdf) : undefined;
   if (text && !text.isNearlyEmpty) return text.result;
 
   const canShowPages = modalities.image || options.preparePdfForVisionBridge;
@@ -118,7 +118,7 @@ async function readPages(pdf: Pdf): Promise<FileReadResult> {
     }
   }
   if (isDocument) return readDocument(pdf);
-  return text?.result ?? refuse(source);
+  return text?.result ?? createPdfRefusal(source);
 }
 
 async function readDocument({ source, options, range }: Pdf): Promise<FileReadResult> {
@@ -138,7 +138,7 @@ interface PdfText {
   isNearlyEmpty: boolean;
 }
 
-async function readText(pdf: Pdf): Promise<PdfText> {
+async function readPdfText(pdf: Pdf): Promise<PdfText> {
   const { source, filePath, options, selected } = pdf;
   const { displayName } = source;
   const extracted = await extractPdfText(filePath, selected, options.signal);
@@ -208,7 +208,7 @@ async function readRenderedPages(
     ...(continuation && { isTruncated: true }),
     ...(isForBridge && {
       pdfVisionBridgeCandidate: {
-        fallback: text ?? refuse(source),
+        fallback: text ?? createPdfRefusal(source),
         renderedRange,
         ...(continuation && { continuation }),
       },
@@ -216,7 +216,7 @@ async function readRenderedPages(
   };
 }
 
-function refuse({ displayName }: ReadSource): FileReadResult {
+function createPdfRefusal({ displayName }: ReadSource): FileReadResult {
   const hint = 'With the program pdftotext (package poppler-utils) its text can be read.';
   return {
     llmContent: `${unsupportedModalityMessage('pdf', displayName)} ${hint}`,

@@ -103,7 +103,7 @@ export class GitWorktreeService {
     } catch (error) {
       return {
         success: false,
-        error: `Failed to create worktree for "${name}": ${describe(error)}`,
+        error: `Failed to create worktree for "${name}": ${describeGitError(error)}`,
       };
     }
   }
@@ -149,7 +149,7 @@ export class GitWorktreeService {
         await this.git.raw(['worktree', 'prune']);
         return { success: true };
       } catch {
-        return { success: false, error: `Failed to remove worktree: ${describe(failure)}` };
+        return { success: false, error: `Failed to remove worktree: ${describeGitError(failure)}` };
       }
     }
   }
@@ -295,11 +295,11 @@ function describeUnfitting(error: unknown): string {
   const files = [...said.matchAll(/^error: (?:patch failed: )?(.+?)(?::\d+)?(?:: .*)?$/gm)].map(
     ([, file]) => file,
   );
-  if (files.length === 0) return describe(error);
+  if (files.length === 0) return describeGitError(error);
   return `These files have changed meanwhile, so nothing was applied: ${[...new Set(files)].join(', ')}`;
 }
 
-function describe(error: unknown): string {
+function describeGitError(error: unknown): string {
   return getErrorMessage(error) || 'Unknown error';
 }
 

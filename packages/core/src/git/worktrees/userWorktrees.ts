@@ -100,8 +100,8 @@ export async function enterUserWorktree(
       worktreeBranch: branch,
       originalCwd,
       workspaceCwd: config.storage.getProjectRoot(),
-      originalBranch: await ask(git, 'symbolic-ref', '--quiet', '--short', 'HEAD'),
-      originalHeadCommit: await ask(git, 'rev-parse', 'HEAD'),
+      originalBranch: await readGitAnswer(git, 'symbolic-ref', '--quiet', '--short', 'HEAD'),
+      originalHeadCommit: await readGitAnswer(git, 'rev-parse', 'HEAD'),
     };
     await settleInWorktree(config, worktree);
     await writeWorktreeSession(getSidecar(config), worktree);
@@ -297,7 +297,7 @@ function getSidecar(config: WorktreeHost): string {
 }
 
 /** Empty when git has no answer. */
-async function ask(git: GitClient, ...gitArguments: string[]): Promise<string> {
+async function readGitAnswer(git: GitClient, ...gitArguments: string[]): Promise<string> {
   return (await git.raw(gitArguments).catch(() => '')).trim();
 }
 

@@ -63,7 +63,7 @@ export class PromptHookRunner {
         purpose: 'prompt_hook',
         model: config.getFastModel(),
         systemInstruction: INSTRUCTION,
-        contents: [{ role: 'user', parts: [{ text: describe(hook, input) }] }],
+        contents: [{ role: 'user', parts: [{ text: writeHookPrompt(hook, input) }] }],
         skipOutputLanguagePreference: true,
         abortSignal: signal ? AbortSignal.any([signal, timer]) : timer,
       });
@@ -87,7 +87,7 @@ Answer with one JSON object and nothing else:
 {"ok": false, "reason": "..."} blocks it; the reason is shown to the agent.
 "additionalContext" may hold a text that the agent should know.`;
 
-function describe({ prompt }: PromptHookConfig, input: HookInput): string {
+function writeHookPrompt({ prompt }: PromptHookConfig, input: HookInput): string {
   // The same JSON, but nothing in it can close the block.
   const event = JSON.stringify(input).replaceAll('<', '\\u003c');
   return `${prompt}\n\n<event>\n${event}\n</event>`;

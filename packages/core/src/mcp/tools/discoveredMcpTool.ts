@@ -85,18 +85,17 @@ export class DiscoveredMCPTool
   constructor(options: DiscoveredMcpToolOptions) {
     const { serverName, serverToolName, title, annotations } = options;
     const isReading = annotations?.readOnlyHint === true && annotations.destructiveHint !== true;
-    super(
-      options.name ?? getMcpToolName(serverName, serverToolName),
-      `${sanitizeLine(cutText(title || serverToolName, MAX_TITLE_CHARS))} (${sanitizeLine(serverName)} MCP Server)`,
-      cutText(options.description, MAX_DESCRIPTION_CHARS),
-      isReading ? Kind.Fetch : Kind.Other,
-      options.parameterSchema,
-      true,
-      true,
-      true,
-      options.alwaysLoad ?? false,
-      `${serverName} ${serverToolName}`,
-    );
+    super({
+      name: options.name ?? getMcpToolName(serverName, serverToolName),
+      displayName: `${sanitizeLine(cutText(title || serverToolName, MAX_TITLE_CHARS))} (${sanitizeLine(serverName)} MCP Server)`,
+      description: cutText(options.description, MAX_DESCRIPTION_CHARS),
+      kind: isReading ? Kind.Fetch : Kind.Other,
+      schema: options.parameterSchema,
+      canUpdateOutput: true,
+      shouldDefer: true,
+      alwaysLoad: options.alwaysLoad ?? false,
+      searchHint: `${serverName} ${serverToolName}`,
+    });
     this.options = options;
   }
 

@@ -14,18 +14,18 @@ export function transformMcpContentToParts(parts: readonly Part[]): Part[] {
 export function mcpBlockToParts(block: Record<string, unknown>, tool?: string): Part[] {
   switch (block['type']) {
     case 'text':
-      return [{ text: readText(block, 'text') }];
+      return [{ text: readBlockText(block, 'text') }];
     case 'image':
     case 'audio': {
-      const mimeType = readText(block, 'mimeType') || DEFAULT_MIME_TYPE;
-      const data = { inlineData: { mimeType, data: readText(block, 'data') } };
+      const mimeType = readBlockText(block, 'mimeType') || DEFAULT_MIME_TYPE;
+      const data = { inlineData: { mimeType, data: readBlockText(block, 'data') } };
       return withNote(data, tool, `${block['type']} data`);
     }
     case 'resource':
       return isRecord(block['resource']) ? resourceToParts(block['resource'], tool) : [];
     case 'resource_link': {
-      const title = readText(block, 'title') || readText(block, 'name');
-      return [{ text: `Resource Link: ${title} at ${readText(block, 'uri')}` }];
+      const title = readBlockText(block, 'title') || readBlockText(block, 'name');
+      return [{ text: `Resource Link: ${title} at ${readBlockText(block, 'uri')}` }];
     }
     default:
       return [];
@@ -33,11 +33,11 @@ export function mcpBlockToParts(block: Record<string, unknown>, tool?: string): 
 }
 
 function resourceToParts(resource: Record<string, unknown>, tool: string | undefined): Part[] {
-  const text = readText(resource, 'text');
+  const text = readBlockText(resource, 'text');
   if (text) return [{ text }];
-  const data = readText(resource, 'blob');
+  const data = readBlockText(resource, 'blob');
   if (!data) return [];
-  const mimeType = readText(resource, 'mimeType') || DEFAULT_MIME_TYPE;
+  const mimeType = readBlockText(resource, 'mimeType') || DEFAULT_MIME_TYPE;
   return withNote({ inlineData: { mimeType, data } }, tool, 'embedded resource');
 }
 
@@ -74,7 +74,7 @@ export function isMCPToolError(parts: readonly Part[]): boolean {
   return isError === true || isError === 'true';
 }
 
-function readText(block: Record<string, unknown>, member: string): string {
+function readBlockText(block: Record<string, unknown>, member: string): string {
   const value = block[member];
   return typeof value === 'string' ? value : '';
 }

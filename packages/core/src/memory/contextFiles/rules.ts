@@ -3,6 +3,7 @@ import { readdir } from 'node:fs/promises';
 import { isAbsolute, join, relative, resolve } from 'node:path';
 import { TARN_DIR } from '../../config/storage/homeFolder.ts';
 import { Storage } from '../../config/storage/storage.ts';
+import { leadsOutOf } from '../../files/strayLinks.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { readRegularText } from '../../utils/files/regularFile.ts';
@@ -35,8 +36,9 @@ export async function loadRules(
 ): Promise<RulesLoadResult> {
   const globalFolder = resolve(Storage.getGlobalTarnDir(), 'rules');
   const projectFolder = resolve(projectRoot, TARN_DIR, 'rules');
-  const folders =
-    isTrusted && projectFolder !== globalFolder ? [globalFolder, projectFolder] : [globalFolder];
+  const isRead =
+    isTrusted && projectFolder !== globalFolder && !leadsOutOf(projectRoot, projectFolder);
+  const folders = isRead ? [globalFolder, projectFolder] : [globalFolder];
   const rules: RuleFile[] = [];
   for (const folder of folders) rules.push(...(await loadRulesFromDir(folder, excludes)));
   const baseline = rules.filter(rule => !rule.paths);

@@ -144,7 +144,7 @@ async function readDocument(
     if (known?.state === state) return known.document;
     const document = parseAutoMemoryTopicDocument(
       path,
-      await readText(path, size),
+      await readTopicText(path, size),
       mtimeMs,
       relativePath,
     );
@@ -157,7 +157,7 @@ async function readDocument(
   }
 }
 
-async function readText(path: string, size: number): Promise<string> {
+async function readTopicText(path: string, size: number): Promise<string> {
   if (size > MAX_DOCUMENT_BYTES) throw new Error(`larger than ${MAX_DOCUMENT_BYTES} bytes`);
   const file = await openRegularFile(path);
   try {

@@ -42,10 +42,10 @@ export async function classifyToolCall(
   const contents = describeCall(config, toolName, args);
   let stage: Stage = 1;
   try {
-    const first = await ask(config, contents, stage, signal);
+    const first = await askJudge(config, contents, stage, signal);
     const verdict = first?.block === false ? first : undefined;
     if (!verdict) stage = 2;
-    const answer = verdict ?? (await ask(config, contents, stage, signal));
+    const answer = verdict ?? (await askJudge(config, contents, stage, signal));
     if (!answer) {
       const error = new Error('The answer is no verdict.');
       return failUnavailable('Classifier returned no verdict', error, stage, startedAt, config);
@@ -74,7 +74,7 @@ function describeCall(config: Config, toolName: string, args: Record<string, unk
   return [{ role: 'user', parts: [...transcript.flatMap(({ parts = [] }) => parts), pending] }];
 }
 
-async function ask(
+async function askJudge(
   config: Config,
   contents: Content[],
   stage: Stage,

@@ -47,7 +47,7 @@ export async function evaluateAutoMode(
     const { pendingManualRetryFingerprint: pending } = config.getAutoModeDenialState();
     if (pending === fingerprint) return askUser('classifier_blocked_retry', objection);
     change(state => recordBlock(state, fingerprint));
-    return refuse(objection);
+    return createRefusal(objection);
   }
 
   const isAllowed = flow.finalPermission === 'allow' && invocation.canAutoApproveOnAllow();
@@ -74,7 +74,7 @@ export async function evaluateAutoMode(
   }
   change(state => recordBlock(state, fingerprint));
   lastReasons.set(config, reason);
-  return refuse(reason || 'It goes beyond what the user has asked for.');
+  return createRefusal(reason || 'It goes beyond what the user has asked for.');
 }
 
 async function findObjection(
@@ -104,7 +104,7 @@ function askUser(reason: DenialFallbackReason, classifierReason: string | undefi
   return { kind: 'ask', fallback: { reason, message } };
 }
 
-function refuse(reason: string): Verdict {
+function createRefusal(reason: string): Verdict {
   const message = `Auto mode did not let this call through: ${reason}`;
   return { kind: 'refuse', message, deniedByAutoMode: reason };
 }

@@ -19,7 +19,7 @@ export const modeOf = keepInherited<ModeState>({
 
 interface ModeState {
   prePlanMode: ApprovalMode | undefined;
-  /** There while plan mode is on and whoever switched it on has said what follows it. */
+  /** There while plan mode is on and the user has said which mode follows it. */
   planExecutionMode: ApprovalMode | undefined;
   /** Rises with each change of the mode: a call judged before the change notices it by this. */
   generation: number;

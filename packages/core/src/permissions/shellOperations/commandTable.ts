@@ -407,6 +407,7 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
   less: each('read_file', '-b -h -j -k -o -O -p -P -t -T -x -y -z'),
   more: each('read_file', '-n --lines'),
   tac: each('read_file', '-s --separator'),
+  zipinfo: each('read_file'),
   paste: each('read_file', '-d --delimiters'),
   join: each('read_file', '-a -e -j -o -t -v -1 -2'),
   comm: each('read_file'),

@@ -73,7 +73,7 @@ function extractFromLine(line: string, start: Place, depth: number): ShellVirtua
   return [...operations, ...fedLines.flatMap(it => extractFromLine(it, place, depth + 1))];
 }
 
-/** Of several, nobody knows which one a variable holds. */
+/** With several values it is unknown which one a variable holds. */
 function join(listings: readonly Listing[]): Listing | undefined {
   if (listings.length < 2) return listings[0];
   return { folders: listings.flatMap(({ folders }) => folders), from: '' };

@@ -77,7 +77,7 @@ export interface ArtifactEvent extends PayloadHead {
 
 export interface ArtifactSnapshot extends PayloadHead {
   artifacts: PersistedArtifact[];
-  /** Removed by somebody, so that no tool brings them back. */
+  /** Removed by the user or a client, so that no tool brings them back. */
   tombstonedIds?: string[];
   stickyEphemeralIds?: string[];
   /** What the two lists name, as it last was. */

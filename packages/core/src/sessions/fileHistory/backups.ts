@@ -116,7 +116,7 @@ export async function checkOriginFileChanged(
 }
 
 /**
- * Nobody ever sees half a copy, and a link at the target is replaced, not followed. False when the
+ * Half a copy is never seen, and a link at the target is replaced, not followed. False when the
  * source is gone.
  */
 async function safeCopyFile(

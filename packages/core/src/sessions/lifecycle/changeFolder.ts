@@ -202,7 +202,7 @@ export interface MigrationOptions extends ChangeDirectoryOptions {
   onMoved?: () => void;
 }
 
-/** Moves the session's files to another project, while nobody writes them. */
+/** Moves the session's files to another project, while no process writes them. */
 export async function prepareSessionArtifactMigration(
   config: MovableSession,
   oldStorage: Storage,

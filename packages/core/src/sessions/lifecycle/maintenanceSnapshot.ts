@@ -1,4 +1,4 @@
-// Whoever moves or deletes a session's files must do it to the very files that were looked at. An
+// What moves or deletes a session's files must do it to the very files that were looked at. An
 // empty or damaged transcript counts here: it has its place like any other.
 import { type BigIntStats, lstatSync } from 'node:fs';
 import { type FileHandle, lstat } from 'node:fs/promises';

@@ -333,7 +333,7 @@ async function copyAttachments(
   }
 }
 
-/** Nobody sees a part of it, and no other session is ever replaced. */
+/** No other process sees a part of it, and no other session is ever replaced. */
 async function writeTranscript(path: string, records: readonly ChatRecord[]): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
   const temporary = `${path}.${process.pid}.tmp`;

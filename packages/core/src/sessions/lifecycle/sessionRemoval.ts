@@ -202,7 +202,7 @@ export async function getSessionTranscriptParentIdentityForLifecycle(
   }
 }
 
-/** Nobody can say that a deletion will outlive a power cut. */
+/** Whether a deletion will outlive a power cut is unknown. */
 export class SessionTranscriptDurabilityError extends Error {
   override name = 'SessionTranscriptDurabilityError';
 

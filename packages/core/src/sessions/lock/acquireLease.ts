@@ -59,7 +59,7 @@ export interface LeaseOptions {
   /** For holders that seal the session when they hand it over. Everybody accepts a sealed one. */
   takeoverPolicy?: 'certified';
   tarnVersion?: string;
-  /** Gets the transcript while it is checked, so that nobody has to read it a second time. */
+  /** Gets the transcript while it is checked, so that it is not read a second time. */
   transcriptSink?: TranscriptSink;
   /** Asked while a long transcript is read. */
   isAborted?: () => boolean;
@@ -198,7 +198,7 @@ class LeaseAcquisition {
     }
   }
 
-  /** Replaces a lock that nobody holds any more. Undefined when somebody was quicker. */
+  /** Replaces a lock whose owner is gone. Undefined when another process was quicker. */
   private async reclaim(left: LeftLock): Promise<Taken | undefined> {
     let guardPath: string;
     try {
@@ -209,7 +209,7 @@ class LeaseAcquisition {
       return undefined;
     }
     try {
-      // Before the guard was ours, somebody else may have reclaimed the same lock.
+      // Before the guard was ours, another process may have reclaimed the same lock.
       if (!(await this.isStillThere(left))) return undefined;
       return (await this.replace(left.text)) && (await this.isSettled()) ? {} : undefined;
     } finally {

@@ -1,5 +1,5 @@
 // Puts lock records into place and takes them away. A record appears under its name complete or not
-// at all, never over another one, and nobody removes a record that is not the one he expects.
+// at all, never over another one, and no process removes a record that is not the one it expects.
 import { createHash } from 'node:crypto';
 import { type BigIntStats, constants } from 'node:fs';
 import { type FileHandle, lstat, open, rm, stat, unlink } from 'node:fs/promises';
@@ -213,7 +213,7 @@ export interface MalformedLock {
   text: string;
   /** Stands for the owner's id. */
   textId: string;
-  /** Whether nobody can still be writing it. Without hard links, records grow before everybody's eyes. */
+  /** Whether it is complete. Without hard links, other processes see a record while it is written. */
   isAbandoned: boolean;
 }
 
@@ -246,7 +246,7 @@ async function describeMalformed(path: string, text: string): Promise<LockInspec
 
 const ABANDONED_AFTER_MS = 10_000;
 
-/** Somebody else is taking the session over at this moment. */
+/** Another process is taking the session over at this moment. */
 export class ReclaimGuardHeldError extends SessionWriterUnavailableError {}
 
 /**

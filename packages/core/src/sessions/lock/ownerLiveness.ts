@@ -39,7 +39,7 @@ export function isOwnedHere(owner: LockOwner): boolean {
   );
 }
 
-/** Looks at the processes of this machine, whoever the owner is. */
+/** Looks at the processes of this machine, those of all users. */
 export async function isOwnerRunning(owner: LockOwner): Promise<boolean> {
   // In a container without an init process, killed programs stay in the process table for ever.
   if (!isPidAlive(owner.pid) || isZombie(owner.pid)) return false;
@@ -60,12 +60,12 @@ export async function readProcessStartIdentity(pid: number): Promise<string | un
     return token === null ? undefined : `linux:${token}`;
   }
   if (process.platform === 'darwin') {
-    const start = await ask('/bin/ps', ['-o', 'lstart=', '-p', String(pid)]);
+    const start = await readProgramAnswer('/bin/ps', ['-o', 'lstart=', '-p', String(pid)]);
     return start && `darwin:${start}`;
   }
   if (process.platform === 'win32') {
     const script = `$targetProcess = Get-Process -Id ${pid} -ErrorAction Stop; $targetProcess.StartTime.ToUniversalTime().Ticks`;
-    const ticks = await ask('powershell.exe', [
+    const ticks = await readProgramAnswer('powershell.exe', [
       '-NoProfile',
       '-NonInteractive',
       '-Command',
@@ -76,7 +76,7 @@ export async function readProcessStartIdentity(pid: number): Promise<string | un
   return undefined;
 }
 
-async function ask(program: string, args: string[]): Promise<string | undefined> {
+async function readProgramAnswer(program: string, args: string[]): Promise<string | undefined> {
   try {
     const env = { ...process.env, LC_ALL: 'C', LANG: 'C', TZ: 'UTC' };
     const { stdout } = await execCommand(program, args, { timeout: 1000, env });

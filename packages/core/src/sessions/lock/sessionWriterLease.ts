@@ -29,7 +29,7 @@ const logger = createDebugLogger('SESSION_WRITER');
 
 /**
  * The right to write the transcript of one session. Before each use it proves that the lock is still
- * its own and that nobody else has touched the transcript.
+ * its own and that no other program has touched the transcript.
  */
 export class SessionWriterLease {
   readonly sessionId: string;
@@ -186,7 +186,7 @@ export class SessionWriterLease {
       logger.debug('Session transcript verified path=fast');
       return;
     }
-    // Only times differ: a backup program, or somebody who wrote as many bytes.
+    // Only times differ: a backup program, or an editor that wrote as many bytes.
     await this.adoptSameContent(this.transcriptPath, state);
   }
 

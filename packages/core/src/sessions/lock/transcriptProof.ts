@@ -1,4 +1,4 @@
-// What a writer remembers about its transcript, to notice when somebody else has changed it. Usually
+// What a writer remembers about its transcript, to notice when another program has changed it. Usually
 // the file's status tells; the bytes are read only when nothing but its times differ.
 import { createHash, type Hash } from 'node:crypto';
 import { type BigIntStats, constants } from 'node:fs';
@@ -85,7 +85,7 @@ export function transcriptStateChangedFields(
   return expected.byteLength === current.byteLength ? fields : ['byteLength', ...fields];
 }
 
-/** The state from the path alone. A link or a folder in its place may mean that somebody put it there. */
+/** The state from the path alone. A link or a folder in its place may have been put there by another program. */
 export async function inspectTranscriptPath(
   path: string,
   isInvalidPathChange: boolean,
@@ -177,7 +177,7 @@ export function captureTranscriptSnapshot(
         await file.close().catch(() => {});
       }
     }
-    // Somebody keeps writing.
+    // Another program keeps writing.
     throw new SessionTranscriptChangedError();
   });
 }
@@ -307,7 +307,7 @@ export function assertSealedProofMatches(
   if (!isSame) throw new SessionTranscriptChangedError();
 }
 
-/** Without inode numbers nobody could tell a transcript from another file that took its place. */
+/** Without inode numbers a transcript can't be told from another file that took its place. */
 export async function assertTranscriptFilesystemProvidesIdentity(
   transcriptPath: string,
 ): Promise<void> {

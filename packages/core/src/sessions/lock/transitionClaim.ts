@@ -144,7 +144,7 @@ export async function rollbackExactTransition(
   }
 }
 
-/** Nobody may take the session over while it is unclear who owns it, so the claim stays then. */
+/** No process may take the session over while its owner is unclear, so the claim stays then. */
 export async function removeTransitionClaimAfterFailure(
   lockPath: string,
   expectedPrimaryText: string,

@@ -1,4 +1,4 @@
-// The way out of a lock that nobody can prove to be abandoned: its owner ran on another machine, in
+// The way out of a lock that can't be proved to be abandoned: its owner ran on another machine, in
 // another container or before a restart. Only a person can know that it is gone.
 import { readdir, rename } from 'node:fs/promises';
 import { hostname } from 'node:os';
@@ -68,7 +68,7 @@ export async function unlockSession({
   if (text !== undefined) {
     const aside = lockPath + suffix;
     if (await moveAside(lockPath, aside)) renamed.push(aside);
-    // Somebody may have taken the session since the lock was shown.
+    // Another process may have taken the session since the lock was shown.
     if ((await inspectExactRecord(aside, text)).state === 'other') {
       await restoreMovedLock(aside, lockPath);
       throw new SessionWriterConflictError();

@@ -35,7 +35,7 @@ export abstract class SessionWriterError extends Error {
   }
 }
 
-/** Somebody else has the session open. */
+/** Another process has the session open. */
 export class SessionWriterConflictError extends SessionWriterError {
   override name = 'SessionWriterConflictError';
   readonly errorKind = 'session_writer_conflict';
@@ -67,7 +67,7 @@ export class SessionTranscriptChangedError extends SessionWriterError {
   }
 }
 
-/** Nobody can tell who owns the session: the file system fails, or doesn't say enough. */
+/** The owner of the session is unknown: the file system fails, or doesn't say enough. */
 export class SessionWriterUnavailableError extends SessionWriterError {
   override name = 'SessionWriterUnavailableError';
   readonly errorKind = 'session_writer_unavailable';

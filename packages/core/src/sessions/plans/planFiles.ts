@@ -45,7 +45,7 @@ export async function savePlan(config: PlanningSession, text: string): Promise<v
   await mkdir(dirname(path), { recursive: true });
   await writePlan(path, text);
   try {
-    // Somebody may have put a link in place of a folder meanwhile.
+    // Another program may have put a link in place of a folder meanwhile.
     assertInsideProject(config, path);
   } catch (error) {
     await rm(path, { force: true }).catch(() => {});

@@ -40,7 +40,7 @@ export function putIndexInCache(index: TranscriptIndex): void {
   pruneCache();
 }
 
-/** Keeps an index that may not be needed again, if there is room. Nobody else's has to go for it. */
+/** Keeps an index that may not be needed again, if there is room. No other index has to go for it. */
 export function offerFreshIndexToCache(index: TranscriptIndex): void {
   pruneCache();
   const key = makeCacheKey(index);

@@ -69,7 +69,7 @@ async function activateOnce(
     const isUnavailable = error instanceof SessionWriterUnavailableError;
     if (!isUnavailable || !mayGoOnUnsaved(config)) throw error;
     if (error instanceof SessionTranscriptIdentityUnavailableError) {
-      // Nobody else knows the id, so there is nobody to be protected from.
+      // No other process knows the id, so no lock is needed.
       return startRecording(config, createRecorder(config, proposeTitle, false));
     }
     debugLogger.error('The session can not be recorded:', error);
@@ -133,7 +133,7 @@ function createRecorder(
   return new ChatRecordingService(config, {
     writerLeaseRequired,
     onWriteFailure: failure => notifyChatRecordingFailure(config, failure),
-    // Nobody looks for the one question of a script again.
+    // The one question of a script is not looked for again.
     ...((config.isInteractive() || config.getExperimentalZedIntegration()) && { proposeTitle }),
   });
 }
@@ -192,7 +192,7 @@ function getProcessKind(config: RecordableSession): 'acp' | 'interactive' | 'unk
   return config.isInteractive() ? 'interactive' : 'unknown';
 }
 
-/** The error itself only says that nobody could tell; what lies behind it names file and reason. */
+/** The error itself only says that the owner is unknown; what lies behind it names file and reason. */
 function describeCause(error: SessionWriterUnavailableError): string {
   return getErrorMessage(error.cause ?? error);
 }

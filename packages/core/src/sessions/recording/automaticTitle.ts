@@ -12,7 +12,7 @@ export interface TitleHost {
   giveTitle(title: string): Promise<unknown>;
 }
 
-/** Gives a session a title after its second answer, if nobody has given it one before. */
+/** Gives a session a title after its second answer, unless it has one. */
 export class AutomaticTitle {
   private readonly propose: TitleProposer | undefined;
   private readonly host: TitleHost;

@@ -74,7 +74,7 @@ export class ChatRecordingService extends RecordWriters {
   private readonly automaticTitle: AutomaticTitle;
   /** While the conversation is being rewound, new records wait here for their parent. */
   private topologyFence: HeldAppend[] | undefined;
-  /** Commands before anything else: alone they make no session that somebody would look for. */
+  /** Commands before anything else: alone they make no session that a user would look for. */
   private earlyCommands: ChatRecord[] = [];
   /** Settles when nothing waits there any more. */
   private rewinding: Promise<unknown> = Promise.resolve();
@@ -174,7 +174,7 @@ export class ChatRecordingService extends RecordWriters {
   override appendRecord(record: ChatRecord, options: AppendOptions = {}): void {
     if (!this.queue.canWrite()) return;
     if (this.topologyFence) this.topologyFence.push({ record, options });
-    // Whoever wants to know of a failure has been told in another way.
+    // Listeners for failures have been told in another way.
     else this.append(record, options).catch(() => {});
   }
 
@@ -246,7 +246,7 @@ export class ChatRecordingService extends RecordWriters {
     try {
       await this.queue.flush();
       this.branch.rewindToTurn(turnIndex);
-      // A conversation ends at the newest record of its file. Without this one nobody would know of
+      // A conversation ends at the newest record of its file. Without this one no reader would know of
       // the rewind if nothing followed.
       const payload = { phase: 'result', rawCommand: '/rewind' };
       await this.append(this.createSystemRecord('slash_command', payload), {});

@@ -1,5 +1,5 @@
 // What a tool has shown can be megabytes. Transcript and history keep the beginning and the end. A
-// display that is small enough comes back as the same value, so that nobody has to copy it.
+// display that is small enough comes back as the same value, so that it is not copied.
 import type { AnsiLine, AnsiOutput } from '../../shell/execution/executionTypes.ts';
 import {
   type FileDiffDisplay,

@@ -69,7 +69,7 @@ export class SessionMetadata {
     this.source = sourceType ? { sourceType, ...(sourceId && { sourceId }) } : undefined;
     this.parentSessionId = state.parentSessionId;
     this.model = sessionModel && normalizeSessionModelPayload(sessionModel);
-    // Nobody knows how far back they are.
+    // They may be any distance back.
     this.bytesSinceTitle = this.title ? METADATA_REANCHOR_BYTES : 0;
     this.bytesSinceSource = this.source ? METADATA_REANCHOR_BYTES : 0;
   }

@@ -76,7 +76,7 @@ async function closeSessionWriterOnce(config: WritingSession): Promise<void> {
     try {
       await activation;
     } catch (error) {
-      // It has failed for good, so whoever tries again must not hear of it for ever.
+      // It has failed for good, so a later attempt must not hear of it for ever.
       writer.activation = undefined;
       // Cut short by this very end.
       if (!(error instanceof SessionWriterShutdownError)) throw error;

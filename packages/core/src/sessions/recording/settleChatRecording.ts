@@ -8,7 +8,7 @@ export interface RecordedSession {
 
 /**
  * Waits until everything said so far is on the disk; with `finalize` also gives the session free.
- * Never fails: whoever listens for failures of the recorder has been told.
+ * Never fails: the recorder has told its listeners of the failure.
  */
 export async function settleChatRecording(
   config: RecordedSession,

@@ -41,7 +41,7 @@ export interface ChatRecord {
   usageMetadata?: UsageMetadata;
   contextWindowSize?: number;
   toolCallResult?: RecordedToolCall;
-  /** What it holds depends on the subtype. It comes from a file: whoever reads it checks it. */
+  /** What it holds depends on the subtype. It comes from a file: each reader checks it. */
   systemPayload?: unknown;
   promptId?: string;
   /** Set on the records that a forked session took over. */

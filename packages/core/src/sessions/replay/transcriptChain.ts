@@ -121,7 +121,7 @@ function isContent(message: unknown): boolean {
   return (role === 'user' || role === 'model') && Array.isArray(parts) && parts.every(isPart);
 }
 
-/** Whoever shows or sends a message counts on its texts being texts. */
+/** Front ends and requests count on the texts of a message being texts. */
 function isPart(part: unknown): boolean {
   if (typeof part !== 'object' || part === null) return false;
   if (!isTextOrMissing(readMember(part, 'text'))) return false;

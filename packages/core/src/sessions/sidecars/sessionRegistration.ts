@@ -14,7 +14,7 @@ export interface RegisteredSession {
   getStorage(): Storage;
 }
 
-/** Makes the session known for as long as it runs. Nobody has to wait for it. */
+/** Makes the session known for as long as it runs. Its caller doesn't have to wait for it. */
 export function announceSession(config: RegisteredSession): void {
   const session = { sessionId: config.getSessionId(), cwd: config.getTargetDir() };
   const register = async () => (await loadRegistry()).registerSession(session);

@@ -15,7 +15,7 @@ export interface CreationMetadata {
   parentSessionId?: string;
 }
 
-/** Nothing when the beginning of the transcript is damaged, so that nobody relies on half of it. */
+/** Nothing when the beginning of the transcript is damaged, so that no reader relies on half of it. */
 export function readCreationMetadataIfReadable(
   store: ProjectStore,
   sessionId: string,

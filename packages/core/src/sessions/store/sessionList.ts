@@ -147,7 +147,7 @@ export async function listTranscriptsByTime(
 
 const FILES_BETWEEN_PAUSES = 500;
 
-/** Nothing for a transcript that is not there any more, and for one that nobody can read. */
+/** Nothing for a transcript that is not there any more, and for one that can't be read. */
 export async function describeTranscript(
   store: ProjectStore,
   { sessionId, state, path, mtime }: StoredTranscript,

@@ -21,7 +21,7 @@ export interface NewTitle {
 }
 
 /**
- * Gives a session that nobody has open another title; a running one is renamed by its recorder. False
+ * Gives a session that is not open another title; a running one is renamed by its recorder. False
  * when there is no such session.
  */
 export async function renameSession(

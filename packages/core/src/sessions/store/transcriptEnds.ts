@@ -33,7 +33,7 @@ export function readTranscriptHead(path: string, maxRecords: number): Transcript
   return { records, isWhole: true };
 }
 
-/** Long tool results may fill the first records. Whoever still has no prompt by then has none. */
+/** Long tool results may fill the first records. A session that has no prompt by then has none. */
 export const MAX_HEAD_BYTES = 1024 * 1024;
 
 /** The longest records say nothing about a session as a whole. */

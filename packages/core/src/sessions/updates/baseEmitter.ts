@@ -1,4 +1,5 @@
-import type { Config } from '../../config/config.ts';
+import type { GoalRuntime } from '../../goals/goalRuntime.ts';
+import type { ToolRegistry } from '../../tools/base/toolRegistry.ts';
 import type { CumulativeUsage } from '../replay/replayState.ts';
 import type { SessionUpdate } from './sessionUpdate.ts';
 import { toTranscriptEpochMs } from './updateMeta.ts';
@@ -11,7 +12,11 @@ export interface EmitterContext {
   /** What the session has cost so far. Its plans tell it. */
   usage?: CumulativeUsage;
   /** There in a session with tools of its own. */
-  config?: Pick<Config, 'getToolRegistry'> & Partial<Pick<Config, 'getGoalRuntime' | 'getModel'>>;
+  config?: {
+    getToolRegistry(): ToolRegistry | undefined;
+    getGoalRuntime?(): GoalRuntime | undefined;
+    getModel?(): string;
+  };
 }
 
 export class BaseEmitter {

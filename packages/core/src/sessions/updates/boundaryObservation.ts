@@ -1,6 +1,6 @@
 /**
  * Follows the results of tools to where they leave the program: to an editor, or as lines for another
- * one. Only looks on; whatever fails here costs nobody a result.
+ * one. Only looks on; a failure here costs no result.
  */
 import {
   type BoundaryArtifact,
@@ -17,7 +17,7 @@ interface Projection {
   sessionId: string | undefined;
 }
 
-// Written messages are kept alive by nobody.
+// Written messages are not kept alive.
 const projectedAcpUpdates = new WeakMap<object, Projection>();
 const updateArtifacts = new WeakMap<object, BoundaryArtifact>();
 const projectedMessages = new WeakMap<object, Projection>();

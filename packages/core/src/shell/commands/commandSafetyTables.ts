@@ -105,6 +105,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     bzcat: PLAIN,
     bzip2: COMPRESSION,
     continue: PLAIN,
+    cal: { short: '13hjmswy', isHarmless: true },
     basename: { short: 'as:z', long: 'multiple suffix= zero', isHarmless: true },
     cat: {
       short: 'AbEenstTuv',
@@ -126,6 +127,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     },
     command: { rule: 'command' },
     comm: { short: '123iz', long: 'check-order nocheck-order total', isHarmless: true },
+    crontab: { rule: 'words' },
     cut: {
       short: 'b:c:d:f:nsz',
       long: 'bytes= characters= complement delimiter= fields= only-delimited output-delimiter=',
@@ -151,6 +153,8 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       isHarmless: true,
     },
     dirname: { short: 'z', long: 'zero', isHarmless: true },
+    dirs: { rule: 'words' },
+    dmesg: { rule: 'words' },
     docker: { rule: 'subcommand' },
     dpkg: { rule: 'words' },
     du: {
@@ -183,6 +187,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       long: 'bytes gibi giga human kibi kilo line lohi mebi mega si total wide',
       isHarmless: true,
     },
+    getent: { rule: 'words' },
     git: { rule: 'git' },
     go: { rule: 'words' },
     gofmt: { short: 'dels' },
@@ -197,6 +202,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       isHarmless: true,
     },
     hexdump: { short: 'bcCdoxve:n:s:', isHarmless: true },
+    history: { rule: 'words' },
     // A name would be the new one, and other options ask a name server.
     hostname: { rule: 'words' },
     // `-o` writes.
@@ -207,7 +213,9 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       long: 'check-order header ignore-case nocheck-order',
       isHarmless: true,
     },
+    ifconfig: { rule: 'words' },
     ip: { rule: 'words' },
+    jobs: { rule: 'words' },
     journalctl: { rule: 'words' },
     jq: {
       short: 'aCcejMnRrSs',
@@ -220,6 +228,8 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     },
     kill: { rule: 'signal' },
     killall: { rule: 'signal' },
+    // `-d` asks a name server.
+    last: { short: 'aFiRwxn:', allowsNumber: true },
     locale: { short: 'am', long: 'all-locales charmaps', isHarmless: true },
     ls: {
       short: 'AaBbCcdFfGgHhIikLlmNnopQqRrSsTtUuvXxZ1@',
@@ -240,8 +250,11 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       isHarmless: true,
     },
     lsof: { rule: 'words' },
+    lspci: { short: 'kmntvx', isHarmless: true },
+    lsusb: { short: 'tv', isHarmless: true },
     man: { rule: 'words' },
     md5sum: CHECKSUM,
+    mount: { rule: 'words' },
     netstat: { rule: 'words' },
     nl: {
       short: 'b:d:f:h:i:l:n:ps:v:w:',
@@ -312,6 +325,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
         'relative-base= relative-to= strip zero',
       isHarmless: true,
     },
+    rev: { short: '0', isHarmless: true },
     rg: {
       short: 'acFHhIiLlNnoPpqSsUuVvwx0.A:B:C:E:e:f:g:j:M:m:r:T:t:d:',
       long:
@@ -372,7 +386,10 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       isHarmless: true,
     },
     tar: { short: 'ajJtvzf:', long: 'auto-compress file= gzip list verbose', rule: 'tar' },
+    // Without a name it writes nothing but what it gets.
+    tee: { short: 'ip' },
     test: { rule: 'test' },
+    top: { short: 'bcHiSd:n:o:p:u:w:' },
     tr: {
       short: 'Ccdst',
       long: 'complement delete squeeze-repeats truncate-set1',
@@ -388,6 +405,8 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     true: PLAIN,
     tty: PLAIN,
     type: { short: 'afPpt', isHarmless: true },
+    ulimit: { rule: 'words' },
+    umask: { rule: 'words' },
     uname: {
       short: 'aimnoprsv',
       long: 'all kernel-name kernel-release kernel-version machine nodename operating-system',
@@ -420,6 +439,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     xz: COMPRESSION,
     xzcat: PLAIN,
     zcat: PLAIN,
+    zipinfo: { short: '12hlmMsvz', isHarmless: true },
     // A script, which reads names of files in its own way.
     zgrep: { ...COMMON_GREP, isHarmless: false },
   }),
@@ -437,12 +457,18 @@ export const SUBCOMMANDS: ReadonlyMap<string, ReadonlyMap<string, ReadingCommand
       },
     },
     docker: {
+      history: { short: 'Hq', long: 'format= human no-trunc quiet' },
       images: { short: 'aqf:', long: 'all digests filter= format= no-trunc quiet' },
       logs: { short: 'fn:t', long: 'details follow since= tail= timestamps until=' },
       ps: {
         short: 'alqsf:n:',
         long: 'all filter= format= last= latest no-trunc quiet size',
       },
+      'network ls': { short: 'f:q', long: 'filter= format= no-trunc quiet' },
+      stats: { short: 'a', long: 'all format= no-stream no-trunc' },
+      top: {},
+      version: { short: 'f:', long: 'format=' },
+      'volume ls': { short: 'f:q', long: 'filter= format= quiet' },
     },
     npm: {
       config: { short: 'g', long: 'global json' },
@@ -468,16 +494,28 @@ export const SUBCOMMANDS: ReadonlyMap<string, ReadonlyMap<string, ReadingCommand
 export const WORD_PATTERNS: ReadonlyMap<string, RegExp> = new Map(
   Object.entries({
     'apt list': /^(?:--(?:installed|upgradable|all-versions)|[\w+.*-]+)$/,
+    crontab: /^-l$/,
+    dirs: /^-[lpv]+$/,
+    // Others throw the messages away.
+    dmesg: /^-(?:[ekLrtTuwx]+|-(?:ctime|decode|kernel|reltime|userspace))$/,
     // Each of these letters asks what is installed.
     dpkg: /^(?:-[lLsS]|[\w+.:*/][\w+.:*/-]*)$/,
+    // Of hosts it would ask a name server.
+    'getent group': /^[\w.-]+$/,
+    'getent passwd': /^[\w.-]+$/,
     'go env': /^(?:-json|-changed|[A-Z]\w*)$/,
     'go list':
       /^(?:-(?:m|e|f|deps|test|find|json(?:=[\w,]+)?|mod=(?:vendor|readonly)|tags=[\w,]+)|\{\{.*\}\}|[\w.][\w./-]*)$/,
     'go version': /^$/,
+    history: /^\d+$/,
     hostname: /^(?:-[sI]|--short|--all-ip-addresses)$/,
     // Others throw old entries away, or read those of other computers.
     journalctl:
       /^(?:-[abefkqrx]+|-[nupot]|--(?:no-pager|since|until|unit|lines|priority|output|boot|user|reverse)(?:=.*)?|[\w@.:][\w@.: -]*)$/,
+    ifconfig: /^-[as]$/,
+    // `-x` starts a command.
+    jobs: /^-[lnprs]+$/,
+    mount: /^-l$/,
     'openssl x509':
       /^(?:-(?:text|noout|in|subject|issuer|dates|startdate|enddate|serial|fingerprint|sha1|sha256|purpose|email|ocsp_uri)|[\w./~][\w./~-]*)$/,
     'systemctl status': /^(?:--(?:no-pager|full|user|all)|-[al]+|[\w@.:*][\w@.:*-]*)$/,
@@ -494,6 +532,9 @@ export const WORD_PATTERNS: ReadonlyMap<string, RegExp> = new Map(
     netstat: /^-[a-zA-Z]*n[a-zA-Z]*$/,
     // How the shell takes failures; any other word or letter changes what the line means.
     set: /^(?:[-+](?:[eu]+o?|o)|pipefail)$/,
+    // With a number it sets a limit, with a mask the rights of new files.
+    ulimit: /^-[HS]?[a-z]$/,
+    umask: /^-[pS]$/,
     ss: /^(?:-[046aeHilmnOopStTuwxZ]+|--(?:all|extended|ipv[46]|listening|no-header|numeric|processes|summary|tcp|udp|unix)|state|established|connected|listening|time-wait|close-wait|[sd]port|[=()]|eq|or|and|:\d+)$/,
   }),
 );
@@ -511,7 +552,7 @@ export const VERSION_QUESTIONS: ReadonlySet<string> = new Set(
       'python2 python3 rsync ruby rustc sqlite3 systemctl tmux uv vim wget zsh',
     '-V': 'cargo curl pip pip3 python python2 python3 rustc ssh tmux',
     '-v': 'npm node lua nginx perl php ruby',
-    '-version': 'ffmpeg java javac',
+    '-version': 'ffmpeg java javac sqlite3',
     version: 'openssl',
   }).flatMap(([argument, names]) => names.split(' ').map(name => `${name} ${argument}`)),
 );
@@ -544,7 +585,7 @@ const REVISION_OPTIONS =
   'exclude= extended-regexp first-parent fixed-strings format= full-history glob= graph grep= ' +
   'invert-grep left-only left-right max-count= max-parents= merges min-parents= name-only ' +
   'no-abbrev-commit no-color no-decorate no-max-parents no-merges no-min-parents no-notes ' +
-  'no-walk? oneline parents perl-regexp pretty? regexp-ignore-case remotes? reverse right-only ' +
+  'no-walk? not oneline parents perl-regexp pretty? regexp-ignore-case remotes? reverse right-only ' +
   'show-pulls simplify-by-decoration simplify-merges since= skip= source sparse tags? ' +
   'topo-order until= reflog walk-reflogs';
 const DIFF_OPTIONS =
@@ -629,6 +670,10 @@ export const GIT_SUBCOMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     'merge-base': { short: 'a', long: 'all fork-point independent is-ancestor octopus' },
     'name-rev': { long: 'all always name-only no-undefined refs= tags' },
     notes: {},
+    'range-diff': {
+      short: `${DIFF_SHORT}`,
+      long: `${DIFF_OPTIONS} creation-factor= left-only no-dual-color right-only`,
+    },
     reflog: { short: 'n:', long: `${REVISION_OPTIONS} no-color`, allowsNumber: true },
     remote: { short: 'v', long: 'all push verbose' },
     'rev-list': {
@@ -683,6 +728,12 @@ export const GIT_SUBCOMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       long:
         'color? column? contains= format= ignore-case list merged= no-column no-contains= ' +
         'no-merged= points-at= sort=',
+    },
+    var: { short: 'l' },
+    whatchanged: {
+      short: `${DIFF_SHORT}mn:`,
+      long: `${REVISION_OPTIONS} ${DIFF_OPTIONS}`,
+      allowsNumber: true,
     },
     worktree: { short: 'vz', long: 'porcelain verbose' },
   }),

@@ -39,7 +39,7 @@ const STEERED: ReadonlyMap<string, Judge> = new Map<string, Judge>([
   [
     'npm',
     folder =>
-      !readText(join(folder, '.npmrc'))
+      !readFileOrNothing(join(folder, '.npmrc'))
         .split(/[\r\n]+/)
         .every(isPlainNpmSetting),
   ],
@@ -62,7 +62,9 @@ function hasRustFile(folder: string): boolean {
 
 /** It loads the version of itself that the module wants, and for a list the modules that it needs. */
 function isSteeringGo(folder: string, args: readonly string[]): boolean {
-  const module = ['go.mod', 'go.work'].map(name => readText(join(folder, name))).join('\n');
+  const module = ['go.mod', 'go.work']
+    .map(name => readFileOrNothing(join(folder, name)))
+    .join('\n');
   const wanted = [...module.matchAll(/^(?:go|toolchain)\s+(?:go)?(\d+)\.(\d+)(?:\.(\d+))?/gm)];
   if (wanted.some(([, ...version]) => isNewerThanGo(version.map(Number)))) return true;
   const isAtHand =
@@ -76,7 +78,7 @@ function isNewerThanGo([major = 0, minor = 0, patch]: readonly number[]): boolea
   if (major === 1 && minor < 21) return false;
   const program = findExecutable('go');
   const file = program && join(dirname(dirname(getRealPath(program))), 'VERSION');
-  const [, ...own] = /^go(\d+)\.(\d+)(?:\.(\d+))?/.exec(file ? readText(file) : '') ?? [];
+  const [, ...own] = /^go(\d+)\.(\d+)(?:\.(\d+))?/.exec(file ? readFileOrNothing(file) : '') ?? [];
   const [ownMajor = 0, ownMinor = 0, ownPatch] = own.map(Number);
   if (major !== ownMajor) return major > ownMajor;
   return minor === ownMinor ? (patch || 0) > (ownPatch || 0) : minor > ownMinor;
@@ -92,6 +94,6 @@ function getFoldersAbove(folder: string): string[] {
   return folders;
 }
 
-function readText(file: string): string {
+function readFileOrNothing(file: string): string {
   return readTextIfPossible(file) ?? '';
 }

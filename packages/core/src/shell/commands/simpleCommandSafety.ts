@@ -87,7 +87,7 @@ function evaluateCommandWords(words: readonly string[], variables?: KnownVariabl
 function tellsVersion(name: string, argument: string): boolean {
   if (VERSION_QUESTIONS.has(`${name} ${argument}`)) return true;
   const command = READING_COMMANDS.get(name);
-  return argument === '--version' && command?.isHarmless === true;
+  return /^--(?:help|version)$/.test(argument) && command?.isHarmless === true;
 }
 
 /** An index is evaluated, even in quotes. */
@@ -200,13 +200,20 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
   signal: (texts, _, name) => processSafety(name, texts),
   sort: texts => evaluateOutputOption(texts) ?? 'read-only',
   subcommand: (texts, words, name) => {
-    const command = SUBCOMMANDS.get(name)?.get(texts[0] ?? '');
-    const operands = command && readOperands(command, words.slice(1));
+    const group = SUBCOMMANDS.get(name);
+    const inner = group?.get(texts.slice(0, 2).join(' '));
+    const command = inner ?? group?.get(texts[0] ?? '');
+    const operands = command && readOperands(command, words.slice(inner ? 2 : 1));
     if (!operands) return 'unknown';
     // With the name of a script it runs that, and `npm pkg set` writes.
     if (texts[0] === 'run' && operands.length > 0) return 'unknown';
-    const onlyGets = texts[0] === 'pkg' || texts[0] === 'config';
-    if (onlyGets && name === 'npm' && operands[0]?.value !== 'get') return 'unknown';
+    // Behind the container stand options for `ps`, which can show the environment.
+    if (name === 'docker' && texts[0] === 'top' && operands.length !== 1) return 'unknown';
+    const asked = operands[0]?.value;
+    if (name === 'npm' && texts[0] === 'pkg' && asked !== 'get') return 'unknown';
+    if (name === 'npm' && texts[0] === 'config' && asked !== 'get' && asked !== 'list') {
+      return 'unknown';
+    }
     // It would bring its files up to date first.
     const staysHere = (...options: string[]) => options.every(it => texts.includes(it));
     const isFrozen = staysHere('--frozen') || staysHere('--offline', '--locked');
@@ -312,7 +319,7 @@ function readOperands(
       const kind = value.startsWith('--') ? matchLong(command, value) : matchShort(command, value);
       if (!kind) return undefined;
       if (kind !== 'needs-value') continue;
-      // `git branch --merged` means those merged into `HEAD`.
+      // `git branch --merged` means those merged into `HEAD`, `git tag -n` shows one line of each.
       if (OPEN_ENDED.test(value) && index === args.length - 1) continue;
       if (!isPlainValue(command, args[++index])) return undefined;
     }
@@ -320,7 +327,7 @@ function readOperands(
   return operands;
 }
 
-const OPEN_ENDED = /^--(?:no-)?(?:contains|merged)$/;
+const OPEN_ENDED = /^(?:-n|--(?:no-)?(?:contains|merged))$/;
 
 function isOption(value: string): boolean {
   return value.startsWith('-') && value !== '-';
@@ -466,11 +473,15 @@ export function hasOnlyReadingFindWords(args: readonly string[]): boolean {
     if (!isOption(word) || FIND_WORDS.has(word)) continue;
     if (!FIND_WORDS.has(`${word}=`)) return false;
     const value = args[index + 1];
-    if (value === undefined || (isOption(value) && !/^-\d+[a-zA-Z]?$/.test(value))) return false;
+    const isPlain = value !== undefined && (!isOption(value) || SIGNED_FIND_VALUE.test(value));
+    if (!isPlain) return false;
     index++;
   }
   return true;
 }
+
+/** `-5`, `-2k`, and rights such as `-u=x`. */
+const SIGNED_FIND_VALUE = /^-(?:\d+[a-zA-Z]?|[ugoa]+[=+][rwxst]+(?:,[ugoa]+[=+][rwxst]+)*)$/;
 
 function hasOnlyPrintingFormats(format: string): boolean {
   return !/%(?!%|[-+ #0-9.*']*(?:[bcdeEfFgGiosqQuxX]|\([^)]*\)T))/.test(
@@ -547,4 +558,4 @@ const GIT_LISTING_FORMS: Readonly<
   worktree: (_, [first]) => first === 'list',
 };
 
-const WRITING_GIT_OUTPUT = /^(?:blame|diff|log|show)$/;
+const WRITING_GIT_OUTPUT = /^(?:blame|diff|log|range-diff|show|whatchanged)$/;

@@ -11,7 +11,7 @@ import { mayRunProjectCode } from '../../config/trustVerdict.ts';
 import type { FunctionDeclaration } from '../../engine/contentGenerator/contentGenerator.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { BaseDeclarativeTool } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { ToolNames } from '../base/toolNames.ts';
 import { Kind } from '../base/toolTypes.ts';
 import { AgentToolInvocation, type AgentToolParams } from './agentToolInvocation.ts';
 import { type ForkProfile, loadForkProfile } from './forkProfiles.ts';
@@ -30,15 +30,13 @@ export class AgentTool extends BaseDeclarativeTool<AgentToolParams> {
   private agents: readonly SubagentConfig[];
 
   constructor(config: Config, agents: readonly SubagentConfig[]) {
-    super(
-      ToolNames.AGENT,
-      ToolDisplayNames.AGENT,
-      describeTool(agents),
-      Kind.Other,
-      SCHEMA,
-      true,
-      true,
-    );
+    super({
+      name: ToolNames.AGENT,
+      description: describeTool(agents),
+      kind: Kind.Other,
+      schema: SCHEMA,
+      canUpdateOutput: true,
+    });
     this.config = config;
     this.agents = agents;
     // Agents have tools of their own, and are gone before their lists grow old.

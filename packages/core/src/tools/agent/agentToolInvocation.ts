@@ -58,7 +58,11 @@ export class AgentToolInvocation extends BaseToolInvocation<AgentToolParams> {
     const display = new AgentDisplay(this.type, this.params, updateOutput);
     try {
       const refusal = await this.findRefusal();
-      if (refusal) return fail(refusal.guidance, display.show('failed', refusal.terminateReason));
+      if (refusal)
+        return createAgentFailure(
+          refusal.guidance,
+          display.show('failed', refusal.terminateReason),
+        );
       const definition = await this.findDefinition();
       display.definition = definition;
       if (this.params.name !== undefined) {
@@ -81,7 +85,7 @@ export class AgentToolInvocation extends BaseToolInvocation<AgentToolParams> {
       };
     } catch (error) {
       const message = getErrorMessage(error);
-      return fail(message, display.show('failed', message));
+      return createAgentFailure(message, display.show('failed', message));
     }
   }
 
@@ -182,10 +186,16 @@ export class AgentToolInvocation extends BaseToolInvocation<AgentToolParams> {
     const reason = message ?? terminateMode.toLowerCase();
     const said = text ? `\n\nIts last words:\n${text}` : '';
     const status = terminateMode === 'CANCELLED' ? 'cancelled' : 'failed';
-    return fail(`The agent did not finish: ${reason}${said}${place}`, display.show(status, reason));
+    return createAgentFailure(
+      `The agent did not finish: ${reason}${said}${place}`,
+      display.show(status, reason),
+    );
   }
 }
 
-function fail(message: string, returnDisplay: ToolResult['returnDisplay']): ToolResult {
+function createAgentFailure(
+  message: string,
+  returnDisplay: ToolResult['returnDisplay'],
+): ToolResult {
   return { llmContent: message, returnDisplay, error: { message } };
 }

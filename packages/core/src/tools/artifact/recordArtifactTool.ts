@@ -1,10 +1,12 @@
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { Config } from '../../config/config.ts';
-import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { defineTool } from '../base/defineTool.ts';
+import { BaseToolInvocation } from '../base/toolBase.ts';
+import { ToolNames } from '../base/toolNames.ts';
+import { createFailure } from '../base/toolResults.ts';
 import { Kind, ToolErrorType, type ToolLocation, type ToolResult } from '../base/toolTypes.ts';
-import { createFailure, describePath } from '../files/fileChange.ts';
+import { describePath } from '../files/fileChange.ts';
 import {
   ARTIFACT_DESCRIPTION_MAX_LENGTH,
   ARTIFACT_TITLE_MAX_LENGTH,
@@ -64,16 +66,12 @@ const SCHEMA = {
   additionalProperties: false,
 };
 
-export class RecordArtifactTool extends BaseDeclarativeTool<RecordArtifactParams> {
-  private readonly config: Config;
-
-  constructor(config: Config) {
-    const { RECORD_ARTIFACT: displayName } = ToolDisplayNames;
-    super(ToolNames.RECORD_ARTIFACT, displayName, DESCRIPTION, Kind.Other, SCHEMA);
-    this.config = config;
-  }
-
-  protected override validateToolParamValues(params: RecordArtifactParams): string | null {
+export const RecordArtifactTool = defineTool<RecordArtifactParams>({
+  name: ToolNames.RECORD_ARTIFACT,
+  description: DESCRIPTION,
+  kind: Kind.Other,
+  schema: SCHEMA,
+  validate(params) {
     const { title, description, managedId, metadata } = params;
     return (
       validateString(title, 'title', ARTIFACT_TITLE_MAX_LENGTH, false) ??
@@ -82,12 +80,9 @@ export class RecordArtifactTool extends BaseDeclarativeTool<RecordArtifactParams
       validateMetadata(metadata) ??
       null
     );
-  }
-
-  protected createInvocation(params: RecordArtifactParams): RecordArtifactInvocation {
-    return new RecordArtifactInvocation(this.config, params);
-  }
-}
+  },
+  invoke: (params, config) => new RecordArtifactInvocation(config, params),
+});
 
 class RecordArtifactInvocation extends BaseToolInvocation<RecordArtifactParams> {
   private readonly config: Config;

@@ -96,10 +96,10 @@ export function pathInspectFailure(
 ): LocatorFailure {
   const type = classifyPathError(error);
   if (type === ToolErrorType.FILE_NOT_FOUND) {
-    return fail(type, `file not found at "${candidate}".`);
+    return createLocatorFailure(type, `file not found at "${candidate}".`);
   }
   if (type === ToolErrorType.PERMISSION_DENIED) {
-    return fail(type, `permission denied for "${rawPath}".`);
+    return createLocatorFailure(type, `permission denied for "${rawPath}".`);
   }
   return { ok: false, type, message: fallback };
 }
@@ -140,7 +140,7 @@ async function inspectWorkspaceCandidate(
     if (workspacePath && (status.isFile() || status.isDirectory())) {
       return { ok: true, workspacePath, resolvedPath };
     }
-    return fail(
+    return createLocatorFailure(
       ToolErrorType.INVALID_TOOL_PARAMS,
       workspacePath
         ? `"${rawPath}" is neither a file nor a folder.`
@@ -152,10 +152,13 @@ async function inspectWorkspaceCandidate(
 }
 
 function failOutside(rawPath: string): LocatorFailure {
-  return fail(ToolErrorType.PATH_NOT_IN_WORKSPACE, `"${rawPath}" is outside the workspace.`);
+  return createLocatorFailure(
+    ToolErrorType.PATH_NOT_IN_WORKSPACE,
+    `"${rawPath}" is outside the workspace.`,
+  );
 }
 
-function fail(type: ToolErrorType, reason: string): LocatorFailure {
+function createLocatorFailure(type: ToolErrorType, reason: string): LocatorFailure {
   return {
     ok: false,
     type,

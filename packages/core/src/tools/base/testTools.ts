@@ -26,7 +26,7 @@ export class TestTool extends BaseDeclarativeTool<Args> {
 
   constructor(name: string, behaviour: TestToolBehaviour = {}) {
     const schema = behaviour.schema ?? { type: 'object' };
-    super(name, name, `Test tool ${name}`, behaviour.kind ?? 'read', schema);
+    super({ name, description: `Test tool ${name}`, kind: behaviour.kind ?? 'read', schema });
     this.behaviour = behaviour;
   }
 

@@ -4,6 +4,7 @@ import { cutMiddle } from '../../utils/text/formatters.ts';
 import { isDiscoveredCommandTool, isDiscoveredMcpTool } from './discoveredTools.ts';
 import { dropNeedlessArguments } from './needlessArguments.ts';
 import { getToolAliases } from './toolEnablement.ts';
+import { getToolDisplayName } from './toolNames.ts';
 import {
   Kind,
   type PermissionDecision,
@@ -107,6 +108,22 @@ export interface DeclarativeTool<TParams extends ToolParams = ToolParams> {
   dispose?(): void | Promise<void>;
 }
 
+/** What a tool tells about itself. `DeclarativeTool` says what each of them means. */
+export interface ToolTraits {
+  name: string;
+  /** Tools that come with the program have theirs in `ToolDisplayNames`. */
+  displayName?: string;
+  description: string;
+  kind: Kind;
+  schema: Record<string, unknown>;
+  /** True if left out. */
+  isOutputMarkdown?: boolean;
+  canUpdateOutput?: boolean;
+  shouldDefer?: boolean;
+  alwaysLoad?: boolean;
+  searchHint?: string;
+}
+
 export abstract class BaseDeclarativeTool<TParams extends ToolParams>
   implements DeclarativeTool<TParams>
 {
@@ -121,28 +138,17 @@ export abstract class BaseDeclarativeTool<TParams extends ToolParams>
   readonly alwaysLoad: boolean;
   readonly searchHint: string | undefined;
 
-  constructor(
-    name: string,
-    displayName: string,
-    description: string,
-    kind: Kind,
-    parameterSchema: Record<string, unknown>,
-    isOutputMarkdown = true,
-    canUpdateOutput = false,
-    shouldDefer = false,
-    alwaysLoad = false,
-    searchHint?: string,
-  ) {
-    this.name = name;
-    this.displayName = displayName;
-    this.description = description;
-    this.kind = kind;
-    this.parameterSchema = parameterSchema;
-    this.isOutputMarkdown = isOutputMarkdown;
-    this.canUpdateOutput = canUpdateOutput;
-    this.shouldDefer = shouldDefer;
-    this.alwaysLoad = alwaysLoad;
-    this.searchHint = searchHint;
+  constructor(traits: ToolTraits) {
+    this.name = traits.name;
+    this.displayName = traits.displayName ?? getToolDisplayName(traits.name);
+    this.description = traits.description;
+    this.kind = traits.kind;
+    this.parameterSchema = traits.schema;
+    this.isOutputMarkdown = traits.isOutputMarkdown ?? true;
+    this.canUpdateOutput = traits.canUpdateOutput ?? false;
+    this.shouldDefer = traits.shouldDefer ?? false;
+    this.alwaysLoad = traits.alwaysLoad ?? false;
+    this.searchHint = traits.searchHint;
   }
 
   get schema(): FunctionDeclaration {
@@ -179,12 +185,7 @@ export abstract class BaseDeclarativeTool<TParams extends ToolParams>
     if (HARMLESS_KINDS.has(this.kind)) return '';
     // Those of others may hold anything.
     if (this.name.startsWith('mcp__')) return undefined;
-    return Object.fromEntries(
-      Object.entries(params).map(([name, value]) => [
-        name,
-        typeof value === 'string' ? cutMiddle(value, MAX_JUDGED_TEXT) : value,
-      ]),
-    );
+    return cutJudgedTexts(params);
   }
 
   protected validateToolParamValues(_params: TParams): string | null {
@@ -192,6 +193,15 @@ export abstract class BaseDeclarativeTool<TParams extends ToolParams>
   }
 
   protected abstract createInvocation(params: TParams): ToolInvocation<TParams>;
+}
+
+export function cutJudgedTexts(params: ToolParams): object {
+  return Object.fromEntries(
+    Object.entries(params).map(([name, value]) => [
+      name,
+      typeof value === 'string' ? cutMiddle(value, MAX_JUDGED_TEXT) : value,
+    ]),
+  );
 }
 
 const HARMLESS_KINDS: ReadonlySet<Kind> = new Set([Kind.Read, Kind.Search, Kind.Think]);

@@ -112,3 +112,10 @@ export const ToolDisplayNamesMigration: Readonly<Record<string, string>> = {
   CronDelete: ToolDisplayNames.CRON_DELETE,
   LoopWakeup: ToolDisplayNames.LOOP_WAKEUP,
 };
+
+/** Tools that don't come with the program are called by their own name. */
+export function getToolDisplayName(name: string): string {
+  const keys = Object.keys(ToolNames) as ToolKey[];
+  const key = keys.find(candidate => ToolNames[candidate] === name);
+  return key ? ToolDisplayNames[key] : name;
+}

@@ -5,7 +5,14 @@ import { ToolRegistry, type ToolRegistryHost } from './toolRegistry.ts';
 
 class PlainTool extends BaseDeclarativeTool<object> {
   constructor(name: string, { defer = false, always = false } = {}) {
-    super(name, name, `About ${name}`, 'other', { type: 'object' }, true, false, defer, always);
+    super({
+      name,
+      description: `About ${name}`,
+      kind: 'other',
+      schema: { type: 'object' },
+      shouldDefer: defer,
+      alwaysLoad: always,
+    });
   }
 
   protected createInvocation(): ToolInvocation {

@@ -46,7 +46,7 @@ export async function calculateEdit(
     current = await readCurrentText(config, filePath, signal);
   } catch (error) {
     if (!(error instanceof StructuredToolError)) throw error;
-    return fail(null, getErrorMessage(error), error.type);
+    return createEditFailure(null, getErrorMessage(error), error.type);
   }
   const meta = current?.meta;
   const text = current ? toWorkingLines(current.content, meta) : null;
@@ -55,7 +55,7 @@ export async function calculateEdit(
   const read = await checkModelKnows(config, filePath, 'editing', signal);
   if (!read.ok) {
     const lines = status && text && showCurrentPlace(config, filePath, status, text, oldString);
-    return fail(null, lines ? `${read.reason} ${lines}` : read.rawMessage, read.type);
+    return createEditFailure(null, lines ? `${read.reason} ${lines}` : read.rawMessage, read.type);
   }
 
   if (!text && oldString === '') return { currentContent: text, newContent: newString, meta };
@@ -63,7 +63,7 @@ export async function calculateEdit(
     // Who may not look into the folder learns no names from it.
     const isOpen = config.getWorkspaceContext().isPathWithinWorkspace(filePath);
     const hint = isOpen ? hintAtNeighbours(filePath) : '';
-    return fail(
+    return createEditFailure(
       null,
       `${filePath} does not exist.${hint} To create it, leave old_string empty, or use write_file.`,
       ToolErrorType.FILE_NOT_FOUND,
@@ -77,10 +77,11 @@ export async function calculateEdit(
     newString,
     params.replace_all ?? false,
   );
-  if (fault) return fail(text, fault, ToolErrorType.INVALID_TOOL_PARAMS);
+  if (fault) return createEditFailure(text, fault, ToolErrorType.INVALID_TOOL_PARAMS);
   const applied = normalizeEditStrings(text, oldString, newString);
   const newContent = applyReplacement(text, applied.oldString, applied.newString, false);
-  if (newContent === text) return fail(text, SAME_TEXT, ToolErrorType.INVALID_TOOL_PARAMS);
+  if (newContent === text)
+    return createEditFailure(text, SAME_TEXT, ToolErrorType.INVALID_TOOL_PARAMS);
   const isAsGiven =
     applied.oldString === params.old_string && applied.newString === params.new_string;
   return { currentContent: text, newContent, meta, isAsGiven };
@@ -129,7 +130,11 @@ function listLines(text: string, slice: string): string {
 
 const MAX_LISTED_PLACES = 5;
 
-function fail(currentContent: string | null, raw: string, type: ToolErrorType): CalculatedEdit {
+function createEditFailure(
+  currentContent: string | null,
+  raw: string,
+  type: ToolErrorType,
+): CalculatedEdit {
   return { currentContent, newContent: currentContent ?? '', error: { raw, type } };
 }
 

@@ -4,10 +4,11 @@ import type { ModifyContext } from '../../ide/modifyWithEditor.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { makeRelative } from '../../utils/paths/paths.ts';
 import { BaseDeclarativeTool, StructuredToolError } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { ToolNames } from '../base/toolNames.ts';
+import { createFailure } from '../base/toolResults.ts';
 import { Kind, type ToolResult } from '../base/toolTypes.ts';
 import { type CalculatedEdit, calculateEdit, type EditParams } from './calculateEdit.ts';
-import { createFailure, type DescribedChange, describeChange, describePath } from './fileChange.ts';
+import { type DescribedChange, describeChange, describePath } from './fileChange.ts';
 import { FileChangeInvocation } from './fileChangeInvocation.ts';
 import { reportFileOperation } from './fileReport.ts';
 import { createModifyContext, findChangedPart } from './modifyContext.ts';
@@ -42,7 +43,12 @@ export class EditTool extends BaseDeclarativeTool<EditParams> {
   private readonly config: Config;
 
   constructor(config: Config) {
-    super(ToolNames.EDIT, ToolDisplayNames.EDIT, DESCRIPTION, Kind.Edit, SCHEMA);
+    super({
+      name: ToolNames.EDIT,
+      description: DESCRIPTION,
+      kind: Kind.Edit,
+      schema: SCHEMA,
+    });
     this.config = config;
   }
 

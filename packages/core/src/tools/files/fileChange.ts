@@ -24,7 +24,6 @@ import {
   type FileDiffDisplay,
   ToolConfirmationOutcome,
   ToolErrorType,
-  type ToolResult,
 } from '../base/toolTypes.ts';
 import {
   checkPriorRead,
@@ -245,10 +244,6 @@ function findChangedLines({ lines, newStart }: { lines: string[]; newStart: numb
     if (!line.startsWith('-')) number++;
   }
   return found;
-}
-
-export function createFailure(message: string, type: ToolErrorType): ToolResult {
-  return { llmContent: message, returnDisplay: message, error: { message, type } };
 }
 
 function joinPlaces(places: ReadonlyArray<{ start: number; lines: string[] }>): string {

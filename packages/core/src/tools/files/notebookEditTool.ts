@@ -3,7 +3,7 @@ import { getNotebookLanguage } from '../../files/content/notebook.ts';
 import type { TextFileMeta } from '../../files/content/textEncoding.ts';
 import type { ModifyContext } from '../../ide/modifyWithEditor.ts';
 import { BaseDeclarativeTool } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { ToolNames } from '../base/toolNames.ts';
 import { Kind, ToolErrorType, type ToolResult } from '../base/toolTypes.ts';
 import {
   assertPriorRead,
@@ -98,8 +98,12 @@ export class NotebookEditTool extends BaseDeclarativeTool<NotebookEditParams> {
   private readonly usedModifyMetadata = new Map<string, NotebookModifyMetadata>();
 
   constructor(config: Config) {
-    const { NOTEBOOK_EDIT: displayName } = ToolDisplayNames;
-    super(ToolNames.NOTEBOOK_EDIT, displayName, DESCRIPTION, Kind.Edit, SCHEMA);
+    super({
+      name: ToolNames.NOTEBOOK_EDIT,
+      description: DESCRIPTION,
+      kind: Kind.Edit,
+      schema: SCHEMA,
+    });
     this.config = config;
   }
 

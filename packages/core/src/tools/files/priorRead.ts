@@ -32,19 +32,19 @@ export async function checkPriorRead(
     case 'unverifiable':
       return { ok: true };
     case 'unknown':
-      return refuse(
+      return createPriorReadRefusal(
         `${filePath} has not been read in this session.`,
         'Read the file first, then try again.',
       );
     case 'stale':
-      return refuse(
+      return createPriorReadRefusal(
         `${filePath} has changed since it was read.`,
         'Read it again, then repeat the change on its current text.',
       );
     case 'fresh':
       if (purpose === 'editing' || ('entry' in check && check.entry.wasReadWhole))
         return { ok: true };
-      return refuse(
+      return createPriorReadRefusal(
         `Only a part of ${filePath} has been read, and writing would replace all of it.`,
         `Read the rest first (also lines that were cut, each with limit 1), or change the file in place with the edit tool.`,
       );
@@ -62,7 +62,7 @@ function judge(
   return isAsLastSeen ? 'fresh' : 'stale';
 }
 
-function refuse(reason: string, advice: string): PriorReadResult {
+function createPriorReadRefusal(reason: string, advice: string): PriorReadResult {
   return {
     ok: false,
     reason,

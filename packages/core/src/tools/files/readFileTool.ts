@@ -21,8 +21,9 @@ import { findMisplacedPath } from '../../files/missingFile.ts';
 import { isInOwnFolder } from '../../files/ownFolders.ts';
 import { judgeMemoryAccess } from '../../memory/store/memoryPaths.ts';
 import { makeRelative, resolvePath, shortenPath } from '../../utils/paths/paths.ts';
-import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { defineTool } from '../base/defineTool.ts';
+import { BaseToolInvocation } from '../base/toolBase.ts';
+import { ToolNames } from '../base/toolNames.ts';
 import {
   Kind,
   type PermissionDecision,
@@ -40,24 +41,61 @@ export interface ReadFileToolParams {
   region?: [x1: number, y1: number, x2: number, y2: number];
 }
 
-export class ReadFileTool extends BaseDeclarativeTool<ReadFileToolParams> {
-  private readonly config: Config;
+const DESCRIPTION = `Reads one file: text, an image, a PDF or a Jupyter notebook.
 
-  constructor(config: Config) {
-    super(
-      ToolNames.READ_FILE,
-      ToolDisplayNames.READ_FILE,
-      DESCRIPTION,
-      Kind.Read,
-      PARAMETERS,
-      false,
-    );
-    this.config = config;
-  }
+- Text comes exactly as it stands in the file, without line numbers, so that you can quote it in an edit. If you get only a part, a first line in square brackets says which lines they are and how to go on. That line is not part of the file.
+- To find out where something is, use ${ToolNames.GREP_SEARCH} instead of reading many files.`;
 
-  protected override validateToolParamValues(params: ReadFileToolParams): string | null {
+const PARAMETERS = {
+  type: 'object',
+  properties: {
+    file_path: {
+      type: 'string',
+      description: 'The file to read, absolute or relative to the working folder.',
+    },
+    offset: {
+      type: 'integer',
+      minimum: 0,
+      description: 'The first line to read: its line number minus 1.',
+    },
+    limit: {
+      type: 'integer',
+      minimum: 1,
+      description: 'The number of lines to read, 2,000 if left out.',
+    },
+    pages: {
+      type: 'string',
+      description:
+        "Only for PDFs, and needed above 10 pages: '3', '1-5' or '4-', up to 20 at once.",
+    },
+    byte_offset: {
+      type: 'integer',
+      minimum: 0,
+      description:
+        'Only for texts over 256 MB: the position in bytes from which offset counts its lines.',
+    },
+    region: {
+      type: 'array',
+      items: { type: 'number', minimum: 0, maximum: 1000 },
+      minItems: 4,
+      maxItems: 4,
+      description:
+        'Only for images: a part to see in full detail, as [left, top, right, bottom], from 0 to 1000.',
+    },
+  },
+  required: ['file_path'],
+  additionalProperties: false,
+};
+
+export const ReadFileTool = defineTool<ReadFileToolParams>({
+  name: ToolNames.READ_FILE,
+  description: DESCRIPTION,
+  kind: Kind.Read,
+  schema: PARAMETERS,
+  isOutputMarkdown: false,
+  validate(params, config) {
     if (!params.file_path.trim()) return 'file_path must not be empty.';
-    const misplaced = findMisplacedPath(params.file_path, this.config.getTargetDir());
+    const misplaced = findMisplacedPath(params.file_path, config.getTargetDir());
     if (misplaced) return misplaced;
     if (params.pages !== undefined && !parsePDFPageRange(params.pages)) {
       return invalidPagesMessage(params.pages);
@@ -67,12 +105,9 @@ export class ReadFileTool extends BaseDeclarativeTool<ReadFileToolParams> {
       if (x1 > x2 || y1 > y2) return 'region must be [left, top, right, bottom].';
     }
     return null;
-  }
-
-  protected createInvocation(params: ReadFileToolParams): ReadFileToolInvocation {
-    return new ReadFileToolInvocation(this.config, params);
-  }
-}
+  },
+  invoke: (params, config) => new ReadFileToolInvocation(config, params),
+});
 
 export class ReadFileToolInvocation extends BaseToolInvocation<ReadFileToolParams> {
   private readonly config: Config;
@@ -252,49 +287,3 @@ function toToolResult(result: ReadFileResult): ToolResult {
 
 const USUAL_LINE_CHARS = 100;
 const SHORT_LINE_CHARS = 25;
-
-const DESCRIPTION = `Reads one file: text, an image, a PDF or a Jupyter notebook.
-
-- Text comes exactly as it stands in the file, without line numbers, so that you can quote it in an edit. If you get only a part, a first line in square brackets says which lines they are and how to go on. That line is not part of the file.
-- To find out where something is, use ${ToolNames.GREP_SEARCH} instead of reading many files.`;
-
-const PARAMETERS = {
-  type: 'object',
-  properties: {
-    file_path: {
-      type: 'string',
-      description: 'The file to read, absolute or relative to the working folder.',
-    },
-    offset: {
-      type: 'integer',
-      minimum: 0,
-      description: 'The first line to read: its line number minus 1.',
-    },
-    limit: {
-      type: 'integer',
-      minimum: 1,
-      description: 'The number of lines to read, 2,000 if left out.',
-    },
-    pages: {
-      type: 'string',
-      description:
-        "Only for PDFs, and needed above 10 pages: '3', '1-5' or '4-', up to 20 at once.",
-    },
-    byte_offset: {
-      type: 'integer',
-      minimum: 0,
-      description:
-        'Only for texts over 256 MB: the position in bytes from which offset counts its lines.',
-    },
-    region: {
-      type: 'array',
-      items: { type: 'number', minimum: 0, maximum: 1000 },
-      minItems: 4,
-      maxItems: 4,
-      description:
-        'Only for images: a part to see in full detail, as [left, top, right, bottom], from 0 to 1000.',
-    },
-  },
-  required: ['file_path'],
-  additionalProperties: false,
-};

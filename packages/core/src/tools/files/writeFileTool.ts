@@ -7,7 +7,8 @@ import type { ModifyContext } from '../../ide/modifyWithEditor.ts';
 import { makeRelative } from '../../utils/paths/paths.ts';
 import { buildWorkspaceArtifactMetadata } from '../artifact/workspaceFileMetadata.ts';
 import { BaseDeclarativeTool, StructuredToolError } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { ToolNames } from '../base/toolNames.ts';
+import { createResult } from '../base/toolResults.ts';
 import { Kind, type ToolResult } from '../base/toolTypes.ts';
 import { showWholeText } from './currentPlace.ts';
 import {
@@ -47,7 +48,12 @@ export class WriteFileTool extends BaseDeclarativeTool<WriteFileParams> {
   private readonly config: Config;
 
   constructor(config: Config) {
-    super(ToolNames.WRITE_FILE, ToolDisplayNames.WRITE_FILE, DESCRIPTION, Kind.Edit, SCHEMA);
+    super({
+      name: ToolNames.WRITE_FILE,
+      description: DESCRIPTION,
+      kind: Kind.Edit,
+      schema: SCHEMA,
+    });
     this.config = config;
   }
 
@@ -79,8 +85,7 @@ export class WriteFileToolInvocation extends FileChangeInvocation<WriteFileParam
     const proposal = await this.propose(signal);
     const { currentContent, newContent } = proposal;
     if (currentContent === newContent) {
-      const message = `${this.filePath} already has exactly this text. Nothing was written.`;
-      return { llmContent: message, returnDisplay: message };
+      return createResult(`${this.filePath} already has exactly this text. Nothing was written.`);
     }
     const newFolder = findNewFolder(this.filePath);
     await this.writeApproved(proposal, 'whole', signal);

@@ -1,12 +1,12 @@
-import type { Config } from '../../config/config.ts';
 import { STALE_GOAL_TURN_MESSAGE } from '../../goals/goalErrors.ts';
 import { capPreviewBytes, type GoalEvidenceCatalog } from '../../goals/goalEvidence.ts';
 import type { GoalRuntime } from '../../goals/goalRuntime.ts';
 import type { GoalRecord, GoalSnapshot, GoalTurnPermit } from '../../goals/goalState.ts';
 import { goalTurnContext } from '../../runtime/asyncContexts.ts';
 import { waitForAbortable } from '../../utils/async/waitForAbortable.ts';
-import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { defineTool } from '../base/defineTool.ts';
+import { BaseToolInvocation } from '../base/toolBase.ts';
+import { ToolNames } from '../base/toolNames.ts';
 import { Kind, type ToolResult } from '../base/toolTypes.ts';
 
 export interface GetGoalParams {
@@ -31,22 +31,20 @@ const SCHEMA = {
   additionalProperties: false,
 };
 
-export class GetGoalTool extends BaseDeclarativeTool<GetGoalParams> {
-  readonly maxOutputChars = 40_000;
-  private readonly config: Config;
-
-  constructor(config: Config) {
-    const { GET_GOAL: displayName } = ToolDisplayNames;
-    super(ToolNames.GET_GOAL, displayName, DESCRIPTION, Kind.Read, SCHEMA, false, false, true);
-    this.config = config;
-  }
-
-  protected createInvocation(params: GetGoalParams): GetGoalInvocation {
-    const runtime = this.config.getGoalRuntime();
+export const GetGoalTool = defineTool<GetGoalParams>({
+  name: ToolNames.GET_GOAL,
+  description: DESCRIPTION,
+  kind: Kind.Read,
+  schema: SCHEMA,
+  isOutputMarkdown: false,
+  shouldDefer: true,
+  maxOutputChars: 40_000,
+  invoke(params, config) {
+    const runtime = config.getGoalRuntime();
     const lastGoal = runtime?.getSnapshot().goal ?? undefined;
     return new GetGoalInvocation(params, runtime, goalTurnContext.getStore(), lastGoal);
-  }
-}
+  },
+});
 
 export class GetGoalInvocation extends BaseToolInvocation<GetGoalParams> {
   private readonly runtime: GoalRuntime | undefined;

@@ -1,13 +1,8 @@
-import type { Config } from '../../config/config.ts';
 import { applyPendingGoalProposal, proposalPromptHeadline } from '../../goals/goalProposal.ts';
-import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
-import {
-  type InfoConfirmationDetails,
-  Kind,
-  type PermissionDecision,
-  type ToolResult,
-} from '../base/toolTypes.ts';
+import { defineTool } from '../base/defineTool.ts';
+import { ToolNames } from '../base/toolNames.ts';
+import { createFailure } from '../base/toolResults.ts';
+import { Kind } from '../base/toolTypes.ts';
 
 export interface ProposeGoalParams {
   objective: string;
@@ -25,63 +20,39 @@ const SCHEMA = {
   additionalProperties: false,
 };
 
-export class ProposeGoalTool extends BaseDeclarativeTool<ProposeGoalParams> {
-  private readonly config: Config;
-
-  constructor(config: Config) {
-    const { PROPOSE_GOAL: displayName } = ToolDisplayNames;
-    super(ToolNames.PROPOSE_GOAL, displayName, DESCRIPTION, Kind.Other, SCHEMA, false, false, true);
-    this.config = config;
-  }
-
-  protected createInvocation(params: ProposeGoalParams): ProposeGoalInvocation {
-    return new ProposeGoalInvocation(params, this.config);
-  }
-}
-
-class ProposeGoalInvocation extends BaseToolInvocation<ProposeGoalParams> {
-  private readonly config: Config;
-
-  constructor(params: ProposeGoalParams, config: Config) {
-    super(params);
-    this.config = config;
-  }
-
-  getDescription(): string {
-    return this.params.objective;
-  }
-
-  override async getDefaultPermission(): Promise<PermissionDecision> {
-    return 'ask';
-  }
-
+export const ProposeGoalTool = defineTool<ProposeGoalParams>({
+  name: ToolNames.PROPOSE_GOAL,
+  description: DESCRIPTION,
+  kind: Kind.Other,
+  schema: SCHEMA,
+  isOutputMarkdown: false,
+  shouldDefer: true,
+  describe(params) {
+    return params.objective;
+  },
+  permission: 'ask',
   /** From then on the agent works by itself: no rule and no mode agrees to that. */
-  override requiresUserInteraction(): boolean {
-    return true;
-  }
-
-  override async getConfirmationDetails(_signal: AbortSignal): Promise<InfoConfirmationDetails> {
-    const current = this.config.getGoalRuntime()?.getSnapshot().goal;
+  needsUser: true,
+  async confirm(params, config) {
+    const current = config.getGoalRuntime()?.getSnapshot().goal;
     return {
       type: 'info',
       title: 'Set a Goal',
       hideAlwaysAllow: true,
-      prompt: `${proposalPromptHeadline(current)} Objective: ${this.params.objective}`,
+      prompt: `${proposalPromptHeadline(current)} Objective: ${params.objective}`,
       onConfirm: async () => {},
     };
-  }
-
-  async execute(): Promise<ToolResult> {
+  },
+  async run(params, config) {
     const { startGoalTurns } = await import('../../goals/goalTurns.ts');
-    const result = await applyPendingGoalProposal(await startGoalTurns(this.config), this.params);
+    const result = await applyPendingGoalProposal(await startGoalTurns(config), params);
     if (!result.applied) {
-      const message = `The Goal was not set: ${result.reason}`;
-      return { llmContent: message, returnDisplay: message, error: { message } };
+      return createFailure(`The Goal was not set: ${result.reason}`);
     }
     const text = `The Goal is set: ${result.goal.objective}`;
     return {
       llmContent: `${text}\nEnd your answer; the work begins with the next turn.`,
       returnDisplay: text,
     };
-  }
-}
+  },
+});

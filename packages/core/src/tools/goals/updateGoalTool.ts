@@ -1,9 +1,9 @@
-import type { Config } from '../../config/config.ts';
 import type { BlockerKind } from '../../goals/goalVerifier.ts';
 import { goalTurnContext } from '../../runtime/asyncContexts.ts';
-import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
-import { Kind, type ToolResult } from '../base/toolTypes.ts';
+import { defineTool } from '../base/defineTool.ts';
+import { ToolNames } from '../base/toolNames.ts';
+import { createFailure, createResult } from '../base/toolResults.ts';
+import { Kind } from '../base/toolTypes.ts';
 
 export interface UpdateGoalParams {
   status: 'complete' | 'blocked';
@@ -44,52 +44,35 @@ const SCHEMA = {
   additionalProperties: false,
 };
 
-export class UpdateGoalTool extends BaseDeclarativeTool<UpdateGoalParams> {
-  private readonly config: Config;
-
-  constructor(config: Config) {
-    const { UPDATE_GOAL: displayName } = ToolDisplayNames;
-    super(ToolNames.UPDATE_GOAL, displayName, DESCRIPTION, Kind.Think, SCHEMA, false, false, true);
-    this.config = config;
-  }
-
-  protected createInvocation(params: UpdateGoalParams): UpdateGoalInvocation {
-    return new UpdateGoalInvocation(params, this.config);
-  }
-}
-
-class UpdateGoalInvocation extends BaseToolInvocation<UpdateGoalParams> {
-  private readonly config: Config;
-
-  constructor(params: UpdateGoalParams, config: Config) {
-    super(params);
-    this.config = config;
-  }
-
-  getDescription(): string {
-    const { status, reason } = this.params;
+export const UpdateGoalTool = defineTool<UpdateGoalParams>({
+  name: ToolNames.UPDATE_GOAL,
+  description: DESCRIPTION,
+  kind: Kind.Think,
+  schema: SCHEMA,
+  isOutputMarkdown: false,
+  shouldDefer: true,
+  describe({ status, reason }) {
     return `Claims the goal as ${status}: ${reason}`;
-  }
-
-  async execute(): Promise<ToolResult> {
-    const runtime = this.config.getGoalRuntime();
+  },
+  async run(params, config) {
+    const runtime = config.getGoalRuntime();
     const permit = goalTurnContext.getStore();
     if (!runtime || !permit) {
-      const message = 'This turn works for no Goal, so there is nothing to claim.';
-      return { llmContent: message, returnDisplay: message, error: { message } };
+      return createFailure('This turn works for no Goal, so there is nothing to claim.');
     }
-    const { status, reason, evidence_refs: evidenceRefs = [], blocker_kind } = this.params;
+    const { status, reason, evidence_refs: evidenceRefs = [], blocker_kind } = params;
     const { recorded, readyForVerification, repetition } = runtime.recordTerminalProposal(permit, {
       status,
       reason,
       evidenceRefs,
       ...(blocker_kind && { blockerKind: blocker_kind }),
     });
-    const text = !recorded
-      ? 'This turn has made a claim already, and only the first one counts.'
-      : readyForVerification
-        ? 'Taken. It is checked as soon as this turn has ended: end your answer now.'
-        : `Taken as turn ${repetition} of three with this obstacle. Go on, and try another way around it.`;
-    return { llmContent: text, returnDisplay: text };
-  }
-}
+    return createResult(
+      !recorded
+        ? 'This turn has made a claim already, and only the first one counts.'
+        : readyForVerification
+          ? 'Taken. It is checked as soon as this turn has ended: end your answer now.'
+          : `Taken as turn ${repetition} of three with this obstacle. Go on, and try another way around it.`,
+    );
+  },
+});

@@ -6,8 +6,9 @@ import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { MAX_TERMINAL_IMAGE_BYTES } from '../../utils/files/imageTypes.ts';
 import { openRegularFile } from '../../utils/files/regularFile.ts';
 import { makeRelative, resolvePath, shortenPath } from '../../utils/paths/paths.ts';
-import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { defineTool } from '../base/defineTool.ts';
+import { BaseToolInvocation } from '../base/toolBase.ts';
+import { ToolNames } from '../base/toolNames.ts';
 import {
   Kind,
   type PermissionDecision,
@@ -38,19 +39,14 @@ const SCHEMA = {
   additionalProperties: false,
 };
 
-export class DisplayImageTool extends BaseDeclarativeTool<DisplayImageParams> {
-  private readonly config: Config;
-
-  constructor(config: Config) {
-    const { DISPLAY_IMAGE: displayName } = ToolDisplayNames;
-    super(ToolNames.DISPLAY_IMAGE, displayName, DESCRIPTION, Kind.Read, SCHEMA, false);
-    this.config = config;
-  }
-
-  protected createInvocation(params: DisplayImageParams): DisplayImageInvocation {
-    return new DisplayImageInvocation(this.config, params);
-  }
-}
+export const DisplayImageTool = defineTool<DisplayImageParams>({
+  name: ToolNames.DISPLAY_IMAGE,
+  description: DESCRIPTION,
+  kind: Kind.Read,
+  schema: SCHEMA,
+  isOutputMarkdown: false,
+  invoke: (params, config) => new DisplayImageInvocation(config, params),
+});
 
 class DisplayImageInvocation extends BaseToolInvocation<DisplayImageParams> {
   private readonly config: Config;

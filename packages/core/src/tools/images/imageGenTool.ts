@@ -7,6 +7,7 @@ import type { ResolveHost } from '../../utils/network/networkTarget.ts';
 import { resolvePath } from '../../utils/paths/paths.ts';
 import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
 import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { createFailure } from '../base/toolResults.ts';
 import {
   type InfoConfirmationDetails,
   Kind,
@@ -15,7 +16,6 @@ import {
   type ToolLocation,
   type ToolResult,
 } from '../base/toolTypes.ts';
-import { createFailure } from '../files/fileChange.ts';
 import { type GeneratedImage, generateImage } from './imageClient.ts';
 import { isOpenFolder, saveImage, showPng } from './shownImage.ts';
 
@@ -50,8 +50,13 @@ export class ImageGenTool extends BaseDeclarativeTool<ImageGenParams> {
   private readonly resolve: ResolveHost | undefined;
 
   constructor(config: Config, resolve?: ResolveHost) {
-    const { IMAGE_GEN: displayName } = ToolDisplayNames;
-    super(ToolNames.IMAGE_GEN, displayName, DESCRIPTION, Kind.Other, SCHEMA, false);
+    super({
+      name: ToolNames.IMAGE_GEN,
+      description: DESCRIPTION,
+      kind: Kind.Other,
+      schema: SCHEMA,
+      isOutputMarkdown: false,
+    });
     this.config = config;
     this.resolve = resolve;
   }
@@ -118,10 +123,11 @@ class ImageGenInvocation extends BaseToolInvocation<ImageGenParams> {
 
   async execute(signal: AbortSignal): Promise<ToolResult> {
     const route = this.findRoute();
-    if (!route) return fail('No model for pictures is set up.');
+    if (!route) return createImageFailure('No model for pictures is set up.');
     const { model, baseUrl, apiKeyEnv } = route;
     const apiKey = process.env[apiKeyEnv]?.trim();
-    if (!apiKey) return fail(`The key for ${model} is missing: ${apiKeyEnv} is not set.`);
+    if (!apiKey)
+      return createImageFailure(`The key for ${model} is missing: ${apiKeyEnv} is not set.`);
     try {
       const { prompt } = this.params;
       const { resolve } = this;
@@ -135,7 +141,7 @@ class ImageGenInvocation extends BaseToolInvocation<ImageGenParams> {
       };
     } catch (error) {
       signal.throwIfAborted();
-      return fail(describeFetchError(error).replaceAll(apiKey, '[key]'));
+      return createImageFailure(describeFetchError(error).replaceAll(apiKey, '[key]'));
     }
   }
 
@@ -168,6 +174,6 @@ class ImageGenInvocation extends BaseToolInvocation<ImageGenParams> {
   }
 }
 
-function fail(message: string): ToolResult {
+function createImageFailure(message: string): ToolResult {
   return createFailure(message, ToolErrorType.EXECUTION_FAILED);
 }

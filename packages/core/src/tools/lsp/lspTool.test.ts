@@ -13,7 +13,7 @@ let config: Config;
 
 afterEach(() => config.getLspClient()?.stop());
 
-async function start(answers: Record<string, unknown>): Promise<LspTool> {
+async function start(answers: Record<string, unknown>): Promise<InstanceType<typeof LspTool>> {
   const log = join(home.home, 'server.jsonl');
   const server = createServerEntry({ answers, log, capabilities: { diagnosticProvider: {} } });
   home.write('.lsp.json', { go: server });
@@ -28,7 +28,7 @@ async function start(answers: Record<string, unknown>): Promise<LspTool> {
   return new LspTool(config);
 }
 
-async function ask(tool: LspTool, params: LspToolParams): Promise<string> {
+async function ask(tool: InstanceType<typeof LspTool>, params: LspToolParams): Promise<string> {
   const result = await tool.build({ ...params }).execute(AbortSignal.timeout(20_000));
   return String(result.llmContent).replaceAll(` [${process.execPath}]`, '');
 }

@@ -1,7 +1,6 @@
-import type { Config } from '../../config/config.ts';
 import { normalizeCallHierarchyItem } from '../../lsp/lspResponseNormalizer.ts';
-import { BaseDeclarativeTool } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { defineTool } from '../base/defineTool.ts';
+import { ToolNames } from '../base/toolNames.ts';
 import { Kind } from '../base/toolTypes.ts';
 import { LspToolInvocation } from './lspToolInvocation.ts';
 
@@ -17,24 +16,6 @@ export interface LspToolParams {
   serverName?: string;
   limit?: number;
   includeDeclaration?: boolean;
-}
-
-export class LspTool extends BaseDeclarativeTool<LspToolParams> {
-  private readonly config: Config;
-
-  constructor(config: Config) {
-    super(ToolNames.LSP, ToolDisplayNames.LSP, DESCRIPTION, Kind.Read, PARAMETERS, false);
-    this.config = config;
-  }
-
-  protected override validateToolParamValues({ callHierarchyItem }: LspToolParams): string | null {
-    if (!callHierarchyItem || normalizeCallHierarchyItem(callHierarchyItem, undefined)) return null;
-    return 'callHierarchyItem must be one of the items that prepareCallHierarchy has given, unchanged.';
-  }
-
-  protected createInvocation(params: LspToolParams): LspToolInvocation {
-    return new LspToolInvocation(this.config, params);
-  }
 }
 
 const DESCRIPTION = `Asks the project's language servers about the code, as an editor does. The answers know the language: they follow imports, types and scopes, and are those of the files as they are now, also right after an edit.
@@ -103,3 +84,16 @@ const PARAMETERS = {
   },
   required: ['operation'],
 };
+
+export const LspTool = defineTool<LspToolParams>({
+  name: ToolNames.LSP,
+  description: DESCRIPTION,
+  kind: Kind.Read,
+  schema: PARAMETERS,
+  isOutputMarkdown: false,
+  validate({ callHierarchyItem }) {
+    if (!callHierarchyItem || normalizeCallHierarchyItem(callHierarchyItem, undefined)) return null;
+    return 'callHierarchyItem must be one of the items that prepareCallHierarchy has given, unchanged.';
+  },
+  invoke: (params, config) => new LspToolInvocation(config, params),
+});

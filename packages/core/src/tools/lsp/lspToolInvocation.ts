@@ -7,6 +7,7 @@ import { findReadDenial } from '../../permissions/deniedReads.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { BaseToolInvocation } from '../base/toolBase.ts';
 import { ToolNames } from '../base/toolNames.ts';
+import { createResult } from '../base/toolResults.ts';
 import type { PermissionDecision, ToolLocation, ToolResult } from '../base/toolTypes.ts';
 import { judgeLook } from '../search/searchScope.ts';
 import type { Answer, LspCall } from './lspCall.ts';
@@ -118,8 +119,7 @@ export class LspToolInvocation extends BaseToolInvocation<LspToolParams> impleme
 function toResult(answer: Answer, notes: readonly string[] = []): ToolResult {
   const join = (...parts: Array<string | undefined | false>) => parts.filter(Boolean).join('\n');
   if (typeof answer === 'string') {
-    const text = join(answer, ...notes);
-    return { llmContent: text, returnDisplay: text };
+    return createResult(join(answer, ...notes));
   }
   const { heading, lines, left = 0, appendix } = answer;
   const more = left > 0 && `... and ${left} more. Set limit to see them.`;

@@ -6,7 +6,8 @@ import { isApproveOutcome } from '../../permissions/autoMode/denialTracking.ts';
 import { getTeamIdentity } from '../../runtime/asyncContexts.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { ToolNames } from '../base/toolNames.ts';
+import { createFailure } from '../base/toolResults.ts';
 import {
   Kind,
   type PermissionDecision,
@@ -64,13 +65,12 @@ export class SendMessageTool extends BaseDeclarativeTool<SendMessageParams> {
   private readonly config: Config;
 
   constructor(config: Config) {
-    super(
-      ToolNames.SEND_MESSAGE,
-      ToolDisplayNames.SEND_MESSAGE,
-      `Writes to an agent that was started in the background. One at work reads it with its next step; a paused or finished one goes on with it, and still knows what it did. Its answer comes as a notification, so do not wait or ask for it.${hasOtherSessions(config) ? ABOUT_SESSIONS : ''}`,
-      Kind.Other,
-      createSchema(hasOtherSessions(config)),
-    );
+    super({
+      name: ToolNames.SEND_MESSAGE,
+      description: `Writes to an agent that was started in the background. One at work reads it with its next step; a paused or finished one goes on with it, and still knows what it did. Its answer comes as a notification, so do not wait or ask for it.${hasOtherSessions(config) ? ABOUT_SESSIONS : ''}`,
+      kind: Kind.Other,
+      schema: createSchema(hasOtherSessions(config)),
+    });
     this.config = config;
   }
 
@@ -131,9 +131,10 @@ class SendMessageInvocation extends BaseToolInvocation<SendMessageParams> {
 
   async execute(): Promise<ToolResult> {
     const { to, message: text, summary, type } = this.params;
-    if (this.refusal !== undefined) return fail(this.refusal);
+    if (this.refusal !== undefined) return createFailure(this.refusal);
     const row = await findRecipientRow(this.config, to);
-    if (!row) return fail(`Nobody has the address "${to}". list_agents shows all there are.`);
+    if (!row)
+      return createFailure(`Nobody has the address "${to}". list_agents shows all there are.`);
     try {
       await assertMayWriteTo(this.config, to);
       const answer = await row.deliver(this.config, to, {
@@ -144,7 +145,7 @@ class SendMessageInvocation extends BaseToolInvocation<SendMessageParams> {
       });
       return { llmContent: answer, returnDisplay: answer };
     } catch (error) {
-      return fail(getErrorMessage(error));
+      return createFailure(getErrorMessage(error));
     }
   }
 }
@@ -156,8 +157,4 @@ async function assertMayWriteTo(config: Config, address: string): Promise<void> 
     await import('../../agents/team/plannedWork.ts');
   if (!isPlanRequiredTeammateAwaitingApproval(config)) return;
   throw new Error(getPlanRequiredTeammatePreApprovalMessage());
-}
-
-function fail(message: string): ToolResult {
-  return { llmContent: message, returnDisplay: message, error: { message } };
 }

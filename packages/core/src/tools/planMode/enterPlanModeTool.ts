@@ -1,7 +1,8 @@
 import { ApprovalMode } from '../../config/approvalMode.ts';
 import type { Config } from '../../config/config.ts';
-import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { defineTool } from '../base/defineTool.ts';
+import { BaseToolInvocation } from '../base/toolBase.ts';
+import { ToolNames } from '../base/toolNames.ts';
 import { Kind, type ToolResult } from '../base/toolTypes.ts';
 import { PLAN_MODE_ON_ALREADY, PLAN_MODE_STARTED } from './planModeLifecycle.ts';
 
@@ -10,32 +11,15 @@ type ModeConfig = Pick<Config, 'getApprovalMode' | 'setPlanMode'>;
 const DESCRIPTION = `Switches to plan mode, in which nothing is changed until the user has approved a plan. Use it when the user asks for a plan before the work, not for work that he simply wants done. Hand over the finished plan with ${ToolNames.EXIT_PLAN_MODE}.`;
 
 /** Taking the agent's own freedom away needs nobody's permission. */
-export class EnterPlanModeTool extends BaseDeclarativeTool<object> {
-  readonly maxOutputChars = Number.POSITIVE_INFINITY;
-  private readonly config: ModeConfig;
-
-  constructor(config: ModeConfig) {
-    const { ENTER_PLAN_MODE: displayName } = ToolDisplayNames;
-    const schema = { type: 'object', properties: {}, additionalProperties: false };
-    super(
-      ToolNames.ENTER_PLAN_MODE,
-      displayName,
-      DESCRIPTION,
-      Kind.Think,
-      schema,
-      true,
-      false,
-      false,
-      false,
-      'plan mode enter start',
-    );
-    this.config = config;
-  }
-
-  protected createInvocation(params: object): EnterPlanModeInvocation {
-    return new EnterPlanModeInvocation(params, this.config);
-  }
-}
+export const EnterPlanModeTool = defineTool<object, ModeConfig>({
+  name: ToolNames.ENTER_PLAN_MODE,
+  description: DESCRIPTION,
+  kind: Kind.Think,
+  schema: { type: 'object', properties: {}, additionalProperties: false },
+  searchHint: 'plan mode enter start',
+  maxOutputChars: Number.POSITIVE_INFINITY,
+  invoke: (params, config) => new EnterPlanModeInvocation(params, config),
+});
 
 class EnterPlanModeInvocation extends BaseToolInvocation<object> {
   private readonly config: ModeConfig;

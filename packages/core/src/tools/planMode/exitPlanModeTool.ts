@@ -2,8 +2,9 @@ import { ApprovalMode } from '../../config/approvalMode.ts';
 import type { Config } from '../../config/config.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
-import { BaseDeclarativeTool, BaseToolInvocation, StructuredToolError } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { defineTool } from '../base/defineTool.ts';
+import { BaseToolInvocation, StructuredToolError } from '../base/toolBase.ts';
+import { ToolNames } from '../base/toolNames.ts';
 import {
   Kind,
   type PermissionDecision,
@@ -41,39 +42,24 @@ const SCHEMA = {
   additionalProperties: false,
 };
 
-export class ExitPlanModeTool extends BaseDeclarativeTool<ExitPlanModeParams> {
+export const ExitPlanModeTool = defineTool<ExitPlanModeParams, PlanningConfig>({
+  name: ToolNames.EXIT_PLAN_MODE,
+  description: DESCRIPTION,
+  kind: Kind.Think,
+  schema: SCHEMA,
+  shouldDefer: true,
+  alwaysLoad: true,
   /** The answer repeats the plan, and a part of one would be of no use. */
-  readonly maxOutputChars = Number.POSITIVE_INFINITY;
-  private readonly config: PlanningConfig;
-
-  constructor(config: PlanningConfig) {
-    const { EXIT_PLAN_MODE: displayName } = ToolDisplayNames;
-    super(
-      ToolNames.EXIT_PLAN_MODE,
-      displayName,
-      DESCRIPTION,
-      Kind.Think,
-      SCHEMA,
-      true,
-      false,
-      true,
-      true,
-    );
-    this.config = config;
-  }
-
+  maxOutputChars: Number.POSITIVE_INFINITY,
   /** Says itself what is wrong with the plan. */
-  override validateToolParams(args: Record<string, unknown>): string | null {
+  validateArguments(args) {
     const { plan } = args;
     return typeof plan === 'string' && plan.trim() !== ''
       ? null
       : 'Parameter "plan" must be a non-empty string.';
-  }
-
-  protected createInvocation(params: ExitPlanModeParams): ExitPlanModeInvocation {
-    return new ExitPlanModeInvocation(params, this.config);
-  }
-}
+  },
+  invoke: (params, config) => new ExitPlanModeInvocation(params, config),
+});
 
 class ExitPlanModeInvocation extends BaseToolInvocation<ExitPlanModeParams> {
   private readonly config: PlanningConfig;

@@ -1,9 +1,8 @@
-import type { Config } from '../../config/config.ts';
 import { getTeamIdentity } from '../../runtime/asyncContexts.ts';
 import { waitForAbortable } from '../../utils/async/waitForAbortable.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
-import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { defineTool } from '../base/defineTool.ts';
+import { ToolNames } from '../base/toolNames.ts';
 import { Kind, type ToolResult } from '../base/toolTypes.ts';
 
 interface PresentPlanParams {
@@ -24,45 +23,18 @@ const SCHEMA = {
 };
 
 /** Ends the plan mode of a teammate. Its leader decides, whether or not a user is there. */
-export class PresentPlanTool extends BaseDeclarativeTool<PresentPlanParams> {
-  readonly maxOutputChars = Number.POSITIVE_INFINITY;
-  private readonly config: Config;
-
-  constructor(config: Config) {
-    super(
-      ToolNames.EXIT_PLAN_MODE,
-      ToolDisplayNames.EXIT_PLAN_MODE,
-      'Presents your finished plan to the leader of the team, and waits for the answer. When it is approved, plan mode ends and you carry it out. When it is rejected, change it and present it again.',
-      Kind.Think,
-      SCHEMA,
-      true,
-      false,
-      false,
-      true,
-    );
-    this.config = config;
-  }
-
-  protected createInvocation(params: PresentPlanParams): PresentPlanInvocation {
-    return new PresentPlanInvocation(params, this.config);
-  }
-}
-
-class PresentPlanInvocation extends BaseToolInvocation<PresentPlanParams> {
-  private readonly config: Config;
-
-  constructor(params: PresentPlanParams, config: Config) {
-    super(params);
-    this.config = config;
-  }
-
-  getDescription(): string {
+export const PresentPlanTool = defineTool<PresentPlanParams>({
+  name: ToolNames.EXIT_PLAN_MODE,
+  description:
+    'Presents your finished plan to the leader of the team, and waits for the answer. When it is approved, plan mode ends and you carry it out. When it is rejected, change it and present it again.',
+  kind: Kind.Think,
+  schema: SCHEMA,
+  alwaysLoad: true,
+  maxOutputChars: Number.POSITIVE_INFINITY,
+  describe() {
     return 'Waits for the leader';
-  }
-
-  async execute(signal: AbortSignal): Promise<ToolResult> {
-    const { config } = this;
-    const { plan } = this.params;
+  },
+  async run({ plan }, config, signal) {
     const team = config.getActiveTeam();
     const member = getTeamIdentity();
     try {
@@ -95,8 +67,8 @@ class PresentPlanInvocation extends BaseToolInvocation<PresentPlanParams> {
       const message = getErrorMessage(error);
       return { ...say(message), error: { message } };
     }
-  }
-}
+  },
+});
 
 function say(text: string): ToolResult {
   return { llmContent: text.trim(), returnDisplay: text.trim() };

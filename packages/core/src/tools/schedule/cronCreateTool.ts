@@ -3,8 +3,10 @@ import { describeSchedule, nextFireTime, parseCron } from '../../scheduling/cron
 import { getSchedules } from '../../scheduling/sessionSchedules.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { cutText } from '../../utils/text/formatters.ts';
-import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { defineTool } from '../base/defineTool.ts';
+import { BaseToolInvocation } from '../base/toolBase.ts';
+import { ToolNames } from '../base/toolNames.ts';
+import { createFailure } from '../base/toolResults.ts';
 import {
   Kind,
   type PermissionDecision,
@@ -39,41 +41,23 @@ const SCHEMA = {
   required: ['cron', 'prompt'],
 };
 
-export class CronCreateTool extends BaseDeclarativeTool<CronCreateParams> {
-  private readonly config: Config;
-
-  constructor(config: Config) {
-    const expiry = describeExpiry(config.getCronRecurringMaxAgeDays());
-    super(
-      ToolNames.CRON_CREATE,
-      ToolDisplayNames.CRON_CREATE,
-      `${DESCRIPTION}\n- ${expiry}`,
-      Kind.Other,
-      SCHEMA,
-      true,
-      false,
-      true,
-      false,
-      'cron create schedule remind later every day hour recurring prompt loop',
-    );
-    this.config = config;
-  }
-
-  override validateToolParams(params: Record<string, unknown>): string | null {
-    const fault = super.validateToolParams(params);
-    if (fault) return fault;
+export const CronCreateTool = defineTool<CronCreateParams>({
+  name: ToolNames.CRON_CREATE,
+  description: config => `${DESCRIPTION}\n- ${describeExpiry(config.getCronRecurringMaxAgeDays())}`,
+  kind: Kind.Other,
+  schema: SCHEMA,
+  shouldDefer: true,
+  searchHint: 'cron create schedule remind later every day hour recurring prompt loop',
+  validate({ cron }) {
     try {
-      parseCron(String(params['cron']));
+      parseCron(cron);
       return null;
     } catch (error) {
       return getErrorMessage(error);
     }
-  }
-
-  protected createInvocation(params: CronCreateParams): CronCreateInvocation {
-    return new CronCreateInvocation(params, this.config);
-  }
-}
+  },
+  invoke: (params, config) => new CronCreateInvocation(params, config),
+});
 
 /** For the model to pass on: a forgotten schedule costs money. */
 export function describeExpiry(maxAgeDays: number | undefined = Number.POSITIVE_INFINITY): string {
@@ -124,7 +108,7 @@ class CronCreateInvocation extends BaseToolInvocation<CronCreateParams> {
     const { cron, prompt, recurring = true, durable = false, name } = this.params;
     const schedules = await getSchedules(this.config);
     if (!durable && !schedules.mayWait) {
-      return refuse('This run ends with its answer. Make it durable.');
+      return createFailure('This run ends with its answer. Make it durable.');
     }
     try {
       const { scheduler } = schedules;
@@ -138,11 +122,7 @@ class CronCreateInvocation extends BaseToolInvocation<CronCreateParams> {
       const text = `Job ${job.id} is scheduled: ${describeSchedule(cron, recurring)}${recurring ? `, next at ${next}` : ''}.`;
       return { llmContent: text + expiry, returnDisplay: text };
     } catch (error) {
-      return refuse(getErrorMessage(error));
+      return createFailure(getErrorMessage(error));
     }
   }
-}
-
-export function refuse(message: string): ToolResult {
-  return { llmContent: message, returnDisplay: message, error: { message } };
 }

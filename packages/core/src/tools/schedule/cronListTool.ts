@@ -1,4 +1,3 @@
-import type { Config } from '../../config/config.ts';
 import { describeSchedule } from '../../scheduling/cronExpression.ts';
 import type { ListedJob } from '../../scheduling/cronScheduler.ts';
 import {
@@ -9,51 +8,25 @@ import {
 } from '../../scheduling/scheduledTaskFile.ts';
 import { getSchedules } from '../../scheduling/sessionSchedules.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
-import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
-import { Kind, type ToolResult } from '../base/toolTypes.ts';
-import { refuse } from './cronCreateTool.ts';
+import { defineTool } from '../base/defineTool.ts';
+import { ToolNames } from '../base/toolNames.ts';
+import { createFailure, createResult } from '../base/toolResults.ts';
+import { Kind } from '../base/toolTypes.ts';
 
-export class CronListTool extends BaseDeclarativeTool<object> {
-  private readonly config: Config;
-
-  constructor(config: Config) {
-    super(
-      ToolNames.CRON_LIST,
-      ToolDisplayNames.CRON_LIST,
-      `List all cron jobs scheduled via ${ToolNames.CRON_CREATE} (session-only, or durable under ${CRON_TASKS_DISPLAY_PATH}) and pending loop wakeups scheduled via ${ToolNames.LOOP_WAKEUP} (always session-only).`,
-      Kind.Other,
-      { type: 'object', properties: {} },
-      true,
-      false,
-      true,
-      false,
-      'cron list show active scheduled tasks loop jobs wakeups',
-    );
-    this.config = config;
-  }
-
-  protected createInvocation(params: object): CronListInvocation {
-    return new CronListInvocation(params, this.config);
-  }
-}
-
-class CronListInvocation extends BaseToolInvocation<object> {
-  private readonly config: Config;
-
-  constructor(params: object, config: Config) {
-    super(params);
-    this.config = config;
-  }
-
-  getDescription(): string {
+export const CronListTool = defineTool<object>({
+  name: ToolNames.CRON_LIST,
+  description: `List all cron jobs scheduled via ${ToolNames.CRON_CREATE} (session-only, or durable under ${CRON_TASKS_DISPLAY_PATH}) and pending loop wakeups scheduled via ${ToolNames.LOOP_WAKEUP} (always session-only).`,
+  kind: Kind.Other,
+  schema: { type: 'object', properties: {} },
+  shouldDefer: true,
+  searchHint: 'cron list show active scheduled tasks loop jobs wakeups',
+  describe() {
     return 'List scheduled tasks';
-  }
-
-  async execute(): Promise<ToolResult> {
-    const own = (await getSchedules(this.config)).list().filter(({ durable }) => !durable);
+  },
+  async run(_params, config) {
+    const own = (await getSchedules(config)).list().filter(({ durable }) => !durable);
     try {
-      const tasks = await readCronTasks(this.config.getProjectRoot());
+      const tasks = await readCronTasks(config.getProjectRoot());
       const durable = tasks.map(
         (task): ListedJob => ({
           id: task.id,
@@ -64,13 +37,14 @@ class CronListInvocation extends BaseToolInvocation<object> {
           name: describeState(task),
         }),
       );
-      const text = [...own, ...durable].map(describeJob).join('\n') || 'Nothing is scheduled.';
-      return { llmContent: text, returnDisplay: text };
+      return createResult(
+        [...own, ...durable].map(describeJob).join('\n') || 'Nothing is scheduled.',
+      );
     } catch (error) {
-      return refuse(getErrorMessage(error));
+      return createFailure(getErrorMessage(error));
     }
-  }
-}
+  },
+});
 
 function describeState(task: DurableCronTask): string {
   const states = [

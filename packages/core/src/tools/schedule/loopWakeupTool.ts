@@ -1,13 +1,13 @@
-import type { Config } from '../../config/config.ts';
 import { getSchedules } from '../../scheduling/sessionSchedules.ts';
 import {
   clampWakeupSeconds,
   WAKEUP_MAX_SECONDS,
   WAKEUP_MIN_SECONDS,
 } from '../../scheduling/wakeups.ts';
-import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
-import { Kind, type ToolResult } from '../base/toolTypes.ts';
+import { defineTool } from '../base/defineTool.ts';
+import { ToolNames } from '../base/toolNames.ts';
+import { createResult } from '../base/toolResults.ts';
+import { Kind } from '../base/toolTypes.ts';
 
 export interface LoopWakeupParams {
   delay_seconds: number;
@@ -28,45 +28,18 @@ const SCHEMA = {
   required: ['delay_seconds', 'prompt'],
 };
 
-export class LoopWakeupTool extends BaseDeclarativeTool<LoopWakeupParams> {
-  private readonly config: Config;
-
-  constructor(config: Config) {
-    super(
-      ToolNames.LOOP_WAKEUP,
-      ToolDisplayNames.LOOP_WAKEUP,
-      DESCRIPTION,
-      Kind.Other,
-      SCHEMA,
-      true,
-      false,
-      true,
-      false,
-      'loop wakeup wait later again delay sleep check back',
-    );
-    this.config = config;
-  }
-
-  protected createInvocation(params: LoopWakeupParams): LoopWakeupInvocation {
-    return new LoopWakeupInvocation(params, this.config);
-  }
-}
-
-class LoopWakeupInvocation extends BaseToolInvocation<LoopWakeupParams> {
-  private readonly config: Config;
-
-  constructor(params: LoopWakeupParams, config: Config) {
-    super(params);
-    this.config = config;
-  }
-
-  getDescription(): string {
-    return `Go on in ${describeDelay(this.params.delay_seconds)}`;
-  }
-
-  async execute(): Promise<ToolResult> {
-    const { delay_seconds: asked, prompt } = this.params;
-    const schedules = await getSchedules(this.config);
+export const LoopWakeupTool = defineTool<LoopWakeupParams>({
+  name: ToolNames.LOOP_WAKEUP,
+  description: DESCRIPTION,
+  kind: Kind.Other,
+  schema: SCHEMA,
+  shouldDefer: true,
+  searchHint: 'loop wakeup wait later again delay sleep check back',
+  describe(params) {
+    return `Go on in ${describeDelay(params.delay_seconds)}`;
+  },
+  async run({ delay_seconds: asked, prompt }, config) {
+    const schedules = await getSchedules(config);
     const { id, fireAtMs } = schedules.scheduleWakeup(asked, prompt);
     const seconds = clampWakeupSeconds(asked);
     const change =
@@ -74,10 +47,9 @@ class LoopWakeupInvocation extends BaseToolInvocation<LoopWakeupParams> {
         ? ''
         : ` You asked for ${describeDelay(asked)}; ${seconds}s is what is allowed.`;
     const time = new Date(fireAtMs).toLocaleTimeString();
-    const text = `Wakeup ${id} comes in ${seconds}s, at ${time}.${change}`;
-    return { llmContent: text, returnDisplay: text };
-  }
-}
+    return createResult(`Wakeup ${id} comes in ${seconds}s, at ${time}.${change}`);
+  },
+});
 
 function describeDelay(seconds: number): string {
   return Number.isFinite(seconds) ? `${seconds}s` : `${seconds}`;

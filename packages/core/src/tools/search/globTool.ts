@@ -10,8 +10,9 @@ import type {
 import { createIgnoreCheck, findFiles } from '../../files/search/searchedFiles.ts';
 import { createPauses } from '../../utils/async/pauses.ts';
 import { formatDisplayPath, makeRelative, resolvePath } from '../../utils/paths/paths.ts';
-import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { defineTool } from '../base/defineTool.ts';
+import { BaseToolInvocation } from '../base/toolBase.ts';
+import { ToolNames } from '../base/toolNames.ts';
 import {
   Kind,
   type PermissionDecision,
@@ -64,22 +65,17 @@ const SCHEMA = {
   additionalProperties: false,
 };
 
-export class GlobTool extends BaseDeclarativeTool<GlobParams> {
-  private readonly config: GlobConfig;
-
-  constructor(config: GlobConfig) {
-    super(ToolNames.GLOB, ToolDisplayNames.GLOB, DESCRIPTION, Kind.Search, SCHEMA, false);
-    this.config = config;
-  }
-
-  protected override validateToolParamValues({ path }: GlobParams): string | null {
-    return findPathProblem(this.config, path);
-  }
-
-  protected createInvocation(params: GlobParams): GlobToolInvocation {
-    return new GlobToolInvocation(this.config, params);
-  }
-}
+export const GlobTool = defineTool<GlobParams, GlobConfig>({
+  name: ToolNames.GLOB,
+  description: DESCRIPTION,
+  kind: Kind.Search,
+  schema: SCHEMA,
+  isOutputMarkdown: false,
+  validate({ path }, config) {
+    return findPathProblem(config, path);
+  },
+  invoke: (params, config) => new GlobToolInvocation(config, params),
+});
 
 export class GlobToolInvocation extends BaseToolInvocation<GlobParams> {
   private readonly config: GlobConfig;

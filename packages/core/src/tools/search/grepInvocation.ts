@@ -6,7 +6,7 @@ import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { formatDisplayPath, makeRelative, resolvePath } from '../../utils/paths/paths.ts';
 import { cutText } from '../../utils/text/formatters.ts';
 import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { ToolNames } from '../base/toolNames.ts';
 import {
   Kind,
   type PermissionDecision,
@@ -80,8 +80,13 @@ export abstract class GrepTool<
   protected readonly config: SessionConfig;
 
   constructor(config: SessionConfig) {
-    const { GREP_SEARCH: displayName } = ToolDisplayNames;
-    super(ToolNames.GREP_SEARCH, displayName, GREP_DESCRIPTION, Kind.Search, GREP_SCHEMA, false);
+    super({
+      name: ToolNames.GREP_SEARCH,
+      description: GREP_DESCRIPTION,
+      kind: Kind.Search,
+      schema: GREP_SCHEMA,
+      isOutputMarkdown: false,
+    });
     this.config = config;
   }
 

@@ -4,8 +4,9 @@ import path from 'node:path';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getErrorMessage, isNodeError } from '../../utils/errors/errors.ts';
 import { makeRelative, resolvePath, shortenPath } from '../../utils/paths/paths.ts';
-import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { defineTool } from '../base/defineTool.ts';
+import { BaseToolInvocation } from '../base/toolBase.ts';
+import { ToolNames } from '../base/toolNames.ts';
 import {
   Kind,
   type PermissionDecision,
@@ -42,25 +43,14 @@ const SCHEMA = {
   additionalProperties: false,
 };
 
-export class LSTool extends BaseDeclarativeTool<ListDirectoryParams> {
-  private readonly config: SearchConfig;
-
-  constructor(config: SearchConfig) {
-    super(
-      ToolNames.LIST_DIRECTORY,
-      ToolDisplayNames.LIST_DIRECTORY,
-      DESCRIPTION,
-      Kind.Read,
-      SCHEMA,
-      false,
-    );
-    this.config = config;
-  }
-
-  protected createInvocation(params: ListDirectoryParams): LSToolInvocation {
-    return new LSToolInvocation(this.config, params);
-  }
-}
+export const LSTool = defineTool<ListDirectoryParams, SearchConfig>({
+  name: ToolNames.LIST_DIRECTORY,
+  description: DESCRIPTION,
+  kind: Kind.Read,
+  schema: SCHEMA,
+  isOutputMarkdown: false,
+  invoke: (params, config) => new LSToolInvocation(config, params),
+});
 
 export class LSToolInvocation extends BaseToolInvocation<ListDirectoryParams> {
   private readonly config: SearchConfig;

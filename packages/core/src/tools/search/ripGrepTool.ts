@@ -215,8 +215,12 @@ function toFoundLine({
   lines,
   submatches,
 }: RipgrepJsonMatch['data']) {
-  const text = lines ? readText(lines) : '';
-  return { filePath: readText(file), line, text: excerptLine(text, findStart(text, submatches)) };
+  const text = lines ? decodeRipgrepText(lines) : '';
+  return {
+    filePath: decodeRipgrepText(file),
+    line,
+    text: excerptLine(text, findStart(text, submatches)),
+  };
 }
 
 /** ripgrep counts bytes. */
@@ -225,7 +229,7 @@ function findStart(text: string, [first]: ReadonlyArray<{ start: number }> = [])
   return Buffer.from(text).toString('utf8', 0, first.start).length;
 }
 
-function readText(value: RipgrepText): string {
+function decodeRipgrepText(value: RipgrepText): string {
   return 'text' in value ? value.text : Buffer.from(value.bytes, 'base64').toString('utf8');
 }
 

@@ -18,8 +18,10 @@ import { getShellStart, getSpawnOptions } from '../../shell/execution/shellStart
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { resolvePath } from '../../utils/paths/paths.ts';
 import { cutText } from '../../utils/text/formatters.ts';
-import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { defineTool } from '../base/defineTool.ts';
+import { BaseToolInvocation, cutJudgedTexts } from '../base/toolBase.ts';
+import { ToolNames } from '../base/toolNames.ts';
+import { createFailure } from '../base/toolResults.ts';
 import {
   type ExecConfirmationDetails,
   Kind,
@@ -71,24 +73,18 @@ const SCHEMA = {
   required: ['command'],
 };
 
-export class MonitorTool extends BaseDeclarativeTool<MonitorParams> {
-  private readonly config: Config;
-
-  constructor(config: Config) {
-    const name = ToolNames.MONITOR;
-    super(name, ToolDisplayNames.MONITOR, DESCRIPTION, Kind.Execute, SCHEMA, false);
-    this.config = config;
-  }
-
+export const MonitorTool = defineTool<MonitorParams>({
+  name: ToolNames.MONITOR,
+  description: DESCRIPTION,
+  kind: Kind.Execute,
+  schema: SCHEMA,
+  isOutputMarkdown: false,
   /** Its own words for the command must not speak for it. */
-  override toAutoClassifierInput({ description, ...params }: MonitorParams): unknown {
-    return super.toAutoClassifierInput(params);
-  }
-
-  protected createInvocation(params: MonitorParams): MonitorInvocation {
-    return new MonitorInvocation(params, this.config);
-  }
-}
+  toAutoClassifierInput({ description, ...params }) {
+    return cutJudgedTexts(params);
+  },
+  invoke: (params, config) => new MonitorInvocation(params, config),
+});
 
 class MonitorInvocation extends BaseToolInvocation<MonitorParams> {
   private readonly config: Config;
@@ -141,9 +137,9 @@ class MonitorInvocation extends BaseToolInvocation<MonitorParams> {
 
   async execute(): Promise<ToolResult> {
     const registry = this.config.getMonitorRegistry();
-    if (!registry) return fail('Monitors are not available in this session.');
+    if (!registry) return createFailure('Monitors are not available in this session.');
     const { command, description } = this.params;
-    if (!isDirectory(this.directory)) return fail(`There is no folder ${this.directory}.`);
+    if (!isDirectory(this.directory)) return createFailure(`There is no folder ${this.directory}.`);
     const { spawnCommand } = normalizeMonitorCommand(command);
     const monitorId = `monitor-${randomBytes(4).toString('hex')}`;
     const abortController = new AbortController();
@@ -161,13 +157,13 @@ class MonitorInvocation extends BaseToolInvocation<MonitorParams> {
         ...(agentId && { ownerAgentId: agentId }),
       });
     } catch (error) {
-      return fail(getErrorMessage(error));
+      return createFailure(getErrorMessage(error));
     }
     try {
       this.start(spawnCommand, monitorId, registry, abortController.signal);
     } catch (error) {
       registry.cancel(monitorId, { notify: false });
-      return fail(`The command could not be started: ${getErrorMessage(error)}`);
+      return createFailure(`The command could not be started: ${getErrorMessage(error)}`);
     }
     const text = `Monitor ${monitorId} is running. You get a message for each line; go on meanwhile, or end your answer.`;
     // Else a script would wait half an hour for a log in which nothing happens any more.
@@ -236,10 +232,6 @@ class MonitorInvocation extends BaseToolInvocation<MonitorParams> {
 
 function isDirectory(path: string): boolean {
   return statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
-}
-
-function fail(message: string): ToolResult {
-  return { llmContent: message, returnDisplay: message, error: { message } };
 }
 
 const log = createDebugLogger('MONITOR');

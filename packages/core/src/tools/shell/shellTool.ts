@@ -9,7 +9,7 @@ import {
 } from '../../shell/execution/shellConfiguration.ts';
 import { resolvePath } from '../../utils/paths/paths.ts';
 import { BaseDeclarativeTool, type ToolInvocation } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { ToolNames } from '../base/toolNames.ts';
 import { Kind } from '../base/toolTypes.ts';
 import { addCoAuthor } from './coAuthor.ts';
 import { startsWithLongSleep } from './foregroundHints.ts';
@@ -21,15 +21,14 @@ export class ShellTool extends BaseDeclarativeTool<ShellToolParams> {
   private readonly config: Config;
 
   constructor(config: Config) {
-    super(
-      ToolNames.SHELL,
-      ToolDisplayNames.SHELL,
-      getToolDescription(),
-      Kind.Execute,
-      getSchema(getForegroundTimeout(undefined, config.getShellDefaultTimeoutMs())),
-      false,
-      true,
-    );
+    super({
+      name: ToolNames.SHELL,
+      description: getToolDescription(),
+      kind: Kind.Execute,
+      schema: getSchema(getForegroundTimeout(undefined, config.getShellDefaultTimeoutMs())),
+      isOutputMarkdown: false,
+      canUpdateOutput: true,
+    });
     this.config = config;
   }
 

@@ -19,6 +19,7 @@ import { parseSedEditCommand, type SedEditInfo } from '../../shell/sed/sedComman
 import { resolvePath } from '../../utils/paths/paths.ts';
 import { BaseToolInvocation, type OutputCallback, StructuredToolError } from '../base/toolBase.ts';
 import { ToolNames } from '../base/toolNames.ts';
+import { createResult } from '../base/toolResults.ts';
 import {
   type EditConfirmationDetails,
   type ExecConfirmationDetails,
@@ -222,7 +223,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
         return describePromoted(result, place.shellId, place.outputPath, advice);
       }
       await noteCommit();
-      await notePullRequest(this.config, command, result);
+      await notePullRequest(this.config, command, this.directory, result);
       const { content: shownOutput, outputFile } = live.isBinary
         ? { content: '' }
         : await truncateCommandOutput(this.config, result, this.textRoom, this.promptId);
@@ -329,8 +330,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
 
     const { originalContent, newContent, meta } = edit;
     if (newContent === originalContent) {
-      const text = `The pattern was not found in ${filePath}, so nothing was changed.`;
-      return { llmContent: text, returnDisplay: text };
+      return createResult(`The pattern was not found in ${filePath}, so nothing was changed.`);
     }
     // Once this has begun on the disk it is waited for: a file is never left half changed.
     const change = { currentContent: originalContent, newContent };

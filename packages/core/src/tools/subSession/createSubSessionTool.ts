@@ -1,8 +1,10 @@
 import type { Config } from '../../config/config.ts';
 import { waitForAbortable } from '../../utils/async/waitForAbortable.ts';
 import { cutText } from '../../utils/text/formatters.ts';
-import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { defineTool } from '../base/defineTool.ts';
+import { BaseToolInvocation } from '../base/toolBase.ts';
+import { ToolNames } from '../base/toolNames.ts';
+import { createFailure } from '../base/toolResults.ts';
 import {
   Kind,
   type PermissionDecision,
@@ -45,31 +47,19 @@ const SCHEMA = {
   additionalProperties: false,
 };
 
-export class CreateSubSessionTool extends BaseDeclarativeTool<CreateSubSessionParams> {
-  private readonly config: Config;
-
-  constructor(config: Config) {
-    super(
-      ToolNames.CREATE_SUB_SESSION,
-      ToolDisplayNames.CREATE_SUB_SESSION,
-      DESCRIPTION,
-      Kind.Other,
-      SCHEMA,
-    );
-    this.config = config;
-  }
-
+export const CreateSubSessionTool = defineTool<CreateSubSessionParams>({
+  name: ToolNames.CREATE_SUB_SESSION,
+  description: DESCRIPTION,
+  kind: Kind.Other,
+  schema: SCHEMA,
   /** The schema counts characters, and some of them are longer than others. */
-  protected override validateToolParamValues({ prompt }: CreateSubSessionParams): string | null {
+  validate({ prompt }) {
     if (!prompt.trim()) return 'The new session needs a prompt.';
     if (prompt.length <= MAX_SUB_SESSION_PROMPT_CHARS) return null;
     return `The prompt is longer than ${MAX_SUB_SESSION_PROMPT_CHARS} characters.`;
-  }
-
-  protected createInvocation(params: CreateSubSessionParams): CreateSubSessionInvocation {
-    return new CreateSubSessionInvocation(params, this.config);
-  }
-}
+  },
+  invoke: (params, config) => new CreateSubSessionInvocation(params, config),
+});
 
 class CreateSubSessionInvocation extends BaseToolInvocation<CreateSubSessionParams> {
   private readonly config: Config;
@@ -109,8 +99,7 @@ class CreateSubSessionInvocation extends BaseToolInvocation<CreateSubSessionPara
   async execute(signal: AbortSignal): Promise<ToolResult> {
     const spawner = this.config.getSubSessionSpawner();
     if (!spawner) {
-      const message = DAEMON_ONLY;
-      return { llmContent: message, returnDisplay: message, error: { message } };
+      return createFailure(DAEMON_ONLY);
     }
     signal.throwIfAborted();
     const { prompt, wait = false } = this.params;

@@ -4,9 +4,8 @@ import {
 } from '../../agents/team/plannedWork.ts';
 import type { TeamManager } from '../../agents/team/teamManager.ts';
 import { createTask } from '../../agents/team/teamTasks.ts';
-import type { Config } from '../../config/config.ts';
-import { BaseDeclarativeTool } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { defineTool } from '../base/defineTool.ts';
+import { ToolNames } from '../base/toolNames.ts';
 import { type InfoConfirmationDetails, Kind, type ToolResult } from '../base/toolTypes.ts';
 import {
   describeConfirmation,
@@ -45,24 +44,14 @@ const SCHEMA = {
   additionalProperties: false,
 };
 
-export class TaskCreateTool extends BaseDeclarativeTool<TaskCreateParams> {
-  private readonly config: Config;
-
-  constructor(config: Config) {
-    super(
-      ToolNames.TASK_CREATE,
-      ToolDisplayNames.TASK_CREATE,
-      "Puts a task on the team's list. A teammate without work takes it at once, unless it waits for other tasks; so create those first, and name them here.",
-      Kind.Other,
-      SCHEMA,
-    );
-    this.config = config;
-  }
-
-  protected createInvocation(params: TaskCreateParams): TaskCreateInvocation {
-    return new TaskCreateInvocation(params, this.config);
-  }
-}
+export const TaskCreateTool = defineTool<TaskCreateParams>({
+  name: ToolNames.TASK_CREATE,
+  description:
+    "Puts a task on the team's list. A teammate without work takes it at once, unless it waits for other tasks; so create those first, and name them here.",
+  kind: Kind.Other,
+  schema: SCHEMA,
+  invoke: (params, config) => new TaskCreateInvocation(params, config),
+});
 
 class TaskCreateInvocation extends TeamTaskInvocation<TaskCreateParams> {
   getDescription(): string {

@@ -7,9 +7,8 @@ import {
   TASK_STATUSES,
   type TaskStatus,
 } from '../../agents/team/teamTasks.ts';
-import type { Config } from '../../config/config.ts';
-import { BaseDeclarativeTool } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { defineTool } from '../base/defineTool.ts';
+import { ToolNames } from '../base/toolNames.ts';
 import { Kind, type ToolResult } from '../base/toolTypes.ts';
 import { describeTask, TeamTaskInvocation } from './teamTaskTool.ts';
 
@@ -29,24 +28,13 @@ const SCHEMA = {
   additionalProperties: false,
 };
 
-export class TaskListTool extends BaseDeclarativeTool<TaskListParams> {
-  private readonly config: Config;
-
-  constructor(config: Config) {
-    super(
-      ToolNames.TASK_LIST,
-      ToolDisplayNames.TASK_LIST,
-      'List tasks in the team task list. All filter parameters are optional.',
-      Kind.Read,
-      SCHEMA,
-    );
-    this.config = config;
-  }
-
-  protected createInvocation(params: TaskListParams): TaskListInvocation {
-    return new TaskListInvocation(params, this.config);
-  }
-}
+export const TaskListTool = defineTool<TaskListParams>({
+  name: ToolNames.TASK_LIST,
+  description: 'List tasks in the team task list. All filter parameters are optional.',
+  kind: Kind.Read,
+  schema: SCHEMA,
+  invoke: (params, config) => new TaskListInvocation(params, config),
+});
 
 class TaskListInvocation extends TeamTaskInvocation<TaskListParams> {
   getDescription(): string {

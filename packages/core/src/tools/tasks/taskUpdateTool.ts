@@ -17,10 +17,10 @@ import {
   type TeamTask,
   unblockDependents,
 } from '../../agents/team/teamTasks.ts';
-import type { Config } from '../../config/config.ts';
 import { getTeamIdentity } from '../../runtime/asyncContexts.ts';
-import { BaseDeclarativeTool } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { defineTool } from '../base/defineTool.ts';
+import { ToolNames } from '../base/toolNames.ts';
+import { createResult } from '../base/toolResults.ts';
 import { type InfoConfirmationDetails, Kind, type ToolResult } from '../base/toolTypes.ts';
 import { findDependencyCycle } from './taskDependencies.ts';
 import {
@@ -65,24 +65,14 @@ const SCHEMA = {
   additionalProperties: false,
 };
 
-export class TaskUpdateTool extends BaseDeclarativeTool<TaskUpdateParams> {
-  private readonly config: Config;
-
-  constructor(config: Config) {
-    super(
-      ToolNames.TASK_UPDATE,
-      ToolDisplayNames.TASK_UPDATE,
-      "Changes a task on the team's list. Only the leader and the owner of a task can do that. Set a task to completed only when it is really done.",
-      Kind.Other,
-      SCHEMA,
-    );
-    this.config = config;
-  }
-
-  protected createInvocation(params: TaskUpdateParams): TaskUpdateInvocation {
-    return new TaskUpdateInvocation(params, this.config);
-  }
-}
+export const TaskUpdateTool = defineTool<TaskUpdateParams>({
+  name: ToolNames.TASK_UPDATE,
+  description:
+    "Changes a task on the team's list. Only the leader and the owner of a task can do that. Set a task to completed only when it is really done.",
+  kind: Kind.Other,
+  schema: SCHEMA,
+  invoke: (params, config) => new TaskUpdateInvocation(params, config),
+});
 
 class TaskUpdateInvocation extends TeamTaskInvocation<TaskUpdateParams> {
   getDescription(): string {
@@ -177,5 +167,5 @@ class TaskUpdateInvocation extends TeamTaskInvocation<TaskUpdateParams> {
 }
 
 function say(text: string): ToolResult {
-  return { llmContent: text, returnDisplay: text };
+  return createResult(text);
 }

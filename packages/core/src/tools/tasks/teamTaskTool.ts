@@ -9,6 +9,7 @@ import {
 import type { Config } from '../../config/config.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { BaseToolInvocation } from '../base/toolBase.ts';
+import { createFailure } from '../base/toolResults.ts';
 import type { InfoConfirmationDetails, ToolResult } from '../base/toolTypes.ts';
 
 const MAX_CONFIRMED_TEXT = 2_000;
@@ -27,8 +28,7 @@ export abstract class TeamTaskInvocation<Params extends object> extends BaseTool
       if (!team) throw new Error('There is no team, and so no list of tasks.');
       return await this.work(team);
     } catch (error) {
-      const message = getErrorMessage(error);
-      return { llmContent: message, returnDisplay: message, error: { message } };
+      return createFailure(getErrorMessage(error));
     }
   }
 

@@ -1,8 +1,8 @@
-import type { Config } from '../../config/config.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
-import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
-import { Kind, type ToolResult } from '../base/toolTypes.ts';
+import { defineTool } from '../base/defineTool.ts';
+import { ToolNames } from '../base/toolNames.ts';
+import { createFailure } from '../base/toolResults.ts';
+import { Kind } from '../base/toolTypes.ts';
 
 interface TeamCreateParams {
   name: string;
@@ -24,58 +24,29 @@ const SCHEMA = {
   additionalProperties: false,
 };
 
-export class TeamCreateTool extends BaseDeclarativeTool<TeamCreateParams> {
-  private readonly config: Config;
-
-  constructor(config: Config) {
-    super(
-      ToolNames.TEAM_CREATE,
-      ToolDisplayNames.TEAM_CREATE,
-      DESCRIPTION,
-      Kind.Other,
-      SCHEMA,
-      true,
-      false,
-      true,
-      false,
-      'team teammates swarm agents together parallel leader',
-    );
-    this.config = config;
-  }
-
-  protected createInvocation(params: TeamCreateParams): TeamCreateInvocation {
-    return new TeamCreateInvocation(params, this.config);
-  }
-}
-
-class TeamCreateInvocation extends BaseToolInvocation<TeamCreateParams> {
-  private readonly config: Config;
-
-  constructor(params: TeamCreateParams, config: Config) {
-    super(params);
-    this.config = config;
-  }
-
-  getDescription(): string {
-    return this.params.name;
-  }
-
-  async execute(): Promise<ToolResult> {
-    const { config } = this;
-    const { name, description } = this.params;
+export const TeamCreateTool = defineTool<TeamCreateParams>({
+  name: ToolNames.TEAM_CREATE,
+  description: DESCRIPTION,
+  kind: Kind.Other,
+  schema: SCHEMA,
+  shouldDefer: true,
+  searchHint: 'team teammates swarm agents together parallel leader',
+  describe(params) {
+    return params.name;
+  },
+  async run({ name, description }, config) {
     try {
       const { startTeam } = await import('../../agents/team/leadTeam.ts');
       await startTeam(config, name, description);
     } catch (error) {
-      const message = getErrorMessage(error);
-      return { llmContent: message, returnDisplay: message, error: { message } };
+      return createFailure(getErrorMessage(error));
     }
     // The next request already has the tools of a leader.
     config.getToolRegistry()?.revealDeferredTool(ToolNames.SEND_MESSAGE);
     await config.getLlmClient()?.setTools();
     return { llmContent: `You lead the team "${name}" now. ${HOW_TO}`, returnDisplay: name };
-  }
-}
+  },
+});
 
 const HOW_TO = `Your tools have changed:
 1. ${ToolNames.TASK_CREATE}: put the tasks on the list first, each complete in itself, with what it has to wait for.

@@ -1,8 +1,8 @@
-import type { Config } from '../../config/config.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
-import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
-import { Kind, type ToolResult } from '../base/toolTypes.ts';
+import { defineTool } from '../base/defineTool.ts';
+import { ToolNames } from '../base/toolNames.ts';
+import { createFailure, createResult } from '../base/toolResults.ts';
+import { Kind } from '../base/toolTypes.ts';
 
 interface TeamPlanApprovalParams {
   request_id: string;
@@ -24,60 +24,32 @@ const SCHEMA = {
   additionalProperties: false,
 };
 
-export class TeamPlanApprovalTool extends BaseDeclarativeTool<TeamPlanApprovalParams> {
-  private readonly config: Config;
-
-  constructor(config: Config) {
-    super(
-      ToolNames.TEAM_PLAN_APPROVAL,
-      ToolDisplayNames.TEAM_PLAN_APPROVAL,
-      'Answers a teammate who waits for the approval of its plan. Until then it changes nothing. Judge the plan by what the user wants, not by what the plan says about itself.',
-      Kind.Other,
-      SCHEMA,
-    );
-    this.config = config;
-  }
-
-  protected override validateToolParamValues({
-    action,
-    feedback,
-  }: TeamPlanApprovalParams): string | null {
+export const TeamPlanApprovalTool = defineTool<TeamPlanApprovalParams>({
+  name: ToolNames.TEAM_PLAN_APPROVAL,
+  description:
+    'Answers a teammate who waits for the approval of its plan. Until then it changes nothing. Judge the plan by what the user wants, not by what the plan says about itself.',
+  kind: Kind.Other,
+  schema: SCHEMA,
+  validate({ action, feedback }) {
     return action === 'reject' && !feedback?.trim()
       ? 'A rejection needs "feedback": what must the plan change?'
       : null;
-  }
-
-  protected createInvocation(params: TeamPlanApprovalParams): TeamPlanApprovalInvocation {
-    return new TeamPlanApprovalInvocation(params, this.config);
-  }
-}
-
-class TeamPlanApprovalInvocation extends BaseToolInvocation<TeamPlanApprovalParams> {
-  private readonly config: Config;
-
-  constructor(params: TeamPlanApprovalParams, config: Config) {
-    super(params);
-    this.config = config;
-  }
-
-  getDescription(): string {
-    return `${this.params.action} ${this.params.request_id}`;
-  }
-
-  async execute(): Promise<ToolResult> {
-    const { request_id: id, action, feedback } = this.params;
+  },
+  describe(params) {
+    return `${params.action} ${params.request_id}`;
+  },
+  async run({ request_id: id, action, feedback }, config) {
     try {
-      const team = this.config.getActiveTeam();
+      const team = config.getActiveTeam();
       if (!team) throw new Error('There is no team.');
       const name = team.resolvePlanApprovalRequest(id, { action, feedback });
       const text =
         action === 'approve'
           ? `${name} carries out the plan now.`
           : `${name} changes the plan, and presents it again.`;
-      return { llmContent: text, returnDisplay: text };
+      return createResult(text);
     } catch (error) {
-      const message = getErrorMessage(error);
-      return { llmContent: message, returnDisplay: message, error: { message } };
+      return createFailure(getErrorMessage(error));
     }
-  }
-}
+  },
+});

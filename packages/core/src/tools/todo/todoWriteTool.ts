@@ -9,8 +9,9 @@ import { getTodoFilePath } from '../../sessions/store/todoPath.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { moveCorruptFileAside } from '../../utils/files/atomicWrite.ts';
 import { SchemaValidator } from '../../utils/json/schemaValidator.ts';
-import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { defineTool } from '../base/defineTool.ts';
+import { BaseToolInvocation } from '../base/toolBase.ts';
+import { ToolNames } from '../base/toolNames.ts';
 import { Kind, ToolErrorType, type ToolResult } from '../base/toolTypes.ts';
 import { refreshActiveTodoReminder } from './activeTodoReminder.ts';
 import { readTodoPlanFromFile, type TodoPlan, writeTodosToFile } from './todoFile.ts';
@@ -57,27 +58,23 @@ const SCHEMA = {
   required: ['todos'],
 };
 
-export class TodoWriteTool extends BaseDeclarativeTool<TodoWriteParams> {
-  private readonly config: TodoToolConfig;
-
-  constructor(config: TodoToolConfig) {
-    const name = ToolNames.TODO_WRITE;
-    super(name, ToolDisplayNames.TODO_WRITE, DESCRIPTION, Kind.Think, SCHEMA, false);
-    this.config = config;
-  }
-
-  override validateToolParams(params: Record<string, unknown>): string | null {
+export const TodoWriteTool = defineTool<TodoWriteParams, TodoToolConfig>({
+  name: ToolNames.TODO_WRITE,
+  description: DESCRIPTION,
+  kind: Kind.Think,
+  schema: SCHEMA,
+  isOutputMarkdown: false,
+  validateArguments(params) {
     // Its messages are not wanted, but it mends a list that came as text.
     SchemaValidator.validate(SCHEMA, params);
     return findTodoListFault(params['todos']) ?? null;
-  }
-
-  protected createInvocation(params: TodoWriteParams): TodoWriteInvocation {
-    const listId = getListId(this.config);
+  },
+  invoke: (params, config) => {
+    const listId = getListId(config);
     const action = existsSync(getTodoFilePath(listId)) ? 'update' : 'create';
-    return new TodoWriteInvocation(params, this.config, listId, action);
-  }
-}
+    return new TodoWriteInvocation(params, config, listId, action);
+  },
+});
 
 /** Subagents share the session's id, but their lists must not take the place of the user's plan. */
 function getListId(config: TodoToolConfig): string {
@@ -115,7 +112,7 @@ class TodoWriteInvocation extends BaseToolInvocation<TodoWriteParams> {
     const old = await readPlan(listId);
     if (this.action === 'update' && isDeepStrictEqual(old.todos, todos)) {
       refreshActiveTodoReminder(this.config, todos);
-      return describe(
+      return describeTodoChange(
         'The todo list has not changed.',
         { ...old, todos },
         { ...flags, unchanged: true },
@@ -124,14 +121,14 @@ class TodoWriteInvocation extends BaseToolInvocation<TodoWriteParams> {
     const changes = detectTodoChanges(old.todos, todos);
     const objections = await this.fireHooks(changes, old, 'validation', signal);
     signal.throwIfAborted();
-    if (objections.length > 0) return refuse(objections.join('\n'));
+    if (objections.length > 0) return createTodoRefusal(objections.join('\n'));
 
     const hasOpenItems = old.todos.some(({ status }) => status !== 'completed');
     const planId = (hasOpenItems && old.planId) || randomUUID();
     await writeTodosToFile(todos, planId, this.listId);
     await this.fireHooks(changes, old, 'postWrite', signal);
     refreshActiveTodoReminder(this.config, todos);
-    return describe('The todo list is saved.', { planId, todos }, flags);
+    return describeTodoChange('The todo list is saved.', { planId, todos }, flags);
   }
 
   /** Gives the reasons of the hooks that refuse something. */
@@ -190,7 +187,7 @@ async function readPlan(listId: string): Promise<TodoPlan> {
   }
 }
 
-function refuse(reason: string): ToolResult {
+function createTodoRefusal(reason: string): ToolResult {
   const message = `The todo list was not changed, because a hook of the user refuses it: ${reason}`;
   return {
     llmContent: message,
@@ -199,7 +196,7 @@ function refuse(reason: string): ToolResult {
   };
 }
 
-function describe(
+function describeTodoChange(
   message: string,
   { planId, todos }: TodoPlan,
   flags: { unchanged?: true; sessionWorkflow?: true },

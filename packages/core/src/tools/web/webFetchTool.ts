@@ -14,7 +14,8 @@ import {
 import { fenceText } from '../../utils/text/fencedText.ts';
 import { cutText } from '../../utils/text/formatters.ts';
 import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { ToolNames } from '../base/toolNames.ts';
+import { createFailure } from '../base/toolResults.ts';
 import {
   type InfoConfirmationDetails,
   Kind,
@@ -22,7 +23,6 @@ import {
   ToolErrorType,
   type ToolResult,
 } from '../base/toolTypes.ts';
-import { createFailure } from '../files/fileChange.ts';
 import { type FetchedEntry, type Redirect, requestPage } from './pageRequest.ts';
 import { PageCache, type PageFormat, type PageText, readPageText } from './pageText.ts';
 import { isPreapprovedHost } from './preapprovedHosts.ts';
@@ -64,7 +64,13 @@ export class WebFetchTool extends BaseDeclarativeTool<WebFetchToolParams> {
   private readonly services: WebFetchServices;
 
   constructor(config: Config, services: WebFetchServices = {}) {
-    super(WebFetchTool.Name, ToolDisplayNames.WEB_FETCH, DESCRIPTION, Kind.Fetch, SCHEMA, false);
+    super({
+      name: WebFetchTool.Name,
+      description: DESCRIPTION,
+      kind: Kind.Fetch,
+      schema: SCHEMA,
+      isOutputMarkdown: false,
+    });
     this.config = config;
     this.services = { cache: new PageCache(), ...services };
   }

@@ -3,8 +3,10 @@ import { readMember } from '../../utils/json/members.ts';
 import { describeFetchError } from '../../utils/network/fetchGuard.ts';
 import { fenceText } from '../../utils/text/fencedText.ts';
 import { cutText } from '../../utils/text/formatters.ts';
-import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { defineTool } from '../base/defineTool.ts';
+import { BaseToolInvocation } from '../base/toolBase.ts';
+import { ToolNames } from '../base/toolNames.ts';
+import { createFailure } from '../base/toolResults.ts';
 import {
   type InfoConfirmationDetails,
   Kind,
@@ -12,7 +14,6 @@ import {
   ToolErrorType,
   type ToolResult,
 } from '../base/toolTypes.ts';
-import { createFailure } from '../files/fileChange.ts';
 import { findSearchEndpoint } from './searchEndpoints.ts';
 import {
   collectSearchData,
@@ -43,23 +44,17 @@ const SCHEMA = {
   additionalProperties: false,
 };
 
-export class WebSearchTool extends BaseDeclarativeTool<WebSearchToolParams> {
-  private readonly config: Config;
-
-  constructor(config: Config) {
-    const { WEB_SEARCH: displayName } = ToolDisplayNames;
-    super(ToolNames.WEB_SEARCH, displayName, DESCRIPTION, Kind.Fetch, SCHEMA, false);
-    this.config = config;
-  }
-
-  override toAutoClassifierInput({ query }: WebSearchToolParams): unknown {
+export const WebSearchTool = defineTool<WebSearchToolParams>({
+  name: ToolNames.WEB_SEARCH,
+  description: DESCRIPTION,
+  kind: Kind.Fetch,
+  schema: SCHEMA,
+  isOutputMarkdown: false,
+  toAutoClassifierInput({ query }) {
     return { query };
-  }
-
-  protected createInvocation(params: WebSearchToolParams): WebSearchToolInvocation {
-    return new WebSearchToolInvocation(this.config, params);
-  }
-}
+  },
+  invoke: (params, config) => new WebSearchToolInvocation(config, params),
+});
 
 export class WebSearchToolInvocation extends BaseToolInvocation<WebSearchToolParams> {
   private readonly config: Config;

@@ -1,8 +1,10 @@
 import type { Config } from '../../config/config.ts';
 import { getActiveWorktree } from '../../git/worktrees/activeWorktree.ts';
 import { getSidecarPath } from '../../sessions/store/sessionPaths.ts';
-import { BaseDeclarativeTool, BaseToolInvocation } from '../base/toolBase.ts';
-import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
+import { defineTool } from '../base/defineTool.ts';
+import { BaseToolInvocation } from '../base/toolBase.ts';
+import { ToolNames } from '../base/toolNames.ts';
+import { createResult } from '../base/toolResults.ts';
 import {
   type InfoConfirmationDetails,
   Kind,
@@ -36,25 +38,16 @@ const SCHEMA = {
   additionalProperties: false,
 };
 
-export class ExitWorktreeTool extends BaseDeclarativeTool<ExitWorktreeParams> {
-  private readonly config: Config;
-
-  constructor(config: Config) {
-    const { EXIT_WORKTREE: displayName } = ToolDisplayNames;
-    super(ToolNames.EXIT_WORKTREE, displayName, DESCRIPTION, Kind.Other, SCHEMA);
-    this.config = config;
-  }
-
-  protected override validateToolParamValues({ name }: ExitWorktreeParams): string | null {
-    return name || getActiveWorktree(this.config)
-      ? null
-      : 'The session does not work in a worktree.';
-  }
-
-  protected createInvocation(params: ExitWorktreeParams): ExitWorktreeInvocation {
-    return new ExitWorktreeInvocation(params, this.config);
-  }
-}
+export const ExitWorktreeTool = defineTool<ExitWorktreeParams>({
+  name: ToolNames.EXIT_WORKTREE,
+  description: DESCRIPTION,
+  kind: Kind.Other,
+  schema: SCHEMA,
+  validate({ name }, config) {
+    return name || getActiveWorktree(config) ? null : 'The session does not work in a worktree.';
+  },
+  invoke: (params, config) => new ExitWorktreeInvocation(params, config),
+});
 
 class ExitWorktreeInvocation extends BaseToolInvocation<ExitWorktreeParams> {
   private readonly config: Config;
@@ -104,8 +97,7 @@ class ExitWorktreeInvocation extends BaseToolInvocation<ExitWorktreeParams> {
     } else if (remove) {
       await removeWorktreeOfOthers(this.config, toSession(target), { acceptsLosses });
     } else {
-      const text = `The session does not work in the worktree "${this.slug}".`;
-      return { llmContent: text, returnDisplay: text };
+      return createResult(`The session does not work in the worktree "${this.slug}".`);
     }
     const fate = remove
       ? 'is removed, with its branch'

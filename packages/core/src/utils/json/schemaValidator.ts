@@ -45,7 +45,7 @@ export const SchemaValidator = {
       compiled.set(schema, null);
       return null;
     }
-    return (check.errors ?? []).map(error => describe(error, data)).join('\n');
+    return (check.errors ?? []).map(error => describeSchemaError(error, data)).join('\n');
   },
 };
 
@@ -145,7 +145,7 @@ function fixTextualValues(data: unknown, schema: JsonSchema, root: JsonSchema): 
       delete members[name];
       continue;
     }
-    if (typeof value === 'string') members[name] = readText(value, memberSchema, root);
+    if (typeof value === 'string') members[name] = readTextAsSchema(value, memberSchema, root);
     // An id, mostly: `1` where text is wanted.
     else if (Number.isSafeInteger(value) && isForText(memberSchema, root)) {
       members[name] = String(value);
@@ -175,7 +175,7 @@ function ownSchema(
   return properties && Object.hasOwn(properties, name) ? properties[name] : undefined;
 }
 
-function readText(text: string, schema: JsonSchema, root: JsonSchema): unknown {
+function readTextAsSchema(text: string, schema: JsonSchema, root: JsonSchema): unknown {
   const types = getAcceptedTypes(schema, root);
   if (!types || types.has('string')) return text;
   const read = readJson(text.trim());
@@ -190,7 +190,7 @@ function readJson(text: string): unknown {
   return /^(?:true|false)$/i.test(text) ? text.toLowerCase() === 'true' : undefined;
 }
 
-function describe(error: ErrorObject, data: unknown): string {
+function describeSchemaError(error: ErrorObject, data: unknown): string {
   const where = `params${error.instancePath.replaceAll('/', '.')}`;
   const message = `${where} ${error.message ?? 'is not valid'}`;
   if (error.keyword === 'additionalProperties') {

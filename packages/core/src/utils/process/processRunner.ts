@@ -40,10 +40,11 @@ export interface ResolvedCommand {
 /** Asks the platform's shell where a program lies. Never fails. */
 export async function resolveCommandPath(command: string): Promise<ResolvedCommand> {
   try {
-    if (process.platform === 'win32') return { path: await ask('where.exe', [command]) };
+    if (process.platform === 'win32')
+      return { path: await readProgramAnswer('where.exe', [command]) };
     // Android has no /bin/sh.
     const shell = process.platform === 'android' ? 'sh' : '/bin/sh';
-    const path = await ask(shell, ['-c', `command -v ${quoteForShell(command)}`]);
+    const path = await readProgramAnswer(shell, ['-c', `command -v ${quoteForShell(command)}`]);
     if (path) accessSync(path, constants.X_OK);
     return { path };
   } catch (error) {
@@ -51,7 +52,7 @@ export async function resolveCommandPath(command: string): Promise<ResolvedComma
   }
 }
 
-async function ask(program: string, args: string[]): Promise<string> {
+async function readProgramAnswer(program: string, args: string[]): Promise<string> {
   const { stdout, code } = await execCommand(program, args, { preserveOutputOnError: true });
   return code === 0 ? stdout.trim() : '';
 }

@@ -13,6 +13,7 @@ import {
 import { CLIENT_MCP_CONFIG_FLAG, DAEMON_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import { SESSION_BTW_TIMEOUT_MS } from '@tarn-code/acp-bridge/timeouts/agentTimeouts';
 import { CHAT_SOURCE_TYPE } from '@tarn-code/core/sessions/worksForChat';
+import { delay } from '@tarn-code/core/utils/async/skippableDelay';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
@@ -107,7 +108,7 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
     await this.offerLoops();
     const _meta = sessionSourceRequestMeta(CHAT_SOURCE_TYPE, options.sourceId);
     try {
-      await this.request('session/resume', { sessionId, cwd, mcpServers: [], _meta });
+      await this.resume({ sessionId, cwd, mcpServers: [], _meta });
     } catch (error) {
       if (!(error instanceof AgentRequestError)) throw error;
       const { message, errorKind, rpcCode } = error;
@@ -299,6 +300,22 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
     return session;
   }
 
+  /** The agent of a service that was killed has its sessions until it has ended, too. */
+  private async resume(params: object): Promise<void> {
+    const latest = Date.now() + EARLIER_AGENT_MS;
+    for (;;) {
+      try {
+        await this.request('session/resume', params);
+        return;
+      } catch (error) {
+        const isOpenElsewhere =
+          error instanceof AgentRequestError && error.errorKind === 'session_writer_conflict';
+        if (!isOpenElsewhere || Date.now() >= latest) throw error;
+      }
+      await delay(RETRY_MS).promise;
+    }
+  }
+
   private async request(
     method: string,
     params: object,
@@ -309,12 +326,15 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
       return await this.agent.request(method, params, options);
     } catch (error) {
       if (!(error instanceof BridgeChannelClosedError)) throw error;
+      // The news of its end comes later, and a chat that writes meanwhile would reach nobody.
+      this.end();
       // Chats read this. The log has the reason.
       throw new Error('The agent has stopped.');
     }
   }
 
   private end(): void {
+    if (!this.agent) return;
     this.agent = undefined;
     this.permissions.cancel();
     this.sessions.clear();
@@ -343,3 +363,6 @@ interface BridgeSession {
 const RESOURCE_NOT_FOUND = -32002;
 const ACP_EVENT_LOOP_STALL_RESTART_MS = 60_000;
 const LOOP_SERVER_TIMEOUT_MS = 5_000;
+/** So long an agent takes at most to leave, with its hooks and sessions. */
+const EARLIER_AGENT_MS = 15_000;
+const RETRY_MS = 500;

@@ -37,7 +37,7 @@ export type ProviderHost = ModelCatalogue &
     'getCliVersion' | 'getProxy' | 'getSessionId' | 'getOutboundAllowDynamicHeaderValues'
   >;
 
-/** Serves any endpoint of the protocol. Whoever differs is a subclass that overrides a hook or two. */
+/** Serves any endpoint of the protocol. A provider that differs is a subclass that overrides a hook or two. */
 export class DefaultOpenAICompatibleProvider {
   protected readonly contentGeneratorConfig: ContentGeneratorConfig;
   protected readonly cliConfig: ProviderHost;

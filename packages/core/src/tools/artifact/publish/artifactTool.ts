@@ -1,12 +1,10 @@
 import { randomBytes } from 'node:crypto';
 import type { Config } from '../../../config/config.ts';
 import { describeFetchError } from '../../../utils/network/fetchGuard.ts';
-import {
-  BaseDeclarativeTool,
-  BaseToolInvocation,
-  StructuredToolError,
-} from '../../base/toolBase.ts';
+import { defineTool } from '../../base/defineTool.ts';
+import { BaseToolInvocation, StructuredToolError } from '../../base/toolBase.ts';
 import { ToolDisplayNames, ToolNames } from '../../base/toolNames.ts';
+import { createFailure } from '../../base/toolResults.ts';
 import {
   type InfoConfirmationDetails,
   Kind,
@@ -14,7 +12,6 @@ import {
   ToolErrorType,
   type ToolResult,
 } from '../../base/toolTypes.ts';
-import { createFailure } from '../../files/fileChange.ts';
 import { ARTIFACT_PAGE_TITLE_MAX, sanitizeArtifactTitle, wrapArtifactHtml } from './pageWrapper.ts';
 import { createArtifactPublisher } from './publishers.ts';
 
@@ -52,27 +49,20 @@ const SCHEMA = {
   additionalProperties: false,
 };
 
-export class ArtifactTool extends BaseDeclarativeTool<ArtifactParams> {
-  private readonly config: Config;
-
-  constructor(config: Config) {
-    super(ToolNames.ARTIFACT, ToolDisplayNames.ARTIFACT, DESCRIPTION, Kind.Other, SCHEMA);
-    this.config = config;
-  }
-
-  override toAutoClassifierInput(params: ArtifactParams): unknown {
-    return params;
-  }
-
-  protected override validateToolParamValues({ title, html }: ArtifactParams): string | null {
+export const ArtifactTool = defineTool<ArtifactParams>({
+  name: ToolNames.ARTIFACT,
+  description: DESCRIPTION,
+  kind: Kind.Other,
+  schema: SCHEMA,
+  validate({ title, html }) {
     if (Buffer.byteLength(html) > MAX_PAGE_BYTES) return 'html must not be larger than 2 MB.';
     return sanitizeArtifactTitle(title) === '' ? 'title must not be blank.' : null;
-  }
-
-  protected createInvocation(params: ArtifactParams): ArtifactInvocation {
-    return new ArtifactInvocation(this.config, params);
-  }
-}
+  },
+  toAutoClassifierInput(params) {
+    return params;
+  },
+  invoke: (params, config) => new ArtifactInvocation(config, params),
+});
 
 class ArtifactInvocation extends BaseToolInvocation<ArtifactParams> {
   private readonly config: Config;

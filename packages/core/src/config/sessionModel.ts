@@ -1,9 +1,9 @@
-import type { Config } from '../../config/config.ts';
-import { isAuthType } from '../../models/authType.ts';
-import { selectModel } from '../../models/modelSwitch.ts';
-import { recordedRouteMatches } from '../../sessions/recording/sessionModelRecord.ts';
-import { getErrorMessage } from '../../utils/errors/errors.ts';
-import { switchModel } from './signIn.ts';
+import { switchModel } from '../engine/contentGenerator/signIn.ts';
+import { isAuthType } from '../models/authType.ts';
+import { selectModel } from '../models/modelSwitch.ts';
+import { recordedRouteMatches } from '../sessions/recording/sessionModelRecord.ts';
+import { getErrorMessage } from '../utils/errors/errors.ts';
+import type { Config } from './config.ts';
 
 /**
  * A session goes on with the model that it had, unless the command line names one. It goes on with the

@@ -1,0 +1,37 @@
+/** So many threads are worked on at once, and in each one request after the other. */
+export class ThreadSlots {
+  private readonly max: number;
+  private readonly busy = new Set<string>();
+  private readonly waiting = new Set<() => void>();
+
+  constructor(max: number) {
+    this.max = max;
+  }
+
+  /** False when the signal came first. */
+  async enter(thread: string, signal: AbortSignal): Promise<boolean> {
+    while (!signal.aborted && (this.busy.has(thread) || this.busy.size >= this.max)) {
+      await this.waitForChange(signal);
+    }
+    if (signal.aborted) return false;
+    this.busy.add(thread);
+    return true;
+  }
+
+  leave(thread: string): void {
+    this.busy.delete(thread);
+    for (const wake of [...this.waiting]) wake();
+  }
+
+  private waitForChange(signal: AbortSignal): Promise<void> {
+    return new Promise(resolve => {
+      const wake = () => {
+        this.waiting.delete(wake);
+        signal.removeEventListener('abort', wake);
+        resolve();
+      };
+      this.waiting.add(wake);
+      signal.addEventListener('abort', wake, { once: true });
+    });
+  }
+}
