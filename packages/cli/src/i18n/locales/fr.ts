@@ -198,6 +198,7 @@ export default {
   Asks: 'Demande',
   'Asks again in a week': 'Redemande dans une semaine',
   'Asks you for': 'Vous demande',
+  'At other times': 'À d’autres moments',
   'Attach files': 'Joindre des fichiers',
   Auth: 'Authentification',
   Authenticate: "S'authentifier",
@@ -262,6 +263,7 @@ export default {
     "Impossible d'exécuter /recap pendant qu'une autre opération est en cours.",
   'Cannot use both --project and --global. Choose one scope flag.':
     "--project et --global s'excluent. Choisissez-en un.",
+  Change: 'Modifier',
   'Changed lines': 'Lignes modifiées',
   Changes: 'Modifications',
   'Changes of extensions could not be taken over: {{message}}':
@@ -282,6 +284,7 @@ export default {
   China: 'Chine',
   Choices: 'Choix',
   'Choose Action': 'Choisir une action',
+  'Choose a folder': 'Choisir un dossier',
   'Choose how much the agent may do without asking':
     "Choisir ce que l'agent peut faire sans demander",
   'Choose how much the model thinks before it answers':
@@ -377,6 +380,7 @@ export default {
   'Cycle approval modes': "Changer de mode d'approbation",
   'Cycle prompt history': "Parcourir l'historique des saisies",
   'Daily token usage for {{value}}': 'Jetons du {{value}}',
+  Day: 'Jour',
   'Days after which a repeated task ends; 0 for never.':
     'Jours après lesquels une tâche répétée se termine ; 0 pour jamais.',
   'Days in a row: {{current}}, longest: {{longest}}':
@@ -468,6 +472,9 @@ export default {
   'Esc to cancel': 'Échap pour annuler',
   'Escape stops.': 'Échap arrête.',
   'Estimated usage by category': 'Utilisation estimée par catégorie',
+  'Every day': 'Tous les jours',
+  'Every hour': 'Toutes les heures',
+  'Every week': 'Toutes les semaines',
   'Exit code': 'Code de sortie',
   'Exports can only be written inside of the working folder':
     'Les exports ne peuvent être écrits que dans le dossier de travail',
@@ -772,6 +779,8 @@ export default {
   'Milliseconds that a command may take; 0 for no limit.':
     'Millisecondes que peut durer une commande ; 0 pour aucune limite.',
   'MiniMax models': 'Modèles MiniMax',
+  'Minute, hour, day of the month, month, day of the week':
+    'Minute, heure, jour du mois, mois, jour de la semaine',
   Minutes: 'Minutes',
   'Minutes after which such an agent is ended.':
     'Minutes après lesquelles un tel agent est arrêté.',
@@ -789,6 +798,7 @@ export default {
   'Models of many providers with one key': 'Modèles de nombreux fournisseurs avec une clé',
   'Models, with commas between them': 'Modèles, séparés par des virgules',
   'Modify in the editor': "Modifier dans l'éditeur",
+  'Monday to Friday': 'Du lundi au vendredi',
   'Monthly token usage for {{value}}': 'Jetons du mois {{value}}',
   More: 'Plus',
   'More about this message': 'Plus sur ce message',
@@ -889,6 +899,7 @@ export default {
   "Off: leave the terminal window's title alone.":
     'Désactivé : ne pas toucher au titre de la fenêtre du terminal.',
   Older: 'Plus anciennes',
+  Once: 'Une fois',
   'Only for this session, since it could not be saved: {{message}}':
     "Pour cette session seulement, car l'enregistrement a échoué : {{message}}",
   Open: 'Ouvrir',
@@ -897,6 +908,7 @@ export default {
   'Open as a page': 'Ouvrir comme page',
   'Open command menu': 'Ouvrir le menu des commandes',
   'Open it again': 'La rouvrir',
+  'Open its conversation': 'Ouvrir sa conversation',
   'Open its file in your editor': 'Ouvrir son fichier dans votre éditeur',
   'Open models at high speed': 'Modèles ouverts à grande vitesse',
   'Open the documentation': 'Ouvre la documentation',
@@ -1061,6 +1073,7 @@ export default {
     "Lancez /model --vision sans argument et choisissez le point d'accès exact.",
   'Run /model to select a model.': 'Lancez /model pour choisir un modèle.',
   'Run no hook at all.': "N'exécuter aucun hook.",
+  'Run now': 'Exécuter maintenant',
   'Run shell commands': 'Exécuter des commandes shell',
   'Run this command in the background?': 'Exécuter cette commande en arrière-plan ?',
   'Run this command in {{folder}}, in the background?':
@@ -1099,6 +1112,8 @@ export default {
   'Say which folder to work in: /cd <folder>': 'Indiquez le dossier de travail : /cd <dossier>',
   'Say which one.': 'Dites laquelle.',
   'Scan this with the camera of your phone.': 'Scannez ceci avec l’appareil photo du téléphone.',
+  'Schedule something': 'Planifier quelque chose',
+  'Scheduled work': 'Travail planifié',
   'Screen of its own': 'Écran séparé',
   'Screenshots at which that happens.': 'Nombre de captures à partir duquel cela arrive.',
   Search: 'Recherche',
@@ -1323,6 +1338,8 @@ export default {
   'The administrator has fixed the status line.': "L'administrateur a fixé la ligne d'état.",
   'The agent asks': 'L’agent demande',
   'The agent asks: {{question}}': 'L’agent demande : {{question}}',
+  'The agent can work at times that you choose, also while you are away.':
+    'L’agent peut travailler aux heures que vous choisissez, même en votre absence.',
   'The agent does not answer.': 'L’agent ne répond pas.',
   'The agent does not start.': 'L’agent ne démarre pas.',
   'The agent has finished.': 'L’agent a terminé.',
@@ -1584,6 +1601,8 @@ export default {
     "Mettre en ordre ce dont l'agent se souvient de ce projet",
   'Time in tools': 'Temps des outils',
   'Time left: {{time}}': 'Temps restant : {{time}}',
+  'Time, by the clock of the machine on which the agent works':
+    'Heure, selon l’horloge de la machine où l’agent travaille',
   'Title generation was cancelled.': "La recherche d'un titre a été annulée.",
   'To continue this session, run': 'Pour continuer cette session, exécutez',
   'To its conversation': 'Vers sa conversation',
@@ -1729,11 +1748,13 @@ export default {
   'What shell commands have changed stays as it is.':
     'Ce que les commandes shell ont modifié reste tel quel.',
   'What the agent may do without asking.': "Ce que l'agent peut faire sans demander.",
+  'What the agent should do': 'Ce que l’agent doit faire',
   'What the new list lacks stays with you.': 'Ce qui manque à la nouvelle liste est conservé.',
   'What to do instead; Enter alone only refuses, Esc goes back':
     'Que faire à la place ; Entrée seule refuse simplement, Échap revient',
   'What you say goes to the realtime service while a call lasts.':
     'Ce que vous dites est envoyé au service en temps réel pendant l’appel.',
+  When: 'Quand',
   'When a command of yours, a skill or a server has made a prompt.':
     'Quand une de vos commandes, une compétence ou un serveur a produit une invite.',
   'When a context file is loaded.': 'Quand un fichier de contexte est chargé.',
@@ -2038,6 +2059,7 @@ export default {
   unknown: 'inconnue',
   'unknown agent': 'agent inconnu',
   'unknown records': 'enregistrements inconnus',
+  'until {{date}}': 'jusqu’au {{date}}',
   'update available': 'mise à jour disponible',
   'updated {{date}}': 'mis à jour : {{date}}',
   'used {{used}} / size {{size}}': 'utilisé {{used}} / taille {{size}}',

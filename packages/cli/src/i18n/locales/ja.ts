@@ -192,6 +192,7 @@ export default {
   Asks: '質問中',
   'Asks again in a week': '1 週間後に再度確認します',
   'Asks you for': '入力を求める項目',
+  'At other times': 'その他の時刻',
   'Attach files': 'ファイルを添付',
   Auth: '認証',
   Authenticate: '認証',
@@ -254,6 +255,7 @@ export default {
     '別の処理の実行中は /recap を使えません。',
   'Cannot use both --project and --global. Choose one scope flag.':
     '--project と --global は同時に使えません。どちらか一方を指定してください。',
+  Change: '変更',
   'Changed lines': '変更した行',
   Changes: '変更',
   'Changes of extensions could not be taken over: {{message}}':
@@ -273,6 +275,7 @@ export default {
   China: '中国',
   Choices: '選択肢',
   'Choose Action': '操作を選択',
+  'Choose a folder': 'フォルダーを選択',
   'Choose how much the agent may do without asking': 'エージェントが確認なしでできる範囲を選ぶ',
   'Choose how much the model thinks before it answers': '回答前にモデルがどれだけ考えるかを選択',
   'Choose how the model phrases its answers': '回答の文体を選択',
@@ -364,6 +367,7 @@ export default {
   'Cycle approval modes': '承認モードを切り替え',
   'Cycle prompt history': '入力履歴をたどる',
   'Daily token usage for {{value}}': '{{value}} のトークン使用量',
+  Day: '日',
   'Days after which a repeated task ends; 0 for never.':
     '繰り返しタスクが終了するまでの日数。0 で無期限。',
   'Days in a row: {{current}}, longest: {{longest}}': '連続日数: {{current}}、最長: {{longest}}',
@@ -453,6 +457,9 @@ export default {
   'Esc to cancel': 'Esc でキャンセル',
   'Escape stops.': 'Esc で停止します。',
   'Estimated usage by category': '種類別の推定使用量',
+  'Every day': '毎日',
+  'Every hour': '毎時',
+  'Every week': '毎週',
   'Exit code': '終了コード',
   'Exports can only be written inside of the working folder':
     'エクスポートは作業フォルダー内にのみ書き込めます',
@@ -747,6 +754,7 @@ export default {
   'Milliseconds that a command may take; 0 for no limit.':
     'コマンドの実行に許されるミリ秒。0 で無制限。',
   'MiniMax models': 'MiniMax モデル',
+  'Minute, hour, day of the month, month, day of the week': '分、時、日、月、曜日',
   Minutes: '分',
   'Minutes after which such an agent is ended.': 'そのエージェントを終わらせるまでの分数。',
   'Minutes without a request after which old tool results are dropped; -1 for never.':
@@ -763,6 +771,7 @@ export default {
   'Models of many providers with one key': '1 つのキーで多くのプロバイダーのモデル',
   'Models, with commas between them': 'モデル（カンマ区切り）',
   'Modify in the editor': 'エディターで修正する',
+  'Monday to Friday': '月曜日から金曜日',
   'Monthly token usage for {{value}}': '{{value}} の月間トークン使用量',
   More: 'その他',
   'More about this message': 'このメッセージのメニュー',
@@ -859,6 +868,7 @@ export default {
   "Off: leave the terminal window's title alone.":
     'オフ: ターミナルのウィンドウタイトルを変えません。',
   Older: 'それ以前',
+  Once: '1 回だけ',
   'Only for this session, since it could not be saved: {{message}}':
     '保存できなかったため、このセッションのみ: {{message}}',
   Open: '開く',
@@ -867,6 +877,7 @@ export default {
   'Open as a page': 'ページとして開く',
   'Open command menu': 'コマンドメニューを開く',
   'Open it again': 'もう一度開く',
+  'Open its conversation': 'その会話を開く',
   'Open its file in your editor': 'エディターでファイルを開く',
   'Open models at high speed': '高速なオープンモデル',
   'Open the documentation': '説明書を開く',
@@ -1028,6 +1039,7 @@ export default {
     '引数なしで /model --vision を実行し、正確なエンドポイントを選んでください。',
   'Run /model to select a model.': '/model でモデルを選んでください。',
   'Run no hook at all.': 'フックを一切実行しません。',
+  'Run now': '今すぐ実行',
   'Run shell commands': 'シェルコマンドを実行',
   'Run this command in the background?': 'このコマンドをバックグラウンドで実行しますか？',
   'Run this command in {{folder}}, in the background?':
@@ -1066,6 +1078,8 @@ export default {
     '作業するフォルダーを指定してください: /cd <フォルダー>',
   'Say which one.': 'どれかを指定してください。',
   'Scan this with the camera of your phone.': 'スマートフォンのカメラで読み取ってください。',
+  'Schedule something': '予定を追加',
+  'Scheduled work': '予定された作業',
   'Screen of its own': '専用画面',
   'Screenshots at which that happens.': 'そうなるスクリーンショットの数。',
   Search: '検索',
@@ -1280,6 +1294,8 @@ export default {
   'The administrator has fixed the status line.': 'ステータス行は管理者によって固定されています。',
   'The agent asks': 'エージェントからの質問',
   'The agent asks: {{question}}': 'エージェントの質問: {{question}}',
+  'The agent can work at times that you choose, also while you are away.':
+    'エージェントは指定した時刻に、不在の間でも作業できます。',
   'The agent does not answer.': 'エージェントが応答しません。',
   'The agent does not start.': 'エージェントが起動しません。',
   'The agent has finished.': 'エージェントが完了しました。',
@@ -1526,6 +1542,8 @@ export default {
   'Tidy what the agent remembers of this project': 'このプロジェクトについての記憶を整理する',
   'Time in tools': 'ツールの時間',
   'Time left: {{time}}': '残り時間: {{time}}',
+  'Time, by the clock of the machine on which the agent works':
+    '時刻（エージェントが動くマシンの時計）',
   'Title generation was cancelled.': 'タイトルの生成を取り消しました。',
   'To continue this session, run': 'このセッションを続けるには次を実行します',
   'To its conversation': '元の会話へ',
@@ -1664,11 +1682,13 @@ export default {
   'What shell commands have changed stays as it is.':
     'シェルコマンドによる変更はそのまま残ります。',
   'What the agent may do without asking.': 'エージェントが確認なしにできること。',
+  'What the agent should do': 'エージェントに頼むこと',
   'What the new list lacks stays with you.': '新しい一覧にないものも残ります。',
   'What to do instead; Enter alone only refuses, Esc goes back':
     '代わりに何をするか（Enter だけなら拒否のみ、Esc で戻る）',
   'What you say goes to the realtime service while a call lasts.':
     '通話中、あなたの言葉はリアルタイムサービスに送られます。',
+  When: 'いつ',
   'When a command of yours, a skill or a server has made a prompt.':
     '自作のコマンド、スキル、またはサーバーがプロンプトを作成したとき。',
   'When a context file is loaded.': 'コンテキストファイルが読み込まれたとき。',
@@ -1969,6 +1989,7 @@ export default {
   unknown: '不明',
   'unknown agent': '不明なエージェント',
   'unknown records': '不明な記録',
+  'until {{date}}': '{{date}} まで',
   'update available': '更新あり',
   'updated {{date}}': '更新日 {{date}}',
   'used {{used}} / size {{size}}': '使用 {{used}} / サイズ {{size}}',

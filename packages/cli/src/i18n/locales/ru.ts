@@ -192,6 +192,7 @@ export default {
   Asks: 'Спрашивает',
   'Asks again in a week': 'Спросит снова через неделю',
   'Asks you for': 'Запрашивает у вас',
+  'At other times': 'В другое время',
   'Attach files': 'Прикрепить файлы',
   Auth: 'Вход',
   Authenticate: 'Войти',
@@ -254,6 +255,7 @@ export default {
     'Команду /recap нельзя выполнить, пока идёт другая операция.',
   'Cannot use both --project and --global. Choose one scope flag.':
     'Нельзя указать сразу --project и --global. Выберите одно.',
+  Change: 'Изменить',
   'Changed lines': 'Изменено строк',
   Changes: 'Изменения',
   'Changes of extensions could not be taken over: {{message}}':
@@ -274,6 +276,7 @@ export default {
   China: 'Китай',
   Choices: 'Варианты',
   'Choose Action': 'Выберите действие',
+  'Choose a folder': 'Выбрать папку',
   'Choose how much the agent may do without asking': 'Выбрать, что агент может делать без вопросов',
   'Choose how much the model thinks before it answers':
     'Выбрать, сколько модель думает перед ответом',
@@ -365,6 +368,7 @@ export default {
   'Cycle approval modes': 'Сменить режим подтверждения',
   'Cycle prompt history': 'Листать историю ввода',
   'Daily token usage for {{value}}': 'Токены за {{value}}',
+  Day: 'День',
   'Days after which a repeated task ends; 0 for never.':
     'Через сколько дней заканчивается повторяемая задача; 0 — никогда.',
   'Days in a row: {{current}}, longest: {{longest}}':
@@ -455,6 +459,9 @@ export default {
   'Esc to cancel': 'Esc — отмена',
   'Escape stops.': 'Esc останавливает.',
   'Estimated usage by category': 'Примерное использование по видам',
+  'Every day': 'Каждый день',
+  'Every hour': 'Каждый час',
+  'Every week': 'Каждую неделю',
   'Exit code': 'Код выхода',
   'Exports can only be written inside of the working folder':
     'Экспорт можно записать только внутри рабочей папки',
@@ -751,6 +758,8 @@ export default {
   'Milliseconds that a command may take; 0 for no limit.':
     'Сколько миллисекунд может выполняться команда; 0 — без ограничения.',
   'MiniMax models': 'Модели MiniMax',
+  'Minute, hour, day of the month, month, day of the week':
+    'Минута, час, день месяца, месяц, день недели',
   Minutes: 'Минуты',
   'Minutes after which such an agent is ended.': 'Через сколько минут такой агент завершается.',
   'Minutes without a request after which old tool results are dropped; -1 for never.':
@@ -767,6 +776,7 @@ export default {
   'Models of many providers with one key': 'Модели многих поставщиков с одним ключом',
   'Models, with commas between them': 'Модели через запятую',
   'Modify in the editor': 'Изменить в редакторе',
+  'Monday to Friday': 'С понедельника по пятницу',
   'Monthly token usage for {{value}}': 'Токены за месяц {{value}}',
   More: 'Ещё',
   'More about this message': 'Ещё об этом сообщении',
@@ -861,6 +871,7 @@ export default {
   Off: 'Выключено',
   "Off: leave the terminal window's title alone.": 'Выкл.: не менять заголовок окна терминала.',
   Older: 'Старые',
+  Once: 'Один раз',
   'Only for this session, since it could not be saved: {{message}}':
     'Только для этой сессии: сохранить не удалось: {{message}}',
   Open: 'Открыть',
@@ -869,6 +880,7 @@ export default {
   'Open as a page': 'Открыть отдельной страницей',
   'Open command menu': 'Открыть меню команд',
   'Open it again': 'Открыть снова',
+  'Open its conversation': 'Открыть его беседу',
   'Open its file in your editor': 'Открыть его файл в вашем редакторе',
   'Open models at high speed': 'Открытые модели на высокой скорости',
   'Open the documentation': 'Открыть документацию',
@@ -1031,6 +1043,7 @@ export default {
     'Запустите /model --vision без аргумента и выберите точный сервер.',
   'Run /model to select a model.': 'Выполните /model, чтобы выбрать модель.',
   'Run no hook at all.': 'Не запускать никаких хуков.',
+  'Run now': 'Запустить сейчас',
   'Run shell commands': 'Выполнить команды оболочки',
   'Run this command in the background?': 'Выполнить эту команду в фоне?',
   'Run this command in {{folder}}, in the background?':
@@ -1069,6 +1082,8 @@ export default {
   'Say which folder to work in: /cd <folder>': 'Укажите рабочую папку: /cd <папка>',
   'Say which one.': 'Укажите, какой.',
   'Scan this with the camera of your phone.': 'Отсканируйте это камерой телефона.',
+  'Schedule something': 'Запланировать',
+  'Scheduled work': 'Запланированная работа',
   'Screen of its own': 'Собственный экран',
   'Screenshots at which that happens.': 'При каком числе снимков это происходит.',
   Search: 'Поиск',
@@ -1286,6 +1301,8 @@ export default {
   'The administrator has fixed the status line.': 'Администратор закрепил строку состояния.',
   'The agent asks': 'Агент спрашивает',
   'The agent asks: {{question}}': 'Агент спрашивает: {{question}}',
+  'The agent can work at times that you choose, also while you are away.':
+    'Агент может работать в выбранное вами время, даже когда вас нет.',
   'The agent does not answer.': 'Агент не отвечает.',
   'The agent does not start.': 'Агент не запускается.',
   'The agent has finished.': 'Агент закончил.',
@@ -1535,6 +1552,8 @@ export default {
     'Привести в порядок то, что агент помнит об этом проекте',
   'Time in tools': 'Время инструментов',
   'Time left: {{time}}': 'Осталось: {{time}}',
+  'Time, by the clock of the machine on which the agent works':
+    'Время по часам машины, на которой работает агент',
   'Title generation was cancelled.': 'Подбор названия отменён.',
   'To continue this session, run': 'Чтобы продолжить этот сеанс, выполните',
   'To its conversation': 'К его беседе',
@@ -1678,11 +1697,13 @@ export default {
   'What shell commands have changed stays as it is.':
     'Изменения, сделанные командами оболочки, останутся.',
   'What the agent may do without asking.': 'Что агент может делать без вопросов.',
+  'What the agent should do': 'Что должен сделать агент',
   'What the new list lacks stays with you.': 'То, чего нет в новом списке, остаётся у вас.',
   'What to do instead; Enter alone only refuses, Esc goes back':
     'Что сделать вместо этого; только Enter — просто отказ, Esc — назад',
   'What you say goes to the realtime service while a call lasts.':
     'Пока длится разговор, ваши слова передаются службе реального времени.',
+  When: 'Когда',
   'When a command of yours, a skill or a server has made a prompt.':
     'Когда ваша команда, навык или сервер создали запрос.',
   'When a context file is loaded.': 'Когда загружен файл контекста.',
@@ -1983,6 +2004,7 @@ export default {
   unknown: 'неизвестно',
   'unknown agent': 'неизвестный агент',
   'unknown records': 'неизвестные записи',
+  'until {{date}}': 'до {{date}}',
   'update available': 'доступно обновление',
   'updated {{date}}': 'обновлено: {{date}}',
   'used {{used}} / size {{size}}': 'занято {{used}} / размер {{size}}',

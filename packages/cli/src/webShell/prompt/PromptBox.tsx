@@ -39,6 +39,9 @@ export function PromptBox({ conversation }: { conversation: OpenConversation }) 
     setTrouble(undefined);
   }, [doubtful, draft]);
 
+  const modelChanges = useWatched(conversation, () => conversation.modelChanges);
+  useEffect(() => void (modelChanges > 0 && setTrouble(undefined)), [modelChanges]);
+
   const replaceText = (next: string) => {
     draft.change(next);
     field.current?.focus();
