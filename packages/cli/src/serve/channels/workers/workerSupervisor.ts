@@ -3,6 +3,7 @@ import {
   CHANNEL_WORKER_STARTUP_TIMEOUT_MS,
 } from '@tarn-code/acp-bridge/timeouts/channelControlTimeouts';
 import { redactLogCredentials } from '@tarn-code/core/log/logRedaction';
+import { hideUsedKeys } from '@tarn-code/core/secrets/usedKeys';
 import { createDeferred, type Deferred } from '@tarn-code/core/utils/async/deferred';
 import { sanitizeLogText } from '@tarn-code/core/utils/text/sanitizeText';
 import type { ChannelStatus } from '../../../channels/host/channelStatus.ts';
@@ -123,9 +124,11 @@ export class WorkerSupervisor {
     return structuredClone(this.state);
   }
 
-  ask(request: WorkerRequest): Promise<unknown> {
+  /** A worker that is just starting gets it when it is ready. */
+  async ask(request: WorkerRequest): Promise<unknown> {
+    if (this.state.state === 'starting') await this.starting?.promise.catch(() => {});
     if (this.current && this.state.state === 'running') return this.current.ask(request);
-    return Promise.reject(new WorkerRequestError('unavailable', 'Channel worker is not running.'));
+    throw new WorkerRequestError('unavailable', 'Channel worker is not running.');
   }
 
   private launch(): Promise<void> {
@@ -231,7 +234,7 @@ export class WorkerSupervisor {
       state: wasReady ? 'exited' : 'failed',
       exitCode: code,
       signal,
-      ...(reason && { error: toSafeProblem([reason, ...this.lastLines].join('\n')) }),
+      ...(reason && { error: toSafeProblem([reason, ...this.lastLines].join(' ')) }),
     });
     if (this.isStopping) {
       this.starting?.reject(new ChannelWorkerStartupError('Channel worker stopped.', []));
@@ -249,7 +252,7 @@ export class WorkerSupervisor {
     if (this.restarts.length >= MAX_RESTARTS) {
       const error = toSafeProblem(
         ['Channel worker has ended too often and is not started again.', ...this.lastLines].join(
-          '\n',
+          ' ',
         ),
       );
       this.change({ state: 'failed', error });
@@ -271,7 +274,7 @@ export class WorkerSupervisor {
 }
 
 function toSafeProblem(text: string): string {
-  return sanitizeLogText(redactLogCredentials(text), MAX_ERROR_CHARS);
+  return sanitizeLogText(hideUsedKeys(redactLogCredentials(text)), MAX_ERROR_CHARS);
 }
 
 const EMPTY = { channels: [], adapters: [], startupFailures: [] };

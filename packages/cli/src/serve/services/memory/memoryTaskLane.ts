@@ -230,7 +230,7 @@ function change(task: MemoryTask, fields: Partial<MemoryTask>): void {
 }
 
 function failTask(task: MemoryTask, error: unknown): void {
-  const code = getMemoryFailureCode(error) ?? `${task.kind}_failed`;
+  const code = getMemoryFailureCode(error, task.kind);
   const { details, debugDetails, stack } = workspaceMemoryFailureDiagnostics(error);
   debugLogger.error(`Memory task ${task.taskId} failed (${code}): ${debugDetails}`, stack ?? '');
   const message = publicErrorMessage(code, task.kind);
