@@ -325,7 +325,7 @@ export abstract class ChannelBase
     const { chatId, threadId } = ended.member;
     const text = isAnswered
       ? 'My question was answered elsewhere.'
-      : 'My question has ended without an answer.';
+      : 'My question has ended without an answer. Ask me again to go on.';
     await this.sendPlainMessage(chatId, threadId, text);
   }
 

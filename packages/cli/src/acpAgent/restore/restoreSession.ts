@@ -129,7 +129,12 @@ async function restore(
 
 async function findStored(store: SessionService, wanted: string): Promise<string> {
   const sessionId = await resolvePersistedSessionIdForRestore(store, wanted);
-  if (await store.getSessionLocation(sessionId)) return sessionId;
+  const location = await store.getSessionLocation(sessionId);
+  if (location === 'archived') {
+    const message = `The session ${wanted} is archived.`;
+    throw invalidParams(message, { errorKind: 'session_archived', sessionId });
+  }
+  if (location) return sessionId;
   const folder = await store.findFolderOfSession(sessionId);
   if (folder !== undefined) {
     throw invalidParams(

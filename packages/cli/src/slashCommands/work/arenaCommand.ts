@@ -106,7 +106,7 @@ export async function runArena(
     addItem(item);
     recordArenaItem(config, item);
   };
-  if (options.task) await admitText(options.task, config);
+  const task = options.task && (await admitText(options.task, config));
   if (!config.getArenaManager()) await config.startService('arenaManager');
   const manager = config.getArenaManager();
   if (!manager) throw new Error('This session can have no arena.');
@@ -114,7 +114,7 @@ export async function runArena(
     show({ type, text: message });
   manager.emitter.on('session_update', onUpdate);
   try {
-    await manager.start(options);
+    await manager.start({ ...options, task });
   } finally {
     manager.emitter.off('session_update', onUpdate);
   }
