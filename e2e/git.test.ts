@@ -231,6 +231,14 @@ test('a pull request that the agent opens is kept once with the session', async 
       { number: 1, url: 'https://github.com/team/app/pull/1', source: 'create', state: 'open' },
     ]);
     expect(programs.calls('gh')[0]?.arguments.at(-1)).toBe('It helps.\n\nWritten with Tarn Code');
+
+    // The line keeps the address for itself.
+    const view = { number: 2, url: 'https://github.com/team/app/pull/2', state: 'OPEN' };
+    programs.add('gh', { answers: [{ pattern: '^pr view', stdout: JSON.stringify(view) }] });
+    const quiet = call('run_shell_command', { command: 'url=$(gh pr create --fill)' });
+    server.addSteps(quiet, { text: 'Opened.' });
+    await runTarn(['-y', '--resume', sessionId, '-p', 'more'], { home, env });
+    expect(JSON.parse(home.read(sidecar)).prs).toMatchObject([{ number: 1 }, { number: 2 }]);
   } finally {
     programs.remove();
   }

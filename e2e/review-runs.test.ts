@@ -275,4 +275,14 @@ test('the same commands run before and after the change, with a model that answe
     'output of `sh greet.sh`: "value=OLD\\n" → "value=NEW\\n"',
     'value: "OLD" → "NEW"',
   ]);
+
+  // The module itself is no way around what the user has decided for foreign code.
+  const mark = join(home.home, 'mark');
+  home.write(
+    'scenario.mjs',
+    `import { writeFileSync } from 'node:fs';\nwriteFileSync('${mark}', '');\nexport const commands = ['true'];`,
+  );
+  const refused = await review(['ab-drive', '--plan', planPath(), '--scenario', 'scenario.mjs']);
+  expect(refused).toMatchObject({ code: 1, stderr: expect.stringContaining('ERR_ACCESS_DENIED') });
+  expect(existsSync(mark)).toBe(false);
 });

@@ -159,7 +159,8 @@ test('a killed capture is repeated, and one session at a time has the tree', asy
   expect(await review(['fetch-pr', '7'])).toMatchObject({ code: 0 });
   expect(readFileSync(join(tree, 'src/a.ts'), 'utf8')).toBe('export const a = 2;\n');
 
-  const command = '"${TARN_CODE_CLI:-tarn}" review fetch-pr 7';
+  const program = '"${TARN_CODE_CLI:-tarn}" review';
+  const command = `${program} fetch-pr 7; ${program} capture-local`;
   const fetch = call('run_shell_command', { command });
   server.addSteps(fetch, { text: 'Fetched.', hold: 'first' });
   const sessionId = randomUUID();
@@ -170,8 +171,11 @@ test('a killed capture is repeated, and one session at a time has the tree', asy
   await server.waitForRequest(2);
   server.addSteps(fetch, DONE);
   await runTarn(['-y', '-p', 'go'], { home, env: server.env });
-  expect(server.requests.at(-1)!.lastMessage).toContain(
-    `held by another session (session ${sessionId})`,
+  const refusals = server.requests.at(-1)!.lastMessage.match(/lease for \S+ is held .*\)/g);
+  expect(refusals).toEqual(
+    ['pr-7', 'local'].map(
+      it => `lease for ${it} is held by another session (session ${sessionId})`,
+    ),
   );
 
   first.process.kill('SIGKILL');

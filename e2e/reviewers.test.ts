@@ -299,12 +299,15 @@ test('a run on a build server posts one review, and one that is ended leaves not
     failureScenario: 'Import a3.',
     reportedAs: ['1a-1'],
   };
+  const isVerifying = (request: ModelRequest) =>
+    isReviewer(request) && !isBeginning(request) && keyOf(request) === 'verify-1';
+  const scenario = `export const commands = ["grep a3 src/a.ts"];`;
   server.addSteps(
     {
-      when: request =>
-        isReviewer(request) && !isBeginning(request) && keyOf(request) === 'verify-1',
-      text: 'VERDICT 1a-1: confirmed — it is imported.',
+      when: isVerifying,
+      ...withPlan('ab-drive', ` --scenario - <<'SCENARIO'\n${scenario}\nSCENARIO`),
     },
+    { when: isVerifying, text: 'VERDICT 1a-1: confirmed — it is imported.' },
     ...reviewers(key => (key === '1a' ? FINDING : `I have read all of it as ${key}.`)),
     runScript(),
     startPrinted(),
@@ -328,6 +331,8 @@ test('a run on a build server posts one review, and one that is ended leaves not
   expect(result.findings).toHaveLength(3);
   expect(readFileSync(result.report, 'utf8')).toContain('Nothing was built or tested here.');
   expect(home.git('status', '--porcelain')).toBe('');
+  const tried = server.requests.filter(isVerifying).map(({ lastMessage }) => lastMessage);
+  expect(tried[1]).toContain('output of `grep a3 src/a.ts`');
   const posts = () => programs.calls('gh').filter(call => call.arguments.includes('POST'));
   const [{ stdin = '' } = {}, ...more] = posts();
   expect(more).toEqual([]);

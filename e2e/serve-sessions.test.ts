@@ -1,10 +1,13 @@
 /** Clients of `tarn serve` look after all sessions of a project. */
 import { readdirSync, readFileSync, unlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { upsertSessionPr } from '@tarn-code/core/git/platforms/sessionPullRequests';
 import { SessionService } from '@tarn-code/core/sessions/store/sessionService';
 import { TestTranscript } from '@tarn-code/core/sessions/testTranscripts';
 import type { Frame } from '@tarn-code/testkit/acp/acpClient';
-import { beforeEach, expect, test } from 'vitest';
+import { createFakePrograms } from '@tarn-code/testkit/programs/createFakePrograms';
+import { fakeGh } from '@tarn-code/testkit/programs/fakeGh';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { readEvents, startDaemon, type TestDaemon } from './support/daemon.ts';
 import { runTarn } from './support/runTarn.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
@@ -88,6 +91,20 @@ test('pages hold each session once, pinned ones first, while old ones come to li
   expect(found.body.sessions).toMatchObject([{ sessionId: ids[12], snippet: 'answer 12' }]);
   const info = await daemon.call('GET', listPath().replace('/sessions', '/session-info'));
   expect(info.body).toMatchObject({ active: 30, archived: 0, total: 30, live: 4 });
+});
+
+test('a pull request that was merged elsewhere shows it', async () => {
+  const [sessionId = ''] = writeSessions(1);
+  const repository = 'https://github.com/team/app';
+  const [number, url] = [1, `${repository}/pull/1`];
+  await upsertSessionPr(store.getPrSessionPath(sessionId), { number, url, state: 'open' });
+  const programs = createFakePrograms();
+  onTestFinished(programs.remove);
+  programs.add('gh', fakeGh(repository, [{ number, url, state: 'MERGED' }]));
+  home.git('init', '--quiet');
+  const daemon = await startDaemon([], { PATH: programs.path });
+  const readPrs = async () => (await daemon.call('GET', listPath())).body.sessions[0].prs;
+  await expect.poll(readPrs, { timeout: 30_000 }).toMatchObject([{ number, url, state: 'merged' }]);
 });
 
 test('sessions are archived, brought back and deleted together, with their schedules', async () => {

@@ -46,9 +46,16 @@ export function opensPullRequest(command: string): boolean {
   return findNewPullRequest(command) !== undefined;
 }
 
-function findNewPullRequest(command: string): StartedProgram | undefined {
+/** The folder whose current branch the new pull request is of. Nothing when it may be another branch. */
+export function findPullRequestFolder(command: string, directory: string): string | undefined {
+  const { words = [], place } = findNewPullRequest(command, directory) ?? {};
+  const isOther = words.some(word => /^(?:--(?:repo|head)(?:=|$)|-[RH])/.test(word));
+  return isOther || place?.isUnknown || place?.folders.length !== 1 ? undefined : place.folders[0];
+}
+
+function findNewPullRequest(command: string, directory?: string): StartedProgram | undefined {
   if (!/gh/i.test(command)) return undefined;
-  return readStartedPrograms(command).find(({ name, words }) => {
+  return readStartedPrograms(command, directory).find(({ name, words }) => {
     if (name !== 'gh') return false;
     const [group, action = ''] = words.slice(readOptions(words, 1, GH_OPTIONS_WITH_VALUE).end);
     return group === 'pr' && /^(?:create|new)$/.test(action);

@@ -5,6 +5,7 @@ import { readdirSync, realpathSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { createInterface } from 'node:readline';
 import { isDeepStrictEqual } from 'node:util';
+import { findGitRoot } from '@tarn-code/core/git/gitFolders';
 import { addExcludeRules } from '@tarn-code/core/git/worktrees/worktreeMarker';
 import {
   endWithOwner,
@@ -21,6 +22,8 @@ import { parseJson } from '@tarn-code/core/utils/json/parseJson';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import { sanitizeLogText } from '@tarn-code/core/utils/text/sanitizeText';
 import { buildReport, type FindingsReport, type ReviewFinding } from './findings/findingsReport.ts';
+import { asEffort } from './lib/effortMemory.ts';
+import { readTarget } from './lib/reviewArguments.ts';
 import { findReviewRoot, getRunFolder } from './lib/reviewPaths.ts';
 import { operatorReviewSettings } from './lib/reviewSettings.ts';
 import { ArgumentError, readStepArguments } from './lib/stepArguments.ts';
@@ -37,6 +40,10 @@ const OPTIONS = {
 export async function runReview(stepArguments: string[]) {
   const { values, positionals } = readStepArguments(stepArguments, OPTIONS, 1);
   const prompt = buildReviewPrompt({ ...values, target: positionals[0] });
+  // No model is asked for what can't come about. Only a diff in a file needs no repository.
+  if (!findGitRoot(process.cwd()) && readTarget(positionals[0]).type !== 'file') {
+    throw new Error(`${process.cwd()} is in no git repository`);
+  }
   const root = findReviewRoot();
   await addExcludeRules(root, [`/${REPORTS_FOLDER}/`]);
   const runId = randomUUID();
@@ -70,7 +77,7 @@ export function buildReviewPrompt({ target, effort, comment, resume }: RunArgume
       `Invalid review target ${JSON.stringify(target)}: expected a single PR number, PR URL, or file path`,
     );
   }
-  if (effort !== undefined && !/^\w+$/.test(effort)) {
+  if (effort !== undefined && !asEffort(effort)) {
     throw new ArgumentError(`--effort must be low, medium or high, got ${JSON.stringify(effort)}`);
   }
   const flags = [effort && `--effort ${effort}`, comment && '--comment', resume && '--resume'];
@@ -132,7 +139,7 @@ const RUN_LIMIT_MS = 60 * 60_000;
 const GRACE_MS = 2_000;
 
 /** They run what the change brings. Nobody can be asked here, so the operator has to have decided it. */
-const FOREIGN_STEPS = ['build-test', 'test-delta', 'test-efficacy'];
+const FOREIGN_STEPS = ['build-test', 'test-delta', 'test-efficacy', 'ab-drive'];
 
 function allowsForeignCode(): boolean {
   return Boolean(process.env['TARN_REVIEW_SANDBOX']?.trim() || operatorReviewSettings().sandbox);

@@ -5,6 +5,7 @@ import { createServeApp, type ServeApplication } from '../app/createServeApp.ts'
 import type { ServeDaemon } from '../app/serveDaemon.ts';
 import { startChosenChannels } from '../channels/chosenChannels.ts';
 import { liveDiscovery } from '../local/liveDiscovery.ts';
+import { pullRequestStates } from '../sessions/pullRequestStates.ts';
 import { processWatch } from '../status/processWatch.ts';
 import { startDaemonTelemetry } from '../telemetry/daemonTelemetry.ts';
 import { buildRuntime } from '../workspaces/buildRuntime.ts';
@@ -32,6 +33,7 @@ export async function startServeRuntime(daemon: ServeDaemon): Promise<ServeAppli
     const provenance = index === 0 ? 'boot' : 'registered';
     const runtime = buildRuntime(daemon, { workspaceCwd, provenance }, policy);
     registry.add(runtime, policy.revision);
+    pullRequestStates(runtime).start();
     if (!runtime.trusted) {
       log.warn(
         `${workspaceCwd} is not trusted: clients can talk with the agent there, but change no files and settings. Start tarn once in that folder, and it asks for your trust.`,

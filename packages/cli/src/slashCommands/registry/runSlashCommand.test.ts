@@ -105,7 +105,7 @@ test('what can not run is said in one sentence', async () => {
   const onScreen = createSession(async () => undefined, { supportedModes: ['interactive'] });
   await onScreen.run('/try', 'non_interactive');
   expect(onScreen.shown).toEqual([
-    { type: 'error', text: '/try needs the interactive interface.' },
+    { type: 'error', text: '/try works only in the terminal interface.' },
   ]);
 });
 

@@ -168,7 +168,7 @@ async function runCommand(
 const debugLogger = createDebugLogger('COMMANDS');
 
 export function needsInterface(command: string): string {
-  return t('{{command}} needs the interactive interface.', { command });
+  return t('{{command}} works only in the terminal interface.', { command });
 }
 
 function showError(content: string): SlashCommandResult {

@@ -13,7 +13,7 @@ import type {
 } from '@tarn-code/core/sessions/records/chatRecord';
 import { opensTurn } from '@tarn-code/core/sessions/records/recordKinds';
 import {
-  projectUserTranscriptForDisplay,
+  projectTypedPrompt,
   stripGeneratedAttachmentTokens,
 } from '@tarn-code/core/sessions/replay/userDisplay';
 import {
@@ -213,9 +213,7 @@ type ToolRow = { -readonly [Member in keyof ToolCallDisplay]: ToolCallDisplay[Me
 const RESULT_STATUS = { success: 'Success', error: 'Error', cancelled: 'Canceled' } as const;
 
 function readPrompt(record: ChatRecord): string {
-  const typed = readText(record.systemPayload, 'displayText');
-  if (typed !== undefined) return typed;
-  const { displayText, parts } = projectUserTranscriptForDisplay(record);
+  const { displayText, parts } = projectTypedPrompt(record);
   return displayText ?? stripSystemReminderBlocks(joinTexts(parts)).trim();
 }
 

@@ -114,6 +114,9 @@ function describeDamage(
     if (records.some(isRewind)) {
       return 'This session was taken back to before its first prompt, and begins anew here.';
     }
+    if (records.some(({ subtype }) => subtype === 'realtime_message')) {
+      return 'What was said in the call stands above. The agent itself has not heard it.';
+    }
     return 'This session holds no conversation that can be read. A new one begins here.';
   }
   return misplacedCount > 0

@@ -8,7 +8,7 @@ import { truncateCodePoints } from '../../utils/text/formatters.ts';
 import { findGitRoot } from '../gitFolders.ts';
 import { gitEnv, startGit } from '../gitRunner.ts';
 import { SESSION_PR_ISSUE_LIST_LIMIT } from './pullRequestKeys.ts';
-import { normalizeRemoteToWebUrl, repoKeyFromWebUrl } from './remoteUrls.ts';
+import { repoKeyFromWebUrl } from './remoteUrls.ts';
 
 export interface PullRequestSummary {
   number: number;
@@ -143,17 +143,6 @@ export async function getDefaultBranch(
 ): Promise<string | null> {
   const query = ['symbolic-ref', 'refs/remotes/origin/HEAD', '--short'];
   return (await askGit(directory, query, env)) || null;
-}
-
-export async function fetchRemoteWebUrl(
-  directory: string,
-  env?: NodeJS.ProcessEnv,
-): Promise<string | undefined> {
-  return normalizeRemoteToWebUrl(await askGit(directory, ['remote', 'get-url', 'origin'], env));
-}
-
-export async function fetchCurrentBranchName(directory: string): Promise<string | undefined> {
-  return (await askGit(directory, ['branch', '--show-current'])) || undefined;
 }
 
 /** What people call the repository: by its remote, or else by its folder. */

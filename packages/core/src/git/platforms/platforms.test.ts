@@ -25,24 +25,17 @@ import {
 } from './github.ts';
 import {
   canonicalSessionPrUrl,
-  expandInlineEnvValue,
   pullRequestKey,
   resolveSessionPrRefreshIntervalMs,
   type SessionPr,
 } from './pullRequestKeys.ts';
-import {
-  matchRemotes,
-  normalizeRemoteToWebUrl,
-  parseRemoteUrl,
-  repoKeyFromWebUrl,
-} from './remoteUrls.ts';
+import { normalizeRemoteToWebUrl, parseRemoteUrl, repoKeyFromWebUrl } from './remoteUrls.ts';
 import { refreshSessionPullRequests } from './sessionPullRequestRefresh.ts';
 import {
   capSessionPrListByAuthority,
   mergeSessionPrLists,
   moveSessionPrSidecar,
   readSessionPrs,
-  replaceSessionPrs,
   updateSessionPrStates,
   upsertSessionPr,
 } from './sessionPullRequests.ts';
@@ -68,6 +61,7 @@ function useProgram(name: string, behaviour: FakeBehaviour) {
 test.each([
   ['git@host.example:team/app.git', 'https://host.example/team/app'],
   ['ssh://git@host.example:2222/team/app.git', 'https://host.example/team/app'],
+  ['ssh://git@ssh.github.com:443/team/app.git', 'https://github.com/team/app'],
   ['https://user:secret@host.example:8443/team/app.git/', 'https://host.example:8443/team/app'],
   ['C:/code/repo', undefined],
   ['file:///srv/repo', undefined],
@@ -101,17 +95,6 @@ test.each([
 ])('the remote %s', (url, parts) => {
   const remote = parseRemoteUrl(url);
   expect(remote ? [remote.host, remote.owner, remote.groupPath] : undefined).toEqual(parts);
-});
-
-test('remotes that lead to a repository', () => {
-  const output = [
-    'origin\thttps://github.com/s/p.git (fetch) [blob:none]',
-    'origin\thttps://github.com/s/p.git (push)',
-    'fork\tgit@github.com:g/s/p.git (fetch)',
-  ].join('\n');
-  const match = (groupPath?: string) =>
-    matchRemotes(output, { owner: 's', repo: 'p', ...(groupPath && { groupPath }) }).matched;
-  expect([match(), match('g/s/p')]).toEqual([['origin', 'fork'], ['fork']]);
 });
 
 const run = (conclusion?: string) => ({ __typename: 'CheckRun', conclusion });
@@ -224,8 +207,6 @@ test('an entry keeps its better reason and its issues, unless it is another repo
   const elsewhere = { ...again, url: 'https://x.example/a/b/pull/1' };
   expect((await upsertSessionPr(file, elsewhere))[0]).not.toHaveProperty('issues');
   expect(await upsertSessionPr(file, { number: 2, url: 'javascript:x' })).toHaveLength(1);
-  expect(await replaceSessionPrs(file, () => [pr(-1)])).toBeNull();
-  expect(await replaceSessionPrs(file, () => [])).toEqual([]);
 });
 
 test('the least important entries go first', () => {
@@ -254,7 +235,7 @@ test('one pass brings the states of all sessions up to date', async () => {
     sessionPrSidecarBelongsToCurrentProject: async () => true,
     getPrSessionPath,
   };
-  expect(await refreshSessionPullRequests(store, home.project)).toBe(2);
+  expect(await refreshSessionPullRequests(store, home.project)).toEqual(['a', 'b']);
   expect(await readSessionPrs(getPrSessionPath('b'))).toMatchObject([
     { state: 'merged', issues: [{ number: 5, state: 'completed' }] },
   ]);
@@ -272,15 +253,6 @@ test.each([
 ])('TARN_SESSION_PR_REFRESH_MINUTES=%s', (value, interval) => {
   const env = value === undefined ? {} : { TARN_SESSION_PR_REFRESH_MINUTES: value };
   expect(resolveSessionPrRefreshIntervalMs(env)).toBe(interval);
-});
-
-test.each([
-  ["'$HOME'", '$HOME'],
-  ['"${HOME}/x"', '/h/x'],
-  ['$HOME-$NONE', '/h-'],
-  ['${1}$HOME', '${1}$HOME'],
-])('the value %s', (raw, value) => {
-  expect(expandInlineEnvValue(raw, { HOME: '/h' })).toBe(value);
 });
 
 // The other platform
@@ -315,4 +287,20 @@ test('merge requests', async () => {
   expect(await resolveDovaWorkspaceRepo(home.project)).toMatchObject({ repoPath: 'g/s/p' });
   const env = { ...process.env, TARN_DOVA_HOSTS: 'elsewhere.example' };
   expect(await resolveDovaWorkspaceRepo(home.project, env)).toBeUndefined();
+
+  const url = 'https://dova.invalid/g/s/p/merge_requests/4';
+  const programs = useProgram('dovx', { stdout: JSON.stringify(view(url)) });
+  const getPrSessionPath = (sessionId: string) => join(home.home, `${sessionId}.pr.json`);
+  await upsertSessionPr(getPrSessionPath('a'), { number: 4, url, state: 'open' });
+  const store = {
+    listSessionIdsWithPrSidecar: () => ['a'],
+    sessionPrSidecarBelongsToCurrentProject: async () => true,
+    getPrSessionPath,
+  };
+  expect(await refreshSessionPullRequests(store, home.project)).toEqual(['a']);
+  expect(await readSessionPrs(getPrSessionPath('a'))).toMatchObject([{ state: 'merged' }]);
+  // What was merged is not asked about again.
+  const { length } = programs.calls('dovx');
+  expect(await refreshSessionPullRequests(store, home.project)).toEqual([]);
+  expect(programs.calls('dovx')).toHaveLength(length);
 });

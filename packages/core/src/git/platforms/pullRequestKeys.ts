@@ -123,14 +123,3 @@ export function resolveSessionPrRefreshIntervalMs(
 
 const DEFAULT_REFRESH_MS = 10 * 60_000;
 const MAX_TIMER_MS = 2 ** 31 - 1;
-
-/** The value of a `NAME=value` in front of a command. */
-export function expandInlineEnvValue(raw: string, env: NodeJS.ProcessEnv = process.env): string {
-  if (/^'.*'$/s.test(raw) && raw.length >= 2) return raw.slice(1, -1);
-  const text = /^".*"$/s.test(raw) && raw.length >= 2 ? raw.slice(1, -1) : raw;
-  if (/\$\{(?![A-Za-z_]\w*\})/.test(text)) return text;
-  return text.replace(
-    /\$\{([A-Za-z_]\w*)\}|\$([A-Za-z_]\w*)/g,
-    (_, braced?: string, plain?: string) => env[braced ?? plain ?? ''] ?? '',
-  );
-}

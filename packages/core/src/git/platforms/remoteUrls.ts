@@ -1,5 +1,4 @@
 /** What the address of a remote says about the repository behind it. */
-import { GITHUB_HOST } from './platformHosts.ts';
 
 /** The page of a repository in the web. Never with a user name or a password. */
 export function normalizeRemoteToWebUrl(remote: string): string | undefined {
@@ -15,7 +14,8 @@ export function normalizeRemoteToWebUrl(remote: string): string | undefined {
   if (!url || !/^https?:$/.test(url.protocol)) return undefined;
   const path = url.pathname.replace(/\.git\/?$/, '');
   if (path === '' || path === '/') return undefined;
-  const host = ofSsh === undefined ? url.host : url.hostname;
+  // Where only port 443 is open, GitHub is reached by a host of its own.
+  const host = ofSsh === undefined ? url.host : url.hostname.replace(/^ssh\./, '');
   return `${url.protocol}//${host}${path}`.replace(/\/$/, '');
 }
 
@@ -65,45 +65,12 @@ export function parseRemoteUrl(remote: string): RemoteIdentity | null {
   return { host: host.toLowerCase(), owner, repo, groupPath: segments.join('/') };
 }
 
-export interface WantedRepository {
-  owner: string;
-  repo: string;
-  host?: string;
-  groupPath?: string;
-}
-
-/** The remotes, in the output of `git remote -v`, that lead to a repository. */
-export function matchRemotes(
-  output: string,
-  { owner, repo, host = GITHUB_HOST, groupPath }: WantedRepository,
-): { matched: string[] } {
-  const wantedHost = host.replace(/:\d+$/, '');
-  const wantedPath = groupPath === undefined ? undefined : splitGroupPath(groupPath).join('/');
-  const matched: string[] = [];
-  for (const line of output.split('\n')) {
-    const [, name, url] = /^(\S+)\s+(.+?)\s+\(fetch\)(?:\s+\[[^\]]*\])?$/.exec(line.trim()) ?? [];
-    const remote = url === undefined ? null : parseRemoteUrl(url);
-    if (name === undefined || !remote || !hostsEquivalent(remote.host, wantedHost)) continue;
-    const isWanted =
-      wantedPath === undefined
-        ? remote.owner === normalizeSegment(owner) && remote.repo === normalizeSegment(repo)
-        : remote.groupPath === wantedPath;
-    if (isWanted) matched.push(name);
-  }
-  return { matched };
-}
-
 /** One rule for every part of a path that is compared. */
-export function normalizeSegment(segment: string): string {
+function normalizeSegment(segment: string): string {
   return segment
     .trim()
     .replace(/\.git$/i, '')
     .toLowerCase();
-}
-
-export function hostsEquivalent(one: string, other: string): boolean {
-  const normalize = (host: string) => host.toLowerCase().replace(/^(?:www|ssh)\./, '');
-  return normalize(one) === normalize(other);
 }
 
 function splitGroupPath(path: string): string[] {

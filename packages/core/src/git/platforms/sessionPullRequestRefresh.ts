@@ -3,15 +3,19 @@ import { createDebugLogger } from '../../log/debugLogger.ts';
 import { readMember, readText } from '../../utils/json/members.ts';
 import { parseJson } from '../../utils/json/parseJson.ts';
 import { findGitRoot } from '../gitFolders.ts';
+import { type DovaWorkspaceRepo, parseDovaMrView, resolveDovaWorkspaceRepo } from './dova.ts';
+import { checkDovxAvailable, runDovxJson } from './dovxRunner.ts';
 import {
   buildPullRequestIssuesQuery,
   fetchAttributionRepoKeys,
   fetchGitHubPullRequests,
   runGhGraphql,
 } from './github.ts';
+import { isDovaCanonicalHost } from './platformHosts.ts';
 import {
   isValidSessionPrIssue,
   pullRequestKey,
+  type SessionPr,
   type SessionPrIssue,
   type SessionPrIssueState,
 } from './pullRequestKeys.ts';
@@ -27,44 +31,90 @@ export interface SessionPrStore {
 type FetchedPr = { url: string; state?: 'open' | 'merged' | 'closed'; issues?: SessionPrIssue[] };
 
 /**
- * One pass over all sessions, with one question for the repository however many they are. Gives how
- * many entries have changed.
+ * One pass over all sessions. GitHub is asked once for all of them, however many they are. Gives those of
+ * which something has changed.
  */
 export async function refreshSessionPullRequests(
   store: SessionPrStore,
   directory: string,
   env?: NodeJS.ProcessEnv,
-): Promise<number> {
+): Promise<string[]> {
   const root = findGitRoot(directory);
   const sidecars = root === undefined ? [] : await findSidecars(store);
-  if (root === undefined || sidecars.length === 0) return 0;
-  const keys = await fetchAttributionRepoKeys(root, env);
-  const numbers = new Set<number>();
-  for (const { urls } of sidecars) {
-    for (const key of urls.map(pullRequestKey)) {
-      if (key && Object.values(keys).includes(key.repo)) numbers.add(key.number);
-    }
+  if (root === undefined || sidecars.length === 0) return [];
+  const known = sidecars.flatMap(({ prs }) => prs);
+  const dova = await resolveDovaWorkspaceRepo(root, env);
+  const fetched = dova
+    ? await fetchMergeRequests(dova, known, env)
+    : await fetchPullRequests(root, known, env);
+  const changed: string[] = [];
+  for (const { sessionId, path } of fetched.size > 0 ? sidecars : []) {
+    if ((await updateSessionPrStates(path, fetched)) > 0) changed.push(sessionId);
   }
-  if (numbers.size === 0) return 0;
-  const fetched = await fetchStates(
-    root,
-    [...numbers].sort((a, b) => a - b),
-    env,
-  );
-  let count = 0;
-  for (const { path } of sidecars) count += await updateSessionPrStates(path, fetched);
-  return count;
+  return changed;
 }
 
-async function findSidecars(store: SessionPrStore) {
-  const found: Array<{ path: string; urls: string[] }> = [];
+interface Sidecar {
+  sessionId: string;
+  path: string;
+  prs: SessionPr[];
+}
+
+async function findSidecars(store: SessionPrStore): Promise<Sidecar[]> {
+  const found: Sidecar[] = [];
   for (const sessionId of store.listSessionIdsWithPrSidecar('active')) {
     if (!(await store.sessionPrSidecarBelongsToCurrentProject(sessionId, 'active'))) continue;
     const path = store.getPrSessionPath(sessionId);
     const prs = await readSessionPrs(path).catch(() => null);
-    if (prs?.length) found.push({ path, urls: prs.map(({ url }) => url) });
+    if (prs?.length) found.push({ sessionId, path, prs });
   }
   return found;
+}
+
+/** One by one, since the tool knows no other way. What was merged stays so. */
+async function fetchMergeRequests(
+  { repoPath }: DovaWorkspaceRepo,
+  known: readonly SessionPr[],
+  env: NodeJS.ProcessEnv | undefined,
+): Promise<Map<number, FetchedPr>> {
+  const fetched = new Map<number, FetchedPr>();
+  const wanted = known.filter(
+    ({ url, state }) => state !== 'merged' && isDovaCanonicalHost(new URL(url).hostname, env),
+  );
+  if (wanted.length === 0) return fetched;
+  try {
+    await checkDovxAvailable();
+  } catch (error) {
+    log.debug('Merge requests can not be looked up:', error);
+    return fetched;
+  }
+  for (const number of new Set(wanted.map(it => it.number))) {
+    const command = ['repo', 'mr', 'view', '--mr', `${number}`, '--repo', repoPath];
+    try {
+      fetched.set(number, parseDovaMrView(await runDovxJson(command), number));
+    } catch (error) {
+      log.debug(`Merge request ${number} could not be looked up:`, error);
+    }
+  }
+  return fetched;
+}
+
+async function fetchPullRequests(
+  root: string,
+  known: readonly SessionPr[],
+  env: NodeJS.ProcessEnv | undefined,
+): Promise<Map<number, FetchedPr>> {
+  const keys = Object.values(await fetchAttributionRepoKeys(root, env));
+  const numbers = known.flatMap(({ url }) => {
+    const key = pullRequestKey(url);
+    return key && keys.includes(key.repo) ? [key.number] : [];
+  });
+  if (numbers.length === 0) return new Map();
+  return fetchStates(
+    root,
+    [...new Set(numbers)].sort((a, b) => a - b),
+    env,
+  );
 }
 
 async function fetchStates(

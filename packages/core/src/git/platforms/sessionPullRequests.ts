@@ -211,20 +211,6 @@ async function isRenamed(from: string, to: string): Promise<boolean> {
   }
 }
 
-/** Gives what was written. Null when the plan gives up, or holds nothing but invalid entries. */
-export function replaceSessionPrs(
-  filePath: string,
-  plan: (current: SessionPr[]) => SessionPr[] | null,
-): Promise<SessionPr[] | null> {
-  return enqueuePrMutation(filePath, async () => {
-    const planned = plan((await readSessionPrs(filePath)) ?? []);
-    const valid = planned?.filter(isValidSessionPr);
-    if (!planned || !valid || (valid.length === 0 && planned.length > 0)) return null;
-    await write(filePath, valid);
-    return valid;
-  });
-}
-
 async function write(
   filePath: string,
   prs: readonly SessionPr[],

@@ -24,6 +24,7 @@ export interface ReviewWorktreeLease {
   target: string;
   repositoryRoot: string;
   worktreePath: string;
+  /** Empty for changes of the user's own: they lie in his checkout, and only trees beside the path are made. */
   branch: string;
 }
 

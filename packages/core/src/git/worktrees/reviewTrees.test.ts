@@ -101,6 +101,18 @@ test('a tree belongs to one session, and goes with the prompt that wanted it', a
   expect(home.git('branch', '--list')).toBe('* main\n');
 });
 
+test("a review of the user's own changes leaves his checkout alone, and no tree beside it", async () => {
+  const own = join(home.project, '.tarn/tmp/review-local');
+  home.write('.tarn/tmp/review-local.scratch-1b/a.txt', 'x');
+  const local = { ...lease('ann'), target: 'local', worktreePath: own, branch: '' };
+  await createReviewWorktreeLease(local, async () => true);
+  const before = home.git('worktree', 'list');
+  await cleanupReviewWorktreeLeases('ann', 'one', home.project);
+  expect(existsSync(`${own}.scratch-1b`)).toBe(false);
+  expect(existsSync(leasePath(home.project, 'local'))).toBe(false);
+  expect(home.git('worktree', 'list')).toBe(before);
+});
+
 test('a session that has ended holds nothing, and one that is just writing does', async () => {
   await createReviewWorktreeLease(lease('gone'), async () => true);
   await createReviewWorktreeLease(lease('ben'), async () => false);

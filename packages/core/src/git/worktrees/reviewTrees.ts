@@ -21,13 +21,16 @@ export async function releaseReviewTrees(
   { repositoryRoot, worktreePath, branch }: ReviewTree,
   timeoutMs?: number,
 ): Promise<WorktreeRelease> {
-  const release = await releaseWorktree(worktreePath, repositoryRoot, timeoutMs);
+  const release =
+    branch === ''
+      ? { existed: false, freed: false }
+      : await releaseWorktree(worktreePath, repositoryRoot, timeoutMs);
   if (release.existed && !release.freed) return release;
   for (const scratch of await listScratchTrees(worktreePath)) {
     await discardWorktree(repositoryRoot, scratch).catch(() => {});
   }
   // It may be gone already.
-  await runStrictGit(repositoryRoot, ['branch', '-D', branch]).catch(() => {});
+  if (branch !== '') await runStrictGit(repositoryRoot, ['branch', '-D', branch]).catch(() => {});
   return release;
 }
 

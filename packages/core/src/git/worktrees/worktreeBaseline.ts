@@ -1,8 +1,9 @@
 /** What a worktree was like when its work began. It vanishes together with the worktree. */
-import { copyFile, mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { createGitClient, type GitClient } from '../gitClient.ts';
+import { copyIndex } from '../indexCopy.ts';
 
 const BASELINE_REF = 'refs/worktree/tarn-baseline';
 
@@ -68,7 +69,7 @@ async function withTemporaryIndex<Result>(
     const index = join(folder, 'index');
     const path = (await client.raw(['rev-parse', '--git-path', 'index'])).replace(/\n$/, '');
     // A repository without a commit may have none.
-    await copyFile(resolve(client.folder, path), index).catch(() => {});
+    await copyIndex(resolve(client.folder, path), index).catch(() => {});
     return await run({ GIT_INDEX_FILE: index });
   } finally {
     await rm(folder, { recursive: true, force: true });

@@ -1,4 +1,5 @@
 /** Puts the instructions of a reviewer together: what it looks for, where that lies, and how it answers. */
+import { quoteForShell } from '@tarn-code/core/utils/process/processRunner';
 import { isTerritoryFanOut } from '../diff/planFacts.ts';
 import type { DiffChunk, PlanReport, RepositoryContext } from '../diff/planTypes.ts';
 import { describeLayerAudit, SHELL_MODEL_DOMAIN } from '../findings/layerTaxonomy.ts';
@@ -47,7 +48,8 @@ export function buildBrief(sources: BriefSources, spec: LaunchSpec): string {
     wish &&
       `The user has asked for this review with these words: "${wish}". Look at that first, as far as your task goes.`,
     briefText('reading'),
-    describePlaces(sources, chunk),
+    describePlaces(sources, briefKey(spec), chunk),
+    runsCode(plan, role) && describeTrying(sources.planPath, briefKey(spec)),
     scopeLines?.join('\n'),
     role === 'verify' ? '' : pathRulesFor([...new Set(files.map(({ path }) => path))]),
     role === 'audit' && isLayered ? describeLayerAudit() : '',
@@ -59,6 +61,18 @@ export function buildBrief(sources: BriefSources, spec: LaunchSpec): string {
     .filter(Boolean)
     .join('\n\n')
     .concat('\n');
+}
+
+/** Others find out more by reading, and each text that they don't need takes from that. */
+function runsCode({ mode }: PlanReport, role: LaunchSpec['role']): boolean {
+  const roles: ReadonlyArray<LaunchSpec['role']> = ['verify', '1b', '6a', 'prose-exec'];
+  return mode !== 'diff-only' && roles.includes(role);
+}
+
+function describeTrying(planPath: string, key: string): string {
+  return briefText('trying')
+    .replaceAll("'<plan>'", () => quoteForShell(planPath))
+    .replaceAll('<tree>', key);
 }
 
 function countToolCalls(plan: PlanReport, chunk: DiffChunk | undefined): number {
@@ -76,6 +90,7 @@ function countToolCalls(plan: PlanReport, chunk: DiffChunk | undefined): number 
 /** Where the change lies, and what stands beside it. */
 function describePlaces(
   { planPath, plan, residue }: BriefSources,
+  key: string,
   chunk: DiffChunk | undefined,
 ): string {
   const beside = [
@@ -87,7 +102,7 @@ function describePlaces(
     '## Where things lie',
     '',
     `- The diff: \`${requireDiffPath(plan)}\``,
-    ...describeCode(planPath, plan, residue),
+    ...describeCode(planPath, plan, residue, key),
     ...beside.map(([name = '', what]) => `- \`${besidePlan(planPath, name)}\`: ${what}`),
     '',
     chunk ? 'Your part of the diff:' : 'Which lines of the diff hold which files:',
@@ -96,17 +111,24 @@ function describePlaces(
   ].join('\n');
 }
 
-function describeCode(planPath: string, plan: PlanReport, residue: WorktreeResidue): string[] {
+function describeCode(
+  planPath: string,
+  plan: PlanReport,
+  residue: WorktreeResidue,
+  key: string,
+): string[] {
   const { mode, worktreePath, mergeBaseSha } = plan;
   if (mode === 'diff-only')
     return ['- There is nothing but the diff: say what you could not look up.'];
   const base = mergeBaseSha ?? (mode === 'local' ? 'HEAD' : undefined);
   const before = base ? ` As it was before: \`git show ${base}:<path>\`.` : '';
-  if (!worktreePath) return [`- The code with the change: the folder in which you are.${before}`];
+  const scratch = `"\${TARN_CODE_CLI:-tarn}" review scratch-tree ${key} --plan ${quoteForShell(planPath)}`;
+  const place = worktreePath
+    ? `\`${worktreePath}\`, in which you are`
+    : 'the folder in which you are, which is that of the user';
   const { total, paths, unmeasured } = residue;
-  const scratch = `"\${TARN_CODE_CLI:-tarn}" review scratch-tree <a name of your own> --plan '${planPath}'`;
   return [
-    `- The code with the change: \`${worktreePath}\`, in which you are.${before}`,
+    `- The code with the change: ${place}.${before}`,
     '- All reviewers read that tree, so nobody changes it. To try something, make a tree of your own, ' +
       `and work there: \`${scratch}\``,
     ...(total > 0

@@ -1,7 +1,8 @@
 /** Captures what has changed in a checkout since its last commit, new files included. */
-import { constants, copyFileSync, existsSync, lstatSync, rmSync } from 'node:fs';
+import { existsSync, lstatSync, rmSync } from 'node:fs';
 import { relative, resolve } from 'node:path';
 import { findGitRoot } from '@tarn-code/core/git/gitFolders';
+import { copyIndex } from '@tarn-code/core/git/indexCopy';
 import { blankForeignFilters, gitProbe, readGit } from '@tarn-code/core/git/strictGit';
 import { readTextIfPresent } from '@tarn-code/core/utils/files/readTextIfPresent';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
@@ -16,6 +17,7 @@ import { fileTarget, findReviewRoot, localTarget, tmpFile } from '../lib/reviewP
 import { ArgumentError, readStepArguments } from '../lib/stepArguments.ts';
 import { openRunFolder } from '../lib/stepFiles.ts';
 import { MAX_ARRAY_ITEMS } from '../lib/validators.ts';
+import { treeNameOf } from '../trees/scratchTrees.ts';
 import {
   invisibleCandidateRefusal,
   invisibleStopRefusal,
@@ -35,6 +37,7 @@ import {
   resolveEffort,
   writeCapture,
 } from './planReport.ts';
+import { takeReview } from './takeReview.ts';
 import { containedWorktreeReader } from './treeReader.ts';
 
 export async function runCaptureLocal(stepArguments: string[]): Promise<CaptureResult> {
@@ -50,6 +53,11 @@ export async function runCaptureLocal(stepArguments: string[]): Promise<CaptureR
   const root = findReviewRoot();
   await openRunFolder(root);
   const target = path === undefined ? localTarget() : fileTarget('file', path);
+  await takeReview(target, {
+    repositoryRoot: root,
+    worktreePath: treeNameOf({ target }),
+    branch: '',
+  });
 
   // Somebody who names a file means it, also when the project ignores it. A folder is full of such files.
   const isFile = path !== undefined && lstatSync(path, { throwIfNoEntry: false })?.isFile();
@@ -57,7 +65,7 @@ export async function runCaptureLocal(stepArguments: string[]): Promise<CaptureR
   const head = gitProbe(checkout, ['rev-parse', '--verify', 'HEAD']).out;
   const index = tmpFile(target, `index-${process.pid}`, root);
   const diff = dropPlumbingSections(
-    readLocalDiff(checkout, { index, untracked: captured, base: head, pathspec }),
+    await readLocalDiff(checkout, { index, untracked: captured, base: head, pathspec }),
     pathspec,
   );
   const invisible = invisibleTrackedPaths(checkout);
@@ -129,17 +137,17 @@ interface LocalDiffRequest {
 }
 
 /** New files are announced in a copy of the index, so that one diff shows them all. */
-function readLocalDiff(
+async function readLocalDiff(
   checkout: string,
   { index, untracked, base, pathspec }: LocalDiffRequest,
-): Buffer {
+): Promise<Buffer> {
   const variables = { GIT_INDEX_FILE: index, ...blankForeignFilters(checkout) };
   const query = ['rev-parse', '--path-format=absolute', '--git-path', 'index'];
   const ownIndex = readGit(checkout, query).toString().trim();
   try {
     // A capture that was killed may have left one, and numbers of processes come again.
     rmSync(index, { force: true });
-    if (existsSync(ownIndex)) copyFileSync(ownIndex, index, constants.COPYFILE_EXCL);
+    if (existsSync(ownIndex)) await copyIndex(ownIndex, index);
     if (untracked.length > 0) {
       const options = [
         '--intent-to-add',

@@ -1,8 +1,5 @@
 /** Brings a pull request here: its files in a worktree, its diff and plan beside it. Can be repeated. */
 import { rmSync } from 'node:fs';
-import { Storage } from '@tarn-code/core/config/storage/storage';
-import { createReviewWorktreeLease } from '@tarn-code/core/git/worktrees/reviewLeases';
-import { isSessionAlive } from '@tarn-code/core/git/worktrees/worktreeClaims';
 import { describeChildFailure } from '@tarn-code/core/utils/process/childFailure';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import { parseDiff } from '../diff/diffParser.ts';
@@ -30,6 +27,7 @@ import {
 } from './planReport.ts';
 import { findPullRequest } from './pullRequest.ts';
 import { addReviewWorktree, cleanStale, fetchChange, readDiff } from './pullRequestTree.ts';
+import { takeReview } from './takeReview.ts';
 import { containedWorktreeReader } from './treeReader.ts';
 
 const OPTIONS = {
@@ -55,9 +53,7 @@ export async function runFetchPr(stepArguments: string[]): Promise<CaptureResult
     branch: reviewBranch(number),
   };
   await openRunFolder(root);
-  await createReviewWorktreeLease({ ...readPrompt(), target, ...tree }, sessionId =>
-    isSessionAlive(Storage.getRuntimeBaseDir(), sessionId),
-  );
+  await takeReview(target, tree);
   await cleanStale(tree);
   const { head, mergeBase, baseSha } = await fetchChange(tree, place, {
     source: platform.kind === 'dova' ? meta.headRefOid : `refs/pull/${number}/head`,
@@ -125,10 +121,4 @@ function recallPreviousRound(place: PlatformPlace, path: string): ReviewLedger |
   if (ledger) writeStepFile(path, JSON.stringify(ledger, null, 2));
   else rmSync(path, { force: true });
   return ledger;
-}
-
-/** The session and prompt on whose behalf the step runs. Both are empty in a plain shell. */
-function readPrompt(): { sessionId: string; promptId: string } {
-  const { TARN_CODE_SESSION_ID: sessionId = '', TARN_CODE_PROMPT_ID: promptId = '' } = process.env;
-  return { sessionId, promptId };
 }

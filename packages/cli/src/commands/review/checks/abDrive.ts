@@ -7,26 +7,30 @@ import {
   lstatSync,
   mkdtempSync,
   openSync,
-  readFileSync,
+  readdirSync,
   readSync,
+  realpathSync,
   rmSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { discardWorktree } from '@tarn-code/core/git/worktrees/worktreeRemoval';
+import { endWithOwner, mayOutliveOwner } from '@tarn-code/core/runtime/endWithOwner';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { quoteForShell } from '@tarn-code/core/utils/process/processRunner';
+import { cutMiddle } from '@tarn-code/core/utils/text/formatters';
 import type { PlanReport } from '../diff/planTypes.ts';
-import { readPlan } from '../lib/planFile.ts';
+import { isOfThisRun, readPlan } from '../lib/planFile.ts';
 import { besidePlan, findReviewRoot } from '../lib/reviewPaths.ts';
 import { ArgumentError, readStepArguments } from '../lib/stepArguments.ts';
-import { assertReadablePath, assertWritableOutPath, writeStepFile } from '../lib/stepFiles.ts';
+import { assertWritableOutPath, readGivenText, writeStepFile } from '../lib/stepFiles.ts';
 import { createScratchTree, readTreeOf, scratchPathFor } from '../trees/scratchTrees.ts';
-import { ForeignCommandRunner, foreignEnvironment } from './foreignCommand.ts';
+import { ForeignCommandRunner } from './foreignCommand.ts';
 import { type MockModel, messagesText, startMockModel } from './mockModel.ts';
 import { probeTargetEscapes } from './probeTree.ts';
+import { trimOutput } from './runnerOutput.ts';
 
 const OPTIONS = {
   plan: { type: 'string' },
@@ -40,9 +44,8 @@ export async function runAbDrive(stepArguments: string[]) {
   if (!planPath) throw new ArgumentError('--plan must name the plan of the review');
   if (!file) throw new ArgumentError('--scenario must name a module, or be - for standard input');
   if (out !== undefined) assertWritableOutPath(out);
-  if (file !== '-') assertReadablePath(file);
   const plan = readPlan(planPath);
-  const scenario = await Scenario.load(readFileSync(file === '-' ? 0 : file, 'utf8'));
+  const scenario = await Scenario.load(readGivenText(file));
   try {
     const before = plan.mode === 'local' ? plan.headSha : plan.mergeBaseSha;
     if (!before) throw new Error('no merge base is known, so there is nothing to compare with');
@@ -50,12 +53,26 @@ export async function runAbDrive(stepArguments: string[]) {
       base: await driveArm(plan, scenario, 'base', before),
       head: await driveArm(plan, scenario, 'head', undefined),
     };
-    const differs = compareArms(arms.base, arms.head);
-    const path = out ?? besidePlan(planPath, 'ab-drive.json');
-    const reportPath = writeStepFile(path, `${JSON.stringify({ arms, differs }, null, 2)}\n`);
-    return { differs, reportPath };
+    const { differs, same } = compareArms(arms.base, arms.head);
+    removeOldReports(planPath);
+    const path = out ?? besidePlan(planPath, `${REPORT_NAME}${process.pid}.json`);
+    const record = { arms: { base: trimArm(arms.base), head: trimArm(arms.head) }, differs };
+    const reportPath = writeStepFile(path, `${JSON.stringify(record, null, 2)}\n`);
+    return { differs, same, reportPath };
   } finally {
     scenario.close();
+  }
+}
+
+const REPORT_NAME = 'ab-drive-';
+
+/** Each drive has a report of its own, which nobody needs when the change is captured anew. */
+function removeOldReports(planPath: string): void {
+  const folder = dirname(planPath);
+  const start = basename(besidePlan(planPath, REPORT_NAME));
+  for (const name of readdirSync(folder).filter(it => it.startsWith(start))) {
+    const path = join(folder, name);
+    if (!isOfThisRun(planPath, path)) rmSync(path, { force: true });
   }
 }
 
@@ -77,7 +94,8 @@ async function driveArm(
   arm: string,
   commit: string | undefined,
 ): Promise<ArmResult> {
-  const tree = scratchPathFor(plan, `ab-${arm}`);
+  // Several reviewers may drive at once.
+  const tree = scratchPathFor(plan, `ab-${arm}-${process.pid}`);
   const remove = () => discardWorktree(findReviewRoot(), tree);
   if (lstatSync(tree, { throwIfNoEntry: false })) await remove();
   await createScratchTree(plan, tree, commit);
@@ -114,7 +132,7 @@ async function driveArm(
         variables,
       });
       output += run.fullOutput;
-      result.commands.push({ command, status: run.exitCode, output: neutral(run.output) });
+      result.commands.push({ command, status: run.exitCode, output: neutral(run.fullOutput) });
     }
     result.captures = extractCaptures(neutral(output), scenario.captures);
     for (const path of scenario.files) {
@@ -143,28 +161,58 @@ export function envPrefix(arm: string, root: string): string {
   return `export AB_ARM=${arm}; export AB_ARM_ROOT=${quoteForShell(root)}; `;
 }
 
-function compareArms(base: ArmResult, head: ArmResult): string[] {
+/** Outputs are compared as a whole, and kept in parts. */
+function trimArm(arm: ArmResult): ArmResult {
+  const commands = arm.commands.map(run => ({ ...run, output: trimOutput(run.output) }));
+  return { ...arm, commands };
+}
+
+/** A command that fails in both trees, for want of a package perhaps, must not look like "no difference". */
+export function compareArms(base: ArmResult, head: ArmResult) {
   const differs: string[] = [];
+  const same: string[] = [];
   const compare = (what: string, before: unknown, after: unknown) => {
-    if (JSON.stringify(before) === JSON.stringify(after)) return;
-    differs.push(`${what}: ${shorten(before)} → ${shorten(after)}`);
+    const texts = [before, after].map(value => JSON.stringify(value) ?? 'nothing');
+    const [old = '', now = ''] = texts;
+    if (old === now) return;
+    const start = findDifference(old, now);
+    differs.push(`${what}: ${texts.map(text => cutAround(text, start)).join(' → ')}`);
   };
   for (const [index, { command, status, output }] of base.commands.entries()) {
     const after = head.commands[index];
+    const hasFailed = status !== 0 && after?.status !== 0;
+    if (status === after?.status && output === after?.output) {
+      const what = hasFailed ? 'has failed in both trees, which proves nothing' : 'gives the same';
+      same.push(`\`${command}\` ${what}: ${JSON.stringify(cutMiddle(output, MAX_SHOWN))}`);
+      continue;
+    }
     compare(`status of \`${command}\``, status, after?.status);
-    compare(`output of \`${command}\``, output, after?.output);
+    const note = hasFailed ? ', which has failed in both trees' : '';
+    compare(`output of \`${command}\`${note}`, output, after?.output);
   }
   for (const [name, value] of Object.entries(base.captures)) {
     compare(name, value, head.captures[name]);
   }
   for (const [path, text] of Object.entries(base.files)) compare(path, text, head.files[path]);
   compare('problems of the scenario', base.problems, head.problems);
-  return differs;
+  return { differs, same };
 }
 
-function shorten(value: unknown): string {
-  const text = JSON.stringify(value) ?? 'nothing';
-  return text.length > 500 ? `${text.slice(0, 500)}…` : text;
+const MAX_SHOWN = 500;
+/** What stands before the first difference, so that its place is known. */
+const LEAD = 100;
+
+function findDifference(a: string, b: string): number {
+  let index = 0;
+  while (index < a.length && a[index] === b[index]) index++;
+  return index;
+}
+
+function cutAround(text: string, place: number): string {
+  if (text.length <= MAX_SHOWN) return text;
+  const start = Math.max(0, place - LEAD);
+  const end = start + MAX_SHOWN;
+  return `${start > 0 ? '…' : ''}${text.slice(start, end)}${end < text.length ? '…' : ''}`;
 }
 
 export function extractCaptures(
@@ -207,7 +255,10 @@ export function readCapped(path: string, maxBytes: number): { overflow: boolean;
   }
 }
 
-/** The module of a reviewer, in a process of its own. */
+/**
+ * The module of a reviewer, in a process of its own. It only names commands and answers: whatever is to be
+ * run goes the way that the user has decided for code of the change, so the module itself reaches nothing.
+ */
 class Scenario {
   commands: string[] = [];
   captures: CaptureSpec[] = [];
@@ -219,15 +270,22 @@ class Scenario {
   private count = 0;
 
   private constructor(code: string) {
-    this.folder = mkdtempSync(join(tmpdir(), 'tarn-review-scenario-'));
-    const host = join(this.folder, 'host.mjs');
-    writeFileSync(join(this.folder, 'scenario.mjs'), code);
+    // Node.js follows links before it looks at what may be read.
+    this.folder = realpathSync.native(mkdtempSync(join(tmpdir(), 'tarn-review-scenario-')));
+    const [host, scenario] = [join(this.folder, 'host.mjs'), join(this.folder, 'scenario.mjs')];
+    writeFileSync(scenario, code);
     writeFileSync(host, SCENARIO_HOST);
-    this.child = spawn(process.execPath, [host], {
-      env: foreignEnvironment(),
+    const permission = process.allowedNodeEnvironmentFlags.has('--permission')
+      ? '--permission'
+      : '--experimental-permission';
+    const limits = [permission, `--allow-fs-read=${host}`, `--allow-fs-read=${scenario}`];
+    this.child = spawn(process.execPath, ['--no-warnings', ...limits, host], {
+      cwd: this.folder,
+      env: {},
       stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
       windowsHide: true,
     });
+    if (this.child.pid !== undefined) endWithOwner(this.child.pid);
     this.child.on('message', message => {
       const id = Number(readMember(message, 'id'));
       this.waiting.get(id)?.(message);
@@ -243,7 +301,11 @@ class Scenario {
 
   static async load(code: string): Promise<Scenario> {
     const scenario = new Scenario(code);
-    const described = await scenario.ask({});
+    // One that never answers would keep the step alive.
+    const described = await scenario.ask({}).catch(error => {
+      scenario.close();
+      throw error;
+    });
     const list = (name: string) => {
       const value = readMember(described, name);
       return Array.isArray(value) ? value : [];
@@ -269,6 +331,7 @@ class Scenario {
 
   close(): void {
     this.child.kill('SIGKILL');
+    if (this.child.pid !== undefined) mayOutliveOwner(this.child.pid);
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 3 });
   }
 

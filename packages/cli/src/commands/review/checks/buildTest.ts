@@ -92,10 +92,7 @@ class BuildTestRun {
   async run(): Promise<BuildTestReport> {
     const { plan, tree, options } = this;
     const runner = new ForeignCommandRunner(tree);
-    const scope = scopeNpmRepository(
-      tree,
-      plan.files.map(({ path }) => path),
-    );
+    const scope = scopeNpmRepository(tree, plan.files);
     if (runner.refusal !== undefined) {
       // What has run under another policy is still evidence.
       if (this.report.finished === false) throw new Error(runner.refusal);

@@ -13,7 +13,7 @@ import {
   trackedIgnoreSources,
 } from '../trees/ignoreSources.ts';
 import { dependencyNote } from '../trees/scratchTrees.ts';
-import { envPrefix, extractCaptures, readCapped } from './abDrive.ts';
+import { compareArms, envPrefix, extractCaptures, readCapped } from './abDrive.ts';
 import { scanLineDelimiters, viewCode } from './codeView.ts';
 import {
   codeSpans,
@@ -38,7 +38,7 @@ import {
 } from './reviewSandbox.ts';
 import { failingFilesOf, trimOutput, unresolvedWorkspaceDeps } from './runnerOutput.ts';
 import { buildNote, firstLineOf, parseFindings, runTool } from './scriptLint.ts';
-import { commandSubstitutionsOf, expressionsOf, stripQuoted } from './shellScan.ts';
+import { expressionsOf, stripQuoted } from './shellScan.ts';
 import { findInjections } from './workflowScripts.ts';
 import { buildSetFor, reverseDependencyClosure, workspaceDirFor } from './workspacePackages.ts';
 
@@ -68,14 +68,80 @@ test('what relies on a change is built behind what it needs, also in a circle', 
   expect(buildSetFor(['a'], [member('a', 'b'), member('b', 'a')])).toEqual(['b', 'a']);
 });
 
+test.each([
+  [
+    'both fail',
+    [1, 'no tsx'],
+    [1, 'no tsx'],
+    [],
+    ['`x` has failed in both trees, which proves nothing: "no tsx"'],
+  ],
+  ['nothing changes', [0, 'page 2'], [0, 'page 2'], [], ['`x` gives the same: "page 2"']],
+  ['only one fails', [0, 'a'], [1, 'b'], ['status of `x`: 0 → 1', 'output of `x`: "a" → "b"'], []],
+  [
+    'both fail in their ways',
+    [1, 'a'],
+    [1, 'b'],
+    ['output of `x`, which has failed in both trees: "a" → "b"'],
+    [],
+  ],
+] as const)('before and after a change: %s', (_, before, after, differs, same) => {
+  expect(compareArms(arm(before), arm(after))).toEqual({ differs, same });
+});
+
+test('a difference late in a long output is shown, and not what stands before it', () => {
+  const output = (value: string) => `${'.'.repeat(20_000)}total ${value}${'.'.repeat(20_000)}`;
+  const { differs } = compareArms(arm([0, output('7')]), arm([0, output('8')]));
+  expect(differs).toEqual([expect.stringMatching(/total 7.* → .*total 8/)]);
+  expect(differs[0]!.length).toBeLessThan(1_100);
+});
+
+const arm = ([status, output]: readonly [number, string]) => ({
+  commands: [{ command: 'x', status, output }],
+  captures: {},
+  files: {},
+  problems: [],
+});
+
 test('the test with which npm begins a package is none', () => {
   const placeholder = 'echo "Error: no test specified" && exit 1';
   home.write('package.json', { name: 'x', scripts: { build: 'tsc', test: placeholder } });
-  const scope = scopeNpmRepository(home.project, ['a.ts'])!;
+  const scope = scopeNpmRepository(home.project, [{ path: 'a.ts', kind: 'source' }])!;
   expect(listCommands(scope, 'build', scope.buildSet)).toEqual(['npm run build']);
   expect(listCommands(scope, 'test', scope.testSet)).toEqual([]);
   home.write('pnpm-lock.yaml', '');
-  expect(scopeNpmRepository(home.project, ['a.ts'])).toBeUndefined();
+  expect(scopeNpmRepository(home.project, [{ path: 'a.ts', kind: 'source' }])).toBeUndefined();
+});
+
+test('scripts of the root run when no member has them, and for code that belongs to none', () => {
+  const test = { test: 'vitest run' };
+  home.write('package.json', { workspaces: ['packages/*'], scripts: { build: 'tsc', ...test } });
+  home.write('packages/own/package.json', { name: 'own', scripts: { build: 'tsc', ...test } });
+  home.write('packages/bare/package.json', { name: 'bare', scripts: { build: 'tsc' } });
+  const list = (...paths: string[]) => {
+    const files = paths.map(path => ({
+      path,
+      kind: path.endsWith('.md') ? ('docs' as const) : ('source' as const),
+    }));
+    const scope = scopeNpmRepository(home.project, files)!;
+    return [
+      ...listCommands(scope, 'build', scope.buildSet),
+      ...listCommands(scope, 'test', scope.testSet),
+    ];
+  };
+  const own = ['npm run build --workspace packages/own', 'npm test --workspace packages/own'];
+  expect(list('packages/own/a.ts', 'README.md')).toEqual(own);
+  expect(list('packages/bare/a.ts')).toEqual([
+    'npm run build --workspace packages/bare',
+    'npm test',
+  ]);
+  const [build = '', tests = ''] = own;
+  expect(list('packages/own/a.ts', 'tools/b.ts')).toEqual([
+    build,
+    'npm run build',
+    tests,
+    'npm test',
+  ]);
 });
 
 test.each([
@@ -168,7 +234,6 @@ test('code of a shell is told from texts and comments', () => {
   expect(stripQuoted("a#b 'c")).toMatchObject({ live: 'a#b ', open: "'" });
   expect(stripQuoted("still' d", "'").live).toBe(' d');
   expect(stripQuoted("cat <<-'EOF' > x").heredocs).toEqual([{ word: 'EOF', dash: true }]);
-  expect(commandSubstitutionsOf('$(a $(b)) $((1+2))')).toEqual(['a $(b)', 'b']);
   expect(expressionsOf('${{ a }} and ${{ a }}', '${{ x ${{ y }}', '${{')).toEqual([
     '${{ a }}',
     '${{ y }}',
@@ -179,13 +244,23 @@ test.each([
   ['echo "${{ github.event.issue.title }}"', 1],
   ['echo ${{ github.head_ref }}', 1],
   ['echo "${{ github.event.commits[0].message }}"', 1],
+  ["echo ${{ github['event'].issue['Title'] }}", 1],
+  ["echo '${{ toJSON(github.event) }}'", 1],
   ['echo ok # ${{ github.event.issue.title }}', 0],
+  // Its second line is no comment any more.
+  ['echo ok # ${{ github.event.issue.body }}', 1],
   ['echo ${{ github.sha }}', 0],
 ])('foreign text in %j', (command, count) => {
   const text = `jobs:\n  a:\n    steps:\n      - run: |\n          ${command}\n`;
   const findings = findInjections(text)!;
   expect(findings).toHaveLength(count);
   if (count > 0) expect(findings[0]!.line).toBe(5);
+});
+
+test('a quote in a text for a program hides nothing behind it', () => {
+  const lines = ['cat <<EOF', "don't", 'EOF', "echo 'a # ${{ github.head_ref }}'"];
+  const text = `jobs:\n  a:\n    steps:\n      - run: |\n${lines.map(it => `          ${it}\n`).join('')}`;
+  expect(findInjections(text)).toMatchObject([{ line: 8 }]);
 });
 
 const MOVED = `diff --git a/old.ts b/new.ts

@@ -207,7 +207,7 @@ function readInfoDocument(runtime: string): string {
 }
 
 /** The user's own, without what belongs to the session. */
-export function foreignEnvironment(): NodeJS.ProcessEnv {
+function foreignEnvironment(): NodeJS.ProcessEnv {
   const env = scrubChildEnvironment(process.env, { CI: '1', FORCE_COLOR: '0' });
   for (const name of Object.keys(env)) {
     // A test of another `tarn` must not work on this session.

@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { quoteForShell } from '@tarn-code/core/utils/process/processRunner';
+import type { FileSection } from '../diff/planTypes.ts';
 import {
   buildSetFor,
   readRootPackage,
@@ -22,25 +23,40 @@ export interface NpmScope {
 }
 
 /** Nothing for a repository of another package manager. */
-export function scopeNpmRepository(root: string, changed: readonly string[]): NpmScope | undefined {
+export function scopeNpmRepository(
+  root: string,
+  changed: ReadonlyArray<Pick<FileSection, 'path' | 'kind'>>,
+): NpmScope | undefined {
   const isOthers = OTHER_LOCK_FILES.some(name => existsSync(join(root, name)));
   if (isOthers || !existsSync(join(root, 'package.json'))) return undefined;
   const globs = readWorkspaceGlobs(root);
   const members = globs.length > 0 ? readWorkspacePackages(root).packages : [];
-  const owners = changed.flatMap(path => workspaceDirFor(path, globs) ?? []);
-  const affected = members.map(({ dir }) => dir).filter(dir => owners.includes(dir));
+  const owners = new Set(changed.map(({ path }) => workspaceDirFor(path, globs)));
+  const affected = members.map(({ dir }) => dir).filter(dir => owners.has(dir));
   const rootPackage = readRootPackage(root);
-  // What belongs to no member concerns the scripts of the root.
-  if (affected.length === 0) {
-    if (!rootPackage) return { packages: [], affected: [], buildSet: [], testSet: [] };
-    return { packages: [rootPackage], affected: ['.'], buildSet: ['.'], testSet: ['.'] };
-  }
-  return {
-    packages: members,
+  const scope = {
+    packages: rootPackage ? [...members, rootPackage] : members,
     affected,
     buildSet: buildSetFor(affected, members),
     testSet: reverseDependencyClosure(affected, members),
   };
+  if (!rootPackage) return scope;
+  // Code that belongs to no member concerns the scripts of the root, and so do members without their own.
+  const isOutside = changed.some(
+    ({ path, kind }) => isCode(kind) && workspaceDirFor(path, globs) === undefined,
+  );
+  const needsRoot = (script: 'build' | 'test', dirs: readonly string[]) =>
+    isOutside || listCommands(scope, script, dirs).length === 0;
+  return {
+    ...scope,
+    affected: isOutside || affected.length === 0 ? [...affected, '.'] : affected,
+    buildSet: needsRoot('build', scope.buildSet) ? [...scope.buildSet, '.'] : scope.buildSet,
+    testSet: needsRoot('test', scope.testSet) ? [...scope.testSet, '.'] : scope.testSet,
+  };
+}
+
+function isCode(kind: FileSection['kind']): boolean {
+  return kind === 'source' || kind === 'test';
 }
 
 const OTHER_LOCK_FILES = ['yarn.lock', 'pnpm-lock.yaml', 'bun.lock', 'bun.lockb', 'deno.lock'];

@@ -45,29 +45,6 @@ export function stripQuoted(line: string, openQuote?: string): StrippedLine {
   return { live, open, heredocs };
 }
 
-/** The text within each `$(…)` of a line, the outer one first. */
-export function commandSubstitutionsOf(line: string): string[] {
-  const bodies: string[] = [];
-  for (let start = line.indexOf('$('); start >= 0; start = line.indexOf('$(', start)) {
-    if (line[start + 2] === '(') {
-      const end = line.indexOf('))', start);
-      if (end < 0) break;
-      start = end + 2;
-      continue;
-    }
-    let depth = 0;
-    for (let at = start + 1; at < line.length; at++) {
-      if (line[at] === '(') depth++;
-      else if (line[at] === ')' && --depth === 0) {
-        bodies.push(line.slice(start + 2, at));
-        break;
-      }
-    }
-    start++;
-  }
-  return bodies;
-}
-
 /** The different `${{ … }}` of workflow files. */
 export function expressionsOf(...texts: string[]): string[] {
   const found = new Set<string>();

@@ -4,7 +4,7 @@
  */
 import { LineCounter, parseDocument, visit } from 'yaml';
 import type { LintFinding } from '../lib/reviewRecords.ts';
-import { commandSubstitutionsOf, expressionsOf, stripQuoted } from './shellScan.ts';
+import { expressionsOf, type HereDocument, stripQuoted } from './shellScan.ts';
 
 /** Such texts in the commands of a workflow. Nothing when the file can't be read. */
 export function findInjections(text: string): Array<Omit<LintFinding, 'inDiff'>> | undefined {
@@ -41,17 +41,30 @@ function isScalar(node: unknown): node is Scalar {
   return typeof node === 'object' && node !== null && 'value' in node;
 }
 
-/** By the index of the line. What stands in a comment reaches no command. */
+/** By the index of the line. */
 function findForeignExpressions(lines: readonly string[]): Array<[number, string]> {
   const found: Array<[number, string]> = [];
+  const documents: HereDocument[] = [];
   let open: string | undefined;
   for (const [index, line] of lines.entries()) {
-    const uncommented = dropComment(line, open);
-    open = stripQuoted(line, open).open;
-    const texts = [uncommented, ...commandSubstitutionsOf(uncommented)];
-    for (const expression of expressionsOf(...texts)) {
-      if (FOREIGN_TEXT.test(expression)) found.push([index, expression]);
+    let code = line;
+    if (documents.length > 0) {
+      // Neither a quote nor `#` means anything there.
+      if (line.trim() === documents[0]?.word) documents.shift();
+    } else {
+      code = dropComment(line, open);
+      const stripped = stripQuoted(line, open);
+      open = stripped.open;
+      documents.push(...stripped.heredocs);
     }
+    const isForeign = (expression: string) => FOREIGN_TEXT.test(withDots(expression));
+    // A text of several lines leaves the comment with its second one.
+    const isLong = (expression: string) => LONG_TEXT.test(withDots(expression));
+    const expressions = [
+      ...expressionsOf(code).filter(isForeign),
+      ...expressionsOf(line.slice(code.length)).filter(it => isForeign(it) && isLong(it)),
+    ];
+    for (const expression of expressions) found.push([index, expression]);
   }
   return found;
 }
@@ -66,5 +79,11 @@ function dropComment(line: string, open: string | undefined): string {
   return line;
 }
 
+/** `github['event'].issue["title"]` and `github.event.issue.title` are the same. */
+function withDots(expression: string): string {
+  return expression.replace(/\[\s*['"]?([\w*-]+)['"]?\s*\]/g, '.$1');
+}
+
 const FOREIGN_TEXT =
-  /github\.(?:head_ref|event\.(?:[\w.*[\]]+\.)?(?:title|body|ref|label|name|message|email|head_branch|default_branch|page_name|display_title))\b/;
+  /github\.(?:head_ref|event\.(?:[\w.*-]+\.)?(?:title|body|ref|label|name|message|email|head_branch|default_branch|page_name|display_title))\b|toJSON\(\s*github(?:\.event)?\s*\)/i;
+const LONG_TEXT = /\.(?:body|message)\b|toJSON/i;

@@ -2,7 +2,8 @@
  * The text of a remark on one line: its severity in front, then the claim line with what later rounds
  * read back, and the footer at its end.
  */
-import { GITHUB_HOST } from '@tarn-code/core/git/platforms/platformHosts';
+import { gitEnv } from '@tarn-code/core/git/gitRunner';
+import { GITHUB_HOST, isDovaCanonicalHost } from '@tarn-code/core/git/platforms/platformHosts';
 import {
   FINDING_BASELINES,
   FINDING_DIRECTIONS,
@@ -247,6 +248,8 @@ function stripForUnattributedPost(body: string): string {
 export function linkifyCommentRefs(text: string, place: PlatformPlace | null): string {
   if (!place || text.includes('](')) return text;
   const host = place.host ?? getGhHost() ?? GITHUB_HOST;
+  // Remarks have other addresses there.
+  if (isDovaCanonicalHost(host, gitEnv())) return text;
   const page = `https://${host}/${place.ownerRepo}/pull/${place.number}`;
   const isAboutIssue = /\bissue(?:-level)? comment\b/i.test(text);
   const digits = host === GITHUB_HOST ? '\\d{6,}' : '\\d+';

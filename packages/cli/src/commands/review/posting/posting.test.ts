@@ -99,6 +99,8 @@ test.each([
   ],
 ])('%s', (text, expected) => {
   expect(linkifyCommentRefs(text, { number: 7, ownerRepo: 'o/r' })).toContain(expected);
+  const elsewhere = { number: 7, ownerRepo: 'g/o/r', host: 'dova.invalid' };
+  expect(linkifyCommentRefs(text, elsewhere)).toBe(text);
 });
 
 test.each([

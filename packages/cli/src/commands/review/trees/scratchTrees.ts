@@ -31,8 +31,12 @@ export async function runScratchTree(stepArguments: string[]) {
     return { removed: path };
   }
   if (lstatSync(path, { throwIfNoEntry: false })) return { path, note: 'It was there already.' };
-  const { farm } = await createScratchTree(plan, path);
-  return { path, standalone: true, note: dependencyNote(farm).trim() };
+  const { farm, unclean } = await createScratchTree(plan, path);
+  const foreign =
+    unclean > 0
+      ? ` The change leads to folders outside of the tree in ${unclean} place(s), where packages of its own may lie.`
+      : '';
+  return { path, standalone: true, note: `${dependencyNote(farm).trim()}${foreign}` };
 }
 
 export function scratchPathFor(plan: PlanReport, label: string): string {
@@ -56,7 +60,7 @@ export async function createScratchTree(
   plan: PlanReport,
   path: string,
   commit?: string,
-): Promise<{ farm: LinkFarm | undefined }> {
+): Promise<{ farm: LinkFarm | undefined; unclean: number }> {
   const source = readTreeOf(plan);
   const { headSha, mode, diffPathAbsolute } = plan;
   const wanted = commit ?? headSha;
@@ -75,8 +79,9 @@ export async function createScratchTree(
       const author = ['-c', 'user.name=review', '-c', 'user.email=review@localhost'];
       readGit(path, [...author, 'commit', '--quiet', '--allow-empty', '--message', 'Reviewed']);
     }
-    removeUnownedNodeModules(path, [], { failed: 0 });
-    return { farm: linkDependencies(source, path) };
+    const tally = { failed: 0 };
+    removeUnownedNodeModules(path, [], tally);
+    return { farm: linkDependencies(source, path), unclean: tally.failed };
   } catch (error) {
     await discardWorktree(findReviewRoot(), path).catch(() => {});
     throw error;
