@@ -5,7 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { findAgent, openTelegram, startChannelService } from './support/channels.ts';
 import { runTarn } from './support/runTarn.ts';
-import { home, server, useModelAndHome } from './support/scenario.ts';
+import { endAfterTest, home, server, useModelAndHome } from './support/scenario.ts';
 import { call } from './support/steps.ts';
 
 useModelAndHome();
@@ -48,6 +48,12 @@ test('a stranger gets a code, and with it approved an answer', async () => {
   telegram.say({ text: 'What colour is the safe?' });
   expect((await telegram.waitForSent(5)).text).toBe('Blue.');
   expect(server.requests.at(-1)?.lastMessage).toContain('The safe is blue.');
+
+  telegram.say({ text: '/new' });
+  await telegram.waitForSent(6);
+  // A conversation may begin with a command.
+  telegram.say({ text: '/context' });
+  expect((await telegram.waitForSent(7)).text).toContain('tokens used');
 });
 
 test('topics of a group are conversations of their own, and what is not for the bot is silence', async () => {
@@ -157,6 +163,11 @@ test('a talk goes on when the agent has died, and a service that was killed says
 
   telegram.say({ text: 'Work again' });
   await server.waitForRequest(4);
+  // An agent may take its time to leave, and has the conversation until then.
+  const orphan = findAgent(first.child.pid);
+  const release = () => signal(orphan, 'SIGCONT');
+  signal(orphan, 'SIGSTOP');
+  endAfterTest(async () => release());
   first.child.kill('SIGKILL');
   await first.exited;
   server.addSteps({ text: 'Here I am.' });
@@ -164,6 +175,8 @@ test('a talk goes on when the agent has died, and a service that was killed says
   // The line breaks behind the message: it may have arrived, and is not sent again.
   telegram.troubleNext('sendMessage', 'cut');
   const second = await startChannelService();
+  await telegram.waitForSent(5);
+  release();
   await telegram.waitForSent(6);
   expect(
     telegram.sent
@@ -182,7 +195,9 @@ test('a talk goes on when the agent has died, and a service that was killed says
   expect(status.stdout).toContain('chat: connected as @my_bot');
   expect((await runTarn(['channel', 'stop'], { home })).stdout).toContain('has stopped');
   await second.exited;
-  expect(telegram.sent).toHaveLength(6);
+  // Half a minute after a lost answer its chat is told.
+  const notice = 'My last answer may not have arrived.';
+  expect(telegram.sent.filter(({ text }) => text !== notice)).toHaveLength(6);
 });
 
 test('a wrong token and a bot that is read elsewhere are told in a sentence', async () => {
@@ -193,9 +208,12 @@ test('a wrong token and a bot that is read elsewhere are told in a sentence', as
   child.kill();
   await exited;
   home.env['BOT_TOKEN'] = '1:wrong';
+  const settings = join(home.tarnHome, 'settings.json');
+  home.write(settings, { ...JSON.parse(home.read(settings)), tools: { approvalMode: 'yolo' } });
   const refused = await startChannelService();
   await refused.exited;
   expect(refused.lines).toEqual([
+    expect.stringContaining('without a question, as you do yourself'),
     'chat: not connected. Telegram does not know this token.',
     'Error: No channel could be connected.',
   ]);
@@ -236,3 +254,12 @@ test('work in the background tells of its end, and a loop runs by itself once it
       { from: 'later' },
     ]);
 });
+
+/** It may have ended by itself. */
+function signal(pid: number, name: NodeJS.Signals): void {
+  try {
+    process.kill(pid, name);
+  } catch {
+    // Then there is nothing to do.
+  }
+}

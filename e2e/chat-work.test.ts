@@ -43,6 +43,35 @@ test('the member who was asked allows a command, and nobody else', async () => {
   await telegram.waitForSent(4);
   await expect.poll(() => telegram.sent.map(({ text }) => text)).toContain('Published.');
   expect(existsSync(join(home.project, 'published'))).toBe(true);
+
+  // All of a change is read before it is allowed. One that is too long for that comes in smaller steps.
+  const write = (lines: number) => {
+    const content = Array.from({ length: lines }, (_, index) => `Line ${index} of many.\n`).join(
+      '',
+    );
+    return call('write_file', { file_path: join(home.project, 'lines.txt'), content });
+  };
+  const count = telegram.sent.length;
+  server.addSteps(write(2_000), write(300), { text: 'Written.' });
+  telegram.say({ ...group, from: 1, text: '@my_bot write it' });
+  await telegram.waitForSent(count + 2);
+  const change = telegram.sent.slice(count).map(({ text }) => text);
+  expect(change.join('\n')).toMatch(
+    /^May I change this\?[\s\S]*lines\.txt[\s\S]*\+Line 299 of many/,
+  );
+  expect(server.requests.at(-1)?.lastMessage).toContain('Do it in smaller steps.');
+  await read();
+  telegram.say({ ...group, from: 1, text: 'yes' });
+  expect((await telegram.waitForSent(count + 3)).text).toBe('Written.');
+  expect(home.read(join(home.project, 'lines.txt'))).toContain('Line 299');
+
+  // Who was asked doesn't have to call the bot.
+  server.addSteps({ text: JSON.stringify({ action: 'add', text: 'Bob is on holiday' }) });
+  telegram.say({ ...group, from: 1, text: '@my_bot remember that Bob is on holiday' });
+  expect((await telegram.waitForSent(count + 4)).text).toContain('Shall I remember this');
+  telegram.say({ ...group, from: 2, text: 'yes' });
+  telegram.say({ ...group, from: 1, text: 'yes' });
+  expect((await telegram.waitForSent(count + 5)).text).toContain('I remember for this chat');
 });
 
 test('questions with choices, facts to remember, and a question on the side', async () => {

@@ -5,11 +5,18 @@ import { hasBrowser } from '@tarn-code/testkit/browser/installBrowser';
 import { startBrowser } from '@tarn-code/testkit/browser/startBrowser';
 import { type HostManners, LiveHost } from '@tarn-code/testkit/live/liveHost';
 import { startVoiceModel, type VoiceModel } from '@tarn-code/testkit/live/voiceModel';
+import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startDaemon, type TestDaemon } from './support/daemon.ts';
-import { endAfterTest, home, server, useModelAndHome } from './support/scenario.ts';
+import {
+  endAfterTest,
+  home,
+  letKeyboardRest,
+  server,
+  useModelAndHome,
+} from './support/scenario.ts';
 import { call } from './support/steps.ts';
-import { readTranscript } from './support/transcripts.ts';
+import { readTranscript, waitForRecord } from './support/transcripts.ts';
 
 useModelAndHome({ shared: true });
 
@@ -40,6 +47,7 @@ beforeAll(async () => {
 
 beforeEach(async () => {
   voice.script = { turns: [] };
+  voice.spoken.length = 0;
   await expect.poll(() => existsSync(recordFile())).toBe(true);
   host = connect();
   await host.until(({ status }) => status?.available);
@@ -56,10 +64,11 @@ function connect(headers: Record<string, string> = {}, manners: HostManners = {}
   return LiveHost.connect(`${record.url}/live/host`, { ...nonce, ...headers }, manners);
 }
 
-/** The processes that the daemon has started. */
-function killAgents(parent: number): void {
+/** To the processes that the daemon has started. */
+function signalAgents(signal: NodeJS.Signals): void {
+  const { pid: parent } = daemon.child;
   const children = readFileSync(`/proc/${parent}/task/${parent}/children`, 'utf8').trim();
-  for (const pid of children.split(' ')) process.kill(Number(pid), 'SIGKILL');
+  for (const pid of children.split(' ')) process.kill(Number(pid), signal);
 }
 
 const getStatus = async () => (await daemon.call('GET', '/live/status')).body;
@@ -103,8 +112,37 @@ test('the user speaks, the agent works, and asks on the screen before it does so
   expect(request).toContain('user: Hello');
   host.act('stop');
   await host.untilState('idle');
-  const transcript = await daemon.call('GET', `/standalone/sessions/${sessionId}`);
-  expect(transcript.status).toBe(200);
+  // Both sides stand there for whoever reads on in a terminal.
+  const terminal = startTarn(['--resume', sessionId], { home, env: server.env, rows: 50 });
+  for (const answer of ['Yes, go on there', 'Yes, trust this folder']) {
+    await terminal.waitForText(answer);
+    await letKeyboardRest();
+    terminal.press('enter');
+  }
+  await terminal.waitForText('Hello, what can I do?');
+  expect(terminal.screen().lines).toContainEqual(expect.stringMatching(/^> Hello *$/));
+  await terminal.close();
+});
+
+test('the end of work that the user has begun elsewhere is told, when a request went into it', async () => {
+  voice.script.turns = [{ hears: 'Hello', says: 'Hello.' }];
+  host.act('new');
+  await host.untilState('listening');
+  host.speak();
+  await expect.poll(async () => (await getStatus()).sessionId).toBeTruthy();
+  const { sessionId } = await getStatus();
+  server.addSteps({ text: 'One is done.', hold: 'one' }, { text: 'Both are done.' });
+  const count = server.requests.length;
+  const prompt = [{ type: 'text', text: 'Do one thing' }];
+  expect((await daemon.call('POST', `/session/${sessionId}/prompt`, { prompt })).status).toBe(202);
+  await server.waitForRequest(count + 1);
+  voice.script.turns = [{ hears: 'Another, too', delegates: 'Do another thing, too' }];
+  host.speak();
+  await voice.until(() => voice.spoken.some(text => text.includes('takes this one in')));
+  server.release('one');
+  await voice.until(() => voice.spoken.some(text => text.includes('Both are done.')));
+  host.act('stop');
+  await host.untilState('idle');
 });
 
 test.runIf(hasBrowser)('a call is begun, answered and ended in the browser', async () => {
@@ -302,12 +340,42 @@ test('"stop" at any moment: nothing is heard any more, and the next call works',
   await host.untilState('listening');
 });
 
+test('an agent that hangs doesn’t keep the call, and gets the last words later', async () => {
+  voice.script.turns = [{ hears: 'Hello', says: 'Hello.' }];
+  host.act('new');
+  await host.untilState('listening');
+  host.speak();
+  await expect.poll(async () => (await getStatus()).sessionId).toBeTruthy();
+  const { sessionId } = await getStatus();
+  await waitForRecord(sessionId, '"Hello."');
+  signalAgents('SIGSTOP');
+  try {
+    voice.script.turns = [{ hears: 'Remember the milk', says: 'I will.' }];
+    const { length } = host.audio;
+    host.speak();
+    await host.until(({ audio }) => audio.length > length);
+    const heard = voice.heard.length;
+    host.act('stop');
+    host.speak();
+    await host.untilState('idle');
+    expect(voice.heard.length).toBe(heard);
+    expect(readTranscript(sessionId)).not.toContain('Remember the milk');
+  } finally {
+    signalAgents('SIGCONT');
+  }
+  await waitForRecord(sessionId, 'I will.');
+  expect(readTranscript(sessionId)).toContain('Remember the milk');
+});
+
 test('only the one companion program of this machine comes in', async () => {
   const second = connect();
   const stranger = connect({ 'x-tarn-daemon-nonce': 'wrong' });
   const page = connect({ origin: daemon.url });
-  await Promise.all([second, stranger, page].map(each => each.until(({ end }) => end)));
-  expect([second, stranger, page].map(({ end }) => end?.code)).toEqual([4009, 4003, 4003]);
+  // Another machine, by a proxy on this one. It gets no socket at all.
+  const far = connect({ 'x-forwarded-for': '203.0.113.7' });
+  const callers = [second, stranger, page, far];
+  await Promise.all(callers.map(each => each.until(({ end }) => end)));
+  expect(callers.map(({ end }) => end?.code)).toEqual([4009, 4003, 4003, 1006]);
 });
 
 test('an agent that is killed is replaced, and the user hears of it', async () => {
@@ -323,11 +391,7 @@ test('an agent that is killed is replaced, and the user hears of it', async () =
   const count = server.requests.length;
   host.speak();
   await server.waitForRequest(count + 1);
-  // A call ends when what was said can't be written down.
-  await expect
-    .poll(() => readTranscript(sessionId).split('\n'))
-    .toContainEqual(expect.stringMatching(/realtime_message.*"Work"/));
-  killAgents(daemon.child.pid ?? 0);
+  signalAgents('SIGKILL');
   await voice.until(() => voice.spoken.some(text => text.includes('The agent could not do it')));
   server.release('never');
   voice.script.turns = [{ hears: 'Again', delegates: 'Again' }];

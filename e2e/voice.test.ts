@@ -8,7 +8,15 @@ import {
 } from '@tarn-code/testkit/speechService/startSpeechService';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
 import { expect, test } from 'vitest';
-import { endAfterTest, home, openTarn, server, useModelAndHome } from './support/scenario.ts';
+import {
+  endAfterTest,
+  home,
+  letKeyboardRest,
+  openTarn,
+  server,
+  useModelAndHome,
+} from './support/scenario.ts';
+import { call } from './support/steps.ts';
 
 useModelAndHome();
 
@@ -18,11 +26,16 @@ async function beginToSpeak(terminal: TerminalDriver): Promise<void> {
   await terminal.waitForText('listening…');
 }
 
-async function startVoice(voiceTransport: string, script: SpeechScript): Promise<SpeechService> {
+async function startVoice(
+  voiceTransport: string,
+  script: SpeechScript,
+  mode: 'tap' | 'hold' = 'tap',
+): Promise<SpeechService> {
   const service = await startSpeechService(script);
   endAfterTest(service.close);
   home.write(join(home.tarnHome, 'settings.json'), {
     voiceModel: 'openai:ear',
+    general: { voice: { mode } },
     modelProviders: {
       openai: [
         {
@@ -77,7 +90,9 @@ test.each(['tarn-asr-chat', 'tarn-asr-realtime', 'lumeri-task-realtime'])(
 test('a recording that is thrown away leaves nothing behind, also when the key is pressed quickly', async () => {
   const service = await startVoice('lumeri-task-realtime', { sentences: ['first', 'second'] });
   const terminal = await openTarn([], { env: installRecorder() });
-  await beginToSpeak(terminal);
+  // The first use loads what is needed for it, and there is one microphone all the same.
+  for (let index = 0; index < 3; index++) terminal.press('ctrl+s');
+  await terminal.waitForText('listening…');
   terminal.press('escape');
   await terminal.waitUntil(({ lines }) => !lines.join().includes('listening…'));
   for (let index = 0; index < 20; index++) terminal.press('ctrl+s');
@@ -91,6 +106,27 @@ test('a recording that is thrown away leaves nothing behind, also when the key i
   await terminal.waitForText('first second');
 });
 
+test('a key that is held records until it is let go, and not again after Escape', async () => {
+  const service = await startVoice('tarn-asr-realtime', { sentences: ['held', 'words'] }, 'hold');
+  const terminal = await openTarn([], { env: installRecorder() });
+  const hold = async (isDone: () => boolean) => {
+    while (!isDone()) {
+      terminal.press('ctrl+s');
+      await new Promise(resolve => setTimeout(resolve, 50));
+    }
+  };
+  const isShown = (text: string) => terminal.screen().lines.join('\n').includes(text);
+  await hold(() => isShown('held'));
+  terminal.press('escape');
+  let repeats = 10;
+  await hold(() => repeats-- === 0);
+  await expect.poll(() => service.heard.every(speech => speech.hasEnded)).toBe(true);
+  expect([service.heard.length, isShown('listening…')]).toEqual([1, false]);
+  await new Promise(resolve => setTimeout(resolve, 400));
+  await hold(() => isShown('held'));
+  await terminal.waitForText('held words');
+});
+
 test.each([
   [{ refuse: 401, refusal: 'wrong key: key-of-the-ear' }, /answered 401\. wrong key: \[REDACTED\]/],
   [{ refuse: 302 }, /answered 302/],
@@ -101,6 +137,22 @@ test.each([
   terminal.press('ctrl+s');
   await terminal.waitForText(message);
   expect(terminal.screen().lines.join()).not.toContain('key-of-the-ear');
+});
+
+test('a question of the agent ends the recording, since it hides that there is one', async () => {
+  const service = await startVoice('lumeri-task-realtime', { sentences: ['then', 'tag it'] });
+  server.addSteps({ ...call('run_shell_command', { command: 'touch x' }), hold: 'question' });
+  const terminal = await openTarn([], { env: installRecorder() });
+  await terminal.type('make x\n');
+  await server.waitForRequest(1);
+  await beginToSpeak(terminal);
+  await terminal.waitForText(/^\s*then\s*$/m);
+  server.release('question');
+  await terminal.waitForText('touch x');
+  await expect.poll(() => service.heard.every(speech => speech.hasEnded)).toBe(true);
+  await letKeyboardRest();
+  terminal.press('escape');
+  await terminal.waitForText(/> .*then tag it/);
 });
 
 test('what was understood before the line broke is kept', async () => {

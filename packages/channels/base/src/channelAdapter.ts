@@ -29,7 +29,10 @@ export abstract class ChannelAdapter {
   startTyping(_chatId: string, _sessionId: string, _threadId?: string): void {}
   stopTyping(_chatId: string, _sessionId: string): void {}
 
-  /** More of an answer, for platforms that show it while it grows. `isNext`: it belongs to another message. */
+  /**
+   * More of an answer, for platforms that show it while it grows. The agent says several things in one turn:
+   * with `isNext` the next of them begins.
+   */
   onResponseChunk(_segment: OutputSegment, _text: string, _isNext: boolean): void {}
 
   /** All that was said before a question of the agent. */
@@ -58,7 +61,13 @@ export abstract class ChannelAdapter {
     return this.sendThreadMessage(target.chatId, target.threadId, text, sourceLabel);
   }
 
-  /** A message that wants an answer of this member. */
+  /** How many characters a member can be asked to read before he allows something. */
+  readonly longestQuestion: number = 12_000;
+
+  /**
+   * A message that wants an answer of this member. Fails with a `QuestionHeldError` when it can arrive only
+   * after his next message.
+   */
   sendQuestion(member: AskedMember, text: string): Promise<void> {
     const { chatId, threadId, sourceLabel } = member;
     return this.sendThreadMessage(chatId, threadId, text, sourceLabel);
@@ -77,11 +86,19 @@ export abstract class ChannelAdapter {
   /** True when conversations go on after an orderly end of the service, too. */
   readonly keepsConversations: boolean = false;
 
-  /** True when the adapter itself goes on with messages that a killed service had taken. */
+  /**
+   * True when the adapter itself goes on with messages that a service had taken when it ended. Then their
+   * chats aren't told of the interruption.
+   */
   protected readonly recoversTurns: boolean = false;
 
   /** Nothing more will be said to the message: it was answered, withdrawn, or has failed and its chat knows. */
   protected onMessageSettled(_envelope: ChannelEnvelope): void {}
+
+  /** The message could not be answered. */
+  tellFailure(envelope: ChannelEnvelope, text: string): Promise<void> {
+    return this.sendPlainMessage(envelope.chatId, envelope.threadId, text);
+  }
 
   /** What the agent should know of the platform. */
   protected defaultInstructions(): string | undefined {

@@ -1,9 +1,10 @@
 import { join } from 'node:path';
+import { delay } from '@tarn-code/core/utils/async/skippableDelay';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
 import { sanitizeLogText } from '@tarn-code/core/utils/text/sanitizeText';
 import { PairingStore } from './access/pairingStore.ts';
-import { admit, isKnownGroup, isKnownSender } from './access/preflight.ts';
+import { admit, isKnownGroup, isKnownSender, mayBeOverheard } from './access/preflight.ts';
 import { isAuthorizedForSharedSession, isSharedSession } from './access/sharedSessions.ts';
 import type {
   AgentCommand,
@@ -31,7 +32,11 @@ import { NamedSessionManager } from './namedSessions/namedSessionManager.ts';
 import { TaskRegistryFile } from './namedSessions/registryFile.ts';
 import type { AskedMember } from './permissions/pendingPermissions.ts';
 import { type PermissionLocale, readPermissionLocale } from './permissions/permissionCopy.ts';
-import { type MemberAnswer, PermissionDesk } from './permissions/permissionDesk.ts';
+import {
+  isForSomebodyElse,
+  type MemberAnswer,
+  PermissionDesk,
+} from './permissions/permissionDesk.ts';
 import { SideQuestions } from './replies/sideQuestions.ts';
 import { createSourceLabel } from './replies/sourceLabels.ts';
 import {
@@ -43,6 +48,7 @@ import type { ResolvedSession, SessionRouter } from './routing/sessionRouter.ts'
 import type { SessionTarget } from './routing/sessionTarget.ts';
 import { toStateFileName } from './state/channelPaths.ts';
 import { makeBoundaryPrompt } from './turns/boundaryPrompt.ts';
+import { tellLater } from './turns/lostAnswers.ts';
 import { type OpenTurn, OpenTurns, type TurnState } from './turns/openTurns.ts';
 import { PromptWriter } from './turns/promptWriter.ts';
 import { type TurnHost, TurnRunner } from './turns/turnRunner.ts';
@@ -132,14 +138,19 @@ export abstract class ChannelBase
   receive(envelope: ChannelEnvelope, prepare?: () => Promise<boolean>): boolean {
     try {
       const answer = this.permissions.readAnswer(envelope);
-      if (answer && (answer.kind !== 'unclear' || answer.isAsked)) {
+      const isAsked = answer
+        ? answer.kind !== 'unclear' || answer.isAsked
+        : !isForSomebodyElse(envelope) && this.memory.isAnswer(envelope);
+      if (isAsked) {
         // He doesn't have to call the bot that has just asked him.
         envelope.isMentioned = true;
         envelope.bypassMessagePrefix = true;
       }
-      const admission = admit(envelope, { config: this.config, pairing: this.pairing });
-      if (admission.kind === 'overheard') this.groupHistory.record(envelope);
-      else if (admission.kind === 'pairing') {
+      const gatekeeper = { config: this.config, pairing: this.pairing };
+      const admission = admit(envelope, gatekeeper);
+      if (admission.kind === 'overheard') {
+        this.groupHistory.record(envelope, () => mayBeOverheard(envelope, gatekeeper));
+      } else if (admission.kind === 'pairing') {
         const { subject, result } = admission;
         this.inBackground(envelope, () => this.tellPairing(envelope, subject, result));
       }
@@ -151,6 +162,9 @@ export abstract class ChannelBase
       this.inBackground(envelope, () => this.takeAnswer(envelope, taken, prepare));
     } catch (error) {
       this.log(`a message could not be taken: ${getErrorMessage(error)}`);
+      const { isGroup, isMentioned, isReplyToBot, isFromBot } = envelope;
+      const isForBot = !isFromBot && (!isGroup || isMentioned || isReplyToBot);
+      if (isForBot) this.inBackground(envelope, () => this.reply(envelope, NOT_TAKEN));
     }
     return false;
   }
@@ -311,7 +325,7 @@ export abstract class ChannelBase
     const { chatId, threadId } = ended.member;
     const text = isAnswered
       ? 'My question was answered elsewhere.'
-      : 'My question has ended without an answer.';
+      : 'My question has ended without an answer. Ask me again to go on.';
     await this.sendPlainMessage(chatId, threadId, text);
   }
 
@@ -382,6 +396,10 @@ export abstract class ChannelBase
     return this.sendPlainMessage(chatId, threadId, text);
   }
 
+  askBack(envelope: ChannelEnvelope, text: string): Promise<void> {
+    return this.sendQuestion(makeAskedMember(getTarget(envelope), envelope), text);
+  }
+
   answer(envelope: ChannelEnvelope, text: string): Promise<void> {
     const { chatId, threadId } = envelope;
     return this.sendThreadMessage(chatId, threadId, text, this.getSourceLabel(envelope));
@@ -389,6 +407,15 @@ export abstract class ChannelBase
 
   reportLifecycle(event: TaskLifecycleEvent): void {
     emitTaskLifecycle(this.name, event, each => this.onTaskLifecycle(each));
+  }
+
+  noteLost(envelopes: readonly ChannelEnvelope[], state: TurnState): void {
+    const [envelope] = envelopes;
+    if (!envelope || this.recoversTurns) return;
+    const tell = () => this.reply(envelope, INTERRUPTION_NOTICES[state]);
+    void tellLater(tell, () => !this.isEnding).then(isTold => {
+      if (isTold) this.openTurns.forget(envelopes);
+    });
   }
 
   endQuestions(sessionId: string): void {
@@ -400,12 +427,9 @@ export abstract class ChannelBase
     if (envelope?.syntheticText) return 'nobody';
     const target = envelope ? getTarget(envelope) : this.options.router.getTarget(sessionId);
     if (!target) return undefined;
-    const { senderName, messageId } = envelope ?? {};
     const sourceLabel = this.getSourceLabel(envelope ?? target);
     return {
-      ...target,
-      ...(senderName !== undefined && { senderName }),
-      ...(messageId !== undefined && { messageId }),
+      ...makeAskedMember(target, envelope),
       ...(sourceLabel !== undefined && { sourceLabel }),
     };
   }
@@ -525,18 +549,26 @@ export abstract class ChannelBase
     try {
       if (prepare && !(await prepare())) return this.openTurns.forget([envelope]);
       await this.bindTask(envelope);
-      if (await this.memory.consider(envelope)) return this.openTurns.forget([envelope]);
+      const maySay = isAuthorizedForSharedSession(this.config, envelope);
+      if (maySay && (await this.memory.consider(envelope))) {
+        return this.openTurns.forget([envelope]);
+      }
       const session = await this.resolveSession(envelope);
       const { sessionId } = session;
       const isFresh = this.lostTalks.delete(sessionId) || session.isFresh;
       // Where a new message stops the work, it ends the question as well.
-      const hint = this.dispatchMode !== 'steer' && this.permissions.remind(sessionId, envelope);
-      if (hint) this.inBackground(envelope, () => this.reply(envelope, hint));
-      const isCommand = this.isAgentCommand(envelope.text, sessionId);
+      if (this.dispatchMode !== 'steer') {
+        this.inBackground(envelope, async () => {
+          const hint = await this.permissions.remind(sessionId, envelope);
+          if (hint) await this.reply(envelope, hint);
+        });
+      }
+      const isCommand = await this.isAgentCommand(envelope.text, sessionId);
       this.turns.submit({ sessionId, isFresh }, envelope, isCommand);
     } catch (error) {
-      this.openTurns.forget([envelope]);
-      await this.turns.reportFailure(envelope, error);
+      const isTold = await this.turns.reportFailure(envelope, error);
+      if (isTold) this.openTurns.forget([envelope]);
+      else this.noteLost([envelope], 'working');
     }
   }
 
@@ -553,8 +585,13 @@ export abstract class ChannelBase
     if (name !== undefined && name !== 'default') envelope.taskName = name;
   }
 
-  private isAgentCommand(text: string, sessionId: string): boolean {
+  private async isAgentCommand(text: string, sessionId: string): Promise<boolean> {
     const command = parseCommand(text)?.command;
+    if (command === undefined) return false;
+    // The first message of a conversation may be one.
+    const late = delay(COMMANDS_MS);
+    await Promise.race([this.bridge.waitForCommands(sessionId), late.promise]);
+    late.skip();
     return this.bridge
       .getCommands(sessionId)
       .some(({ name, altNames }) => name === command || altNames?.includes(command ?? ''));
@@ -624,8 +661,22 @@ export abstract class ChannelBase
   }
 }
 
+function makeAskedMember(
+  target: SessionTarget,
+  { senderName, messageId }: Pick<ChannelEnvelope, 'senderName' | 'messageId'> = {},
+): AskedMember {
+  return {
+    ...target,
+    ...(senderName !== undefined && { senderName }),
+    ...(messageId !== undefined && { messageId }),
+  };
+}
+
+const NOT_TAKEN = 'Sorry, something went wrong processing your message.';
 const NOT_BEGUN = 'There is no conversation yet that this could be about.';
 const CONTACTS_FILE = 'contacts.json';
+/** They are there within milliseconds, unless the machine is very busy. */
+const COMMANDS_MS = 5_000;
 const INTERRUPTION_NOTICES: Readonly<Record<TurnState, string>> = {
   waiting: 'I was interrupted before I could read your last message. Please send it again.',
   working: 'I was interrupted while I worked on this. Write "go on", and I continue.',

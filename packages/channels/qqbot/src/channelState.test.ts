@@ -44,6 +44,17 @@ test('a message is answered four times, also across a restart', () => {
   expect(second.takeHeld('chat')).toEqual([]);
 });
 
+test('what is said after a long work answers the latest message', () => {
+  const state = open();
+  const began = { msgId: 'm1', timestamp: Date.now() };
+  state.noteMessage('chat', true, 'm1');
+  expect(state.takeReply('chat', began)?.msg_id).toBe('m1');
+  vi.advanceTimersByTime(6 * MINUTE);
+  expect(state.takeReply('chat', began)).toBeUndefined();
+  state.noteMessage('chat', true, 'm2');
+  expect(state.takeReply('chat', began)).toEqual({ msg_id: 'm2', msg_seq: 1 });
+});
+
 test('many changes are one write, and a broken file is no obstacle', () => {
   writeFileSync(path, '{"chatTypeMap":[["a","group"],["b"],7],"replyMsgId":[["a",null]]}');
   const state = open();

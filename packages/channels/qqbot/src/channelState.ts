@@ -42,17 +42,25 @@ export class ChannelState {
     this.save();
   }
 
-  /** What an answer says of the message it belongs to. Nothing when it is too late for that. */
+  /**
+   * What an answer says of the message it belongs to. When that takes none any more, the latest one of the chat
+   * may: a long work outlives the message that began it. Nothing when it is too late for both.
+   */
   takeReply(
     chatId: string,
-    answered: ReplyContext | undefined = this.replyMsgId.get(chatId),
+    answered?: ReplyContext,
     maxReplies = MAX_REPLIES,
   ): { msg_id: string; msg_seq: number } | undefined {
     const limit = this.chatTypeMap.get(chatId) === 'group' ? GROUP_REPLY_MS : USER_REPLY_MS;
-    if (!answered || Date.now() - answered.timestamp > limit) return undefined;
-    const { msgId } = answered;
+    const found = [answered, this.replyMsgId.get(chatId)].find(
+      message =>
+        message &&
+        Date.now() - message.timestamp <= limit &&
+        this.countReplies(message.msgId) < maxReplies,
+    );
+    if (!found) return undefined;
+    const { msgId } = found;
     const msgSeq = this.countReplies(msgId) + 1;
-    if (msgSeq > maxReplies) return undefined;
     this.msgSeqMap.set(msgId, msgSeq);
     this.save();
     return { msg_id: msgId, msg_seq: msgSeq };

@@ -1,4 +1,5 @@
 import { hasNeverConnected } from '@tarn-code/channel-base/connection/neverConnected';
+import { QuestionHeldError } from '@tarn-code/channel-base/permissions/presentations';
 import { splitReply } from '@tarn-code/channel-base/replies/splitReply';
 import { delay } from '@tarn-code/core/utils/async/skippableDelay';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
@@ -43,6 +44,12 @@ export class OutboundMessages {
   async send(message: OutboundText): Promise<void> {
     const { rest } = await this.sendParts(message, MAX_REPLIES);
     if (rest) this.options.state.hold(message.chatId, rest);
+  }
+
+  /** Half a question is none, so it is asked anew when its member has written again. */
+  async ask(message: OutboundText): Promise<void> {
+    const { rest } = await this.sendParts(message, MAX_REPLIES);
+    if (rest) throw new QuestionHeldError('QQ takes no more messages before somebody writes.');
   }
 
   /** The last answer to the new message is left for what it asks itself. */

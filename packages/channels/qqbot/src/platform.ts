@@ -32,6 +32,8 @@ export const GROUP_REPLY_MS = 5 * 60_000;
 /** How often one message may be answered. */
 export const MAX_REPLIES = 4;
 export const MAX_TEXT_CHARS = 2_000;
+/** With its answers it always fits into as many messages as one may be answered by. */
+export const MAX_QUESTION_CHARS = 3_600;
 export const MESSAGE_TYPE_TEXT = 0;
 /** An answer with the same number is there already. */
 export const DUPLICATE_CODE = 40_054_005;

@@ -8,6 +8,7 @@ import { RecentIds } from '@tarn-code/channel-base/inbound/recentIds';
 import { attachFiles } from '@tarn-code/channel-base/media/chatFiles';
 import { downloadMedia } from '@tarn-code/channel-base/media/mediaDownload';
 import { type PicturePlace, WaitingPictures } from '@tarn-code/channel-base/media/waitingPictures';
+import type { AskedMember } from '@tarn-code/channel-base/permissions/pendingPermissions';
 import type { OutputSegment } from '@tarn-code/channel-base/replies/outputSegment';
 import type { TaskLifecycleEvent } from '@tarn-code/channel-base/replies/taskLifecycle';
 import { CursorStore } from '@tarn-code/channel-base/state/cursorStore';
@@ -30,11 +31,12 @@ import {
   toInboundMessage,
 } from './inboundEvents.ts';
 import { OutboundMessages } from './outboundMessages.ts';
-import { Intent, MAX_REPLIES, MAX_TEXT_CHARS } from './platform.ts';
+import { Intent, MAX_QUESTION_CHARS, MAX_REPLIES, MAX_TEXT_CHARS } from './platform.ts';
 import { StreamBuffer } from './streamBuffer.ts';
 
 export class QQChannel extends ChannelBase {
   override readonly keepsConversations = true;
+  override readonly longestQuestion = MAX_QUESTION_CHARS;
   private readonly life = new AbortController();
   private readonly state: ChannelState;
   private readonly rules: InboundRules;
@@ -149,6 +151,10 @@ export class QQChannel extends ChannelBase {
     sourceLabel?: string,
   ): Promise<void> {
     await this.outbound?.send({ chatId, text, sourceLabel });
+  }
+
+  override async sendQuestion({ chatId, sourceLabel }: AskedMember, text: string): Promise<void> {
+    await this.outbound?.ask({ chatId, text, sourceLabel });
   }
 
   override onResponseChunk(segment: OutputSegment, text: string): void {

@@ -163,8 +163,13 @@ export class TelegramChannel extends ChannelBase {
       .flatMap(({ message }) => message ?? [])
       .filter(({ date }) => date * 1_000 >= this.oldestMs);
     logDebugPayload('Telegram', this.name, updates);
-    const envelope = toEnvelope(this.name, messages, bot);
-    if (envelope) this.receive(envelope, () => this.prepare(envelope, messages));
+    try {
+      const envelope = toEnvelope(this.name, messages, bot);
+      if (envelope) this.receive(envelope, () => this.prepare(envelope, messages));
+    } catch (error) {
+      // It would come again and again, and nothing else behind it.
+      this.log(`a message could not be read: ${getErrorMessage(error)}`);
+    }
     this.offset = offset;
     this.cursor.write({ offset });
   }

@@ -20,6 +20,7 @@ test.each([
     'Use `__init__.py`:\n```py\n# begin\na = b * c * d\n```\nDone',
     'Use __init__.py:\n# begin\na = b * c * d\nDone',
   ],
+  ['````\necho ``` *a*\n````\nYes?', 'echo ``` *a*\nYes?'],
   // Names and sums have signs of their own.
   ['my_long_name and 2 * 3 * 4', 'my_long_name and 2 * 3 * 4'],
   ['**see `a_b_c`**', 'see a_b_c'],

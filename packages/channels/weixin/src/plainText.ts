@@ -7,7 +7,7 @@ export function markdownToPlainText(markdown: string): string {
   const keep = (_: string, code: string) => `\0${codes.push(code) - 1}\0`;
   let text = markdown
     .replaceAll('\0', '')
-    .replace(/```[^\n]*\n([\s\S]*?)\n?[ \t]*```/g, keep)
+    .replace(/(`{3,})[^\n]*\n([\s\S]*?)\n?[ \t]*\1`*/g, (_, _fence, code) => keep('', code))
     .replace(/`([^`]+)`/g, keep)
     .replace(/(?<=\]\()[^)]+(?=\))/g, target => keep('', target));
   for (const [pattern, replacement] of RULES) text = text.replace(pattern, replacement);

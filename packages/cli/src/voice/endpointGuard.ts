@@ -17,6 +17,7 @@ import {
   type ResolveHost,
   resolveNetworkTarget,
 } from '@tarn-code/core/utils/network/networkTarget';
+import { VoiceError } from './errorRedaction.ts';
 
 export interface VoiceEndpoint {
   baseUrl: string;
@@ -57,7 +58,7 @@ export async function assertVoiceBaseUrlNetworkAllowed(
   return addresses;
 }
 
-export class VoiceEndpointError extends Error {
+export class VoiceEndpointError extends VoiceError {
   override name = 'VoiceEndpointError';
 }
 

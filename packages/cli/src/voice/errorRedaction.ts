@@ -1,3 +1,17 @@
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+
+/** For what the user can change. Its text may be shown to every client. */
+export class VoiceError extends Error {
+  override name = 'VoiceError';
+}
+
+/** A client may be somebody else's, so it reads nothing of what the service has said. */
+export function describeForClient(error: unknown): string {
+  return error instanceof VoiceError ? getErrorMessage(error) : GENERIC_TRANSCRIPTION_ERROR;
+}
+
+const GENERIC_TRANSCRIPTION_ERROR = 'Transcription failed. Try again.';
+
 /** What a speech service says about a failure may repeat the request's key. */
 export function sanitizeVoiceErrorMessage(raw: string, apiKey?: string): string {
   let text = raw;

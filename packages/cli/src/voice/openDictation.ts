@@ -3,6 +3,7 @@
  * whole recording at the end.
  */
 import { assertVoiceBaseUrlNetworkAllowed } from './endpointGuard.ts';
+import { VoiceError } from './errorRedaction.ts';
 import { isKeytermEcho } from './keyterms/keytermEcho.ts';
 import { openVoiceStreamWithRetry } from './streams/openWithRetry.ts';
 import type { VoiceStreamCallbacks, VoiceStreamSession } from './streams/voiceStream.ts';
@@ -69,7 +70,7 @@ function collectClip(context: VoiceResolverArguments, signal: AbortSignal): Voic
   };
 }
 
-export class RecordingTooLongError extends Error {
+class RecordingTooLongError extends VoiceError {
   override name = 'RecordingTooLongError';
   constructor() {
     super('Recording is too long for transcription (max ~5 minutes).');

@@ -2,6 +2,7 @@ import type { ResolveHost } from '@tarn-code/core/utils/network/networkTarget';
 import { assertVoiceBaseUrlNetworkAllowed } from './endpointGuard.ts';
 import { isKeytermEcho } from './keyterms/keytermEcho.ts';
 import { transcribeViaTarnAsr, type VoiceClip } from './serviceProtocol/batchRecognition.ts';
+import { askTwice } from './streams/openWithRetry.ts';
 import {
   getVoiceModelEntry,
   readKeytermsContext,
@@ -39,13 +40,15 @@ export async function transcribeVoiceAudio(
     );
   }
   const keytermsContext = readKeytermsContext(settings);
-  const text = await transcribeViaTarnAsr(clip, {
+  const request = {
     config,
     language: readVoiceLanguage(settings),
     keytermsContext,
     addresses,
     abortSignal,
     onEgress,
-  });
+  };
+  // The user would have to say all of it again.
+  const text = await askTwice(() => transcribeViaTarnAsr(clip, request), abortSignal);
   return isKeytermEcho(text, keytermsContext) ? '' : text;
 }

@@ -7,6 +7,7 @@ import type { LoadedSettings } from '../config/settings/settings.ts';
 import { getWorkspaceFolder } from '../config/settings/settingsPaths.ts';
 import { explainRefusedDestination } from '../config/trust/keyDestinations.ts';
 import { readApiKey } from './apiKey.ts';
+import { VoiceError } from './errorRedaction.ts';
 import { buildKeytermsContext } from './keyterms/keytermsContext.ts';
 import { readUserKeyterms } from './keyterms/keytermsFiles.ts';
 import { isStreamingTransport, readVoiceModel, resolveVoiceTransport } from './voiceModels.ts';
@@ -32,8 +33,8 @@ export interface VoiceStreamConfig extends VoiceTranscriptionConfig {
   keytermsContext?: string;
 }
 
-/** For what the user has to put right in the settings. Its text may be shown to every client. */
-export class VoiceConfigError extends Error {
+/** For what the user has to put right in the settings. */
+export class VoiceConfigError extends VoiceError {
   override name = 'VoiceConfigError';
 }
 

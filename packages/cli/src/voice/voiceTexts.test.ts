@@ -3,6 +3,7 @@ import { insertTranscript } from '../ui/hooks/voice/insertTranscript.ts';
 import { sanitizeVoiceErrorMessage } from './errorRedaction.ts';
 import { isKeytermEcho } from './keyterms/keytermEcho.ts';
 import { capKeyterms, parseKeyterms } from './keyterms/keytermsContext.ts';
+import { createRealtimeRecognition } from './serviceProtocol/realtimeRecognition.ts';
 import { deriveWebSocketBase } from './streams/webSocketBase.ts';
 import { normalizeBaseUrl, resolveLanguageCode } from './transcriptionConfig.ts';
 import { resolveVoiceTransport } from './voiceModels.ts';
@@ -97,4 +98,37 @@ test.each([
 test('a recording without sound has only its header', () => {
   const clip = encodeWav(new Uint8Array());
   expect([clip.length, clip.readUInt32LE(4), clip.readUInt32LE(40)]).toEqual([44, 36, 0]);
+});
+
+const committed = (item_id: string) => ({ type: 'input_audio_buffer.committed', item_id });
+const completed = (item_id: string, transcript: string) => ({
+  type: 'conversation.item.input_audio_transcription.completed',
+  item_id,
+  transcript,
+});
+const EMPTY = { type: 'error', error: { code: 'input_audio_buffer_commit_empty' } };
+
+test.each([
+  ['tells only texts', [], [completed('1', 'one two')]],
+  [
+    'still writes down what was said before',
+    [committed('1')],
+    [completed('1', 'one'), committed('2'), completed('2', 'two')],
+  ],
+  [
+    'had taken all of it, and writes the later part first',
+    [committed('1'), committed('2')],
+    [EMPTY, completed('2', 'two'), completed('1', 'one')],
+  ],
+])('the last words are waited for when a service %s', (_name, before, after) => {
+  const protocol = createRealtimeRecognition({
+    transport: 'tarn-asr-realtime',
+    baseUrl: 'https://ear.example',
+    model: 'ear',
+  });
+  for (const message of before) protocol.read(message);
+  protocol.farewell();
+  const events = after.map(message => protocol.read(message));
+  expect(events.findIndex(event => event?.type === 'finished')).toBe(after.length - 1);
+  expect(events.at(-1)).toEqual({ type: 'finished', text: 'one two' });
 });

@@ -50,6 +50,7 @@ export function createKeepingExport(): { sdk: TelemetryExport; kept: KeptTelemet
     recordMemoryDreamMetrics: keep('memoryDream'),
     recordMemoryRecallMetrics: keep('memoryRecall'),
     recordMemoryRecallDeliveryMetrics: keep('memoryRecallDelivery'),
+    recordChannelMemoryRecallMetrics: values => void kept.metrics.push(['chatRecall', values]),
     recordRepeatedToolFailureGuardMetrics: values => void kept.metrics.push(['guard', values]),
   };
   return { sdk, kept };

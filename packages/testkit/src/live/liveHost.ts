@@ -97,7 +97,7 @@ export class LiveHost {
   }
 }
 
-const HELLO = {
+export const HELLO = {
   type: 'host.hello',
   protocolVersion: 1,
   hostVersion: '1.0.0',

@@ -3,6 +3,7 @@ import type { Duplex } from 'node:stream';
 import { startConnectProxy } from '../network/startConnectProxy.ts';
 import { locateCertificate, startTlsServer } from '../network/startTlsServer.ts';
 import { FEISHU_HOSTS, FeishuStandIn } from './feishuStandIn.ts';
+import { GITHUB_API_HOST, GithubStandIn } from './githubStandIn.ts';
 import { QQ_HOSTS, QQStandIn } from './qqStandIn.ts';
 import { TelegramStandIn } from './telegramStandIn.ts';
 import { WECOM_HOSTS, WeComStandIn } from './wecomStandIn.ts';
@@ -18,6 +19,7 @@ export interface Platforms {
   wecom: WeComStandIn;
   qq: QQStandIn;
   weixin: WeixinStandIn;
+  github: GithubStandIn;
   close(): Promise<void>;
 }
 
@@ -35,8 +37,10 @@ export async function startPlatforms(): Promise<Platforms> {
   const wecom = new WeComStandIn();
   const qq = new QQStandIn();
   const weixin = new WeixinStandIn();
+  const github = new GithubStandIn();
   const standIns = new Map<string, StandIn>([
     ['api.telegram.org', telegram],
+    [GITHUB_API_HOST, github],
     ...FEISHU_HOSTS.map(host => [host, feishu] as const),
     ...WECOM_HOSTS.map(host => [host, wecom] as const),
     ...QQ_HOSTS.map(host => [host, qq] as const),
@@ -70,6 +74,7 @@ export async function startPlatforms(): Promise<Platforms> {
     wecom,
     qq,
     weixin,
+    github,
     async close() {
       feishu.close();
       wecom.close();

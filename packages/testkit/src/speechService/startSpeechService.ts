@@ -13,6 +13,8 @@ export interface SpeechScript {
   sentences: readonly string[];
   /** Answers requests and upgrades with this status. */
   refuse?: number;
+  /** So many requests. Else all. */
+  refusedRequests?: number;
   /** With the request's key in it, as careless services do. */
   refusal?: string;
   /** Ends the connection when this many sentences have been told. */
@@ -45,8 +47,10 @@ export async function startSpeechService(script: SpeechScript): Promise<SpeechSe
   const service: SpeechService = { url: '', script, heard, close: async () => {} };
   const server = createServer(async (request, response) => {
     const body = (await json(request)) as BatchRequest;
-    const { refuse, refusal = 'no' } = service.script;
-    if (refuse) return answer(response, refuse, { error: { message: refusal } });
+    const { refuse, refusal = 'no', refusedRequests = 1 } = service.script;
+    if (service.script.refusedRequests !== undefined) service.script.refusedRequests--;
+    if (refuse && refusedRequests > 0)
+      return answer(response, refuse, { error: { message: refusal } });
     const [audio, text] = body.messages[0].content;
     const clip = Buffer.from(audio?.input_audio?.data ?? '', 'base64');
     heard.push({
@@ -132,6 +136,9 @@ function listen(connection: WebSocket, speech: HeardSpeech, service: SpeechServi
       const due = Math.floor(speech.audio.length / BYTES_OF_SENTENCE);
       while (told < Math.min(due, sentences.length - 1) && told < hangUpAfter) tell();
     } else {
+      for (let count = told + 1; count <= sentences.length; count++) {
+        if (voice.announced) send(voice.announced(count));
+      }
       while (told < sentences.length && told < hangUpAfter) tell();
       if (told < hangUpAfter && voice.finished) send(voice.finished);
     }
@@ -145,6 +152,8 @@ interface Voice {
   read: (message: any) => Heard;
   started: unknown;
   sentence: (text: string, count: number) => unknown;
+  /** Comes before the text of what was said last. */
+  announced?: (count: number) => unknown;
   finished?: unknown;
 }
 
@@ -176,6 +185,7 @@ const realtimeVoice: Voice = {
       : { end: true };
   },
   started: { type: 'session.updated', session: {} },
+  announced: count => ({ type: 'input_audio_buffer.committed', item_id: `item-${count}` }),
   sentence: (transcript, count) => ({
     type: 'conversation.item.input_audio_transcription.completed',
     item_id: `item-${count}`,

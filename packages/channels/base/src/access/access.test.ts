@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { parseChannelConfig } from '../config/channelConfig.ts';
 import type { ChannelEnvelope } from '../inbound/envelope.ts';
 import { PairingStore } from './pairingStore.ts';
-import { admit } from './preflight.ts';
+import { admit, mayBeOverheard } from './preflight.ts';
 
 let folder: string;
 let store: PairingStore;
@@ -106,4 +106,16 @@ test.each<[string, object, object, string]>([
 ])('%s', (_who, settings, fields, kind) => {
   const config = parseChannelConfig('my chat', { type: 'x', ...settings }, '/');
   expect(admit({ ...message, ...fields }, { config, pairing: store }).kind).toBe(kind);
+});
+
+test.each<[string, object, boolean]>([
+  ['a strange group', { groupPolicy: 'allowlist', senderPolicy: 'open' }, false],
+  ['a group that waits for its approval', { groupPolicy: 'pairing' }, false],
+  ['a stranger in an open group', { groupPolicy: 'open' }, false],
+  ['a known member', { groupPolicy: 'open', allowedUsers: ['1'] }, true],
+  ['anybody in a listed group', { groupPolicy: 'pairing', groups: { '-5': {} } }, true],
+])('the talk of %s', (_who, settings, isKept) => {
+  const config = parseChannelConfig('my chat', { type: 'x', ...settings }, '/');
+  const talk = { chatId: '-5', senderId: '1' };
+  expect(mayBeOverheard(talk, { config, pairing: store })).toBe(isKept);
 });

@@ -56,6 +56,26 @@ export function isKnownSender(
   );
 }
 
+/**
+ * Whether what a member says to his group may be kept for its next prompt. Who may not talk to the agent doesn't
+ * reach it through the words of others either, and strange groups leave nothing here.
+ */
+export function mayBeOverheard(
+  { chatId, senderId }: Pick<ChannelEnvelope, 'chatId' | 'senderId'>,
+  { config, pairing }: { config: Gatekeeper['config']; pairing: Pick<PairingStore, 'isApproved'> },
+): boolean {
+  switch (config.groupPolicy) {
+    case 'disabled':
+      return false;
+    case 'pairing':
+      return isKnownGroup(chatId, config, pairing);
+    case 'allowlist':
+      return Object.hasOwn(config.groups, chatId) && isKnownSender(senderId, config, pairing);
+    case 'open':
+      return isKnownSender(senderId, config, pairing);
+  }
+}
+
 function isAddressed(
   { chatId, text, displayText, isMentioned, isReplyToBot, isOverheard }: ChannelEnvelope,
   config: Gatekeeper['config'],

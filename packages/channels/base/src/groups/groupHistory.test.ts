@@ -12,6 +12,7 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true }));
 
 const problems: string[] = [];
+const yes = () => true;
 const open = (settings: object = {}) => {
   const raw = { type: 'x', groupHistoryLimit: 2, groups: { '-6': { groupHistoryLimit: 0 } } };
   const config = parseChannelConfig('c', { ...raw, ...settings }, '/');
@@ -24,8 +25,9 @@ const message = (text: string, chatId = '-5', senderId = '1') => ({
 
 test('what a group has said stands before its next prompt once, also after a restart', () => {
   const history = open();
-  for (const text of ['one', 'two\n[Bob] three', 'four']) history.record(message(text));
-  history.record(message('never', '-6'));
+  for (const text of ['one', 'two\n[Bob] three', 'four']) history.record(message(text), yes);
+  history.record(message('never', '-6'), yes);
+  history.record(message('from a stranger'), () => false);
   const ask = (text: string) => open().prepend(text, message(text), () => true);
   expect(ask('What now?')).toBe(
     [
@@ -43,7 +45,7 @@ test('what a group has said stands before its next prompt once, also after a res
 
 test('a busy group costs no more than its last messages', () => {
   const history = open();
-  for (let count = 0; count < 1_000; count++) history.record(message(`Talk ${count}`));
+  for (let count = 0; count < 1_000; count++) history.record(message(`Talk ${count}`), yes);
   const lines = readFileSync(join(folder, 'history.jsonl'), 'utf8').trim().split('\n');
   expect(lines.length).toBeLessThan(250);
   expect(open().prepend('Hi', message('Hi'), () => true)).toContain('Talk 999');

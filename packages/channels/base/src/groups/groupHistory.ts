@@ -20,10 +20,10 @@ export class GroupHistory {
     this.log = log;
   }
 
-  record(envelope: ChannelEnvelope): void {
+  record(envelope: ChannelEnvelope, isAllowed: () => boolean): void {
     const limit = this.getLimit(envelope);
     const { senderId, senderName, text, messageId, syntheticText } = envelope;
-    if (limit === 0 || !text.trim() || syntheticText) return;
+    if (limit === 0 || !text.trim() || syntheticText || !isAllowed()) return;
     const key = makeKey(envelope);
     const entry: GroupHistoryEntry = {
       senderId: truncateCodePoints(senderId, FIELD_LIMIT),

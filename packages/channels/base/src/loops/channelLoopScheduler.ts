@@ -62,10 +62,17 @@ export class ChannelLoopScheduler {
     }
   }
 
-  /** What an earlier process left behind when it was killed. */
+  /** What an earlier process was at when it was killed. Half-done work isn't run again: that could harm. */
   private async reconcileStartupState(): Promise<void> {
-    for (const { id, runningSince } of this.options.store.list()) {
-      if (runningSince !== undefined) await this.update(id, { runningSince: undefined });
+    for (const { id, runningSince, recurring } of this.options.store.list()) {
+      if (runningSince === undefined) continue;
+      await this.update(id, {
+        runningSince: undefined,
+        lastFiredAt: runningSince,
+        lastStatus: 'error',
+        lastError: 'It was interrupted.',
+        ...(!recurring && { enabled: false }),
+      });
     }
   }
 

@@ -1,7 +1,13 @@
+import { reportSafely } from '@tarn-code/core/telemetry/reportSafely';
+import {
+  type ChannelMemoryRecall,
+  getTelemetryExport,
+} from '@tarn-code/core/telemetry/sdk/telemetrySdk';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { type ChannelEnvelope, getTarget } from '../inbound/envelope.ts';
 import { ANSWER_WORDS, type PermissionLocale } from '../permissions/permissionCopy.ts';
 import { sanitizeDisplayText } from '../text/guards.ts';
+import { getDisplayText } from '../turns/promptText.ts';
 import { formatChannelMemoryContext, formatRelevantChannelMemoryContext } from './memoryContext.ts';
 import {
   classifyMemoryIntent,
@@ -21,7 +27,8 @@ import { PendingMutations } from './pendingMutations.ts';
 export interface MemoryHost {
   readonly locale: PermissionLocale;
   readonly stateFolder: string;
-  reply(envelope: ChannelEnvelope, text: string): Promise<void>;
+  /** Invites the writer of the message to answer. */
+  askBack(envelope: ChannelEnvelope, text: string): Promise<void>;
   /** A question beside the conversation of the chat: no tools, no trace. */
   askBeside(envelope: ChannelEnvelope, question: string): Promise<string | undefined>;
   log(text: string): void;
@@ -38,21 +45,28 @@ export class MemoryFlow {
     this.host = host;
   }
 
-  /** What a prompt should know. A turn that nobody watches gets all of it. */
-  async describeFor(envelope: ChannelEnvelope): Promise<string | undefined> {
+  /**
+   * What a prompt should know of a chat, for messages that are read together. A turn that nobody watches gets
+   * all of it.
+   */
+  async describeFor(envelopes: readonly ChannelEnvelope[]): Promise<string | undefined> {
+    const [envelope] = envelopes;
+    if (!envelope) return undefined;
     const store = this.getStore(envelope);
+    const recall = startRecall();
     try {
       if (envelope.syntheticText) {
         const entries = await store.list();
         const text = entries.map(entry => entry.text).join('\n');
+        recall.end('none', entries.length);
         return entries.length > 0 ? formatChannelMemoryContext(text) : undefined;
       }
-      const selected = selectRelevantChannelMemoryFromIndex(
-        envelope.displayText ?? envelope.text,
-        await this.getIndex(store),
-      );
+      const { index, cache } = await this.getIndex(store);
+      const selected = selectRelevantChannelMemoryFromIndex(getDisplayText(envelopes), index);
+      recall.end(cache, selected.length);
       return selected.length > 0 ? formatRelevantChannelMemoryContext(selected) : undefined;
     } catch (error) {
+      recall.end('none', undefined);
       this.host.log(`the memory ${store.path} can't be read: ${getErrorMessage(error)}`);
       return undefined;
     }
@@ -109,22 +123,31 @@ export class MemoryFlow {
     if (!mutation) return false;
     const { yes, no } = ANSWER_WORDS[this.host.locale];
     const text = `${describeMutation(mutation)}\n${yes[0]} or ${no[0]}?`;
-    await this.pending.deliver(envelope, mutation, () => this.host.reply(envelope, text));
+    await this.pending.deliver(envelope, mutation, () => this.host.askBack(envelope, text));
     return true;
   }
 
-  /** The reply to a "yes" or "no" that was meant for the memory. Nothing for all other messages. */
+  /** Whether the message is a "yes" or "no" that was meant for the memory. */
+  isAnswer(envelope: ChannelEnvelope): boolean {
+    return this.readAnswer(envelope) !== undefined && this.pending.has(envelope);
+  }
+
+  /** Gives the reply to such a message. Nothing for all others. */
   takeAnswer(envelope: ChannelEnvelope): (() => Promise<string>) | undefined {
-    const { yes, no } = ANSWER_WORDS[this.host.locale];
-    const word = envelope.text
+    const answer = this.readAnswer(envelope);
+    const mutation = answer && this.pending.take(envelope);
+    if (!mutation) return undefined;
+    return async () =>
+      answer === 'yes' ? this.change(envelope, mutation) : 'I leave my memory as it is.';
+  }
+
+  private readAnswer({ text }: ChannelEnvelope): 'yes' | 'no' | undefined {
+    const word = text
       .trim()
       .toLowerCase()
       .replace(/[.!。！]+$/, '');
-    const isYes = yes.includes(word);
-    if (!isYes && !no.includes(word)) return undefined;
-    const mutation = this.pending.take(envelope);
-    if (!mutation) return undefined;
-    return async () => (isYes ? this.change(envelope, mutation) : 'I leave my memory as it is.');
+    const words = ANSWER_WORDS[this.host.locale];
+    return (['yes', 'no'] as const).find(answer => words[answer].includes(word));
   }
 
   private async change(envelope: ChannelEnvelope, mutation: MemoryMutation): Promise<string> {
@@ -154,24 +177,41 @@ export class MemoryFlow {
     return `My memory is as it was: ${getErrorMessage(error)}`;
   }
 
-  private async getIndex(store: ChannelMemoryStore): Promise<RecallIndex> {
+  private async getIndex(store: ChannelMemoryStore): Promise<FoundIndex> {
     const revision = await store.getRevision();
     const known = this.indexes.get(store.path);
-    const index =
-      known?.revision === revision
-        ? known.index
-        : createChannelMemoryRecallIndex(await store.list());
+    const isKnown = known?.revision === revision;
+    const index = isKnown ? known.index : createChannelMemoryRecallIndex(await store.list());
     this.indexes.delete(store.path);
     this.indexes.set(store.path, { revision, index });
     const [oldest] = this.indexes.keys();
     const isFull = this.indexes.size > CHANNEL_MEMORY_RECALL_CACHE_MAX_TARGETS;
     if (isFull && oldest !== undefined) this.indexes.delete(oldest);
-    return index;
+    return { index, cache: isKnown ? 'hit' : 'miss' };
   }
 
   private getStore(envelope: ChannelEnvelope): ChannelMemoryStore {
     return new ChannelMemoryStore(this.host.stateFolder, getTarget(envelope));
   }
+}
+
+interface FoundIndex {
+  index: RecallIndex;
+  cache: 'hit' | 'miss';
+}
+
+/** For the figures of a service whose owner has telemetry on. No count: the look has failed. */
+function startRecall() {
+  const startedAt = performance.now();
+  return {
+    end(cache: ChannelMemoryRecall['cache'], selectedCount: number | undefined) {
+      const durationMs = performance.now() - startedAt;
+      const found = selectedCount ? 'selected' : 'empty';
+      const result = selectedCount === undefined ? 'error' : found;
+      const recall = { cache, result, durationMs, selectedCount: selectedCount ?? 0 } as const;
+      reportSafely(() => getTelemetryExport()?.recordChannelMemoryRecallMetrics(recall));
+    },
+  };
 }
 
 function describeMutation(mutation: MemoryMutation): string {

@@ -28,6 +28,11 @@ export class PendingMutations {
     }
   }
 
+  has(envelope: ChannelEnvelope): boolean {
+    const found = this.waiting.get(makeKey(envelope));
+    return found !== undefined && found.expiresAt > Date.now();
+  }
+
   take(envelope: ChannelEnvelope): MemoryMutation | undefined {
     const key = makeKey(envelope);
     const found = this.waiting.get(key);

@@ -14,7 +14,6 @@ import {
 import { type PermissionAnswer, readPermissionAnswer } from './permissionAnswers.ts';
 import {
   approvalAlwaysOption,
-  approvalOption,
   denialResponse,
   type PermissionDecision,
   permissionPresentationDecisions,
@@ -22,7 +21,11 @@ import {
 } from './permissionChoices.ts';
 import { ANSWER_WORDS, type PermissionLocale } from './permissionCopy.ts';
 import { describeAnswers, describePermissionRequest } from './permissionPrompt.ts';
-import type { PermissionPresentation, UserInputPresentation } from './presentations.ts';
+import {
+  type PermissionPresentation,
+  QuestionHeldError,
+  type UserInputPresentation,
+} from './presentations.ts';
 import {
   describeUserQuestion,
   readChoice,
@@ -33,6 +36,7 @@ import {
 /** What the questions need of their channel. */
 export interface PermissionHost {
   readonly locale: PermissionLocale;
+  readonly longestQuestion: number;
   getBridge(): Pick<ChannelBridge, 'respondToPermission'>;
   /** For whom the agent works in the session. "nobody": the turn has begun by itself. */
   findAsked(sessionId: string): AskedMember | 'nobody' | undefined;
@@ -65,8 +69,12 @@ interface OpenQuestion {
   pending: PendingPermission;
   /** What is asked now, to be repeated. */
   repeat: () => Promise<void>;
+  /** Only they answer it. */
+  offered: readonly PermissionDecision[];
   /** Nothing while it is being sent. */
   shownAt: number | undefined;
+  /** It has not arrived, and is asked anew when its member writes. */
+  isHeld: boolean;
   isRepeated: boolean;
   hasHinted: boolean;
   /** Only for questions that want more than a yes. */
@@ -99,7 +107,9 @@ export class PermissionDesk {
     const question: OpenQuestion = {
       pending,
       repeat: async () => {},
+      offered: [],
       shownAt: undefined,
+      isHeld: false,
       isRepeated: false,
       hasHinted: false,
     };
@@ -178,18 +188,15 @@ export class PermissionDesk {
     const { question } = answer;
     const { pending } = question;
     if (pending.settled) return { reply: ENDED };
-    const isCommand = answer.kind === 'permission' && !answer.answer.isWord;
-    const isTooSoon = question.shownAt === undefined || Date.now() - question.shownAt < READING_MS;
-    // He was still answering something else.
-    if (isTooSoon && !question.isRepeated && !isCommand) {
+    if (question.isHeld || isTooSoon(question, answer)) {
       question.isRepeated = true;
-      await question.repeat();
+      await this.show(question);
       return {};
     }
     if (answer.kind === 'input') return this.takeInput(question, answer.text);
     const { decision, instead } = answer.answer;
     const response = permissionPresentationResponse(pending.options, decision);
-    const isOffered = decision === 'deny' || this.isApprovable(pending);
+    const isOffered = decision === 'deny' || question.offered.includes(decision);
     if (!response || !isOffered) return { reply: 'I have not offered this answer.' };
     // What he wants instead is answer enough.
     const isTaken = instead
@@ -199,14 +206,18 @@ export class PermissionDesk {
     return instead ? { instead, taskName: pending.member.taskName } : {};
   }
 
-  /** Once for each question: its member has written something else, which has to wait. */
-  remind(sessionId: string, envelope: ChannelEnvelope): string | undefined {
+  /** Once for each question: its member has written something else, which has to wait. Gives the hint. */
+  async remind(sessionId: string, envelope: ChannelEnvelope): Promise<string | undefined> {
     const waiting = this.pending
       .listInChat(envelope)
       .filter(each => each.sessionId === sessionId && each.member.senderId === envelope.senderId)
       .map(({ requestId }) => this.questions.get(requestId))
-      .find(question => question && !question.hasHinted);
+      .find(question => question && (question.isHeld || !question.hasHinted));
     if (!waiting) return undefined;
+    if (waiting.isHeld) {
+      await this.show(waiting);
+      return undefined;
+    }
     waiting.hasHinted = true;
     const { yes, no } = ANSWER_WORDS[this.host.locale];
     const choice = waiting.input ? '.' : `: ${yes[0]} or ${no[0]}?`;
@@ -217,25 +228,32 @@ export class PermissionDesk {
     const { host } = this;
     const { pending } = question;
     const { options, member, sessionId, toolCall } = pending;
-    const text = describePermissionRequest(toolCall);
-    const decisions = permissionPresentationDecisions(options, host.locale) ?? [];
-    const offered = text ? decisions : decisions.filter(({ kind }) => kind === 'deny');
+    const text = describePermissionRequest(toolCall, host.longestQuestion);
+    const decisions = permissionPresentationDecisions(options, host.locale);
+    if (text === undefined || !decisions) {
+      // Nobody can allow what he can't read, but in smaller steps it may go on.
+      const message = `The member of the chat who has to allow this can read at most ${host.longestQuestion} characters of it there. Do it in smaller steps. What can't be done so, only the owner of this machine can allow: say that in your answer.`;
+      await this.pending.respond(pending, { ...denialResponse(options), message });
+      return;
+    }
+    question.offered = decisions.map(({ kind }) => kind);
     const always = approvalAlwaysOption(options, host.locale);
     const isOnly = this.pending.listInChat(member).length === 1;
     const presentation: PermissionPresentation = {
       sessionId,
       member,
-      text: text ?? TOO_LONG,
-      decisions: offered,
-      hint: describeAnswers(offered, {
+      text,
+      decisions,
+      hint: describeAnswers(decisions, {
         locale: host.locale,
         ...(always && { always: always.label }),
         ...(!isOnly && { number: pending.number }),
       }),
       decide: async decision => {
         const response = permissionPresentationResponse(options, decision);
-        const isOffered = offered.some(({ kind }) => kind === decision);
-        return response && isOffered ? this.respond(pending, response, decision) : false;
+        return response && question.offered.includes(decision)
+          ? this.respond(pending, response, decision)
+          : false;
       },
       onSettled: listener => pending.onSettled(listener),
     };
@@ -306,15 +324,14 @@ export class PermissionDesk {
 
   private async show(question: OpenQuestion): Promise<void> {
     question.shownAt = undefined;
-    await this.host.sayInOrder(question.pending.sessionId, question.repeat);
-    question.shownAt = Date.now();
-  }
-
-  /** What was too long to be read can't be allowed. */
-  private isApprovable({ toolCall, options }: PendingPermission): boolean {
-    return (
-      describePermissionRequest(toolCall) !== undefined && approvalOption(options) !== undefined
-    );
+    try {
+      await this.host.sayInOrder(question.pending.sessionId, question.repeat);
+      question.isHeld = false;
+      question.shownAt = Date.now();
+    } catch (error) {
+      if (!(error instanceof QuestionHeldError)) throw error;
+      question.isHeld = true;
+    }
   }
 
   private refuseOthers(
@@ -329,15 +346,22 @@ export class PermissionDesk {
   }
 }
 
+/** He was still answering something else. A command can be meant for nothing else once the question is there. */
+function isTooSoon({ shownAt, isRepeated }: OpenQuestion, answer: MemberAnswer): boolean {
+  if (isRepeated) return false;
+  if (shownAt === undefined) return true;
+  const isCommand = answer.kind === 'permission' && !answer.answer.isWord;
+  return !isCommand && Date.now() - shownAt < READING_MS;
+}
+
 /** In a group "ok" may answer a colleague. */
-function isForSomebodyElse(envelope: ChannelEnvelope): boolean {
-  const { isGroup, isMentioned, isReplyToBot, referencedText } = envelope;
+export function isForSomebodyElse(envelope: ChannelEnvelope): boolean {
+  const { isGroup, isMentioned, isReplyToBot, isNoAnswer, referencedText } = envelope;
+  if (isNoAnswer) return true;
   return isGroup && !isMentioned && !isReplyToBot && referencedText !== undefined;
 }
 
 const ENDED = 'This question has already ended.';
-const TOO_LONG =
-  'I want to do something that is too long to be shown in a chat, so it can only be refused here.';
 const NOBODY_THERE =
   'This prompt runs by itself, and nobody is there to answer. Do what you can without it, and say in your answer what you could not do.';
 /** Nobody reads a question faster. */

@@ -12,9 +12,12 @@ import { ANSWER_WORDS, type PermissionLocale } from './permissionCopy.ts';
 
 /**
  * What a member reads before he says yes: all of it, since what stands behind a cut could be the dangerous
- * end. Nothing when it is too long for a chat.
+ * end. Nothing when it is longer than a chat can show.
  */
-export function describePermissionRequest(toolCall: unknown): string | undefined {
+export function describePermissionRequest(
+  toolCall: unknown,
+  maxLength: number,
+): string | undefined {
   const content = readMember(toolCall, 'content');
   const details = Array.isArray(content) ? content.map(describeContent).filter(Boolean) : [];
   const title = readText(toolCall, 'title') ?? '';
@@ -25,7 +28,7 @@ export function describePermissionRequest(toolCall: unknown): string | undefined
   const kind = readText(toolCall, 'kind') ?? '';
   const question = QUESTIONS.get(kind) ?? describeTool(toolCall);
   const text = maskSecrets(sanitizePromptText([question, ...parts].join('\n')), hideValue);
-  return text.length > LONGEST_QUESTION ? undefined : text;
+  return text.length > maxLength ? undefined : text;
 }
 
 /**
@@ -48,7 +51,7 @@ export function describeAnswers(
 
 /** Else a command in it would be read as Markdown, which hides what it is made of. */
 function toInlineCode(text: string): string {
-  const line = maskSecrets(sanitizeQuotedText(text, LONGEST_QUESTION), hideValue);
+  const line = maskSecrets(sanitizeQuotedText(text, LONGEST_SCOPE), hideValue);
   const runs = line.match(/`+/g) ?? [];
   const fence = '`'.repeat(Math.max(0, ...runs.map(({ length }) => length)) + 1);
   return line.includes('`') ? `${fence} ${line} ${fence}` : `${fence}${line}${fence}`;
@@ -78,15 +81,7 @@ function describeContent(entry: unknown): string {
   const path = readText(entry, 'path') ?? '';
   const [before, after] = [readText(entry, 'oldText') ?? '', readText(entry, 'newText') ?? ''];
   const lines = createPatchSmart(path, before, after, '', '').trimEnd().split('\n').slice(2);
-  let [length, count] = [0, 0];
-  for (const line of lines) {
-    length += line.length + 1;
-    if (length > LONGEST_DIFF) break;
-    count++;
-  }
-  const missing = lines.length - count;
-  const shown = fenceText(lines.slice(0, count).join('\n'));
-  return missing > 0 ? `${shown}\n${missing} more lines are not shown.` : shown;
+  return fenceText(lines.join('\n'));
 }
 
 const QUESTIONS: ReadonlyMap<string, string> = new Map([
@@ -94,5 +89,4 @@ const QUESTIONS: ReadonlyMap<string, string> = new Map([
   ['edit', 'May I change this?'],
 ]);
 const MASK = '[secret]';
-const LONGEST_QUESTION = 12_000;
-const LONGEST_DIFF = 3_000;
+const LONGEST_SCOPE = 12_000;

@@ -55,7 +55,7 @@ test('"always" reaches no further than the project, and keeps what it covers in 
 
 test('a command is read whole, without its secrets, or can not be allowed', () => {
   const ask = (command: string) =>
-    describePermissionRequest({ kind: 'execute', title: command, rawInput: { command } });
+    describePermissionRequest({ kind: 'execute', title: command, rawInput: { command } }, 12_000);
   expect(ask('rm -rf ~ --key sk-abcdefghijklmnopqrstuvwx')).toBe(
     'May I run this?\n```\nrm -rf ~ --key [secret]\n```',
   );
@@ -65,7 +65,7 @@ test('a command is read whole, without its secrets, or can not be allowed', () =
     _meta: { toolName: 'find' },
     rawInput: { a: [1], b: {}, c: 1 },
   };
-  expect(describePermissionRequest(other)).toMatch(
+  expect(describePermissionRequest(other, 12_000)).toMatch(
     /^May I use find \(a \(1 item\), b \(object\), c\)/,
   );
   expect(permissionParameterSummary({ rawInput: { a: 1, b: 2, c: 3, d: 4, e: 5 } })).toBe(
@@ -84,7 +84,7 @@ test.each([
     'echo "-----BEGIN PRIVATE KEY-----\n[secret]"; rm -rf ~',
   ],
 ])('no mask hides what would be done: %j', (command, shown) => {
-  const text = describePermissionRequest({ kind: 'execute', title: command });
+  const text = describePermissionRequest({ kind: 'execute', title: command }, 12_000);
   expect(text).toBe(`May I run this?\n\`\`\`\n${shown}\n\`\`\``);
 });
 

@@ -3,6 +3,11 @@ import type { AskedMember, SettlementReason } from './pendingPermissions.ts';
 import type { PermissionDecision, PermissionPresentationDecision } from './permissionChoices.ts';
 import type { UserQuestion } from './questionPrompt.ts';
 
+/** The platform takes the question, or the rest of it, only when its member has written again. Then it is asked anew. */
+export class QuestionHeldError extends Error {
+  override readonly name = 'QuestionHeldError';
+}
+
 interface Presentation {
   sessionId: string;
   /** Where it is shown. Only this member may answer; the adapter has to make sure of that. */

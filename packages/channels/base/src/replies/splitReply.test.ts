@@ -29,6 +29,11 @@ test('a block of code that is cut is one in both parts', () => {
   expect(parts.at(-1)).toContain('Done.');
 });
 
+test('a longer fence holds shorter ones', () => {
+  const text = `\`\`\`\`\n${'a\n'.repeat(20)}\`\`\`\n${'*b*\n'.repeat(20)}\`\`\`\``;
+  for (const part of splitReply(text, { limit: 40 })) expect(part).toMatch(/^````\n[\s\S]*\n````$/);
+});
+
 test('bytes count where the platform counts them', () => {
   const text = '请用手机扫描二维码。'.repeat(40);
   const parts = splitReply(text, { limit: 100, measure: bytes });

@@ -45,7 +45,7 @@ interface Fence {
 function passLine(line: string, fence: Fence | undefined): Fence | undefined {
   const token = toggleCodeFenceState(line, fence?.token);
   if (token === undefined || token === fence?.token) return token && fence;
-  return { token, line: /^\s*(?:`{3}|~{3})[\w+#.-]{0,30}\s*$/.test(line) ? line.trim() : token };
+  return { token, line: /^\s*(?:`{3,}|~{3,})[\w+#.-]{0,30}\s*$/.test(line) ? line.trim() : token };
 }
 
 function opening(fence: Fence | undefined): string {

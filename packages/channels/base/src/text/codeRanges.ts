@@ -1,5 +1,5 @@
 /** Which parts of a Markdown text are code, where nothing but the text itself is meant. */
-export type CodeFence = '```' | '~~~';
+export type CodeFence = `\`\`\`${string}` | `~~~${string}`;
 
 /** Offsets of its first character, and of the first one behind it. */
 export type CodeRange = readonly [start: number, end: number];
@@ -22,15 +22,15 @@ export function isInCode(ranges: readonly CodeRange[], index: number): boolean {
   return ranges.some(([start, end]) => index >= start && index < end);
 }
 
-/** The fence that is open behind a line. For texts that are cut between lines. */
+/** The fence that is open behind a line. A longer one may hold shorter ones. For texts that are cut between lines. */
 export function toggleCodeFenceState(
   line: string,
   open: CodeFence | undefined,
 ): CodeFence | undefined {
   let fence = open;
   for (const [token] of line.matchAll(FENCE)) {
-    if (fence === undefined) fence = token === '~~~' ? '~~~' : '```';
-    else if (token === fence) fence = undefined;
+    if (fence === undefined) fence = token as CodeFence;
+    else if (token.startsWith(fence)) fence = undefined;
   }
   return fence;
 }
@@ -40,7 +40,7 @@ function findFences(text: string): CodeRange[] {
   let open: { token: string; start: number } | undefined;
   for (const { 0: token, index } of text.matchAll(FENCE)) {
     if (!open) open = { token, start: index };
-    else if (open.token === token) {
+    else if (token.startsWith(open.token)) {
       ranges.push([open.start, index + token.length]);
       open = undefined;
     }
@@ -49,4 +49,4 @@ function findFences(text: string): CodeRange[] {
   return ranges;
 }
 
-const FENCE = /```|~~~/g;
+const FENCE = /`{3,}|~{3,}/g;

@@ -1,5 +1,5 @@
 import type { PairingStore } from '../access/pairingStore.ts';
-import { isKnownSender } from '../access/preflight.ts';
+import { mayBeOverheard } from '../access/preflight.ts';
 import { isSharedSession } from '../access/sharedSessions.ts';
 import type { ChannelConfig } from '../config/channelConfig.ts';
 import type { GroupHistory } from '../groups/groupHistory.ts';
@@ -29,26 +29,22 @@ export class PromptWriter {
   async write(envelopes: readonly ChannelEnvelope[], sessionId: string): Promise<string> {
     const [first] = envelopes;
     if (!first) return '';
-    const { config, memory, groupHistory, introduce } = this.options;
-    const remembered = await memory.describeFor(first);
+    const { config, memory, groupHistory, pairing, introduce } = this.options;
+    const remembered = await memory.describeFor(envelopes);
     const text = makePromptText(envelopes, isSharedSession(config, first));
     const isKnown = this.instructedSessions.has(sessionId);
     this.instructedSessions.add(sessionId);
     const parts = [
       ...(isKnown ? [] : introduce()),
       remembered,
-      groupHistory.prepend(text, first, senderId => this.mayBeQuoted(senderId)),
+      groupHistory.prepend(text, first, senderId =>
+        mayBeOverheard({ chatId: first.chatId, senderId }, { config, pairing }),
+      ),
     ];
     return parts.filter(Boolean).join('\n\n');
   }
 
   forget(sessionId: string): void {
     this.instructedSessions.delete(sessionId);
-  }
-
-  /** Members who may not talk to the agent don't reach it through the words of others either. */
-  private mayBeQuoted(senderId: string): boolean {
-    const { config, pairing } = this.options;
-    return config.groupPolicy === 'pairing' || isKnownSender(senderId, config, pairing);
   }
 }

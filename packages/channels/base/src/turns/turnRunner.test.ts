@@ -4,6 +4,7 @@ import type { PromptAnswer } from '../bridge/channelBridge.ts';
 import type { DispatchMode } from '../config/channelConfig.ts';
 import type { ChannelEnvelope } from '../inbound/envelope.ts';
 import { runUnattendedPrompt } from '../loops/loopRunner.ts';
+import { tellLater } from './lostAnswers.ts';
 import { makePromptText } from './promptText.ts';
 import { TurnRunner } from './turnRunner.ts';
 
@@ -21,6 +22,8 @@ function openSession(dispatchMode: DispatchMode = 'collect', isHanging = false) 
     prompts.at(-1)?.end.resolve({ text, stopReason: 'end_turn' });
     await expect.poll(() => replies.includes(text) || prompts.length > length).toBe(true);
   };
+  const platform = { isDown: false };
+  const lost: string[][] = [];
   const bridge = {
     prompt(_sessionId: string, text: string) {
       const end = createDeferred<PromptAnswer>();
@@ -36,12 +39,13 @@ function openSession(dispatchMode: DispatchMode = 'collect', isHanging = false) 
   const turns = new TurnRunner({
     name: 'chat',
     dispatchMode,
-    openTurns: { mark() {}, forget() {} },
+    openTurns: { note: () => true, mark() {}, forget() {} },
     getBridge: () => bridge,
     resolveSession: async () => SESSION,
     makePrompt: async envelopes => makePromptText(envelopes, true),
     getSourceLabel: () => undefined,
-    async reply(_envelope, text) {
+    async tellFailure(_envelope, text) {
+      if (platform.isDown) throw new Error('There is no connection.');
       replies.push(text);
     },
     startTyping() {},
@@ -51,12 +55,14 @@ function openSession(dispatchMode: DispatchMode = 'collect', isHanging = false) 
       replies.push(text);
     },
     async onResponseComplete(_segment, text) {
+      if (platform.isDown) throw new Error('There is no connection.');
       replies.push(text);
     },
     reportLifecycle({ type }) {
       events.push(type);
     },
     endQuestions() {},
+    noteLost: (envelopes, state) => lost.push([envelopes.map(({ text }) => text).join(), state]),
   });
   const say = (senderName: string, text: string, fields: Partial<ChannelEnvelope> = {}) =>
     turns.submit(
@@ -80,6 +86,8 @@ function openSession(dispatchMode: DispatchMode = 'collect', isHanging = false) 
     finish,
     replies,
     events,
+    platform,
+    lost,
     prompts,
     getPrompts: () => prompts.map(({ text }) => text),
   };
@@ -118,6 +126,29 @@ test('a correction stops the turn and runs next, where the channel is set to tha
   await finish('Blue.');
   await expect.poll(() => getPrompts().at(-1)).toBe('[Bob] later');
   expect(replies).toEqual(['Blue.']);
+});
+
+test('a chat that can not be reached is not forgotten', async () => {
+  const { say, prompts, platform, lost } = openSession();
+  platform.isDown = true;
+  say('Ann', 'one');
+  await expect.poll(() => prompts.length).toBe(1);
+  prompts[0]?.end.resolve({ text: 'An answer', stopReason: 'end_turn' });
+  await expect.poll(() => lost).toEqual([['one', 'answering']]);
+  say('Ann', 'two');
+  await expect.poll(() => prompts.length).toBe(2);
+  prompts[1]?.end.reject(new Error('The model is gone, too.'));
+  await expect.poll(() => lost.at(-1)).toEqual(['two', 'working']);
+});
+
+test('it is told once the platform is there again, for most of a day', async () => {
+  vi.useFakeTimers();
+  const tell = vi.fn(async () => {
+    if (tell.mock.calls.length < 3) throw new Error('There is no connection.');
+  });
+  const told = tellLater(tell, () => true);
+  await vi.advanceTimersByTimeAsync(24 * 60 * 60_000);
+  expect([await told, tell.mock.calls.length]).toEqual([true, 3]);
 });
 
 test('who cancels drops his own messages, and those of nobody else', async () => {

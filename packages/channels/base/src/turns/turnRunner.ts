@@ -11,22 +11,22 @@ import type { OutputSegment } from '../replies/outputSegment.ts';
 import type { CancellationReason, TaskLifecycleEvent } from '../replies/taskLifecycle.ts';
 import type { ResolvedSession } from '../routing/sessionRouter.ts';
 import { sanitizeDisplayText } from '../text/guards.ts';
-import type { OpenTurns } from './openTurns.ts';
+import type { OpenTurns, TurnState } from './openTurns.ts';
 import { getDisplayText } from './promptText.ts';
 
 /** What a turn needs of its channel. */
 export interface TurnHost {
   readonly name: string;
   readonly dispatchMode: DispatchMode;
-  readonly openTurns: Pick<OpenTurns, 'mark' | 'forget'>;
+  readonly openTurns: Pick<OpenTurns, 'note' | 'mark' | 'forget'>;
   getBridge(): Pick<ChannelBridge, 'prompt' | 'cancelSession'>;
   /** Waits while the agent is being replaced. */
   resolveSession(envelope: ChannelEnvelope): Promise<ResolvedSession>;
   makePrompt(envelopes: readonly ChannelEnvelope[], sessionId: string): Promise<string>;
   /** What stands before the answers of this conversation. */
   getSourceLabel(envelope: ChannelEnvelope): string | undefined;
-  /** Words of the channel itself. */
-  reply(envelope: ChannelEnvelope, text: string): Promise<void>;
+  /** In words that a chat may read. */
+  tellFailure(envelope: ChannelEnvelope, text: string): Promise<void>;
   startTyping(chatId: string, sessionId: string, threadId?: string): void;
   stopTyping(chatId: string, sessionId: string): void;
   onResponseChunk(segment: OutputSegment, text: string, isNext: boolean): void;
@@ -35,6 +35,8 @@ export interface TurnHost {
   reportLifecycle(event: TaskLifecycleEvent): void;
   /** The turn is being cancelled, so nobody answers for it any more. */
   endQuestions(sessionId: string): void;
+  /** Their chat could not be told how the turn has ended. */
+  noteLost(envelopes: readonly ChannelEnvelope[], state: TurnState): void;
 }
 
 /** The turn that runs in a session. */
@@ -47,7 +49,7 @@ export interface ActivePrompt {
   isAsked: boolean;
   /** From now on it can't be cancelled. */
   isDelivering: boolean;
-  /** The answer did not go out. The next start tells the chat. */
+  /** Its chat doesn't know how it has ended. */
   isLost: boolean;
   /** Shared by all who ask for it at the same time. */
   cancelRequest: Promise<boolean> | undefined;
@@ -246,12 +248,16 @@ export class TurnRunner {
     return this.active.has(sessionId) || this.waiting.has(sessionId);
   }
 
-  /** Never fails. */
-  async reportFailure(envelope: ChannelEnvelope, error: unknown): Promise<void> {
+  /** Never fails. Gives whether the chat was told. */
+  async reportFailure(envelope: ChannelEnvelope, error: unknown): Promise<boolean> {
     this.log(`a message could not be answered: ${getErrorMessage(error)}`);
-    await this.host
-      .reply(envelope, describeFailure(error))
-      .catch(replyError => this.log(`its chat was not told: ${getErrorMessage(replyError)}`));
+    try {
+      await this.host.tellFailure(envelope, describeFailure(error));
+      return true;
+    } catch (replyError) {
+      this.log(`its chat was not told: ${getErrorMessage(replyError)}`);
+      return false;
+    }
   }
 
   /** Runs a prompt that nobody has just written, and gives the answer. Nothing when the session is at work. */
@@ -260,6 +266,8 @@ export class TurnRunner {
     envelope: ChannelEnvelope,
   ): Promise<string | undefined> {
     if (this.active.has(sessionId)) return undefined;
+    // When the service is killed meanwhile, the chat learns of it.
+    this.host.openTurns.note(envelope);
     const active = this.start(sessionId, { envelopes: [envelope], isCommand: false, isFresh });
     await active?.done;
     if (active?.failure) throw active.failure;
@@ -315,10 +323,15 @@ export class TurnRunner {
       this.report(active, { type: 'completed' });
     } catch (error) {
       active.failure = error;
-      // One that was cut off by the end of the service stays lost.
-      active.isLost ||= active.isDelivering;
-      if (active.isDelivering) this.log(`an answer did not go out: ${getErrorMessage(error)}`);
-      else if (!active.isCancelled) await this.reportFailure(envelope, error);
+      const { isDelivering, isCancelled } = active;
+      if (isDelivering) this.log(`an answer did not go out: ${getErrorMessage(error)}`);
+      const isTold = isDelivering
+        ? false
+        : isCancelled || (await this.reportFailure(envelope, error));
+      if (!isTold) {
+        active.isLost = true;
+        host.noteLost(envelopes, isDelivering ? 'answering' : 'working');
+      }
       if (!active.isCancelled) this.report(active, { type: 'failed' });
     } finally {
       host.stopTyping(chatId, sessionId);

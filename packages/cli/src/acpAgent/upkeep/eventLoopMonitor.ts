@@ -4,12 +4,15 @@ import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 
 /** Tells a parent on standard error when the agent could not answer for a while. */
 export function startEventLoopMonitor(): { dispose: () => void } {
-  const delays = monitorEventLoopDelay({ resolution: 50 });
+  const delays = monitorEventLoopDelay({ resolution: LOOK_EVERY_MS });
   delays.enable();
   const timer = setInterval(() => {
-    const maxMs = delays.max / 1e6;
+    // It measures from look to look.
+    const maxMs = delays.max / 1e6 - LOOK_EVERY_MS;
+    if (maxMs <= REPORT_ABOVE_MS) return;
+    // Until its next look it measures nothing.
     delays.reset();
-    if (maxMs > REPORT_ABOVE_MS) writeStderrLine(formatEventLoopStall(maxMs));
+    writeStderrLine(formatEventLoopStall(maxMs));
   }, 1_000).unref();
   return {
     dispose() {
@@ -20,3 +23,5 @@ export function startEventLoopMonitor(): { dispose: () => void } {
 }
 
 const REPORT_ABOVE_MS = 1_000;
+/** Each look wakes the machine, which may be a phone. */
+const LOOK_EVERY_MS = 250;

@@ -5,12 +5,13 @@ import { assertManagementDescriptor } from './managementFields.ts';
 
 /** By the names of their packages. Only the small record of each is loaded here. */
 const BUILTINS: Readonly<Record<string, () => Promise<ChannelPlugin>>> = {
-  qqbot: async () => (await import('@tarn-code/channel-qqbot/plugin')).plugin,
   telegram: async () => (await import('@tarn-code/channel-telegram/plugin')).plugin,
-  wecom: async () => (await import('@tarn-code/channel-wecom/plugin')).plugin,
-  feishu: async () => (await import('@tarn-code/channel-feishu/plugin')).plugin,
   weixin: async () => (await import('@tarn-code/channel-weixin/plugin')).plugin,
   skiv: async () => (await import('@tarn-code/channel-skiv/plugin')).plugin,
+  wecom: async () => (await import('@tarn-code/channel-wecom/plugin')).plugin,
+  feishu: async () => (await import('@tarn-code/channel-feishu/plugin')).plugin,
+  qqbot: async () => (await import('@tarn-code/channel-qqbot/plugin')).plugin,
+  github: async () => (await import('@tarn-code/channel-github/plugin')).plugin,
 };
 
 /** The kind of channel that a settings entry names by its `type`. */

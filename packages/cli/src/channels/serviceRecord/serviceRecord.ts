@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { getChannelsFolder } from '@tarn-code/channel-base/state/channelPaths';
-import { hasErrorCode } from '@tarn-code/core/utils/errors/errors';
+import { getErrorMessage, hasErrorCode } from '@tarn-code/core/utils/errors/errors';
 import { withFileLockSync } from '@tarn-code/core/utils/files/fileLock';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { parseJson } from '@tarn-code/core/utils/json/parseJson';
@@ -15,6 +15,7 @@ import {
   readPidNamespaceId,
   readProcStartToken,
 } from '@tarn-code/core/utils/process/processIdentity';
+import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
 
 export interface ServiceRecord {
   owner: 'channel' | 'serve';
@@ -106,13 +107,17 @@ export function updateServiceRecord(
   });
 }
 
-/** Only this very record. */
+/** Only this very record. One that stays is swept by its next reader. */
 export function removeServiceRecord(expected: ServiceRecord): void {
   const path = getServiceRecordPath();
-  withRecordLock(() => {
-    const current = readRecord(path);
-    if (current && isSameService(current, expected)) rmSync(path, { force: true });
-  });
+  try {
+    withRecordLock(() => {
+      const current = readRecord(path);
+      if (current && isSameService(current, expected)) rmSync(path, { force: true });
+    });
+  } catch (error) {
+    writeStderrLineSafe(`[Channel] ${path} is left behind: ${getErrorMessage(error)}`);
+  }
 }
 
 function isSameService(one: ServiceRecord, other: ServiceRecord): boolean {

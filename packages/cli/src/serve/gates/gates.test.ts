@@ -56,20 +56,6 @@ test.each([
   expect(hostAllowlist(bindHost, () => port)(ask({ host }))?.status).toBe(status);
 });
 
-test.each([
-  [{}, undefined],
-  [{ origin: 'http://evil.example' }, 403],
-  // What a page embeds comes without an origin.
-  [{ 'sec-fetch-site': 'cross-site', 'sec-fetch-mode': 'no-cors' }, 403],
-  [{ 'sec-fetch-site': 'cross-site', referer: 'http://evil.example/a' }, 403],
-  [{ 'sec-fetch-site': 'same-site', referer: 'http://localhost:5173/a' }, undefined],
-  [{ 'sec-fetch-site': 'cross-site', 'sec-fetch-mode': 'navigate' }, undefined],
-  [{ 'sec-fetch-site': 'same-origin' }, undefined],
-])('a page that sends %j: %s', (headers, status) => {
-  const allowlist = new MutableOriginAllowlist(parseAllowOriginPatterns(['http://localhost:5173']));
-  expect(judgeOrigin(ask(headers), allowlist)?.status).toBe(status);
-});
-
 /** Behind a proxy on the same machine every stranger comes from 127.0.0.1. */
 test.each<[Record<string, string>, object, number | undefined]>([
   [{}, {}, undefined],
@@ -96,6 +82,32 @@ test.each([
   const parse = () => parseAllowOriginPatterns([pattern]);
   if (isValid) expect(parse().allowAny).toBe(pattern === '*');
   else expect(parse).toThrow(/Invalid --allow-origin pattern/);
+});
+
+test.each<[string, string, Record<string, string>, number | undefined]>([
+  ['a picture in a foreign page', '/standalone/session-options', { site: 'cross-site' }, 403],
+  ['one in a page of another port', '/workspace/voice', { site: 'same-site' }, 403],
+  ['a foreign link', '/workspace/voice', { site: 'cross-site', mode: 'navigate' }, 403],
+  [
+    'a foreign link to a conversation',
+    '/session/a',
+    { site: 'cross-site', mode: 'navigate' },
+    undefined,
+  ],
+  ['our own page', '/workspace/voice', { site: 'same-origin' }, undefined],
+  ['an address that the user has typed', '/workspace/voice', { site: 'none' }, undefined],
+  ['a program', '/workspace/voice', {}, undefined],
+])('without an origin, %s asks for %s', (_name, url, told, status) => {
+  const headers = Object.fromEntries(
+    Object.entries(told).map(([name, value]) => [`sec-fetch-${name}`, value]),
+  );
+  const judge = (patterns: string[]) =>
+    judgeOrigin(
+      ask(headers, { url }),
+      new MutableOriginAllowlist(parseAllowOriginPatterns(patterns)),
+    );
+  expect(judge([])?.status).toBe(status);
+  expect(judge(['*'])).toBeUndefined();
 });
 
 test('a flood of requests leaves few lines and a sum, and the next minute has its own', () => {

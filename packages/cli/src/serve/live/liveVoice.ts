@@ -74,7 +74,7 @@ export class LiveVoice {
   async end(): Promise<void> {
     this.switch.seal();
     this.host.dispose();
-    await this.calls.settled();
+    await this.calls.settle();
   }
 
   private assertEnabled(): void {

@@ -13,6 +13,7 @@ import { parseAllowOriginPatterns } from '../gates/originAllowlist.ts';
 import { resolveRemoteServeToken } from '../gates/serveToken.ts';
 import type { DaemonLog } from '../log/daemonLog.ts';
 import { endHostedServices } from '../services/hostedService.ts';
+import { voiceLeases } from '../voice/voiceLeaseCoordinator.ts';
 import { endRuntimes, killRuntimes, noteFailureIn } from '../workspaces/endRuntimes.ts';
 import { WorkspaceRegistry } from '../workspaces/workspaceRegistry.ts';
 import { ServeAppLifecycleController } from './appLifecycle.ts';
@@ -205,6 +206,7 @@ async function closeDaemon(
     ?.shutdown()
     .catch(noteFailureIn(log).bind(undefined, 'channels'));
   lifecycle.seal();
+  voiceLeases.peek(daemon)?.revoke('daemon_shutdown');
   await waitForRuntimeStartingForShutdown(application, log).catch(() => {});
   // The listener waits for them, too.
   application.then(

@@ -8,6 +8,7 @@ export const workspaceRuntimeRemoval = {
   runtimeAdded: tellFollowers('added'),
   beginDrain: tellFollowers('beginDrain'),
   cancelDrain: tellFollowers('cancelDrain'),
+  ending: tellFollowers('ending'),
   ended: tellFollowers('ended'),
 
   /** What would be lost with the workspace, by name. */
@@ -20,7 +21,9 @@ export const workspaceRuntimeRemoval = {
   },
 };
 
-function tellFollowers(step: 'added' | 'beginDrain' | 'cancelDrain' | 'ended') {
+type StepName = 'added' | 'beginDrain' | 'cancelDrain' | 'ending' | 'ended';
+
+function tellFollowers(step: StepName) {
   return async (daemon: ServeDaemon, runtime: WorkspaceRuntime): Promise<void> => {
     for (const follower of WORKSPACE_FOLLOWERS) await tellFollower(follower, step, daemon, runtime);
   };
@@ -28,7 +31,7 @@ function tellFollowers(step: 'added' | 'beginDrain' | 'cancelDrain' | 'ended') {
 
 async function tellFollower(
   follower: WorkspaceFollower,
-  step: 'added' | 'beginDrain' | 'cancelDrain' | 'ended',
+  step: StepName,
   daemon: ServeDaemon,
   runtime: WorkspaceRuntime,
 ): Promise<void> {

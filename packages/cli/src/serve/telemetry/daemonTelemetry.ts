@@ -1,11 +1,8 @@
-import { randomUUID } from 'node:crypto';
 import { type BridgeTelemetry, withTraceContext } from '@tarn-code/acp-bridge/protocol/acpMeta';
 import { registerCleanup } from '@tarn-code/core/runtime/exitCleanup';
 import { readMember } from '@tarn-code/core/utils/json/members';
 import type { Request, RequestHandler } from 'express';
-import { getUserSettingsPath } from '../../config/settings/settingsPaths.ts';
-import { readJsonObject } from '../../config/trust/trustPolicySnapshot.ts';
-import { getCliVersion } from '../../utils/version.ts';
+import { startProcessTelemetry } from '../../config/processTelemetry.ts';
 import { setBridgeErrorReport } from '../http/bridgeErrorReply.ts';
 import { countOpenStreams } from '../http/sseStreamWriter.ts';
 import type { WorkspaceRegistry } from '../workspaces/workspaceRegistry.ts';
@@ -21,33 +18,7 @@ export interface DaemonTelemetry {
 export async function startDaemonTelemetry(
   registry: WorkspaceRegistry,
 ): Promise<DaemonTelemetry | undefined> {
-  const { value } = await readJsonObject(getUserSettingsPath(), MAX_SETTINGS_BYTES, false);
-  if (readMember(readMember(value, 'telemetry'), 'enabled') !== true) return undefined;
-  const [{ loadSettings }, { initializeTelemetry, shutdownTelemetry }] = await Promise.all([
-    import('../../config/settings/settingsLoader.ts'),
-    import('@tarn-code/core/telemetry/sdk/initializeTelemetry'),
-  ]);
-  const { merged } = loadSettings(undefined, {
-    skipLoadEnvironment: true,
-    skipWorkspaceSettings: true,
-    workspaceTrusted: false,
-  });
-  const settings = merged.telemetry ?? {};
-  const sessionId = `daemon-${randomUUID()}`;
-  await initializeTelemetry({
-    getSessionId: () => sessionId,
-    getTelemetryEnabled: () => true,
-    getTelemetrySettings: () => settings,
-    getTelemetryLogPromptsEnabled: () => false,
-    getOutboundCorrelationPropagateTraceContext: () => false,
-    getCliVersion,
-    getAuthType: () => undefined,
-    getModel: () => '',
-    getContentGeneratorConfig: () => undefined,
-    warnings: [],
-  });
-  registerCleanup(shutdownTelemetry);
-
+  if (!(await startProcessTelemetry('daemon'))) return undefined;
   const [spans, { startDaemonMetrics }] = await Promise.all([
     import('@tarn-code/core/telemetry/daemon/daemonSpans'),
     import('@tarn-code/core/telemetry/daemon/daemonMetrics'),
@@ -94,5 +65,3 @@ function describeRoute({ route, method }: Request): string {
   const path: unknown = readMember(route, 'path');
   return typeof path === 'string' ? `${method} ${path}` : 'unknown';
 }
-
-const MAX_SETTINGS_BYTES = 4 * 1024 * 1024;

@@ -1,4 +1,5 @@
 import { ServeError, WorkspaceDrainingError } from '@tarn-code/acp-bridge/errors/serveErrors';
+import { readMember } from '@tarn-code/core/utils/json/members';
 import express, { type Request, type Response } from 'express';
 import { AUDIO_TYPES, type VoiceClip } from '../../voice/serviceProtocol/batchRecognition.ts';
 import type { VoiceLease } from './voiceLeaseCoordinator.ts';
@@ -27,12 +28,24 @@ export async function readAudioBody(
     revoked.addEventListener('abort', refuse, { once: true });
     parseAudio(request, response, error => {
       revoked.removeEventListener('abort', refuse);
-      if (error) reject(error);
+      if (error) reject(describeBodyError(error));
       else resolve();
     });
   });
   const body: unknown = request.body;
   return { data: body instanceof Uint8Array ? body : new Uint8Array(), mimeType };
+}
+
+/** The library marks what was wrong with the body. It also tells when the client has gone in the middle. */
+function describeBodyError(error: unknown): unknown {
+  const status = Number(readMember(error, 'status'));
+  if (status === 413) {
+    const message = 'The recording is larger than 10 MB.';
+    return new ServeError(message, { status, code: 'recording_too_large' });
+  }
+  return status >= 400 && status < 500
+    ? new ServeError('The recording could not be read.', { status, code: 'invalid_recording' })
+    : error;
 }
 
 export function isSupportedAudioContentType(mimeType: string): boolean {

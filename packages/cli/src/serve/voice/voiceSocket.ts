@@ -8,9 +8,9 @@ import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { parseJson } from '@tarn-code/core/utils/json/parseJson';
 import type { WebSocket } from 'ws';
 import { type DaemonVoiceContext, toResolverArguments } from '../../voice/daemonVoiceContext.ts';
-import { openDictation, RecordingTooLongError } from '../../voice/openDictation.ts';
+import { describeForClient } from '../../voice/errorRedaction.ts';
+import { openDictation } from '../../voice/openDictation.ts';
 import type { VoiceStreamSession } from '../../voice/streams/voiceStream.ts';
-import { VoiceConfigError } from '../../voice/transcriptionConfig.ts';
 import { readVoiceModel } from '../../voice/voiceModels.ts';
 import { type VoiceLease, voiceLeaseCloseReason } from './voiceLeaseCoordinator.ts';
 
@@ -136,8 +136,7 @@ class VoiceConnection {
   private report(error: unknown): void {
     if (this.isClosed()) return;
     debugLogger.debug(`[voice-ws] ${getErrorMessage(error)}`);
-    const isForClient = error instanceof VoiceConfigError || error instanceof RecordingTooLongError;
-    this.fail(isForClient ? error.message : GENERIC_TRANSCRIPTION_ERROR);
+    this.fail(describeForClient(error));
   }
 
   private fail(message: string): void {
@@ -171,7 +170,6 @@ function parseControl(data: Buffer): 'start' | 'stop' | 'abort' | undefined {
   return type === 'start' || type === 'stop' || type === 'abort' ? type : undefined;
 }
 
-export const GENERIC_TRANSCRIPTION_ERROR = 'Transcription failed. Try again.';
 const MAX_QUEUED_AUDIO_BYTES = 2 * 1024 * 1024;
 const LONGEST_CONNECTION_MS = 10 * 60_000;
 const debugLogger = createDebugLogger('VOICE');

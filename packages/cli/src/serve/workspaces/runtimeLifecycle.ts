@@ -76,6 +76,7 @@ async function endForGood(
   runtime: WorkspaceRuntime,
   reason: DisposalReason,
 ): Promise<void> {
+  await workspaceRuntimeRemoval.ending(daemon, runtime);
   await disposeRuntime(daemon, runtime, reason);
   await workspaceRuntimeRemoval.ended(daemon, runtime);
 }

@@ -23,6 +23,8 @@ export interface WorkspaceFollower {
   cancelDrain?: FollowerStep;
   /** How much still runs. Starts nothing in order to find out. */
   activity?: (runtime: WorkspaceRuntime, daemon: ServeDaemon) => number;
+  /** The runtime is about to end. For what may not go on until it has. */
+  ending?: FollowerStep;
   /** The agent and the services of the runtime have ended. */
   ended?: FollowerStep;
 }
@@ -87,7 +89,8 @@ export const WORKSPACE_FOLLOWERS: readonly WorkspaceFollower[] = [
     cancelDrain: ({ workspaceId }, daemon) => voiceLeases(daemon).cancelWorkspaceDrain(workspaceId),
     activity: ({ workspaceId }, daemon) =>
       voiceLeases.peek(daemon)?.getWorkspaceActivity(workspaceId) ?? 0,
-    ended: ({ workspaceId }, daemon) => voiceLeases.peek(daemon)?.endWorkspace(workspaceId),
+    // Nobody is heard any more, and each client learns why.
+    ending: ({ workspaceId }, daemon) => voiceLeases.peek(daemon)?.endWorkspace(workspaceId),
   },
   scheduleFollower,
   { name: 'pullRequests', added: runtime => pullRequestStates(runtime).start() },

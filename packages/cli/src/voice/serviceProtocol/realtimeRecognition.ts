@@ -6,8 +6,17 @@ import type { CreateRecognition, RecognitionEvent } from './recognitionProtocol.
 export const createRealtimeRecognition: CreateRecognition = config => {
   const { baseUrl, model, language, keytermsContext } = config;
   const items = new Map<string, string>();
+  /** Stretches whose text is still to come. */
+  const open = new Set<string>();
   const getText = () => [...items.values()].filter(Boolean).join(' ').trim();
   let isCommitted = false;
+  /** Some services announce each stretch. Then the last one is known only after the end. */
+  let announces = false;
+  let isLastKnown = false;
+  const tell = (): RecognitionEvent => {
+    const isWhole = isCommitted && open.size === 0 && (isLastKnown || !announces);
+    return { type: isWhole ? 'finished' : 'interim', text: getText() };
+  };
   return {
     url: `${deriveWebSocketBase(baseUrl)}/api-ws/v1/realtime?model=${encodeURIComponent(model)}`,
     greeting: JSON.stringify({
@@ -37,17 +46,29 @@ export const createRealtimeRecognition: CreateRecognition = config => {
       switch (message['type']) {
         case 'session.updated':
           return { type: 'started' };
+        case 'input_audio_buffer.committed':
+          open.add(id);
+          items.set(id, items.get(id) ?? '');
+          announces = true;
+          isLastKnown = isCommitted;
+          return undefined;
         case 'conversation.item.input_audio_transcription.delta':
+          open.add(id);
           items.set(id, `${items.get(id) ?? ''}${String(message['delta'] ?? '')}`);
           return { type: 'interim', text: getText() };
         case 'conversation.item.input_audio_transcription.completed':
           items.set(id, String(message['transcript'] ?? '').trim());
-          return { type: isCommitted ? 'finished' : 'interim', text: getText() };
+          open.delete(id);
+          return tell();
+        case 'conversation.item.input_audio_transcription.failed':
+          open.delete(id);
+          return tell();
         case 'error': {
           const error = isRecord(message['error']) ? message['error'] : {};
-          // All that was said has become text before the end.
+          // The service had taken all of it before the end.
           if (isCommitted && error['code'] === 'input_audio_buffer_commit_empty') {
-            return { type: 'finished', text: getText() };
+            isLastKnown = true;
+            return tell();
           }
           return { type: 'failed', message: String(error['message'] ?? 'The service failed.') };
         }

@@ -21,7 +21,7 @@ export interface TeamInboxMessage {
   /** Shown to the user in place of the text. */
   summary?: string;
   timestamp: string;
-  /** Somebody has taken it. */
+  /** The member has taken it. */
   read: boolean;
 }
 
@@ -118,7 +118,7 @@ export function withInboxLock<Result>(
   });
 }
 
-/** Nobody writes into the inboxes of a team that is about to be deleted once this is done. */
+/** After this, nothing is being written into the inboxes of a team that is about to be deleted. */
 export function disposeInboxLocks(team: string): Promise<void> {
   return waitForFolder(getInboxesDir(team));
 }

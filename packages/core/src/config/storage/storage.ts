@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { basename, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { FatalConfigError } from '../../utils/errors/fatalErrors.ts';
 import { foldCase } from '../../utils/paths/paths.ts';
 import { assertSafePathSegment } from '../../utils/paths/safeSegment.ts';
@@ -125,7 +125,8 @@ export class Storage {
 
   /** The project's folder in the per-user store; sessions lie in its `chats`. */
   getProjectDir(): string {
-    return join(this.getRuntimeBaseDir(), 'projects', getProjectHash(this.projectRoot));
+    const owner = findOwnerOfSessions(this.projectRoot);
+    return join(this.getRuntimeBaseDir(), 'projects', getProjectHash(owner));
   }
 
   /** The prompts that the user has scheduled for the project. */
@@ -181,6 +182,18 @@ export class Storage {
   getWorkflowRunJournalPath(runId: string): string {
     return join(this.getWorkflowRunsDir(), safeSegment(runId), 'journal.jsonl');
   }
+}
+
+/**
+ * Conversations that have no project work in a folder each, and are kept together. A terminal in such a
+ * folder finds them where the daemon has them.
+ */
+function findOwnerOfSessions(projectRoot: string): string {
+  const above = dirname(resolve(projectRoot));
+  const root = Storage.getConversationRoot();
+  const isConversation =
+    basename(above) === basename(root) && getProjectHash(above) === getProjectHash(root);
+  return isConversation ? above : projectRoot;
 }
 
 /**

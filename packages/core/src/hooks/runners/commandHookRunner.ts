@@ -147,7 +147,7 @@ function startHook(
     child,
     closed: new Promise(resolve => child.once('close', resolve)),
     release() {
-      // Whoever still writes must not fail for want of a reader, nor keep this process alive.
+      // A program that still writes must not fail for want of a reader, nor keep this process alive.
       for (const stream of [stdin, stdout, stderr]) if (stream instanceof Socket) stream.unref();
       return hasGroup && pid !== undefined ? unregisterActivePosixHookProcess(pid) : true;
     },

@@ -43,10 +43,13 @@ export function projectMakesCommandUnsafe(
   commands: readonly SimpleCommand[],
   directory: string,
 ): boolean {
-  return readPlaces(commands, directory).some(({ program, args, folders }) =>
-    folders.some(folder =>
-      folder === undefined ? isSteerable(program) : isSteeredByProject(program, args, folder),
-    ),
+  return readPlaces(commands, directory).some(
+    ({ program, args, folders }) =>
+      // It reads what its folder belongs to, and that may be another repository.
+      (program === 'gh' && folders.length > 1) ||
+      folders.some(folder =>
+        folder === undefined ? isSteerable(program) : isSteeredByProject(program, args, folder),
+      ),
   );
 }
 

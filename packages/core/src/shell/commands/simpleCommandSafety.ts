@@ -8,6 +8,7 @@ import { readGitCall } from '../lines/gitOptions.ts';
 import {
   type ArgumentRule,
   FIND_WORDS,
+  GH_READING,
   GIT_SUBCOMMANDS,
   HARMLESS_ASSIGNMENT,
   READING_COMMANDS,
@@ -172,6 +173,15 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
   // With any word it runs a program, or nearly does.
   env: ({ length }) => (length === 0 ? 'read-only' : 'unknown'),
   find: (_, words) => evaluateFind(words),
+  gh: texts => {
+    const at = texts.findIndex(text => /^(?:-q|--jq)(?:=|$)/.test(text));
+    const size = texts[at]?.includes('=') ? 1 : 2;
+    const filter = at < 0 ? '' : texts.slice(at, at + size).join(' ');
+    const others = at < 0 ? texts : texts.toSpliced(at, size);
+    // Its filters can read the environment, which has the keys.
+    const isPlain = !/env|\0|\b(?:import|include)\b/i.test(filter);
+    return isPlain && GH_READING.test(others.join(' ')) ? 'read-only' : 'unknown';
+  },
   git: (_, words) => evaluateGit(words),
   // A program may read other files, and name them by parts, and write the environment in another code.
   jq: texts =>

@@ -137,7 +137,7 @@ class ChildProcessRun {
     clearTimeout(this.pipeTimer);
     this.request.signal.removeEventListener('abort', this.onAbort);
     if (this.pid !== undefined) releaseCommand(this.pid);
-    // Whoever still writes must not fail for want of a reader, nor keep this process alive.
+    // A program that still writes must not fail for want of a reader, nor keep this process alive.
     this.eachStream(stream => {
       stream.resume();
       if (stream instanceof Socket) stream.unref();

@@ -47,6 +47,10 @@ export const COUNTER_DEFINITIONS = {
     description: 'Memories that came in time, or not.',
     ...COUNT,
   },
+  'tarn-code.channel.memory.recall.count': {
+    description: 'Looks into the memory of a chat.',
+    ...COUNT,
+  },
 } as const satisfies Record<string, MetricOptions>;
 
 export const HISTOGRAM_DEFINITIONS = {
@@ -70,6 +74,14 @@ export const HISTOGRAM_DEFINITIONS = {
   'tarn-code.memory.recall.delivery.latency': {
     description: 'Time until a memory was there.',
     ...MILLISECONDS,
+  },
+  'tarn-code.channel.memory.recall.duration': {
+    description: 'Looks into the memory of a chat.',
+    ...MILLISECONDS,
+  },
+  'tarn-code.channel.memory.recall.selected': {
+    description: 'Entries that a message has got of it.',
+    ...COUNT,
   },
 } as const satisfies Record<string, MetricOptions>;
 

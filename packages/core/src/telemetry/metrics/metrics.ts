@@ -112,6 +112,11 @@ export function initializeMetrics(
       count('tarn-code.memory.recall.delivery.count', all);
       measure('tarn-code.memory.recall.delivery.latency', latencyMs, all);
     },
+    recordChannelMemoryRecallMetrics: ({ durationMs, selectedCount, ...attributes }) => {
+      count('tarn-code.channel.memory.recall.count', attributes);
+      measure('tarn-code.channel.memory.recall.duration', durationMs, attributes);
+      measure('tarn-code.channel.memory.recall.selected', selectedCount, attributes);
+    },
     recordRepeatedToolFailureGuardMetrics: attributes =>
       void count('tarn-code.tool_failure_guard.count', attributes),
   };

@@ -5,6 +5,15 @@ import type { TelemetryConfig } from '../telemetryConfig.ts';
 
 export type TelemetryAttributes = Record<string, unknown>;
 
+/** A look into what a chat has asked to remember. */
+export interface ChannelMemoryRecall {
+  /** Of the words of its entries. */
+  cache: 'hit' | 'miss' | 'none';
+  result: 'selected' | 'empty' | 'error';
+  durationMs: number;
+  selectedCount: number;
+}
+
 export interface TelemetryExport {
   /** Takes one log record. */
   emit(body: string, attributes: TelemetryAttributes): void;
@@ -96,6 +105,7 @@ export interface TelemetryExport {
       strategy: string;
     },
   ): void;
+  recordChannelMemoryRecallMetrics(observation: ChannelMemoryRecall): void;
   recordRepeatedToolFailureGuardMetrics(attributes: {
     route: string;
     mode: string;

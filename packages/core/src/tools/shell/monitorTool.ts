@@ -154,7 +154,7 @@ class MonitorInvocation extends BaseToolInvocation<MonitorParams> {
         maxEvents: this.params.max_events ?? DEFAULT_MAX_EVENTS,
         idleTimeoutMs: (this.params.idle_timeout_seconds ?? DEFAULT_IDLE_SECONDS) * 1_000,
         ...(this.callId && { toolUseId: this.callId }),
-        // Its notices go to whoever watches.
+        // Its notices go to the agent that has started it.
         ...(agentId && { ownerAgentId: agentId }),
       });
     } catch (error) {

@@ -13,6 +13,7 @@ import {
 import { CLIENT_MCP_CONFIG_FLAG, DAEMON_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import { SESSION_BTW_TIMEOUT_MS } from '@tarn-code/acp-bridge/timeouts/agentTimeouts';
 import { CHAT_SOURCE_TYPE } from '@tarn-code/core/sessions/worksForChat';
+import { delay } from '@tarn-code/core/utils/async/skippableDelay';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
@@ -26,10 +27,14 @@ import {
   type BtwAnswer,
   type ChannelBridge,
   type ChannelBridgeEvents,
+  isHeldSessionCode,
+  isLostSessionCode,
   type PermissionResponse,
   type PromptAnswer,
   type PromptOptions,
   SessionGoneError,
+  SessionHeldError,
+  SessionLostError,
   type SessionOptions,
 } from '../channelBridge.ts';
 import { normalizePromptImages } from '../promptImages.ts';
@@ -81,6 +86,8 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
   }
 
   async newSession(cwd: string, options: SessionOptions, bindingToken?: object): Promise<string> {
+    // The member has been told that his task leaves the files of the project alone.
+    if (options.worktree) throw new Error('Only `tarn serve` can give this task a worktree.');
     await this.offerLoops();
     const answer = await this.request('session/new', {
       cwd,
@@ -101,11 +108,13 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
     await this.offerLoops();
     const _meta = sessionSourceRequestMeta(CHAT_SOURCE_TYPE, options.sourceId);
     try {
-      await this.request('session/resume', { sessionId, cwd, mcpServers: [], _meta });
+      await this.resume({ sessionId, cwd, mcpServers: [], _meta });
     } catch (error) {
-      if (!(error instanceof AgentRequestError) || error.rpcCode !== RESOURCE_NOT_FOUND)
-        throw error;
-      throw new SessionGoneError(error.message, { cause: error });
+      if (!(error instanceof AgentRequestError)) throw error;
+      const { message, errorKind, rpcCode } = error;
+      if (isHeldSessionCode(errorKind)) throw new SessionHeldError(message, { cause: error });
+      if (rpcCode !== RESOURCE_NOT_FOUND) throw error;
+      throw new SessionGoneError(message, { cause: error });
     }
     await this.open(sessionId, options, bindingToken);
     return sessionId;
@@ -131,6 +140,11 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
         }),
       });
       return { text: session.answers.take(), stopReason: readText(answer, 'stopReason') ?? '' };
+    } catch (error) {
+      if (!(error instanceof AgentRequestError) || !isLostSessionCode(error.errorKind)) throw error;
+      await this.discardSession(sessionId).catch(() => {});
+      this.emit('sessionDied', { sessionId, reason: error.message });
+      throw new SessionLostError();
     } finally {
       session.isPrompted = false;
     }
@@ -190,6 +204,10 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
     return this.sessions.get(sessionId)?.answers.commands ?? [];
   }
 
+  async waitForCommands(sessionId: string): Promise<void> {
+    await this.sessions.get(sessionId)?.answers.waitForCommands();
+  }
+
   async stop(): Promise<void> {
     this.isStopping = true;
     await this.agent?.kill();
@@ -240,7 +258,8 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
     bindingToken: object | undefined,
   ): Promise<void> {
     const answers = new SessionAnswers(sessionId, this);
-    answers.commands = this.sessions.get(sessionId)?.answers.commands ?? [];
+    const known = this.sessions.get(sessionId)?.answers.commands;
+    if (known?.length) answers.offer(known);
     this.sessions.set(sessionId, {
       answers,
       bindingToken,
@@ -286,6 +305,22 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
     return session;
   }
 
+  /** The agent of a service that was killed has its sessions until it has ended, too. */
+  private async resume(params: object): Promise<void> {
+    const latest = Date.now() + EARLIER_AGENT_MS;
+    for (;;) {
+      try {
+        await this.request('session/resume', params);
+        return;
+      } catch (error) {
+        const isOpenElsewhere =
+          error instanceof AgentRequestError && error.errorKind === 'session_writer_conflict';
+        if (!isOpenElsewhere || Date.now() >= latest) throw error;
+      }
+      await delay(RETRY_MS).promise;
+    }
+  }
+
   private async request(
     method: string,
     params: object,
@@ -296,12 +331,15 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
       return await this.agent.request(method, params, options);
     } catch (error) {
       if (!(error instanceof BridgeChannelClosedError)) throw error;
+      // The news of its end comes later, and a chat that writes meanwhile would reach nobody.
+      this.end();
       // Chats read this. The log has the reason.
       throw new Error('The agent has stopped.');
     }
   }
 
   private end(): void {
+    if (!this.agent) return;
     this.agent = undefined;
     this.permissions.cancel();
     this.sessions.clear();
@@ -330,3 +368,6 @@ interface BridgeSession {
 const RESOURCE_NOT_FOUND = -32002;
 const ACP_EVENT_LOOP_STALL_RESTART_MS = 60_000;
 const LOOP_SERVER_TIMEOUT_MS = 5_000;
+/** So long an agent takes at most to leave, with its hooks and sessions. */
+const EARLIER_AGENT_MS = 15_000;
+const RETRY_MS = 500;

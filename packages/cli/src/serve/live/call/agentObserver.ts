@@ -5,6 +5,7 @@ import { storedSessions } from '../../sessions/storedSessions.ts';
 import type { LiveHostCoordinator } from '../host/liveHostCoordinator.ts';
 import type { LiveCallContext } from './callContext.ts';
 import type { AgentSession } from './coordinatorSession.ts';
+import { tellOwedResult } from './delegation.ts';
 import {
   type PermissionEvent,
   type SessionEvent,
@@ -26,6 +27,7 @@ export async function observeAgent(
     if (signal.aborted) return;
     updateCoordinatorStatus(context, event, host);
     captureWorker(context, agent, event, host).catch(() => {});
+    tellOwedResult(context, agent, event).catch(() => {});
     const permission = toolPermissionEvent(event);
     if (permission) notePermission(context, agent, permission, waiting, host);
     if (event.type === SESSION_EVENTS.died || event.type === SESSION_EVENTS.closed) return;

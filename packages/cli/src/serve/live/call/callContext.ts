@@ -39,6 +39,10 @@ export class LiveCallContext {
     text: '',
   };
   delegatesInFlight = 0;
+  /** Prompts whose result the voice model gets as the answer to its request. */
+  readonly awaitedPrompts = new Set<string>();
+  /** The user was told that a result comes later. */
+  isResultOwed = false;
   /** Requests reach the agent one after the other. */
   delegations: Promise<unknown> = Promise.resolve();
   /** One write after the other. After a failure, none is tried any more. */

@@ -93,6 +93,14 @@ export async function closeAgentSession(daemon: ServeDaemon, agent: AgentSession
     bridge.detachClient(sessionId, clientId);
   }
   if (isFresh && !hasWords) await rollbackPreparedCoordinator(daemon, agent);
+  else await releaseTranscript(agent);
+}
+
+/** So that a terminal can go on with it at once. While it works, or somebody has it open, it stays. */
+async function releaseTranscript({ runtime, sessionId }: AgentSession): Promise<void> {
+  const { bridge } = runtime;
+  if (!bridge.hasSession(sessionId) || bridge.getSessionSummary(sessionId).clientCount > 0) return;
+  await bridge.closeIdleSession(sessionId, 'call_ended');
 }
 
 async function rollbackPreparedCoordinator(

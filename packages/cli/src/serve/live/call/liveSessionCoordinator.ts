@@ -49,6 +49,8 @@ export class LiveSessionCoordinator {
 
   async start(call: StartedCall): Promise<void> {
     const { daemon, host, loadSettings } = this.options;
+    // One that was given up may still wait for its last words.
+    this.endAtOnce();
     const context = new LiveCallContext(call);
     this.active = context;
     try {
@@ -104,8 +106,9 @@ export class LiveSessionCoordinator {
     throw new Error('The active Live conversation could not speak.');
   }
 
-  /** What ended calls have still to write. */
-  async settled(): Promise<void> {
+  /** Waits for what ended calls have still to write. */
+  async settle(): Promise<void> {
+    this.endAtOnce();
     await this.closing;
   }
 
@@ -205,10 +208,7 @@ export class LiveSessionCoordinator {
     const { host } = this.options;
     if (context.stopping) void finishGracefulStop(context, this.stopTerms, { error: message });
     else {
-      context.stopping = true;
-      const tail = context.realtime?.takeTranscriptTail() ?? [];
-      this.write(context, tail).catch(() => {});
-      this.closeContextNow(context);
+      this.endAtOnce();
       host.failCall(context.epoch, message);
     }
     const isConfiguration =
@@ -217,6 +217,17 @@ export class LiveSessionCoordinator {
     host.setProviderReachability(
       isConfiguration ? { state: 'unavailable', blocker: 'provider_config', message } : undefined,
     );
+  }
+
+  /** Waits for no answer any more. */
+  private endAtOnce(): void {
+    const context = this.active;
+    if (!context) return;
+    context.stopping = true;
+    const tail = context.realtime?.takeTranscriptTail() ?? [];
+    this.write(context, tail).catch(() => {});
+    context.finishStop?.();
+    this.closeContextNow(context);
   }
 
   /** The call is over at once. What was said before reaches its session all the same. */

@@ -1,4 +1,5 @@
 /** What is said stands in the agent's session, each sentence as soon as it is finished. */
+import { setTimeout as wait } from 'node:timers/promises';
 import { MAX_COORDINATOR_REQUEST_CHARS } from '../context/delegationPrompt.ts';
 import type { RealtimeTranscriptEntry } from '../realtime/spokenOrder.ts';
 import type { LiveCallContext } from './callContext.ts';
@@ -28,11 +29,25 @@ async function persistRealtimeTranscript(
   entries: readonly RealtimeTranscriptEntry[],
   ensureAgent: EnsureAgent,
 ): Promise<void> {
-  const agent = await ensureAgent(context);
   const model = context.credential?.realtimeModel ?? '';
-  await agent.runtime.bridge.appendSessionLiveTranscript(agent.sessionId, { entries, model });
+  const append = async ({ runtime, sessionId }: AgentSession) => {
+    await runtime.bridge.appendSessionLiveTranscript(sessionId, { entries, model });
+  };
+  let agent = await ensureAgent(context);
+  try {
+    await append(agent);
+  } catch (error) {
+    // When its process has ended, the session learns of it a moment later, and goes on in another one. What
+    // was just being written may stand there twice.
+    await wait(AGENT_END_MS);
+    if (agent.runtime.bridge.hasSession(agent.sessionId)) throw error;
+    agent = await ensureAgent(context);
+    await append(agent);
+  }
   agent.hasWords = true;
 }
+
+const AGENT_END_MS = 250;
 
 /** After a long talk, the last words say best what a request means. */
 function keepNewest(unheard: RealtimeTranscriptEntry[]): void {

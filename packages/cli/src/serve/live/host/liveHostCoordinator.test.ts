@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
-import { type HostManners, LiveHost } from '@tarn-code/testkit/live/liveHost';
+import { HELLO, type HostManners, LiveHost } from '@tarn-code/testkit/live/liveHost';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { WebSocketServer } from 'ws';
 import type { CallHandlers } from './callLifecycle.ts';
@@ -165,6 +165,17 @@ test('the screen is shown to the agent of the call alone, and while the call las
   const second = coordinator.captureScreenContext('agent');
   coordinator.stop();
   await expect(second).rejects.toThrow('The Live call ended before Vuzovud completed.');
+});
+
+test('without the microphone there is no call any more', async () => {
+  const host = await connectReady();
+  host.act('toggle');
+  await host.untilState('starting');
+  host.send(HELLO);
+  host.send({ ...HELLO, permissions: { ...HELLO.permissions, microphone: 'denied' } });
+  await host.untilState('idle');
+  expect(host.status.message).toBe('Microphone permission is required.');
+  expect(host.frames.filter(({ type }) => type === 'host.welcome')).toHaveLength(3);
 });
 
 test('a shortcut counts when the host has registered it', async () => {

@@ -290,6 +290,8 @@ export class LiveHostCoordinator {
       status: projectStatusForHost(this.getStatus()),
     });
     this.broadcastState();
+    // It says hello again when the user has taken a permission away. Then the call can't go on.
+    if (this.calls.call && !this.getStatus().available) this.calls.stop();
   }
 
   private takeFrame(frame: HostAction | HostResult): void {

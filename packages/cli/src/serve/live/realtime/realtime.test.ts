@@ -89,5 +89,10 @@ test('what was said stands in its order, though the question is understood after
     order.begin('assistant', id);
     order.finish(id, id);
   }
+  // The last one is still being spoken.
+  order.begin('assistant', 'open');
+  order.append('open', 'Not yet');
   expect(order.take().map(({ text }) => text)).toEqual(['1', '2', '3']);
+  order.finish('open', 'Not yet done.');
+  expect(order.take().map(({ text }) => text)).toEqual(['Not yet done.']);
 });

@@ -33,14 +33,17 @@ export class SpokenOrder {
     utterance.isFinished = true;
   }
 
-  /** All before the first one whose text is still to come. Two later ones prove that it never will. */
+  /** All before the first one whose text is still to come. Three later ones prove that it never will. */
   take(): RealtimeTranscriptEntry[] {
     const { utterances } = this;
     const open = utterances.findIndex(({ isFinished }) => !isFinished);
-    const isLost =
-      open >= 0 && utterances.slice(open + 1).filter(each => each.isFinished).length > 2;
-    if (isLost) return this.release(utterances.length);
-    return this.release(open < 0 ? utterances.length : open);
+    const waiting = utterances[open];
+    if (!waiting) return this.release(utterances.length);
+    if (utterances.slice(open + 1).filter(each => each.isFinished).length < 3) {
+      return this.release(open);
+    }
+    waiting.isFinished = true;
+    return this.take();
   }
 
   takeAll(): RealtimeTranscriptEntry[] {

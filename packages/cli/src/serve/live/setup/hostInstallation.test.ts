@@ -14,6 +14,7 @@ import { join } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { inspectApp, installApp } from './appBundle.ts';
+import { HostInstaller } from './hostInstaller.ts';
 import { downloadLiveHostRelease, parseLiveHostReleaseManifest } from './hostRelease.ts';
 import { parseUpdate } from './setupRequests.ts';
 
@@ -139,6 +140,32 @@ test('an archive that is not in order leaves the program that is there', async (
   await expect(installApp(archive, appPath, '1.2.3', checks)).rejects.toThrow('leads out');
   expect(await inspectApp(appPath, checks)).toEqual({ version: '1.2.3' });
   expect(readdirSync(home.home).filter(name => name.startsWith('.install'))).toEqual([]);
+});
+
+test('the program is fetched once, started, and offered anew when others have changed it', async () => {
+  const source = await startSource('Kelvo', 200);
+  // The archive is no archive: unpacking it gives the program of the maker.
+  makeApp(join(home.home, 'unpacked'));
+  writeFileSync(tools.ditto, `#!/bin/sh\ncp -R '${join(home.home, 'unpacked')}'/. "$4"\n`);
+  writeFileSync(tools.open, `#!/bin/sh\necho "$1" >> '${join(home.home, 'opened')}'\n`);
+  const options = { platform: 'darwin', sources: [source], identity: IDENTITY, tools } as const;
+  expect(() => new HostInstaller({ platform: 'linux' }).begin()).toThrow('made for macOS');
+  const installer = new HostInstaller(options);
+  expect(await installer.getStatus()).toEqual({ state: 'missing' });
+  await expect(installer.launch()).rejects.toThrow('Tarn Live Host is not installed.');
+  installer.begin();
+  installer.begin();
+  const installed = { state: 'installed', version: '1.2.3' };
+  await expect.poll(() => installer.getStatus()).toEqual(installed);
+  await installer.launch();
+  const opened = () => readFileSync(join(home.home, 'opened'), 'utf8').trim().split('\n');
+  expect(opened()).toEqual([expect.stringMatching(/live-host.Tarn Live Host\.app$/)]);
+  writeFileSync(join(opened()[0] ?? '', 'changed'), '');
+  await expect(installer.launch()).rejects.toMatchObject({ code: 'live_host_not_launched' });
+  expect(opened()).toHaveLength(1);
+  expect(await installer.getStatus()).toEqual({ state: 'missing' });
+  installer.begin();
+  await expect.poll(() => installer.getStatus()).toEqual(installed);
 });
 
 test.each([

@@ -1,7 +1,7 @@
 import { ServeError } from '@tarn-code/acp-bridge/errors/serveErrors';
-import type { Request, RequestHandler } from 'express';
+import type { Request, RequestHandler, Response } from 'express';
 import type { ServeRoutes } from '../../app/serveRoutes.ts';
-import { sendBridgeError } from '../../http/bridgeErrorReply.ts';
+import { describeFailure, sendBridgeError } from '../../http/bridgeErrorReply.ts';
 import { RequestError, safeBody } from '../../http/requestParsing.ts';
 import { isLiveVoiceAvailable } from '../../live/availability.ts';
 import type { LiveVoice } from '../../live/liveVoice.ts';
@@ -18,6 +18,7 @@ export function registerLiveVoice(routes: ServeRoutes): void {
         const { liveVoice } = await import('../../live/liveVoice.ts');
         response.json(await handle(liveVoice(daemon), request));
       } catch (error) {
+        if (sendUnavailable(response, error)) return;
         const route = `${request.method} ${request.path}`;
         sendBridgeError(response, error, { route }, daemon.log);
       }
@@ -77,6 +78,16 @@ export function registerLiveVoice(routes: ServeRoutes): void {
       throw new RequestError('`inputMuted` or `outputMuted` must be a boolean');
     }),
   );
+}
+
+/** Something is missing for a call. That is no fault of the daemon, and nothing for its log. */
+function sendUnavailable(response: Response, error: unknown): boolean {
+  const isMissing =
+    error instanceof ServeError && error.status === 503 && error.retryAfterSeconds === undefined;
+  if (!isMissing) return false;
+  const { status, body } = describeFailure(error);
+  response.status(status).json(body);
+  return true;
 }
 
 /** For the companion program of this machine. No page can send the header. */

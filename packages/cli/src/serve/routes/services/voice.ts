@@ -1,5 +1,12 @@
+import { WorkspaceDrainingError } from '@tarn-code/acp-bridge/errors/serveErrors';
+import type { Environment } from '@tarn-code/core/models/authType';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
-import { loadDaemonVoiceContext } from '../../../voice/daemonVoiceContext.ts';
+import { runInOwnEnvironment } from '../../../config/environment/ownEnvironment.ts';
+import {
+  loadDaemonVoiceContext,
+  loadVoiceSettings,
+  type VoiceContextOptions,
+} from '../../../voice/daemonVoiceContext.ts';
 import type { ServeRoutes } from '../../app/serveRoutes.ts';
 import { RequestError } from '../../http/requestParsing.ts';
 import { openWorkspaceSettings, persistSettings } from '../../services/settings/persistSettings.ts';
@@ -34,11 +41,18 @@ export function registerVoice(routes: ServeRoutes): void {
     try {
       const clip = await readAudioBody(request, response, lease, runtime.workspaceCwd);
       assertOpen();
-      const settings = openWorkspaceSettings(runtime);
-      const { voiceModel = settings.merged.voiceModel ?? '' } = request.query;
+      // Tells what is wrong in a file that can't be read.
+      const { merged } = openWorkspaceSettings(runtime);
+      const { voiceModel = merged.voiceModel ?? '' } = request.query;
+      const { settings, env } = loadForProject(runtime, (...given) => ({
+        settings: loadVoiceSettings(...given),
+      }));
       return await transcribeWorkspaceVoiceAudio(settings, String(voiceModel), clip, {
+        env,
         signal: AbortSignal.any([lease.signal, gone.signal]),
       });
+    } catch (error) {
+      throw lease.signal.aborted ? new WorkspaceDrainingError(runtime.workspaceCwd) : error;
     } finally {
       lease.release();
     }
@@ -55,11 +69,21 @@ export function registerVoice(routes: ServeRoutes): void {
     serveDictation({
       socket,
       lease,
-      loadContext: () =>
-        loadDaemonVoiceContext(runtime.workspaceCwd, { workspaceTrusted: runtime.trusted }),
+      loadContext: () => loadForProject(runtime, loadDaemonVoiceContext),
       log: line => daemon.log.info(line, { workspace: runtime.workspaceCwd }),
     });
   });
+}
+
+/** A project may bring a key of its own. The daemon and its other projects don't get it. */
+function loadForProject<Loaded extends object>(
+  { workspaceCwd, trusted }: WorkspaceRuntime,
+  load: (workspaceDir: string, options: VoiceContextOptions) => Loaded,
+): Loaded & { env: Environment } {
+  return runInOwnEnvironment(() => ({
+    ...load(workspaceCwd, { workspaceTrusted: trusted }),
+    env: process.env,
+  }));
 }
 
 async function changeVoice(

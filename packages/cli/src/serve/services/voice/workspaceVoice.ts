@@ -8,6 +8,7 @@ import { getPersistScopeForModelSelection } from '../../../config/settings/persi
 import type { LoadedSettings } from '../../../config/settings/settings.ts';
 import { isOfferedFor } from '../../../slashCommands/shared/modelPurposes.ts';
 import { buildModelsConfig } from '../../../voice/daemonVoiceContext.ts';
+import { describeForClient, VoiceError } from '../../../voice/errorRedaction.ts';
 import type { VoiceClip } from '../../../voice/serviceProtocol/batchRecognition.ts';
 import { transcribeVoiceAudio } from '../../../voice/transcribeClip.ts';
 import {
@@ -235,6 +236,10 @@ export async function transcribeWorkspaceVoiceAudio(
   clip: VoiceClip,
   { env, signal }: { env?: Environment | undefined; signal: AbortSignal },
 ): Promise<TranscriptionResult> {
+  if (!voiceModel) {
+    const message = 'No voice model is configured for this workspace.';
+    throw new WorkspaceVoiceError('voice_model_required', message);
+  }
   const { id, transport } = validateWorkspaceVoiceModel(settings, voiceModel);
   if (transport !== 'tarn-asr-chat') {
     throw new WorkspaceVoiceError(
@@ -242,14 +247,22 @@ export async function transcribeWorkspaceVoiceAudio(
       `Voice model '${id}' requires realtime transcription, which is not supported by this daemon endpoint.`,
     );
   }
-  const text = await transcribeVoiceAudio(clip, {
-    config: buildModelsConfig(settings, env),
-    settings,
-    voiceModel: id,
-    env,
-    abortSignal: signal,
-  });
-  return { text, model: id, transport };
+  try {
+    const text = await transcribeVoiceAudio(clip, {
+      config: buildModelsConfig(settings, env),
+      settings,
+      voiceModel: id,
+      env,
+      abortSignal: signal,
+    });
+    return { text, model: id, transport };
+  } catch (error) {
+    signal.throwIfAborted();
+    debugLogger.debug(`transcription failed: ${getErrorMessage(error)}`);
+    const message = describeForClient(error);
+    if (error instanceof VoiceError) throw new WorkspaceVoiceError('invalid_voice_model', message);
+    throw new ServeError(message, { status: 502, code: 'voice_transcription_failed' });
+  }
 }
 
 const debugLogger = createDebugLogger('VOICE');

@@ -100,7 +100,8 @@ export function PromptInput(props: PromptInputProps): ReactNode {
   const vim = useVim(buffer, settings.merged.general?.vimMode === true);
   const launchEditor = useLaunchEditor(settings, terminal);
 
-  const voice = useVoiceInput({ config, settings, buffer, notify: props.notify ?? ignore });
+  const notify = props.notify ?? ignore;
+  const voice = useVoiceInput({ config, settings, buffer, isFocused, notify });
 
   const host: PromptHost = {
     ...props,

@@ -15,6 +15,8 @@ export interface VoiceInputHost {
   config: Config;
   settings: LoadedSettings;
   buffer: TextBuffer;
+  /** False while something else takes the keys, and stands where the prompt was. */
+  isFocused: boolean;
   notify: (type: 'info' | 'error', text: string) => void;
 }
 
@@ -28,6 +30,10 @@ export interface VoiceInput {
 export function useVoiceInput(host: VoiceInputHost): VoiceInput {
   const [control] = useState(() => new VoiceControl(host));
   control.host = host;
+  // Nobody is heard without seeing it, or without a key to end it. What was said until then is kept.
+  useEffect(() => {
+    if (!host.isFocused) control.end();
+  }, [control, host.isFocused]);
   useEffect(() => () => control.cancel(), [control]);
   return { state: useStore(control.state), handleKey: control.handleKey };
 }
@@ -40,6 +46,8 @@ class VoiceControl {
   });
   host: VoiceInputHost;
   private dictation: Dictation | undefined;
+  /** One for all presses that come before it is there: each has its own microphone. */
+  private loading: Promise<Dictation> | undefined;
   private isLoading = false;
   private release: NodeJS.Timeout | undefined;
 
@@ -54,15 +62,21 @@ class VoiceControl {
     }
     if (!this.isActive) return false;
     if (keyMatchers.escape(key) || keyMatchers.interrupt(key)) this.cancel();
-    else if (keyMatchers.submit(key)) void this.dictation?.end();
+    // An editor would hide the recording, and what it gives back would take the place of the words.
+    else if (keyMatchers.submit(key) || keyMatchers.openExternalEditor(key)) this.end();
     else return false;
     return true;
   };
 
   readonly cancel = (): void => {
-    clearTimeout(this.release);
     this.isLoading = false;
     this.dictation?.cancel();
+  };
+
+  /** One that hasn't begun yet doesn't begin any more. */
+  readonly end = (): void => {
+    if (this.isLoading) this.cancel();
+    else void this.dictation?.end();
   };
 
   private get isActive(): boolean {
@@ -70,20 +84,21 @@ class VoiceControl {
   }
 
   private handleDictationKey(): void {
-    const isHeld = this.host.settings.merged.general?.voice?.mode === 'hold';
-    if (!isHeld && this.isActive) {
-      // A second press before anything is heard takes the first one back.
-      if (this.isLoading) this.cancel();
-      else void this.dictation?.end();
-      return;
-    }
-    // Terminals tell nothing of a key that is let go: its repeats just stop.
+    if (this.host.settings.merged.general?.voice?.mode === 'hold') this.hold();
+    else if (this.isActive) this.end();
+    else void this.begin();
+  }
+
+  /** Terminals tell nothing of a key that is let go: its repeats just stop. Until then they begin nothing. */
+  private hold(): void {
+    const isRepeat = this.release !== undefined;
     clearTimeout(this.release);
-    if (isHeld) {
-      const limit = this.isActive ? NEXT_REPEAT_MS : FIRST_REPEAT_MS;
-      this.release = setTimeout(() => void this.dictation?.end(), limit);
-    }
-    if (!this.isActive) void this.begin();
+    const letGo = () => {
+      this.release = undefined;
+      this.end();
+    };
+    this.release = setTimeout(letGo, isRepeat ? NEXT_REPEAT_MS : FIRST_REPEAT_MS);
+    if (!isRepeat && !this.isActive) void this.begin();
   }
 
   private async begin(): Promise<void> {
@@ -97,10 +112,13 @@ class VoiceControl {
           : t('No model turns speech into text yet. To choose one: /model --voice'));
     if (obstacle) return notify('error', obstacle);
     this.isLoading = true;
-    this.dictation ??= await this.load();
+    this.loading ??= this.load();
+    const dictation = await this.loading;
+    // Taken back meanwhile, or begun by another press.
     if (!this.isLoading) return;
     this.isLoading = false;
-    await this.dictation.begin();
+    this.dictation = dictation;
+    await dictation.begin();
   }
 
   private async load(): Promise<Dictation> {

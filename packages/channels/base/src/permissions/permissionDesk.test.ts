@@ -1,0 +1,87 @@
+import { expect, test } from 'vitest';
+import type { PermissionResponse } from '../bridge/channelBridge.ts';
+import type { ChannelEnvelope } from '../inbound/envelope.ts';
+import { PermissionDesk, type PermissionHost } from './permissionDesk.ts';
+import { QuestionHeldError } from './presentations.ts';
+
+const OPTIONS = [
+  { optionId: 'proceed_once', name: 'Allow', kind: 'allow_once' },
+  { optionId: 'cancel', name: 'Reject', kind: 'reject_once' },
+];
+
+/** A member who can read so many characters at once. */
+function openDesk(overrides: Partial<PermissionHost> = {}) {
+  const asked: string[] = [];
+  const answers: PermissionResponse[] = [];
+  const desk = new PermissionDesk({
+    locale: 'en',
+    longestQuestion: 2_000,
+    getBridge: () => ({
+      async respondToPermission(_id, response) {
+        answers.push(response);
+        return true;
+      },
+    }),
+    findAsked: () => ({ channelName: 'c', chatId: '1', senderId: '1' }),
+    isSharedSession: () => false,
+    noteAnswer() {},
+    sayInOrder: (_sessionId, send) => send(),
+    async sendQuestion() {},
+    async presentPermission({ text }) {
+      asked.push(text);
+    },
+    presentUserInputRequest: async () => false,
+    ...overrides,
+  });
+  const say = async (text: string) => {
+    const flags = { isGroup: false, isMentioned: false, isReplyToBot: false };
+    const envelope: ChannelEnvelope = {
+      channelName: 'c',
+      chatId: '1',
+      senderId: '1',
+      text,
+      ...flags,
+    };
+    const answer = desk.readAnswer(envelope);
+    if (answer) await desk.take(answer);
+  };
+  return { desk, asked, answers, say };
+}
+
+function change(lines: number) {
+  const newText = Array.from({ length: lines }, (_, index) => `line ${index}\n`).join('');
+  const diff = { type: 'diff', path: '/a.txt', oldText: '', newText };
+  const toolCall = { kind: 'edit', title: 'Write a.txt', content: [diff] };
+  return { requestId: 'r', sessionId: 's', toolCall, options: OPTIONS };
+}
+
+test('a change is read whole, or it is not asked for and the model learns why', async () => {
+  const { desk, asked, answers } = openDesk();
+  await desk.ask(change(150));
+  expect(asked).toEqual([expect.stringContaining('+line 149')]);
+  expect(answers).toEqual([]);
+  desk.clear();
+  await desk.ask(change(300));
+  expect(asked).toHaveLength(1);
+  expect(answers).toMatchObject([
+    { outcome: { optionId: 'cancel' }, message: expect.stringContaining('smaller steps') },
+  ]);
+});
+
+test('what the platform has held back is asked anew before an answer counts', async () => {
+  const shown: string[] = [];
+  let isHeld = true;
+  const { desk, answers, say } = openDesk({
+    async presentPermission({ text }) {
+      if (isHeld) throw new QuestionHeldError('Later');
+      shown.push(text);
+    },
+  });
+  await desk.ask(change(1));
+  await say('/approve');
+  isHeld = false;
+  await say('yes');
+  expect([shown.length, answers]).toEqual([1, []]);
+  await say('yes');
+  expect(answers).toMatchObject([{ outcome: { optionId: 'proceed_once' } }]);
+});
