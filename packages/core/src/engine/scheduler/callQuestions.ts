@@ -40,7 +40,10 @@ export class CallQuestions {
       status: 'awaiting_approval',
       confirmationDetails: {
         ...question.details,
-        onConfirm: (outcome, payload) => this.answer(entry, { outcome, payload }),
+        // Whoever still looks at an earlier proposal has not seen this one.
+        onConfirm: async (outcome, payload) => {
+          if (entry.question === question) await this.answer(entry, { outcome, payload });
+        },
       },
     });
   }

@@ -1,9 +1,11 @@
 import { getEventListeners } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { createFakePrograms } from '@tarn-code/testkit/programs/createFakePrograms';
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { Config } from '../../config/config.ts';
 import type { ConfigParameters } from '../../config/parameters.ts';
+import { getModePause } from '../../permissions/modes/modePause.ts';
 import { PermissionManager } from '../../permissions/permissionManager.ts';
 import { subagentIdentityContext } from '../../runtime/asyncContexts.ts';
 import { makeRequest, type TestToolBehaviour, useTestTools } from '../../tools/base/testTools.ts';
@@ -335,6 +337,47 @@ describe('answers to a question', () => {
     const [created = '', changed] = batches[0]?.map(textOf) ?? [];
     expect(created).toBe('Created a.txt (1 line).');
     expect(changed).toMatch(/^Changed a\.txt:1\. The user has changed your proposal .*\nthree$/);
+  });
+
+  test('no call runs unasked in a mode that the user only passes', async () => {
+    const run = vi.fn(async () => 'written');
+    const config = createTestSession({ write: asking({ run }) }, { approvalMode: 'yolo' });
+    const { scheduler, findQuestion, waitForBatches } = startScheduler(config);
+    getModePause(config).begin();
+    void scheduler.schedule(makeRequest('write'), never);
+    await sleep(50);
+    config.setApprovalMode('default');
+    getModePause(config).end();
+    const { onConfirm } = await findQuestion('write');
+    expect(run).not.toHaveBeenCalled();
+    await onConfirm('proceed_once');
+    await waitForBatches(1);
+  });
+
+  test('a late yes to the first proposal does not allow the one that the user has made of it', async () => {
+    const home = createTestHome();
+    const programs = createFakePrograms();
+    onTestFinished(home.remove);
+    onTestFinished(programs.remove);
+    vi.stubEnv('PATH', programs.path);
+    programs.add('vim', { writesFile: 'mine' });
+    const config = new Config({ interactive: true, targetDir: home.project });
+    const registry: NonNullable<Config['toolRegistry']> = new ToolRegistry(config);
+    registry.registerTool(new WriteFileTool(config));
+    config.toolRegistry = registry;
+    const { scheduler, findQuestion, waitForBatches } = startScheduler(config, {
+      getPreferredEditor: () => 'vim',
+    });
+    void scheduler.schedule(makeRequest('write_file', { file_path: 'a', content: 'x' }), never);
+    const first = await findQuestion('write_file');
+    await first.onConfirm('modify_with_editor');
+    const second = await findQuestion('write_file');
+    expect(second).toMatchObject({ newContent: 'mine' });
+    await first.onConfirm('proceed_once');
+    expect(await findQuestion('write_file')).toBe(second);
+    await second.onConfirm('proceed_once');
+    await waitForBatches(1);
+    expect(home.read('a')).toBe('mine');
   });
 
   test('each change of a file is shown with those before it, and what follows is asked about last', async () => {
