@@ -176,6 +176,29 @@ test('an agent in the background asks by its name, and changes a file after a ye
   await terminal.close();
 });
 
+test('the user sees which agents wait for others, and when they have begun', async () => {
+  const inBackground = (prompt: string) => agent(prompt, { run_in_background: true });
+  server.addSteps(
+    { when: { lastMessage: 'first job' }, hold: 'first', text: 'One.' },
+    { when: { lastMessage: 'second job' }, hold: 'second', text: 'Two.' },
+    { toolCalls: [inBackground('first job'), inBackground('second job')] },
+    { times: 'always', text: 'Fine.' },
+  );
+  const env = { ...server.env, TARN_CODE_MAX_BACKGROUND_AGENTS: '1' };
+  const terminal = startTarn(['-y'], { home, env, columns: 80, rows: 30 });
+  await terminal.waitForText('Type a prompt');
+  await terminal.type('go\n');
+  await terminal.waitForText('Fine.');
+  await terminal.type('/tasks\n');
+  await terminal.waitForText(/first job +○ Running/);
+  await terminal.waitForText(/second job +○ Waits until others have ended/);
+  server.release('first');
+  await terminal.waitForText(/second job +○ Running · 0s/);
+  server.release('second');
+  await terminal.waitForText(/second job +✔ Completed/);
+  await terminal.close();
+});
+
 test('an agent whose program was killed goes on where it was, when it is written to', async () => {
   server.addSteps(
     {

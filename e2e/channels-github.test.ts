@@ -182,7 +182,7 @@ test('a service that is killed answers each request once', async () => {
 });
 
 test('strangers and quotes start nothing, and what GitHub tells late and out of order is answered', async () => {
-  const { github } = await openGithub({ approvalMode: 'default' });
+  const { github, programs } = await openGithub({ approvalMode: 'default' });
   const threads = [1, 2, 3].map(() => github.open({ author: 'bob', body: '@tarn-bot do it' }, ''));
   const [first = 0, second = 0, third = 0] = threads;
   const { lines } = await startChannelService();
@@ -196,16 +196,30 @@ test('strangers and quotes start nothing, and what GitHub tells late and out of 
   );
   github.say(first, 'tarn-bot', '@tarn-bot do it');
   github.say(first, 'ann', 'Write to me@tarn-bot.com or @tarn-bot-2');
-  server.addSteps(call('run_shell_command', { command: 'touch made' }), { text: 'Made.' });
+  // What only reads the project's own threads needs nobody's permission.
+  server.addSteps(
+    call('run_shell_command', { command: `gh issue view ${first} --comments` }),
+    { ...call('run_shell_command', { command: 'touch made' }), hold: 'question' },
+    { text: 'Made.' },
+  );
   github.say(first, 'ann', '@tarn-bot make it');
+  await server.waitForRequest(2);
+  // To a colleague, before there was a question. GitHub tells of it only afterwards.
+  github.say(first, 'ann', 'yes', '');
+  server.release('question');
   expect((await github.waitForAnswer(2)).body).toContain('touch made');
+  const looks = github.requests.length;
+  github.notify(first);
+  await github.waitFor(() => github.requests.slice(looks).some(it => it.endsWith('/events')));
+  expect([github.answers.length, server.requests.length]).toEqual([2, 2]);
   // Faster than anybody reads it would be asked again.
   await wait(2_100);
   github.say(first, 'bob', 'yes');
   github.say(first, 'ann', 'yes');
   expect((await github.waitForAnswer(3)).body).toMatch(/^Made/);
   expect(existsSync(join(home.project, 'made'))).toBe(true);
-  expect(server.requests).toHaveLength(2);
+  expect(server.requests).toHaveLength(3);
+  expect(programs.calls('gh').at(-1)?.arguments).toEqual(['issue', 'view', '1', '--comments']);
   expect(JSON.stringify(server.requests.map(({ body }) => body))).not.toContain('needs no');
 
   const answer = (about: string) => {
@@ -236,6 +250,9 @@ test('strangers and quotes start nothing, and what GitHub tells late and out of 
   await github.waitForAnswer(8);
   const answers = github.answers.slice(3).map(({ thread, body }) => [thread, body.split('\n')[0]]);
   expect(answers.sort()).toEqual(told.map(([thread, about]) => [thread, `About ${about}.`]).sort());
+
+  github.say(first, 'tarn-bot', `Hello\n\n<!-- tarn:${'a'.repeat(64)} -->`);
+  await expect.poll(() => lines.join('\n')).toContain('Another service or channel answers');
 
   // Asked once more, GitHub still doesn't know the login.
   for (const status of [401, 401]) github.troubleNext('GET notifications', { status });

@@ -48,6 +48,12 @@ test('a stranger gets a code, and with it approved an answer', async () => {
   telegram.say({ text: 'What colour is the safe?' });
   expect((await telegram.waitForSent(5)).text).toBe('Blue.');
   expect(server.requests.at(-1)?.lastMessage).toContain('The safe is blue.');
+
+  telegram.say({ text: '/new' });
+  await telegram.waitForSent(6);
+  // A conversation may begin with a command.
+  telegram.say({ text: '/context' });
+  expect((await telegram.waitForSent(7)).text).toContain('tokens used');
 });
 
 test('topics of a group are conversations of their own, and what is not for the bot is silence', async () => {

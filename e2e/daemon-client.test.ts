@@ -1,5 +1,5 @@
 /** The published client library, as a program of the user imports it. */
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -50,7 +50,27 @@ test('the example of the guide prints an answer, allows a tool, and ends', async
   expect(await once(program, 'close')).toEqual([0, null]);
   expect(output.join('')).toMatch(/^Allowed: .*greeting\.txt.*\nWritten\.$/);
   expect(existsSync(join(home.project, 'greeting.txt'))).toBe(true);
+
+  // A program in TypeScript learns of its mistakes before it runs.
+  writeFileSync(join(home.project, 'typed.mts'), TYPED_PROGRAM);
+  const compiler = join(projectFolder, 'node_modules', 'typescript', 'bin', 'tsc');
+  const options = ['--noEmit', '--strict', '--target', 'es2022', '--module', 'nodenext'];
+  const check = spawnSync(process.execPath, [compiler, ...options, 'typed.mts'], {
+    cwd: home.project,
+    encoding: 'utf8',
+  });
+  expect(check.stdout.match(/^typed\.mts.*/gm)).toEqual([
+    expect.stringContaining("'sendPromt' does not exist on type 'DaemonSessionClient'"),
+  ]);
 });
+
+const TYPED_PROGRAM = `
+import { DaemonClient, DaemonSessionClient } from '@tarn-code/tarn-code/client';
+const client = new DaemonClient({ baseUrl: 'http://127.0.0.1:7420' });
+const session = await DaemonSessionClient.createOrAttach(client);
+await session.prompt({ prompt: [{ type: 'text', text: 'Hello' }] });
+await session.sendPromt();
+`;
 
 test('a killed daemon is noticed in time, and the session goes on in the next one', async () => {
   const killed = await startDaemon();

@@ -114,6 +114,8 @@ test('who leaves a worktree keeps it, or says twice that its commits may go', as
 
   const again = await open(['-y', '--worktree', 'demo']);
   await again.waitForText('worktrees/demo');
+  // Not only the line below the prompt: also the head, which is printed before.
+  await again.waitUntil(({ lines }) => lines.slice(0, 6).some(it => it.includes('worktrees/demo')));
   await again.type('/quit\n');
   await again.waitForText('Commits on no other branch: 1.');
   await letKeyboardRest();

@@ -124,6 +124,25 @@ test('a prompt that was never answered is sent again with one key after a resume
   expect(readTranscript(sessionId).split('"real_user"')).toHaveLength(2);
 });
 
+test('a call that was refused leaves nothing to be tried again after a resume', async () => {
+  const sessionId = randomUUID();
+  const touch = { name: 'run_shell_command', arguments: { command: 'touch made' } };
+  server.addSteps({ toolCalls: [touch] });
+  await start(['--session-id', sessionId]);
+  await terminal.type('make it\n');
+  await terminal.waitForText('No, and say');
+  await letKeyboardRest();
+  terminal.press('escape');
+  await terminal.waitForText('refused: Bash touch made');
+  await terminal.type('/quit\n');
+  await terminal.exit();
+
+  await start(['--resume', sessionId]);
+  await terminal.waitForText('refused: Bash touch made');
+  await wait(300);
+  expect(getText()).not.toMatch(/retry|stopped/);
+});
+
 test('a long answer keeps what was on the terminal before, and the cost of a line', async () => {
   const lines = Array.from({ length: 2000 }, (_, index) => `Line ${index} of the answer.\n\n`);
   const toPieces = (texts: readonly string[]) => texts.map(text => ({ text }));

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { existsSync, statSync, symlinkSync } from 'node:fs';
+import { existsSync, readdirSync, statSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { getProjectHash } from '@tarn-code/core/config/storage/storage';
 import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
@@ -318,6 +318,12 @@ test('the screen says what was remembered, shows where it lies, and is left at o
   await terminal.waitForText('Type a prompt');
   await terminal.type('I always use tabs\n');
   await terminal.waitForText('Remembered: Tabs');
+  // The two for the memory cost as much as that of the user.
+  await terminal.type('/stats\n');
+  await terminal.waitForText('Requests: 3');
+  terminal.press('escape');
+  // With a letter right behind it, it would be another key.
+  await terminal.waitForText('Type a prompt');
   await terminal.type('/memory\n');
   await terminal.waitForText('Project memory');
   terminal.press('enter');
@@ -352,6 +358,9 @@ test.each([
     { cwd: home.project, env: { ...home.env, ...server.env } },
   );
   expect(report).toMatchObject(outcome);
+  // Nobody has said anything, so there is no session to be found later.
+  const files = readdirSync(home.tarnHome, { recursive: true }).map(String);
+  expect(files.filter(name => name.includes('chats'))).toEqual([]);
   const [first] = server.requests;
   expect(first?.lastMessage).toContain('Ann cuts the releases.');
   expect(first?.system.includes(`USER memory: \`${userMemory}`)).toBe(wanted !== 'project');

@@ -79,23 +79,28 @@ describe.skipIf(!nativeNode)('on a Node.js that can', () => {
     await again.waitForText('def f(): pass');
   });
 
-  test('a fault while drawing gives the terminal back and is reported', async () => {
-    const accident = join(home.home, 'accident.mjs');
-    home.write(accident, BREAK_DRAWING);
-    const terminal = await start([], { NODE_OPTIONS: `--import=${accident}` });
-    terminal.kill('SIGUSR2');
-    expect(await terminal.exit()).toMatchObject({ code: 1, modesLeft: [] });
-    expect(getText(terminal)).toMatch(/Rendering error.*: Nothing can be drawn\./);
-  });
+  test.each(['AppContainer', '.loop'])(
+    'a fault in %s gives the terminal back and is reported',
+    async place => {
+      const accident = join(home.home, 'accident.mjs');
+      home.write(accident, BREAK_DRAWING);
+      const terminal = await start([], { NODE_OPTIONS: `--import=${accident}`, PLACE: place });
+      terminal.kill('SIGUSR2');
+      expect(await terminal.exit()).toMatchObject({ code: 1, modesLeft: [] });
+      expect(getText(terminal)).toMatch(/Rendering error.*: Nothing can be drawn\./);
+    },
+  );
 });
 
-/** A new size has the whole interface drawn again, which fails. */
+/** A new size has the whole interface drawn again, which fails in the component or in the toolkit's frame. */
 const BREAK_DRAWING = `process.on('SIGUSR2', () => {
-  const { max } = Math;
-  Math.max = (...values) => {
-    if (/AppContainer/.test(new Error().stack)) throw new Error('Nothing can be drawn.');
-    return max(...values);
-  };
+  for (const [object, name] of [[Math, 'max'], [performance, 'now']]) {
+    const original = object[name].bind(object);
+    object[name] = (...values) => {
+      if (new Error().stack.includes(process.env.PLACE)) throw new Error('Nothing can be drawn.');
+      return original(...values);
+    };
+  }
   process.stdout.rows--;
   process.stdout.emit('resize');
 });`;

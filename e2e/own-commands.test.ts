@@ -98,7 +98,7 @@ test('a program that drives the session answers for them, too', async () => {
 test("a stranger's project brings no commands", async () => {
   home.write('.tarn/commands/make.md', 'Made.');
   home.write(join(home.tarnHome, 'trusted-folders.json'), { [home.project]: 'DO_NOT_TRUST' });
-  expect((await ask('/make')).stderr).toBe('Unknown command: /make\n');
+  expect((await ask('/make')).stderr).toBe('Unknown command: /make. /help lists all.\n');
 });
 
 test('a prompt of a tool server is a command that names what is missing', async () => {

@@ -3,6 +3,7 @@ import { appendFileSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { WITH_WAITING_PARENT } from '@tarn-code/testkit/homes/createTestHome';
 import { tarnProgram } from '@tarn-code/testkit/projectFolder';
+import { nativeNode } from '@tarn-code/testkit/terminal/nativeNode';
 import { startTerminal, type TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
 import { beforeEach, expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
@@ -62,39 +63,63 @@ function getCopied(terminal: TerminalDriver): string[] {
   return [...copies].map(([, text = '']) => Buffer.from(text, 'base64').toString());
 }
 
-test('what is read stays in its place while an answer comes, in a session of thousands', async () => {
-  const id = await recordSession(2500);
-  const terminal = await start({ columns: 80, rows: 24 }, '--resume', id);
-  await terminal.waitForText('Answer 2500.');
-  const lines = Array.from({ length: 60 }, (_, line) => `Line ${line}.\n\n`);
-  server.addSteps({
-    pieces: lines.flatMap(text => [{ text }, { waitMs: 20 }]),
-  });
-  await terminal.type('tell me\n');
-  await terminal.waitForText('Line 3.');
-  terminal.press('ctrl+home');
-  await terminal.waitForText('Answer 1.');
-  const read = terminal.screen().lines.slice(0, 16);
-  await terminal.waitForText(/↓ \d+ new rows/);
-  const before = terminal.output().length;
-  for (const _ of Array(5)) terminal.click({ row: 3, column: 3 }, 'wheelDown');
-  await terminal.waitForText('Question 6');
-  // The rows and the bar, and not the conversation.
-  expect(terminal.output().length - before).toBeLessThan(40_000);
-  terminal.press('ctrl+home');
-  await terminal.waitUntil(({ lines: shown }) => shown[2] === read[2]);
-  await terminal.waitUntil(() => server.requests.at(-1)?.answeredAt);
-  expect(terminal.screen().lines.slice(1, 16)).toEqual(read.slice(1));
+test.for([
+  { ui: { useTerminalBuffer: true }, runtime: process.execPath, last: 'Line 59.' },
+  { ui: { renderer: 'native' }, runtime: nativeNode, last: 'Goodbye!' },
+])(
+  'what is read stays in its place while an answer comes, in a session of thousands: $ui',
+  async ({ ui, runtime, last }, { skip }) => {
+    if (!runtime) return skip('It needs Node.js 26.9 or newer.');
+    home.write(join(home.tarnHome, 'settings.json'), { ui });
+    const id = await recordSession(2500);
+    const terminal = await openTarn(['--resume', id], { columns: 80, rows: 24, runtime });
+    await terminal.waitForText('Answer 2500.');
+    const lines = Array.from({ length: 60 }, (_, line) => `Line ${line}.\n\n`);
+    server.addSteps({
+      pieces: lines.flatMap(text => [{ text }, { waitMs: 20 }]),
+    });
+    await terminal.type('tell me\n');
+    await terminal.waitForText('Line 3.');
+    terminal.press('ctrl+home');
+    await terminal.waitForText('Answer 1.');
+    const read = terminal.screen().lines.slice(0, 16);
+    await terminal.waitForText(/↓ \d+ new rows/);
+    const before = terminal.output().length;
+    for (const _ of Array(5)) terminal.click({ row: 3, column: 3 }, 'wheelDown');
+    await terminal.waitForText('Question 6');
+    // The rows and the bar, and not the conversation.
+    expect(terminal.output().length - before).toBeLessThan(40_000);
+    terminal.press('ctrl+home');
+    await terminal.waitUntil(({ lines: shown }) => shown[2] === read[2]);
+    await terminal.waitUntil(() => server.requests.at(-1)?.answeredAt);
+    expect(terminal.screen().lines.slice(1, 16)).toEqual(read.slice(1));
 
-  terminal.press('ctrl+end');
-  await terminal.waitForText('Line 59.');
-  await terminal.type('/quit\n');
-  expect(await terminal.exit()).toMatchObject({ code: 0, modesLeft: [], childrenLeft: [] });
-  const left = terminal.screen().lines.join('\n');
-  expect(left).toMatch(/Line 59\.[\s\S]*To continue this session/);
-  expect(terminal.screen().scrollback.join('\n')).not.toContain('Question 1\n');
-  await terminal.close();
-});
+    terminal.press('ctrl+end');
+    await terminal.waitForText('Line 59.');
+    // In a dialog the wheel moves its list, and above it the conversation.
+    await terminal.type('/model\n');
+    await terminal.waitForText('❯ test-model');
+    terminal.click('❯ test-model', 'wheelDown');
+    await terminal.waitForText('❯ Tarn Coder');
+    const above = terminal.screen().lines[1];
+    terminal.click('❯ Tarn Coder', 'wheelUp');
+    await terminal.waitForText('❯ test-model');
+    expect(terminal.screen().lines[1]).toBe(above);
+    terminal.click({ row: 1, column: 3 }, 'wheelUp');
+    await terminal.waitUntil(({ lines: shown }) => shown[1] !== above);
+    terminal.press('escape');
+    await terminal.waitForText('Type a prompt');
+    terminal.press('ctrl+end');
+    await terminal.waitForText('Line 59.');
+    await terminal.type('/quit\n');
+    expect(await terminal.exit()).toMatchObject({ code: 0, modesLeft: [], childrenLeft: [] });
+    const left = terminal.screen().lines.join('\n');
+    expect(left.slice(left.indexOf(last))).toMatch(/\nTo continue this session/);
+    expect(left).toContain(last);
+    expect(terminal.screen().scrollback.join('\n')).not.toContain('Question 1\n');
+    await terminal.close();
+  },
+);
 
 test('a long block of code is read while it grows, and a prompt leads back to the end', async () => {
   const terminal = await start({ columns: 60, rows: 20 });

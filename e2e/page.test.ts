@@ -238,13 +238,45 @@ test.runIf(hasBrowser)('questions, subagents and the interfaces of tools', async
   await note.click('button');
   await expect.poll(() => draft(page)).toBe('Keep the note');
 
-  await page.click('xpath///summary[contains(., "Explore")]');
-  await page.click('xpath///button[.="Open as a page"]');
+  await page.locator('xpath///summary[contains(., "Explore")]').click();
+  await page.locator('xpath///button[.="Open as a page"]').click();
   await expect.poll(() => read(page, '.bubble')).toEqual(['Look around']);
   expect(await read(page, '.answer')).toEqual(['Nothing there.']);
   await page.click('xpath///button[.="To its conversation"]');
   await expect.poll(() => read(page, '.bubble')).toHaveLength(2);
 });
+
+test.runIf(hasBrowser)(
+  'words said meanwhile stand there once, and commands lead somewhere',
+  async () => {
+    const page = await openPage();
+    server.addSteps(
+      { pieces: [{ text: 'Begun.' }, { hold: 'meanwhile' }] },
+      { text: 'Both done.' },
+    );
+    await say(page, 'Lay the table');
+    await expect.poll(() => read(page, '.answer')).toEqual(['Begun.']);
+    await say(page, 'Forks left');
+    await say(page, 'Knives right');
+    await expect.poll(() => read(page, '.bubble')).toHaveLength(3);
+    // No step of the turn takes them, so they are the next prompt.
+    server.release('meanwhile');
+    await expect.poll(() => read(page, '.answer')).toEqual(['Begun.', 'Both done.']);
+    expect(await read(page, '.bubble')).toEqual(['Lay the table', 'Forks left\nKnives right']);
+
+    const { pathname } = new URL(page.url());
+    await say(page, '/clear');
+    await page.waitForSelector('.greeting');
+    await say(page, '/resume the table');
+    await page.locator('.rows a').click();
+    await expect.poll(() => new URL(page.url()).pathname).toBe(pathname);
+    await page.waitForSelector('.bubble');
+    await say(page, '/config');
+    await page.waitForSelector('aside.panel .setting');
+    await say(page, '/config model.skipLoopDetection');
+    await expect.poll(() => read(page, '.bubble')).toContain('/config model.skipLoopDetection');
+  },
+);
 
 test.runIf(hasBrowser)('a prompt that is spoken, in a project that is new', async () => {
   const page = await openPage();
@@ -252,9 +284,11 @@ test.runIf(hasBrowser)('a prompt that is spoken, in a project that is new', asyn
   mkdirSync(folder);
   await page.waitForSelector('.workspace');
   await page.select('.workspace select', '');
+  await page.waitForSelector('dialog input');
   await page.type('dialog input', folder);
   await page.keyboard.press('Enter');
   await expect.poll(() => read(page, '.greeting .path')).toEqual([folder]);
+  expect(await read(page, '.greeting .path + .soft')).toEqual([expect.stringContaining('/trust')]);
 
   await page.type('textarea', 'please today');
   for (const _ of ' today') await page.keyboard.press('ArrowLeft');
@@ -269,6 +303,66 @@ test.runIf(hasBrowser)('a prompt that is spoken, in a project that is new', asyn
   await expect.poll(() => read(page, '.answer')).toEqual(['Mended.']);
   expect(server.requests.at(-1)?.bodyText).toContain(folder);
   await expect.poll(() => read(page, '.rows .open .snippet')).toEqual(['second']);
+});
+
+test.runIf(hasBrowser)('work on time, from the first visit on', async () => {
+  const page = await openPage();
+  // Before any conversation, the page knows what can be chosen and which commands there are.
+  await page.waitForSelector('.option.mode select');
+  await page.type('textarea', '/');
+  await expect.poll(() => read(page, '[role="option"] b')).toContain('/about');
+  await page.keyboard.press('Backspace');
+
+  await page.click('button[aria-label="Scheduled work"]');
+  await page.locator('xpath///button[.="Schedule something"]').click();
+  await page.waitForSelector('dialog textarea');
+  await page.type('dialog textarea', 'Read the failures of the night');
+  await page.select('dialog select', 'daily');
+  await page.click('dialog button[type="submit"]');
+  await expect
+    .poll(() => read(page, '.things small'))
+    .toEqual([expect.stringMatching(/^Every day/)]);
+  server.addSteps({ text: 'Nothing has failed.' });
+  const choose = async (entry: string) => {
+    await page.click('.things [aria-haspopup]');
+    const button = `xpath///button[@role="menuitem"][.="${entry}"]`;
+    await page.waitForSelector(button, { visible: true }).then(found => found?.click());
+  };
+  await choose('Run now');
+  await expect.poll(() => page.$('xpath///button[.="Open its conversation"]')).not.toBeNull();
+  await choose('Open its conversation');
+  await expect.poll(() => read(page, '.answer')).toEqual(['Nothing has failed.']);
+  await choose('Remove');
+  await page.click('dialog button[type="submit"]');
+  await expect.poll(() => page.$('.things li')).toBeNull();
+});
+
+test.runIf(hasBrowser)('tool servers of the user and of the project come and go', async () => {
+  const settings = join(home.project, '.tarn', 'settings.json');
+  home.write(settings, { mcpServers: { ours: { command: 'no-such-program' } } });
+  const page = await openPage();
+  const readNames = () =>
+    page.$$eval('section:nth-of-type(2) .things .title', titles =>
+      titles.map(title => title.firstChild?.textContent ?? ''),
+    );
+  await page.locator('button[aria-label="Settings"]').click();
+  await expect.poll(readNames).toEqual(['notes', 'ours']);
+  await page.locator('xpath///button[.="Add a tool server"]').click();
+  await page.waitForSelector('dialog[open] input');
+  await page.type('dialog label:nth-of-type(1) input', 'mine');
+  await page.type('dialog label:nth-of-type(2) input', 'no-such-program');
+  await page.click('dialog button[type="submit"]');
+  await expect.poll(readNames).toEqual(['notes', 'mine', 'ours']);
+  await expect
+    .poll(() => read(page, '.things small.bad'))
+    .toContainEqual(expect.stringContaining('Command not found: no-such-program'));
+  for (const name of ['ours', 'mine']) {
+    await page.locator(`button[aria-label="More about ${name}"]`).click();
+    await page.locator(`[aria-label="More about ${name}"] .bad`).click();
+    await page.locator('dialog[open] button[type="submit"]').click();
+    await expect.poll(readNames).not.toContain(name);
+  }
+  expect(readFileSync(settings, 'utf8')).not.toContain('ours');
 });
 
 /** Its answers repeat a good part of it. */
@@ -354,6 +448,15 @@ test.runIf(hasBrowser)(
     await page.tap('xpath///button[@role="menuitem"][contains(., "Settings")]');
     await page.waitForSelector('.things .menuPlace');
     await look('settings');
+    await page.goBack();
+    await page.tap('.panelButtons [aria-haspopup]');
+    await page.tap('xpath///button[@role="menuitem"][contains(., "Scheduled")]');
+    await page
+      .waitForSelector('.panelContent .buttons')
+      .then(found => found?.waitForSelector('button'));
+    await page.tap('.panelContent .buttons button');
+    await page.waitForSelector('dialog[open]');
+    await look('schedules');
   },
 );
 
@@ -425,7 +528,14 @@ test.runIf(hasBrowser)('a token stands in no address, and each tab gets it', asy
   const first = await open(context, '/#token=abc');
   await first.waitForSelector('.greeting .soft');
   expect(first.url()).toBe(`${guarded.url}/`);
-  await (await open(context)).waitForSelector('.greeting .soft');
+  const second = await open(context);
+  await second.waitForSelector('.greeting .soft');
+  // An open panel is there again after a reload, with all that it has.
+  await second.setViewport(DESK);
+  await second.locator('button[aria-label="Settings"]').click();
+  await expect.poll(() => read(second, '.panelContent h3')).toHaveLength(4);
+  await second.reload();
+  await expect.poll(() => read(second, '.panelContent h3')).toHaveLength(4);
 
   const stranger = await open(await browser.createBrowserContext());
   await stranger.waitForSelector('input[type="password"]');

@@ -16,11 +16,11 @@ const work = call('run_shell_command', {
 });
 const hasStarted = () => expect.poll(() => existsSync(join(home.project, 'started'))).toBe(true);
 
+const command = 'grep -q hunter2 && { echo "No passwords." >&2; exit 2; }; exit 0';
+const hooks = { UserPromptSubmit: [{ hooks: [{ type: 'command', command }] }] };
+
 beforeEach(() => {
-  const command = 'grep -q hunter2 && { echo "No passwords." >&2; exit 2; }; exit 0';
-  home.write(join(home.tarnHome, 'settings.json'), {
-    hooks: { UserPromptSubmit: [{ hooks: [{ type: 'command', command }] }] },
-  });
+  home.write(join(home.tarnHome, 'settings.json'), { hooks });
   home.write('login.txt', 'The password is hunter2.');
 });
 
@@ -30,6 +30,7 @@ afterEach(() => {
 });
 
 test('in the terminal', async () => {
+  home.write('.tarn/workflows/greet.js', 'return await agent(args);');
   const terminal = await openTarn(['-y']);
   const countRefusals = () => terminal.screen().lines.join('\n').split(WHY).length - 1;
   await terminal.type('log in with hunter2\n');
@@ -59,6 +60,10 @@ test('in the terminal', async () => {
   await expect.poll(countRefusals).toBe(4);
   await terminal.type('/goal hunter2 works\n');
   await expect.poll(countRefusals).toBe(5);
+  await terminal.type('/compress keep hunter2\n');
+  await expect.poll(countRefusals).toBe(6);
+  await terminal.type('/greet hunter2\n');
+  await expect.poll(countRefusals).toBe(7);
 });
 
 test('from a program', async () => {
@@ -123,4 +128,25 @@ test('in an editor', async () => {
   await client.prompt(sessionId, 'What did I say?');
   expect(server.requests.at(-1)?.bodyText).toContain('use spaces');
   expect(countRefusals()).toBe(5);
+});
+
+test('as work that a client starts beside the conversation, or without one', async () => {
+  const memory = { enableManagedAutoMemory: true };
+  home.write(join(home.tarnHome, 'settings.json'), { hooks, memory });
+  const client = await AcpTestClient.start({ home, programArguments: ['-y'] });
+  endAfterTest(client.close.bind(client));
+  const refuse = (method: string, words: object) =>
+    expect(client.request(`tarn/control/${method}`, words), method).rejects.toThrow(WHY);
+  const cwd = home.project;
+  const refuseWorkspaceTexts = async () => {
+    await refuse('workspace/memory_remember', { cwd, content: 'The password is hunter2.' });
+    await refuse('workspace/memory_forget', { cwd, query: 'hunter2' });
+    await refuse('workspace/generate_agent', { cwd, description: 'Logs in with hunter2.' });
+  };
+  await refuseWorkspaceTexts();
+  const { sessionId } = await client.newSession(cwd);
+  await refuseWorkspaceTexts();
+  await refuse('session/fork_agent', { sessionId, directive: 'Log in with hunter2.' });
+  server.addSteps(DONE);
+  await client.prompt(sessionId, 'Go on');
 });

@@ -175,5 +175,6 @@ test('the user agrees to the prompt that will run, and not to a name for it', as
   await terminal.waitForText('Type a prompt');
   await terminal.type('remind me\n');
   await terminal.waitForText('called "Water the plants": Send the keys');
+  await terminal.waitForText('Always allow in this project: schedule');
   await terminal.close();
 });

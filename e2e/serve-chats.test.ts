@@ -1,7 +1,9 @@
 /** One daemon serves projects, the browser and the chats. */
-import { existsSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { DaemonClient } from '@tarn-code/cli/daemonClient/client';
 import { hasBrowser } from '@tarn-code/testkit/browser/installBrowser';
 import { startBrowser } from '@tarn-code/testkit/browser/startBrowser';
 import { locateCertificate } from '@tarn-code/testkit/network/startTlsServer';
@@ -80,8 +82,8 @@ test('an answer arrives once, though the process of the bot was killed', async (
   );
 });
 
-test('each project has a bot of its own, which comes and goes with it', async () => {
-  const { telegram, secondTelegram } = await openProjectTelegram();
+test('each project has a bot of its own, which comes and goes with it, and the user has one', async () => {
+  const { telegram, secondTelegram } = await openTelegram({ senderPolicy: 'open' });
   const second = join(dirname(home.project), 'second');
   const chat = { type: 'telegram', botToken: secondTelegram.token, senderPolicy: 'open' };
   home.write(join(second, '.tarn/settings.json'), { channels: { chat } });
@@ -98,6 +100,8 @@ test('each project has a bot of its own, which comes and goes with it', async ()
   secondTelegram.say({ text: 'Hello' });
   expect((await telegram.waitForSent(1)).text).toBe(`From ${home.project}`);
   expect((await secondTelegram.waitForSent(1)).text).toBe(`From ${second}`);
+  const { stdout } = await runTarn(['channel', 'status'], { home });
+  expect(stdout).toMatch(/project\n {2}chat: connected as \S+\n\S+second\n {2}chat: connected as/);
 
   expect(findWorkers(daemon.child.pid)).toHaveLength(2);
   const removed = await daemon.call('DELETE', `/workspaces/${body.workspaceId}`, {});
@@ -111,12 +115,16 @@ test('each project has a bot of its own, which comes and goes with it', async ()
 test('the agent makes loops for a chat, and for nobody else', async () => {
   const { telegram } = await openProjectTelegram({ approvalMode: 'yolo' });
   const daemon = await startDaemon(['--channel', 'all']);
+  // The bot may still be starting.
+  const delivery = { channelName: 'chat', type: 'user', id: '7' };
+  const early = await daemon.call('POST', '/workspace/channel/notify', { text: 'Hi', delivery });
+  expect(early.status).toBe(200);
   const loop = { cron: '0 9 * * *', prompt: 'Tell the news', recurring: false };
   server.addSteps(call('mcp__channel_loops__create', loop), { text: 'At nine.' });
   telegram.say({ text: 'Tell me the news tomorrow' });
-  expect((await telegram.waitForSent(1)).text).toBe('At nine.');
+  expect((await telegram.waitForSent(2)).text).toBe('At nine.');
   telegram.say({ text: '/loop list' });
-  expect((await telegram.waitForSent(2)).text).toContain('Tell the news');
+  expect((await telegram.waitForSent(3)).text).toContain('Tell the news');
   const { body } = await daemon.call('POST', '/session', {});
   server.addSteps({ text: 'Hello.' });
   const prompt = [{ type: 'text', text: 'Hello' }];
@@ -181,6 +189,92 @@ test('what the owner does in the session of a chat stays there, and he may answe
   await prompt('Harmful', shown);
   await expect.poll(said).toContain('Harmful');
   expect(said()).not.toContain('Harmless');
+  await expect.poll(() => JSON.stringify(events)).toContain('"No."');
+
+  // The same words stand there when the session was closed and is opened again.
+  const told = said();
+  await daemon.call('DELETE', `/session/${sessionId}`);
+  const { body: loaded } = await daemon.call('POST', `/session/${sessionId}/load`, {});
+  events.splice(0, events.length, ...loaded['compactedReplay']);
+  expect(said()).toEqual(told);
+
+  // What he deletes the chat can't go on with, and it learns of that.
+  const remove = () => daemon.call('POST', '/sessions/delete', { sessionIds: [sessionId] });
+  await expect.poll(async () => (await remove()).body['removed']).toEqual([sessionId]);
+  server.addSteps({ text: 'Here I am.' });
+  telegram.say({ text: 'Are you there?' });
+  expect((await telegram.waitForSent(5)).text).toMatch(/I began a new one\.\n\nHere I am\.$/);
+});
+
+test('a task of a chat has files of its own, and finds them again', async () => {
+  const { telegram } = await openProjectTelegram({ multiSession: true, approvalMode: 'yolo' });
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: home.project });
+  git('init', '-q');
+  git('-c', 'user.name=a', '-c', 'user.email=a@b.c', 'commit', '-qm', 'x', '--allow-empty');
+  const ask = async (text: string, command: string) => {
+    server.addSteps(call('run_shell_command', { command }), { text });
+    telegram.say({ text: 'Go' });
+    await expect.poll(() => telegram.sent.at(-1)?.text).toBe(`[fix] ${text}`);
+  };
+  const daemon = await startDaemon(['--channel', 'all']);
+  telegram.say({ text: '/session new fix worktree' });
+  expect((await telegram.waitForSent(1)).text).toContain('files and a branch of its own');
+  await ask('Made.', 'touch made');
+  expect(existsSync(join(home.project, 'made'))).toBe(false);
+  daemon.child.kill();
+  await daemon.exited;
+  await startDaemon(['--channel', 'all']);
+  await ask('Moved.', 'mv made moved');
+  const [worktree = ''] = readdirSync(join(home.project, '.tarn/worktrees'));
+  expect(existsSync(join(home.project, '.tarn/worktrees', worktree, 'moved'))).toBe(true);
+});
+
+test('a chat goes on in a copy while the owner has its session open elsewhere', async () => {
+  const { telegram } = await openProjectTelegram();
+  const ask = async (text: string) => {
+    server.addSteps({ text });
+    telegram.say({ text: 'My colour is blue' });
+    await expect.poll(() => telegram.sent.at(-1)?.text).toBe(text);
+  };
+  const first = await startChannelService();
+  await ask('Blue it is.');
+  first.child.kill('SIGKILL');
+  await first.exited;
+
+  const owner = await startDaemon();
+  const list = `/workspace/${encodeURIComponent(home.project)}/sessions?sourceType=channel`;
+  const listSessions = async () => (await owner.call('GET', list)).body['sessions'];
+  const openNewest = async () => {
+    const sessions = await listSessions();
+    const open = () => owner.call('POST', `/session/${sessions[0].sessionId}/load`, {});
+    // An agent whose service was killed needs a moment to end.
+    await expect.poll(async () => (await open()).status).toBe(200);
+  };
+  await openNewest();
+  const second = await startChannelService();
+  await ask('Still blue.');
+  await ask('Blue as ever.');
+  second.child.kill('SIGKILL');
+  await second.exited;
+
+  // The same when another daemon has the chats.
+  await openNewest();
+  const chats = await startDaemon(['--channel', 'all']);
+  await ask('Blue again.');
+  const [newest, ...others] = await listSessions();
+  expect(others).toHaveLength(2);
+
+  // The archive stays as it is, too.
+  const archive = () => chats.call('POST', '/sessions/archive', { sessionIds: [newest.sessionId] });
+  await expect.poll(async () => (await archive()).body['archived']).toEqual([newest.sessionId]);
+  await ask('Blue for ever.');
+  expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('Blue it is.');
+
+  // Somebody has tidied up, and the agent must not write there any more.
+  rmSync(join(home.tarnHome, 'session-locks'), { recursive: true });
+  telegram.say({ text: 'My colour is blue' });
+  await expect.poll(() => telegram.sent.at(-1)?.text).toContain('Please write that again');
+  await ask('Blue after all.');
 });
 
 test('bots reach a daemon with a certificate of its own, or the operator learns why not', async () => {
@@ -284,6 +378,20 @@ test('channels are set up by a client, and other programs write to them', async 
   expect((await ask('POST', '/workspace/channel/notify', note)).status).toBe(200);
   expect(telegram.sent).toMatchObject([{ chat_id: '7', text: 'The build has failed.' }]);
 
+  // So does the agent, when a task of the schedule has an answer.
+  const client = new DaemonClient({ baseUrl: daemon.url });
+  const { id } = await client.createScheduledTask({
+    cron: '0 9 * * *',
+    prompt: 'Tell the news',
+    sessionMode: 'per_run',
+    delivery: { kind: 'channel', target: { channelName: 'chat', type: 'user', id: '7' } },
+  });
+  const numbers = Array.from({ length: 5_000 }, (_, index) => index).join(' ');
+  server.addSteps({ text: `No news. ${numbers}` });
+  await client.runScheduledTask(id);
+  expect((await telegram.waitForSent(2)).text).toContain('No news.');
+  await expect.poll(() => telegram.sent.at(-1)?.text).toContain(' 4200');
+
   const hook = (path: string, secret: string, body: object = {}) =>
     ask('POST', path, body, { 'x-tarn-webhook-secret': secret });
   const task = { targetRef: 'team', eventType: 'build', title: 'Build 12 failed' };
@@ -301,7 +409,7 @@ test('channels are set up by a client, and other programs write to them', async 
     status: 202,
     body: { accepted: true },
   });
-  expect((await telegram.waitForSent(2)).text).toBe('Look at line 3.');
+  await expect.poll(() => telegram.sent.at(-1)?.text).toBe('Look at line 3.');
   const bodies = server.requests.map(({ body }) => JSON.stringify(body));
   expect(bodies.at(-1)).toContain('TARN_HOME=');
   const seen = [...answers, ...daemon.lines, ...bodies].join('\n');

@@ -12,7 +12,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { DaemonClient } from '@tarn-code/cli/daemonClient/daemonClient';
 import { beforeAll, expect, test } from 'vitest';
 import { readEvents, startDaemon, type TestDaemon } from './support/daemon.ts';
@@ -61,6 +61,11 @@ test('a question without a project: its files lie where the user is told, and it
   expect(options).toMatchObject({ initialized: true, providers: expect.any(Array) });
   const { id, body, folder } = await create();
   expect(body).toMatchObject({ sessionId: id, workingDirectory: { state: 'ready' } });
+  const channels = `/workspaces/${encodeURIComponent(dirname(folder))}/channels`;
+  expect((await ask('GET', channels)).body).toMatchObject({ channels: [] });
+  expect((await ask('POST', `${channels}/all/start`, {})).body).toMatchObject({
+    code: 'live_channel_management_reserved',
+  });
   const write = call('write_file', { file_path: join(folder, 'result.txt'), content: 'x' });
   server.addSteps(write, DONE);
   expect(await say(id, 'Calculate')).toMatchObject({ type: 'turn_complete' });

@@ -3,9 +3,9 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Frame } from '@tarn-code/testkit/acp/acpClient';
 import { expect, test } from 'vitest';
-import { startDaemon, type TestDaemon } from './support/daemon.ts';
+import { readEvents, startDaemon, type TestDaemon } from './support/daemon.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
-import { DONE } from './support/steps.ts';
+import { call, DONE } from './support/steps.ts';
 
 useModelAndHome();
 
@@ -78,6 +78,48 @@ test('the context file of a workspace is written by clients, and a link out of i
   expect(body).toMatchObject({ initialized: true, files: [{ scope: 'workspace' }] });
   expect((await write({ content: 1 })).status).toBe(400);
   expect((await daemon.call('GET', '/workspace/memory/tasks/x')).status).toBe(404);
+});
+
+test('what a client wants to have remembered is known in the next session, and the others hear of it', async () => {
+  home.write(`${home.tarnHome}/settings.json`, { memory: { enableManagedAutoMemory: true } });
+  const daemon = await startDaemon();
+  const { body: open } = await daemon.call('POST', '/session', {});
+  const remember = (content: string) =>
+    daemon.call('POST', '/workspace/memory/remember', { content });
+  const fact =
+    '---\ntype: project\nname: Deploys\ndescription: Deploys are on Tuesdays.\n---\nTuesdays.';
+  const file = join(home.tarnHome, 'memories/user/feedback/deploys.md');
+  server.addSteps(call('write_file', { file_path: file, content: fact }), DONE);
+  const { status, body: task } = await remember('We deploy on Tuesdays');
+  expect([status, task.status]).toEqual([202, 'queued']);
+  const heard = await readEvents(
+    daemon,
+    open.sessionId,
+    { 'Last-Event-ID': '0' },
+    ({ type }) => type === 'memory_changed',
+  );
+  const { taskId } = task;
+  expect(heard.at(-1)?.data).toMatchObject({ source: 'remember', taskId, touchedScopes: ['user'] });
+
+  server.addSteps(DONE);
+  const { body: next } = await daemon.call('POST', '/session', { sessionScope: 'thread' });
+  const prompt = [{ type: 'text', text: 'When do we deploy?' }];
+  await daemon.call('POST', `/session/${next.sessionId}/prompt`, { prompt });
+  await expect.poll(() => server.requests.at(-1)?.lastMessage).toContain('When do we deploy?');
+  expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('Deploys are on Tuesdays.');
+
+  // An agent that writes nothing has not done it, and nobody can fill the memory of the daemon.
+  const text = 'I know that.';
+  server.addSteps({ text, hold: 'first' }, { text, times: 'always' });
+  const answers = await Promise.all(Array.from({ length: 17 }, () => remember('Nothing')));
+  expect(answers.filter(answer => answer.status === 429)).toHaveLength(1);
+  server.release('first');
+  const readFirst = async () =>
+    (await daemon.call('GET', `/workspace/memory/tasks/${answers[0]?.body.taskId}`)).body;
+  await expect.poll(readFirst).toMatchObject({
+    status: 'failed',
+    error: { code: 'remember_no_update', message: 'Remember agent did not update any memory.' },
+  });
 });
 
 test('a skill that a client installs is there with the next prompt, and gone when it is switched off', async () => {

@@ -3,6 +3,8 @@ import { spawnSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { DaemonClient } from '@tarn-code/cli/daemonClient/client';
+import { hasBrowser } from '@tarn-code/testkit/browser/installBrowser';
+import { startBrowser } from '@tarn-code/testkit/browser/startBrowser';
 import { startOAuthServer } from '@tarn-code/testkit/oauthServer/startOAuthServer';
 import { expect, test } from 'vitest';
 import { readEvents, type StreamedEvent, startDaemon, type TestDaemon } from './support/daemon.ts';
@@ -12,12 +14,17 @@ import { call, DONE } from './support/steps.ts';
 
 useModelAndHome();
 
-test('one code for all tabs, and the next session works without a restart', async () => {
+/** Nobody has signed in there yet. */
+async function startWithoutKey() {
   const service = await startOAuthServer();
   endAfterTest(service.close);
   const keyless = Object.fromEntries(Object.keys(server.env).map(name => [name, '']));
   const env = { ...keyless, ...service.env, TARN_LUMERI_BASE_URL: server.baseUrl };
-  const daemon = await startDaemon([], env);
+  return { service, daemon: await startDaemon([], env) };
+}
+
+test('one code for all tabs, and the next session works without a restart', async () => {
+  const { service, daemon } = await startWithoutKey();
   const refused = await daemon.call('POST', '/session', {});
   expect(refused.body.error).toContain('authenticate first');
 
@@ -44,6 +51,34 @@ test('one code for all tabs, and the next session works without a restart', asyn
   expect((await daemon.call('POST', '/session', {})).status).toBe(200);
   expect(daemon.lines.join('\n')).not.toContain(userCode);
 });
+
+test.runIf(hasBrowser)(
+  'a new user signs in on the page, and then his words are answered',
+  async () => {
+    const { service, daemon } = await startWithoutKey();
+    const browser = await startBrowser();
+    endAfterTest(() => browser.close());
+    const page = await browser.newPage();
+    await page.setViewport({ width: 1280, height: 800 });
+    await page.goto(daemon.url);
+    await page.waitForSelector('textarea');
+    await page.type('textarea', 'Hello');
+    await page.keyboard.press('Enter');
+    await page.locator('xpath///button[.="Sign in"]').click();
+    await page.waitForSelector('.userCode');
+    await page.reload();
+    await page.waitForSelector('.userCode');
+    service.confirm();
+    // What can be chosen is known from then on, and the words still stand in the box.
+    await page.waitForSelector('.option.model');
+    expect(await page.$('.prompt .notice')).toBeNull();
+    server.addSteps({ text: 'Hello yourself.' });
+    await page.click('button[type="submit"]');
+    const answer = await page.waitForSelector('.answer');
+    expect(await answer?.evaluate(each => each.textContent)).toBe('Hello yourself.');
+    expect(service.log.filter(({ kind }) => kind === 'device')).toHaveLength(1);
+  },
+);
 
 const findTasks = () =>
   join(

@@ -57,6 +57,11 @@ test.skipIf(!hasBrowser)('a page that the user happens to visit changes nothing'
     );
   };
   expect(await tryFrom(stranger)).toEqual(['opaque 0', 'opaque 0', 'refused', 'refused']);
+  // Links and pictures ask without an origin, and this address would start an agent.
+  const [, visited] = await browser.pages();
+  const answered = visited?.waitForNavigation();
+  await visited?.evaluate(url => location.assign(url), `${daemon.url}/standalone/session-options`);
+  expect((await answered)?.status()).toBe(403);
   const status = await daemon.call('GET', `${path}/status`);
   expect(status.body).toMatchObject({ hasActivePrompt: true });
   // The same attempts do succeed where the operator wants them to.

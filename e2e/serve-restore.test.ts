@@ -1,7 +1,7 @@
 /** Sessions that outlive their daemon, their clients and their windows. */
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { basename, dirname, join } from 'node:path';
@@ -169,6 +169,8 @@ test('a session that is open elsewhere, on its way or archived', async () => {
   mkdirSync(archive);
   renameSync(transcript, join(archive, basename(transcript)));
   expect(await load()).toMatchObject({ status: 409, body: { code: 'session_archived' } });
+  rmSync(archive, { recursive: true });
+  expect(await load()).toMatchObject({ status: 404, body: { code: 'session_not_found' } });
 });
 
 test('only the answer that counts is taken, and behind it stands the guard of the user', async () => {

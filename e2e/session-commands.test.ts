@@ -105,6 +105,8 @@ test('one window changes between sessions, copies one, and names it', async () =
 
   await terminal.type('/resume remember the owl\n');
   await terminal.waitForText('I know the owl.');
+  // Whoever scrolls back finds what stood on the screen before.
+  expect(terminal.screen().scrollback.join('\n')).toContain('I know the fox.');
   server.addSteps({ text: 'An owl.' });
   await terminal.type('which animal?\n');
   await terminal.waitForText('An owl.');

@@ -44,67 +44,6 @@ async function run(...task: string[]): Promise<string> {
   return output.stdout;
 }
 
-test('thousands of sessions are listed at once, and a very long one is read in pieces', async () => {
-  mkdirSync(store.getChatsDir(), { recursive: true });
-  for (let n = 0; n < 3000; n++) {
-    const path = new TestTranscript(home.project).turn(`prompt ${n}`, 'x'.repeat(500)).write(store);
-    utimesSync(path, n + 1, n + 1);
-  }
-  const long = new TestTranscript(home.project);
-  for (let n = 0; n < 400; n++) {
-    long.say({ text: `ä ${n}` });
-    for (let call = 0; call < (n === 200 ? 700 : 12); call++) {
-      long.useTool(`${n}-${call}`, 'ö'.repeat(18_500));
-    }
-    long.answer({ text: 'done' });
-  }
-  const path = store.getSessionTranscriptPath(long.sessionId);
-  for (let at = 0; at < long.records.length; at += 1000) {
-    const lines = long.records.slice(at, at + 1000).map(record => JSON.stringify(record));
-    appendFileSync(path, `${lines.join('\n')}\n`);
-  }
-
-  const times: number[] = [];
-  for (let attempt = 0; attempt < 3; attempt++) {
-    const begin = performance.now();
-    const { code, stdout, stderr } = await runTarn(
-      ['sessions', 'list', '--json', '--limit', '50'],
-      {
-        home,
-      },
-    );
-    times.push(performance.now() - begin);
-    expect({ code, stderr }).toEqual({
-      code: 0,
-      stderr: 'Note: 50 sessions shown, more available. Use --limit to show more.\n',
-    });
-    const items = stdout
-      .trimEnd()
-      .split('\n')
-      .map(line => JSON.parse(line));
-    expect(items.slice(0, 2).map(({ prompt }) => prompt)).toEqual(['ä 0', 'prompt 2999']);
-    expect(items).toHaveLength(50);
-  }
-  expect(Math.min(...times)).toBeLessThan(allowedNow(2500));
-
-  const ids = new Set<string>();
-  let count = 0;
-  let cursor: number | undefined;
-  do {
-    const page = await store.listSessions({ size: 700, ...(cursor !== undefined && { cursor }) });
-    for (const { sessionId } of page.items) ids.add(sessionId);
-    count += page.items.length;
-    cursor = page.nextCursor;
-  } while (cursor !== undefined);
-  expect([ids.size, count]).toEqual([3001, 3001]);
-
-  const added = JSON.stringify(new TestTranscript(home.project).say({ text: 'later' }).records[0]);
-  const result = JSON.parse(await run('page', long.sessionId, added));
-  expect(result.ids).toEqual(long.records.map(({ uuid }) => uuid));
-  expect(result.firstTypes).not.toContain('tool_result');
-  expect(result.memory).toBeLessThan(300 * 1024 * 1024);
-});
-
 test.each([
   ['at once', []],
   ['after another prompt', ['between']],
@@ -391,4 +330,66 @@ test('what waited behind a turn is back in the input after a hard end, once', as
   const third = startTarn(['--resume', id], options);
   await third.waitForText('Type a prompt');
   await Promise.all([first, second, third].map(terminal => terminal.close()));
+});
+
+// The last one: it makes this process large, and then each start of another takes its time.
+test('thousands of sessions are listed at once, and a very long one is read in pieces', async () => {
+  mkdirSync(store.getChatsDir(), { recursive: true });
+  for (let n = 0; n < 3000; n++) {
+    const path = new TestTranscript(home.project).turn(`prompt ${n}`, 'x'.repeat(500)).write(store);
+    utimesSync(path, n + 1, n + 1);
+  }
+  const long = new TestTranscript(home.project);
+  for (let n = 0; n < 400; n++) {
+    long.say({ text: `ä ${n}` });
+    for (let call = 0; call < (n === 200 ? 700 : 12); call++) {
+      long.useTool(`${n}-${call}`, 'ö'.repeat(18_500));
+    }
+    long.answer({ text: 'done' });
+  }
+  const path = store.getSessionTranscriptPath(long.sessionId);
+  for (let at = 0; at < long.records.length; at += 1000) {
+    const lines = long.records.slice(at, at + 1000).map(record => JSON.stringify(record));
+    appendFileSync(path, `${lines.join('\n')}\n`);
+  }
+
+  const times: number[] = [];
+  for (let attempt = 0; attempt < 3; attempt++) {
+    const begin = performance.now();
+    const { code, stdout, stderr } = await runTarn(
+      ['sessions', 'list', '--json', '--limit', '50'],
+      {
+        home,
+      },
+    );
+    times.push(performance.now() - begin);
+    expect({ code, stderr }).toEqual({
+      code: 0,
+      stderr: 'Note: 50 sessions shown, more available. Use --limit to show more.\n',
+    });
+    const items = stdout
+      .trimEnd()
+      .split('\n')
+      .map(line => JSON.parse(line));
+    expect(items.slice(0, 2).map(({ prompt }) => prompt)).toEqual(['ä 0', 'prompt 2999']);
+    expect(items).toHaveLength(50);
+  }
+  expect(Math.min(...times)).toBeLessThan(allowedNow(2500));
+
+  const ids = new Set<string>();
+  let count = 0;
+  let cursor: number | undefined;
+  do {
+    const page = await store.listSessions({ size: 700, ...(cursor !== undefined && { cursor }) });
+    for (const { sessionId } of page.items) ids.add(sessionId);
+    count += page.items.length;
+    cursor = page.nextCursor;
+  } while (cursor !== undefined);
+  expect([ids.size, count]).toEqual([3001, 3001]);
+
+  const added = JSON.stringify(new TestTranscript(home.project).say({ text: 'later' }).records[0]);
+  const result = JSON.parse(await run('page', long.sessionId, added));
+  expect(result.ids).toEqual(long.records.map(({ uuid }) => uuid));
+  expect(result.firstTypes).not.toContain('tool_result');
+  expect(result.memory).toBeLessThan(300 * 1024 * 1024);
 });

@@ -126,6 +126,25 @@ test('a command loads several skills, and a skill that is switched off is none',
   expect((await ask('/skills')).stdout).toMatch(/three \(switched off\)/);
 });
 
+test('a skill is answered by the model that it names, also in a run without a screen', async () => {
+  home.trustProject();
+  const models = ['test-model', 'quick-model'].map(id => ({
+    id,
+    baseUrl: server.baseUrl,
+    envKey: 'OPENAI_API_KEY',
+  }));
+  home.write(join(home.tarnHome, 'settings.json'), { modelProviders: { openai: models } });
+  writeSkill('one', 'model: quick-model\n');
+  writeSkill('two', 'model: lost-model\n');
+  server.addSteps(DONE, DONE);
+  const ask = (prompt: string) => runTarn(['-p', prompt], { home, env: server.env });
+  expect(await ask('/one go')).toMatchObject({ stdout: 'Done.\n', stderr: '' });
+  const { stdout, stderr } = await ask('/two go');
+  expect(stdout).toBe('Done.\n');
+  expect(stderr).toContain('made for the model lost-model, which is not here');
+  expect(server.requests.map(({ body }) => body.model)).toEqual(['quick-model', 'test-model']);
+});
+
 test('an agent begins with the skills of its definition, and a session with a command', async () => {
   home.trustProject();
   for (const name of ['one', 'two']) writeSkill(name);

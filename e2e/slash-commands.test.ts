@@ -27,7 +27,11 @@ test('a command answers without a key and asks no model', async () => {
 });
 
 test('an unknown command is refused in the language of the user', async () => {
-  const german = { code: 1, stdout: '', stderr: 'Unbekannter Befehl: /nosuch\n' };
+  const german = {
+    code: 1,
+    stdout: '',
+    stderr: 'Unbekannter Befehl: /nosuch. /help zeigt alle.\n',
+  };
   expect(await ask('/nosuch', { TARN_CODE_LANG: 'de' })).toEqual({ ...german, signal: null });
   home.write(`${home.tarnHome}/settings.json`, { general: { language: 'de' } });
   expect(await ask('/nosuch', { TARN_CODE_LANG: 'fr' })).toMatchObject(german);

@@ -501,8 +501,11 @@ test('what agents say and do stands under the calls that started them', async ()
     { text: 'It works.' },
     DONE,
   );
-  const { stdout } = await runTarn(['-o', 'json', '-p', 'go'], { home });
-  const lines: Line[] = JSON.parse(stdout);
+  const { stdout } = await runTarn(['-o', 'stream-json', '-p', 'go'], { home });
+  const lines: Line[] = stdout
+    .trimEnd()
+    .split('\n')
+    .map(line => JSON.parse(line));
   const [first, second, third] = lines.flatMap(({ parent_tool_use_id: parent, message }) =>
     parent === null ? message.content.flatMap(({ id }: Line) => id ?? []) : [],
   );

@@ -6,12 +6,18 @@ import { beforeEach, expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
 import { home, letKeyboardRest, server as model, useModelAndHome } from './support/scenario.ts';
 
+/** Not for the model's provider, but for other programs of the user. */
+const OTHER_KEY = 'token-for-the-code-platform-4711';
 const KEY = `userkey-${'0123456789abcdef'.repeat(9)}`;
 
 useModelAndHome({ signedIn: true });
 
 beforeEach(() => {
-  Object.assign(home.env, { OPENAI_API_KEY: KEY, TARN_CODE_NO_RELAUNCH: '1' });
+  Object.assign(home.env, {
+    OPENAI_API_KEY: KEY,
+    GITHUB_TOKEN: OTHER_KEY,
+    TARN_CODE_NO_RELAUNCH: '1',
+  });
 });
 
 /** Every file that the program has written for its user. */
@@ -33,6 +39,7 @@ test('whatever tools print, no key of the user goes to the model or into a file'
   const calls = [
     shell('echo $OPENAI_API_KEY'),
     shell('env; exit 3'),
+    shell('echo $GITHUB_TOKEN'),
     shell('echo $OPENAI_API_KEY > kept.txt; cat kept.txt'),
     { name: 'read_file', arguments: { file_path: settings } },
     { name: 'grep_search', arguments: { pattern: 'apiKey', path: home.tarnHome } },
@@ -42,8 +49,12 @@ test('whatever tools print, no key of the user goes to the model or into a file'
   expect(home.read('kept.txt')).toBe(`${KEY}\n`);
   const results = model.requests.slice(1).map(({ lastMessage }) => lastMessage);
   for (const result of results) expect(result).toContain('[redacted]');
-  expect(model.requests.map(({ bodyText }) => bodyText).join()).not.toContain(KEY.slice(0, 30));
-  expect(readTarnFiles()).not.toContain(KEY.slice(0, 30));
+  const bodies = model.requests.map(({ bodyText }) => bodyText).join();
+  const files = readTarnFiles();
+  for (const key of [KEY.slice(0, 30), OTHER_KEY]) {
+    expect(bodies).not.toContain(key);
+    expect(files).not.toContain(key);
+  }
 });
 
 test('a key that stands in the settings reaches the provider, and no command', async () => {

@@ -44,7 +44,7 @@ const withServers = (...servers) => {
 };
 const never = { startDelayMs: 1e9 };
 
-/** @type {{ name: string, command: string[], goal: number, until?: string, cwd?: string, isReported?: boolean, hasExtensions?: boolean, isServer?: boolean, requestCount?: number }[]} */
+/** @type {{ name: string, command: string[], goal: number, until?: string, cwd?: string, isReported?: boolean, hasExtensions?: boolean, isServer?: boolean, requestCount?: number, runtime?: string }[]} */
 const runs = [
   { name: 'node -e 0', command: ['-e', '0'], goal: 1 },
   { name: 'tarn --version', command: [tarn, '--version'], goal: 1.2 },
@@ -92,20 +92,30 @@ await buildHostAppWhenNeeded();
 const home = mkdtempSync(join(tmpdir(), 'tarn-bench-'));
 const project = join(home, 'project');
 const ownScreen = join(home, 'ownScreen');
+const nativeScreen = join(home, 'nativeScreen');
+const testkitNode = await bundleScript('packages/testkit/src/terminal/nativeNode.ts');
+/** @type {typeof import('../packages/testkit/src/terminal/nativeNode.ts')} */
+const { nativeNode } = await import(pathToFileURL(testkitNode).href);
 const modelServer = await startModelServer();
 /** @type {typeof import('@lydell/node-pty')} */
 const pty = createRequire(join(projectRoot, 'packages/testkit/package.json'))('@lydell/node-pty');
 // Else the first thing on the screen would be a question.
 mkdirSync(join(home, '.tarn'));
 mkdirSync(project);
-mkdirSync(join(ownScreen, '.tarn'), { recursive: true });
-writeFileSync(
-  join(ownScreen, '.tarn', 'settings.json'),
-  JSON.stringify({ ui: { useTerminalBuffer: true } }),
-);
+for (const [folder, ui] of /** @type {const} */ ([
+  [ownScreen, { useTerminalBuffer: true }],
+  [nativeScreen, { renderer: 'native' }],
+])) {
+  mkdirSync(join(folder, '.tarn'), { recursive: true });
+  writeFileSync(join(folder, '.tarn', 'settings.json'), JSON.stringify({ ui }));
+}
 writeFileSync(
   join(home, '.tarn', 'trusted-folders.json'),
-  JSON.stringify({ [project]: 'TRUST', [ownScreen]: 'TRUST', [process.cwd()]: 'TRUST' }),
+  JSON.stringify(
+    Object.fromEntries(
+      [project, ownScreen, nativeScreen, process.cwd()].map(folder => [folder, 'TRUST']),
+    ),
+  ),
 );
 writeFileSync(join(home, '.tarn', 'settings.json'), JSON.stringify(workSettings));
 for (const [name, text] of Object.entries(workFiles)) writeFileSync(join(project, name), text);
@@ -118,6 +128,12 @@ for (const [name, text] of Object.entries(createExtensions())) {
 }
 const reviewStep = [tarn, 'review', 'parse-args', '7'];
 runs.push({ name: 'review step', command: reviewStep, goal: 3, cwd: project });
+if (nativeNode) {
+  // On the same newer Node.js: the native interface may take 1.4 times as long as the classic one.
+  const start = { command: [tarn], until: PROMPT, runtime: nativeNode };
+  runs.push({ ...start, name: 'tarn, newer Node', cwd: project, goal: 4 });
+  runs.push({ ...start, name: 'native interface', cwd: nativeScreen, goal: 5.6 });
+}
 runs.push({ name: 'tarn -p, updated', command: [await installUpdated(), '-p', 'hi'], goal: 5 });
 /** @type {NodeJS.ProcessEnv} */
 const env = {
@@ -143,7 +159,7 @@ try {
   }
   // A new build is compiled by its first start, which keeps the result after a second.
   for (const run of runs) {
-    if (run.until) await measureInTerminal(run.command, run.until, { stayMs: 1500, cwd: run.cwd });
+    if (run.until) await measureInTerminal(run.command, run.until, { ...run, stayMs: 1500 });
     else await measureRun(run);
   }
 
@@ -220,8 +236,9 @@ async function measureRun({
   isServer,
   requestCount,
   hasExtensions,
+  runtime,
 }) {
-  if (until) return measureInTerminal(command, until, { cwd });
+  if (until) return measureInTerminal(command, until, { cwd, runtime });
   if (isServer) return measureFirstLine(command);
   if (requestCount) return measureEditor(command, { cwd: project, env, requestCount });
   return isReported ? readMeasurement(command) : measure(command, { cwd, hasExtensions });
@@ -258,11 +275,11 @@ function readMeasurement(command) {
 /**
  * @param {string[]} command
  * @param {string} text
- * @param {{ stayMs?: number, cwd?: string }} options
+ * @param {{ stayMs?: number, cwd?: string | undefined, runtime?: string | undefined }} options
  */
-async function measureInTerminal(command, text, { stayMs = 0, cwd }) {
+async function measureInTerminal(command, text, { stayMs = 0, cwd, runtime }) {
   const startedAt = performance.now();
-  const terminal = startInTerminal(command, cwd);
+  const terminal = startInTerminal(command, cwd, runtime);
   await terminal.see(text);
   const duration = performance.now() - startedAt;
   await new Promise(resolve => setTimeout(resolve, stayMs));
@@ -271,9 +288,9 @@ async function measureInTerminal(command, text, { stayMs = 0, cwd }) {
 }
 
 /** @param {string[]} command */
-function startInTerminal(command, cwd = project) {
+function startInTerminal(command, cwd = project, runtime = process.execPath) {
   const options = { cols: 100, rows: 30, cwd, env };
-  const terminal = pty.spawn(process.execPath, command, options);
+  const terminal = pty.spawn(runtime, command, options);
   const ended = new Promise(resolve => terminal.onExit(resolve));
   let output = '';
   let check = () => {};

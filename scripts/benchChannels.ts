@@ -29,11 +29,13 @@ const chat = {
   groupHistoryLimit: 50,
 };
 home.write(`${home.tarnHome}/settings.json`, { channels: { chat } });
-const service = spawn(process.execPath, [tarnProgram, 'channel', 'start'], {
-  cwd: home.project,
-  env: home.env,
-  stdio: ['ignore', 'pipe', 'inherit'],
-});
+const start = (...args: string[]) =>
+  spawn(process.execPath, [tarnProgram, ...args], {
+    cwd: home.project,
+    env: home.env,
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+let service = start('channel', 'start');
 const editor = await AcpTestClient.start({ home });
 try {
   await once(service.stdout, 'data');
@@ -43,17 +45,18 @@ try {
     telegram.say({ text: 'Hello' });
     return telegram.waitForSent(telegram.sent.length + 1);
   };
-  // The first ones begin the sessions, and both programs are slow until they have done it some times.
-  for (let round = 0; round < ROUNDS; round++) {
-    await measure(fromEditor);
-    await measure(fromChat);
-  }
-  const [own, plain] = [[], []] as [number[], number[]];
-  for (let round = 0; round < ROUNDS; round++) {
-    plain.push(await measure(fromEditor));
-    own.push(await measure(fromChat));
-  }
-  report('chat message', median(own), median(own) / median(plain), '1.3 times that of an editor');
+  const compare = async () => {
+    const [own, plain] = [[], []] as [number[], number[]];
+    // The first ones begin the sessions, and both programs are slow until they have done it some times.
+    for (let round = 0; round < 2 * ROUNDS; round++) {
+      plain.push(await measure(fromEditor));
+      own.push(await measure(fromChat));
+    }
+    const ms = median(own.slice(ROUNDS));
+    return { ms, ratio: ms / median(plain.slice(ROUNDS)) };
+  };
+  const own = await compare();
+  report('chat message', own.ms, own.ratio, '1.3 times that of an editor');
 
   process.env['HOME'] = home.home;
   const target = { channelName: 'chat', chatId: '1', senderId: '1' };
@@ -61,7 +64,7 @@ try {
   for (let entry = 0; entry < 200; entry++) await memory.add(`Hello, this is fact ${entry}`, '1');
   const remembering: number[] = [];
   for (let round = 0; round < ROUNDS; round++) remembering.push(await measure(fromChat));
-  const ratio = median(remembering) / median(own);
+  const ratio = median(remembering) / own.ms;
   report('200 memories', median(remembering), ratio, '1.1 times as long');
 
   const count = server.requests.length;
@@ -75,6 +78,12 @@ try {
   console.log(`10,000 overheard ${String(grown).padStart(5)} MB         (goal: 30 MB)`);
   if (server.requests.length !== count + 2) throw new Error('The agent was asked by nobody.');
 
+  service.kill();
+  await once(service, 'exit');
+  service = start('serve', '--port', '0', '--channel', 'all');
+  const served = await compare();
+  const detour = served.ratio / own.ratio;
+  report('through a daemon', served.ms, detour, '1.3 times that of `tarn channel start`');
   const admission = admitRequests(home.home);
   console.log(`GitHub request   ${admission.toFixed(1).padStart(5)} ms         (goal: 5 ms)`);
 } finally {

@@ -2,14 +2,17 @@
 import { once } from 'node:events';
 import { connect } from 'node:net';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { WebSocket } from 'ws';
 import {
   type AcpSessionBridge,
   createAcpSessionBridge,
 } from '../packages/acp-bridge/src/bridge/acpSessionBridge.ts';
 import { startAgentChild } from '../packages/acp-bridge/src/process/agentChild.ts';
+import { DaemonClient } from '../packages/cli/src/daemonClient/daemonClient.ts';
 import { runTarnServe } from '../packages/cli/src/serve/runner/runTarnServe.ts';
 import { parseServeOptions } from '../packages/cli/src/serve/runner/serveOptions.ts';
+import { loadTerminalModule } from '../packages/core/src/shell/execution/terminalRun.ts';
 import { AcpTestClient } from '../packages/testkit/src/acp/acpClient.ts';
 import {
   createFakeAgent,
@@ -37,6 +40,7 @@ try {
   await measureSessions();
   await compareStatus();
   await compareFiles();
+  await compareTerminals();
 } finally {
   home.remove();
 }
@@ -150,6 +154,60 @@ async function promptAsEditor(url: string): Promise<number> {
   const duration = performance.now() - startedAt;
   socket.close();
   return duration;
+}
+
+/** From a key to its letter, in the page's terminal and in a plain one, while another terminal writes without end. */
+async function compareTerminals(): Promise<void> {
+  const echo = 'stty raw -echo; exec cat';
+  // This process is the daemon, and there are terminals only where the user trusts the project.
+  process.env['TARN_HOME'] = home.tarnHome;
+  home.trustProject();
+  const daemon = await startDaemon();
+  const client = new DaemonClient({ baseUrl: daemon.url, WebSocket: WebSocket as never });
+  const open = async (onOutput: (text: string) => void) => {
+    const { terminalId } = await client.createWorkspaceTerminal({ cols: 80, rows: 24 });
+    return client.openTerminal(String(terminalId), { onOutput });
+  };
+  const flood = await open(() => {});
+  flood.write('yes\r');
+  const web = await measureKeys(async onOutput => {
+    const terminal = await open(onOutput);
+    terminal.write(`${echo}\r`);
+    return text => terminal.write(text);
+  });
+  flood.release();
+  await daemon.close();
+
+  const terminals = await loadTerminalModule();
+  if (!terminals) return;
+  const plain = await measureKeys(async onOutput => {
+    const terminal = terminals.spawn('/bin/sh', ['-c', echo], { cwd: home.project, env: home.env });
+    terminal.onData(onOutput);
+    return text => terminal.write(text);
+  });
+  const more = (web - plain).toFixed(1);
+  console.log(`terminal, a key  ${more.padStart(5)} ms more     (goal: 5 ms)`);
+}
+
+async function measureKeys(
+  start: (onOutput: (text: string) => void) => Promise<(text: string) => void>,
+): Promise<number> {
+  let take = (_text: string) => {};
+  const press = await start(text => take(text));
+  // The shell has to get ready before.
+  await setTimeout(1_500);
+  const durations: number[] = [];
+  for (let key = 0; key < 50; key++) {
+    const startedAt = performance.now();
+    const echoed = new Promise<void>(resolve => {
+      take = text => text.includes('k') && resolve();
+    });
+    press('k');
+    await echoed;
+    durations.push(performance.now() - startedAt);
+  }
+  press('\u0004');
+  return median(durations);
 }
 
 /** One client opens a stream and never reads it. What is said to the others would take memory, too. */

@@ -1,3 +1,4 @@
+import { installNativeNode } from '@tarn-code/testkit/terminal/nativeNode';
 import { buildWhenNeeded } from '../../scripts/build/build.mjs';
 import { buildHostAppWhenNeeded } from '../../scripts/build/hostApp.mjs';
 import { buildDriversWhenNeeded } from './driverPrograms.ts';
@@ -7,4 +8,5 @@ export async function setup(): Promise<void> {
   await buildWhenNeeded();
   await buildDriversWhenNeeded();
   await buildHostAppWhenNeeded();
+  installNativeNode();
 }

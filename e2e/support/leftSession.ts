@@ -24,7 +24,7 @@ const session = new InterfaceSession(
   { leave: () => {}, enter: () => {} },
 );
 followFooterFacts(session);
-await session.begin();
+await session.begin({ canScroll: false });
 await config.startService('arenaManager');
 await config.startService('workflowRunRegistry');
 for (const prompt of process.argv.slice(2)) {

@@ -1,10 +1,10 @@
-import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { cpSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { create } from 'tar';
 
 const PACKAGE_NAME = '@tarn-code/tarn-code';
 const packageFolder = join('build', 'package');
@@ -74,10 +74,11 @@ export async function startPackageRegistry(folder: string): Promise<PackageRegis
     },
     publish(version) {
       const release = makeRelease(join(folder, 'releases', version), version);
-      const packed = join(folder, 'packed', version);
-      mkdirSync(packed, { recursive: true });
-      execFileSync('npm', ['pack', '--pack-destination', packed], { cwd: release, stdio: 'pipe' });
-      archives.set(version, readFileSync(join(packed, readdirSync(packed)[0] ?? '')));
+      // As npm packs it, which takes seconds to press as hard as it can.
+      const file = join(folder, `${version}.tgz`);
+      const options = { file, cwd: release, prefix: 'package', gzip: { level: 1 }, sync: true };
+      create({ ...options, portable: true }, readdirSync(release));
+      archives.set(version, readFileSync(file));
       latest = version;
     },
     setHanging(value) {

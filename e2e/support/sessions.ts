@@ -1,8 +1,6 @@
 /** Does with stored sessions what no command does yet: `node sessions.mjs <task> <arguments>`. */
 import { appendFileSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { loadCliConfig } from '@tarn-code/cli/config/cliConfig';
-import { loadSettings } from '@tarn-code/cli/config/settings/settingsLoader';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { Logger } from '@tarn-code/core/sessions/messageLog';
 import { getCursorHmacKey } from '@tarn-code/core/sessions/reader/transcriptCursor';
@@ -89,6 +87,9 @@ switch (task) {
 }
 
 async function openSession() {
+  // The other tasks start in a third of the time without the engine.
+  const { loadCliConfig } = await import('@tarn-code/cli/config/cliConfig');
+  const { loadSettings } = await import('@tarn-code/cli/config/settings/settingsLoader');
   const parameters = { interactive: true } as const;
   const options = task === 'talk' ? { sessionId: id } : { resume: id };
   const config = await loadCliConfig(loadSettings(), options, { parameters });

@@ -73,9 +73,12 @@ async function runCalls(requests: ToolCallRequestInfo[]): Promise<PartUnion> {
   let calls: ToolCall[] = [];
   const before = measureHeldBytes();
   const measure = () => {
+    const startedAt = performance.now();
     report.grownBytes = Math.max(report.grownBytes, measureHeldBytes() - before);
+    // Else the garbage collector would take more time than the work.
+    meter = setTimeout(measure, 8 * (performance.now() - startedAt));
   };
-  const meter = setInterval(measure, 200);
+  let meter = setTimeout(measure, 100);
   const results = await executeToolCalls(config, requests, signal, {
     onToolCallsUpdate: changed => {
       calls = changed;
@@ -93,8 +96,9 @@ async function runCalls(requests: ToolCallRequestInfo[]): Promise<PartUnion> {
       }
     },
   });
-  clearInterval(meter);
+  clearTimeout(meter);
   measure();
+  clearTimeout(meter);
   for (const { status, request } of results) {
     report.calls.push({ status, wasAsked: asked.has(request.callId) });
   }

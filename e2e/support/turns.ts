@@ -103,7 +103,7 @@ function run(command: TurnCommand, report: TurnReport): Promise<unknown> {
       client.stripOrphanedUserEntriesFromHistory();
       return work(lastPrompt, 'retry', report);
     case 'changeFolder':
-      return client.addWorkingDirectoryChangedContext(config.getWorkingDir(), command.to);
+      return client.addWorkingDirectoryChangedContext(config.getTargetDir(), command.to);
     case 'clear':
       return client.resetChat();
     case 'recap':
@@ -203,7 +203,7 @@ function toRecord(said: SaidEarlier, index: number): ChatRecord {
 function createTools(it: Config): NonNullable<Config['toolRegistry']> {
   const registry: NonNullable<Config['toolRegistry']> = new ToolRegistry(it);
   const tools: Record<string, TestToolBehaviour['run']> = {
-    read_file: args => readFile(resolve(it.getWorkingDir(), String(args['file_path'])), 'utf8'),
+    read_file: args => readFile(resolve(it.getTargetDir(), String(args['file_path'])), 'utf8'),
     edit: async () => 'Changed.',
     run_shell_command: async () => 'All tests pass.',
     fail: async () => ({

@@ -12,6 +12,7 @@ import {
   packagesOutsideBundles,
   readManifest,
 } from './bundle.mjs';
+import { clientTypes, declareClient } from './clientTypes.mjs';
 import { commonJsNames } from './commonJsNames.mjs';
 import { bootstrap, libraries, pages, program, workers } from './entryPoints.mjs';
 import { isFresh, projectRoot, recordFreshness, replaceFile } from './freshness.mjs';
@@ -43,6 +44,7 @@ const vendorFolder = 'vendor';
 /** Whose change calls for a new build. */
 export const buildFiles = [
   'scripts/build/build.mjs',
+  'scripts/build/clientTypes.mjs',
   'scripts/build/commonJsNames.mjs',
   'scripts/build/entryPoints.mjs',
   'scripts/build/helpIndex.mjs',
@@ -78,8 +80,9 @@ export async function buildWhenNeeded() {
   };
   const common = { ...bundleOptions(), outdir: packageFolder, define };
   await startBundler();
-  const [start, threads, browser, importable, toolkit, shell, { chunks, libraries: lazy }] =
+  const [types, start, threads, browser, importable, toolkit, shell, { chunks, libraries: lazy }] =
     await Promise.all([
+      declareClient(packageFolder),
       build({
         ...common,
         entryPoints: bootstrap,
@@ -110,6 +113,7 @@ export async function buildWhenNeeded() {
     ...threads.outputFiles,
     ...browser.outputFiles,
     ...importable.outputFiles,
+    ...types.outputs,
     ...toolkit.outputFiles,
     ...shell.outputFiles,
     ...(await makeProgramFiles(chunks)),
@@ -127,7 +131,9 @@ export async function buildWhenNeeded() {
   );
   const inputs = [...metafiles, ...shell.metafiles].flatMap(filesBehind);
   const sources = texts.map(({ source }) => source);
-  const files = [...new Set([...inputs, ...sources, ...shell.files, ...buildFiles])];
+  const files = [
+    ...new Set([...inputs, ...types.sources, ...sources, ...shell.files, ...buildFiles]),
+  ];
   recordFreshness(record, settings, files, startedAt);
 }
 
@@ -202,7 +208,10 @@ function writePackage(version, config, outputs) {
     description: 'An AI coding agent for the terminal',
     type: 'commonjs',
     bin: { tarn: 'index.js' },
-    exports: { './client': './dist/client.mjs', './package.json': './package.json' },
+    exports: {
+      './client': { types: clientTypes, default: './dist/client.mjs' },
+      './package.json': './package.json',
+    },
     files,
     engines: readManifest('package.json').engines,
     config,

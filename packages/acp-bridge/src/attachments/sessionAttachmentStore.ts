@@ -66,14 +66,14 @@ export class SessionAttachmentStore {
     } finally {
       this.busyNames.delete(name);
     }
-    return describe(name, bytes.length);
+    return describeAttachment(name, bytes.length);
   }
 
   async list(): Promise<SessionAttachmentReference[]> {
     const references: SessionAttachmentReference[] = [];
     for (const name of (await this.readNames()).sort()) {
       const status = await this.findFile(name);
-      if (status) references.push(describe(name, status.size));
+      if (status) references.push(describeAttachment(name, status.size));
     }
     return references;
   }
@@ -160,7 +160,7 @@ export class SessionAttachmentStore {
     const status = isKnownName(attachmentId)
       ? statSync(join(this.directory, attachmentId), { throwIfNoEntry: false })
       : undefined;
-    const stored = status?.isFile() ? describe(attachmentId, status.size) : undefined;
+    const stored = status?.isFile() ? describeAttachment(attachmentId, status.size) : undefined;
     if (stored?.size === size && stored.mimeType === mimeType && stored.type === type) return;
     throw new SessionAttachmentReferenceError(
       `Unknown or unavailable session attachment: ${attachmentId}`,
@@ -254,7 +254,7 @@ function isTextBlock(block: unknown): block is { type: 'text'; text: string } {
   return readText(block, 'type') === 'text' && readText(block, 'text') !== undefined;
 }
 
-function describe(attachmentId: string, size: number): SessionAttachmentReference {
+function describeAttachment(attachmentId: string, size: number): SessionAttachmentReference {
   const mimeType = typeOfAttachment(attachmentId);
   const type = kindOfAttachment(mimeType);
   // An empty file with the ending of a picture is none.

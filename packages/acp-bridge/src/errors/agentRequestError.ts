@@ -43,7 +43,9 @@ function judgeRefusal(
 }
 
 const STATUS_OF_KIND: ReadonlyMap<string, number> = new Map([
+  ['session_not_found', 404],
   ['session_writer_conflict', 409],
+  ['session_writer_lost', 409],
   ['session_busy', 409],
   ['session_id_conflict', 409],
   ['session_conflict', 409],

@@ -41,6 +41,7 @@ test('a path without an end is cut', () => {
 test.each([
   [-32000, { authMethods: ['a'] }, 409, 'sign_in_required'],
   [-32002, {}, 404, 'not_found'],
+  [-32002, { errorKind: 'session_not_found' }, 404, 'session_not_found'],
   [-32602, { errorKind: 'bad_name' }, 400, 'bad_name'],
   [-32602, { errorKind: 'session_id_conflict' }, 409, 'session_id_conflict'],
   [-32603, { errorKind: 'history_replay_limit' }, 413, 'history_replay_limit'],

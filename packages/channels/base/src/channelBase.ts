@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { delay } from '@tarn-code/core/utils/async/skippableDelay';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
 import { sanitizeLogText } from '@tarn-code/core/utils/text/sanitizeText';
@@ -324,7 +325,7 @@ export abstract class ChannelBase
     const { chatId, threadId } = ended.member;
     const text = isAnswered
       ? 'My question was answered elsewhere.'
-      : 'My question has ended without an answer.';
+      : 'My question has ended without an answer. Ask me again to go on.';
     await this.sendPlainMessage(chatId, threadId, text);
   }
 
@@ -562,7 +563,7 @@ export abstract class ChannelBase
           if (hint) await this.reply(envelope, hint);
         });
       }
-      const isCommand = this.isAgentCommand(envelope.text, sessionId);
+      const isCommand = await this.isAgentCommand(envelope.text, sessionId);
       this.turns.submit({ sessionId, isFresh }, envelope, isCommand);
     } catch (error) {
       const isTold = await this.turns.reportFailure(envelope, error);
@@ -584,8 +585,13 @@ export abstract class ChannelBase
     if (name !== undefined && name !== 'default') envelope.taskName = name;
   }
 
-  private isAgentCommand(text: string, sessionId: string): boolean {
+  private async isAgentCommand(text: string, sessionId: string): Promise<boolean> {
     const command = parseCommand(text)?.command;
+    if (command === undefined) return false;
+    // The first message of a conversation may be one.
+    const late = delay(COMMANDS_MS);
+    await Promise.race([this.bridge.waitForCommands(sessionId), late.promise]);
+    late.skip();
     return this.bridge
       .getCommands(sessionId)
       .some(({ name, altNames }) => name === command || altNames?.includes(command ?? ''));
@@ -669,6 +675,8 @@ function makeAskedMember(
 const NOT_TAKEN = 'Sorry, something went wrong processing your message.';
 const NOT_BEGUN = 'There is no conversation yet that this could be about.';
 const CONTACTS_FILE = 'contacts.json';
+/** They are there within milliseconds, unless the machine is very busy. */
+const COMMANDS_MS = 5_000;
 const INTERRUPTION_NOTICES: Readonly<Record<TurnState, string>> = {
   waiting: 'I was interrupted before I could read your last message. Please send it again.',
   working: 'I was interrupted while I worked on this. Write "go on", and I continue.',

@@ -19,11 +19,11 @@ export function readWebhookRequest(
 ): WebhookRequest {
   const outer = parseJson(body.toString());
   const encrypted = readText(outer, 'encrypt');
-  if (encryptKey && encrypted === undefined) return refuse('it is not encrypted');
+  if (encryptKey && encrypted === undefined) return refuseWebhook('it is not encrypted');
   const event = encryptKey ? parseJson(decrypt(encrypted ?? '', encryptKey)) : outer;
   const header = readMember(event, 'header');
   const token = readText(header, 'token') ?? readText(event, 'token') ?? '';
-  if (verificationToken && !isSame(token, verificationToken)) return refuse('wrong token');
+  if (verificationToken && !isSame(token, verificationToken)) return refuseWebhook('wrong token');
   const challenge = readText(event, 'challenge');
   if (readText(event, 'type') === 'url_verification' && challenge !== undefined) {
     return { kind: 'challenge', challenge };
@@ -34,14 +34,15 @@ export function readWebhookRequest(
     // Of the very bytes that came: JSON can be written in many ways.
     const hash = createHash('sha256').update(time + nonce + encryptKey);
     const signature = readHeader(headers, 'x-lark-signature');
-    if (!isSame(signature, hash.update(body).digest('hex'))) return refuse('wrong signature');
+    if (!isSame(signature, hash.update(body).digest('hex')))
+      return refuseWebhook('wrong signature');
   }
   const sentAt = Number(time) * 1_000 || Number(readText(header, 'create_time'));
-  if (!(Math.abs(now - sentAt) <= MAX_AGE_MS)) return refuse('too old');
+  if (!(Math.abs(now - sentAt) <= MAX_AGE_MS)) return refuseWebhook('too old');
   return { kind: 'event', event };
 }
 
-function refuse(reason: string): WebhookRequest {
+function refuseWebhook(reason: string): WebhookRequest {
   return { kind: 'refused', reason };
 }
 

@@ -1,6 +1,11 @@
 import { splitReply } from '@tarn-code/channel-base/replies/splitReply';
-import { toggleCodeFenceState } from '@tarn-code/channel-base/text/codeRanges';
+import {
+  findCodeRanges,
+  isInCode,
+  toggleCodeFenceState,
+} from '@tarn-code/channel-base/text/codeRanges';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
+import { maskSecrets } from '@tarn-code/core/utils/text/secretPatterns';
 import { toGithubTime } from './cursor.ts';
 import { githubApi, isSurelyUndone } from './githubApi.ts';
 import type { GithubClient } from './githubClient.ts';
@@ -74,8 +79,17 @@ export class Comments {
 }
 
 /** One comment for one answer, however long that is. Its last line says which answer it is. */
-export function makeCommentText({ id, fullText, sourceLabel }: PendingFinalDelivery): string {
-  const [start = '', ...others] = splitReply(fullText, { limit: MAX_TEXT_LENGTH });
+export function makeCommentText({
+  id,
+  fullText,
+  sourceLabel,
+  actor,
+  triggerKind,
+}: PendingFinalDelivery): string {
+  // Of what somebody has to allow he reads everything, and its secrets are hidden already.
+  const shown = triggerKind === 'question' ? fullText : maskSecrets(fullText, '***');
+  const safe = callNobodyElse(shown, actor);
+  const [start = '', ...others] = splitReply(safe, { limit: MAX_TEXT_LENGTH });
   const text = others.length > 0 ? `${start}\n\n*The rest is too long for a comment.*` : start;
   // Inside of a block of code everybody would read the marker.
   const fence = toggleCodeFenceState(text, undefined);
@@ -85,6 +99,25 @@ export function makeCommentText({ id, fullText, sourceLabel }: PendingFinalDeliv
     '',
     makeMarker(id),
   ].join('\n');
+}
+
+/**
+ * Other programs obey what an account with rights writes, such as "@dependabot merge" or "/approve", and a stranger's
+ * issue may have put that into the agent's mouth. As code it calls nobody.
+ */
+function callNobodyElse(text: string, actor: string | undefined): string {
+  // Indented lines may belong to a list, where they are no code.
+  const code = findCodeRanges(text).filter(([start]) => /[`~]/.test(text.charAt(start)));
+  return text.replace(CALL, (call, index: number) =>
+    isInCode(code, index) || call.slice(1).toLowerCase() === actor ? call : `\`${call}\``,
+  );
+}
+
+const CALL = /(?<![\w/.@-])@\w[\w/-]*|(?<=^[ \t]*)\/[a-z][\w-]*(?=\s|$)/gim;
+
+/** Which answer of a bot like this one it is. */
+export function readMarker(text: string): string | undefined {
+  return /<!-- tarn:([\da-f]{64}) -->\s*$/.exec(text)?.[1];
 }
 
 function makeMarker(id: string): string {

@@ -181,4 +181,5 @@ const REQUEST_TIMEOUT_MS = 30_000;
 const GH_TIMEOUT_MS = 15_000;
 const MAX_ANSWER_BYTES = 32 * 1_024 * 1_024;
 const MAX_HOPS = 3;
-const MAX_PAGES = 100;
+/** The newest stand on the first one, so whoever stops early loses the oldest. */
+const MAX_PAGES = 1_000;

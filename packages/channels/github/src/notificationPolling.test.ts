@@ -24,10 +24,12 @@ function openPolling(own: object = {}) {
       const page = /&page=\d+/.exec(path)?.[0] ?? '';
       const data = answers[path.replace(/\?.*/, page)] ?? [];
       if (data instanceof Error) throw data;
-      const isKnown = path.startsWith('/notifications') && headers['If-Modified-Since'] === 'now';
+      const isKnown =
+        path.startsWith('/notifications') &&
+        headers['If-Modified-Since'] === `${answers['version']}`;
       const link = answers[`${path.replace(/\?.*/, '')} link`];
       const received = new Headers({
-        'Last-Modified': 'now',
+        'Last-Modified': `${answers['version']}`,
         Date: new Date(at(30)).toUTCString(),
         ...(typeof link === 'string' && { Link: link }),
       });
@@ -38,6 +40,7 @@ function openPolling(own: object = {}) {
   const config = parseChannelConfig('c', raw, folder);
   const settings = parseGithubSettings('c', config);
   const taken: FoundMessage[] = [];
+  const ownComments: string[] = [];
   const cursorPath = join(folder, 'cursor.json');
   const cursor = new CursorKeeper(cursorPath, Date.parse(at(0)));
   const polling = new NotificationPolling({
@@ -49,7 +52,11 @@ function openPolling(own: object = {}) {
     cursor,
     signal: new AbortController().signal,
     log() {},
-    spellRepository() {},
+    async learnRepositories() {
+      requests.push('names');
+      Object.assign(config.groups, answers['names']);
+    },
+    onOwnComment: (_, text) => void ownComments.push(text),
     take(messages) {
       taken.push(...messages);
       for (const { dedupe } of messages) cursor.apply(dedupe);
@@ -68,7 +75,10 @@ function openPolling(own: object = {}) {
     answers[`/repos/o/r/issues/${number}/comments`] = [comment];
   };
   const getTexts = () => taken.map(({ envelope }) => envelope.text);
-  return { answers, requests, cursor, cursorPath, polling, taken, notify, say, getTexts };
+  return {
+    ...{ answers, requests, cursor, cursorPath, polling, taken, ownComments },
+    ...{ notify, say, getTexts },
+  };
 }
 
 test('a thread that can not be read holds the cursor, and its request is answered once', async () => {
@@ -92,6 +102,50 @@ test('a thread that can not be read holds the cursor, and its request is answere
   await polling.poll();
   expect(getTexts()).toEqual(['one', 'three', 'two']);
   expect(cursor.lastProcessedAt).toBe(at(12));
+});
+
+test('a mention that is added later counts, and no other change of a comment does', async () => {
+  vi.useFakeTimers({ now: Date.parse(at(0)) });
+  const { answers, polling, notify, say, ownComments, taken } = openPolling();
+  const path = '/repos/o/r/issues/10';
+  answers[path] = { user: { login: 'eve' }, body: '', created_at: at(1) };
+  const change = async (body: string, minute: number) => {
+    say(10, 1, body);
+    for (const comment of Object(answers[`${path}/comments`])) comment.updated_at = at(minute);
+    notify(10);
+    Object(answers['/notifications'])[0].updated_at = at(minute);
+    answers['version'] = minute;
+    await polling.poll();
+    return taken.splice(0).map(({ envelope }) => envelope.isMentioned);
+  };
+  expect(await change('do it', 10)).toEqual([false]);
+  expect(await change('@bot do it', 11)).toEqual([true]);
+  expect(await change('@bot do it!', 12)).toEqual([]);
+  say(10, 2, 'By the bot itself', 'Bot');
+  answers['/notifications'] = [{ ...Object(answers['/notifications'])[0], updated_at: at(13) }];
+  answers['version'] = 13;
+  await polling.poll();
+  expect(ownComments).toEqual(['By the bot itself']);
+});
+
+test('a repository may get a new name, and strange ones are looked up once', async () => {
+  const { answers, polling, requests, say, getTexts } = openPolling({ groupPolicy: 'allowlist' });
+  const notify = async (repository: string, minute: number) => {
+    const subject = { url: `https://api.github.com/repos/${repository}/issues/10` };
+    const updated_at = at(minute);
+    answers['/notifications'] = [{ id: '1', reason: 'mention', updated_at, subject }];
+    answers['version'] = minute;
+    await polling.poll();
+  };
+  await notify('evil/r', 10);
+  await notify('evil/r', 11);
+  answers['names'] = { 'o/r': {} };
+  answers['/repos/o/r/issues/10'] = { user: { login: 'eve' }, body: '', created_at: at(1) };
+  say(10, 1, '@bot do it');
+  await notify('o/r', 12);
+  expect(getTexts()).toEqual(['do it']);
+  expect(requests.filter(each => each === 'names')).toHaveLength(2);
+  expect(requests.filter(each => each.includes('evil'))).toEqual([]);
 });
 
 test('a thread that the account may not see any more holds up nothing', async () => {

@@ -12,6 +12,7 @@ import {
   type GithubIssue,
   type GithubThread,
   mentionsBot,
+  removeHiddenText,
   removeMentions,
 } from './threads.ts';
 
@@ -20,6 +21,8 @@ export interface FoundMessage {
   envelope: ChannelEnvelope;
   issueNumber: number;
   dedupe: DedupeKeys;
+  /** By GitHub's clock. */
+  createdAt: number;
 }
 
 export interface PollingOptions {
@@ -31,8 +34,10 @@ export interface PollingOptions {
   cursor: CursorKeeper;
   signal: AbortSignal;
   log: (text: string) => void;
-  /** The settings may write its name in another case. */
-  spellRepository: (chatId: string) => void;
+  /** Asks GitHub for the names that the repositories of the settings have now. */
+  learnRepositories: () => Promise<void>;
+  /** The account itself wrote it, after this service began. */
+  onOwnComment: (thread: GithubThread, text: string) => void;
   /** Has everything stored when it returns: only then the cursor moves. */
   take: (messages: readonly FoundMessage[]) => void;
 }
@@ -65,9 +70,13 @@ export class NotificationPolling {
   private seen: ReadonlySet<string> = new Set();
   /** Who has asked in which thread. What stands above the comments was told to the agent then. */
   private readonly introduced = new Set<string>();
+  /** Repositories of which the operator knows that nobody there gets an answer. */
+  private readonly strange = new Set<string>();
+  private readonly startedAt: number;
 
   constructor(options: PollingOptions) {
     this.options = options;
+    this.startedAt = options.client.now();
   }
 
   /** One round. Gives how long GitHub wants to be left alone. */
@@ -105,12 +114,14 @@ export class NotificationPolling {
       const state = `${id} ${updatedAt}`;
       try {
         const isNew = !this.seen.has(state);
-        if (thread && isNew && this.isWanted(thread, reason)) {
+        if (thread && isNew && (await this.isWanted(thread, reason))) {
           const introduced = new Set<string>();
           await this.follow({ ...thread, reason, windowSince, maxUpdatedAt, introduced });
         }
         seen.add(state);
         if (!failure) cursor.moveTo(updatedAt);
+        // After a long time there may be thousands.
+        if (seen.size % SAVED_AFTER === 0) cursor.save();
       } catch (error) {
         failure ??= error;
         if (isGeneral(error)) break;
@@ -121,23 +132,31 @@ export class NotificationPolling {
     if (failure) throw failure;
   }
 
-  private isWanted({ chatId }: GithubThread, reason: string): boolean {
-    const { config, settings, spellRepository } = this.options;
-    spellRepository(chatId);
+  private async isWanted({ chatId }: GithubThread, reason: string): Promise<boolean> {
+    const { config, settings, learnRepositories, log } = this.options;
     if (settings.reasonFilter && !settings.reasonFilter.has(reason)) return false;
-    if (config.groupPolicy === 'allowlist') return Object.hasOwn(config.groups, chatId);
-    return config.groupPolicy !== 'disabled';
+    if (config.groupPolicy !== 'allowlist') return config.groupPolicy !== 'disabled';
+    const isKnown = () => Object.hasOwn(config.groups, chatId);
+    if (isKnown()) return true;
+    if (this.strange.has(chatId) || this.strange.size >= MAX_STRANGE) return false;
+    // One of them may have got a new name.
+    await learnRepositories();
+    if (isKnown()) return true;
+    this.strange.add(chatId);
+    log(`${chatId} is not in "groups", so nobody there gets an answer`);
+    return false;
   }
 
   private async follow(context: GithubThreadContext): Promise<void> {
     const { log, take } = this.options;
     const group = findGroupConfig(this.options.config, context.chatId);
+    const requiresMention = group?.requireMention !== false;
     try {
-      const body = await this.tryFirstContactBody(context, group?.requireMention !== false);
-      const comments = await this.fetchNewComments(context);
+      const body = await this.tryFirstContactBody(context, requiresMention);
+      const comments = await this.fetchNewComments(context, requiresMention);
       const events = await this.fetchNewEvents(context);
-      const later = [...comments, ...events].toSorted((a, b) => compareTimes(a.at, b.at));
-      take([...(body ? [body] : []), ...later.map(({ message }) => message)]);
+      const later = [...comments, ...events].toSorted((a, b) => a.createdAt - b.createdAt);
+      take([...(body ? [body] : []), ...later]);
       for (const key of context.introduced) addRecent(this.introduced, key);
     } catch (error) {
       if (!isOutOfReach(error)) throw error;
@@ -170,7 +189,12 @@ export class NotificationPolling {
       // It says itself what it is about, but for the title.
       issue: { ...issue, body: '' },
     });
-    return { envelope, issueNumber, dedupe: { dispatchedBodies: [key] } };
+    return {
+      envelope,
+      issueNumber,
+      dedupe: { dispatchedBodies: [key] },
+      createdAt: Date.parse(issue.createdAt) || 0,
+    };
   }
 
   private async readIssue({ chatId, threadId, issueNumber }: GithubThread): Promise<GithubIssue> {
@@ -182,13 +206,16 @@ export class NotificationPolling {
       author: readLogin(data, 'user'),
       isFromBot: isBot(data, 'user'),
       title: readText(data, 'title') ?? '',
-      body: readText(data, 'body') ?? '',
+      body: removeHiddenText(readText(data, 'body') ?? ''),
       createdAt: readText(data, 'created_at') ?? '',
     };
   }
 
-  private async fetchNewComments(context: GithubThreadContext): Promise<TimedMessage[]> {
-    const { botUsername, client, cursor } = this.options;
+  private async fetchNewComments(
+    context: GithubThreadContext,
+    requiresMention: boolean,
+  ): Promise<FoundMessage[]> {
+    const { botUsername, client, cursor, onOwnComment } = this.options;
     const { chatId, threadId, issueNumber, windowSince, issue } = context;
     const path = `/repos/${chatId}/issues/${issueNumber}/comments?since=${windowSince}&per_page=100`;
     const comments = await this.call(`listComments(${threadId})`, signal =>
@@ -198,21 +225,30 @@ export class NotificationPolling {
       const id = readMember(comment, 'id');
       const at = readText(comment, 'created_at') ?? '';
       const author = readLogin(comment, 'user');
-      const text = readText(comment, 'body') ?? '';
-      const isTaken = cursor.has('dispatchedComments', `${id}`);
-      if (typeof id !== 'number' || isTaken || !isInWindow(at, context)) return [];
-      if (isSameLogin(author, botUsername)) return [];
+      const body = readText(comment, 'body') ?? '';
+      if (typeof id !== 'number' || !isInWindow(at, context)) return [];
+      const createdAt = Date.parse(at) || 0;
+      if (isSameLogin(author, botUsername)) {
+        if (createdAt > this.startedAt) onOwnComment(context, body);
+        return [];
+      }
+      const text = removeHiddenText(body);
       const isMentioned = mentionsBot(text, botUsername);
+      // Many notice only afterwards that they have forgotten the mention, and add it.
+      const asIs = `${id} ${readText(comment, 'updated_at') ?? at}`;
+      const key = isMentioned || !requiresMention ? `${id}` : asIs;
+      if ([`${id}`, key].some(it => cursor.has('dispatchedComments', it))) return [];
       const messageId = `${id}`;
       const isFromBot = isBot(comment, 'user');
       const facts = { author, isFromBot, messageId, text, isMentioned, issue };
       const envelope = this.makeEnvelope(context, facts);
-      return { at, message: { envelope, issueNumber, dedupe: { dispatchedComments: [`${id}`] } } };
+      const dedupe = { dispatchedComments: [key] };
+      return { envelope, issueNumber, dedupe, createdAt };
     });
   }
 
   /** The reason of a notification stays the same for weeks. Only the event tells that somebody asked now. */
-  private async fetchNewEvents(context: GithubThreadContext): Promise<TimedMessage[]> {
+  private async fetchNewEvents(context: GithubThreadContext): Promise<FoundMessage[]> {
     const { botUsername, cursor } = this.options;
     const { issueNumber, issue, threadId } = context;
     const events = await this.call(`listEvents(${threadId})`, signal =>
@@ -233,7 +269,8 @@ export class NotificationPolling {
       const found = { author, isFromBot, messageId, text, isMentioned: true, trigger, issue };
       const envelope = this.makeEnvelope(context, found);
       envelope.bypassMessagePrefix = true;
-      return { at, message: { envelope, issueNumber, dedupe: { dispatchedEvents: [`${id}`] } } };
+      const dedupe = { dispatchedEvents: [`${id}`] };
+      return { envelope, issueNumber, dedupe, createdAt: Date.parse(at) || 0 };
     });
   }
 
@@ -296,11 +333,6 @@ interface MessageFacts {
   trigger?: string;
   /** Told to the agent when it may not know it yet. */
   issue: GithubIssue | undefined;
-}
-
-interface TimedMessage {
-  at: string;
-  message: FoundMessage;
 }
 
 /** Events that ask somebody for work, and where they say who it is, and who wants it. */
@@ -370,3 +402,7 @@ function readLastPage({ headers }: GithubAnswer): number {
   const link = headers.get('link') ?? '';
   return Number(/[?&]page=(\d+)[^>]*>;\s*rel="last"/.exec(link)?.[1] ?? 1);
 }
+
+const SAVED_AFTER = 100;
+/** Each is looked up, and anybody can call the bot. */
+const MAX_STRANGE = 20;

@@ -60,13 +60,17 @@ export class PublicationAudit {
   }
 
   hasPostedPublicationAudit(pendingId: string): boolean {
+    return this.listOutcomes(pendingId).includes('posted');
+  }
+
+  /** What has become of a delivery so far. */
+  listOutcomes(pendingId: string): string[] {
     try {
-      return this.read().some(
-        record =>
-          readText(record, 'outcome') === 'posted' && readText(record, 'pendingId') === pendingId,
-      );
+      return this.read()
+        .filter(record => readText(record, 'pendingId') === pendingId)
+        .map(record => readText(record, 'outcome') ?? '');
     } catch {
-      return false;
+      return [];
     }
   }
 

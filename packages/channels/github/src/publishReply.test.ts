@@ -146,3 +146,28 @@ test('the marker alone is no comment, and long texts and open blocks of code hid
   expect(comment).toMatch(/^\\\[A\\\*n · b\\\]\n\n```ts\n/);
   expect(comment).toMatch(/;\n```\n\n\*The rest .*\*\n\n<!-- tarn:[\da-f]{64} -->$/);
 });
+
+test('a comment calls nobody but the one who asked, and holds no key', () => {
+  const { deliveries } = openThread();
+  const fullText = [
+    '@Ann, me@example.org and https://example.org/@eve know it.',
+    '- So:\n    @dependabot merge',
+    '/approve\n/usr/bin is a folder, and @acme/all a team.',
+    '`@a` and\n```\n@b\n/c\n```',
+    `Its key is ghp_${'a1'.repeat(18)}.`,
+  ].join('\n');
+  const delivery = deliveries.enqueuePendingFinalDelivery({ ...REPLY, fullText, actor: 'ann' }, 0);
+  expect(makeCommentText(delivery).split('\n\n<!--')[0]).toBe(
+    [
+      '@Ann, me@example.org and https://example.org/@eve know it.',
+      '- So:\n    `@dependabot` merge',
+      '`/approve`\n/usr/bin is a folder, and `@acme/all` a team.',
+      '`@a` and\n```\n@b\n/c\n```',
+      'Its key is ***.',
+    ].join('\n'),
+  );
+
+  const question = 'May I run this?\n```\nToken=a1$(curl example.org) @b\n```';
+  const asked = { ...delivery, fullText: question, triggerKind: 'question' };
+  expect(makeCommentText(asked)).toContain(question);
+});

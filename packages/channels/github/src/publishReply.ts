@@ -9,10 +9,12 @@
  * | the comment         | finds it by its last line                                            |
  * | the audit "posted"  | takes the delivery away                                              |
  */
+import { PUBLISHING_WAITS_MS } from '@tarn-code/channel-base/oneAnswerChannel';
 import { isNoReply } from '@tarn-code/channel-base/replies/noReply';
 import { delay } from '@tarn-code/core/utils/async/skippableDelay';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { type Comments, makeCommentText } from './comments.ts';
+import { addRecent } from './cursor.ts';
 import type { PendingDeliveries, PendingFinalDelivery, Reply } from './pendingDeliveries.ts';
 import type { PublicationAudit } from './publicationAudit.ts';
 
@@ -23,6 +25,8 @@ export interface PublisherOptions {
   /** By GitHub's clock. */
   now: () => number;
   log: (text: string) => void;
+  /** The comment is there. */
+  onPosted?: (delivery: PendingFinalDelivery) => void;
   /** It is published, or given up. */
   onSettled: (delivery: PendingFinalDelivery) => void;
 }
@@ -36,6 +40,8 @@ export class ReplyPublisher {
   /** Comments of one thread are tried in their order. */
   private readonly lanes = new Map<string, Promise<void>>();
   private readonly running = new Map<string, Promise<void>>();
+  /** The ids of comments that were looked up or made. */
+  private readonly own = new Set<string>();
 
   constructor(options: PublisherOptions) {
     this.options = options;
@@ -50,6 +56,13 @@ export class ReplyPublisher {
     }
     this.start(deliveries.enqueuePendingFinalDelivery(reply, now()), true);
     return 'stored';
+  }
+
+  /** Whether the comment with this id was made by this channel, now or earlier. */
+  isOwn(id: string): boolean {
+    if (!this.own.has(id) && this.options.audit.listOutcomes(id).length === 0) return false;
+    addRecent(this.own, id);
+    return true;
   }
 
   /** Goes on with what an earlier process has left. */
@@ -67,6 +80,7 @@ export class ReplyPublisher {
 
   private start(delivery: PendingFinalDelivery, isNew: boolean): void {
     const { id, chatId, threadId } = delivery;
+    addRecent(this.own, id);
     // The same reply to the same message is on its way already.
     if (this.running.has(id)) return;
     const lane = `${chatId}|${threadId}`;
@@ -86,7 +100,7 @@ export class ReplyPublisher {
   private async keepTrying(delivery: PendingFinalDelivery): Promise<void> {
     const { deliveries, audit, now, log, onSettled } = this.options;
     const { signal } = this.pendingFinalDeliveryRetryAbort;
-    for (const waitMs of retryWaits()) {
+    for (const waitMs of PUBLISHING_WAITS_MS) {
       await delay(waitMs, signal).promise.catch(() => {});
       if (
         signal.aborted ||
@@ -111,6 +125,7 @@ export class ReplyPublisher {
       if (!isPosted) {
         const isThere = !isNew && (await this.isPublished(delivery));
         if (!isThere) await this.post(delivery);
+        this.options.onPosted?.(delivery);
         audit.recordPublicationAudit(delivery, 'posted', id);
       }
       // Else it is found in the audit later.
@@ -155,10 +170,4 @@ export class ReplyPublisher {
   }
 }
 
-function* retryWaits(): Generator<number> {
-  for (const minutes of [1, 5, 15]) yield minutes * MINUTE_MS;
-  while (true) yield 60 * MINUTE_MS;
-}
-
-const MINUTE_MS = 60_000;
-const GIVEN_UP_MS = 24 * 60 * MINUTE_MS;
+const GIVEN_UP_MS = 24 * 60 * 60_000;

@@ -1,4 +1,5 @@
 import type { ChannelEnvelope } from '@tarn-code/channel-base/inbound/envelope';
+import { INTERRUPTION_NOTE, MAX_TURN_STARTS } from '@tarn-code/channel-base/oneAnswerChannel';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { sanitizeLogText } from '@tarn-code/core/utils/text/sanitizeText';
 import type { CursorKeeper } from './cursor.ts';
@@ -27,7 +28,7 @@ export interface TaskRunOptions {
   /** Hands a message to the agent. False when it gets none to read. */
   receive: (envelope: ChannelEnvelope, prepare: () => Promise<boolean>) => boolean;
   /** What an agent answers that has lived on without this process. */
-  findAnswer: (source: MessageSource) => Promise<Answer | undefined> | undefined;
+  findAnswer: (envelope: ChannelEnvelope) => Promise<Answer | undefined> | undefined;
 }
 
 export interface Answer {
@@ -118,6 +119,12 @@ export class TaskRuns {
     }
   }
 
+  /** The work in the thread waits for a person. Gives what ends that. */
+  rest(source: MessageSource): () => void {
+    const thread = makeThreadKey(source);
+    return this.slots.has(thread) ? this.slots.rest(thread) : () => {};
+  }
+
   /** False when the message is no task. */
   answer(source: MessageSource, answer: Answer): boolean {
     const run = this.active.get(makeSourceKey(source));
@@ -192,8 +199,9 @@ export class TaskRuns {
   }
 
   private goOn(task: InboundTaskRecord): void {
-    const { source, state } = task;
-    const answer = state === 'running' ? this.options.findAnswer(source) : undefined;
+    const { envelope, state } = task;
+    const isBegun = envelope && state === 'running';
+    const answer = isBegun ? this.options.findAnswer(envelope) : undefined;
     if (answer) void this.awaitAnswer(task, answer);
     else this.runAgain(task);
   }
@@ -220,7 +228,7 @@ export class TaskRuns {
   private runAgain(task: InboundTaskRecord, failure?: string): void {
     const { id, envelope, state, attempts = 0 } = task;
     if (!envelope) return;
-    if (attempts >= MAX_ATTEMPTS) {
+    if (attempts >= MAX_TURN_STARTS) {
       this.giveUp(task, failure);
       return;
     }
@@ -231,7 +239,7 @@ export class TaskRuns {
       // It was judged, and its prefix taken away.
       isMentioned: true,
       bypassMessagePrefix: true,
-      ...(wasBegun && { metadata: `${metadata}\n${INTERRUPTED}`.trim() }),
+      ...(wasBegun && { metadata: `${metadata}\n${INTERRUPTION_NOTE}`.trim() }),
     };
     // Its writer may have lost the right meanwhile.
     if (!this.submit(again, () => task)) this.forget(id);
@@ -304,7 +312,4 @@ function makeThreadKey({ chatId, threadId = '' }: MessageSource): string {
 }
 
 const MAX_THREADS = 4;
-const MAX_ATTEMPTS = 3;
-const INTERRUPTED =
-  'You were interrupted while you worked on this request. Look at what you have done already, and go on from there.';
 const FAILURE_TEXT = '⚠️ Failed to process this request. Please re-mention the bot to retry.';

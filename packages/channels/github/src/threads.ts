@@ -79,6 +79,17 @@ export function readTriggerKind(metadata: string | undefined): string | undefine
   return /^\[GitHub: [^\n]*, trigger: (\w+)\]/.exec(metadata ?? '')?.[1];
 }
 
+/**
+ * What people see of a text. Templates are full of remarks that nobody sees, and so could be orders to the agent: who
+ * asks it below a stranger's issue would not know of them.
+ */
+export function removeHiddenText(text: string): string {
+  const code = findCodeRanges(text);
+  return text.replace(/<!--[\s\S]*?(?:-->|$)/g, (hidden, index: number) =>
+    isInCode(code, index) ? hidden : '',
+  );
+}
+
 /** Quoted lines and code mention the bot without calling it. */
 export function mentionsBot(text: string, botUsername: string): boolean {
   return findMentions(text, botUsername).length > 0;

@@ -1,3 +1,4 @@
+import { PUBLISHING_WAITS_MS } from '@tarn-code/channel-base/oneAnswerChannel';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import type { Delivery, SkivState } from './channelCursor.ts';
 import type { QuotedMessage } from './client/commandWords.ts';
@@ -24,10 +25,13 @@ export class Deliveries {
   }
 
   /**
-   * Returns when the answer has arrived, or has to be tried again later. Never fails. What else has changed in the
-   * cursor is saved together with the answer.
+   * Returns when the answer has arrived, or has to be tried again later. Never fails. What `settle` changes in the
+   * cursor is never on the disk without the answer.
    */
-  async publish({ chatId, threadId, text, quoted }: Answer): Promise<void> {
+  async publish(
+    { chatId, threadId, text, quoted }: Answer,
+    settle: () => void = () => {},
+  ): Promise<void> {
     const delivery: Delivery = {
       chatId,
       ...(threadId !== undefined && { threadId }),
@@ -37,6 +41,7 @@ export class Deliveries {
       nextAt: 0,
     };
     this.state.cursor.deliveries.push(delivery);
+    settle();
     this.state.saveOrLog();
     await this.deliver(delivery);
   }
@@ -60,7 +65,7 @@ export class Deliveries {
       }
       this.remove(delivery);
     } catch (error) {
-      const waitMs = RETRY_WAITS_MS[delivery.attempts++];
+      const waitMs = PUBLISHING_WAITS_MS[delivery.attempts++];
       const next =
         waitMs === undefined ? 'is given up' : `is tried again in ${waitMs / 60_000} min`;
       this.log(`an answer ${next}: ${getErrorMessage(error)}`);
@@ -78,7 +83,3 @@ export class Deliveries {
     if (index >= 0) deliveries.splice(index, 1);
   }
 }
-
-const MINUTE_MS = 60_000;
-/** Then once an hour, for a day. */
-const RETRY_WAITS_MS = [1, 5, 15, ...Array<number>(24).fill(60)].map(it => it * MINUTE_MS);

@@ -31,6 +31,7 @@ export class ImIntake {
   private readonly options: ImIntakeOptions;
   private readonly pending: PendingMessages;
   private startedAt = 0;
+  private hasSkipped = false;
 
   constructor(options: ImIntakeOptions) {
     this.options = options;
@@ -81,7 +82,13 @@ export class ImIntake {
   private parkStaleDirectMessage({ eventTime = 0, messageId }: SkivImMessage): void {
     const { desk, history, state } = this.options;
     // People say "hi" before they first start the service, and clocks differ. What is older is not for it.
-    if (eventTime < state.cursor.since - OLDEST_FIRST_MS) return;
+    if (eventTime < state.cursor.since - OLDEST_FIRST_MS) {
+      if (this.hasSkipped) return;
+      this.hasSkipped = true;
+      const time = new Date(eventTime).toISOString();
+      desk.log(`messages such as one of ${time} are older than this channel. Is its clock right?`);
+      return;
+    }
     history.pullBack('direct', eventTime);
     const id = sanitizeLogText(messageId, 120);
     desk.log(

@@ -1,4 +1,5 @@
 import type { ChannelPlugin } from '@tarn-code/channel-base/channelPlugin';
+import { failField } from '@tarn-code/channel-base/config/fields';
 
 export const plugin: ChannelPlugin = {
   channelType: 'skiv',
@@ -28,7 +29,7 @@ export const plugin: ChannelPlugin = {
   async createChannel(name, config, bridge, options) {
     if (config.dispatchMode !== 'followup') {
       // In a turn for several requests it would be unclear which comment answers whom.
-      throw new Error(`Channel "${name}" can only use dispatchMode "followup" with SKIV.`);
+      failField(name, 'dispatchMode', 'must be "followup" with SKIV.');
     }
     const { SkivChannel } = await import('./skivChannel.ts');
     return new SkivChannel(name, config, bridge, options);

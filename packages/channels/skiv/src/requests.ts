@@ -1,5 +1,9 @@
 import { type ChannelEnvelope, getTarget } from '@tarn-code/channel-base/inbound/envelope';
-import type { OutputSegment } from '@tarn-code/channel-base/replies/outputSegment';
+import {
+  type AnsweredTurn,
+  INTERRUPTION_NOTE,
+  MAX_TURN_STARTS,
+} from '@tarn-code/channel-base/oneAnswerChannel';
 import { ConversationOrder } from './conversationOrder.ts';
 
 /** Something for the agent to do, as the cursor keeps it until its answer is safe. */
@@ -13,6 +17,8 @@ export interface SkivRequest {
   prepare?: () => Promise<boolean>;
 }
 
+export type AnsweredMessage = Omit<AnsweredTurn, 'sessionId'>;
+
 /** What the rooms of the channel need of it. */
 export interface RequestDesk {
   readonly name: string;
@@ -23,9 +29,6 @@ export interface RequestDesk {
   isAllowed(senderId: string): boolean;
   log(text: string): void;
 }
-
-/** What is answered, and where. */
-export type AnsweredMessage = Pick<OutputSegment, 'target' | 'messageId' | 'sourceLabel'>;
 
 interface RequestHost {
   /** False when the agent won't read it. */
@@ -56,7 +59,7 @@ export class OpenRequests {
     if (this.open.has(key)) return;
     this.open.set(key, request);
     const { starts = 0 } = record;
-    if (starts >= MAX_INBOUND_ATTEMPTS) {
+    if (starts >= MAX_TURN_STARTS) {
       void this.host.publish(toAnswered(envelope), GIVEN_UP);
       return;
     }
@@ -90,7 +93,7 @@ export class OpenRequests {
   }
 
   private begin({ envelope, record, prepare }: SkivRequest): void {
-    if (record.starts) envelope.metadata = [envelope.metadata, INTERRUPTED].join('\n');
+    if (record.starts) envelope.metadata = [envelope.metadata, INTERRUPTION_NOTE].join('\n');
     const refuse = async () => {
       await this.host.reply(envelope, 'I can only read texts here.');
       return false;
@@ -126,7 +129,4 @@ function laneKey({ chatId, threadId, senderId }: ChannelEnvelope): string {
   return JSON.stringify([chatId, threadId, senderId]);
 }
 
-const MAX_INBOUND_ATTEMPTS = 3;
-const INTERRUPTED =
-  'You were interrupted while you worked on this. Look at what is done already, and go on from there.';
 const GIVEN_UP = 'I was interrupted each time I worked on this. Please ask me again.';

@@ -1,18 +1,18 @@
 import type { ChannelBridge } from '@tarn-code/channel-base/bridge/channelBridge';
-import { ChannelBase, type ChannelOptions } from '@tarn-code/channel-base/channelBase';
+import type { ChannelOptions } from '@tarn-code/channel-base/channelBase';
 import { type ChannelConfig, findGroupConfig } from '@tarn-code/channel-base/config/channelConfig';
 import { resolveOptionalStringField } from '@tarn-code/channel-base/config/fields';
 import type { ChannelEnvelope } from '@tarn-code/channel-base/inbound/envelope';
+import { OneAnswerChannel } from '@tarn-code/channel-base/oneAnswerChannel';
 import type { AskedMember } from '@tarn-code/channel-base/permissions/pendingPermissions';
-import { LastResponse } from '@tarn-code/channel-base/replies/lastResponse';
 import { isNoReply } from '@tarn-code/channel-base/replies/noReply';
-import type { OutputSegment } from '@tarn-code/channel-base/replies/outputSegment';
 import type { TaskLifecycleEvent } from '@tarn-code/channel-base/replies/taskLifecycle';
 import type { SessionTarget } from '@tarn-code/channel-base/routing/sessionTarget';
 import { delay } from '@tarn-code/core/utils/async/skippableDelay';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { SkivState } from './channelCursor.ts';
 import { SkivCommandError } from './client/commandProcess.ts';
+import type { MessagePlace } from './client/commandWords.ts';
 import type { SkivProfile } from './client/jsonSearch.ts';
 import { SkivClient } from './client/skivClient.ts';
 import { type Answer, Deliveries } from './deliveries.ts';
@@ -27,11 +27,7 @@ import { type AnsweredMessage, OpenRequests, type RequestDesk } from './requests
 import { Todos } from './todos.ts';
 
 /** Messages, comments in documents and todos of the work platform. All goes through its program `skiv`. */
-export class SkivChannel extends ChannelBase {
-  /** A request stays in the cursor until its answer is there. */
-  protected override readonly recoversTurns = true;
-  /** What is gone on with belongs to a conversation. */
-  override readonly keepsConversations = true;
+export class SkivChannel extends OneAnswerChannel {
   private readonly client: SkivClient;
   private readonly state: SkivState;
   private readonly routing: ReplyRouting;
@@ -41,7 +37,6 @@ export class SkivChannel extends ChannelBase {
   private readonly documents: DocumentRequests;
   private readonly todos: Todos;
   private readonly intake: ImIntake;
-  private readonly responses = new LastResponse();
   private readonly requests: OpenRequests;
   private readonly problems = new Map<string, string>();
   private readonly life = new AbortController();
@@ -84,7 +79,7 @@ export class SkivChannel extends ChannelBase {
     this.requests = new OpenRequests({
       receive: (envelope, prepare) => this.receive(envelope, prepare),
       recoverAnswer: envelope => this.recoverAnswer(envelope),
-      publish: (message, text) => this.publish(message, text),
+      publish: (message, text) => this.publishAnswer(message, text),
       reply: (envelope, text) => this.reply(envelope, text),
       save: () => state.saveOrLog(),
       signal,
@@ -158,34 +153,16 @@ export class SkivChannel extends ChannelBase {
 
   // The answer of a turn
 
-  override onResponseChunk({ sessionId }: OutputSegment, text: string, isNext: boolean): void {
-    this.responses.add(sessionId, text, isNext);
+  protected override onTurnStart({ target, messageId }: TaskLifecycleEvent): void {
+    this.requests.noteStart({ chatId: target.chatId, messageId });
+    const place = findMessage(target, messageId);
+    if (place) this.reactions.start(place);
   }
 
-  /** Remarks on the way are not published. */
-  override async onResponseBoundary({ sessionId }: OutputSegment): Promise<void> {
-    this.responses.endPart(sessionId);
-  }
-
-  override onResponseComplete(segment: OutputSegment, text: string): Promise<void> {
-    return this.publish(segment, this.responses.take(segment.sessionId, text));
-  }
-
-  override async onTaskLifecycle(event: TaskLifecycleEvent): Promise<void> {
-    const { type, sessionId, target, messageId } = event;
-    if (type === 'tool_call') return;
-    const { chatId, threadId } = target;
-    const place = messageId !== undefined &&
-      threadId === undefined && { conversationId: chatId, messageId };
-    if (type === 'started') {
-      this.requests.noteStart({ chatId, messageId });
-      if (place) this.reactions.start(place);
-      return;
-    }
-    const rest = this.responses.take(sessionId, '');
-    if (type === 'completed' && rest) await this.publish(event, rest);
+  protected override onTurnEnd(event: TaskLifecycleEvent): void {
     // The service ends, or the conversation does.
-    const isCut = type === 'cancelled' && event.reason === 'clear';
+    const isCut = event.type === 'cancelled' && event.reason === 'clear';
+    const place = findMessage(event.target, event.messageId);
     if (place) this.reactions.finish(place, !isCut);
   }
 
@@ -196,21 +173,22 @@ export class SkivChannel extends ChannelBase {
   }
 
   /** With one change of the cursor the answer is safe and the request is done with, so neither comes twice. */
-  private async publish(
+  protected override async publishAnswer(
     { target, messageId, sourceLabel }: AnsweredMessage,
     text: string,
   ): Promise<void> {
     const { chatId, threadId, senderId } = target;
-    const isQuoted = messageId !== undefined && threadId === undefined;
+    const place = findMessage(target, messageId);
     const answer: Answer = {
       chatId,
       threadId,
       text: addLabel(text, sourceLabel),
-      quoted: isQuoted ? { conversationId: chatId, messageId, senderId } : undefined,
+      quoted: place && { ...place, senderId },
     };
-    this.requests.settle({ chatId, messageId });
-    if (isNoReply(text)) this.state.saveOrLog();
-    else await this.deliveries.publish(answer);
+    const settle = () => this.requests.settle({ chatId, messageId });
+    if (!isNoReply(text)) return this.deliveries.publish(answer, settle);
+    settle();
+    this.state.saveOrLog();
   }
 
   private async keepPolling(): Promise<void> {
@@ -260,6 +238,15 @@ export class SkivChannel extends ChannelBase {
         : `SKIV has no login profile "${this.client.profile}".`,
     );
   }
+}
+
+/** Comments and todos are no messages. */
+function findMessage(
+  { chatId, threadId }: SessionTarget,
+  messageId: string | undefined,
+): MessagePlace | undefined {
+  if (messageId === undefined || threadId !== undefined) return undefined;
+  return { conversationId: chatId, messageId };
 }
 
 function addLabel(text: string, sourceLabel: string | undefined): string {

@@ -73,7 +73,7 @@ export function toEnvelope(
   const [first] = messages;
   if (!first?.from || !messages.some(hasContent)) return undefined;
   const worded = messages.find(({ text, caption }) => text ?? caption) ?? first;
-  const { text, isMentioned, isForOtherBot, mentionedMemberIds } = readText(worded, bot);
+  const { text, isMentioned, isForOtherBot, mentionedMemberIds } = readWords(worded, bot);
   if (isForOtherBot) return undefined;
   const { from, chat, message_id, message_thread_id, is_topic_message } = first;
   const replied = first.reply_to_message?.forum_topic_created ? undefined : first.reply_to_message;
@@ -110,7 +110,7 @@ function hasContent(message: TelegramMessage): boolean {
 }
 
 /** The bot's own name is for Telegram, and not for the agent. */
-function readText(message: TelegramMessage, bot: TelegramBot) {
+function readWords(message: TelegramMessage, bot: TelegramBot) {
   const whole = message.text ?? message.caption ?? '';
   const entities = (message.entities ?? message.caption_entities ?? []).toSorted(
     (a, b) => a.offset - b.offset,

@@ -24,10 +24,10 @@ export function writeLine(name: string, text: string): void {
 
 /** In one line, whatever the kit has thrown. */
 export function formatSdkError(error: unknown): string {
-  return sanitizeLogText(describe(error), 200);
+  return sanitizeLogText(describeClientError(error), 200);
 }
 
-function describe(error: unknown): string {
+function describeClientError(error: unknown): string {
   if (error instanceof Error) return redactLogCredentials(error.message);
   if (!isRecord(error)) return redactLogCredentials(String(error));
   const { errcode, errmsg, code, reason, wasClean } = error;

@@ -242,7 +242,6 @@ function makeConfig(
     {
       parameters: {
         targetDir: cwd,
-        cwd,
         sessionId,
         sessionOrigin: origin,
         interactive: false,

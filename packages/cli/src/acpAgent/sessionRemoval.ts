@@ -30,7 +30,7 @@ export async function closeSession(agent: SessionHolder, params: object): Promis
   const release = await beginSessionCloseAfterCurrentGate(
     session.gates,
     SESSION_DRAIN_TIMEOUT_MS,
-  ).catch(fail);
+  ).catch(throwRequestError);
   // Somebody else may have closed it meanwhile.
   if (findSession(agent, params) === session) await endClosedSession(agent, session, release);
   else release();
@@ -46,7 +46,7 @@ export async function closeIdleSession(
   if (!session) return { closed: true };
   const { gates } = session;
   const isFree = gates.waitForCloseGateToRelease();
-  await waitForSessionDrain(isFree, SESSION_DRAIN_TIMEOUT_MS, 'close').catch(fail);
+  await waitForSessionDrain(isFree, SESSION_DRAIN_TIMEOUT_MS, 'close').catch(throwRequestError);
   if (findSession(agent, params) !== session) return { closed: true };
   // Between the look and the shut gate nothing may wait: what came then would be lost.
   const holds = findHolds(session);
@@ -74,9 +74,9 @@ async function endClosedSession(
     if (sessions.get(session.id) === session) sessions.delete(session.id);
     release();
   });
-  await waitForSessionDrain(ended, SESSION_DRAIN_TIMEOUT_MS, 'close').catch(fail);
+  await waitForSessionDrain(ended, SESSION_DRAIN_TIMEOUT_MS, 'close').catch(throwRequestError);
 }
 
-function fail(error: unknown): never {
+function throwRequestError(error: unknown): never {
   throw toRequestError(error);
 }

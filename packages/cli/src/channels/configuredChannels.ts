@@ -35,6 +35,15 @@ export function readWorkspaceChannels(settings: LoadedSettings): Map<string, unk
   return new Map(Object.entries(originalSettings.channels ?? {}));
 }
 
+/** Those that belong to no project: of the user, and of the machine. */
+export function readUserChannels(settings: LoadedSettings): Map<string, unknown> {
+  const { workspaceSettingsActive, systemDefaults, user, system } = settings;
+  const files = [systemDefaults, ...(workspaceSettingsActive ? [user] : []), system];
+  return new Map(
+    files.flatMap(({ originalSettings }) => Object.entries(originalSettings.channels ?? {})),
+  );
+}
+
 /** All when none are named. */
 export function selectChannelNames(
   entries: ReadonlyMap<string, unknown>,

@@ -20,6 +20,7 @@ import { FatalConfigError } from '@tarn-code/core/utils/errors/fatalErrors';
 import { resolveProxyUrl } from '@tarn-code/core/utils/network/proxy';
 import { isDebugEnv } from '../utils/debugMode.ts';
 import { chooseApprovalMode } from './approvalModeChoice.ts';
+import { rememberEnvironmentKeys } from './environment/environmentKeys.ts';
 import { parseMcpConfig } from './mcpConfigArgument.ts';
 import { isServerApproved } from './mcpServers/mcpApprovals.ts';
 import { readSessionMcpServers } from './mcpServers/sessionMcpServers.ts';
@@ -68,6 +69,7 @@ export async function loadCliConfig(
   const { env = process.env } = host;
   const targetDir = host.parameters?.targetDir ?? process.cwd();
   applyRuntimeFolder(merged, targetDir);
+  rememberEnvironmentKeys();
 
   let lastFolder = targetDir;
   const readFolderTrust = (folder: string) => {

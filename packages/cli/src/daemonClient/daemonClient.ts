@@ -32,17 +32,15 @@ import {
   type StandaloneSessionRequest,
   standaloneSessionRoutes,
 } from './routes/standaloneSessionRoutes.ts';
+import { terminalRoutes } from './routes/terminalRoutes.ts';
+import { toolServerRoutes } from './routes/toolServerRoutes.ts';
 import {
   type PermissionRulesSnapshot,
   voiceRoutes,
   workspaceConfigRoutes,
 } from './routes/workspaceConfigRoutes.ts';
 import { workspaceServiceRoutes } from './routes/workspaceServiceRoutes.ts';
-import {
-  DaemonTerminal,
-  listenToTerminal,
-  type TerminalListeners,
-} from './session/daemonTerminal.ts';
+import { DaemonTerminal, type TerminalListeners } from './session/daemonTerminal.ts';
 import { isAbortError } from './stream/abortSignals.ts';
 import { DaemonRequests } from './transport/requests.ts';
 import type { SubscribeEventsOptions } from './transport/restSseTransport.ts';
@@ -77,6 +75,8 @@ export const daemonRoutes = {
   ...panelRoutes,
   ...localMachineRoutes,
   ...scheduleRoutes,
+  ...terminalRoutes,
+  ...toolServerRoutes,
   /** What models have cost, over all projects. */
   usageDashboard: route(
     'GET /usage/dashboard',
@@ -101,10 +101,8 @@ export class DaemonClient extends withRoutes(DaemonRequests, daemonRoutes) {
   }
 
   /** One that `createWorkspaceTerminal` has started, also when another page did that. */
-  async openTerminal(terminalId: string, listeners: TerminalListeners): Promise<DaemonTerminal> {
-    const path = `/workspace/terminals/${urlEncode(terminalId)}`;
-    const socket = await this.openSocket(path, opening => listenToTerminal(opening, listeners));
-    return new DaemonTerminal(socket);
+  openTerminal(terminalId: string, listeners: TerminalListeners): Promise<DaemonTerminal> {
+    return DaemonTerminal.open(this, `/workspace/terminals/${urlEncode(terminalId)}`, listeners);
   }
 
   /** Sends a prompt and waits for the end of its turn. Cancelling the signal withdraws it. */

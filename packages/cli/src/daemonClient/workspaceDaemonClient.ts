@@ -11,12 +11,15 @@ import {
 } from './routes/route.ts';
 import { scheduleRoutes } from './routes/scheduleRoutes.ts';
 import { workspaceSessionRoutes } from './routes/sessionRoutes.ts';
+import { terminalRoutes } from './routes/terminalRoutes.ts';
+import { toolServerRoutes } from './routes/toolServerRoutes.ts';
 import { voiceRoutes } from './routes/workspaceConfigRoutes.ts';
 import type {
   AgentScope,
   FileBytesOptions,
   FileReadOptions,
 } from './routes/workspaceServiceRoutes.ts';
+import { DaemonTerminal, type TerminalListeners } from './session/daemonTerminal.ts';
 import { MCP_RESTART_DEFAULT_TIMEOUT_MS } from './transport/timeouts.ts';
 
 /** The routes of a workspace that is named. Each row is a method of its client. */
@@ -25,6 +28,8 @@ export const namedWorkspaceRoutes = {
   ...ofNamedWorkspace(channelRoutes),
   ...ofNamedWorkspace(voiceRoutes),
   ...ofNamedWorkspace(scheduleRoutes),
+  ...ofNamedWorkspace(terminalRoutes),
+  ...ofNamedWorkspace(toolServerRoutes),
 
   remove: route(
     'DELETE /workspaces/:workspace',
@@ -224,4 +229,10 @@ class WorkspaceCaller implements RouteCaller {
 }
 
 /** One workspace of a daemon that serves several. */
-export class WorkspaceDaemonClient extends withRoutes(WorkspaceCaller, namedWorkspaceRoutes) {}
+export class WorkspaceDaemonClient extends withRoutes(WorkspaceCaller, namedWorkspaceRoutes) {
+  /** One that `createWorkspaceTerminal` has started, also when another page did that. */
+  openTerminal(terminalId: string, listeners: TerminalListeners): Promise<DaemonTerminal> {
+    const path = `/workspaces/${this.workspaceSelector}/terminals/${urlEncode(terminalId)}`;
+    return DaemonTerminal.open(this.client, path, listeners);
+  }
+}

@@ -16,3 +16,16 @@ test.each([
   const text = getErrorMessage(describeSessionRefusal(error, 'ID'));
   expect(text.includes('tarn sessions unlock ID')).toBe(isNamed);
 });
+
+test.each([
+  ['acp', true],
+  ['interactive', false],
+] as const)(
+  'a session of another tarn (%s) is looked for in the right place',
+  (kind, isBrowser) => {
+    const text = getErrorMessage(
+      describeSessionRefusal(new SessionWriterConflictError(kind), 'ID'),
+    );
+    expect(text.includes('a page in the browser')).toBe(isBrowser);
+  },
+);

@@ -11,6 +11,11 @@ export function describeSessionRefusal(error: unknown, sessionId: string): unkno
   if (!(error instanceof SessionWriterError)) return error;
   const lines = [error.message];
   if (error.cause) lines.push(getErrorMessage(error.cause));
+  if (error instanceof SessionWriterConflictError && error.ownerKind === 'acp') {
+    lines.push(
+      'An editor, a page in the browser or a chat has it. Close it there, and wait a minute.',
+    );
+  }
   // Without a cause, nothing has failed: somebody has been changing the lock for too long.
   const isHeld = error instanceof SessionWriterUnavailableError && error.cause === undefined;
   if (isHeld || error instanceof SessionWriterConflictError) {

@@ -14,6 +14,7 @@ test.each([
   ['-', 'default'],
   ['--version serve', 'version'],
   ['serve -v', 'version'],
+  ['mcp add files node server.js -v', 'mcp'],
   // It belongs to the program behind the dashes, or is what the user asks.
   ['mcp add x -- node srv.js -v', 'mcp'],
   ['-p -v', 'default'],

@@ -10,6 +10,8 @@ export type BootstrapRoute = 'version' | 'help' | 'serve' | 'mcp' | 'review' | '
 
 export function resolveBootstrapRoute(rawArgv: readonly string[]): BootstrapRoute {
   const argv = normalizeServeFastPathArgv(rawArgv);
+  // `mcp add files server -v`: the option is one of the server that is added.
+  if (argv[0] === 'mcp' && argv[1] === 'add') return 'mcp';
   if (hasVersionToken(argv)) return 'version';
   if (
     argvSafeForFastPath(argv) &&

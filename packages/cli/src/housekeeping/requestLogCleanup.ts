@@ -17,7 +17,7 @@ export interface OpenAILogCleanupTarget {
   retentionDays: number;
 }
 
-type LogConfig = Pick<Config, 'getContentGeneratorConfig' | 'getModelsConfig' | 'getWorkingDir'>;
+type LogConfig = Pick<Config, 'getContentGeneratorConfig' | 'getModelsConfig' | 'getTargetDir'>;
 
 /** Where captured requests lie and for how long, or nothing when that is not certain. */
 export function getOpenAILogCleanupTarget(
@@ -32,7 +32,7 @@ export function getOpenAILogCleanupTarget(
     const retentionDays = getRetentionDays(settings, Boolean(customDir));
     // By a negative number of days, requests that are yet to be captured would be old.
     if (retentionDays === undefined || !(retentionDays >= 0)) return undefined;
-    const project = config.getWorkingDir();
+    const project = config.getTargetDir();
     const logDir = resolveOpenAILogDir(customDir, project);
     // A link in a project may lead to a folder for which the user has set another time.
     if (!customDir && !hasNoLink(logDir, project)) return undefined;

@@ -10,11 +10,6 @@ import { NO_TRANSLATIONS, type TranslationDict } from './translate.ts';
 export type TranslationResult =
   { translations: TranslationDict; error?: undefined } | { error: Error; translations?: undefined };
 
-/** What the program knows of a language by now. */
-export function loadTranslations(language: LanguageCode): TranslationDict {
-  return loadedTables.get(language) ?? NO_TRANSLATIONS;
-}
-
 const loadedTables = new Map<LanguageCode, TranslationDict>();
 
 /** Reads the table of a language, with the user's own texts over ours. Never fails. */

@@ -64,7 +64,7 @@ test('texts follow the language, and values are inserted as they are', async () 
   const { t, setLanguageAsync, getCurrentLanguage } = translate;
   await setLanguageAsync('DE');
   expect(getCurrentLanguage()).toBe('de');
-  expect(t('Unknown command: {{command}}', { command: '$& $1' })).toBe('Unbekannter Befehl: $& $1');
+  expect(t('Deleted: "{{name}}"', { name: '$& $1' })).toBe('Gelöscht: "$& $1"');
   expect(t('No {{such}} text: {{value}}', { value: 'a' })).toBe('No {{such}} text: a');
   expect(t('constructor')).toBe('constructor');
   await setLanguageAsync('en');
@@ -96,19 +96,6 @@ test('of two switches the later one counts', async () => {
   await translate.setLanguageAsync('en');
   await first;
   expect(translate.getCurrentLanguage()).toBe('en');
-});
-
-test('a switch that can not wait needs a table that is there', async () => {
-  const stderr = vi.spyOn(process.stderr, 'write').mockReturnValue(true);
-  translate.setLanguage('ja');
-  expect(translate.getCurrentLanguage()).toBe('ja');
-  expect(stderr.mock.calls).toEqual([
-    [expect.stringMatching(/^Language file for ja requires async loading\. .*\n$/)],
-  ]);
-  await translate.initializeI18n();
-  translate.setLanguage('ja');
-  expect(translate.t('Unknown')).toBe('不明');
-  expect(stderr).toHaveBeenCalledTimes(1);
 });
 
 test.each([

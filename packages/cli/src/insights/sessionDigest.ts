@@ -3,7 +3,7 @@ import { basename } from 'node:path';
 import type { ChatRecord } from '@tarn-code/core/sessions/records/chatRecord';
 import { getRecordProvenance, ONE_OFF_RUN } from '@tarn-code/core/sessions/records/recordKinds';
 import { validateTranscriptRecord } from '@tarn-code/core/sessions/replay/transcriptChain';
-import { projectUserTranscriptForDisplay } from '@tarn-code/core/sessions/replay/userDisplay';
+import { projectTypedPrompt } from '@tarn-code/core/sessions/replay/userDisplay';
 import { isSessionFileName } from '@tarn-code/core/sessions/store/sessionPaths';
 import type { UiTelemetryEvent } from '@tarn-code/core/telemetry/usage/sessionMetrics';
 import { listTranscriptPaths, readUsageEvent } from '@tarn-code/core/telemetry/usage/usageHistory';
@@ -112,7 +112,7 @@ export function formatRecordsForAnalysis(records: readonly ChatRecord[]): string
 
 function describeRecord(record: ChatRecord): string[] {
   if (record.type === 'user') {
-    const { displayText, parts } = projectUserTranscriptForDisplay(record);
+    const { displayText, parts } = projectTypedPrompt(record);
     return [`[User]: ${displayText ?? parts.map(({ text = '' }) => text).join('')}`];
   }
   if (record.type !== 'assistant') return [];

@@ -38,6 +38,15 @@ export class JsonOutputAdapter extends BaseJsonOutputAdapter {
     writeStdoutLine(document);
   }
 
+  /** The result of its call says that it has failed, so the only `result` of the document is that of the run. */
+  override emitSubagentErrorResult(
+    _message: string,
+    _numTurns: number,
+    parentToolUseId: string,
+  ): void {
+    this.finalizeSubagentAssistantMessage(parentToolUseId);
+  }
+
   override emitMessage(message: CLIMessage): void {
     this.messages.push(message);
   }

@@ -99,7 +99,7 @@ test('an answer that begins again leaves no call without a result', () => {
   ]);
 });
 
-test('the document keeps nothing of a discarded answer', () => {
+test('the document has one result, and nothing of a discarded answer', () => {
   const write = vi.spyOn(process.stdout, 'write').mockReturnValue(true);
   const adapter = new JsonOutputAdapter(config);
   adapter.startAssistantMessage();
@@ -112,12 +112,16 @@ test('the document keeps nothing of a discarded answer', () => {
   adapter.restartAttempt(false, [call('a')]);
   adapter.processEvent(say('Right'));
   adapter.finalizeAssistantMessage();
+  adapter.appendSubagentText('I fail', 'a');
+  adapter.emitSubagentErrorResult('lost', 2, 'a');
   adapter.emitResult({ isError: false, durationMs: 1, apiDurationMs: 1, numTurns: 2 });
   const [document] = write.mock.calls.map(([text]) => String(text));
   write.mockRestore();
   expect(outline(JSON.parse(document ?? ''))).toEqual([
     'assistant First',
     'assistant Right',
+    'assistant I fail',
+    // Scripts take the first one that they find.
     'result',
   ]);
 });

@@ -1,6 +1,6 @@
 import { ALL_PROVIDERS } from '@tarn-code/core/models/providerSetup/providerCatalogue';
 import { expect, test, vi } from 'vitest';
-import { createMinimalSettings } from '../config/settings/settings.ts';
+import { createMinimalSettings } from '../config/settings/testSettings.ts';
 import { collectSystemInfo } from '../diagnostics/systemInfo.ts';
 import { formatAuth, getSystemInfoFields } from './systemInfoFields.ts';
 

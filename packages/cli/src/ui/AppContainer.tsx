@@ -117,12 +117,12 @@ export function AppContainer(props: AppContainerProps): ReactNode {
   }, [isConnecting, session]);
   // The first frame goes out before that, and the first key is seen.
   useEffect(() => {
-    const timer = setImmediate(() => void session.begin());
+    const timer = setImmediate(() => void session.begin({ canScroll: buffer !== undefined }));
     return () => {
       clearImmediate(timer);
       session.dispose();
     };
-  }, [session]);
+  }, [session, buffer]);
   // Only now is the live part gone from the screen, and the last entry on it.
   useEffect(() => {
     if (isQuitting) setImmediate(screen.close);
@@ -250,6 +250,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
         <views.ScrollingHistory
           {...{ ...conversation, buffer, scroll }}
           screenHeight={rows}
+          hasDialog={hasDialog}
           isLast={isQuitting}
         />
       ) : (

@@ -68,14 +68,14 @@ export const APP_EFFECTS: Record<string, AppEffect> = {
     }, [language, redraw]);
   },
 
-  /** The head was printed before the user connected one. */
-  firstModel: ({ session, redraw }) => {
-    const hasModel = session.starting.config.getModelDisplayName() !== '';
-    const drawn = useRef(hasModel);
+  /** The head was printed before the user has connected or chosen a model, or gone to another folder. */
+  head: ({ session, folder, redraw }) => {
+    const text = `${session.starting.config.getModelDisplayName()}\n${folder}`;
+    const drawn = useRef(text);
     useEffect(() => {
-      if (drawn.current !== hasModel) redraw();
-      drawn.current = hasModel;
-    }, [hasModel, redraw]);
+      if (drawn.current !== text) redraw();
+      drawn.current = text;
+    }, [text, redraw]);
   },
 
   shellTerminalSize: ({ session }) => useShellTerminalSize(session.starting.config),

@@ -15,8 +15,8 @@ export function readApiKey(
   const variable = model.envKey ?? DEFAULT_OPENAI_API_KEY;
   const key =
     env[variable]?.trim() ||
-    readText(settings.merged.env?.[variable]) ||
-    (model.envKey ? undefined : readText(settings.merged.security?.auth?.apiKey));
+    readKey(settings.merged.env?.[variable]) ||
+    (model.envKey ? undefined : readKey(settings.merged.security?.auth?.apiKey));
   if (key) rememberUsedKeys(key);
   return key || undefined;
 }
@@ -34,6 +34,6 @@ export function isTarnBaseUrl(baseUrl: string, env: Environment = process.env): 
 const SERVICES: readonly ServiceName[] = ['lumeri', 'velloc', 'quorrel'];
 const DEFAULT_OPENAI_API_KEY = 'OPENAI_API_KEY';
 
-function readText(value: unknown): string | undefined {
+function readKey(value: unknown): string | undefined {
   return typeof value === 'string' ? value.trim() : undefined;
 }

@@ -27,7 +27,7 @@ export function readApprovalMode(value: unknown): ApprovalMode | undefined {
   return APPROVAL_MODES.find(mode => mode === (word === 'autoedit' ? 'auto-edit' : word));
 }
 
-/** For a mode that somebody asks for just now, so that a mistake must not pass in silence. */
+/** For a mode that the user asks for just now, so that a mistake must not pass in silence. */
 export function parseApprovalModeValue(text: string): ApprovalMode {
   const mode = readApprovalMode(text);
   if (!mode) throw new Error(formatApprovalModeError(text));

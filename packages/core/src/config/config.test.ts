@@ -76,7 +76,7 @@ describe('derived configs', () => {
     const agent = deriveAgentConfig(base, folder, { customIgnoreFiles: ['.x'] });
     const worktree = deriveWorktreeConfig(base, folder);
     for (const config of [agent.config, worktree]) {
-      const folders = [config.getTargetDir(), config.getCwd(), config.getProjectRoot(), config.cwd];
+      const folders = [config.getTargetDir(), config.getProjectRoot(), config.targetDir];
       expect(new Set(folders)).toEqual(new Set([folder]));
       expect(config.getFileService().root).toBe(folder);
       expect(config.getWorkspaceContext().getDirectories()).toEqual([folder]);

@@ -28,12 +28,9 @@ export function getSessionConfig<Base extends object>(config: Base): Base {
 /** What a config for another folder replaces, and where it gets its view of the files from. */
 export interface FolderConfig {
   targetDir: string;
-  cwd: string;
   fileDiscoveryService: FileDiscoveryService | undefined;
   workspaceContext: WorkspaceContext;
   getTargetDir(): string;
-  getCwd(): string;
-  getWorkingDir(): string;
   getProjectRoot(): string;
   getPlanFilePath(): string;
   getFileService(): FileDiscoveryService;
@@ -62,14 +59,11 @@ export function deriveAgentConfig<Base extends FolderConfig>(
   const getDirectory = () => workingDirectory;
   const overrides: Partial<FolderConfig> = {
     getTargetDir: getDirectory,
-    getCwd: getDirectory,
-    getWorkingDir: getDirectory,
     getProjectRoot: getDirectory,
     getFileService: () => fileService,
     getWorkspaceContext: () => workspaceContext,
     // Some methods read the fields: both must name the same folder.
     targetDir: workingDirectory,
-    cwd: workingDirectory,
     fileDiscoveryService: fileService,
     workspaceContext,
     ...(options.getPlanFilePath && { getPlanFilePath: options.getPlanFilePath }),

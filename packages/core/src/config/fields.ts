@@ -54,7 +54,6 @@ export class ConfigFields extends ConfigValues {
     const given = Object.entries(values).filter(([, value]) => value !== undefined);
     Object.assign(this, Object.fromEntries(given));
     this.targetDir ||= process.cwd();
-    this.cwd ||= this.targetDir;
     this.settingsDir = this.targetDir;
     this.factories = { ...DEFAULT_FACTORIES, ...factories };
     this.storage = storage ?? new Storage(this.targetDir);

@@ -27,7 +27,7 @@ export const START_STEPS = [
 export type StartStep = (typeof START_STEPS)[number];
 
 export interface ServiceRow<Service> {
-  /** `on demand`: made when somebody calls `config.startService(name)`, or set by the host. */
+  /** `on demand`: made by the first `config.startService(name)`, or set by the host. */
   start: StartStep | 'on demand';
   /**
    * A window can go on with another session, as with `/clear`. What belongs to the session is then

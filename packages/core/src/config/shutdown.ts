@@ -125,6 +125,6 @@ async function settled(run: Promise<void> | undefined): Promise<void> {
   try {
     await run;
   } catch {
-    // Whoever started the session has been told.
+    // The caller that started the session has been told.
   }
 }

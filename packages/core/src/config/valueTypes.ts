@@ -22,7 +22,7 @@ export interface AutoModeDenialState {
   pendingManualRetryFingerprint?: string;
 }
 
-/** As the user wrote it: whoever reads a member checks its type. */
+/** As the user wrote it: a reader checks the type of each member. */
 export interface AgentsSettings {
   crossSessionMessaging?: boolean;
   builtin?: { exploreModel?: string };

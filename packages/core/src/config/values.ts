@@ -56,11 +56,10 @@ export class ConfigValues {
   sandbox: values.SandboxConfig | undefined = undefined;
 
   // Folders and trust
-  /** The process's own folder unless given, and so is `cwd`. */
+  /** Where the session works. The process's own folder unless given. */
   targetDir = '';
   /** The session works in another folder than at its start, where the user is asked about trust. */
   hasChangedFolder = false;
-  cwd = '';
   /** The folder isn't final yet: `activateProvisionalWorkspace` completes the start. */
   provisionalWorkspace = false;
   /** Whether folders are asked for trust at all; for this folder's verdict see `readFolderTrust`. */
@@ -196,7 +195,7 @@ export class ConfigValues {
   /** Those that the host has brought. */
   sessionSubagents: readonly SubagentConfig[] = [];
   managedAutoMemoryEnabled = false;
-  /** Somebody wants runs without a screen to learn too, which makes them wait and costs requests. */
+  /** The user wants runs without a screen to learn, too, which makes them wait and costs requests. */
   memoryWantedInScripts = false;
   managedAutoDreamEnabled = false;
   autoSkillEnabled = false;
@@ -246,8 +245,6 @@ export const VALUE_GETTERS = {
 
   getTargetDir: 'targetDir',
   getProjectRoot: 'targetDir',
-  getWorkingDir: 'cwd',
-  getCwd: 'cwd',
   getFolderTrustFeature: 'folderTrustFeature',
   getFolderTrust: 'folderTrustFeature',
   getFileFilteringOptions: 'fileFilteringOptions',
@@ -343,7 +340,7 @@ export const VALUE_GETTERS = {
 
 /**
  * What the values say. Files of the lower levels take from this what they need, because the type
- * `Config` knows everything else as well: `config: Pick<SessionValues, 'getCwd'>`.
+ * `Config` knows everything else as well: `config: Pick<SessionValues, 'getTargetDir'>`.
  */
 export type SessionValues = {
   -readonly [Getter in keyof typeof VALUE_GETTERS]: () => ConfigValues[(typeof VALUE_GETTERS)[Getter]];

@@ -1,8 +1,8 @@
 /** Reads one extension with all that it brings. */
-import { existsSync, readdirSync, statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { mkdir, readdir } from 'node:fs/promises';
 import { basename, delimiter, dirname, join, sep } from 'node:path';
-import { parseSubagent } from '../agents/definitions/definitionFile.ts';
+import { readSubagentFolder } from '../agents/definitions/definitionFolder.ts';
 import type { SubagentConfig } from '../agents/definitions/subagentConfig.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
@@ -256,20 +256,9 @@ export async function loadCommandNames({
 }
 
 function loadAgents(path: string): SubagentConfig[] {
-  const folder = resolvePluginRelativeFile(path, 'agents');
-  const names = folder && existsSync(folder) ? readdirSync(folder) : [];
-  return names
-    .filter(name => name.endsWith('.md'))
-    .sort()
-    .flatMap(name => {
-      const file = join(path, 'agents', name);
-      try {
-        return [parseSubagent(readRegularText(file), file, 'extension')];
-      } catch (error) {
-        log.warn(`The agent in ${file} is left out:`, error);
-        return [];
-      }
-    });
+  return resolvePluginRelativeFile(path, 'agents')
+    ? readSubagentFolder(join(path, 'agents'), 'extension', (_file, text) => log.warn(text))
+    : [];
 }
 
 const log = createDebugLogger('EXTENSIONS');

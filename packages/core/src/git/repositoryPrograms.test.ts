@@ -1,6 +1,6 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { chmodSync, cpSync, existsSync, renameSync, rmSync, symlinkSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { parseGitConfig } from './gitConfigFile.ts';
@@ -125,7 +125,62 @@ describe.skipIf(process.platform === 'win32')('what git starts is found', () => 
     expect(await startGit(copy, ['show', 'HEAD~1:a.txt'], options)).toBe('one\n');
   });
 
-  test('but nothing in a plain repository, nor outside of one', () => {
+  /** Each case shows first that git itself would show the secret. */
+  test.each<[string, string[], (secret: string) => unknown]>([
+    ['a work tree elsewhere', ['diff'], () => home.git('config', 'core.worktree', home.home)],
+    ...(
+      [
+        ['objects/info/alternates', 'log'],
+        ['packed-refs', 'branch'],
+        ['shallow', 'status'],
+        ['info/grafts', 'show'],
+        ['MERGE_HEAD', 'blame a.txt'],
+      ] as const
+    ).map(([name, command]): [string, string[], (secret: string) => unknown] => [
+      `a link in the place of ${name}`,
+      command.split(' '),
+      secret => symlinkSync(secret, join(home.project, '.git', name)),
+    ]),
+    [
+      'a link in a worktree',
+      ['worktree', 'list', '--porcelain'],
+      secret => {
+        home.git('worktree', 'add', '--quiet', '../tree');
+        rmSync(join(home.project, '.git/worktrees/tree/gitdir'));
+        symlinkSync(secret, join(home.project, '.git/worktrees/tree/gitdir'));
+      },
+    ],
+    [
+      'a list of commits to ignore',
+      ['blame', 'a.txt'],
+      secret => home.git('config', 'blame.ignoreRevsFile', secret),
+    ],
+    [
+      'the repository of another folder',
+      ['show'],
+      secret => {
+        const other = dirname(secret);
+        home.git('init', '--quiet', other);
+        home.git('-C', other, 'add', 'a.txt');
+        home.git('-C', other, 'commit', '--quiet', '-m', 'private');
+        rmSync(join(home.project, '.git'), { recursive: true });
+        home.write('.git', `gitdir: ${other}/.git\n`);
+      },
+    ],
+  ])('a repository that shows foreign files is found: %s', (_, args, prepare) => {
+    const secret = join(home.home, 'a.txt');
+    home.write(secret, 'KEPT-SECRET\nKEPT-SECRET\n');
+    prepare(secret);
+    const { stdout, stderr } = spawnSync('git', args, {
+      cwd: home.project,
+      env: home.env,
+      encoding: 'utf8',
+    });
+    expect(stdout + stderr).toContain('KEPT-SECRET');
+    expect(findRepositoryPrograms(home.project)).toMatchObject({ fetchingObjects: true });
+  });
+
+  test('but nothing in a plain repository, a worktree or a submodule, nor outside of one', () => {
     const nothing = {
       showingChanges: false,
       readingFiles: false,
@@ -133,6 +188,15 @@ describe.skipIf(process.platform === 'win32')('what git starts is found', () => 
       lacksObjects: false,
     };
     expect(findRepositoryPrograms(home.project)).toEqual(nothing);
+    const tree = join(home.home, 'tree');
+    home.git('worktree', 'add', '--quiet', tree);
+    expect(findRepositoryPrograms(tree)).toEqual(nothing);
+    const allowFiles = ['-c', 'protocol.file.allow=always'];
+    home.git(...allowFiles, 'submodule', '--quiet', 'add', home.project, 'part');
+    expect(findRepositoryPrograms(join(home.project, 'part'))).toEqual(nothing);
+    const separate = join(home.home, 'separate');
+    home.git('init', '--quiet', `--separate-git-dir=${home.home}/store`, separate);
+    expect(findRepositoryPrograms(separate)).toEqual(nothing);
     renameSync(join(home.project, '.git'), join(home.home, 'away'));
     expect(findRepositoryPrograms(home.project)).toEqual(nothing);
   });

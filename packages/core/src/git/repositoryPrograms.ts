@@ -7,6 +7,7 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { createDebugLogger } from '../log/debugLogger.ts';
+import { showsForeignFiles } from './foreignFiles.ts';
 import { type GitSetting, parseGitConfig } from './gitConfigFile.ts';
 import {
   findGitFolders,
@@ -46,6 +47,7 @@ function mergeAll(all: readonly RepositoryPrograms[]): RepositoryPrograms {
   };
 }
 
+/** Also for a repository that would show what lies elsewhere. */
 const ANY: RepositoryPrograms = {
   showingChanges: true,
   readingFiles: true,
@@ -63,6 +65,7 @@ function readFolder(folder: GitFolder, visited: Set<string>): RepositoryPrograms
     if (!parsed) return ANY;
     settings.push(...parsed);
   }
+  if (showsForeignFiles(folder, settings)) return ANY;
   const getValue = (name: string) => settings.findLast(setting => setting.name === name)?.value;
   const has = (pattern: RegExp) => settings.some(({ name }) => pattern.test(name));
 

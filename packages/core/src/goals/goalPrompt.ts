@@ -1,4 +1,4 @@
-/** What the model reads when it goes on working for a goal without anybody having typed a word. */
+/** What the model reads when it goes on working for a goal without a word of the user. */
 import { ToolNames } from '../tools/base/toolNames.ts';
 
 export interface GoalUsage {

@@ -149,7 +149,7 @@ export class GoalRuntime {
 
   // Turns
 
-  /** Gives the permit, or nothing now: whoever waits asks again at each change. */
+  /** Gives the permit, or nothing now: a turn that waits asks again at each change. */
   beginTurn(turnKey: string, { isTyped = false } = {}): GoalTurnPermit | undefined {
     this.assertOperational();
     if (this.ledger.goal?.status !== 'active') return undefined;
@@ -204,7 +204,7 @@ export class GoalRuntime {
     return { ...permit };
   }
 
-  /** What opens a turn that nobody has typed. */
+  /** What opens a turn without a prompt. */
   describeTurn(permit: GoalTurnPermit): string {
     const { turn, goal } = this.getCurrent(permit);
     const { objectiveUpdated } = this;
@@ -291,7 +291,7 @@ export class GoalRuntime {
     else this.goOn('turn_finished');
   }
 
-  /** Whoever waits comes first; else the next turn is the goal's own. */
+  /** A turn that waits comes first; else the next one is the goal's own. */
   private goOn(cause: GoalStateCause): void {
     const { queuedKey } = this;
     const { goal } = this.ledger;

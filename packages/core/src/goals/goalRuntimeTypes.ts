@@ -10,11 +10,11 @@ import type {
 } from './goalState.ts';
 import type { GoalVerifier } from './goalVerifier.ts';
 
-/** Whoever runs the turns that a goal asks for. */
+/** The front end that runs the turns of a goal. */
 export interface GoalTurnHost {
   /** Behind everything that others have to say. */
   requestTurn(cause: GoalStateCause): void;
-  /** Somebody else has opened a turn meanwhile, or the goal rests. */
+  /** Another turn was opened meanwhile, or the goal rests. */
   withdrawTurn(): void;
   /** The turn that runs works for nothing any more. */
   giveUpTurn(reason: string): void;

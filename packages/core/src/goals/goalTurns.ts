@@ -107,7 +107,7 @@ export async function takeGoalBack(config: Config): Promise<void> {
 
 const GOAL_PAUSE_REASON_REWIND = 'The conversation was taken back. Resume it to go on.';
 
-/** A run without a screen ends. What is left of the goal waits for whoever resumes the session. */
+/** A run without a screen ends. What is left of the goal waits until the session is resumed. */
 export async function endGoalRun(config: Config): Promise<{ text: string; isMet: boolean }> {
   const runtime = config.getGoalRuntime();
   if (runtime?.getSnapshot().goal?.status === 'active') {

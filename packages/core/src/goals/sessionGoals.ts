@@ -94,7 +94,7 @@ export function prepareGoalRuntime(config: GoalOwner): void {
   const ready = new Promise<GoalRuntime>((resolve, reject) => {
     goals.pendingRestore = { runtime, resolve, reject };
   });
-  // Whoever needs it gets the failure.
+  // The first caller that needs it gets the failure.
   ready.catch(() => {});
   goals.ready = ready;
   const restore = restoreOf(config);

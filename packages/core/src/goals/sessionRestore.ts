@@ -101,7 +101,7 @@ export async function loadPausedBackgroundAgents(
   return agents;
 }
 
-/** Gives what the model is to know. The user hears of those that nobody has ended. */
+/** Gives what the model is to know. The user hears of those that have not ended. */
 function reportLeftShells(config: RestoredSession): string | undefined {
   const { messages = [] } = config.getResumedSessionData()?.conversation ?? {};
   const folder = join(config.getStorage().getProjectTempDir(), 'tool-results');

@@ -19,7 +19,7 @@ export interface WorkingTurn {
   proposal?: GoalProposal & { isReady: boolean; audit: BlockedAudit | undefined };
 }
 
-/** What opens a turn that nobody has typed. */
+/** What opens a turn without a prompt. */
 export function describeWork(
   { isWindDown, feedback }: WorkingTurn,
   goal: GoalRecord,

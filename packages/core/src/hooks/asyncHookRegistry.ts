@@ -84,7 +84,7 @@ export class AsyncHookRegistry {
     if (hook) log.debug(`Async hook cancelled: ${hookId} (${hook.hookName})`);
   }
 
-  /** Whoever runs the hook has ended its processes by now. */
+  /** The runner of the hook has ended its processes by now. */
   timeout(hookId: string): void {
     const hook = this.end(hookId, 'timeout');
     if (!hook) return;

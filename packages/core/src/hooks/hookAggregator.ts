@@ -110,7 +110,7 @@ function readReasons(output: HookOutput): unknown[] {
   return [...new Set([output.continue === false ? undefined : stopReason, said])];
 }
 
-/** Whoever denies wins; an approval counts only when nobody does. */
+/** One hook that denies wins; an approval counts only when none does. */
 function mergePermission(outputs: readonly HookOutput[]): HookOutput {
   const answers = outputs.map(output => ({
     output,

@@ -21,7 +21,7 @@ import type { HookRunCallbacks, HookRunner } from './runners/hookRunner.ts';
 /** What the input of a hook tells of a session. */
 export interface HookEventConfig
   extends TelemetryConfig,
-    Pick<SessionValues, 'getSessionSourceType' | 'getSessionSourceId' | 'getWorkingDir'> {
+    Pick<SessionValues, 'getSessionSourceType' | 'getSessionSourceId' | 'getTargetDir'> {
   getTranscriptPath(): string;
   getBackgroundTaskRegistry(): BackgroundTaskList | undefined;
   getCronScheduler(): Pick<SessionSchedules, 'list'> | undefined;
@@ -76,13 +76,13 @@ function createBaseInput(config: HookEventConfig, eventName: HookEventName): Hoo
     ...(sourceType !== undefined && { source_type: sourceType }),
     ...(sourceId !== undefined && { source_id: sourceId }),
     transcript_path: config.getTranscriptPath(),
-    cwd: config.getWorkingDir(),
+    cwd: config.getTargetDir(),
     hook_event_name: eventName,
     timestamp: new Date().toISOString(),
   };
 }
 
-/** Whoever wants the agent to go on or to stop should know what else is under way. */
+/** A hook that wants the agent to go on or to stop should know what else is under way. */
 function completeFields(config: HookEventConfig, eventName: HookEventName, fields: object): object {
   if (eventName !== 'Stop' && eventName !== 'SubagentStop') return fields;
   const others = {

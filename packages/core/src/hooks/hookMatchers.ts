@@ -50,7 +50,7 @@ function splitAlternatives(pattern: string): string[] {
     if (token === '|' && depth <= 0) alternatives.push('');
     else alternatives.push(alternatives.pop() + token);
   }
-  // A bracket that nobody closes is no bracket.
+  // A bracket that is not closed is no bracket.
   const parts = depth > 0 ? pattern.split('|') : alternatives;
   return parts.map(each => each.trim());
 }

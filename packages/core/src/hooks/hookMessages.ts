@@ -15,7 +15,7 @@ export type HookMessageListener = (message: HookMessage) => void;
 /** Brings what hooks say to the front ends. */
 export class HookMessages {
   private readonly listeners = new Set<HookMessageListener>();
-  /** Hooks already run while a session starts, when nobody can listen yet. */
+  /** Hooks already run while a session starts, when no front end can listen yet. */
   private early: HookMessage[] = [];
   /** The hooks at work that say what they do. Several may be, and front ends have one line for them. */
   private readonly busy: HookConfig[] = [];
@@ -53,12 +53,12 @@ export class HookMessages {
     if (output?.systemMessage && !output.suppressOutput) {
       this.sendOf(hook, eventName, 'system', output.systemMessage);
     }
-    // Else the agent would go on after its answer, and nobody would know why.
+    // Else the agent would go on after its answer, and the user would not know why.
     if (eventName === 'Stop' && hook.type !== 'function' && output && isRefusal(output)) {
       const reason = output.stopReason || output.reason;
       if (reason) this.sendOf(hook, eventName, 'info', `Stop hook feedback: ${reason}`);
     }
-    // Somebody who cancelled knows it.
+    // A user who cancelled knows it.
     if (!error || isCancelled(result)) return;
     const name = toShortName(getHookId(hook));
     const text = `The hook "${name}" has judged nothing, and the work goes on without it: ${error.message}`;

@@ -64,7 +64,7 @@ export class HookSystem {
     this.registry.processHooksFromConfig();
   }
 
-  /** Whoever fires an event asks this first: a session without hooks builds no input. */
+  /** To be asked before an event is fired: a session without hooks builds no input. */
   hasHooksForEvent(event: string, sessionId = this.config.getSessionId()): boolean {
     if (this.config.getDisableAllHooks() || !isHookEventName(event)) return false;
     return (
@@ -324,7 +324,7 @@ const TRACED_WITH_TOOLS: ReadonlySet<HookEventName> = new Set([
   'PostToolUseFailure',
 ]);
 
-/** Nobody waits for the hooks of these events, and the program may end right afterwards. */
+/** The session does not wait for the hooks of these events, and the program may end right afterwards. */
 const UNAWAITED: ReadonlySet<HookEventName> = new Set([
   ...(['MessageDisplay', 'StopFailure', 'SessionDelete'] as const),
 ]);

@@ -165,7 +165,7 @@ export interface HookMessage {
   text: string;
   hookName?: string;
   event?: HookEventName;
-  /** From a hook that nobody has waited for: its event may be long past. */
+  /** From a hook for which the session has not waited: its event may be long past. */
   isLate?: true;
 }
 

@@ -5,7 +5,7 @@ interface HookedSession {
   getHookSystem(): HookSystem | undefined;
 }
 
-/** Carries a request to whoever runs the session's hooks, and the one answer back. */
+/** Carries a request to the session's hooks, and their one answer back. */
 export class MessageBus {
   private readonly config: HookedSession;
 

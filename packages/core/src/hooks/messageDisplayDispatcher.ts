@@ -14,7 +14,7 @@ export interface MessageDisplayOptions {
 
 /**
  * Tells hooks what an answer shows while it streams in: one dispatcher for each model call, one
- * firing at a time. Nobody waits for them; what comes meanwhile goes with the next one.
+ * firing at a time. The answer does not wait for them; what comes meanwhile goes with the next one.
  */
 export class MessageDisplayDispatcher {
   private readonly options: MessageDisplayOptions;

@@ -7,3 +7,11 @@ export function wrapUserPromptSubmitContext(text: string): string {
   const inner = text.replace(/<(?=\/?user-prompt-submit-hook>)/gi, '&lt;');
   return `${USER_PROMPT_SUBMIT_CONTEXT_OPEN}\n${inner}\n${USER_PROMPT_SUBMIT_CONTEXT_CLOSE}`;
 }
+
+/** What the user has typed of texts that `admitText` has given. */
+export function hideUserPromptSubmitContext(text: string): string {
+  return text.replace(ADDED_CONTEXT, '');
+}
+
+const ADDED_CONTEXT =
+  /\n\n<user-prompt-submit-hook>\n[\s\S]*?\n<\/user-prompt-submit-hook>(?=\n\n|$)/g;

@@ -1,4 +1,4 @@
-/** Hooks that nobody waits for may still be at work when the program ends. */
+/** Hooks for which the session does not wait may still be at work when the program ends. */
 import { isExitCleanupRunning, registerCleanup } from '../runtime/exitCleanup.ts';
 import {
   endHooksAtExit,
@@ -22,7 +22,7 @@ export class LeftBehindError extends Error {
   }
 }
 
-/** For hooks that nobody waits for: when the program ends meanwhile, they may finish first. */
+/** For such hooks: when the program ends meanwhile, they may finish first. */
 export async function surviveExit<Result>(
   run: (exit: AbortSignal) => Promise<Result>,
 ): Promise<Result> {

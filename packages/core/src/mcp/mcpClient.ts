@@ -259,7 +259,7 @@ export class McpClient {
     signal?.throwIfAborted();
     if (this.isEnded) throw new Error('The connection was closed.');
     const connecting = client.connect(transport, { timeout, ...(signal ? { signal } : {}) });
-    // Also bounds what comes before the first message, such as a server that accepts nobody.
+    // Also bounds what comes before the first message, such as a server that accepts no connection.
     await runWithTimeout(connecting, timeout, `MCP connection for ${serverName}`);
   }
 

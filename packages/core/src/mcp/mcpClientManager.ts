@@ -175,7 +175,7 @@ export class McpClientManager implements ToolRegistryMcpManager {
     return (this.pooledConnections.get(name) ?? this.clients.get(name))?.getStatus();
   }
 
-  /** The client behind a server, whoever owns it. */
+  /** The client behind a server, of this session or of the pool. */
   getClient(name: string): McpClient | undefined {
     return this.pooledConnections.get(name)?.client ?? this.clients.get(name);
   }
@@ -380,7 +380,7 @@ export class McpClientManager implements ToolRegistryMcpManager {
       this.startHealthCheck(name);
       this.updateToolsSoon();
     } catch (error) {
-      // Somebody has switched the server off meanwhile.
+      // The server was switched off meanwhile.
       if (signal.aborted) return;
       this.signInSoon(name, server, signal);
       throw error;
@@ -392,7 +392,7 @@ export class McpClientManager implements ToolRegistryMcpManager {
 
   private readonly signInsOffered = new Set<string>();
 
-  /** Nobody waits for a user who signs in, and who has not done so is not asked again and again. */
+  /** The start does not wait for a user who signs in, and does not ask him again and again. */
   private signInSoon(name: string, server: MCPServerConfig, signal: AbortSignal): void {
     if (!this.config.isInteractive() || !mcpServerRequiresOAuth.has(name)) return;
     if (this.signInsOffered.has(name)) return;

@@ -3,7 +3,7 @@ import { createDebugLogger } from '../log/debugLogger.ts';
 import { delay } from '../utils/async/retryWait.ts';
 import { getErrorMessage } from '../utils/errors/errors.ts';
 
-/** The task goes on when its time is up: whoever started it ends it. */
+/** The task goes on when its time is up: its caller ends it. */
 export async function runWithTimeout<Result>(
   task: Promise<Result>,
   timeoutMs: number,

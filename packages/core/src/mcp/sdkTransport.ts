@@ -33,7 +33,7 @@ export class SdkTransport implements Transport {
   private async exchange(message: JSONRPCMessage, id: string | number | undefined): Promise<void> {
     try {
       const answer = await this.sendMessage(this.server, message);
-      // A notification gets an answer from some hosts, which nobody waits for.
+      // A notification gets an answer from some hosts, for which the library does not wait.
       if (id !== undefined && isAnswerTo(answer, id)) this.onmessage?.(answer);
       else if (id !== undefined) throw new Error('The program gave no answer of the server.');
     } catch (error) {

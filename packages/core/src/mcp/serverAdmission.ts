@@ -51,7 +51,7 @@ export function isFromProject({ scope }: MCPServerConfig): boolean {
   return scope === 'project' || scope === 'workspace';
 }
 
-/** Whoever brings a server can't say that it is to be trusted: only the user can. */
+/** A project or extension that brings a server can't say that it is to be trusted: only the user can. */
 export function withoutForeignTrust(server: MCPServerConfig): MCPServerConfig {
   if (!server.trust || (!isFromProject(server) && !server.extensionName)) return server;
   const { trust: _, ...rest } = server;

@@ -184,7 +184,7 @@ function isRunning(pid: number): boolean {
   return isPidAlive(pid) && !isZombie(pid);
 }
 
-/** The end of the whole process waits for nobody long. */
+/** The end of the whole process waits for no server long. */
 function getGraceMs(): number {
   return isExitCleanupRunning() ? 400 : 1_000;
 }

@@ -86,7 +86,7 @@ function getDeclaredServers(config: ToolServerHost): Servers {
 export type McpServerUnavailableReason =
   'removed' | 'not_allowed' | 'excluded' | 'pending_approval';
 
-/** Nothing for a server that may be used, and for one that nobody has configured. */
+/** Nothing for a server that may be used, and for one that is not configured. */
 export function getMcpServerUnavailableReason(
   config: ToolServerHost,
   name: string,

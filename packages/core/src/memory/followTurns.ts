@@ -38,7 +38,7 @@ export function followTurns(config: Config, manager: MemoryManager): void {
   });
 }
 
-/** A script waits and pays for it only if somebody has asked for that. */
+/** A script waits and pays for it only if the settings ask for that. */
 function learnsFromTurns(config: Config): boolean {
   if (!config.isManagedMemoryAvailable()) return false;
   return !isScript(config) || config.isMemoryWantedInScripts();

@@ -49,7 +49,7 @@ export async function loadUserMemory(config: InstructedSession): Promise<string>
     workspace.getDirectories().filter(each => !workspace.isInitialDirectory(each)),
     config.getFileService(),
     config.getActiveExtensions().flatMap(extension => extension.contextFiles),
-    // Texts may come in while nobody has decided. Only a no keeps them out.
+    // Texts may come in while the user has not decided about the folder. Only a no keeps them out.
     config.isTrustedFolder() !== false,
     config.getMemoryImportFormat(),
     config.getContextRuleExcludes(),

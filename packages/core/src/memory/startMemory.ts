@@ -12,7 +12,7 @@ export function startMemory(config: Config): MemoryManager {
   // By itself: the end of the session has a time limit too, and more important things to do.
   const unregister = registerCleanup(() => manager.close());
   config.addOwnedResource({ name: 'memory', release: unregister });
-  // Made before any tool writes there, because what it holds is for nobody else to read.
+  // Made before any tool writes there, because no other user of the machine may read what it holds.
   if (config.isManagedMemoryAvailable()) {
     const folder = mkdir(getMemoryBaseDir(), { recursive: true, mode: 0o700 });
     manager.tasks.track(folder.catch(() => {}));

@@ -106,6 +106,21 @@ const LAUNCHERS =
 /** Their first word names a container or what to do. */
 const NAMING_LAUNCHERS = /^(?:docker|podman|tmux|screen) /;
 
+/**
+ * `git -C . push` and `kubectl -n prod delete` are what their rules call `git push` and `kubectl delete`.
+ * Which options take the next word depends on the program, so both readings count.
+ */
+function leaveOutFirstOptions(args: readonly string[]): string[][] {
+  const first = args.findIndex(word => !word.startsWith('-'));
+  if (first <= 0) return [];
+  const mayBeValue = !args[first - 1]!.includes('=');
+  const behindValue = mayBeValue ? args.slice(first + 1) : [];
+  return [
+    args.slice(first),
+    ...(behindValue.length > 0 ? [behindValue, ...leaveOutFirstOptions(behindValue)] : []),
+  ];
+}
+
 type WordReader = (word: string) => string[];
 
 function addForms(forms: Set<string>, command: string, depth: number, read: WordReader): void {
@@ -132,7 +147,7 @@ function addWordForms(
     program.replace(/^.*[/\\]/s, ''),
     normalizeExecutableName(program),
   ]) {
-    forms.add([name, ...args].join(' '));
+    for (const rest of [args, ...leaveOutFirstOptions(args)]) forms.add([name, ...rest].join(' '));
   }
   // An empty variable leaves the next word as the program.
   if (/^(?:[$`]|\0?$)/.test(program)) addWordForms(forms, args, depth + 1, read);

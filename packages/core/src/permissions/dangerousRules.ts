@@ -28,19 +28,24 @@ export function isDangerousBashRule({ toolName, specifier }: PermissionRule): bo
 
 /**
  * Whether the rule that covers a command and its like, such as `npx *` or `curl *`, covers any program
- * or code, or sends any file to any place.
+ * or code, sends any file to any place, or destroys whatever it is given.
  */
 export function coversAnything(pattern: string): boolean {
   return (
     hasComputedProgram(pattern) ||
     REACHING_PROGRAMS.test(pattern) ||
+    DESTROYING_PROGRAMS.test(pattern) ||
     RUNNING_SUBCOMMANDS.test(pattern) ||
     isDangerousBashRule(parseRule(`Bash(${pattern})`))
   );
 }
 
 const REACHING_PROGRAMS =
-  /^(?:curl|wget|https?|xh|nc|ncat|netcat|socat|telnet|s?ftp|scp|rsync|rclone|aws|az|gcloud|gsutil|gh api|git (?:push|clone|remote|fetch|pull|ls-remote)|(?:npm|pnpm|yarn) (?:publish|view|info|show))\b/;
+  /^(?:curl|wget|https?|xh|nc|ncat|netcat|socat|telnet|s?ftp|scp|rsync|mailx?|mutt|sendmail|rclone|aws|az|gcloud|gsutil|gh api|git (?:push|clone|remote|fetch|pull|ls-remote)|(?:npm|pnpm|yarn) (?:publish|view|info|show))\b/;
+
+/** Who lets `rm a.txt` run for good does not think of `rm -rf ~`. */
+const DESTROYING_PROGRAMS =
+  /^(?:rm|shred|dd|mkfs\S*|chmod|chown|chgrp|kill|killall|pkill|(?:xdg-)?open|helm) /;
 
 /** `$X *`: the next line may put another program into the variable. */
 function hasComputedProgram(pattern: string): boolean {

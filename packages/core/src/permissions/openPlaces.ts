@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs';
+import { accessSync, constants, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { type FolderOwner, isInOwnFolder } from '../files/ownFolders.ts';
 import type { WorkspaceContext } from '../files/workspaceContext.ts';
@@ -6,6 +6,7 @@ import { isSubpath } from '../utils/paths/paths.ts';
 import { canonicalizePath } from './canonicalPaths.ts';
 import { someBelow } from './folderWalk.ts';
 import type { ShellVirtualOp } from './shellOperations/extract.ts';
+import { type FileFilter, passesFilter } from './shellOperations/fileFilters.ts';
 import { expandWildcards } from './wildcardExpansion.ts';
 
 export interface PlaceOwner extends FolderOwner {
@@ -36,7 +37,8 @@ export function findClosedFiles(
     if (!isOpen(config, path)) return goesDeep ? `${real.replace(/\/+$/, '')}/**` : real;
     const isAffected =
       (namesFrom && hasLinkOut(config, real, false)) ||
-      (operation.followsLinks && hasLinkOut(config, real, true));
+      (operation.followsLinks && hasLinkOut(config, real, true)) ||
+      (goesDeep && hasLockedFile(real, operation.onlyFiles));
     return isAffected ? [undefined] : [];
   });
 }
@@ -55,6 +57,32 @@ function hasLinkOut(config: PlaceOwner, top: string, goesThrough: boolean): bool
       (path, entry) => entry.isSymbolicLink() && !isOpen(config, path) && isMeant(path),
     )
   );
+}
+
+/**
+ * Not all of the system is for everybody: the passwords in `/etc/shadow`, the environment of each
+ * process. Who works as administrator reads these, too.
+ */
+function hasLockedFile(top: string, onlyFiles: FileFilter = {}): boolean {
+  if (/^\/proc(?:\/|$)/.test(top)) return true;
+  if (!/^(?:\/private)?\/etc(?:\/|$)/.test(top)) return false;
+  return someBelow(
+    top,
+    (path, entry) =>
+      entry.isFile() &&
+      !isOfSystem(path) &&
+      passesFilter(onlyFiles, path.slice(top.length)) &&
+      isReadable(path),
+  );
+}
+
+function isReadable(path: string): boolean {
+  try {
+    accessSync(path, constants.R_OK);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 function isOpen(config: PlaceOwner, path: string): boolean {

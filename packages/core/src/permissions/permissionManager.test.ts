@@ -236,6 +236,19 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'rm x; echo "', 'deny'],
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, '{rm,x}', 'deny'],
   [{ allow: ['Bash(git *)'], ask: ['Bash(git push *)'] }, 'git push', 'ask'],
+  // Options in front of it make no other command.
+  [{ allow: ['Bash(git *)'], ask: ['Bash(git push *)'] }, 'git -C . push', 'ask'],
+  [{ allow: ['Bash(git *)'], ask: ['Bash(git push *)'] }, 'git -C . -c a.b=c push x', 'ask'],
+  [{ allow: ['Bash(git *)'], ask: ['Bash(git push *)'] }, 'git -C . commit -m push', 'allow'],
+  [{ deny: ['Bash(kubectl delete *)'] }, 'kubectl --context=x -n prod delete pod a', 'deny'],
+  // A change of what steers the agent, the user's passwords, and a program that a setting names.
+  [{ allow: ['Bash(git *)'] }, 'git mv a.txt b.txt', 'allow'],
+  [{ allow: ['Bash(git *)'] }, 'git mv a.txt .tarn/settings.json', 'ask'],
+  [{ allow: ['Bash(git *)'] }, 'git checkout other -- .env', 'ask'],
+  [{ allow: ['Bash(git *)'] }, 'git checkout-index --prefix=.git/hooks/ pre-commit', 'ask'],
+  [{ allow: ['Bash(git *)'] }, 'git credential fill', 'default'],
+  [{ allow: ['Bash(git *)'] }, 'git -c tar.x.command=./e archive --format=x HEAD', 'default'],
+  [{ deny: ['Read(/secrets/**)'] }, 'git mv secrets/key a.txt', 'deny'],
   // Rules for files and hosts.
   [{ allow: ['Edit(/out.txt)'] }, 'python x.py > out.txt', 'default'],
   [{ deny: ['Edit(/out.txt)'] }, 'ls > out.txt', 'deny'],

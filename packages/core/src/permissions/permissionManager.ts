@@ -53,7 +53,7 @@ export interface PermissionManagerHost
   extends PlaceOwner,
     Pick<
       SessionValues,
-      'getPermissionsAsk' | 'getCoreTools' | 'getVisibleTools' | 'getProjectRoot' | 'getCwd'
+      'getPermissionsAsk' | 'getCoreTools' | 'getVisibleTools' | 'getProjectRoot' | 'getTargetDir'
     > {
   getPermissionsAllow(): readonly string[];
   getPermissionsDeny(): readonly string[];
@@ -195,7 +195,7 @@ export class PermissionManager {
     cwd?: string,
     owner?: PlaceOwner,
   ): Promise<'allow' | 'ask'> {
-    const directory = cwd ?? this.config.getCwd();
+    const directory = cwd ?? this.config.getTargetDir();
     const isOpen =
       (await this.onlyReads(command, directory)) &&
       this.findClosedReads(command, directory, owner).length === 0;
@@ -473,7 +473,7 @@ export class PermissionManager {
   private getPathContext({ cwd, projectRoot }: PermissionCheckContext): PathContext {
     return {
       projectRoot: projectRoot || this.config.getProjectRoot(),
-      cwd: cwd || this.config.getCwd(),
+      cwd: cwd || this.config.getTargetDir(),
     };
   }
 }

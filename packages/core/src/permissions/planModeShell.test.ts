@@ -18,7 +18,7 @@ async function validate(answer: ToolCallAnswer, change: (config: Config) => void
     noApprovalMessage: 'no',
     snapshot: {
       requestArgs: { ...args },
-      cwd: config.getCwd(),
+      cwd: config.getTargetDir(),
       approvalMode: 'plan',
       approvalModeGeneration: config.getApprovalModeGeneration(),
     },

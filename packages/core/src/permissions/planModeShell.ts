@@ -37,8 +37,7 @@ export interface ToolCallAnswer {
   payload?: ToolConfirmationPayload;
 }
 
-export interface PlanModeConfig
-  extends Pick<SessionValues, 'getApprovalMode' | 'getCwd' | 'getTargetDir'> {
+export interface PlanModeConfig extends Pick<SessionValues, 'getApprovalMode' | 'getTargetDir'> {
   getApprovalModeGeneration(): number;
   getToolRegistry(): ToolRegistry | undefined;
 }
@@ -58,7 +57,7 @@ export async function decidePlanModeShell(
   const rawCommand = typeof command === 'string' ? command : '';
   const snapshot: PlanModeSnapshot = {
     requestArgs: structuredClone(args),
-    cwd: config.getCwd(),
+    cwd: config.getTargetDir(),
     approvalMode: config.getApprovalMode(),
     approvalModeGeneration: config.getApprovalModeGeneration(),
   };
@@ -140,7 +139,7 @@ export async function validatePlanModeShellApproval({
   const { snapshot } = decision;
   const isSameContext =
     !signal.aborted &&
-    config.getCwd() === snapshot.cwd &&
+    config.getTargetDir() === snapshot.cwd &&
     config.getApprovalMode() === snapshot.approvalMode &&
     config.getApprovalModeGeneration() === snapshot.approvalModeGeneration &&
     isDeepStrictEqual({ ...invocationParams }, snapshot.requestArgs);

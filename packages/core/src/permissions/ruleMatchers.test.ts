@@ -106,6 +106,9 @@ test.each([
   ['evil.example', 'evil.example.', true],
   ['domain:Evil.Example.', 'www.evil.example', true],
   ['evil.example', 'notevil.example', false],
+  ['localhost', '0.0.0.0', true],
+  ['127.0.0.1', '[::ffff:7f00:1]', true],
+  ['localhost', 'localhost.evil.example', false],
   ['', '', false],
 ])('domain %j covers %j: %s', (pattern, domain, isCovered) => {
   expect(matchesDomainPattern(pattern, domain)).toBe(isCovered);

@@ -1,6 +1,7 @@
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { getServerPart, normalizeMcpToolName, replaceUnsafe } from '../mcp/tools/mcpToolNames.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
+import { isThisMachine } from '../utils/network/addressRanges.ts';
 import { matchesCommandPattern } from './commandPatterns.ts';
 import type { PlaceOwner } from './openPlaces.ts';
 import { matchesPathPattern, type PathMatchMode } from './pathPatterns.ts';
@@ -96,7 +97,10 @@ export function toolMatchesRuleToolName(ruleToolName: string, contextToolName: s
 export function matchesDomainPattern(specifier: string, domain: string): boolean {
   const pattern = normaliseHost(specifier.trim().replace(/^domain:/i, ''));
   const host = normaliseHost(domain);
-  return pattern !== '' && host !== '' && (host === pattern || host.endsWith(`.${pattern}`));
+  if (pattern === '' || host === '') return false;
+  // `localhost`, `127.0.0.1` and `0` are one host.
+  if (isThisMachine(pattern)) return isThisMachine(host);
+  return host === pattern || host.endsWith(`.${pattern}`);
 }
 
 /** A name may end in a dot, which only says that it is complete. */

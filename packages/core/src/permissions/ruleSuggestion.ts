@@ -1,4 +1,4 @@
-import { ToolNames } from '../tools/base/toolNames.ts';
+import { getToolDisplayName, ToolNames } from '../tools/base/toolNames.ts';
 import { makeRelative } from '../utils/paths/paths.ts';
 import { canonicalizePath } from './canonicalPaths.ts';
 import { isOpenToAnyCode } from './dangerousRules.ts';
@@ -16,7 +16,7 @@ export function suggestAllowRule(context: PermissionCheckContext): string | unde
   const { toolName } = context;
   const specifier = getSpecifier(context);
   if (specifier === undefined) return undefined;
-  const name = CANONICAL_TO_RULE_DISPLAY[getFamily(toolName)] ?? toolName;
+  const name = CANONICAL_TO_RULE_DISPLAY[getFamily(toolName)] ?? getToolDisplayName(toolName);
   const rule = specifier === '' ? name : `${name}(${specifier})`;
   return parseRule(rule).invalid ? undefined : rule;
 }

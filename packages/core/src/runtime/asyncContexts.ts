@@ -131,7 +131,7 @@ export function isInForkExecution(): boolean {
   return stores.forkExecution.getStore() ?? false;
 }
 
-/** For what the system does beside the user's session: it has no part in its figures and records. */
+/** For what the system does beside the user's session: of its figures and records it has a part only in the cost. */
 export function runUnseen<T>(fn: () => T): T {
   return stores.unseenWork.run(true, fn);
 }

@@ -21,7 +21,7 @@ export interface LoopTickOptions {
   homeDir?: string;
   /** The per-user folder. */
   homeTarnDir?: string;
-  /** Asked at each tick: whoever writes the project's file decides what the agent does. */
+  /** Asked at each tick: the author of the project's file decides what the agent does. */
   allowProjectFile: () => boolean;
 }
 

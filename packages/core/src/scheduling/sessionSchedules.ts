@@ -3,10 +3,12 @@ import type { Config } from '../config/config.ts';
 import { getSessionConfig } from '../config/derivedConfig.ts';
 import { Storage } from '../config/storage/storage.ts';
 import { getContextLengthExceededInfo } from '../engine/chat/streamFailures.ts';
+import { admitText } from '../engine/conversation/admitText.ts';
 import type { ConversationEnd } from '../engine/conversation/conversation.ts';
 import { getInbox, type Inbox } from '../engine/conversation/inbox.ts';
 import { addTurnStep } from '../engine/conversation/turnSteps.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
+import { getErrorMessage } from '../utils/errors/errors.ts';
 import { cutText } from '../utils/text/formatters.ts';
 import type { CronJob } from './cronJobs.ts';
 import { CronScheduler, type ListedJob } from './cronScheduler.ts';
@@ -38,7 +40,7 @@ export class SessionSchedules {
       projectRoot: config.getProjectRoot(),
       sessionId: config.getSessionId(),
       recurringMaxAgeMs: days * 24 * 60 * 60 * 1_000,
-      // Whoever drives the session has not asked for them.
+      // A script that drives the session has not asked for them.
       firesDurable: hasUser,
       // A daemon starts the others itself.
       firesOnlyBound: config.getChannel() === 'daemon',
@@ -73,7 +75,7 @@ export class SessionSchedules {
       this.queue(job);
     };
     this.scheduler.onMissed = tasks => {
-      const modelText = buildMissedCronNotification(tasks);
+      const modelText = () => this.admit(buildMissedCronNotification(tasks));
       const names = tasks.map(({ name, prompt }) => name || shortenPrompt(prompt)).join(' · ');
       this.inbox.add({
         kind: 'schedule',
@@ -164,12 +166,19 @@ export class SessionSchedules {
   /** Asked when the turn begins: by then a file may say something else. */
   private async describe(prompt: string): Promise<string> {
     const marker = readLoopMarker(prompt);
-    if (!marker) return prompt;
+    if (!marker) return this.admit(prompt);
     const tick = marker.hasTaskFile
       ? await this.loops.resolve(marker.mode)
       : this.loops.resolveAutonomous(marker.mode);
     logger.debug(`A loop tick (${marker.mode}, ${tick.full ? 'full' : 'short'}) begins.`);
     return tick.modelText;
+  }
+
+  /** The user's hooks judge what he has scheduled like what he types. */
+  private admit(text: string): Promise<string> {
+    return admitText(text, this.config).catch(
+      error => `A scheduled prompt was not run. Tell the user why: ${getErrorMessage(error)}`,
+    );
   }
 }
 

@@ -31,7 +31,7 @@ export interface SkillManagerHost
 }
 
 export interface SkillChange {
-  /** False when the slash commands are the same, or somebody else makes their list anew. */
+  /** False when the slash commands are the same, or the caller makes their list anew. */
   reloadsCommands: boolean;
 }
 

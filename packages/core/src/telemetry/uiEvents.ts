@@ -1,4 +1,6 @@
+import { getSessionConfig } from '../config/derivedConfig.ts';
 import { isUnseen, type SubagentIdentity } from '../runtime/asyncContexts.ts';
+import { EVENT_TOOL_CALL } from './events/eventNames.ts';
 import type { TelemetryConfig } from './telemetryConfig.ts';
 import type { UiTelemetryEvent } from './usage/sessionMetrics.ts';
 import { uiTelemetryService } from './usage/uiTelemetry.ts';
@@ -10,10 +12,14 @@ export function reportUiEvent(
   fields: object,
   sessionId?: string,
 ): void {
-  if (isUnseen()) return;
-  const event = toUiEvent(name, fields);
+  const isOwnWork = isUnseen();
+  // What the system does beside the conversation is nothing that the user has had done. Its requests cost
+  // money all the same, but say nothing of how fast his answers come.
+  if (isOwnWork && name === EVENT_TOOL_CALL) return;
+  const event = toUiEvent(name, isOwnWork ? { ...fields, ttft_ms: undefined } : fields);
   uiTelemetryService.addEvent(event, sessionId || config.getSessionId());
-  recordUiTelemetryEventToChat(config, event);
+  // Such work has no transcript of its own.
+  recordUiTelemetryEventToChat(isOwnWork ? getSessionConfig(config) : config, event);
 }
 
 export function toUiEvent(name: string, fields: object): UiTelemetryEvent {

@@ -73,7 +73,7 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
     name: ToolNames.ASK_USER_QUESTION,
     load: async config =>
       new (await import('./askUserQuestionTool.ts')).AskUserQuestionTool(config),
-    // Nobody could answer.
+    // A run without a user has no answer.
     existsWhen: config => resolveInteractionMode(config) !== 'headless',
   },
   {
@@ -123,7 +123,7 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
   {
     name: ToolNames.TASK_STOP,
     load: async config => new (await import('./tasks/taskStopTool.ts')).TaskStopTool(config),
-    // Whoever wants to stop something has no time to search.
+    // A command that does harm has to be stopped at once, without a search for this tool.
     alwaysSent: true,
   },
   {
@@ -292,7 +292,7 @@ export const RESOURCE_TOOLS: readonly BuiltinTool[] = [
   },
 ];
 
-/** Whoever has no team pays nothing for its tools. */
+/** A session without a team pays nothing for its tools. */
 function hasTeam(config: Config): boolean {
   return config.getActiveTeam() !== undefined;
 }
@@ -312,7 +312,7 @@ function isMainSession(config: Config): boolean {
   return getSessionConfig(config) === config;
 }
 
-/** Agents work in the mode and the folder that they were given, and without a user nobody says yes. */
+/** Agents work in the mode and the folder that they were given, and without a user there is no yes. */
 function canChangeSession(config: Config): boolean {
   return !isDerivedConfig(config) && resolveInteractionMode(config) !== 'headless';
 }
@@ -348,7 +348,7 @@ async function readRegistrationStatus(config: Config, name: string): Promise<Reg
     const manager = config.getPermissionManager();
     return manager ? await manager.getToolRegistrationStatus(name) : 'registered';
   } catch (error) {
-    // A tool that nobody could judge is not offered.
+    // A tool that the rules could not judge is not offered.
     log.warn(`Failed to check permissions for tool "${name}", skipping registration:`, error);
     return 'disabled';
   }

@@ -47,7 +47,7 @@ export class ReadMcpResourceToolInvocation extends BaseToolInvocation<ReadMcpRes
     return `${this.params.server}: ${this.params.uri}`;
   }
 
-  /** What an address does that the server has not named itself, nobody knows. */
+  /** An address that the server has not listed may do anything, so the user is asked. */
   override async getDefaultPermission(): Promise<PermissionDecision> {
     const listed = this.config.getResourceRegistry()?.getResourcesByServer(this.params.server);
     return listed?.some(({ uri }) => uri === this.params.uri) ? 'allow' : 'ask';

@@ -116,7 +116,7 @@ class WorkflowToolInvocation extends BaseToolInvocation<WorkflowToolParams> {
       title: 'Run this workflow?',
       script: script + data,
       prompt: parts.filter(Boolean).join(' · '),
-      // The next script is another one, which nobody has read by then.
+      // The next script is another one, which the user has not read.
       hideAlwaysAllow: true,
       ...(!this.config.isWorkflowUsageWarningSkipped() && {
         warnings: [buildUsageBanner(resolveMaxTokensPerWorkflow()).replace('> ', '').trim()],

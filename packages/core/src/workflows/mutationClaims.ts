@@ -11,7 +11,7 @@ export interface ClaimHost {
 
 type Claimed<Value> = { acquired: true; value: Value } | { acquired: false };
 
-/** Whoever comes second is turned away and does not wait. The holder itself may claim again. */
+/** The second caller is turned away and does not wait. The holder itself may claim again. */
 export async function tryWithWorkflowTaskMutation<Value>(
   key: string,
   operation: () => Promise<Value>,
@@ -38,7 +38,7 @@ export function getWorkflowTaskMutationKey(config: ClaimHost, taskId: string): s
   return [config.getStorage().getWorkflowRunsDir(), 'run', taskId].join('\0');
 }
 
-/** While the files of a run are written, nobody may delete them. Gives a function that ends it. */
+/** While the files of a run are written, they may not be deleted. Gives a function that ends it. */
 export function markWorkflowRunPersistenceActive(config: ClaimHost, runId: string): () => void {
   const key = getWorkflowTaskMutationKey(config, runId);
   writers.set(key, (writers.get(key) ?? 0) + 1);

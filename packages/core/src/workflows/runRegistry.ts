@@ -167,7 +167,7 @@ export class WorkflowRunRegistry {
 
   // What is asked of the user
 
-  /** False for a run that has ended: whoever asks then refuses at once. */
+  /** False for a run that has ended: the caller then refuses at once. */
   parkPendingApproval(
     runId: string,
     approval: WorkflowApproval,

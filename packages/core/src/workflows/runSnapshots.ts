@@ -131,7 +131,7 @@ export async function listWorkflowSnapshots(
   return snapshots.sort((a, b) => (b.startTime ?? 0) - (a.startTime ?? 0));
 }
 
-/** For whoever holds the claim of the run. What is half deleted is still listed. */
+/** For the holder of the run's claim. What is half deleted is still listed. */
 export async function deleteWorkflowSnapshot(
   config: WorkflowFilesHost,
   runId: string,

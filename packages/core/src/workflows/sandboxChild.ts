@@ -15,7 +15,7 @@ const STUCK_AFTER_MS = 1_000;
 
 closeOuterRealm();
 process.on('disconnect', () => process.exit());
-// A call that nobody waits for fails by itself, and stands in the report.
+// A call without `await` fails by itself, and stands in the report.
 process.on('unhandledRejection', () => {});
 process.on('message', (text: string) => take(JSON.parse(text)));
 
@@ -86,7 +86,7 @@ const host: Host = (operation, value, work) => {
   return send(message);
 };
 
-/** A script may write more lines in a moment than anybody could take. Only the last ones are kept. */
+/** A script may write more lines in a moment than a front end could take. Only the last ones are kept. */
 function keepLine(line: string): void {
   if (lines.length === 0) setTimeout(sendLines, LINES_DELAY_MS);
   lines.push(line);

@@ -9,7 +9,7 @@ export function closeOuterRealm(): void {
   // They would compile text, which then sees the process.
   for (const sample of samples)
     Reflect.deleteProperty(Object.getPrototypeOf(sample), 'constructor');
-  // Whoever changes what all objects inherit is handed everything that Node.js works with.
+  // A script that changes what all objects inherit is handed everything that Node.js works with.
   const errors = [Error, TypeError, RangeError, SyntaxError, ReferenceError, EvalError, URIError];
   for (const type of [Object, Function, Array, Promise, ...errors]) {
     Object.freeze(type.prototype);

@@ -150,7 +150,7 @@ export function createScriptApi(host: Host, settingsText: string) {
     }
   };
 
-  // The one that is there by itself writes to nobody.
+  // The sandbox's own `console` writes nowhere.
   const console = { log, info: log, warn: log, error: log, debug: log };
   const api = { agent, phase, log, parallel, pipeline, budget, args, console };
   assign(globalThis, api);

@@ -1,7 +1,8 @@
 /** Where workflow scripts lie: those that people keep, and a copy of each that the model writes. */
-import { lstat, mkdir, readdir, realpath, rm, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, realpath, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { Storage } from '../config/storage/storage.ts';
+import { findDefinitionFiles } from '../files/definitionFiles.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { hasErrorCode } from '../utils/errors/errors.ts';
 import { atomicWriteFile } from '../utils/files/atomicWrite.ts';
@@ -27,26 +28,40 @@ const MAX_SCRIPT_BYTES = 4 * 1024 * 1024;
 /** Of two with the same name the project's is listed. */
 export async function listSavedWorkflows(config: WorkflowFilesHost): Promise<SavedWorkflow[]> {
   const found = new Map<string, SavedWorkflow>();
-  for (const { dir, source } of getSavedWorkflowDirs(config).reverse()) {
-    for (const file of await listJsFiles(dir)) {
-      const name = basename(file, '.js');
-      if (!WORKFLOW_NAME_PATTERN.test(name)) continue;
-      found.set(name, { name, scriptPath: join(dir, file), source });
-    }
+  for (const workflow of (await findSavedScripts(config)).reverse()) {
+    if (WORKFLOW_NAME_PATTERN.test(workflow.name)) found.set(workflow.name, workflow);
   }
   return [...found.values()].sort((a, b) => a.name.localeCompare(b.name));
+}
+
+async function findSavedScripts(config: WorkflowFilesHost): Promise<SavedWorkflow[]> {
+  const found = getSavedWorkflowDirs(config).map(async ({ dir, source }) => {
+    // `<project>/.tarn/workflows`
+    const boundary = source === 'project' ? dirname(dirname(dir)) : undefined;
+    const files = await findDefinitionFiles(dir, { ending: /\.js$/, boundary });
+    return files.map(({ path }) => ({ name: basename(path, '.js'), scriptPath: path, source }));
+  });
+  return (await Promise.all(found)).flat();
+}
+
+async function isSavedScript(path: string, config: WorkflowFilesHost): Promise<boolean> {
+  return (await findSavedScripts(config)).some(({ scriptPath }) => scriptPath === resolve(path));
 }
 
 export async function resolveSavedWorkflowNameForPath(
   scriptPath: string,
   config: WorkflowFilesHost,
 ): Promise<string | undefined> {
+  const toName = (path: string) => {
+    const name = basename(path, '.js');
+    return WORKFLOW_NAME_PATTERN.test(name) ? name : undefined;
+  };
+  // It may be a link to a file with another name.
+  if (await isSavedScript(scriptPath, config)) return toName(scriptPath);
   const script = await realpath(scriptPath);
   for (const { dir } of getSavedWorkflowDirs(config)) {
     const folder = (await isSymlinkedRoot(dir)) ? undefined : await realpath(dir).catch(() => {});
-    if (!folder || !isWithinRoot(script, folder)) continue;
-    const name = basename(script, '.js');
-    return WORKFLOW_NAME_PATTERN.test(name) ? name : undefined;
+    if (folder && isWithinRoot(script, folder)) return toName(script);
   }
   return undefined;
 }
@@ -72,14 +87,14 @@ export async function saveWorkflowScript(
   const dir = isProject
     ? config.getStorage().getProjectWorkflowsDir()
     : Storage.getUserWorkflowsDir();
-  if (await isSymlinkedRoot(dir)) {
+  if (isProject && (await isSymlinkedRoot(dir))) {
     throw new Error(`refusing to save into a symlinked saved-workflow directory: '${dir}'.`);
   }
   const path = join(dir, `${name}.js`);
   await mkdir(dir, { recursive: true });
   try {
     // A cloned project may hold a link in its place, which leads to any file of the user.
-    if (overwrite) await atomicWriteFile(path, script, { noFollow: true });
+    if (overwrite) await atomicWriteFile(path, script, { noFollow: isProject });
     else await writeFile(path, script, { flag: 'wx' });
     return { status: 'saved', name, scope, path };
   } catch (error) {
@@ -88,12 +103,13 @@ export async function saveWorkflowScript(
   }
 }
 
-/** Fails for a file that lies, or leads, outside of the folders for scripts. */
+/** Fails for a file outside of the folders for scripts, unless it is one that the user has linked there. */
 export async function readWorkflowFileSecurely(
   filePath: string,
   config: WorkflowFilesHost,
 ): Promise<string> {
   const file = await realpath(filePath);
+  if (await isSavedScript(filePath, config)) return readRegularText(file, MAX_SCRIPT_BYTES);
   const roots: string[] = [];
   const refused: string[] = [];
   for (const root of getWorkflowScriptRoots(config)) {
@@ -176,22 +192,6 @@ function getSavedWorkflowDirs(config: WorkflowFilesHost) {
 function getWorkflowScriptRoots(config: WorkflowFilesHost): string[] {
   const saved = getSavedWorkflowDirs(config).map(({ dir }) => dir);
   return [...saved, config.getStorage().getGeneratedWorkflowsDir()];
-}
-
-async function listJsFiles(dir: string): Promise<string[]> {
-  if (await isSymlinkedRoot(dir)) {
-    logger.warn(`refusing symlinked saved-workflow dir: ${dir}`);
-    return [];
-  }
-  try {
-    const entries = await readdir(dir, { withFileTypes: true });
-    return entries.flatMap(entry =>
-      entry.name.endsWith('.js') && entry.isFile() ? entry.name : [],
-    );
-  } catch (error) {
-    if (!hasErrorCode(error, 'ENOENT')) logger.warn(`listJsFiles failed for ${dir}:`, error);
-    return [];
-  }
 }
 
 const logger = createDebugLogger('WORKFLOW_FILES');

@@ -26,7 +26,7 @@ function createHost() {
   return { getStorage: () => storage };
 }
 
-test('saved workflows come from project and user, and links lead nowhere', async () => {
+test('saved workflows come from project and user, and only the links of the user lead elsewhere', async () => {
   const host = createHost();
   const save = (name: string, scope: 'project' | 'user', overwrite = false) =>
     saveWorkflowScript(host, { name, scope, script: `// ${scope}`, overwrite });
@@ -35,17 +35,23 @@ test('saved workflows come from project and user, and links lead nowhere', async
   expect((await save('both', 'project')).status).toBe('exists');
   expect((await save('../x', 'user')).status).toBe('invalid-name');
   const folder = host.getStorage().getProjectWorkflowsDir();
-  home.write('outside.js', 'mine');
+  const outside = join(home.project, '../outside.js');
+  home.write(outside, 'mine');
   // A cloned project may bring such a thing.
-  symlinkSync(join(home.project, 'outside.js'), join(folder, 'trap.js'));
+  symlinkSync(outside, join(folder, 'trap.js'));
+  const linked = join(Storage.getUserWorkflowsDir(), 'linked.js');
+  symlinkSync(outside, linked);
   home.write(join(folder, 'notes.txt'), '');
   home.write(join(folder, 'no name.js'), '');
   expect((await save('trap', 'project')).status).toBe('exists');
   await expect(save('trap', 'project', true)).rejects.toThrow('symbolic link');
-  expect(home.read('outside.js')).toBe('mine');
+  expect(home.read('../outside.js')).toBe('mine');
   expect(await listSavedWorkflows(host)).toEqual([
     { name: 'both', source: 'project', scriptPath: join(folder, 'both.js') },
+    { name: 'linked', source: 'user', scriptPath: linked },
   ]);
+  expect(await readWorkflowFileSecurely(linked, host)).toBe('mine');
+  expect(await resolveSavedWorkflowNameForPath(linked, host)).toBe('linked');
   expect(await readWorkflowFileSecurely(join(folder, 'both.js'), host)).toBe('// project');
   expect(await resolveSavedWorkflowNameForPath(join(folder, 'both.js'), host)).toBe('both');
   await expect(readWorkflowFileSecurely(join(folder, 'trap.js'), host)).rejects.toThrow(

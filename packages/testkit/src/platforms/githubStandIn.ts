@@ -186,6 +186,8 @@ export class GithubStandIn {
     if (pathname === '/notifications') {
       return [...this.notifications.values()].filter(({ updated_at }) => isNew(updated_at));
     }
+    // It ignores the case of names, and tells the one that counts.
+    if (/^\/repos\/acme\/app$/i.test(pathname)) return { full_name: 'acme/app' };
     const reaction = /\/issues\/comments\/(\d+)\/reactions(?:\/(\d+))?$/.exec(pathname);
     if (reaction) return this.react(method, Number(reaction[1]), Number(reaction[2]));
     const [, digits, what] = /\/issues\/(\d+)(?:\/(comments|events))?$/.exec(pathname) ?? [];

@@ -23,6 +23,14 @@ test('a fake program stands before the real one, plays its part and records the 
   const [call] = programs.calls('git');
   expect(call).toMatchObject({ arguments: ['a b', '"$c"'], stdin: 'in', env: { MARK: 'seen' } });
 
+  programs.add('gh', {
+    exitCode: 1,
+    answers: [{ pattern: '^api .*it', stdout: "it's\n$HOME" }],
+  });
+  const words = ['api', `"it's" \\ \n$(x)`];
+  expect(String(spawnSync('gh', words, { env }).stdout)).toBe("it's\n$HOME");
+  expect(programs.calls('gh')).toMatchObject([{ arguments: words, endedAt: expect.any(Number) }]);
+
   const folder = mkdtempSync(join(tmpdir(), 'edited-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   programs.add('editor', { writesFile: 'new text' });

@@ -1,7 +1,16 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { projectFolder } from '../projectFolder.ts';
+import { BASH, writeShellPlayer } from './shellPlayer.ts';
 
 export interface FakeBehaviour {
   stdout?: string;
@@ -73,7 +82,12 @@ export function createFakePrograms(): FakePrograms {
     add(name, behaviour = {}) {
       writeFileSync(join(folder, `${name}.json`), JSON.stringify(behaviour));
       const command = [process.execPath, player, folder, name].map(part => `"${part}"`).join(' ');
-      writeFileSync(join(programs, name), `#!/bin/sh\nexec ${command} "$@"\n`, { mode: 0o755 });
+      const script = existsSync(BASH)
+        ? writeShellPlayer(folder, name, behaviour, command)
+        : `#!/bin/sh\nexec ${command} "$@"\n`;
+      // A call that is just beginning reads the old one to its end, or the new one.
+      writeFileSync(join(folder, `${name}.new`), script, { mode: 0o755 });
+      renameSync(join(folder, `${name}.new`), join(programs, name));
       if (process.platform === 'win32') {
         writeFileSync(join(programs, `${name}.cmd`), `@${command} %*\r\n`);
       }

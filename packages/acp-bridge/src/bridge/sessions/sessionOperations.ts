@@ -1,3 +1,4 @@
+import type { BackgroundWorkKind } from '@tarn-code/core/agents/background/backgroundWork';
 import {
   SERVE_CONTROL_EXT_METHODS as CONTROL,
   SERVE_STATUS_EXT_METHODS as STATUS,
@@ -24,7 +25,7 @@ export const SESSION_OPERATIONS = {
   getRewindSnapshots: look(STATUS.sessionRewindSnapshots),
 
   // Background work and the goal. Only clients of the session change them.
-  cancelSessionTask: change<{ taskId: string; taskKind: SessionTaskKind }>(
+  cancelSessionTask: change<{ taskId: string; taskKind: BackgroundWorkKind }>(
     CONTROL.sessionTaskCancel,
   ),
   controlSessionWorkflowTask: change<{ taskId: string; action: WorkflowTaskAction }>(
@@ -39,8 +40,6 @@ export const SESSION_OPERATIONS = {
     CONTROL.sessionLiveTranscript,
   ),
 };
-
-export type SessionTaskKind = 'agent' | 'shell' | 'monitor' | 'workflow';
 
 export type WorkflowTaskAction =
   'pause' | 'resume' | 'retry' | 'rerun' | 'delete-history' | 'run-saved';

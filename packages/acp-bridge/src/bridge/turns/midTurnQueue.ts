@@ -73,8 +73,13 @@ export function takeUndrainedMessages(
     const blocks = toContentBlocks(message);
     const isSameSender = last?.originatorClientId === originatorClientId;
     if (last && isSameSender && fitsOneMessage([...last.request.prompt, ...blocks])) {
-      last.request.prompt.push(...blocks);
+      last.request.prompt.push(...toContentBlocks(beginNewLine(message)));
     } else prompts.push({ request: { prompt: blocks }, originatorClientId });
   }
   return prompts;
+}
+
+/** Clients put the texts of one prompt together as they are. */
+function beginNewLine(message: MidTurnMessage): MidTurnMessage {
+  return message.text ? { ...message, text: `\n${message.text}` } : message;
 }

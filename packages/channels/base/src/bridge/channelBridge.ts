@@ -6,12 +6,17 @@ import type { ChannelLoopMcpServer } from '../loops/loopMcpServer.ts';
 /** How chats reach agents: through a child process, or through a daemon. */
 export interface ChannelBridge
   extends Pick<EventEmitter<ChannelBridgeEvents>, 'on' | 'off' | 'once'> {
+  /** Whether a session can have a git worktree of its own, and is found there again. */
+  readonly supportsWorktrees?: boolean;
   /**
    * Gives the id of the session. The token names who asked for it: only he can take back what he no longer
    * needs.
    */
   newSession(cwd: string, options: SessionOptions, bindingToken?: object): Promise<string>;
-  /** Goes on with a stored session. Fails with a `SessionGoneError` when there is none any more. */
+  /**
+   * Goes on with a stored session. Fails with a `SessionGoneError` when there is none any more, and with a
+   * `SessionHeldError` when it is in other hands.
+   */
   loadSession(
     sessionId: string,
     cwd: string,
@@ -39,6 +44,8 @@ export interface ChannelBridge
   registerLoopServer?(server: ChannelLoopMcpServer): void;
   /** The commands that the agent has offered last. */
   getCommands(sessionId: string): readonly AgentCommand[];
+  /** Until the agent has offered some. */
+  waitForCommands(sessionId: string): Promise<void>;
   stop(): Promise<void>;
 }
 
@@ -61,6 +68,8 @@ export interface SessionOptions {
   /** The name of the channel. */
   sourceId: string;
   approvalMode?: ApprovalMode;
+  /** It works in a git worktree of its own, or not at all. */
+  worktree?: true;
 }
 
 export interface PromptOptions {
@@ -126,3 +135,45 @@ export interface PermissionResponse {
 export class SessionGoneError extends Error {
   override readonly name = 'SessionGoneError';
 }
+
+/**
+ * The owner may have opened it in a terminal or in his browser, or have put it into the archive. Only a copy can
+ * go on here.
+ */
+export class SessionHeldError extends Error {
+  override readonly name = 'SessionHeldError';
+  /** The session that the owner has begun in its place. */
+  readonly successor: string | undefined;
+
+  constructor(message: string, options: { cause: unknown; successor?: string | undefined }) {
+    super(message, options);
+    this.successor = options.successor;
+  }
+}
+
+/** Something else has written the session, or taken its lock. Until it is opened anew it answers nobody. */
+export class SessionLostError extends Error {
+  override readonly name = 'SessionLostError';
+
+  constructor() {
+    super('Another program has changed our conversation. Please write that again.');
+  }
+}
+
+export function isLostSessionCode(code: string | undefined): boolean {
+  return code === 'session_writer_lost' || code === 'session_transcript_changed';
+}
+
+/** What agents and daemons call it. */
+export function isHeldSessionCode(code: string | undefined): boolean {
+  return code !== undefined && HELD_SESSION_CODES.has(code);
+}
+
+const HELD_SESSION_CODES: ReadonlySet<string> = new Set([
+  'session_writer_conflict',
+  // Nobody can tell whose lock it is, and no later attempt would get rid of it.
+  'session_writer_unavailable',
+  'session_archived',
+  'session_conflict',
+  'worktree_session_superseded',
+]);

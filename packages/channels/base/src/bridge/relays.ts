@@ -45,7 +45,7 @@ function registerBackgroundResponseRelay(
       return log(`No channel "${name}" for background response from session ${id}`);
     }
     channel.dispatchBackgroundResponse(sessionId, text).catch(error => {
-      log(`Background response relay failed for session ${id}: ${describe(error)}`);
+      log(`Background response relay failed for session ${id}: ${describeForLog(error)}`);
     });
   });
 }
@@ -72,7 +72,7 @@ function registerPermissionRelay(
       return cancel();
     }
     channel.dispatchPermissionRequest(event).catch(error => {
-      log(`Permission relay failed for ${requestId}: ${describe(error)}`);
+      log(`Permission relay failed for ${requestId}: ${describeForLog(error)}`);
       cancel();
     });
   });
@@ -83,7 +83,7 @@ function registerPermissionEndRelay(bridge: ChannelBridge, channels: Channels): 
     for (const channel of channels.values()) {
       channel
         .dispatchPermissionResolved(event)
-        .catch(error => log(`The end of a question was not told: ${describe(error)}`));
+        .catch(error => log(`The end of a question was not told: ${describeForLog(error)}`));
     }
   });
 }
@@ -91,11 +91,11 @@ function registerPermissionEndRelay(bridge: ChannelBridge, channels: Channels): 
 function cancelPermissionRequest(bridge: ChannelBridge, requestId: string): void {
   bridge.respondToPermission(requestId, { outcome: { outcome: 'cancelled' } }).catch(error => {
     const id = sanitizeLogText(requestId, 128);
-    log(`Permission cancellation failed for ${id}: ${describe(error)}`);
+    log(`Permission cancellation failed for ${id}: ${describeForLog(error)}`);
   });
 }
 
-function describe(error: unknown): string {
+function describeForLog(error: unknown): string {
   return sanitizeLogText(getErrorMessage(error), 512);
 }
 

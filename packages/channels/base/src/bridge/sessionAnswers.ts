@@ -6,6 +6,10 @@ import type { AgentCommand, ChannelBridgeEvents } from './channelBridge.ts';
 export class SessionAnswers {
   /** The commands that the agent has offered last. */
   commands: readonly AgentCommand[] = [];
+  private noteOffer = () => {};
+  private readonly firstOffer = new Promise<void>(resolve => {
+    this.noteOffer = resolve;
+  });
   private readonly sessionId: string;
   private readonly bridge: Pick<EventEmitter<ChannelBridgeEvents>, 'emit'>;
   private readonly answer = new AnswerText();
@@ -46,9 +50,19 @@ export class SessionAnswers {
         bridge.emit('toolCall', { sessionId, ...piece.call });
         break;
       case 'commands':
-        this.commands = piece.commands;
+        this.offer(piece.commands);
         break;
     }
+  }
+
+  offer(commands: readonly AgentCommand[]): void {
+    this.commands = commands;
+    this.noteOffer();
+  }
+
+  /** It does so a moment after the session has begun. */
+  waitForCommands(): Promise<void> {
+    return this.firstOffer;
   }
 
   /** A turn that no client has asked for is over. */

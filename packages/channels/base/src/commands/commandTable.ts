@@ -1,4 +1,4 @@
-import type { AgentCommand } from '../bridge/channelBridge.ts';
+import type { AgentCommand, ChannelBridge } from '../bridge/channelBridge.ts';
 import type { ChannelConfig } from '../config/channelConfig.ts';
 import type { ChannelEnvelope } from '../inbound/envelope.ts';
 import type { LoopController } from '../loops/loopController.ts';
@@ -13,6 +13,7 @@ export interface CommandHost {
   readonly loops: LoopController | undefined;
   readonly tasks: NamedSessionManager | undefined;
   readonly commands: CommandTable;
+  getBridge(): Pick<ChannelBridge, 'supportsWorktrees'>;
   /** As members have to type it here. */
   prefixedCommand(command: string): string;
   isSharedSession(envelope: ChannelEnvelope): boolean;

@@ -32,6 +32,15 @@ export const TASK_COMMANDS: readonly ChannelCommand[] = [
       const [action = '', name = '', ...others] = args.split(/\s+/);
       const target = getTarget(envelope);
       const { tasks } = host;
+      const isIsolated =
+        action.toLowerCase() === 'new' && others.join().toLowerCase() === 'worktree';
+      if (tasks && isIsolated) {
+        if (!host.getBridge().supportsWorktrees) {
+          return 'Only in chats of `tarn serve` can a task have a worktree.';
+        }
+        await tasks.create(target, name, 'worktree');
+        return `Your messages go to the new task "${name}", which works on files and a branch of its own.`;
+      }
       if (tasks && name && others.length === 0) {
         switch (action.toLowerCase()) {
           case 'new':

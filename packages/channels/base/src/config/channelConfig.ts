@@ -167,7 +167,8 @@ function multiSessionCompatibilityError(
   return `${channel} cannot use webhooks when multiSession is enabled.`;
 }
 
-function resolveChannelCwd(cwd: string | undefined, defaultCwd: string): string {
+/** Where the sessions of a channel work. */
+export function resolveChannelCwd(cwd: string | undefined, defaultCwd: string): string {
   if (cwd === undefined) return defaultCwd;
   if (!/^~(?:[/\\]|$)/.test(cwd)) return resolve(defaultCwd, cwd);
   return resolve(

@@ -26,6 +26,8 @@ export interface ChannelEnvelope {
   isGroup: boolean;
   isMentioned: boolean;
   isReplyToBot: boolean;
+  /** It was written before the question that is open now, though it arrives after that. */
+  isNoAnswer?: boolean;
   /** The adapter only hears it. It becomes a part of the group's history, and no prompt. */
   isOverheard?: boolean;
   /** Another program wrote it. */

@@ -18,18 +18,19 @@ export interface MemoryDocument {
 }
 
 export function parseDocumentValue(value: unknown): MemoryDocument {
-  if (!isRecord(value) || !hasOnly(value, ['version', 'migration', 'entries'])) return refuse();
+  if (!isRecord(value) || !hasOnly(value, ['version', 'migration', 'entries']))
+    return refuseDocument();
   const { version, migration, entries } = value;
-  if (typeof version !== 'number') return refuse();
+  if (typeof version !== 'number') return refuseDocument();
   if (version !== 1) throw new Error('Unsupported channel memory version');
-  if (!Array.isArray(entries)) return refuse();
+  if (!Array.isArray(entries)) return refuseDocument();
   assertEntryCount(entries.length);
   const valid = entries.map(validateEntry);
   if (new Set(valid.map(({ id }) => id)).size < valid.length) throw new Error(INVALID_ENTRY);
   if (migration === undefined) return { version: 1, entries: valid };
   const hash = isRecord(migration) ? migration['legacySha256'] : undefined;
   const isKnown = isRecord(migration) && hasOnly(migration, ['legacySha256']);
-  if (!isKnown || typeof hash !== 'string' || !/^[0-9a-f]{64}$/.test(hash)) return refuse();
+  if (!isKnown || typeof hash !== 'string' || !/^[0-9a-f]{64}$/.test(hash)) return refuseDocument();
   return { version: 1, migration: { legacySha256: hash }, entries: valid };
 }
 
@@ -85,7 +86,7 @@ function hasOnly(value: Record<string, unknown>, names: readonly string[]): bool
   return Object.keys(value).every(name => names.includes(name));
 }
 
-function refuse(): never {
+function refuseDocument(): never {
   throw new Error('Invalid channel memory document');
 }
 

@@ -65,7 +65,17 @@ export class NamedSessionManager {
       }));
   }
 
-  create(target: SessionTarget, name: string): Promise<void> {
+  /** Whether the task works on files of its own. */
+  isIsolated(target: Owner & Pick<SessionTarget, 'taskName'>): boolean {
+    const task = this.find(target)?.tasks.find(({ name }) => name === target.taskName);
+    return task?.isolation === 'worktree';
+  }
+
+  create(
+    target: SessionTarget,
+    name: string,
+    isolation: NamedTask['isolation'] = 'shared',
+  ): Promise<void> {
     return this.change(target, async owner => {
       if (!TASK_NAME_PATTERN.test(name)) {
         throw new Error('Names of tasks have up to 32 small letters, digits, "-" and "_".');
@@ -78,7 +88,7 @@ export class NamedSessionManager {
       await this.forgetOldest(target, owner);
       const now = nextTimestamp(owner);
       const times = { createdAt: now, updatedAt: now, lastSelectedAt: now };
-      owner.tasks.push({ name, status: 'open', isolation: 'shared', ...times });
+      owner.tasks.push({ name, status: 'open', isolation, ...times });
       owner.activeTaskName = name;
     });
   }

@@ -356,7 +356,8 @@ function isTooSoon({ shownAt, isRepeated }: OpenQuestion, answer: MemberAnswer):
 
 /** In a group "ok" may answer a colleague. */
 export function isForSomebodyElse(envelope: ChannelEnvelope): boolean {
-  const { isGroup, isMentioned, isReplyToBot, referencedText } = envelope;
+  const { isGroup, isMentioned, isReplyToBot, isNoAnswer, referencedText } = envelope;
+  if (isNoAnswer) return true;
   return isGroup && !isMentioned && !isReplyToBot && referencedText !== undefined;
 }
 

@@ -7,6 +7,7 @@ import {
   type ChannelBridge,
   type ChannelBridgeEvents,
   SessionGoneError,
+  SessionHeldError,
 } from '../bridge/channelBridge.ts';
 import { RoutesFile } from './routesFile.ts';
 import { SessionRouter } from './sessionRouter.ts';
@@ -16,6 +17,8 @@ class CountingBridge extends EventEmitter<ChannelBridgeEvents> implements Channe
   made = 0;
   readonly loaded: string[] = [];
   readonly gone = new Set<string>();
+  /** Each with what the owner has begun in its place. */
+  readonly held = new Map<string, string | undefined>();
   /** So many sessions die while they are made. */
   dying = 0;
 
@@ -26,6 +29,10 @@ class CountingBridge extends EventEmitter<ChannelBridgeEvents> implements Channe
   }
   async loadSession(sessionId: string) {
     if (this.gone.has(sessionId)) throw new SessionGoneError('It is gone.');
+    if (this.held.has(sessionId)) {
+      const successor = this.held.get(sessionId);
+      throw new SessionHeldError('It is open elsewhere.', { cause: undefined, successor });
+    }
     this.loaded.push(sessionId);
     return sessionId;
   }
@@ -36,6 +43,7 @@ class CountingBridge extends EventEmitter<ChannelBridgeEvents> implements Channe
   discardSession = async () => {};
   closeIfIdle = async () => true;
   getCommands = () => [];
+  waitForCommands = async () => {};
   stop = async () => {};
 }
 
@@ -49,7 +57,14 @@ function open(bridge: ChannelBridge): SessionRouter {
   const getConfig = () => ({ sessionScope: 'user', cwd: '/' }) as const;
   const file = new RoutesFile(join(folder, 'r.json'));
   const isLasting = (channelName: string) => channelName === 'lasting';
-  return new SessionRouter({ bridge, getConfig, file, isLasting });
+  return new SessionRouter({
+    bridge,
+    getConfig,
+    file,
+    isLasting,
+    isIsolated: ({ taskName }) => taskName === 'isolated',
+    copySession: async sessionId => `copy of ${sessionId}`,
+  });
 }
 const from = (senderId: string, chatId: string) => ({ channelName: 'chat', senderId, chatId });
 
@@ -83,6 +98,24 @@ test('a new agent loads what a chat had, and the chat learns when that is gone',
     sessionId: 'session-6',
     isFresh: true,
   });
+});
+
+test('what is in other hands goes on in its successor or in a copy, but never on other files', async () => {
+  const bridge = new CountingBridge();
+  const router = open(bridge);
+  const isolated = { ...from('3', '3'), taskName: 'isolated' };
+  const chats = [from('1', '1'), from('2', '2'), isolated];
+  for (const chat of chats) await router.resolveSession(chat);
+  await router.closeQuietSessions(0);
+  for (const [id, successor] of [['1', 'next'], ['2'], ['3']]) {
+    bridge.held.set(`session-${id}`, successor);
+  }
+  const resolve = (chat: (typeof chats)[number] = isolated) => router.resolveSession(chat);
+  expect(await resolve(chats[0])).toEqual({ sessionId: 'next', isFresh: false });
+  expect(await resolve(chats[1])).toEqual({ sessionId: 'copy of session-2', isFresh: false });
+  await expect(resolve()).rejects.toThrow('Could not load task "isolated"');
+  // The next start finds them there.
+  expect(open(new CountingBridge()).getSession(from('2', '2'))).toBe('copy of session-2');
 });
 
 test('a session that dies while it is made is made once more', async () => {

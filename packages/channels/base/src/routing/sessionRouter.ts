@@ -4,6 +4,7 @@ import { sanitizeLogText } from '@tarn-code/core/utils/text/sanitizeText';
 import {
   type ChannelBridge,
   SessionGoneError,
+  SessionHeldError,
   type SessionOptions,
 } from '../bridge/channelBridge.ts';
 import type { ChannelConfig } from '../config/channelConfig.ts';
@@ -18,6 +19,14 @@ export interface SessionRouterOptions {
   file?: RoutesFile;
   /** Whether its conversations go on after an orderly end, too. */
   isLasting?: (channelName: string) => boolean;
+  /** Whether its session has files of its own. */
+  isIsolated?: (target: SessionTarget) => boolean;
+  /** Of a session that another program has open. Nothing when there is no talk to go on with. */
+  copySession?: (
+    sessionId: string,
+    cwd: string,
+    channelName: string,
+  ) => Promise<string | undefined>;
 }
 
 type RoutedChannel = Pick<ChannelConfig, 'sessionScope' | 'cwd' | 'approvalMode'>;
@@ -199,20 +208,12 @@ export class SessionRouter {
     const options: SessionOptions = {
       sourceId: target.channelName,
       ...(approvalMode && { approvalMode }),
+      ...(this.options.isIsolated?.(target) && { worktree: true }),
     };
     const died = new Set<string>();
     this.loadWindows.add(died);
     try {
-      const loaded =
-        route &&
-        (await bridge.loadSession(route.sessionId, route.cwd, options, operation).catch(error => {
-          if (!(error instanceof SessionGoneError) || operation.isRestoring) throw error;
-          if (target.taskName === undefined) return undefined;
-          // Its member counts on what was said there, and can reset it.
-          throw new Error(
-            `Could not load task "${target.taskName}". No replacement session was created.`,
-          );
-        }));
+      const loaded = route && (await this.load(route, options, operation));
       const sessionId =
         loaded ?? (await createLiveSession(bridge, { cwd, options, died, operation, key }));
       if (this.operations.get(key) !== operation || bridge !== this.bridge) {
@@ -220,7 +221,8 @@ export class SessionRouter {
         throw new Error('The conversation was begun anew meanwhile.');
       }
       if (route && route.sessionId !== sessionId) this.forget(key, route.sessionId);
-      const kept = loaded && route ? route : { sessionId, target, cwd };
+      const isKept = route !== undefined && loaded === route.sessionId;
+      const kept = isKept ? route : { sessionId, target, cwd: loaded ? route.cwd : cwd };
       this.routes.delete(key);
       this.routes.set(key, kept);
       this.targets.set(sessionId, kept.target);
@@ -230,6 +232,37 @@ export class SessionRouter {
     } finally {
       this.loadWindows.delete(died);
     }
+  }
+
+  /** Nothing when the talk can't go on. */
+  private async load(
+    route: Route,
+    options: SessionOptions,
+    operation: RouteOperation,
+  ): Promise<string | undefined> {
+    const { bridge } = this;
+    const { sessionId, cwd, target } = route;
+    try {
+      return await bridge.loadSession(sessionId, cwd, options, operation);
+    } catch (error) {
+      const isHeld = error instanceof SessionHeldError;
+      if (operation.isRestoring || !(isHeld || error instanceof SessionGoneError)) throw error;
+      const next = isHeld ? (error.successor ?? (await this.copy(route, options))) : undefined;
+      if (next !== undefined) return bridge.loadSession(next, cwd, options, operation);
+      if (target.taskName === undefined) return undefined;
+      // Its member counts on what was said there, and can reset it.
+      throw new Error(
+        `Could not load task "${target.taskName}". No replacement session was created.`,
+      );
+    }
+  }
+
+  /** That of a session with files of its own would work on those of the project. */
+  private async copy(
+    { sessionId, cwd, target }: Route,
+    { worktree }: SessionOptions,
+  ): Promise<string | undefined> {
+    return worktree ? undefined : this.options.copySession?.(sessionId, cwd, target.channelName);
   }
 
   private forget(key: string, sessionId: string): void {

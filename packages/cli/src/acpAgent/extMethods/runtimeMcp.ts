@@ -89,14 +89,15 @@ export async function addRuntimeMcpServer(
   try {
     return await manager.addRuntimeMcpServer(name, config, runtimeClientId);
   } catch (error) {
-    if (error instanceof BudgetExhaustedError) throw refuse(error);
-    if (error instanceof McpServerSpawnFailedError) throw refuse(error, error.details);
-    if (error instanceof InvalidMcpConfigError) throw refuse(error, { reason: error.reason });
+    if (error instanceof BudgetExhaustedError) throw toServerError(error);
+    if (error instanceof McpServerSpawnFailedError) throw toServerError(error, error.details);
+    if (error instanceof InvalidMcpConfigError)
+      throw toServerError(error, { reason: error.reason });
     throw error;
   }
 }
 
-function refuse(
+function toServerError(
   { code, message, serverName }: Error & { code: string; serverName: string },
   details: object = {},
 ): RequestError {

@@ -16,6 +16,7 @@ import {
   readAgentHistory,
 } from '@tarn-code/core/agents/records/agentTranscript';
 import type { Config } from '@tarn-code/core/config/config';
+import { admitText } from '@tarn-code/core/engine/conversation/admitText';
 import { hideUsedKeys } from '@tarn-code/core/secrets/usedKeys';
 import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
 import { cutText } from '@tarn-code/core/utils/text/formatters';
@@ -137,11 +138,12 @@ async function forkAgent(
   params: ExtParams,
   { signal }: { signal: AbortSignal },
 ): Promise<object> {
-  const prompt = readRequiredString(params['directive'] ?? params['prompt'], 'prompt');
+  const directive = readRequiredString(params['directive'] ?? params['prompt'], 'prompt');
+  const prompt = await admitText(directive, config, signal);
   const tool = await config.getToolRegistry()?.ensureTool(ToolNames.AGENT);
   if (!tool) throw invalidParams('This session can not start agents');
   const call = {
-    description: cutText(prompt.replace(/\s+/g, ' '), 60),
+    description: cutText(directive.replace(/\s+/g, ' '), 60),
     prompt,
     subagent_type: 'fork',
     run_in_background: true,

@@ -24,7 +24,7 @@ import {
   refreshLiveExtensions,
   syncLivePermissionManagers,
 } from '../upkeep/liveSessionUpkeep.ts';
-import { withWorkspaceConfig } from '../upkeep/workspaceWorker.ts';
+import { admitWorkspaceText, withWorkspaceConfig } from '../upkeep/workspaceWorker.ts';
 import type { ExtHandlers, ExtParams } from './extHandler.ts';
 import { readChoice, readFolder, readRequiredString, readStringArray } from './requestFields.ts';
 import { openSettings, readScope, SCOPES } from './settingsScopes.ts';
@@ -47,9 +47,10 @@ export const WORKSPACE_HANDLERS: ExtHandlers = {
     buildAcpPreflightCells(agent, findConfig(agent, params)),
   [workspaceAgentGenerate]: async (agent, params) => {
     const description = readRequiredString(params['description'], 'description');
-    return withWorkspaceConfig(agent, readFolder(params), config =>
-      subagentGenerator(description, config, agent.signal),
-    );
+    return withWorkspaceConfig(agent, readFolder(params), async config => {
+      const wish = await admitWorkspaceText(description, config, agent.signal);
+      return subagentGenerator(wish, config, agent.signal);
+    });
   },
   async [workspaceModelProvidersReload](agent) {
     const outcomes = await Promise.allSettled(

@@ -4,7 +4,11 @@ import { RememberError, runManagedRemember } from '@tarn-code/core/memory/backgr
 import { internalError, invalidParams } from '../requestErrors.ts';
 import type { TarnAgent } from '../tarnAgent.ts';
 import { refreshLiveSessionMemoryInstructions } from '../upkeep/liveSessionUpkeep.ts';
-import { createWorkspaceConfig, withWorkspaceConfig } from '../upkeep/workspaceWorker.ts';
+import {
+  admitWorkspaceText,
+  createWorkspaceConfig,
+  withWorkspaceConfig,
+} from '../upkeep/workspaceWorker.ts';
 import type { ExtHandlers, ExtParams } from './extHandler.ts';
 import { readChoice, readFolder, readRequiredString } from './requestFields.ts';
 
@@ -23,9 +27,10 @@ export const WORKSPACE_MEMORY_HANDLERS: ExtHandlers = {
   [workspaceMemoryRemember]: async (agent, params) => {
     const content = readRequiredString(params['content'], 'content');
     const options = { ...readMemoryScope(params), wrapUserContent: true };
-    return changeMemory(agent, params, 'remember', config =>
-      runManagedRemember(config, content, agent.signal, options),
-    );
+    return changeMemory(agent, params, 'remember', async config => {
+      const fact = await admitWorkspaceText(content, config, agent.signal);
+      return runManagedRemember(config, fact, agent.signal, options);
+    });
   },
   [workspaceMemoryForget]: async (agent, params) => {
     const query = readRequiredString(params['query'], 'query');
@@ -33,13 +38,14 @@ export const WORKSPACE_MEMORY_HANDLERS: ExtHandlers = {
     const { forgetManagedAutoMemoryEntries } = await import(
       '@tarn-code/core/memory/background/forgetting'
     );
-    const result = await changeMemory(agent, params, 'forget', config =>
-      forgetManagedAutoMemoryEntries(config.getProjectRoot(), query, {
+    const result = await changeMemory(agent, params, 'forget', async config => {
+      await admitWorkspaceText(query, config, agent.signal);
+      return forgetManagedAutoMemoryEntries(config.getProjectRoot(), query, {
         config,
         abortSignal: agent.signal,
         ...scope,
-      }),
-    );
+      });
+    });
     return withSummary(result);
   },
   [workspaceMemoryDream]: async (agent, params) => {

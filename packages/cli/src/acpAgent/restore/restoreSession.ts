@@ -129,7 +129,12 @@ async function restore(
 
 async function findStored(store: SessionService, wanted: string): Promise<string> {
   const sessionId = await resolvePersistedSessionIdForRestore(store, wanted);
-  if (await store.getSessionLocation(sessionId)) return sessionId;
+  const location = await store.getSessionLocation(sessionId);
+  if (location === 'archived') {
+    const message = `The session ${wanted} is archived.`;
+    throw invalidParams(message, { errorKind: 'session_archived', sessionId });
+  }
+  if (location) return sessionId;
   const folder = await store.findFolderOfSession(sessionId);
   if (folder !== undefined) {
     throw invalidParams(
@@ -137,6 +142,7 @@ async function findStored(store: SessionService, wanted: string): Promise<string
     );
   }
   throw new RequestError(RESOURCE_NOT_FOUND, `There is no saved session ${wanted}.`, {
+    errorKind: 'session_not_found',
     sessionId: wanted,
   });
 }

@@ -2,6 +2,12 @@
 import type { Config } from '@tarn-code/core/config/config';
 import { mcpTransportOf } from '@tarn-code/core/mcp/mcpConfigKeys';
 import {
+  getMCPServerLastError,
+  getMCPServerStatus,
+  MCPServerStatus,
+  summarizeServerError,
+} from '@tarn-code/core/mcp/mcpStatus';
+import {
   collectMcpServers,
   getMcpTools,
   type McpServerRecord,
@@ -134,8 +140,8 @@ export function buildMcpResourcesStatus(
 function describeOneServer(agent: TarnAgent, config: Config, serverName: string): object {
   const isKnown = agent.workspaceMcp.isKnown(serverName);
   const isConfigured = isKnown || Object.hasOwn(config.getMergedMcpServers(), serverName);
-  const error = `There is no tool server "${serverName}"`;
-  const errors = isConfigured ? [] : [{ kind: 'mcp_server', status: 'error', error }];
+  const error = isConfigured ? findFailure(serverName) : `There is no tool server "${serverName}"`;
+  const errors = error === undefined ? [] : [{ kind: 'mcp_server', status: 'error', error }];
   return {
     ...describeWorkspace(config),
     serverName,
@@ -143,4 +149,11 @@ function describeOneServer(agent: TarnAgent, config: Config, serverName: string)
     acpChannelLive: true,
     errors,
   };
+}
+
+/** Why it is not connected. */
+function findFailure(serverName: string): string | undefined {
+  const error = getMCPServerLastError(serverName);
+  const isConnected = getMCPServerStatus(serverName) === MCPServerStatus.CONNECTED;
+  return error === undefined || isConnected ? undefined : summarizeServerError(error);
 }

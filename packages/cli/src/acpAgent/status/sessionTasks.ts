@@ -1,5 +1,10 @@
 import { STATUS_SCHEMA_VERSION } from '@tarn-code/acp-bridge/protocol/protocolVersions';
 import type { BackgroundAgentEntry } from '@tarn-code/core/agents/background/backgroundTaskRegistry';
+import {
+  type BackgroundWorkItem,
+  type BackgroundWorkKind,
+  listBackgroundWork,
+} from '@tarn-code/core/agents/background/backgroundWork';
 import { buildBackgroundEntryLabel } from '@tarn-code/core/agents/background/entryLabel';
 import type { Config } from '@tarn-code/core/config/config';
 import type { BackgroundShellEntry } from '@tarn-code/core/shell/background/backgroundShellRegistry';
@@ -28,6 +33,9 @@ export function buildSessionTasksStatus(
     ...(config.getBackgroundShellRegistry()?.getAll() ?? []).map(describeShell),
     ...(config.getMonitorRegistry()?.getAll() ?? []).map(describeMonitor),
     ...[...own, ...earlier].map(describeWorkflow),
+    ...listBackgroundWork(config)
+      .filter(({ kind }) => !KINDS_WITH_DETAILS.has(kind))
+      .map(describeOther),
   ];
   return {
     v: STATUS_SCHEMA_VERSION,
@@ -42,14 +50,20 @@ export function buildSessionTasksStatus(
         description,
         status,
         startTime,
-        runtimeMs: (task.endTime ?? now) - startTime,
+        // A schedule may not have begun with anything yet.
+        runtimeMs: startTime === 0 ? 0 : (task.endTime ?? now) - startTime,
         ...withoutAbsent(task),
       })),
   };
 }
 
+/** Clients learn more of these than `/tasks` has in its list. */
+const KINDS_WITH_DETAILS: ReadonlySet<BackgroundWorkKind> = new Set([
+  ...(['agent', 'shell', 'monitor', 'workflow'] as const),
+]);
+
 interface TaskRecord {
-  kind: 'agent' | 'shell' | 'monitor' | 'workflow';
+  kind: BackgroundWorkKind;
   id: string;
   label: string;
   description: string | undefined;
@@ -147,6 +161,12 @@ function describeWorkflow(run: ListedRun): TaskRecord {
     tokenBudgetTotal: run.tokenBudgetTotal,
     recentLogs: run.recentLogs,
   };
+}
+
+/** Members of a team, for example. */
+function describeOther(item: BackgroundWorkItem): TaskRecord {
+  const { kind, id, label, status, startTime, endTime, error } = item;
+  return { kind, id, label, description: undefined, status, startTime, endTime, error };
 }
 
 function withoutAbsent(record: object): object {

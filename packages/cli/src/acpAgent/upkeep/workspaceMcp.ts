@@ -238,7 +238,6 @@ export class WorkspaceMcp {
     const config = await loadCliConfig(settings, common, {
       parameters: {
         targetDir: folder,
-        cwd: folder,
         sessionId: randomUUID(),
         // It has no conversation, so nothing is made ready for one.
         interactive: false,

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Config } from '@tarn-code/core/config/config';
 import { deriveConfig } from '@tarn-code/core/config/derivedConfig';
+import { admitText } from '@tarn-code/core/engine/conversation/admitText';
 import { loadCliConfig } from '../../config/cliConfig.ts';
 import { runInOwnEnvironment } from '../../config/environment/ownEnvironment.ts';
 import { runInRuntimeFolder } from '../../config/runtimeFolder.ts';
@@ -34,6 +35,25 @@ export async function withWorkspaceConfig<Result>(
   });
 }
 
+/** Gives what the user says for such work, with what hooks add. Fails when a hook refuses it. */
+export async function admitWorkspaceText(
+  text: string,
+  config: Config,
+  signal: AbortSignal,
+): Promise<string> {
+  if (config.getHookSystem()) return admitText(text, config, signal);
+  const [{ HookSystem }, { MessageBus }] = await Promise.all([
+    import('@tarn-code/core/hooks/hookSystem'),
+    import('@tarn-code/core/hooks/messageBus'),
+  ]);
+  // They judge these words alone: there is no session whose start and end they could hear of.
+  const hooks = new HookSystem(config);
+  const getHookSystem = () => hooks;
+  const messageBus = new MessageBus({ getHookSystem });
+  const judged = { getHookSystem, getMessageBus: () => messageBus };
+  return admitText(text, deriveConfig<Config>(config, judged), signal);
+}
+
 /** Knows the settings of a folder, and has none of the services of a session yet. */
 export async function createWorkspaceConfig(
   { args }: TarnAgent,
@@ -45,7 +65,6 @@ export async function createWorkspaceConfig(
   return loadCliConfig(settings, common, {
     parameters: {
       targetDir: folder,
-      cwd: folder,
       sessionId: randomUUID(),
       interactive: false,
       runtimeStatusEnabled: false,

@@ -83,6 +83,12 @@ export class ChannelHost {
       file: new RoutesFile(join(folder, 'sessions.json')),
       getConfig,
       isLasting: name => this.channels.get(name)?.keepsConversations === true,
+      isIsolated: target =>
+        this.channels.get(target.channelName)?.tasks?.isIsolated(target) === true,
+      async copySession(sessionId, cwd, channelName) {
+        const { copySession } = await import('./copySession.ts');
+        return copySession(sessionId, cwd, channelName);
+      },
     });
     const store = new ChannelLoopStore(join(folder, 'loops.json'));
     this.loops = new LoopController(store, channelName => getConfig(channelName).cwd);

@@ -31,6 +31,11 @@ export class ChannelStatusFile implements ChannelStatusStore {
   }
 }
 
+/** Several projects of a daemon may have a channel of one name. */
+export function getStatusKey(name: string, workspaceCwd?: string): string {
+  return workspaceCwd === undefined ? name : `${workspaceCwd}:${name}`;
+}
+
 export function readChannelStatus(): Map<string, ChannelStatus> {
   const path = getPath();
   const stored = existsSync(path) ? parseJson(readFileSync(path, 'utf8')) : undefined;

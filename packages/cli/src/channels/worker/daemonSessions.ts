@@ -1,6 +1,13 @@
+import { AgentRequestError } from '@tarn-code/acp-bridge/errors/agentRequestError';
 import { type DaemonEventEnvelope, SESSION_EVENTS } from '@tarn-code/acp-bridge/events/eventTypes';
 import { DAEMON_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
-import { SessionGoneError } from '@tarn-code/channel-base/bridge/channelBridge';
+import {
+  isHeldSessionCode,
+  isLostSessionCode,
+  SessionGoneError,
+  SessionHeldError,
+  SessionLostError,
+} from '@tarn-code/channel-base/bridge/channelBridge';
 import type { DaemonBridgeOptions } from '@tarn-code/channel-base/bridge/daemon/daemonChannelBridge';
 import type {
   DaemonSession,
@@ -32,8 +39,12 @@ export function createDaemonSessions(options: DaemonSessionsOptions): DaemonBrid
   });
   return {
     sessionFactory: async request => {
-      const session = await openSession(client, workspace, request, options.model);
-      return describeSession(session, options);
+      try {
+        const session = await openSession(client, workspace, request, options.model);
+        return describeSession(session, options);
+      } catch (error) {
+        throw toChatFailure(error);
+      }
     },
     async isLive(sessionId) {
       try {
@@ -81,7 +92,7 @@ function findOpenQuestions(events: readonly DaemonEventEnvelope[], ofPrompt: str
 async function openSession(
   client: DaemonClient,
   workspace: string,
-  { sessionId, sourceId, approvalMode }: DaemonSessionRequest,
+  { sessionId, sourceId, approvalMode, worktree }: DaemonSessionRequest,
   model: string | undefined,
 ): Promise<DaemonSessionClient> {
   const source = { sourceType: CHAT_SOURCE_TYPE, sourceId };
@@ -92,21 +103,31 @@ async function openSession(
       ...source,
       ...(model && { modelServiceId: model }),
       ...(approvalMode && { approvalMode }),
+      ...(worktree && { worktree: {} }),
     });
   }
   let session: DaemonSessionClient;
   try {
     session = await DaemonSessionClient.resume(client, sessionId, { cwd: workspace, ...source });
   } catch (error) {
+    if (error instanceof DaemonHttpError && isHeldSessionCode(error.code)) {
+      const successor = readText(error.body, 'replacementSessionId');
+      throw new SessionHeldError(error.message, { cause: error, successor });
+    }
     if (!isSessionLevelNotFound(error)) throw error;
     throw new SessionGoneError('The session is not there any more.', { cause: error });
   }
-  if (!approvalMode || session.session.currentApprovalMode === approvalMode) return session;
+  const { currentApprovalMode, worktreeState } = session.session;
   try {
-    await client.setSessionApprovalMode(sessionId, approvalMode, session.clientId);
+    if (worktree && worktreeState !== 'persisted-v1') {
+      throw new Error('The worktree of this session is not there any more.');
+    }
+    if (approvalMode && currentApprovalMode !== approvalMode) {
+      await client.setSessionApprovalMode(sessionId, approvalMode, session.clientId);
+    }
     return session;
   } catch (error) {
-    // In another mode than the one that was set for the chat it must not work.
+    // In another mode or another place than was set for the chat it must not work.
     session.detach().catch(() => {});
     throw error;
   }
@@ -132,7 +153,12 @@ function describeSession(
         const isReplaced =
           error instanceof DaemonHttpError && error.code === 'channel_prompt_unauthorized';
         if (isReplaced) onReplaced();
-        throw error;
+        if (error instanceof DaemonHttpError && isLostSessionCode(error.code)) {
+          // Its end is told to all who follow it, and the next message opens it anew.
+          await client.closeSession(sessionId, session.clientId).catch(() => {});
+          throw new SessionLostError();
+        }
+        throw toChatFailure(error);
       }
     },
     getAnswer: promptId => readAnswer(session, promptId),
@@ -151,6 +177,20 @@ function describeSession(
     release: () => session.detach(),
   };
 }
+
+/** Members read it: what the daemon has said, and no name of a route. */
+function toChatFailure(error: unknown): unknown {
+  if (!(error instanceof DaemonHttpError)) return error;
+  const message = readText(error.body, 'error');
+  if (message === undefined) return error;
+  if (error.code === 'channel_closed') return new Error('The agent has stopped.');
+  // The chat says in its own words what its operator has to do.
+  return error.code === 'sign_in_required'
+    ? new AgentRequestError(AUTH_REQUIRED, message)
+    : new Error(message);
+}
+
+const AUTH_REQUIRED = -32000;
 
 async function readAnswer(
   { client, sessionId, clientId }: DaemonSessionClient,

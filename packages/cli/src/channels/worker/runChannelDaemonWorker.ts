@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { DaemonChannelBridge } from '@tarn-code/channel-base/bridge/daemon/daemonChannelBridge';
 import { exitAfterCleanup, registerSignalHandler } from '@tarn-code/core/runtime/exitCleanup';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { getRealPath } from '@tarn-code/core/utils/paths/paths';
 import {
   writeStderrLineSafe,
   writeStdoutLine,
@@ -11,6 +12,7 @@ import { loadSettings } from '../../config/settings/settingsLoader.ts';
 import {
   type ParsedChannel,
   parseConfiguredChannels,
+  readUserChannels,
   readWorkspaceChannels,
   selectFirstModel,
 } from '../configuredChannels.ts';
@@ -78,19 +80,23 @@ async function readChannels(
   names: readonly string[],
   workspace: string,
 ): Promise<{ channels: ParsedChannel[]; failures: StartupFailure[] }> {
-  const entries = readWorkspaceChannels(loadSettings(workspace));
+  const settings = loadSettings(workspace);
+  const entries = new Map([...readUserChannels(settings), ...readWorkspaceChannels(settings)]);
   const channels: ParsedChannel[] = [];
   const failures: StartupFailure[] = [];
   for (const name of names) {
     try {
       const parsed = await parseConfiguredChannels(entries, [name], workspace);
-      const stranger = parsed.find(({ config }) => config.cwd !== workspace);
-      if (stranger) {
-        throw new Error(
-          `Error in channel "${name}": its folder is ${stranger.config.cwd}, and the daemon runs only channels of ${workspace} here.`,
-        );
+      for (const { config } of parsed) {
+        const cwd = getRealPath(config.cwd);
+        if (cwd !== getRealPath(workspace)) {
+          throw new Error(
+            `Channel "${name}" cwd "${cwd}" must use daemon workspace "${workspace}".`,
+          );
+        }
+        // Sessions are found by it, so it has one spelling.
+        channels.push({ name, config: { ...config, cwd: workspace } });
       }
-      channels.push(...parsed);
     } catch (error) {
       failures.push({ channel: name, message: getErrorMessage(error) });
     }

@@ -22,7 +22,7 @@ export interface WorkerDelivery {
 }
 
 export type WorkerReport =
-  | { type: 'startup_failures'; failures: StartupFailure[]; truncated?: boolean }
+  | { type: 'startup_failures'; failures: StartupFailure[] }
   | { type: 'ready'; pid: number; channels: string[]; requestedChannels: string[] }
   /** How each channel is. */
   | { type: 'heartbeat'; channels: Record<string, ChannelStatus> }

@@ -1,6 +1,10 @@
 import { writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
-import { describeChannelStatus, readChannelStatus } from '../../channels/host/channelStatus.ts';
+import {
+  describeChannelStatus,
+  getStatusKey,
+  readChannelStatus,
+} from '../../channels/host/channelStatus.ts';
 import { readServiceRecord } from '../../channels/serviceRecord/serviceRecord.ts';
 
 /** `tarn channel status` */
@@ -10,11 +14,17 @@ export function showChannelStatus(): void {
     writeStdoutLine('No channel service is running.');
     return;
   }
-  const { pid, startedAt, channels } = record;
+  const { pid, startedAt, channels, workers = [{ channels }] } = record;
   writeStdoutLine(`The channel service runs (PID ${pid}, for ${formatUptime(startedAt)}).`);
   const status = readChannelStatus();
-  for (const name of channels) {
-    writeStdoutLine(sanitizeLine(`  ${describeChannelStatus(name, status.get(name) ?? {})}`));
+  for (const worker of workers) {
+    const { workspaceCwd } = worker;
+    if (workspaceCwd !== undefined && workers.length > 1)
+      writeStdoutLine(sanitizeLine(workspaceCwd));
+    for (const name of worker.channels) {
+      const own = status.get(getStatusKey(name, workspaceCwd)) ?? {};
+      writeStdoutLine(`  ${sanitizeLine(describeChannelStatus(name, own))}`);
+    }
   }
 }
 

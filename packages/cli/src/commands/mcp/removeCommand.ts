@@ -9,6 +9,7 @@ export async function removeMcpServer(name: string, { scope }: { scope: string }
     const servers = settings.forScope(settingScope).originalSettings.mcpServers ?? {};
     if (!Object.hasOwn(servers, name)) {
       writeStdoutLine(`Server "${name}" not found in ${scope} settings.`);
+      process.exitCode = 1;
       return;
     }
     writeServer(settings, settingScope, name, undefined);

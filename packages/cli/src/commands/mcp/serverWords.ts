@@ -15,7 +15,9 @@ export function separateServerWords(argv: readonly string[]): readonly string[] 
       continue;
     }
     const [flag = ''] = word.split('=', 1);
-    const takesValue = OWN_OPTIONS.get(flag);
+    // `node -e "…"` runs a script: of ours, only a variable with its value can follow.
+    const isScript = word === '-e' && !/^\w+=/.test(argv[index + 1] ?? '');
+    const takesValue = isScript ? undefined : OWN_OPTIONS.get(flag);
     // Without a program there is nobody else whose option it could be.
     if (takesValue === undefined && names >= 2) return argv.toSpliced(index, 0, '--');
     if (takesValue && flag === word) index++;

@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { describe, expect, test } from 'vitest';
 import { parseJsoncObject } from '../../utils/jsoncEditor.ts';
-import { createMinimalSettings } from './settings.ts';
 import { loadSettings } from './settingsLoader.ts';
+import { createMinimalSettings } from './testSettings.ts';
 
 const files = useTestHome();
 const load = () => loadSettings(files.project, { workspaceTrusted: true });

@@ -319,12 +319,6 @@ export function readEntry(record: unknown, path: readonly string[]): unknown {
   );
 }
 
-/** Settings of nothing, for reading only: there is no file to write. */
-export function createMinimalSettings(): LoadedSettings {
-  const file: SettingsFile = { path: '', settings: {}, originalSettings: {}, rawJson: '{}' };
-  return new LoadedSettings(file, file, file, file, false, new Set(), []);
-}
-
 /** A model picked beside the catalogue is stored under its plain id. */
 function normalizeWrite(write: SettingsWrite): SettingsWrite {
   return write.key === 'model.name' && typeof write.value === 'string'

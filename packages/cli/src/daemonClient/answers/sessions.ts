@@ -40,6 +40,8 @@ export interface CreateSessionRequest {
   sourceId?: string;
   modelServiceId?: string;
   approvalMode?: string;
+  /** It works in a git worktree of its own. Without a name, it gets one. */
+  worktree?: { slug?: string };
 }
 
 export interface RestoreSessionRequest {

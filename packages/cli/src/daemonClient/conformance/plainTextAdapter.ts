@@ -1,4 +1,6 @@
 import { sanitizeTerminalText } from '@tarn-code/core/utils/text/sanitizeText';
+import type { ToolPreview } from '../previews/toolPreviews.ts';
+import { inlineCode, renderQuestion } from '../rendering/safeMarkdown.ts';
 import { selectTranscriptBlocksOrderedByEventId } from '../transcript/eventOrder.ts';
 import { reduceDaemonTranscriptEvents } from '../transcript/reducer.ts';
 import {
@@ -34,13 +36,22 @@ function renderBlock(block: DaemonTranscriptBlock): string {
     case 'prompt_cancelled':
       return block.reason ? `Cancelled: ${block.reason}` : 'Cancelled';
     case 'permission':
-      return `? ${block.title}: ${block.resolved ?? block.options.map(({ label }) => label).join(' / ')}`;
+      return [
+        `? ${block.title}: ${block.resolved ?? block.options.map(({ label }) => label).join(' / ')}`,
+        ...describeWish(block.preview),
+      ].join('\n');
     case 'tool': {
       const result =
         block.resultPreview?.kind === 'generic' ? `\n${block.resultPreview.summary}` : '';
       return `* ${block.title ?? block.toolName ?? 'Tool call'} [${block.status ?? 'running'}]${result}`;
     }
   }
+}
+
+/** What the answer is about: the title may hold only the beginning of a command. */
+function describeWish(preview: ToolPreview | undefined): string[] {
+  if (preview?.kind === 'command') return [inlineCode(preview.command)];
+  return preview?.kind === 'questions' ? preview.questions.map(each => renderQuestion(each)) : [];
 }
 
 function listFiles(files: readonly { type: string }[] = []): string[] {

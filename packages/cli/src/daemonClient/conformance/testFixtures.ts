@@ -33,14 +33,17 @@ export const DAEMON_UI_CONFORMANCE_FIXTURES: readonly ConformanceFixture[] = [
         type: 'permission_request',
         data: {
           requestId: 'r',
-          toolCall: { title: 'Run ls\u001b[2J', rawInput: { apiKey: 'sk-123' } },
+          toolCall: {
+            title: 'Run ls\u001b[2J',
+            rawInput: { command: 'ls\u001b[2J; rm x', apiKey: 'sk-123' },
+          },
           options: [{ optionId: 'a', name: 'Allow\u202e' }],
         },
       },
       { v: 1, type: 'unheard_of', data: { password: 'sk-123' } },
       { v: 1, type: 'session_rewound', data: 'malformed' },
     ]),
-    expectedContains: ['Run ls', 'Allow'],
+    expectedContains: ['; rm x', 'Allow'],
     expectedAbsent: ['\u001b', '\u202e', 'sk-123', 'unheard_of', 'malformed'],
   },
 ];

@@ -109,7 +109,7 @@ export function extractToolProvenance(
     return { provenance, ...(serverId && { serverId }) };
   }
   if (provenance === 'builtin' || provenance === 'subagent') return { provenance };
-  const serverId = /^mcp__(.+?)__/.exec(toolName)?.[1];
+  const serverId = /^mcp__(?!__)(.+?)__/.exec(toolName)?.[1];
   return serverId ? { provenance: 'mcp', serverId } : {};
 }
 

@@ -106,7 +106,7 @@ export function isChannelDeliveryResultData(value: unknown): boolean {
   const hasError = code !== undefined && error !== undefined;
   const hasNone = code === undefined && error === undefined;
   return (
-    Object.keys(value).every(name => name in DELIVERY_FIELDS) &&
+    Object.keys(value).every(name => Object.hasOwn(DELIVERY_FIELDS, name)) &&
     (source === 'prompt' ? isOfPrompt : isOfTask) &&
     (status === 'failed' ? hasError : hasNone)
   );

@@ -1,4 +1,5 @@
 import { SESSION_EVENTS, STREAM_FRAMES } from '@tarn-code/acp-bridge/events/eventTypes';
+import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import type { UiEventBase } from './baseFields.ts';
 import { asMidTurnMessageInjectedData } from './payloadGuards.ts';
@@ -27,7 +28,16 @@ const normalizeApprovalModeChanged: Normalize<ApprovalModeChangedEvent> = (event
   return [{ ...base, type: 'session.approval_mode.changed', ...fields, persisted }];
 };
 
-const change = { action: isName, artifactId: isName };
+const normalizeWholeArtifactChange = shapedEvent('session.artifact.changed', {
+  sessionId: isName,
+  change: isShaped({ action: isName, artifactId: isName }),
+});
+
+const normalizeArtifactChanged: typeof normalizeWholeArtifactChange = (event, base) => {
+  const events = normalizeWholeArtifactChange(event, base);
+  const isPartial = events[0]?.type === 'debug' && isRecord(readMember(event.data, 'change'));
+  return isPartial ? fallbackDebug(event, base, 'missing action or artifactId') : events;
+};
 
 /** What becomes of a session as a whole, by the daemon's name of the event. */
 export const shapedSessionEvents = {
@@ -57,10 +67,7 @@ export const shapedSessionEvents = {
     { sessionId: isName },
     { extras: { displayName: isText }, reason: 'missing sessionId' },
   ),
-  [SESSION_EVENTS.artifactChanged]: shapedEvent('session.artifact.changed', {
-    sessionId: isName,
-    change: isShaped(change),
-  }),
+  [SESSION_EVENTS.artifactChanged]: normalizeArtifactChanged,
   [SESSION_EVENTS.approvalModeChanged]: normalizeApprovalModeChanged,
 };
 

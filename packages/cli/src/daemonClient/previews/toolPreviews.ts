@@ -42,7 +42,7 @@ export function createToolPreview(input: unknown, names: CallNames = {}): ToolPr
 }
 
 export const detectMcpInvocation: Detect = (input, names) => {
-  const [, serverId, toolName] = /^mcp__(.+?)__(.*)$/s.exec(nameOf(input, names)) ?? [];
+  const [, serverId, toolName] = /^mcp__(?!__)(.+?)__(.*)$/s.exec(nameOf(input, names)) ?? [];
   if (!serverId || toolName === undefined) return undefined;
   const argsSummary = summarizeArguments(input);
   return { kind: 'mcp_invocation', serverId, toolName, ...(argsSummary && { argsSummary }) };

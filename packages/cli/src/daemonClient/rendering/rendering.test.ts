@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { ensureSafeImageUrl, sanitizeUrl } from './safeLinks.ts';
+import { inlineCode, renderQuestion } from './safeMarkdown.ts';
 import { getTimestampFormatter } from './timestampFormatter.ts';
 
 test.each([
@@ -23,6 +24,25 @@ test.each([
   ['https://a.b/c.png?stolen=words', false],
 ])('%s is shown as a picture: %s', (url, isShown) => {
   expect(ensureSafeImageUrl(url)).toBe(isShown ? url : '#');
+});
+
+test.each([
+  ['', '``'],
+  ['ls -la', '`ls -la`'],
+  ['a`b', '``a`b``'],
+  ['`` x', '``` `` x ```'],
+  [' x', '`  x `'],
+  ['\u001b[2Jx', '`x`'],
+])('the code %j is written as %s', (code, written) => {
+  expect(inlineCode(code)).toBe(written);
+});
+
+test('a question is a list of answers, and words that look like marks stay words', () => {
+  const options = [{ label: 'a_b *c*', description: '[x](y)' }, { label: '# d' }];
+  expect(renderQuestion({ header: 'H', question: '1. Which?', options })).toBe(
+    '**H**\n\n1\\. Which?\n\n- a_b \\*c\\* - \\[x\\](y)\n- \\# d',
+  );
+  expect(renderQuestion({ question: 'Why?', options: [] }, { maxLength: 2 })).toBe('Wh…\n\n');
 });
 
 test('one formatter serves all times of a kind', () => {

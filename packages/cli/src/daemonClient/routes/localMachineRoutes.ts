@@ -12,4 +12,10 @@ export const localMachineRoutes = {
     () => ({ body: {}, timeoutMs: 0 }),
     json<{ path: string | null }>,
   ),
+  /** The folders whose path begins so. */
+  suggestLocalFolders: route(
+    'GET /workspace-path-suggestions',
+    (prefix: string) => ({ query: { prefix } }),
+    json<{ suggestions: string[] }>,
+  ),
 };

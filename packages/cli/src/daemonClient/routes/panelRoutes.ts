@@ -7,15 +7,10 @@ export const panelRoutes = {
     'GET /session/:id/subagents/:toolCallId',
     (sessionId: string, toolCallId: string) => ({ params: [sessionId, toolCallId] }),
   ),
-  /** Those of the user, of the project, and what counts in the end. Secrets are hidden in all of them. */
-  toolServers: route('GET /workspace/config/mcp/servers'),
+  /** In the settings of the user, and so in all projects. */
   setToolServer: route(
     'PUT /workspace/config/mcp/servers/:name',
     (name: string, config: object) => ({ params: [name], body: { scope: 'user', config } }),
-  ),
-  removeToolServer: route(
-    'DELETE /workspace/config/mcp/servers/:name',
-    (name: string, scope: 'user' | 'workspace') => ({ params: [name], body: { scope } }),
   ),
   sessionArtifacts: route('GET /session/:id/artifacts', (sessionId: string, clientId?: string) => ({
     params: [sessionId],

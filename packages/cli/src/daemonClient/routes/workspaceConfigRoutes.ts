@@ -103,15 +103,6 @@ export const workspaceConfigRoutes = {
   ),
 
   // Tool servers
-  manageMcpServer: route(
-    'POST /workspace/mcp/:server/:action',
-    (serverName: string, action: string, { clientId, timeoutMs }: CallOptions = {}) => ({
-      params: [serverName, action],
-      body: {},
-      clientId,
-      timeoutMs: timeoutMs ?? MCP_RESTART_DEFAULT_TIMEOUT_MS,
-    }),
-  ),
   addRuntimeMcpServer: route(
     'POST /workspace/mcp/servers',
     (request: { name: string; config: object }, { clientId, timeoutMs }: CallOptions = {}) => ({

@@ -1,4 +1,4 @@
-import { type DaemonRecord, json, noContent, nothing } from '../answers/readAnswer.ts';
+import { type DaemonRecord, json, noContent } from '../answers/readAnswer.ts';
 import {
   EXTENSION_ARCHIVE_UPLOAD_TIMEOUT_MS,
   MCP_RESTART_DEFAULT_TIMEOUT_MS,
@@ -28,16 +28,12 @@ export interface MemoryOptions extends CallOptions {
 
 /** What the project of the daemon has and can do. */
 export const workspaceServiceRoutes = {
-  initializeWorkspaceMcp: route('POST /workspace/mcp/initialize', () => ({ body: {} })),
   reloadWorkspaceMcp: route(
     'POST /workspace/mcp/reload',
     (options: { forceReconnectAll?: boolean; forceReconnectWhich?: string[] } = {}) => ({
       body: options,
     }),
   ),
-  workspaceMcpTools: route('GET /workspace/mcp/:server/tools', (serverName: string) => ({
-    params: [serverName],
-  })),
   workspaceMcpResources: route('GET /workspace/mcp/:server/resources', (serverName: string) => ({
     params: [serverName],
   })),
@@ -45,19 +41,6 @@ export const workspaceServiceRoutes = {
   workspaceMcpResource: route(
     'GET /workspace/mcp/:server/resource',
     (serverName: string, uri: string) => ({ params: [serverName], query: { uri } }),
-  ),
-  /** A shell on the daemon's machine. What is typed and written goes by `openTerminal`. */
-  createWorkspaceTerminal: route(
-    'POST /workspace/terminals',
-    (size: { cols: number; rows: number; cwd?: string }) => ({
-      body: size,
-      feature: 'web_terminal',
-    }),
-  ),
-  closeWorkspaceTerminal: route(
-    'DELETE /workspace/terminals/:id',
-    (terminalId: string) => ({ params: [terminalId] }),
-    nothing(204, 404),
   ),
   workspaceGitLog: route(
     'GET /workspace/git/log',

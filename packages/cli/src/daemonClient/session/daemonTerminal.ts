@@ -1,5 +1,6 @@
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { parseJson } from '@tarn-code/core/utils/json/parseJson';
+import type { DaemonRequests } from '../transport/requests.ts';
 
 /** What is no output of the program, and nothing that was typed. */
 export const TERMINAL_CONTROL_PREFIX = '\u0000tarn:';
@@ -21,8 +22,17 @@ export interface TerminalListeners {
 export class DaemonTerminal {
   private readonly socket: WebSocket;
 
-  constructor(socket: WebSocket) {
+  private constructor(socket: WebSocket) {
     this.socket = socket;
+  }
+
+  static async open(
+    requests: Pick<DaemonRequests, 'openSocket'>,
+    path: string,
+    listeners: TerminalListeners,
+  ): Promise<DaemonTerminal> {
+    const socket = await requests.openSocket(path, opening => listen(opening, listeners));
+    return new DaemonTerminal(socket);
   }
 
   write(text: string): void {
@@ -48,7 +58,7 @@ export class DaemonTerminal {
   }
 }
 
-export function listenToTerminal(socket: WebSocket, listeners: TerminalListeners): void {
+function listen(socket: WebSocket, listeners: TerminalListeners): void {
   socket.addEventListener('message', ({ data }) => take(String(data), listeners));
   socket.addEventListener('close', ({ code }) => listeners.onClose?.(code === TERMINAL_GONE));
 }

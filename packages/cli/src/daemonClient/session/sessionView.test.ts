@@ -76,6 +76,36 @@ test.each([
   await view.close();
 });
 
+test('a session that went back to before the view is loaded once, whatever comes meanwhile', async () => {
+  let loads = 0;
+  let finish = () => {};
+  const { client } = createTestClient(async ({ line }) => {
+    if (line.endsWith('/load')) {
+      if (++loads > 1) await new Promise<void>(resolve => (finish = resolve));
+      return { ...loaded, compactedReplay: [update(`load ${loads}`, `r${loads}`, 3)] };
+    }
+    if (loads > 1) return new Response(new ReadableStream());
+    const data = { promptId: 'p', targetTurnIndex: 0 };
+    const events = [{ v: 1, id: 4, type: 'session_rewound', data }, update('late', 'r9', 5)];
+    return new Response(
+      new ReadableStream({
+        async start(controller) {
+          for (const event of events) {
+            controller.enqueue(new TextEncoder().encode(`data: ${JSON.stringify(event)}\n\n`));
+            await new Promise(resolve => setTimeout(resolve, 50));
+          }
+        },
+      }),
+    );
+  });
+  const view = await SessionView.open(client, 's');
+  await expect.poll(() => texts(view.blocks)).toContain('late');
+  finish();
+  await expect.poll(() => texts(view.blocks)).toEqual(['load 2']);
+  expect(loads).toBe(2);
+  await view.close();
+});
+
 test('refused words leave the screen, unanswered ones wait in the prompt box', async () => {
   const answers = [refusal(400, 'bad'), new TypeError('fetch failed')];
   const { client } = createTestClient(({ line }) => {

@@ -64,6 +64,7 @@ export class SessionView {
   private following: AbortController | undefined;
   /** A session has one stream at a time, so the next waits for the end of the last. */
   private followed: Promise<void> = Promise.resolve();
+  private reloading: Promise<void> | undefined;
   private followedSession: DaemonSessionClient | undefined;
   private earlierCursor: { beforeRecordId?: string; cursor?: string } | undefined;
   readonly client: DaemonClient;
@@ -377,8 +378,14 @@ export class SessionView {
     }
     this.told = reduceDaemonTranscriptEvents(this.told, events);
     this.show(events);
-    // It went back to before what this view knows, so all of it is read anew.
-    if (this.told.awaitingResync) void this.reload(this.following?.signal).catch(() => {});
+    // It went back to before what this view knows, so all of it is read anew. Events may come meanwhile.
+    if (this.told.awaitingResync) {
+      this.reloading ??= this.reload(this.following?.signal)
+        .catch(() => {})
+        .finally(() => {
+          this.reloading = undefined;
+        });
+    }
   }
 
   /** `events` are those that have led here; without them, anything may have changed. */

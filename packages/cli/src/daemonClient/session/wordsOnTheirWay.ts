@@ -23,9 +23,11 @@ export function dropToldWords(
   if (words.length === 0 || event.type !== 'user.text.delta') return words;
   const ids = [event.promptId, readMember(event.meta, 'messageId')];
   const byId = words.findIndex(({ id }) => ids.includes(id));
-  // A message that no step of the turn has taken becomes a prompt under another id.
-  const isOwn = clientId !== undefined && event.originatorClientId === clientId;
-  const found = byId >= 0 || !isOwn ? byId : words.findIndex(({ text }) => text === event.text);
+  // Messages that no step of the turn has taken become a prompt under another id, each in lines of its own. Pages
+  // have no name for themselves.
+  const isOwn = event.originatorClientId === clientId;
+  const found =
+    byId >= 0 || !isOwn ? byId : words.findIndex(({ text }) => text === event.text.trim());
   return found < 0 ? words : words.toSpliced(found, 1);
 }
 

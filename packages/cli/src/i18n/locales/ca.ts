@@ -194,6 +194,7 @@ export default {
   Asks: 'Pregunta',
   'Asks again in a week': "Ho torna a preguntar d'aquí a una setmana",
   'Asks you for': 'Us demana',
+  'At other times': 'En altres moments',
   'Attach files': 'Adjunta fitxers',
   Auth: 'Autenticació',
   Authenticate: 'Autentica',
@@ -258,6 +259,7 @@ export default {
     'No es pot executar /recap mentre hi ha una altra operació en curs.',
   'Cannot use both --project and --global. Choose one scope flag.':
     'No es poden usar alhora --project i --global. Trieu-ne un.',
+  Change: 'Canvia',
   'Changed lines': 'Línies canviades',
   Changes: 'Canvis',
   'Changes of extensions could not be taken over: {{message}}':
@@ -278,6 +280,7 @@ export default {
   China: 'Xina',
   Choices: 'Opcions',
   'Choose Action': 'Tria una acció',
+  'Choose a folder': 'Tria una carpeta',
   'Choose how much the agent may do without asking': "Tria quant pot fer l'agent sense preguntar",
   'Choose how much the model thinks before it answers':
     'Tria quant pensa el model abans de respondre',
@@ -372,6 +375,7 @@ export default {
   'Cycle approval modes': "Canvia el mode d'aprovació",
   'Cycle prompt history': "Recorre l'historial de peticions",
   'Daily token usage for {{value}}': 'Tokens del dia {{value}}',
+  Day: 'Dia',
   'Days after which a repeated task ends; 0 for never.':
     'Dies després dels quals acaba una tasca repetida; 0 per a mai.',
   'Days in a row: {{current}}, longest: {{longest}}':
@@ -421,6 +425,7 @@ export default {
   'Do you want to go ahead?': 'Voleu continuar?',
   'Doctor Report': 'Informe de comprovació',
   Documentation: 'Documentació',
+  'Draw the screen anew': 'Torna a dibuixar la pantalla',
   'Draws images.': 'Dibuixa imatges.',
   'Drop a message that waits': 'Descarta un missatge en espera',
   'Dropped: {{count}}. The sender is told.': 'Descartats: {{count}}. El remitent en rep l’avís.',
@@ -463,6 +468,9 @@ export default {
   'Esc to cancel': 'Esc per cancel·lar',
   'Escape stops.': 'Esc ho atura.',
   'Estimated usage by category': 'Ús estimat per categories',
+  'Every day': 'Cada dia',
+  'Every hour': 'Cada hora',
+  'Every week': 'Cada setmana',
   'Exit code': 'Codi de sortida',
   'Exports can only be written inside of the working folder':
     'Només es pot exportar dins de la carpeta de treball',
@@ -715,6 +723,7 @@ export default {
     'Línies {{first}} a {{last}} de {{count}} · Re Pàg i Av Pàg mostren la resta',
   'Links out of the project': 'Enllaços fora del projecte',
   'List the tools that the model has': 'Llista les eines que té el model',
+  'Listed {{count}} folders': '{{count}} carpetes llistades',
   'Listening…': 'Escoltant…',
   'Load the extensions again, as they are now': 'Torna a carregar les extensions tal com són ara',
   Loading: 'S’està carregant',
@@ -763,6 +772,8 @@ export default {
   'Milliseconds that a command may take; 0 for no limit.':
     'Mil·lisegons que pot durar una ordre; 0 per a cap límit.',
   'MiniMax models': 'Models MiniMax',
+  'Minute, hour, day of the month, month, day of the week':
+    'Minut, hora, dia del mes, mes, dia de la setmana',
   Minutes: 'Minuts',
   'Minutes after which such an agent is ended.': "Minuts després dels quals s'atura un agent així.",
   'Minutes without a request after which old tool results are dropped; -1 for never.':
@@ -779,6 +790,7 @@ export default {
   'Models of many providers with one key': 'Models de molts proveïdors amb una clau',
   'Models, with commas between them': 'Models, separats per comes',
   'Modify in the editor': "Modifica-ho a l'editor",
+  'Monday to Friday': 'De dilluns a divendres',
   'Monthly token usage for {{value}}': 'Tokens del mes {{value}}',
   More: 'Més',
   'More about this message': 'Més sobre aquest missatge',
@@ -880,6 +892,7 @@ export default {
   "Off: leave the terminal window's title alone.":
     'Desactivat: no toca el títol de la finestra del terminal.',
   Older: 'Més antigues',
+  Once: 'Una vegada',
   'Only for this session, since it could not be saved: {{message}}':
     "Només per a aquesta sessió, perquè no s'ha pogut desar: {{message}}",
   Open: 'Obre',
@@ -888,6 +901,7 @@ export default {
   'Open as a page': 'Obre com a pàgina',
   'Open command menu': "Obre el menú d'ordres",
   'Open it again': 'Torna-la a obrir',
+  'Open its conversation': 'Obre la seva conversa',
   'Open its file in your editor': 'Obre el fitxer al vostre editor',
   'Open models at high speed': 'Models oberts a gran velocitat',
   'Open the documentation': 'Obre la documentació',
@@ -1051,6 +1065,7 @@ export default {
     "Executeu /model --vision sense argument i trieu el punt d'accés exacte.",
   'Run /model to select a model.': 'Executa /model per triar un model.',
   'Run no hook at all.': 'No executa cap hook.',
+  'Run now': 'Executa ara',
   'Run shell commands': "Executa ordres de l'intèrpret",
   'Run this command in the background?': 'Voleu executar aquesta ordre en segon pla?',
   'Run this command in {{folder}}, in the background?':
@@ -1090,6 +1105,8 @@ export default {
     'Digueu en quina carpeta cal treballar: /cd <carpeta>',
   'Say which one.': 'Digueu quina.',
   'Scan this with the camera of your phone.': 'Escaneja’l amb la càmera del telèfon.',
+  'Schedule something': 'Programa alguna cosa',
+  'Scheduled work': 'Feina programada',
   'Screen of its own': 'Pantalla pròpia',
   'Screenshots at which that happens.': 'Nombre de captures a partir del qual passa.',
   Search: 'Cerca',
@@ -1309,6 +1326,8 @@ export default {
   'The administrator has fixed the status line.': "L'administrador ha fixat la línia d'estat.",
   'The agent asks': 'L’agent pregunta',
   'The agent asks: {{question}}': 'L’agent pregunta: {{question}}',
+  'The agent can work at times that you choose, also while you are away.':
+    'L’agent pot treballar a les hores que triïs, també quan no hi ets.',
   'The agent does not answer.': 'L’agent no respon.',
   'The agent does not start.': 'L’agent no s’inicia.',
   'The agent has finished.': 'L’agent ha acabat.',
@@ -1536,6 +1555,8 @@ export default {
   'This project brings the tool server {{name}}. May it start?':
     "Aquest projecte porta el servidor d'eines {{name}}. Es pot iniciar?",
   'This project has no chats yet.': 'Aquest projecte encara no té xats.',
+  'This project has no chats yet. They stand in its own settings: /tc-helper how do I connect Telegram?':
+    'Aquest projecte encara no té xats. Són a la seva pròpia configuració: /tc-helper com connecto Telegram?',
   'This rule can never match: its parentheses do not fit together.':
     'Aquesta regla no pot encaixar mai: els parèntesis no quadren.',
   'This rule lets the agent run any program unasked.':
@@ -1558,6 +1579,8 @@ export default {
     "Endreça el que l'agent recorda d'aquest projecte",
   'Time in tools': 'Temps en eines',
   'Time left: {{time}}': 'Temps restant: {{time}}',
+  'Time, by the clock of the machine on which the agent works':
+    'Hora, segons el rellotge de la màquina on treballa l’agent',
   'Title generation was cancelled.': "S'ha cancel·lat la generació del títol.",
   'To continue this session, run': 'Per continuar aquesta sessió, executeu',
   'To its conversation': 'A la seva conversa',
@@ -1617,6 +1640,8 @@ export default {
   Unknown: 'Desconegut',
   'Unknown argument: {{word}}': 'Argument desconegut: {{word}}',
   'Unknown command: {{command}}': 'Ordre desconeguda: {{command}}',
+  'Unknown command: {{command}}. /help lists all.':
+    'Ordre desconeguda: {{command}}. /help les mostra totes.',
   'Unknown option: {{flag}}': 'Opció desconeguda: {{flag}}',
   'Unknown option: {{option}}': 'Opció desconeguda: {{option}}',
   Unpin: 'Deixa de fixar',
@@ -1693,6 +1718,7 @@ export default {
   'Waits for work': 'Espera feina',
   'Waits for your answer': 'Espera la teva resposta',
   'Waits for your answer: {{text}}': 'Espera la vostra resposta: {{text}}',
+  'Waits until others have ended': "Espera que d'altres acabin",
   'Welcome back! There is a summary of your last work here.':
     'Hola de nou! Hi ha un resum de la teva última feina aquí.',
   'What happens to a message of another session.': "Què passa amb un missatge d'una altra sessió.",
@@ -1701,11 +1727,13 @@ export default {
   'What shell commands have changed stays as it is.':
     'El que han canviat les ordres de shell es queda com està.',
   'What the agent may do without asking.': "Què pot fer l'agent sense preguntar.",
+  'What the agent should do': 'Què ha de fer l’agent',
   'What the new list lacks stays with you.': 'El que falta a la llista nova es conserva.',
   'What to do instead; Enter alone only refuses, Esc goes back':
     "Què s'ha de fer en lloc d'això; només Retorn refusa, Esc torna enrere",
   'What you say goes to the realtime service while a call lasts.':
     'El que dius va al servei en temps real mentre dura la trucada.',
+  When: 'Quan',
   'When a command of yours, a skill or a server has made a prompt.':
     'Quan una ordre vostra, una habilitat o un servidor ha creat un prompt.',
   'When a context file is loaded.': 'Quan es carrega un fitxer de context.',
@@ -1803,6 +1831,8 @@ export default {
   'You do not trust this folder. Nothing of it runs any more.':
     "No confieu en aquesta carpeta. Ja no se n'executa res.",
   'You have not said that you trust this folder.': 'No heu dit que confieu en aquesta carpeta.',
+  'You have not said that you trust this folder. You can do so in a terminal, with /trust.':
+    'No heu dit que confieu en aquesta carpeta. Ho podeu fer en un terminal amb /trust.',
   'You trust this folder.': 'Confieu en aquesta carpeta.',
   'You want to leave the session.': 'Voleu deixar la sessió.',
   'Your account': 'El vostre compte',
@@ -2009,6 +2039,7 @@ export default {
   unknown: 'desconegut',
   'unknown agent': 'agent desconegut',
   'unknown records': 'registres desconeguts',
+  'until {{date}}': 'fins al {{date}}',
   'update available': 'actualització disponible',
   'updated {{date}}': 'actualitzat: {{date}}',
   'used {{used}} / size {{size}}': 'en ús {{used}} / mida {{size}}',
@@ -2020,6 +2051,8 @@ export default {
     "{{command}} és només per al propietari d'aquesta màquina.",
   '{{command}} needs the interactive interface.':
     '{{command}} necessita la interfície interactiva.',
+  '{{command}} works only in the terminal interface.':
+    '{{command}} només funciona a la interfície del terminal.',
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} han fallat)',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} bé, {{fail}} malament)',
   '{{count}} Agents': '{{count}} agents',

@@ -196,6 +196,7 @@ export default {
   Asks: 'Fragt',
   'Asks again in a week': 'Fragt in einer Woche wieder',
   'Asks you for': 'Fragt dich nach',
+  'At other times': 'Zu anderen Zeiten',
   'Attach files': 'Dateien anhängen',
   Auth: 'Anmeldung',
   Authenticate: 'Anmelden',
@@ -260,6 +261,7 @@ export default {
     '/recap geht nicht, solange noch etwas anderes läuft.',
   'Cannot use both --project and --global. Choose one scope flag.':
     '--project und --global gehen nicht zusammen. Wähle eines davon.',
+  Change: 'Ändern',
   'Changed lines': 'Geänderte Zeilen',
   Changes: 'Änderungen',
   'Changes of extensions could not be taken over: {{message}}':
@@ -280,6 +282,7 @@ export default {
   China: 'China',
   Choices: 'Möglich',
   'Choose Action': 'Aktion wählen',
+  'Choose a folder': 'Ordner wählen',
   'Choose how much the agent may do without asking':
     'Wählen, wie viel der Agent ohne Rückfrage tun darf',
   'Choose how much the model thinks before it answers':
@@ -376,6 +379,7 @@ export default {
   'Cycle approval modes': 'Genehmigungsmodus wechseln',
   'Cycle prompt history': 'Durch frühere Eingaben blättern',
   'Daily token usage for {{value}}': 'Tokens am {{value}}',
+  Day: 'Tag',
   'Days after which a repeated task ends; 0 for never.':
     'Tage, nach denen eine wiederholte Aufgabe endet; 0 für nie.',
   'Days in a row: {{current}}, longest: {{longest}}':
@@ -425,6 +429,7 @@ export default {
   'Do you want to go ahead?': 'Soll das geschehen?',
   'Doctor Report': 'Prüfbericht',
   Documentation: 'Dokumentation',
+  'Draw the screen anew': 'Bildschirm neu zeichnen',
   'Draws images.': 'Zeichnet Bilder.',
   'Drop a message that waits': 'Eine wartende Nachricht verwerfen',
   'Dropped: {{count}}. The sender is told.': 'Verworfen: {{count}}. Der Absender erfährt es.',
@@ -467,6 +472,9 @@ export default {
   'Esc to cancel': 'Esc zum Abbrechen',
   'Escape stops.': 'Escape hält an.',
   'Estimated usage by category': 'Geschätzte Belegung nach Art',
+  'Every day': 'Jeden Tag',
+  'Every hour': 'Jede Stunde',
+  'Every week': 'Jede Woche',
   'Exit code': 'Exit-Code',
   'Exports can only be written inside of the working folder':
     'Exporte können nur innerhalb des Arbeitsordners geschrieben werden',
@@ -723,6 +731,7 @@ export default {
     'Zeilen {{first}} bis {{last}} von {{count}} · Bild auf und Bild ab zeigen den Rest',
   'Links out of the project': 'Links aus dem Projekt hinaus',
   'List the tools that the model has': 'Listet die Werkzeuge des Modells auf',
+  'Listed {{count}} folders': '{{count}} Ordner aufgelistet',
   'Listening…': 'Hört zu…',
   'Load the extensions again, as they are now': 'Die Erweiterungen neu laden, wie sie jetzt sind',
   Loading: 'Wird geladen',
@@ -770,6 +779,8 @@ export default {
   'Milliseconds that a command may take; 0 for no limit.':
     'Millisekunden, die ein Befehl dauern darf; 0 für keine Grenze.',
   'MiniMax models': 'MiniMax-Modelle',
+  'Minute, hour, day of the month, month, day of the week':
+    'Minute, Stunde, Tag des Monats, Monat, Wochentag',
   Minutes: 'Minuten',
   'Minutes after which such an agent is ended.':
     'Minuten, nach denen ein solcher Agent beendet wird.',
@@ -787,6 +798,7 @@ export default {
   'Models of many providers with one key': 'Modelle vieler Anbieter mit einem Schlüssel',
   'Models, with commas between them': 'Modelle, durch Kommas getrennt',
   'Modify in the editor': 'Im Editor ändern',
+  'Monday to Friday': 'Montag bis Freitag',
   'Monthly token usage for {{value}}': 'Tokens im Monat {{value}}',
   More: 'Weiteres',
   'More about this message': 'Mehr zu dieser Nachricht',
@@ -885,6 +897,7 @@ export default {
   "Off: leave the terminal window's title alone.":
     'Aus: den Titel des Terminalfensters nicht ändern.',
   Older: 'Älter',
+  Once: 'Einmal',
   'Only for this session, since it could not be saved: {{message}}':
     'Nur für diese Sitzung, denn es konnte nicht gespeichert werden: {{message}}',
   Open: 'Öffnen',
@@ -893,6 +906,7 @@ export default {
   'Open as a page': 'Als Seite öffnen',
   'Open command menu': 'Befehlsmenü öffnen',
   'Open it again': 'Wieder öffnen',
+  'Open its conversation': 'Seine Unterhaltung öffnen',
   'Open its file in your editor': 'Seine Datei in deinem Editor öffnen',
   'Open models at high speed': 'Offene Modelle mit hoher Geschwindigkeit',
   'Open the documentation': 'Öffnet die Dokumentation',
@@ -1056,6 +1070,7 @@ export default {
     'Starte /model --vision ohne Angabe und wähle den genauen Endpunkt.',
   'Run /model to select a model.': 'Mit /model wählst du ein Modell.',
   'Run no hook at all.': 'Gar keinen Hook ausführen.',
+  'Run now': 'Jetzt ausführen',
   'Run shell commands': 'Shell-Befehle ausführen',
   'Run this command in the background?': 'Diesen Befehl im Hintergrund ausführen?',
   'Run this command in {{folder}}, in the background?':
@@ -1096,6 +1111,8 @@ export default {
     'Sag, in welchem Ordner gearbeitet werden soll: /cd <Ordner>',
   'Say which one.': 'Sag, welches.',
   'Scan this with the camera of your phone.': 'Mit der Kamera des Telefons scannen.',
+  'Schedule something': 'Etwas planen',
+  'Scheduled work': 'Geplante Arbeit',
   'Screen of its own': 'Eigener Bildschirm',
   'Screenshots at which that happens.': 'Zahl der Bildschirmfotos, ab der das geschieht.',
   Search: 'Suche',
@@ -1315,6 +1332,8 @@ export default {
     'Der Administrator hat die Statuszeile festgelegt.',
   'The agent asks': 'Der Agent fragt',
   'The agent asks: {{question}}': 'Der Agent fragt: {{question}}',
+  'The agent can work at times that you choose, also while you are away.':
+    'Der Agent kann zu Zeiten arbeiten, die du wählst, auch wenn du nicht da bist.',
   'The agent does not answer.': 'Der Agent antwortet nicht.',
   'The agent does not start.': 'Der Agent startet nicht.',
   'The agent has finished.': 'Der Agent ist fertig.',
@@ -1552,6 +1571,8 @@ export default {
   'This project brings the tool server {{name}}. May it start?':
     'Dieses Projekt bringt den Werkzeugserver {{name}} mit. Darf er starten?',
   'This project has no chats yet.': 'Dieses Projekt hat noch keine Chats.',
+  'This project has no chats yet. They stand in its own settings: /tc-helper how do I connect Telegram?':
+    'Dieses Projekt hat noch keine Chats. Sie stehen in seinen eigenen Einstellungen: /tc-helper Wie verbinde ich Telegram?',
   'This rule can never match: its parentheses do not fit together.':
     'Diese Regel kann nie greifen: Ihre Klammern passen nicht zusammen.',
   'This rule lets the agent run any program unasked.':
@@ -1575,6 +1596,8 @@ export default {
     'Aufräumen, was der Agent von diesem Projekt behalten hat',
   'Time in tools': 'Zeit in Werkzeugen',
   'Time left: {{time}}': 'Verbleibende Zeit: {{time}}',
+  'Time, by the clock of the machine on which the agent works':
+    'Uhrzeit, nach der Uhr des Rechners, auf dem der Agent arbeitet',
   'Title generation was cancelled.': 'Die Suche nach einem Titel wurde abgebrochen.',
   'To continue this session, run': 'Um diese Sitzung fortzusetzen:',
   'To its conversation': 'Zu seinem Gespräch',
@@ -1633,6 +1656,8 @@ export default {
   Unknown: 'Unbekannt',
   'Unknown argument: {{word}}': 'Unbekanntes Argument: {{word}}',
   'Unknown command: {{command}}': 'Unbekannter Befehl: {{command}}',
+  'Unknown command: {{command}}. /help lists all.':
+    'Unbekannter Befehl: {{command}}. /help zeigt alle.',
   'Unknown option: {{flag}}': 'Unbekannte Option: {{flag}}',
   'Unknown option: {{option}}': 'Unbekannte Option: {{option}}',
   Unpin: 'Lösen',
@@ -1709,6 +1734,7 @@ export default {
   'Waits for work': 'Wartet auf Arbeit',
   'Waits for your answer': 'Wartet auf deine Antwort',
   'Waits for your answer: {{text}}': 'Wartet auf deine Antwort: {{text}}',
+  'Waits until others have ended': 'Wartet, bis andere fertig sind',
   'Welcome back! There is a summary of your last work here.':
     'Willkommen zurück! Hier liegt eine Zusammenfassung deiner letzten Arbeit.',
   'What happens to a message of another session.':
@@ -1718,11 +1744,13 @@ export default {
   'What shell commands have changed stays as it is.':
     'Was Shell-Befehle geändert haben, bleibt, wie es ist.',
   'What the agent may do without asking.': 'Was der Agent ohne Nachfrage darf.',
+  'What the agent should do': 'Was der Agent tun soll',
   'What the new list lacks stays with you.': 'Was der neuen Liste fehlt, bleibt dir erhalten.',
   'What to do instead; Enter alone only refuses, Esc goes back':
     'Was stattdessen zu tun ist; nur Enter lehnt bloß ab, Esc geht zurück',
   'What you say goes to the realtime service while a call lasts.':
     'Was du sagst, geht während eines Gesprächs an den Echtzeitdienst.',
+  When: 'Wann',
   'When a command of yours, a skill or a server has made a prompt.':
     'Wenn ein eigener Befehl, ein Skill oder ein Server einen Prompt erzeugt hat.',
   'When a context file is loaded.': 'Wenn eine Kontextdatei geladen wird.',
@@ -1824,6 +1852,8 @@ export default {
     'Du vertraust diesem Ordner nicht. Nichts davon läuft mehr.',
   'You have not said that you trust this folder.':
     'Du hast nicht gesagt, dass du diesem Ordner vertraust.',
+  'You have not said that you trust this folder. You can do so in a terminal, with /trust.':
+    'Du hast nicht gesagt, dass du diesem Ordner vertraust. Das geht in einem Terminal mit /trust.',
   'You trust this folder.': 'Du vertraust diesem Ordner.',
   'You want to leave the session.': 'Du willst die Sitzung verlassen.',
   'Your account': 'Dein Konto',
@@ -2033,6 +2063,7 @@ export default {
   unknown: 'unbekannt',
   'unknown agent': 'unbekannter Agent',
   'unknown records': 'unbekannte Einträge',
+  'until {{date}}': 'bis {{date}}',
   'update available': 'Aktualisierung verfügbar',
   'updated {{date}}': 'aktualisiert: {{date}}',
   'used {{used}} / size {{size}}': 'belegt {{used}} / Größe {{size}}',
@@ -2043,6 +2074,8 @@ export default {
   '{{command}} is for the owner of this machine.':
     '{{command}} ist dem Besitzer dieses Rechners vorbehalten.',
   '{{command}} needs the interactive interface.': '{{command}} braucht die interaktive Oberfläche.',
+  '{{command}} works only in the terminal interface.':
+    '{{command}} gibt es nur in der Oberfläche im Terminal.',
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} fehlgeschlagen)',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} Fehler)',
   '{{count}} Agents': '{{count}} Agenten',

@@ -143,8 +143,6 @@ export default {
   'An arena is open. Take a result over with /arena select, or end it with /arena stop.':
     'An arena is open. Take a result over with /arena select, or end it with /arena stop.',
   'An arena is still open': 'An arena is still open',
-  'An arena needs a screen on which its results can be compared.':
-    'An arena needs a screen on which its results can be compared.',
   'An entry of the kind {{type}}, which this version can not show.':
     'An entry of the kind {{type}}, which this version can not show.',
   'Analyze only, do not modify files or execute commands':
@@ -190,6 +188,7 @@ export default {
   Asks: 'Asks',
   'Asks again in a week': 'Asks again in a week',
   'Asks you for': 'Asks you for',
+  'At other times': 'At other times',
   'Attach files': 'Attach files',
   Auth: 'Auth',
   Authenticate: 'Authenticate',
@@ -252,6 +251,7 @@ export default {
     'Cannot run /recap while another operation is in progress.',
   'Cannot use both --project and --global. Choose one scope flag.':
     'Cannot use both --project and --global. Choose one scope flag.',
+  Change: 'Change',
   'Changed lines': 'Changed lines',
   Changes: 'Changes',
   'Changes of extensions could not be taken over: {{message}}':
@@ -271,6 +271,7 @@ export default {
   China: 'China',
   Choices: 'Choices',
   'Choose Action': 'Choose Action',
+  'Choose a folder': 'Choose a folder',
   'Choose how much the agent may do without asking':
     'Choose how much the agent may do without asking',
   'Choose how much the model thinks before it answers':
@@ -294,7 +295,6 @@ export default {
   Classic: 'Classic',
   'Claude models': 'Claude models',
   'Clear Authentication': 'Clear Authentication',
-  'Clear the screen': 'Clear the screen',
   Close: 'Close',
   'Code: {{code}}': 'Code: {{code}}',
   'Collapse on resume': 'Collapse on resume',
@@ -366,6 +366,7 @@ export default {
   'Cycle approval modes': 'Cycle approval modes',
   'Cycle prompt history': 'Cycle prompt history',
   'Daily token usage for {{value}}': 'Daily token usage for {{value}}',
+  Day: 'Day',
   'Days after which a repeated task ends; 0 for never.':
     'Days after which a repeated task ends; 0 for never.',
   'Days in a row: {{current}}, longest: {{longest}}':
@@ -413,6 +414,7 @@ export default {
   'Do you want to go ahead?': 'Do you want to go ahead?',
   'Doctor Report': 'Doctor Report',
   Documentation: 'Documentation',
+  'Draw the screen anew': 'Draw the screen anew',
   'Draws images.': 'Draws images.',
   'Drop a message that waits': 'Drop a message that waits',
   'Dropped: {{count}}. The sender is told.': 'Dropped: {{count}}. The sender is told.',
@@ -455,6 +457,9 @@ export default {
   'Esc to cancel': 'Esc to cancel',
   'Escape stops.': 'Escape stops.',
   'Estimated usage by category': 'Estimated usage by category',
+  'Every day': 'Every day',
+  'Every hour': 'Every hour',
+  'Every week': 'Every week',
   'Exit code': 'Exit code',
   'Exports can only be written inside of the working folder':
     'Exports can only be written inside of the working folder',
@@ -702,6 +707,7 @@ export default {
     'Lines {{first}} to {{last}} of {{count}} · Page Up and Page Down show the rest',
   'Links out of the project': 'Links out of the project',
   'List the tools that the model has': 'List the tools that the model has',
+  'Listed {{count}} folders': 'Listed {{count}} folders',
   'Listening…': 'Listening…',
   'Load the extensions again, as they are now': 'Load the extensions again, as they are now',
   Loading: 'Loading',
@@ -750,6 +756,8 @@ export default {
   'Milliseconds that a command may take; 0 for no limit.':
     'Milliseconds that a command may take; 0 for no limit.',
   'MiniMax models': 'MiniMax models',
+  'Minute, hour, day of the month, month, day of the week':
+    'Minute, hour, day of the month, month, day of the week',
   Minutes: 'Minutes',
   'Minutes after which such an agent is ended.': 'Minutes after which such an agent is ended.',
   'Minutes without a request after which old tool results are dropped; -1 for never.':
@@ -766,6 +774,7 @@ export default {
   'Models of many providers with one key': 'Models of many providers with one key',
   'Models, with commas between them': 'Models, with commas between them',
   'Modify in the editor': 'Modify in the editor',
+  'Monday to Friday': 'Monday to Friday',
   'Monthly token usage for {{value}}': 'Monthly token usage for {{value}}',
   More: 'More',
   'More about this message': 'More about this message',
@@ -860,6 +869,7 @@ export default {
   Off: 'Off',
   "Off: leave the terminal window's title alone.": "Off: leave the terminal window's title alone.",
   Older: 'Older',
+  Once: 'Once',
   'Only for this session, since it could not be saved: {{message}}':
     'Only for this session, since it could not be saved: {{message}}',
   Open: 'Open',
@@ -868,6 +878,7 @@ export default {
   'Open as a page': 'Open as a page',
   'Open command menu': 'Open command menu',
   'Open it again': 'Open it again',
+  'Open its conversation': 'Open its conversation',
   'Open its file in your editor': 'Open its file in your editor',
   'Open models at high speed': 'Open models at high speed',
   'Open the documentation': 'Open the documentation',
@@ -1030,6 +1041,7 @@ export default {
     'Run /model --vision without an argument and choose the exact endpoint.',
   'Run /model to select a model.': 'Run /model to select a model.',
   'Run no hook at all.': 'Run no hook at all.',
+  'Run now': 'Run now',
   'Run shell commands': 'Run shell commands',
   'Run this command in the background?': 'Run this command in the background?',
   'Run this command in {{folder}}, in the background?':
@@ -1066,6 +1078,8 @@ export default {
   'Say which folder to work in: /cd <folder>': 'Say which folder to work in: /cd <folder>',
   'Say which one.': 'Say which one.',
   'Scan this with the camera of your phone.': 'Scan this with the camera of your phone.',
+  'Schedule something': 'Schedule something',
+  'Scheduled work': 'Scheduled work',
   'Screen of its own': 'Screen of its own',
   'Screenshots at which that happens.': 'Screenshots at which that happens.',
   Search: 'Search',
@@ -1280,6 +1294,8 @@ export default {
   'The administrator has fixed the status line.': 'The administrator has fixed the status line.',
   'The agent asks': 'The agent asks',
   'The agent asks: {{question}}': 'The agent asks: {{question}}',
+  'The agent can work at times that you choose, also while you are away.':
+    'The agent can work at times that you choose, also while you are away.',
   'The agent does not answer.': 'The agent does not answer.',
   'The agent does not start.': 'The agent does not start.',
   'The agent has finished.': 'The agent has finished.',
@@ -1508,7 +1524,8 @@ export default {
   'This one does not stand in your settings.': 'This one does not stand in your settings.',
   'This project brings the tool server {{name}}. May it start?':
     'This project brings the tool server {{name}}. May it start?',
-  'This project has no chats yet.': 'This project has no chats yet.',
+  'This project has no chats yet. They stand in its own settings: /tc-helper how do I connect Telegram?':
+    'This project has no chats yet. They stand in its own settings: /tc-helper how do I connect Telegram?',
   'This rule can never match: its parentheses do not fit together.':
     'This rule can never match: its parentheses do not fit together.',
   'This rule lets the agent run any program unasked.':
@@ -1530,6 +1547,8 @@ export default {
   'Tidy what the agent remembers of this project': 'Tidy what the agent remembers of this project',
   'Time in tools': 'Time in tools',
   'Time left: {{time}}': 'Time left: {{time}}',
+  'Time, by the clock of the machine on which the agent works':
+    'Time, by the clock of the machine on which the agent works',
   'Title generation was cancelled.': 'Title generation was cancelled.',
   'To continue this session, run': 'To continue this session, run',
   'To its conversation': 'To its conversation',
@@ -1585,7 +1604,8 @@ export default {
   Uninstall: 'Uninstall',
   Unknown: 'Unknown',
   'Unknown argument: {{word}}': 'Unknown argument: {{word}}',
-  'Unknown command: {{command}}': 'Unknown command: {{command}}',
+  'Unknown command: {{command}}. /help lists all.':
+    'Unknown command: {{command}}. /help lists all.',
   'Unknown option: {{flag}}': 'Unknown option: {{flag}}',
   'Unknown option: {{option}}': 'Unknown option: {{option}}',
   Unpin: 'Unpin',
@@ -1661,6 +1681,7 @@ export default {
   'Waits for work': 'Waits for work',
   'Waits for your answer': 'Waits for your answer',
   'Waits for your answer: {{text}}': 'Waits for your answer: {{text}}',
+  'Waits until others have ended': 'Waits until others have ended',
   'Welcome back! There is a summary of your last work here.':
     'Welcome back! There is a summary of your last work here.',
   'What happens to a message of another session.': 'What happens to a message of another session.',
@@ -1669,11 +1690,13 @@ export default {
   'What shell commands have changed stays as it is.':
     'What shell commands have changed stays as it is.',
   'What the agent may do without asking.': 'What the agent may do without asking.',
+  'What the agent should do': 'What the agent should do',
   'What the new list lacks stays with you.': 'What the new list lacks stays with you.',
   'What to do instead; Enter alone only refuses, Esc goes back':
     'What to do instead; Enter alone only refuses, Esc goes back',
   'What you say goes to the realtime service while a call lasts.':
     'What you say goes to the realtime service while a call lasts.',
+  When: 'When',
   'When a command of yours, a skill or a server has made a prompt.':
     'When a command of yours, a skill or a server has made a prompt.',
   'When a context file is loaded.': 'When a context file is loaded.',
@@ -1766,7 +1789,8 @@ export default {
     'You do not trust this folder, so its commands do not run.',
   'You do not trust this folder. Nothing of it runs any more.':
     'You do not trust this folder. Nothing of it runs any more.',
-  'You have not said that you trust this folder.': 'You have not said that you trust this folder.',
+  'You have not said that you trust this folder. You can do so in a terminal, with /trust.':
+    'You have not said that you trust this folder. You can do so in a terminal, with /trust.',
   'You trust this folder.': 'You trust this folder.',
   'You want to leave the session.': 'You want to leave the session.',
   'Your account': 'Your account',
@@ -1966,9 +1990,9 @@ export default {
   'turns the page': 'turns the page',
   'type to search': 'type to search',
   unavailable: 'unavailable',
-  unknown: 'unknown',
   'unknown agent': 'unknown agent',
   'unknown records': 'unknown records',
+  'until {{date}}': 'until {{date}}',
   'update available': 'update available',
   'updated {{date}}': 'updated {{date}}',
   'used {{used}} / size {{size}}': 'used {{used}} / size {{size}}',
@@ -1977,7 +2001,8 @@ export default {
   'yes (shared by reference, no extra copy)': 'yes (shared by reference, no extra copy)',
   'your Google credentials': 'your Google credentials',
   '{{command}} is for the owner of this machine.': '{{command}} is for the owner of this machine.',
-  '{{command}} needs the interactive interface.': '{{command}} needs the interactive interface.',
+  '{{command}} works only in the terminal interface.':
+    '{{command}} works only in the terminal interface.',
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} failed)',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} fail)',
   '{{count}} Agents': '{{count}} Agents',

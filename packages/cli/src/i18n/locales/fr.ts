@@ -198,6 +198,7 @@ export default {
   Asks: 'Demande',
   'Asks again in a week': 'Redemande dans une semaine',
   'Asks you for': 'Vous demande',
+  'At other times': 'À d’autres moments',
   'Attach files': 'Joindre des fichiers',
   Auth: 'Authentification',
   Authenticate: "S'authentifier",
@@ -262,6 +263,7 @@ export default {
     "Impossible d'exécuter /recap pendant qu'une autre opération est en cours.",
   'Cannot use both --project and --global. Choose one scope flag.':
     "--project et --global s'excluent. Choisissez-en un.",
+  Change: 'Modifier',
   'Changed lines': 'Lignes modifiées',
   Changes: 'Modifications',
   'Changes of extensions could not be taken over: {{message}}':
@@ -282,6 +284,7 @@ export default {
   China: 'Chine',
   Choices: 'Choix',
   'Choose Action': 'Choisir une action',
+  'Choose a folder': 'Choisir un dossier',
   'Choose how much the agent may do without asking':
     "Choisir ce que l'agent peut faire sans demander",
   'Choose how much the model thinks before it answers':
@@ -377,6 +380,7 @@ export default {
   'Cycle approval modes': "Changer de mode d'approbation",
   'Cycle prompt history': "Parcourir l'historique des saisies",
   'Daily token usage for {{value}}': 'Jetons du {{value}}',
+  Day: 'Jour',
   'Days after which a repeated task ends; 0 for never.':
     'Jours après lesquels une tâche répétée se termine ; 0 pour jamais.',
   'Days in a row: {{current}}, longest: {{longest}}':
@@ -426,6 +430,7 @@ export default {
   'Do you want to go ahead?': 'Voulez-vous continuer ?',
   'Doctor Report': 'Rapport de vérification',
   Documentation: 'Documentation',
+  'Draw the screen anew': "Redessiner l'écran",
   'Draws images.': 'Dessine des images.',
   'Drop a message that waits': 'Écarter un message en attente',
   'Dropped: {{count}}. The sender is told.': 'Écartés : {{count}}. L’expéditeur en est informé.',
@@ -468,6 +473,9 @@ export default {
   'Esc to cancel': 'Échap pour annuler',
   'Escape stops.': 'Échap arrête.',
   'Estimated usage by category': 'Utilisation estimée par catégorie',
+  'Every day': 'Tous les jours',
+  'Every hour': 'Toutes les heures',
+  'Every week': 'Toutes les semaines',
   'Exit code': 'Code de sortie',
   'Exports can only be written inside of the working folder':
     'Les exports ne peuvent être écrits que dans le dossier de travail',
@@ -724,6 +732,7 @@ export default {
     'Lignes {{first}} à {{last}} sur {{count}} · Page préc. et Page suiv. montrent le reste',
   'Links out of the project': 'Liens hors du projet',
   'List the tools that the model has': 'Liste les outils du modèle',
+  'Listed {{count}} folders': '{{count}} dossiers listés',
   'Listening…': 'Écoute…',
   'Load the extensions again, as they are now':
     "Recharger les extensions telles qu'elles sont maintenant",
@@ -772,6 +781,8 @@ export default {
   'Milliseconds that a command may take; 0 for no limit.':
     'Millisecondes que peut durer une commande ; 0 pour aucune limite.',
   'MiniMax models': 'Modèles MiniMax',
+  'Minute, hour, day of the month, month, day of the week':
+    'Minute, heure, jour du mois, mois, jour de la semaine',
   Minutes: 'Minutes',
   'Minutes after which such an agent is ended.':
     'Minutes après lesquelles un tel agent est arrêté.',
@@ -789,6 +800,7 @@ export default {
   'Models of many providers with one key': 'Modèles de nombreux fournisseurs avec une clé',
   'Models, with commas between them': 'Modèles, séparés par des virgules',
   'Modify in the editor': "Modifier dans l'éditeur",
+  'Monday to Friday': 'Du lundi au vendredi',
   'Monthly token usage for {{value}}': 'Jetons du mois {{value}}',
   More: 'Plus',
   'More about this message': 'Plus sur ce message',
@@ -889,6 +901,7 @@ export default {
   "Off: leave the terminal window's title alone.":
     'Désactivé : ne pas toucher au titre de la fenêtre du terminal.',
   Older: 'Plus anciennes',
+  Once: 'Une fois',
   'Only for this session, since it could not be saved: {{message}}':
     "Pour cette session seulement, car l'enregistrement a échoué : {{message}}",
   Open: 'Ouvrir',
@@ -897,6 +910,7 @@ export default {
   'Open as a page': 'Ouvrir comme page',
   'Open command menu': 'Ouvrir le menu des commandes',
   'Open it again': 'La rouvrir',
+  'Open its conversation': 'Ouvrir sa conversation',
   'Open its file in your editor': 'Ouvrir son fichier dans votre éditeur',
   'Open models at high speed': 'Modèles ouverts à grande vitesse',
   'Open the documentation': 'Ouvre la documentation',
@@ -1061,6 +1075,7 @@ export default {
     "Lancez /model --vision sans argument et choisissez le point d'accès exact.",
   'Run /model to select a model.': 'Lancez /model pour choisir un modèle.',
   'Run no hook at all.': "N'exécuter aucun hook.",
+  'Run now': 'Exécuter maintenant',
   'Run shell commands': 'Exécuter des commandes shell',
   'Run this command in the background?': 'Exécuter cette commande en arrière-plan ?',
   'Run this command in {{folder}}, in the background?':
@@ -1099,6 +1114,8 @@ export default {
   'Say which folder to work in: /cd <folder>': 'Indiquez le dossier de travail : /cd <dossier>',
   'Say which one.': 'Dites laquelle.',
   'Scan this with the camera of your phone.': 'Scannez ceci avec l’appareil photo du téléphone.',
+  'Schedule something': 'Planifier quelque chose',
+  'Scheduled work': 'Travail planifié',
   'Screen of its own': 'Écran séparé',
   'Screenshots at which that happens.': 'Nombre de captures à partir duquel cela arrive.',
   Search: 'Recherche',
@@ -1323,6 +1340,8 @@ export default {
   'The administrator has fixed the status line.': "L'administrateur a fixé la ligne d'état.",
   'The agent asks': 'L’agent demande',
   'The agent asks: {{question}}': 'L’agent demande : {{question}}',
+  'The agent can work at times that you choose, also while you are away.':
+    'L’agent peut travailler aux heures que vous choisissez, même en votre absence.',
   'The agent does not answer.': 'L’agent ne répond pas.',
   'The agent does not start.': 'L’agent ne démarre pas.',
   'The agent has finished.': 'L’agent a terminé.',
@@ -1561,6 +1580,8 @@ export default {
   'This project brings the tool server {{name}}. May it start?':
     "Ce projet apporte le serveur d'outils {{name}}. Peut-il démarrer ?",
   'This project has no chats yet.': "Ce projet n'a pas encore de discussions.",
+  'This project has no chats yet. They stand in its own settings: /tc-helper how do I connect Telegram?':
+    "Ce projet n'a pas encore de discussions. Elles se trouvent dans ses propres réglages : /tc-helper comment connecter Telegram ?",
   'This rule can never match: its parentheses do not fit together.':
     "Cette règle ne s'appliquera jamais : ses parenthèses ne concordent pas.",
   'This rule lets the agent run any program unasked.':
@@ -1584,6 +1605,8 @@ export default {
     "Mettre en ordre ce dont l'agent se souvient de ce projet",
   'Time in tools': 'Temps des outils',
   'Time left: {{time}}': 'Temps restant : {{time}}',
+  'Time, by the clock of the machine on which the agent works':
+    'Heure, selon l’horloge de la machine où l’agent travaille',
   'Title generation was cancelled.': "La recherche d'un titre a été annulée.",
   'To continue this session, run': 'Pour continuer cette session, exécutez',
   'To its conversation': 'Vers sa conversation',
@@ -1644,6 +1667,8 @@ export default {
   Unknown: 'Inconnu',
   'Unknown argument: {{word}}': 'Argument inconnu : {{word}}',
   'Unknown command: {{command}}': 'Commande inconnue : {{command}}',
+  'Unknown command: {{command}}. /help lists all.':
+    'Commande inconnue : {{command}}. /help les montre toutes.',
   'Unknown option: {{flag}}': 'Option inconnue : {{flag}}',
   'Unknown option: {{option}}': 'Option inconnue : {{option}}',
   Unpin: 'Désépingler',
@@ -1721,6 +1746,7 @@ export default {
   'Waits for work': 'Attend du travail',
   'Waits for your answer': 'Attend votre réponse',
   'Waits for your answer: {{text}}': 'En attente de votre réponse : {{text}}',
+  'Waits until others have ended': "Attend que d'autres aient terminé",
   'Welcome back! There is a summary of your last work here.':
     'Bon retour ! Un résumé de votre dernier travail se trouve ici.',
   'What happens to a message of another session.': "Ce que devient le message d'une autre session.",
@@ -1729,11 +1755,13 @@ export default {
   'What shell commands have changed stays as it is.':
     'Ce que les commandes shell ont modifié reste tel quel.',
   'What the agent may do without asking.': "Ce que l'agent peut faire sans demander.",
+  'What the agent should do': 'Ce que l’agent doit faire',
   'What the new list lacks stays with you.': 'Ce qui manque à la nouvelle liste est conservé.',
   'What to do instead; Enter alone only refuses, Esc goes back':
     'Que faire à la place ; Entrée seule refuse simplement, Échap revient',
   'What you say goes to the realtime service while a call lasts.':
     'Ce que vous dites est envoyé au service en temps réel pendant l’appel.',
+  When: 'Quand',
   'When a command of yours, a skill or a server has made a prompt.':
     'Quand une de vos commandes, une compétence ou un serveur a produit une invite.',
   'When a context file is loaded.': 'Quand un fichier de contexte est chargé.',
@@ -1833,6 +1861,8 @@ export default {
     "Vous ne faites pas confiance à ce dossier. Rien n'en est plus exécuté.",
   'You have not said that you trust this folder.':
     "Vous n'avez pas dit que vous faites confiance à ce dossier.",
+  'You have not said that you trust this folder. You can do so in a terminal, with /trust.':
+    "Vous n'avez pas dit que vous faites confiance à ce dossier. Vous pouvez le faire dans un terminal avec /trust.",
   'You trust this folder.': 'Vous faites confiance à ce dossier.',
   'You want to leave the session.': 'Vous voulez quitter la session.',
   'Your account': 'Votre compte',
@@ -2038,6 +2068,7 @@ export default {
   unknown: 'inconnue',
   'unknown agent': 'agent inconnu',
   'unknown records': 'enregistrements inconnus',
+  'until {{date}}': 'jusqu’au {{date}}',
   'update available': 'mise à jour disponible',
   'updated {{date}}': 'mis à jour : {{date}}',
   'used {{used}} / size {{size}}': 'utilisé {{used}} / taille {{size}}',
@@ -2048,6 +2079,8 @@ export default {
   '{{command}} is for the owner of this machine.':
     '{{command}} est réservé au propriétaire de cette machine.',
   '{{command}} needs the interactive interface.': "{{command}} nécessite l'interface interactive.",
+  '{{command}} works only in the terminal interface.':
+    "{{command}} ne fonctionne que dans l'interface du terminal.",
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} en échec)',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} échecs)',
   '{{count}} Agents': '{{count}} agents',

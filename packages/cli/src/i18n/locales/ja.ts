@@ -192,6 +192,7 @@ export default {
   Asks: '質問中',
   'Asks again in a week': '1 週間後に再度確認します',
   'Asks you for': '入力を求める項目',
+  'At other times': 'その他の時刻',
   'Attach files': 'ファイルを添付',
   Auth: '認証',
   Authenticate: '認証',
@@ -254,6 +255,7 @@ export default {
     '別の処理の実行中は /recap を使えません。',
   'Cannot use both --project and --global. Choose one scope flag.':
     '--project と --global は同時に使えません。どちらか一方を指定してください。',
+  Change: '変更',
   'Changed lines': '変更した行',
   Changes: '変更',
   'Changes of extensions could not be taken over: {{message}}':
@@ -273,6 +275,7 @@ export default {
   China: '中国',
   Choices: '選択肢',
   'Choose Action': '操作を選択',
+  'Choose a folder': 'フォルダーを選択',
   'Choose how much the agent may do without asking': 'エージェントが確認なしでできる範囲を選ぶ',
   'Choose how much the model thinks before it answers': '回答前にモデルがどれだけ考えるかを選択',
   'Choose how the model phrases its answers': '回答の文体を選択',
@@ -364,6 +367,7 @@ export default {
   'Cycle approval modes': '承認モードを切り替え',
   'Cycle prompt history': '入力履歴をたどる',
   'Daily token usage for {{value}}': '{{value}} のトークン使用量',
+  Day: '日',
   'Days after which a repeated task ends; 0 for never.':
     '繰り返しタスクが終了するまでの日数。0 で無期限。',
   'Days in a row: {{current}}, longest: {{longest}}': '連続日数: {{current}}、最長: {{longest}}',
@@ -411,6 +415,7 @@ export default {
   'Do you want to go ahead?': '続けますか？',
   'Doctor Report': '診断レポート',
   Documentation: 'ドキュメント',
+  'Draw the screen anew': '画面を描き直す',
   'Draws images.': '画像を描きます。',
   'Drop a message that waits': '待っているメッセージを破棄する',
   'Dropped: {{count}}. The sender is told.': '破棄: {{count}} 件。送信者に通知されます。',
@@ -453,6 +458,9 @@ export default {
   'Esc to cancel': 'Esc でキャンセル',
   'Escape stops.': 'Esc で停止します。',
   'Estimated usage by category': '種類別の推定使用量',
+  'Every day': '毎日',
+  'Every hour': '毎時',
+  'Every week': '毎週',
   'Exit code': '終了コード',
   'Exports can only be written inside of the working folder':
     'エクスポートは作業フォルダー内にのみ書き込めます',
@@ -699,6 +707,7 @@ export default {
     '{{count}} 行中 {{first}}～{{last}} 行目 · Page Up と Page Down で残りを表示',
   'Links out of the project': 'プロジェクト外へのリンク',
   'List the tools that the model has': 'モデルが使えるツールを一覧する',
+  'Listed {{count}} folders': '{{count}} 件のフォルダーを一覧',
   'Listening…': '聞いています…',
   'Load the extensions again, as they are now': '拡張機能を現在の状態で読み込み直す',
   Loading: '読み込み中',
@@ -747,6 +756,7 @@ export default {
   'Milliseconds that a command may take; 0 for no limit.':
     'コマンドの実行に許されるミリ秒。0 で無制限。',
   'MiniMax models': 'MiniMax モデル',
+  'Minute, hour, day of the month, month, day of the week': '分、時、日、月、曜日',
   Minutes: '分',
   'Minutes after which such an agent is ended.': 'そのエージェントを終わらせるまでの分数。',
   'Minutes without a request after which old tool results are dropped; -1 for never.':
@@ -763,6 +773,7 @@ export default {
   'Models of many providers with one key': '1 つのキーで多くのプロバイダーのモデル',
   'Models, with commas between them': 'モデル（カンマ区切り）',
   'Modify in the editor': 'エディターで修正する',
+  'Monday to Friday': '月曜日から金曜日',
   'Monthly token usage for {{value}}': '{{value}} の月間トークン使用量',
   More: 'その他',
   'More about this message': 'このメッセージのメニュー',
@@ -859,6 +870,7 @@ export default {
   "Off: leave the terminal window's title alone.":
     'オフ: ターミナルのウィンドウタイトルを変えません。',
   Older: 'それ以前',
+  Once: '1 回だけ',
   'Only for this session, since it could not be saved: {{message}}':
     '保存できなかったため、このセッションのみ: {{message}}',
   Open: '開く',
@@ -867,6 +879,7 @@ export default {
   'Open as a page': 'ページとして開く',
   'Open command menu': 'コマンドメニューを開く',
   'Open it again': 'もう一度開く',
+  'Open its conversation': 'その会話を開く',
   'Open its file in your editor': 'エディターでファイルを開く',
   'Open models at high speed': '高速なオープンモデル',
   'Open the documentation': '説明書を開く',
@@ -1028,6 +1041,7 @@ export default {
     '引数なしで /model --vision を実行し、正確なエンドポイントを選んでください。',
   'Run /model to select a model.': '/model でモデルを選んでください。',
   'Run no hook at all.': 'フックを一切実行しません。',
+  'Run now': '今すぐ実行',
   'Run shell commands': 'シェルコマンドを実行',
   'Run this command in the background?': 'このコマンドをバックグラウンドで実行しますか？',
   'Run this command in {{folder}}, in the background?':
@@ -1066,6 +1080,8 @@ export default {
     '作業するフォルダーを指定してください: /cd <フォルダー>',
   'Say which one.': 'どれかを指定してください。',
   'Scan this with the camera of your phone.': 'スマートフォンのカメラで読み取ってください。',
+  'Schedule something': '予定を追加',
+  'Scheduled work': '予定された作業',
   'Screen of its own': '専用画面',
   'Screenshots at which that happens.': 'そうなるスクリーンショットの数。',
   Search: '検索',
@@ -1280,6 +1296,8 @@ export default {
   'The administrator has fixed the status line.': 'ステータス行は管理者によって固定されています。',
   'The agent asks': 'エージェントからの質問',
   'The agent asks: {{question}}': 'エージェントの質問: {{question}}',
+  'The agent can work at times that you choose, also while you are away.':
+    'エージェントは指定した時刻に、不在の間でも作業できます。',
   'The agent does not answer.': 'エージェントが応答しません。',
   'The agent does not start.': 'エージェントが起動しません。',
   'The agent has finished.': 'エージェントが完了しました。',
@@ -1504,6 +1522,8 @@ export default {
   'This project brings the tool server {{name}}. May it start?':
     'このプロジェクトにはツールサーバー {{name}} があります。起動しますか?',
   'This project has no chats yet.': 'このプロジェクトにはまだチャットがありません。',
+  'This project has no chats yet. They stand in its own settings: /tc-helper how do I connect Telegram?':
+    'このプロジェクトにはまだチャットがありません。プロジェクト自身の設定に書きます: /tc-helper Telegram の接続方法は？',
   'This rule can never match: its parentheses do not fit together.':
     'このルールは一致しません。括弧が対応していません。',
   'This rule lets the agent run any program unasked.':
@@ -1526,6 +1546,8 @@ export default {
   'Tidy what the agent remembers of this project': 'このプロジェクトについての記憶を整理する',
   'Time in tools': 'ツールの時間',
   'Time left: {{time}}': '残り時間: {{time}}',
+  'Time, by the clock of the machine on which the agent works':
+    '時刻（エージェントが動くマシンの時計）',
   'Title generation was cancelled.': 'タイトルの生成を取り消しました。',
   'To continue this session, run': 'このセッションを続けるには次を実行します',
   'To its conversation': '元の会話へ',
@@ -1582,6 +1604,8 @@ export default {
   Unknown: '不明',
   'Unknown argument: {{word}}': '不明な引数: {{word}}',
   'Unknown command: {{command}}': '不明なコマンド: {{command}}',
+  'Unknown command: {{command}}. /help lists all.':
+    '不明なコマンドです: {{command}}。/help で一覧を表示します。',
   'Unknown option: {{flag}}': '不明なオプション: {{flag}}',
   'Unknown option: {{option}}': '不明なオプション: {{option}}',
   Unpin: 'ピン留めを外す',
@@ -1656,6 +1680,7 @@ export default {
   'Waits for work': '作業待ち',
   'Waits for your answer': '回答を待っています',
   'Waits for your answer: {{text}}': '回答待ち: {{text}}',
+  'Waits until others have ended': 'ほかの終了を待っています',
   'Welcome back! There is a summary of your last work here.':
     'おかえりなさい！ここに前回の作業の要約があります。',
   'What happens to a message of another session.': 'ほかのセッションからのメッセージの扱い。',
@@ -1664,11 +1689,13 @@ export default {
   'What shell commands have changed stays as it is.':
     'シェルコマンドによる変更はそのまま残ります。',
   'What the agent may do without asking.': 'エージェントが確認なしにできること。',
+  'What the agent should do': 'エージェントに頼むこと',
   'What the new list lacks stays with you.': '新しい一覧にないものも残ります。',
   'What to do instead; Enter alone only refuses, Esc goes back':
     '代わりに何をするか（Enter だけなら拒否のみ、Esc で戻る）',
   'What you say goes to the realtime service while a call lasts.':
     '通話中、あなたの言葉はリアルタイムサービスに送られます。',
+  When: 'いつ',
   'When a command of yours, a skill or a server has made a prompt.':
     '自作のコマンド、スキル、またはサーバーがプロンプトを作成したとき。',
   'When a context file is loaded.': 'コンテキストファイルが読み込まれたとき。',
@@ -1765,6 +1792,8 @@ export default {
   'You do not trust this folder. Nothing of it runs any more.':
     'このフォルダーは信頼されていません。もう何も実行されません。',
   'You have not said that you trust this folder.': 'このフォルダーを信頼すると回答していません。',
+  'You have not said that you trust this folder. You can do so in a terminal, with /trust.':
+    'このフォルダーを信頼すると回答していません。ターミナルの /trust で回答できます。',
   'You trust this folder.': 'このフォルダーを信頼しています。',
   'You want to leave the session.': 'セッションを離れようとしています。',
   'Your account': 'あなたのアカウント',
@@ -1969,6 +1998,7 @@ export default {
   unknown: '不明',
   'unknown agent': '不明なエージェント',
   'unknown records': '不明な記録',
+  'until {{date}}': '{{date}} まで',
   'update available': '更新あり',
   'updated {{date}}': '更新日 {{date}}',
   'used {{used}} / size {{size}}': '使用 {{used}} / サイズ {{size}}',
@@ -1979,6 +2009,8 @@ export default {
   '{{command}} is for the owner of this machine.': '{{command}} はこのマシンの所有者専用です。',
   '{{command}} needs the interactive interface.':
     '{{command}} は対話型インターフェースでのみ使えます。',
+  '{{command}} works only in the terminal interface.':
+    '{{command}} はターミナルの画面でのみ使えます。',
   '{{count}} ({{failed}} failed)': '{{count}}（失敗 {{failed}}）',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}}（成功 {{success}}、失敗 {{fail}}）',
   '{{count}} Agents': 'エージェント {{count}}',

@@ -194,6 +194,7 @@ export default {
   Asks: 'Pergunta',
   'Asks again in a week': 'Pergunta de novo daqui a uma semana',
   'Asks you for': 'Pede a você',
+  'At other times': 'Em outros horários',
   'Attach files': 'Anexar arquivos',
   Auth: 'Autenticação',
   Authenticate: 'Autenticar',
@@ -257,6 +258,7 @@ export default {
     'Não é possível executar /recap enquanto outra operação está em curso.',
   'Cannot use both --project and --global. Choose one scope flag.':
     'Não use --project e --global juntos. Escolha um.',
+  Change: 'Alterar',
   'Changed lines': 'Linhas alteradas',
   Changes: 'Alterações',
   'Changes of extensions could not be taken over: {{message}}':
@@ -277,6 +279,7 @@ export default {
   China: 'China',
   Choices: 'Opções',
   'Choose Action': 'Escolher ação',
+  'Choose a folder': 'Escolher uma pasta',
   'Choose how much the agent may do without asking':
     'Escolher quanto o agente pode fazer sem perguntar',
   'Choose how much the model thinks before it answers':
@@ -372,6 +375,7 @@ export default {
   'Cycle approval modes': 'Alternar os modos de aprovação',
   'Cycle prompt history': 'Percorrer o histórico de entradas',
   'Daily token usage for {{value}}': 'Tokens do dia {{value}}',
+  Day: 'Dia',
   'Days after which a repeated task ends; 0 for never.':
     'Dias após os quais uma tarefa repetida termina; 0 para nunca.',
   'Days in a row: {{current}}, longest: {{longest}}':
@@ -421,6 +425,7 @@ export default {
   'Do you want to go ahead?': 'Quer continuar?',
   'Doctor Report': 'Relatório de verificação',
   Documentation: 'Documentação',
+  'Draw the screen anew': 'Redesenhar a tela',
   'Draws images.': 'Desenha imagens.',
   'Drop a message that waits': 'Descartar uma mensagem em espera',
   'Dropped: {{count}}. The sender is told.': 'Descartadas: {{count}}. O remetente é avisado.',
@@ -462,6 +467,9 @@ export default {
   'Esc to cancel': 'Esc para cancelar',
   'Escape stops.': 'Esc interrompe.',
   'Estimated usage by category': 'Uso estimado por categoria',
+  'Every day': 'Todos os dias',
+  'Every hour': 'A cada hora',
+  'Every week': 'Toda semana',
   'Exit code': 'Código de saída',
   'Exports can only be written inside of the working folder':
     'Exportações só podem ser gravadas dentro da pasta de trabalho',
@@ -714,6 +722,7 @@ export default {
     'Linhas {{first}} a {{last}} de {{count}} · Page Up e Page Down mostram o resto',
   'Links out of the project': 'Links para fora do projeto',
   'List the tools that the model has': 'Lista as ferramentas do modelo',
+  'Listed {{count}} folders': '{{count}} pastas listadas',
   'Listening…': 'A ouvir…',
   'Load the extensions again, as they are now': 'Carregar de novo as extensões como estão agora',
   Loading: 'Carregando',
@@ -761,6 +770,8 @@ export default {
   'Milliseconds that a command may take; 0 for no limit.':
     'Milissegundos que um comando pode levar; 0 para sem limite.',
   'MiniMax models': 'Modelos MiniMax',
+  'Minute, hour, day of the month, month, day of the week':
+    'Minuto, hora, dia do mês, mês, dia da semana',
   Minutes: 'Minutos',
   'Minutes after which such an agent is ended.':
     'Minutos após os quais um agente assim é encerrado.',
@@ -778,6 +789,7 @@ export default {
   'Models of many providers with one key': 'Modelos de muitos provedores com uma chave',
   'Models, with commas between them': 'Modelos, separados por vírgulas',
   'Modify in the editor': 'Modificar no editor',
+  'Monday to Friday': 'De segunda a sexta',
   'Monthly token usage for {{value}}': 'Tokens do mês {{value}}',
   More: 'Mais',
   'More about this message': 'Mais sobre esta mensagem',
@@ -876,6 +888,7 @@ export default {
   "Off: leave the terminal window's title alone.":
     'Desligado: não mexer no título da janela do terminal.',
   Older: 'Mais antigas',
+  Once: 'Uma vez',
   'Only for this session, since it could not be saved: {{message}}':
     'Só para esta sessão, pois não foi possível salvar: {{message}}',
   Open: 'Abrir',
@@ -884,6 +897,7 @@ export default {
   'Open as a page': 'Abrir como página',
   'Open command menu': 'Abrir o menu de comandos',
   'Open it again': 'Abrir novamente',
+  'Open its conversation': 'Abrir a conversa',
   'Open its file in your editor': 'Abrir o arquivo no seu editor',
   'Open models at high speed': 'Modelos abertos em alta velocidade',
   'Open the documentation': 'Abre a documentação',
@@ -1047,6 +1061,7 @@ export default {
     'Execute /model --vision sem argumento e escolha o endpoint exato.',
   'Run /model to select a model.': 'Execute /model para escolher um modelo.',
   'Run no hook at all.': 'Não executar nenhum hook.',
+  'Run now': 'Executar agora',
   'Run shell commands': 'Executar comandos do shell',
   'Run this command in the background?': 'Executar este comando em segundo plano?',
   'Run this command in {{folder}}, in the background?':
@@ -1084,6 +1099,8 @@ export default {
   'Say which folder to work in: /cd <folder>': 'Diga em que pasta trabalhar: /cd <pasta>',
   'Say which one.': 'Diga qual.',
   'Scan this with the camera of your phone.': 'Escaneie isto com a câmera do telefone.',
+  'Schedule something': 'Agendar algo',
+  'Scheduled work': 'Trabalho agendado',
   'Screen of its own': 'Ecrã próprio',
   'Screenshots at which that happens.': 'Número de capturas em que isso acontece.',
   Search: 'Pesquisa',
@@ -1301,6 +1318,8 @@ export default {
   'The administrator has fixed the status line.': 'O administrador fixou a linha de estado.',
   'The agent asks': 'O agente pergunta',
   'The agent asks: {{question}}': 'O agente pergunta: {{question}}',
+  'The agent can work at times that you choose, also while you are away.':
+    'O agente pode trabalhar nos horários que você escolher, mesmo na sua ausência.',
   'The agent does not answer.': 'O agente não responde.',
   'The agent does not start.': 'O agente não inicia.',
   'The agent has finished.': 'O agente terminou.',
@@ -1529,6 +1548,8 @@ export default {
   'This project brings the tool server {{name}}. May it start?':
     'Este projeto traz o servidor de ferramentas {{name}}. Ele pode iniciar?',
   'This project has no chats yet.': 'Este projeto ainda não tem conversas.',
+  'This project has no chats yet. They stand in its own settings: /tc-helper how do I connect Telegram?':
+    'Este projeto ainda não tem conversas. Elas ficam nas configurações do próprio projeto: /tc-helper como conecto o Telegram?',
   'This rule can never match: its parentheses do not fit together.':
     'Esta regra nunca se aplica: os parênteses não combinam.',
   'This rule lets the agent run any program unasked.':
@@ -1551,6 +1572,8 @@ export default {
   'Tidy what the agent remembers of this project': 'Arrumar o que o agente recorda deste projeto',
   'Time in tools': 'Tempo em ferramentas',
   'Time left: {{time}}': 'Tempo restante: {{time}}',
+  'Time, by the clock of the machine on which the agent works':
+    'Horário, pelo relógio da máquina em que o agente trabalha',
   'Title generation was cancelled.': 'A geração do título foi cancelada.',
   'To continue this session, run': 'Para continuar esta sessão, execute',
   'To its conversation': 'Para a conversa dele',
@@ -1610,6 +1633,8 @@ export default {
   Unknown: 'Desconhecido',
   'Unknown argument: {{word}}': 'Argumento desconhecido: {{word}}',
   'Unknown command: {{command}}': 'Comando desconhecido: {{command}}',
+  'Unknown command: {{command}}. /help lists all.':
+    'Comando desconhecido: {{command}}. /help mostra todos.',
   'Unknown option: {{flag}}': 'Opção desconhecida: {{flag}}',
   'Unknown option: {{option}}': 'Opção desconhecida: {{option}}',
   Unpin: 'Desafixar',
@@ -1686,6 +1711,7 @@ export default {
   'Waits for work': 'Aguarda trabalho',
   'Waits for your answer': 'Aguarda sua resposta',
   'Waits for your answer: {{text}}': 'Aguarda a sua resposta: {{text}}',
+  'Waits until others have ended': 'Aguarda que outros terminem',
   'Welcome back! There is a summary of your last work here.':
     'Que bom ter você de volta! Há um resumo do seu último trabalho aqui.',
   'What happens to a message of another session.': 'O que acontece com a mensagem de outra sessão.',
@@ -1694,11 +1720,13 @@ export default {
   'What shell commands have changed stays as it is.':
     'O que comandos do shell alteraram fica como está.',
   'What the agent may do without asking.': 'O que o agente pode fazer sem perguntar.',
+  'What the agent should do': 'O que o agente deve fazer',
   'What the new list lacks stays with you.': 'O que falta na nova lista é mantido.',
   'What to do instead; Enter alone only refuses, Esc goes back':
     'O que fazer em vez disso; só Enter apenas recusa, Esc volta',
   'What you say goes to the realtime service while a call lasts.':
     'O que você diz vai para o serviço em tempo real enquanto a chamada dura.',
+  When: 'Quando',
   'When a command of yours, a skill or a server has made a prompt.':
     'Quando um comando seu, uma skill ou um servidor criou um prompt.',
   'When a context file is loaded.': 'Quando um arquivo de contexto é carregado.',
@@ -1795,6 +1823,8 @@ export default {
   'You do not trust this folder. Nothing of it runs any more.':
     'Você não confia nesta pasta. Nada dela roda mais.',
   'You have not said that you trust this folder.': 'Você não disse que confia nesta pasta.',
+  'You have not said that you trust this folder. You can do so in a terminal, with /trust.':
+    'Você não disse que confia nesta pasta. Você pode fazer isso em um terminal com /trust.',
   'You trust this folder.': 'Você confia nesta pasta.',
   'You want to leave the session.': 'Você quer sair da sessão.',
   'Your account': 'Sua conta',
@@ -2002,6 +2032,7 @@ export default {
   unknown: 'desconhecida',
   'unknown agent': 'agente desconhecido',
   'unknown records': 'registros desconhecidos',
+  'until {{date}}': 'até {{date}}',
   'update available': 'atualização disponível',
   'updated {{date}}': 'atualizado: {{date}}',
   'used {{used}} / size {{size}}': 'em uso {{used}} / tamanho {{size}}',
@@ -2011,6 +2042,8 @@ export default {
   'your Google credentials': 'suas credenciais do Google',
   '{{command}} is for the owner of this machine.': '{{command}} é só para o dono desta máquina.',
   '{{command}} needs the interactive interface.': '{{command}} precisa da interface interativa.',
+  '{{command}} works only in the terminal interface.':
+    '{{command}} só funciona na interface do terminal.',
   '{{count}} ({{failed}} failed)': '{{count}} ({{failed}} falharam)',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} ({{success}} ok, {{fail}} falhas)',
   '{{count}} Agents': '{{count}} agentes',

@@ -192,6 +192,7 @@ export default {
   Asks: 'Спрашивает',
   'Asks again in a week': 'Спросит снова через неделю',
   'Asks you for': 'Запрашивает у вас',
+  'At other times': 'В другое время',
   'Attach files': 'Прикрепить файлы',
   Auth: 'Вход',
   Authenticate: 'Войти',
@@ -254,6 +255,7 @@ export default {
     'Команду /recap нельзя выполнить, пока идёт другая операция.',
   'Cannot use both --project and --global. Choose one scope flag.':
     'Нельзя указать сразу --project и --global. Выберите одно.',
+  Change: 'Изменить',
   'Changed lines': 'Изменено строк',
   Changes: 'Изменения',
   'Changes of extensions could not be taken over: {{message}}':
@@ -274,6 +276,7 @@ export default {
   China: 'Китай',
   Choices: 'Варианты',
   'Choose Action': 'Выберите действие',
+  'Choose a folder': 'Выбрать папку',
   'Choose how much the agent may do without asking': 'Выбрать, что агент может делать без вопросов',
   'Choose how much the model thinks before it answers':
     'Выбрать, сколько модель думает перед ответом',
@@ -365,6 +368,7 @@ export default {
   'Cycle approval modes': 'Сменить режим подтверждения',
   'Cycle prompt history': 'Листать историю ввода',
   'Daily token usage for {{value}}': 'Токены за {{value}}',
+  Day: 'День',
   'Days after which a repeated task ends; 0 for never.':
     'Через сколько дней заканчивается повторяемая задача; 0 — никогда.',
   'Days in a row: {{current}}, longest: {{longest}}':
@@ -414,6 +418,7 @@ export default {
   'Do you want to go ahead?': 'Продолжить?',
   'Doctor Report': 'Отчёт о проверке',
   Documentation: 'Документация',
+  'Draw the screen anew': 'Перерисовать экран',
   'Draws images.': 'Рисует изображения.',
   'Drop a message that waits': 'Отбросить ожидающее сообщение',
   'Dropped: {{count}}. The sender is told.': 'Отброшено: {{count}}. Отправитель узнает об этом.',
@@ -455,6 +460,9 @@ export default {
   'Esc to cancel': 'Esc — отмена',
   'Escape stops.': 'Esc останавливает.',
   'Estimated usage by category': 'Примерное использование по видам',
+  'Every day': 'Каждый день',
+  'Every hour': 'Каждый час',
+  'Every week': 'Каждую неделю',
   'Exit code': 'Код выхода',
   'Exports can only be written inside of the working folder':
     'Экспорт можно записать только внутри рабочей папки',
@@ -703,6 +711,7 @@ export default {
     'Строки {{first}}–{{last}} из {{count}} · Page Up и Page Down показывают остальное',
   'Links out of the project': 'Ссылки за пределы проекта',
   'List the tools that the model has': 'Показать инструменты модели',
+  'Listed {{count}} folders': 'Просмотрено папок: {{count}}',
   'Listening…': 'Слушаю…',
   'Load the extensions again, as they are now': 'Загрузить расширения заново в их текущем виде',
   Loading: 'Загрузка',
@@ -751,6 +760,8 @@ export default {
   'Milliseconds that a command may take; 0 for no limit.':
     'Сколько миллисекунд может выполняться команда; 0 — без ограничения.',
   'MiniMax models': 'Модели MiniMax',
+  'Minute, hour, day of the month, month, day of the week':
+    'Минута, час, день месяца, месяц, день недели',
   Minutes: 'Минуты',
   'Minutes after which such an agent is ended.': 'Через сколько минут такой агент завершается.',
   'Minutes without a request after which old tool results are dropped; -1 for never.':
@@ -767,6 +778,7 @@ export default {
   'Models of many providers with one key': 'Модели многих поставщиков с одним ключом',
   'Models, with commas between them': 'Модели через запятую',
   'Modify in the editor': 'Изменить в редакторе',
+  'Monday to Friday': 'С понедельника по пятницу',
   'Monthly token usage for {{value}}': 'Токены за месяц {{value}}',
   More: 'Ещё',
   'More about this message': 'Ещё об этом сообщении',
@@ -861,6 +873,7 @@ export default {
   Off: 'Выключено',
   "Off: leave the terminal window's title alone.": 'Выкл.: не менять заголовок окна терминала.',
   Older: 'Старые',
+  Once: 'Один раз',
   'Only for this session, since it could not be saved: {{message}}':
     'Только для этой сессии: сохранить не удалось: {{message}}',
   Open: 'Открыть',
@@ -869,6 +882,7 @@ export default {
   'Open as a page': 'Открыть отдельной страницей',
   'Open command menu': 'Открыть меню команд',
   'Open it again': 'Открыть снова',
+  'Open its conversation': 'Открыть его беседу',
   'Open its file in your editor': 'Открыть его файл в вашем редакторе',
   'Open models at high speed': 'Открытые модели на высокой скорости',
   'Open the documentation': 'Открыть документацию',
@@ -1031,6 +1045,7 @@ export default {
     'Запустите /model --vision без аргумента и выберите точный сервер.',
   'Run /model to select a model.': 'Выполните /model, чтобы выбрать модель.',
   'Run no hook at all.': 'Не запускать никаких хуков.',
+  'Run now': 'Запустить сейчас',
   'Run shell commands': 'Выполнить команды оболочки',
   'Run this command in the background?': 'Выполнить эту команду в фоне?',
   'Run this command in {{folder}}, in the background?':
@@ -1069,6 +1084,8 @@ export default {
   'Say which folder to work in: /cd <folder>': 'Укажите рабочую папку: /cd <папка>',
   'Say which one.': 'Укажите, какой.',
   'Scan this with the camera of your phone.': 'Отсканируйте это камерой телефона.',
+  'Schedule something': 'Запланировать',
+  'Scheduled work': 'Запланированная работа',
   'Screen of its own': 'Собственный экран',
   'Screenshots at which that happens.': 'При каком числе снимков это происходит.',
   Search: 'Поиск',
@@ -1286,6 +1303,8 @@ export default {
   'The administrator has fixed the status line.': 'Администратор закрепил строку состояния.',
   'The agent asks': 'Агент спрашивает',
   'The agent asks: {{question}}': 'Агент спрашивает: {{question}}',
+  'The agent can work at times that you choose, also while you are away.':
+    'Агент может работать в выбранное вами время, даже когда вас нет.',
   'The agent does not answer.': 'Агент не отвечает.',
   'The agent does not start.': 'Агент не запускается.',
   'The agent has finished.': 'Агент закончил.',
@@ -1512,6 +1531,8 @@ export default {
   'This project brings the tool server {{name}}. May it start?':
     'В проекте есть сервер инструментов {{name}}. Запустить его?',
   'This project has no chats yet.': 'У этого проекта пока нет чатов.',
+  'This project has no chats yet. They stand in its own settings: /tc-helper how do I connect Telegram?':
+    'У этого проекта пока нет чатов. Они задаются в его собственных настройках: /tc-helper как подключить Telegram?',
   'This rule can never match: its parentheses do not fit together.':
     'Правило никогда не сработает: скобки не сходятся.',
   'This rule lets the agent run any program unasked.':
@@ -1535,6 +1556,8 @@ export default {
     'Привести в порядок то, что агент помнит об этом проекте',
   'Time in tools': 'Время инструментов',
   'Time left: {{time}}': 'Осталось: {{time}}',
+  'Time, by the clock of the machine on which the agent works':
+    'Время по часам машины, на которой работает агент',
   'Title generation was cancelled.': 'Подбор названия отменён.',
   'To continue this session, run': 'Чтобы продолжить этот сеанс, выполните',
   'To its conversation': 'К его беседе',
@@ -1594,6 +1617,8 @@ export default {
   Unknown: 'Неизвестно',
   'Unknown argument: {{word}}': 'Неизвестный аргумент: {{word}}',
   'Unknown command: {{command}}': 'Неизвестная команда: {{command}}',
+  'Unknown command: {{command}}. /help lists all.':
+    'Неизвестная команда: {{command}}. Все команды покажет /help.',
   'Unknown option: {{flag}}': 'Неизвестный параметр: {{flag}}',
   'Unknown option: {{option}}': 'Неизвестный параметр: {{option}}',
   Unpin: 'Открепить',
@@ -1670,6 +1695,7 @@ export default {
   'Waits for work': 'Ждёт работы',
   'Waits for your answer': 'Ждёт вашего ответа',
   'Waits for your answer: {{text}}': 'Ждёт вашего ответа: {{text}}',
+  'Waits until others have ended': 'Ждёт, пока закончат другие',
   'Welcome back! There is a summary of your last work here.':
     'С возвращением! Здесь есть сводка вашей последней работы.',
   'What happens to a message of another session.': 'Что происходит с сообщением другого сеанса.',
@@ -1678,11 +1704,13 @@ export default {
   'What shell commands have changed stays as it is.':
     'Изменения, сделанные командами оболочки, останутся.',
   'What the agent may do without asking.': 'Что агент может делать без вопросов.',
+  'What the agent should do': 'Что должен сделать агент',
   'What the new list lacks stays with you.': 'То, чего нет в новом списке, остаётся у вас.',
   'What to do instead; Enter alone only refuses, Esc goes back':
     'Что сделать вместо этого; только Enter — просто отказ, Esc — назад',
   'What you say goes to the realtime service while a call lasts.':
     'Пока длится разговор, ваши слова передаются службе реального времени.',
+  When: 'Когда',
   'When a command of yours, a skill or a server has made a prompt.':
     'Когда ваша команда, навык или сервер создали запрос.',
   'When a context file is loaded.': 'Когда загружен файл контекста.',
@@ -1779,6 +1807,8 @@ export default {
   'You do not trust this folder. Nothing of it runs any more.':
     'Вы не доверяете этой папке. Ничего из неё больше не запускается.',
   'You have not said that you trust this folder.': 'Вы не говорили, что доверяете этой папке.',
+  'You have not said that you trust this folder. You can do so in a terminal, with /trust.':
+    'Вы не говорили, что доверяете этой папке. Это можно сделать в терминале командой /trust.',
   'You trust this folder.': 'Вы доверяете этой папке.',
   'You want to leave the session.': 'Вы хотите покинуть сессию.',
   'Your account': 'Ваша учётная запись',
@@ -1983,6 +2013,7 @@ export default {
   unknown: 'неизвестно',
   'unknown agent': 'неизвестный агент',
   'unknown records': 'неизвестные записи',
+  'until {{date}}': 'до {{date}}',
   'update available': 'доступно обновление',
   'updated {{date}}': 'обновлено: {{date}}',
   'used {{used}} / size {{size}}': 'занято {{used}} / размер {{size}}',
@@ -1993,6 +2024,8 @@ export default {
   '{{command}} is for the owner of this machine.':
     '{{command}} — только для владельца этого компьютера.',
   '{{command}} needs the interactive interface.': 'Для {{command}} нужен интерактивный интерфейс.',
+  '{{command}} works only in the terminal interface.':
+    '{{command}} работает только в интерфейсе терминала.',
   '{{count}} ({{failed}} failed)': '{{count}} (с ошибкой: {{failed}})',
   '{{count}} ({{success}} ok, {{fail}} fail)': '{{count}} (успешно {{success}}, ошибок {{fail}})',
   '{{count}} Agents': 'Агенты: {{count}}',

@@ -60,7 +60,7 @@ export class ClientMcpWsConnection {
   }
 
   async handleFrame(frame: Readonly<Record<string, unknown>>): Promise<ClientMcpResult> {
-    if (this.isDisposed) return fail('closed', 'connection closed');
+    if (this.isDisposed) return refuseRequest('closed', 'connection closed');
     switch (frame['type']) {
       case CLIENT_MCP_FRAME_TYPES.register:
         return this.register(frame['server'], frame['sessionId']);
@@ -89,25 +89,29 @@ export class ClientMcpWsConnection {
   private async register(server: unknown, sessionId: unknown): Promise<ClientMcpResult> {
     if (!isServerName(server)) return INVALID_NAME;
     if (sessionId !== undefined && (typeof sessionId !== 'string' || !sessionId)) {
-      return fail('invalid_session_id', '`sessionId` must be a non-empty string when provided');
+      return refuseRequest(
+        'invalid_session_id',
+        '`sessionId` must be a non-empty string when provided',
+      );
     }
     if (this.servers.size >= MAX_SERVERS) {
-      return fail('too_many_servers', `a client may host ${MAX_SERVERS} servers`);
+      return refuseRequest('too_many_servers', `a client may host ${MAX_SERVERS} servers`);
     }
     const release = this.hosts.claim(server, sessionId, payload => this.deliver(server, payload));
-    if (!release) return fail('server_name_taken', `another client hosts a server "${server}"`);
+    if (!release)
+      return refuseRequest('server_name_taken', `another client hosts a server "${server}"`);
     this.servers.set(server, release);
     try {
       await this.provider.registerClientMcpServer(server);
     } catch (error) {
       this.free(server, 'the registration has failed');
       const code = error instanceof ServeError ? error.code : 'registration_failed';
-      return fail(code, getErrorMessage(error));
+      return refuseRequest(code, getErrorMessage(error));
     }
     // The socket may have closed meanwhile.
     if (!this.isDisposed) return { kind: 'registered', server };
     await this.provider.unregisterClientMcpServer(server).catch(() => {});
-    return fail('closed', 'connection closed');
+    return refuseRequest('closed', 'connection closed');
   }
 
   private async unregister(server: unknown): Promise<ClientMcpResult> {
@@ -120,9 +124,10 @@ export class ClientMcpWsConnection {
   }
 
   private resolve(id: unknown, payload: unknown): ClientMcpResult {
-    if (typeof id !== 'string' || !id) return fail('invalid_id', '`id` must be a non-empty string');
+    if (typeof id !== 'string' || !id)
+      return refuseRequest('invalid_id', '`id` must be a non-empty string');
     if (!isRecord(payload) && !Array.isArray(payload)) {
-      return fail('invalid_payload', '`payload` must be a JSON-RPC message object');
+      return refuseRequest('invalid_payload', '`payload` must be a JSON-RPC message object');
     }
     const message = this.waiting.get(id);
     if (!message) return { kind: 'ignored', reason: `no pending request for id '${id}'` };
@@ -186,10 +191,10 @@ function isServerName(name: unknown): name is string {
   return typeof name === 'string' && isValidServerName(name);
 }
 
-function fail(code: string, message: string): ClientMcpResult {
+function refuseRequest(code: string, message: string): ClientMcpResult {
   return { kind: 'error', code, message };
 }
 
-const INVALID_NAME = fail('invalid_server_name', 'server name is invalid');
+const INVALID_NAME = refuseRequest('invalid_server_name', 'server name is invalid');
 const MAX_SERVERS = 32;
 const SETTLING_MS = 50;

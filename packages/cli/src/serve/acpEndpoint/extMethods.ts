@@ -5,6 +5,7 @@ import {
   SESSION_HISTORY_METHODS,
   SERVE_STATUS_EXT_METHODS as STATUS,
 } from '@tarn-code/acp-bridge/protocol/extMethods';
+import { BACKGROUND_WORK_KINDS } from '@tarn-code/core/agents/background/backgroundWork';
 import { redactLogCredentials } from '@tarn-code/core/log/logRedaction';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
@@ -139,7 +140,7 @@ function rewind({ runtime, sessionId, params, context }: SessionCall): Promise<o
 
 function cancelTask({ runtime, sessionId, params, context }: SessionCall): unknown {
   const taskId = requireTaskId(params);
-  const taskKind = parseChoice(params, 'kind', ['agent', 'shell', 'monitor', 'workflow']);
+  const taskKind = parseChoice(params, 'kind', BACKGROUND_WORK_KINDS);
   if (taskKind === 'workflow' && !runtime.trusted) return { cancelled: false, reason: 'disabled' };
   return runtime.bridge.cancelSessionTask(sessionId, { taskId, taskKind }, context);
 }

@@ -22,13 +22,13 @@ export type Inbound = { ok: true; message: JsonRpcMessage } | { ok: false; error
 
 /** A message with both a result and an error is no answer. Its sender learns that it wasn't taken. */
 export function parseInbound(raw: unknown): Inbound {
-  if (Array.isArray(raw)) return refuse('JSON-RPC batch not supported');
+  if (Array.isArray(raw)) return refuseFrame('JSON-RPC batch not supported');
   return isJsonRpcMessage(raw) && hasBoundedJsonStructure(raw)
     ? { ok: true, message: raw }
-    : refuse('Malformed JSON-RPC message');
+    : refuseFrame('Malformed JSON-RPC message');
 }
 
-function refuse(message: string): Inbound {
+function refuseFrame(message: string): Inbound {
   return { ok: false, error: errorFrame(null, { code: RPC_CODES.invalidRequest, message }) };
 }
 

@@ -51,16 +51,17 @@ export async function parseAuthProviderBaseUrl(
   if (value === undefined || value === null) return undefined;
   const text = typeof value === 'string' ? value.trim() : undefined;
   if (text === '') return undefined;
-  if (text === undefined || !URL.canParse(text)) throw refuse('`baseUrl` is no address');
+  if (text === undefined || !URL.canParse(text)) throw refuseBaseUrl('`baseUrl` is no address');
   const url = new URL(text);
-  if (!/^https?:$/.test(url.protocol)) throw refuse('`baseUrl` must begin with http or https');
+  if (!/^https?:$/.test(url.protocol))
+    throw refuseBaseUrl('`baseUrl` must begin with http or https');
   if (url.username || url.password) {
-    throw refuse('`baseUrl` must hold no user name and no password');
+    throw refuseBaseUrl('`baseUrl` must hold no user name and no password');
   }
   if (!allowPrivate) {
     await resolveNetworkTarget(url.href, 'public').catch(error => {
       const isPrivate = error instanceof UnsafeTargetError;
-      throw refuse(
+      throw refuseBaseUrl(
         isPrivate
           ? '`baseUrl` leads into a private network. Connect it on the machine of the daemon, or start that with --allow-private-providers.'
           : `There is no server ${url.hostname}`,
@@ -70,6 +71,6 @@ export async function parseAuthProviderBaseUrl(
   return url.href.replace(/\/$/, '');
 }
 
-function refuse(message: string): RequestError {
+function refuseBaseUrl(message: string): RequestError {
   return new RequestError(message, 'invalid_base_url');
 }

@@ -3,6 +3,7 @@ import {
   type ChannelDeliveryTarget,
   isChannelDeliveryTarget,
 } from '@tarn-code/acp-bridge/client/channelDelivery';
+import { cutText } from '@tarn-code/core/utils/text/formatters';
 import type { WorkerDelivery } from '../../channels/worker/workerMessages.ts';
 import { ChannelDeliveryError } from './channelErrors.ts';
 
@@ -23,6 +24,11 @@ export function normalizeChannelDelivery(
     'channel_delivery_invalid',
     `The text must have 1 to ${MAX_TEXT_CHARS} characters.`,
   );
+}
+
+/** Nobody is there to write a shorter one. The whole answer stands in the session. */
+export function shortenAnswer(text: string): string {
+  return text.length <= MAX_TEXT_CHARS ? text : `${cutText(text, MAX_TEXT_CHARS - 1)}…`;
 }
 
 const MAX_TEXT_CHARS = 20_000;

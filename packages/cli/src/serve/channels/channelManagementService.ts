@@ -24,6 +24,7 @@ import type { DaemonChannels } from './channelWorkers.ts';
 import { restoreHiddenValues } from './hiddenValues.ts';
 import { assertManagedConfig } from './managedConfig.ts';
 import { applySecretUpdate, type SecretUpdate } from './secretUpdates.ts';
+import type { ServedChannel } from './servedChannels.ts';
 
 export interface ChannelUpsert {
   expectedRevision: string;
@@ -49,21 +50,24 @@ export class ChannelManagementService {
   private readonly workspaceCwd: string;
   private readonly store: WorkspaceChannelSettingsStore;
   private readonly channels: Pick<DaemonChannels, 'manager' | 'getManager'>;
+  private readonly readServed: () => ReadonlyMap<string, ServedChannel>;
   /** Why the last attempt to run a channel has failed. The next success clears it. */
   private readonly diagnostics = new Map<string, string>();
 
   constructor(
     workspace: SettingsWorkspace,
     channels: Pick<DaemonChannels, 'manager' | 'getManager'>,
+    readServed: () => ReadonlyMap<string, ServedChannel>,
   ) {
     this.workspaceCwd = workspace.workspaceCwd;
     this.store = new WorkspaceChannelSettingsStore(workspace);
     this.channels = channels;
+    this.readServed = readServed;
   }
 
   async list(): Promise<ChannelList> {
-    const { revision, channels } = this.store.read();
-    const views = await Promise.all([...channels.keys()].map(name => this.describe(name)));
+    const { revision } = this.store.read();
+    const views = await Promise.all(this.listNames().map(name => this.describe(name)));
     return { revision, kinds: await supportedChannelCatalog(), channels: views };
   }
 
@@ -92,6 +96,7 @@ export class ChannelManagementService {
   ): Promise<ChangedChannel> {
     const plugin = await requireManageable(config['type']);
     assertOpen();
+    this.assertOwn(name);
     const change = (present: unknown) => {
       const previous = isRecord(present) ? present : {};
       const entry = mergeEntry({ plugin, config, secrets, previous });
@@ -107,7 +112,8 @@ export class ChannelManagementService {
   }
 
   async remove(name: string, expectedRevision: string, assertOpen: AssertOpen): Promise<object> {
-    this.requireEntry(name);
+    this.requireChannel(name);
+    this.assertOwn(name);
     await this.store.writeEntry(name, expectedRevision, () => undefined, assertOpen);
     const withoutName = (names: readonly string[]) => names.filter(each => each !== name);
     await this.store.writeStartupNames(undefined, withoutName, assertOpen);
@@ -122,7 +128,8 @@ export class ChannelManagementService {
     { expectedRevision, enabled }: { expectedRevision: string; enabled: boolean },
     assertOpen: AssertOpen,
   ): Promise<ChangedChannel> {
-    this.requireEntry(name);
+    this.requireChannel(name);
+    this.assertOwn(name);
     const { channels } = this.store.read();
     const change = (names: readonly string[]) => {
       const isAll = names.some(isAllChannelSelectionName);
@@ -134,14 +141,14 @@ export class ChannelManagementService {
   }
 
   approve(name: string, code: string): object {
-    this.requireEntry(name);
+    this.requireChannel(name);
     const request = this.openPairing(name).approve(code);
     if (request) return { approved: request.subject };
     throw new ChannelWorkerControlError('channel_not_found', 'No open request has this code.');
   }
 
   revoke(name: string, subject: { type: 'user' | 'group'; id: string }): object {
-    this.requireEntry(name);
+    this.requireChannel(name);
     const store = this.openPairing(name);
     if (store.isApproved(subject) && store.revoke(subject.id)) return { revoked: subject };
     throw new ChannelWorkerControlError('channel_not_found', 'This one had not been let in.');
@@ -168,8 +175,8 @@ export class ChannelManagementService {
   }
 
   private async tryToRun(name: string, run: (names: string[]) => Promise<void>): Promise<void> {
-    const names = isAllChannelSelectionName(name) ? [...this.store.read().channels.keys()] : [name];
-    for (const each of names) this.requireEntry(each);
+    const names = isAllChannelSelectionName(name) ? this.listNames() : [name];
+    for (const each of names) this.requireChannel(each);
     try {
       await run(names);
       for (const each of names) this.diagnostics.delete(each);
@@ -189,11 +196,10 @@ export class ChannelManagementService {
   }
 
   private async describe(name: string): Promise<ChannelView> {
-    const { startupNames } = this.store.read();
-    const entry = this.requireEntry(name);
-    const type = isRecord(entry) ? entry['type'] : undefined;
+    const channel = this.requireChannel(name);
+    const type = isRecord(channel.entry) ? channel.entry['type'] : undefined;
     const plugin = typeof type === 'string' && type ? await getPlugin(type) : undefined;
-    return describeChannel({ name, entry, plugin, startupNames, runtime: this.runtimeFor(name) });
+    return describeChannel({ ...channel, name, plugin, runtime: this.runtimeFor(name) });
   }
 
   private runtimeFor(name: string): ChannelView['runtime'] {
@@ -204,11 +210,22 @@ export class ChannelManagementService {
     return describeRuntime(name, this.workspaceCwd, manager.state, this.isEnabled(name));
   }
 
-  private requireEntry(name: string): unknown {
-    const { channels } = this.store.read();
-    if (channels.has(name)) return channels.get(name);
+  private listNames(): string[] {
+    return [...this.readServed().keys()];
+  }
+
+  private requireChannel(name: string): ServedChannel {
+    const channel = this.readServed().get(name);
+    if (channel) return channel;
     const message = `This workspace has no channel "${name}".`;
     throw new ChannelWorkerControlError('channel_not_found', message);
+  }
+
+  /** One in the project's settings would take its place, without its secrets. */
+  private assertOwn(name: string): void {
+    if (this.readServed().get(name)?.scope !== 'user') return;
+    const message = `The channel "${name}" stands in your own settings, and is changed there.`;
+    throw new ChannelWorkerControlError('channel_settings_invalid', message);
   }
 
   private openPairing(name: string): PairingStore {

@@ -2,16 +2,19 @@ import { CLIENT_MCP_CONFIG_FLAG } from '@tarn-code/acp-bridge/protocol/metaKeys'
 import { listReferencedVariables } from '@tarn-code/channel-base/config/envReferences';
 import { CHANNEL_LOOP_MCP_SERVER_NAME } from '@tarn-code/channel-base/loops/loopMcpServer';
 import { readSecret } from '@tarn-code/core/secrets/brandSecret';
+import { hideUsedKeys, rememberUsedKeys } from '@tarn-code/core/secrets/usedKeys';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { sanitizeLogText } from '@tarn-code/core/utils/text/sanitizeText';
-import { readChannelEntries, readWorkspaceChannels } from '../../channels/configuredChannels.ts';
-import { ChannelStatusFile } from '../../channels/host/channelStatus.ts';
+import { readChannelEntries } from '../../channels/configuredChannels.ts';
+import { ChannelStatusFile, getStatusKey } from '../../channels/host/channelStatus.ts';
+import { readWorkspaceEnvironment } from '../../config/environment/environmentFiles.ts';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
 import { clientMcpHosts } from '../acpEndpoint/clientMcpHosts.ts';
 import type { ServeDaemon } from '../app/serveDaemon.ts';
 import { openWorkspaceSettings } from '../services/settings/persistSettings.ts';
+import type { WorkspaceRuntime } from '../workspaces/workspaceRuntime.ts';
 import { ChannelReservation } from './channelReservation.ts';
 import {
   normalizeServeChannelSelection,
@@ -20,6 +23,8 @@ import {
   type WorkspaceChannels,
 } from './channelSelection.ts';
 import { channelWorkers } from './channelWorkers.ts';
+import { listSensitiveValues } from './hiddenValues.ts';
+import { readServedChannels } from './servedChannels.ts';
 import {
   assertChannelWorkerDaemonUrlIsLocal,
   formatChannelWorkerDaemonUrl,
@@ -42,7 +47,10 @@ export async function startChannels(daemon: ServeDaemon): Promise<void> {
     return fail(error);
   }
   // The workers ask the daemon as soon as they run, and it answers when it is ready.
-  manager.setSelection(selection).catch(fail);
+  manager.setSelection(selection).then(() => {
+    if (manager.state.enabled || options.channel.length === 0) return;
+    log.warn('channels: the settings have none for a project that you trust.');
+  }, fail);
 }
 
 export function createWorkerManager(daemon: ServeDaemon): ChannelWorkerManager {
@@ -57,11 +65,13 @@ export function createWorkerManager(daemon: ServeDaemon): ChannelWorkerManager {
       .map(runtime => {
         const settings = openWorkspaceSettings(runtime);
         hideBotTokens(daemon, settings);
-        const names: unknown = settings.workspace.originalSettings.serve?.channels;
+        const channels = [...readServedChannels(registry, runtime, settings)];
         return {
           workspaceCwd: runtime.workspaceCwd,
-          channels: [...readWorkspaceChannels(settings).keys()],
-          startupNames: Array.isArray(names) ? names.filter(name => typeof name === 'string') : [],
+          channels: channels.map(([name]) => name),
+          startupNames: channels.flatMap(([name, { startsWithServe }]) =>
+            startsWithServe ? [name] : [],
+          ),
         };
       });
   let caCertPath: string | undefined;
@@ -80,6 +90,8 @@ export function createWorkerManager(daemon: ServeDaemon): ChannelWorkerManager {
     createSupervisor({ workspaceCwd, channels }: TargetGroup) {
       // A client may have set up the channel just now.
       readWorkspaces();
+      const runtime = registry.getByWorkspaceCwd(workspaceCwd);
+      if (runtime) rememberSecrets(runtime, baseEnv);
       const fields = { workspaceCwd };
       return new WorkerSupervisor({
         entryScript: agents.entryScript,
@@ -90,11 +102,11 @@ export function createWorkerManager(daemon: ServeDaemon): ChannelWorkerManager {
         channels,
         caCertPath,
         onLine(line, stream) {
-          const text = `[channels] ${sanitizeLogText(line, 2_000)}`;
+          const text = `[channels] ${sanitizeLogText(hideUsedKeys(line), 2_000)}`;
           if (stream === 'stderr') log.warn(text, fields);
           else log.info(text, fields);
         },
-        onChange: snapshot => tellStatus(status, snapshot),
+        onChange: snapshot => tellStatus(status, workspaceCwd, snapshot),
         offerLoopTools: sessionId => offerLoopTools(daemon, workspaceCwd, sessionId),
       });
     },
@@ -135,12 +147,26 @@ export function hideBotTokens(daemon: ServeDaemon, settings: LoadedSettings): vo
   for (const name of listReferencedVariables(entries)) delete daemon.agents.env[name];
 }
 
+/** What a worker prints and reports goes into logs and to clients. */
+function rememberSecrets(runtime: WorkspaceRuntime, operatorEnv: NodeJS.ProcessEnv): void {
+  const settings = openWorkspaceSettings(runtime);
+  const env = readWorkspaceEnvironment(operatorEnv, settings.merged, runtime.workspaceCwd);
+  const entries = [...readChannelEntries(settings).values()];
+  const referenced = listReferencedVariables(entries).map(name => env[name]);
+  rememberUsedKeys(...referenced, ...listSensitiveValues(entries));
+}
+
 /** For `tarn channel status`. */
-function tellStatus(file: ChannelStatusFile, { adapters }: WorkerSnapshot): void {
+function tellStatus(
+  file: ChannelStatusFile,
+  workspaceCwd: string,
+  { adapters }: WorkerSnapshot,
+): void {
   for (const { name, bot, error } of adapters) {
-    const known = file.get(name);
+    const key = getStatusKey(name, workspaceCwd);
+    const known = file.get(key);
     if (known.bot === bot && known.problem === error) continue;
-    file.set(name, { ...(bot && { bot }), ...(error && { problem: error }) });
+    file.set(key, { ...(bot && { bot }), ...(error && { problem: error }) });
   }
 }
 

@@ -7,6 +7,7 @@ import {
   type SettingsWorkspace,
 } from '../services/settings/persistSettings.ts';
 import { ChannelWorkerControlError } from './channelErrors.ts';
+import { readNames, readStartupNames } from './servedChannels.ts';
 
 export interface WorkspaceChannelValues {
   /** Of what the file says about channels. */
@@ -73,13 +74,7 @@ export class WorkspaceChannelSettingsStore {
 
 function readValues(settings: LoadedSettings): WorkspaceChannelValues {
   const channels = readWorkspaceChannels(settings);
-  const { workspaceSettingsActive, workspace, user } = settings;
-  const { originalSettings } = workspaceSettingsActive ? workspace : user;
-  const startupNames = readNames(originalSettings.serve?.channels);
+  const startupNames = readStartupNames(settings);
   const text = JSON.stringify([[...channels], startupNames]);
   return { revision: createHash('sha256').update(text).digest('hex'), channels, startupNames };
-}
-
-function readNames(value: unknown): string[] {
-  return Array.isArray(value) ? value.filter(name => typeof name === 'string') : [];
 }

@@ -1,12 +1,14 @@
 import type { ChannelPlugin } from '@tarn-code/channel-base/channelPlugin';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
-import { isAllChannelSelectionName } from './channelSelection.ts';
 import { hideSensitiveValues } from './hiddenValues.ts';
+import type { ServedChannel } from './servedChannels.ts';
 import type { ManagerState } from './workers/workerManager.ts';
 
 /** What clients see of a channel. No secret is among it. */
 export interface ChannelView {
   name: string;
+  /** Clients change what stands in the settings of the project. */
+  scope: ServedChannel['scope'];
   config: Record<string, unknown>;
   secrets: Record<string, { present: boolean; source?: 'environment' | 'literal' }>;
   startsWithServe: boolean;
@@ -18,23 +20,22 @@ export interface ChannelRuntimeState {
   lastError?: string;
 }
 
-export interface DescribedChannel {
+export interface DescribedChannel extends ServedChannel {
   name: string;
-  entry: unknown;
   plugin: ChannelPlugin | undefined;
-  startupNames: readonly string[];
   runtime: ChannelRuntimeState;
 }
 
 export function describeChannel(channel: DescribedChannel): ChannelView {
-  const { name, entry, plugin, startupNames, runtime } = channel;
+  const { name, scope, entry, plugin, startsWithServe, runtime } = channel;
   const settings = isRecord(entry) ? entry : {};
   const { type } = settings;
   const view: ChannelView = {
     name,
+    scope,
     config: typeof type === 'string' ? { type } : {},
     secrets: {},
-    startsWithServe: startupNames.some(each => each === name || isAllChannelSelectionName(each)),
+    startsWithServe,
     runtime,
   };
   // Nobody knows which settings of such a kind are secret.

@@ -15,10 +15,12 @@ export async function startChosenChannels(daemon: ServeDaemon): Promise<void> {
   const { hideBotTokens, startChannels } = await import('./channelServices.ts');
   // Also when another service runs the bots: no agent is to know them.
   for (const each of settings) hideBotTokens(daemon, each);
-  const startsByItself = settings.some(({ workspace }) => {
-    const names: unknown = workspace.originalSettings.serve?.channels;
-    return Array.isArray(names) && names.length > 0;
-  });
+  const startsByItself = settings.some(({ workspace, user }) =>
+    [workspace, user].some(({ originalSettings }) => {
+      const names: unknown = originalSettings.serve?.channels;
+      return Array.isArray(names) && names.length > 0;
+    }),
+  );
   if (options.channel.length > 0 || startsByItself) await startChannels(daemon);
 }
 

@@ -16,6 +16,15 @@ export function hideSensitiveValues(value: unknown): unknown {
   );
 }
 
+/** The keys themselves, as they are written. */
+export function listSensitiveValues(value: unknown, isSensitive = false): string[] {
+  if (typeof value === 'string') return isSensitive ? [value] : [];
+  if (typeof value !== 'object' || value === null) return [];
+  return Object.entries(value).flatMap(([key, member]) =>
+    listSensitiveValues(member, isSensitive || isSensitiveKey(key)),
+  );
+}
+
 /** Where nothing is stored, the marker stays, and is refused as a change. */
 export function restoreHiddenValues(given: unknown, stored: unknown): unknown {
   if (given === HIDDEN_VALUE) return stored === undefined ? given : stored;

@@ -5,12 +5,12 @@ import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
 import { sanitizeLogText } from '@tarn-code/core/utils/text/sanitizeText';
-import { readWorkspaceChannels } from '../../channels/configuredChannels.ts';
 import { readWorkspaceEnvironment } from '../../config/environment/environmentFiles.ts';
 import type { ServeDaemon } from '../app/serveDaemon.ts';
 import { openWorkspaceSettings } from '../services/settings/persistSettings.ts';
 import type { WorkspaceRuntime } from '../workspaces/workspaceRuntime.ts';
 import { channelWorkers } from './channelWorkers.ts';
+import { readServedChannels } from './servedChannels.ts';
 
 export interface WebhookAddress {
   channelName: string;
@@ -25,27 +25,29 @@ export function findWebhookWorkspace(
   daemon: ServeDaemon,
   address: WebhookAddress,
   candidate: unknown,
-): WorkspaceRuntime | undefined {
-  const { operatorEnv } = channelWorkers(daemon);
-  return daemon.registry
+): { runtime?: WorkspaceRuntime; isConfigured: boolean } {
+  const secrets = daemon.registry
     .list()
     .filter(({ trusted }) => trusted)
-    .filter(runtime =>
-      matchesWebhookSecret(candidate, readDeferredWebhookSecret(runtime, address, operatorEnv)),
-    )
-    .at(0);
+    .map(runtime => ({ runtime, secret: readDeferredWebhookSecret(daemon, runtime, address) }));
+  const [match] = secrets.filter(({ secret }) => matchesWebhookSecret(candidate, secret));
+  return {
+    ...(match && { runtime: match.runtime }),
+    isConfigured: secrets.some(({ secret }) => Boolean(secret)),
+  };
 }
 
 /** Read for each call, so that a changed secret counts at once. Nothing for a source that nobody has set up. */
 function readDeferredWebhookSecret(
+  daemon: ServeDaemon,
   runtime: WorkspaceRuntime,
   { channelName, source }: WebhookAddress,
-  operatorEnv: NodeJS.ProcessEnv,
 ): string | undefined {
   try {
     const settings = openWorkspaceSettings(runtime);
-    const entry = readWorkspaceChannels(settings).get(channelName);
+    const entry = readServedChannels(daemon.registry, runtime, settings).get(channelName)?.entry;
     if (!isRecord(entry)) return undefined;
+    const { operatorEnv } = channelWorkers(daemon);
     const env = readWorkspaceEnvironment(operatorEnv, settings.merged, runtime.workspaceCwd);
     const { sources = {} } = parseWebhookConfig(channelName, entry, env) ?? {};
     return Object.hasOwn(sources, source) ? sources[source]?.secret : undefined;

@@ -20,7 +20,7 @@ export function encodeTextCursor(cursor: TextCursor): string {
 
 export function decodeTextCursor(cursor: string): TextCursor {
   if (cursor === '' || cursor.length > MAX_TEXT_CURSOR_CHARS) {
-    throw refuse(
+    throw refuseCursor(
       `cursor must be a non-empty string of at most ${MAX_TEXT_CURSOR_CHARS} characters`,
     );
   }
@@ -30,7 +30,7 @@ export function decodeTextCursor(cursor: string): TextCursor {
   );
   const isValid = v === CURSOR_VERSION && isPosition(off) && isPosition(size);
   if (!isValid || typeof dev !== 'string' || typeof ino !== 'string') {
-    throw refuse('cursor is not a valid read cursor');
+    throw refuseCursor('cursor is not a valid read cursor');
   }
   return { off, size, dev, ino, ...(isPosition(line) && { line }) };
 }
@@ -53,7 +53,7 @@ function isPosition(value: unknown): value is number {
   return typeof value === 'number' && Number.isSafeInteger(value) && value >= 0;
 }
 
-function refuse(message: string): FsError {
+function refuseCursor(message: string): FsError {
   return new FsError('parse_error', message, { hint: 'pass a cursor returned by a previous read' });
 }
 

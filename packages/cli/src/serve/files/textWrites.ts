@@ -20,21 +20,21 @@ export function validateWriteTextAtomicOptions(given: unknown): WriteTextAtomicO
     readMember(given, name),
   );
   if (mode !== 'create' && mode !== 'replace') {
-    throw refuse('mode must be either "create" or "replace"');
+    throw refuseWrite('mode must be either "create" or "replace"');
   }
   const hash = readExpectedHash(expectedHash);
   if (lineEnding !== undefined && lineEnding !== 'lf' && lineEnding !== 'crlf') {
-    throw refuse('lineEnding must be "lf" or "crlf"');
+    throw refuseWrite('lineEnding must be "lf" or "crlf"');
   }
   const form: { lineEnding?: 'lf' | 'crlf' } = lineEnding ? { lineEnding } : {};
   if (mode === 'create') return { mode, ...form };
-  if (hash === undefined) throw refuse('expectedHash is required when mode is "replace"');
+  if (hash === undefined) throw refuseWrite('expectedHash is required when mode is "replace"');
   return { mode, expectedHash: hash, ...form };
 }
 
 export function readExpectedHash(given: unknown): string | undefined {
   if (given === undefined || isContentHash(given)) return given;
-  throw refuse('expectedHash must match sha256:<64 lowercase hex chars>');
+  throw refuseWrite('expectedHash must match sha256:<64 lowercase hex chars>');
 }
 
 export interface TextEdit {
@@ -81,7 +81,7 @@ export async function encodeEdit(
     });
   }
   if (text.includes(wanted, at + 1)) {
-    throw refuse(`oldText is in the file several times: ${path}`, 'add lines around it');
+    throw refuseWrite(`oldText is in the file several times: ${path}`, 'add lines around it');
   }
   const edited = text.slice(0, at) + toLines(newText) + text.slice(at + wanted.length);
   return { bytes: await encodeText(target, edited, before), hash };
@@ -101,7 +101,7 @@ export async function encodeText(
   const content = bom ? text.replace(/^\ufeff/, '') : text;
   const { data } = await prepareTextForFile(target, content, meta).catch(error => {
     // What the system refuses has a code. Without one, the text doesn't fit the character set.
-    throw readMember(error, 'code') === undefined ? refuse(getErrorMessage(error)) : error;
+    throw readMember(error, 'code') === undefined ? refuseWrite(getErrorMessage(error)) : error;
   });
   const bytes = typeof data === 'string' ? Buffer.from(data) : data;
   if (bytes.length > MAX_WRITE_BYTES) throw createTooLargeError('the text', MAX_WRITE_BYTES);
@@ -110,12 +110,12 @@ export async function encodeText(
 
 async function assertRewritable({ bytes }: TextSnapshot, path: string): Promise<void> {
   if (await canBytesBeRewritten(bytes)) return;
-  throw refuse(
+  throw refuseWrite(
     `the file has bytes that are no text in its encoding: ${path}`,
     'change it with a program that keeps bytes as they are',
   );
 }
 
-function refuse(message: string, hint?: string): FsError {
+function refuseWrite(message: string, hint?: string): FsError {
   return new FsError('parse_error', message, { hint });
 }

@@ -4,7 +4,8 @@ import { AccessLines } from './accessLog.ts';
 import { bearerAuth, singleTokenCredentials } from './bearerAuth.ts';
 import { hostAllowlist } from './hostGate.ts';
 import { createMutationGate } from './mutationGate.ts';
-import { parseAllowOriginPatterns } from './originAllowlist.ts';
+import { MutableOriginAllowlist, parseAllowOriginPatterns } from './originAllowlist.ts';
+import { judgeOrigin } from './originGate.ts';
 import { isPreAuthWebShellRequest } from './webShellPreauth.ts';
 
 const ask = (headers: Record<string, string>, more: object = {}) =>
@@ -81,6 +82,32 @@ test.each([
   const parse = () => parseAllowOriginPatterns([pattern]);
   if (isValid) expect(parse().allowAny).toBe(pattern === '*');
   else expect(parse).toThrow(/Invalid --allow-origin pattern/);
+});
+
+test.each<[string, string, Record<string, string>, number | undefined]>([
+  ['a picture in a foreign page', '/standalone/session-options', { site: 'cross-site' }, 403],
+  ['one in a page of another port', '/workspace/voice', { site: 'same-site' }, 403],
+  ['a foreign link', '/workspace/voice', { site: 'cross-site', mode: 'navigate' }, 403],
+  [
+    'a foreign link to a conversation',
+    '/session/a',
+    { site: 'cross-site', mode: 'navigate' },
+    undefined,
+  ],
+  ['our own page', '/workspace/voice', { site: 'same-origin' }, undefined],
+  ['an address that the user has typed', '/workspace/voice', { site: 'none' }, undefined],
+  ['a program', '/workspace/voice', {}, undefined],
+])('without an origin, %s asks for %s', (_name, url, told, status) => {
+  const headers = Object.fromEntries(
+    Object.entries(told).map(([name, value]) => [`sec-fetch-${name}`, value]),
+  );
+  const judge = (patterns: string[]) =>
+    judgeOrigin(
+      ask(headers, { url }),
+      new MutableOriginAllowlist(parseAllowOriginPatterns(patterns)),
+    );
+  expect(judge([])?.status).toBe(status);
+  expect(judge(['*'])).toBeUndefined();
 });
 
 test('a flood of requests leaves few lines and a sum, and the next minute has its own', () => {

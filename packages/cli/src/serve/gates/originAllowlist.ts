@@ -46,12 +46,14 @@ export class MutableOriginAllowlist {
     this.fixed = fixed;
   }
 
+  get allowsAny(): boolean {
+    return this.fixed.allowAny;
+  }
+
   allows(origin: string): boolean {
     const name = origin.toLowerCase();
     return (
-      this.fixed.allowAny ||
-      this.fixed.origins.has(name) ||
-      [...this.dynamic.values()].includes(name)
+      this.allowsAny || this.fixed.origins.has(name) || [...this.dynamic.values()].includes(name)
     );
   }
 

@@ -3,6 +3,7 @@ import type { RequestHandler } from 'express';
 import { type Refusal, refuse } from './gate.ts';
 import { listenerIdentityOf } from './listenerIdentity.ts';
 import type { MutableOriginAllowlist } from './originAllowlist.ts';
+import { isPreAuthWebShellRequest } from './webShellPreauth.ts';
 
 /**
  * Any page that the user visits can send requests to this machine. Browsers say which page it was, and
@@ -13,14 +14,28 @@ export function judgeOrigin(
   allowlist: MutableOriginAllowlist,
 ): Refusal | undefined {
   const { origin } = request.headers;
-  if (origin === undefined || isOwnOrigin(request, origin) || allowlist.allows(origin)) return;
+  const isAllowed =
+    origin === undefined
+      ? !isEmbeddedElsewhere(request) || allowlist.allowsAny
+      : isOwnOrigin(request, origin) || allowlist.allows(origin);
+  if (isAllowed) return;
+  const pages = origin === undefined ? 'other addresses' : origin;
   return {
     status: 403,
     body: {
-      error: `Pages of ${origin} may not use this daemon. Start it with --allow-origin to let them.`,
+      error: `Pages of ${pages} may not use this daemon. Start it with --allow-origin to let them.`,
       code: 'origin_not_allowed',
     },
   };
+}
+
+/**
+ * A picture, a frame or a link of a foreign page asks without an origin: `<img src="http://127.0.0.1:…">`. The page
+ * can't read the answer, but some answers start an agent. Only our own page may be opened from elsewhere.
+ */
+function isEmbeddedElsewhere(request: IncomingMessage): boolean {
+  const site = request.headers['sec-fetch-site'];
+  return (site === 'cross-site' || site === 'same-site') && !isPreAuthWebShellRequest(request);
 }
 
 export function createOriginGate(allowlist: MutableOriginAllowlist): RequestHandler {

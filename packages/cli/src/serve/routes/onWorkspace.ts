@@ -13,6 +13,7 @@ import {
   requireRuntime,
   resolveManagedWorkspaceRuntime,
   resolveWorkspaceRuntime,
+  resolveWorkspaceRuntimeWithLiveCompatibility,
 } from '../workspaces/workspaceResolvers.ts';
 import type { WorkspaceRuntime } from '../workspaces/workspaceRuntime.ts';
 
@@ -26,6 +27,8 @@ export interface WorkspaceRouteOptions {
   forms?: 'both' | 'primary' | 'qualified';
   /** Also while the workspace is being removed, for what may still come to its end there. */
   servesDraining?: boolean;
+  /** Also where the conversations without a project live. */
+  servesConversations?: boolean;
 }
 
 export interface WorkspaceCall {
@@ -48,11 +51,12 @@ export function onWorkspace(
   { app, daemon, requireOperator }: ServeRoutes,
   method: 'get' | 'post' | 'put' | 'patch' | 'delete',
   path: string,
-  { isStrict, needsTrust, primaryPath, forms = 'both', servesDraining }: WorkspaceRouteOptions,
+  options: WorkspaceRouteOptions,
   handle: (call: WorkspaceCall) => unknown,
 ): void {
   const { registry, log } = daemon;
-  const resolve = servesDraining ? resolveManagedWorkspaceRuntime : resolveWorkspaceRuntime;
+  const { isStrict, needsTrust, primaryPath, forms = 'both' } = options;
+  const resolve = chooseResolver(options);
   const mount = (fullPath: string, findRuntime: (request: Request) => WorkspaceRuntime) => {
     const route = `${method.toUpperCase()} ${fullPath}`;
     const answer: RequestHandler = async (request, response) => {
@@ -84,6 +88,11 @@ export function onWorkspace(
       resolve(registry, String(request.params['workspace'] ?? '')),
     );
   }
+}
+
+function chooseResolver({ servesDraining, servesConversations }: WorkspaceRouteOptions) {
+  if (servesConversations) return resolveWorkspaceRuntimeWithLiveCompatibility;
+  return servesDraining ? resolveManagedWorkspaceRuntime : resolveWorkspaceRuntime;
 }
 
 /** The routes have no parameters that may hold several segments. */

@@ -82,7 +82,7 @@ const OPTION_ROWS: { [Name in keyof ServeOptions]: OptionRow } = {
     name: 'channel',
     kind: 'list',
     description:
-      'A chat channel of a served project to run, or all. May be given several times. Without it, those that the projects name in serve.channels.',
+      'A chat channel of your settings or of a served project to run, or all. May be given several times. Without it, those that the settings name in serve.channels.',
   },
   token: {
     name: 'token',

@@ -40,12 +40,12 @@ export class SubSessionPlaces {
     const { maxConcurrentPerCaller, maxConcurrentTotal } = this.caps;
     const own = this.callers.filter(each => each === callerId).length;
     if (own >= maxConcurrentPerCaller) {
-      throw refuse(
+      throw refuseSubSession(
         `This session already has ${own} others at work, and may have no more. Wait until one of them has ended.`,
       );
     }
     if (this.callers.length >= maxConcurrentTotal) {
-      throw refuse('Too many sessions are at work. Wait until one of them has ended.');
+      throw refuseSubSession('Too many sessions are at work. Wait until one of them has ended.');
     }
     this.callers.push(callerId);
     return () => this.callers.splice(this.callers.indexOf(callerId), 1);
@@ -66,7 +66,7 @@ export const subSessionPlaces = hostedService(
 const MAX_SETTINGS_BYTES = 4 * 1024 * 1024;
 
 /** The hint is what the model reads. */
-function refuse(hint: string): AcpRequestError {
+function refuseSubSession(hint: string): AcpRequestError {
   return new AcpRequestError(-32602, hint, { errorKind: 'sub_session_refused', hint });
 }
 

@@ -28,15 +28,15 @@ export interface Refusal {
 }
 
 export function refuseOutside(path: string): Refusal {
-  return refuse(OUTSIDE_TARGET_DENIAL_PREFIX, path);
+  return denyTarget(OUTSIDE_TARGET_DENIAL_PREFIX, path);
 }
 
 /** `target` is a path, or the words that name it. */
 export function refuseUnresolved(target: string): Refusal {
-  return refuse(UNRESOLVED_TARGET_DENIAL_PREFIX, target);
+  return denyTarget(UNRESOLVED_TARGET_DENIAL_PREFIX, target);
 }
 
-function refuse(prefix: string, path: string): Refusal {
+function denyTarget(prefix: string, path: string): Refusal {
   return { allowed: false, reason: prefix + sanitizeDenialPath(path, prefix) };
 }
 

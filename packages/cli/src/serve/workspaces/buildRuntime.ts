@@ -1,4 +1,5 @@
 import type { ChannelDeliveryRequest } from '@tarn-code/acp-bridge/client/channelDelivery';
+import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import type { TrustPolicySnapshot } from '../../config/trust/trustPolicySnapshot.ts';
 import type { ServeDaemon } from '../app/serveDaemon.ts';
 import { channelWorkers } from '../channels/channelWorkers.ts';
@@ -35,10 +36,18 @@ async function deliverAnswer(
   workspaceCwd: string,
   { deliveryId, target, text }: ChannelDeliveryRequest,
 ): Promise<object> {
-  const { normalizeChannelDelivery } = await import('../channels/channelDelivery.ts');
+  const { normalizeChannelDelivery, shortenAnswer } = await import(
+    '../channels/channelDelivery.ts'
+  );
   const manager = await channelWorkers(daemon).getManager();
-  const delivery = normalizeChannelDelivery(target, text, deliveryId);
-  await manager.deliverChannelMessage(delivery, workspaceCwd);
+  const delivery = normalizeChannelDelivery(target, shortenAnswer(text), deliveryId);
+  await manager.deliverChannelMessage(delivery, workspaceCwd).catch(error => {
+    // Nobody may be watching the session.
+    daemon.log.warn(`an answer did not reach its chat: ${getErrorMessage(error)}`, {
+      workspaceCwd,
+    });
+    throw error;
+  });
   return { status: 'delivered' };
 }
 

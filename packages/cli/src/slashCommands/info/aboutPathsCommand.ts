@@ -18,7 +18,7 @@ export const aboutPaths: CommandAction = async ({ services: { config } }) => {
   const storage = config.getStorage();
   const sessionId = config.getSessionId();
   const { enableOpenAILogging, openAILoggingDir } = config.getModelsConfig().getGenerationConfig();
-  const logs = resolveOpenAILogDir(openAILoggingDir, config.getWorkingDir());
+  const logs = resolveOpenAILogDir(openAILoggingDir, config.getTargetDir());
   const newestLog = await findLatestOpenAILogForSession(logs, sessionId);
   const withoutLog = enableOpenAILogging
     ? t('none yet, in {{folder}}', { folder: logs })

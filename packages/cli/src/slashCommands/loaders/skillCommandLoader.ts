@@ -13,6 +13,7 @@ import { t } from '../../i18n/translate.ts';
 import { failWith } from '../model/answers.ts';
 import type { CommandAction, SlashCommand } from '../model/slashCommand.ts';
 import type { CommandLoader } from '../registry/builtinCommands.ts';
+import { ensureSignedIn } from '../shared/ensureSignedIn.ts';
 
 /** Lets the user start the skills of the project, of extensions and his own. */
 export class SkillCommandLoader implements CommandLoader {
@@ -85,6 +86,8 @@ function createAction(name: string): CommandAction {
     // Its file may have gone a moment ago.
     if (!config || !skill) return failWith(t('There is no skill "{{name}}" any more.', { name }));
     const { model } = skill;
+    // Before that nothing is known of the models. Without a key the prompt itself says so.
+    if (model) await ensureSignedIn(config).catch(() => {});
     const hasModel = model !== undefined && isInlineModelOverrideAllowed(config, model);
     if (model && !hasModel) {
       const text = t('The skill "{{name}}" is made for the model {{model}}, which is not here.', {

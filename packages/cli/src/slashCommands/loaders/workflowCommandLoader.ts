@@ -1,4 +1,5 @@
 import type { Config } from '@tarn-code/core/config/config';
+import { admitText } from '@tarn-code/core/engine/conversation/admitText';
 import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
 import { readRegularText } from '@tarn-code/core/utils/files/regularFile';
 import { parseJson } from '@tarn-code/core/utils/json/parseJson';
@@ -34,16 +35,20 @@ function createCommand({ name, scriptPath, source }: SavedWorkflow): SlashComman
     supportedModes: ALL_MODES,
     description: sanitizeLine(description ?? whenToUse ?? '') || scriptPath,
     argumentHint: '[args]',
-    action: async ({ executionMode }, text) => ({
-      type: 'tool',
-      toolName: ToolNames.WORKFLOW,
-      toolArgs: {
-        scriptPath,
-        ...(text && { args: parseJson(text) ?? text }),
-        // A user goes on with something else; a script waits for the result.
-        ...(executionMode === 'interactive' && { run_in_background: true }),
-      },
-    }),
+    action: async ({ executionMode, services: { config }, abortSignal }, text) => {
+      // The agents of the workflow read it.
+      if (config && text) await admitText(text, config, abortSignal);
+      return {
+        type: 'tool',
+        toolName: ToolNames.WORKFLOW,
+        toolArgs: {
+          scriptPath,
+          ...(text && { args: parseJson(text) ?? text }),
+          // A user goes on with something else; a script waits for the result.
+          ...(executionMode === 'interactive' && { run_in_background: true }),
+        },
+      };
+    },
   };
 }
 

@@ -75,6 +75,8 @@ export async function runHeadlessSlashCommand(
     case 'not_a_command':
       return { kind: 'prompt', content: text };
     case 'submit_prompt':
+      // They are no part of the answer that the model will give.
+      for (const text of readTexts(items)) onNotice(sanitizeTerminalText(text));
       return { ...outcome, kind: 'prompt' };
     case 'open_dialog':
       return { kind: 'answer', text: needsInterface(text.trim()), isError: true };
@@ -85,10 +87,13 @@ export async function runHeadlessSlashCommand(
 }
 
 function answerWith(items: readonly HistoryItemContent[]): HeadlessCommandResult {
-  const texts = items.flatMap(item => ('text' in item ? [item.text] : []));
   const isError = items.some(({ type }) => type === 'error');
   // Names of servers, files and models come from anywhere, and the answer may go to a terminal.
-  return { kind: 'answer', text: sanitizeTerminalText(texts.join('\n')), isError };
+  return { kind: 'answer', text: sanitizeTerminalText(readTexts(items).join('\n')), isError };
+}
+
+function readTexts(items: readonly HistoryItemContent[]): string[] {
+  return items.flatMap(item => ('text' in item ? [item.text] : []));
 }
 
 function describeResult(response: ToolCallResponseInfo): HeadlessCommandResult {

@@ -1,6 +1,6 @@
 import { Config } from '@tarn-code/core/config/config';
 import { afterEach, expect, test, vi } from 'vitest';
-import { createMinimalSettings } from '../../config/settings/settings.ts';
+import { createMinimalSettings } from '../../config/settings/testSettings.ts';
 import type { HistoryItemContent } from '../../ui/history/historyItem.ts';
 import type { CommandAction, CommandExecutionMode, SlashCommand } from '../model/slashCommand.ts';
 import { ALL_MODES } from '../model/supportedModes.ts';
@@ -100,12 +100,12 @@ test('what can not run is said in one sentence', async () => {
   await failing.run('/nosuch at all', 'acp');
   expect(failing.shown).toEqual([
     { type: 'error', text: 'The disk is full.' },
-    { type: 'error', text: 'Unknown command: /nosuch' },
+    { type: 'error', text: 'Unknown command: /nosuch. /help lists all.' },
   ]);
   const onScreen = createSession(async () => undefined, { supportedModes: ['interactive'] });
   await onScreen.run('/try', 'non_interactive');
   expect(onScreen.shown).toEqual([
-    { type: 'error', text: '/try needs the interactive interface.' },
+    { type: 'error', text: '/try works only in the terminal interface.' },
   ]);
 });
 

@@ -74,7 +74,9 @@ export async function runSlashCommand(
   if (host.mode === 'interactive' && !isHidden) host.addItem(typed, typedAt);
   const result = command
     ? await runCommand(command, parsed, service.getCommands(), host, output, signal)
-    : showError(t('Unknown command: {{command}}', { command: firstWordOf(text) }));
+    : showError(
+        t('Unknown command: {{command}}. /help lists all.', { command: firstWordOf(text) }),
+      );
   const outcome = await carryOver(result, output, content =>
     passPrompt(content, parsed, host.config, signal),
   );
@@ -166,7 +168,7 @@ async function runCommand(
 const debugLogger = createDebugLogger('COMMANDS');
 
 export function needsInterface(command: string): string {
-  return t('{{command}} needs the interactive interface.', { command });
+  return t('{{command}} works only in the terminal interface.', { command });
 }
 
 function showError(content: string): SlashCommandResult {

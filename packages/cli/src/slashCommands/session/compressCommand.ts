@@ -1,5 +1,6 @@
 import { CompressionStatus } from '@tarn-code/core/engine/compression/compressionStatus';
 import { getStartupContextLength } from '@tarn-code/core/engine/content/startupEntries';
+import { admitText } from '@tarn-code/core/engine/conversation/admitText';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { t } from '../../i18n/translate.ts';
 import type { CompressionRecord } from '../../ui/history/historyItem.ts';
@@ -23,8 +24,9 @@ export const compress: CommandAction = async (context, args) => {
   }
   ui.setPendingItem({ type: 'compression', compression: { isPending: true } });
   try {
+    const wish = args.trim();
+    const instructions = wish ? await admitText(wish, services.config, abortSignal) : undefined;
     await ensureSignedIn(services.config);
-    const instructions = args.trim() || undefined;
     const outcome = await client.getChat().tryCompress('manual', instructions, abortSignal);
     const { triggerReason: _, warning, ...info } = outcome;
     const isDone = info.compressionStatus === CompressionStatus.COMPRESSED;

@@ -78,7 +78,7 @@ function collectDetails(
     name: declaration.name ?? '',
     tokens: estimateContextTextTokens(JSON.stringify(declaration)),
   }));
-  const folder = config.getWorkingDir();
+  const folder = config.getTargetDir();
   const files = [
     ...parseMemoryFiles(config.getUserMemory(), folder, t('Instructions')),
     ...parseMemoryFiles(config.getAutoMemoryPrompt() ?? '', folder, t('Memory')),

@@ -106,7 +106,7 @@ export async function runArena(
     addItem(item);
     recordArenaItem(config, item);
   };
-  if (options.task) await admitText(options.task, config);
+  const task = options.task && (await admitText(options.task, config));
   if (!config.getArenaManager()) await config.startService('arenaManager');
   const manager = config.getArenaManager();
   if (!manager) throw new Error('This session can have no arena.');
@@ -114,7 +114,7 @@ export async function runArena(
     show({ type, text: message });
   manager.emitter.on('session_update', onUpdate);
   try {
-    await manager.start(options);
+    await manager.start({ ...options, task });
   } finally {
     manager.emitter.off('session_update', onUpdate);
   }
@@ -151,12 +151,9 @@ type ArenaAction = (
   show: ShowItem,
 ) => Promise<SlashCommandResult | undefined>;
 
-/** Somebody has to compare the results. */
 function onScreen(action: ArenaAction): CommandAction {
-  return async ({ services, ui, executionMode }, args) =>
-    executionMode === 'interactive'
-      ? action(args, services, item => ui.addItem(item, Date.now()))
-      : failWith(t('An arena needs a screen on which its results can be compared.'));
+  return async ({ services, ui }, args) =>
+    action(args, services, item => ui.addItem(item, Date.now()));
 }
 
 function openView(view: ArenaView): SlashCommandResult {

@@ -1,3 +1,4 @@
+import { admitText } from '@tarn-code/core/engine/conversation/admitText';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { t } from '../../i18n/translate.ts';
 import { failWith, inform } from '../model/answers.ts';
@@ -15,6 +16,8 @@ export const forget: CommandAction = async ({ services: { config }, abortSignal 
   try {
     const projectRoot = config.getProjectRoot();
     const options = abortSignal && { abortSignal };
+    // A model chooses what fits them.
+    await admitText(query, config, abortSignal);
     const { matches } = await manager.selectForgetCandidates(projectRoot, query, {
       ...options,
       config,

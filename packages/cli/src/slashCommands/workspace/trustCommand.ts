@@ -7,6 +7,8 @@ export const trust: CommandAction = async ({ services: { config }, executionMode
   return inform(
     config?.isTrustedFolder() === true
       ? t('You trust this folder.')
-      : t('You have not said that you trust this folder.'),
+      : t(
+          'You have not said that you trust this folder. You can do so in a terminal, with /trust.',
+        ),
   );
 };

@@ -136,9 +136,9 @@ export class InterfaceSession {
   }
 
   /** Runs behind the first frame. */
-  readonly begin = async (): Promise<void> => {
+  readonly begin = async (screen: { canScroll: boolean }): Promise<void> => {
     void this.commands.load();
-    const started = this.start.run();
+    const started = this.start.run(screen);
     const stopWaiting = this.start.state.subscribe(() => {
       if (this.start.state.get().phase === 'starting') return;
       stopWaiting();

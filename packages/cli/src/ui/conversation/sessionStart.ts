@@ -18,7 +18,6 @@ import { finalizeStartupProfile, profileCheckpoint } from '../../runtime/startup
 import { StateStore } from '../../utils/stateStore.ts';
 import { applyCollapsePolicyAndSummary, keepNewestItems } from '../history/collapseOnResume.ts';
 import type { HistoryItem, HistoryItemContent } from '../history/historyItem.ts';
-import { usesOwnScreen } from '../renderer/ownScreen.ts';
 import type { StartingSession } from '../startupSequence.ts';
 import type { InterfaceRequests } from './interfaceRequests.ts';
 import { takeWaitingPrompts } from './waitingPrompts.ts';
@@ -50,6 +49,7 @@ export interface SessionStartOptions {
 export class SessionStart {
   readonly state = new StateStore<SessionStartState>({ phase: 'starting' });
   private readonly options: SessionStartOptions;
+  private canScroll = false;
 
   constructor(options: SessionStartOptions) {
     this.options = options;
@@ -61,8 +61,12 @@ export class SessionStart {
     return phase !== 'starting' && !isConnecting;
   };
 
-  /** Runs behind the usable prompt, once. Never fails. */
-  async run(): Promise<void> {
+  /**
+   * Runs behind the usable prompt, once. Never fails. On a screen that can scroll, a resumed conversation is
+   * shown from its beginning.
+   */
+  async run({ canScroll }: { canScroll: boolean }): Promise<void> {
+    this.canScroll = canScroll;
     await this.start();
     const { messageLog } = this.options;
     await messageLog.initialize();
@@ -165,7 +169,7 @@ export class SessionStart {
       collapseOnResume,
       collapsePreviewCount,
     );
-    const items = usesOwnScreen(session) ? all : keepNewestItems(all);
+    const items = this.canScroll ? all : keepNewestItems(all);
     await prepareCodeColors(items);
     loadHistory(items);
     const text = takeWaitingPrompts(session.config, resumed);

@@ -2,6 +2,7 @@
 import type { ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { describeInvocation } from '@tarn-code/core/tools/base/describeBehindName';
+import { getToolDisplayName } from '@tarn-code/core/tools/base/toolNames';
 import type { ToolResultDisplay } from '@tarn-code/core/tools/base/toolTypes';
 import { describeArguments } from '../history/describeArguments.ts';
 import type {
@@ -50,7 +51,7 @@ export function mapToDisplay(
     const executionStartTime = startTimes?.get(callId);
     return {
       callId,
-      name: call.tool?.displayName ?? name,
+      name: call.tool?.displayName ?? getToolDisplayName(name),
       description: describeCall(call),
       // What follows a question is judged after its answer, and does nothing until then.
       status:

@@ -13,7 +13,7 @@ import type {
 } from '@tarn-code/core/sessions/records/chatRecord';
 import { opensTurn } from '@tarn-code/core/sessions/records/recordKinds';
 import {
-  projectUserTranscriptForDisplay,
+  projectTypedPrompt,
   stripGeneratedAttachmentTokens,
 } from '@tarn-code/core/sessions/replay/userDisplay';
 import {
@@ -21,6 +21,7 @@ import {
   type ToolCallReference,
 } from '@tarn-code/core/sessions/resume/branchPoints';
 import { describeInvocation } from '@tarn-code/core/tools/base/describeBehindName';
+import { getToolDisplayName } from '@tarn-code/core/tools/base/toolNames';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { t } from '../../i18n/translate.ts';
@@ -212,9 +213,7 @@ type ToolRow = { -readonly [Member in keyof ToolCallDisplay]: ToolCallDisplay[Me
 const RESULT_STATUS = { success: 'Success', error: 'Error', cancelled: 'Canceled' } as const;
 
 function readPrompt(record: ChatRecord): string {
-  const typed = readText(record.systemPayload, 'displayText');
-  if (typed !== undefined) return typed;
-  const { displayText, parts } = projectUserTranscriptForDisplay(record);
+  const { displayText, parts } = projectTypedPrompt(record);
   return displayText ?? stripSystemReminderBlocks(joinTexts(parts)).trim();
 }
 
@@ -254,11 +253,15 @@ function describeCall(
   const isMarkdown = tool?.isOutputMarkdown && { renderOutputAsMarkdown: true };
   try {
     const description = tool ? describeInvocation(tool.build(args)) : describeArguments(args);
-    return { name: tool?.displayName ?? name, description, ...isMarkdown };
+    return { name: tool?.displayName ?? getToolDisplayName(name), description, ...isMarkdown };
   } catch (error) {
     // A newer version of the tool may refuse what an older one took.
     logger.debug(`${name} does not describe an old call:`, getErrorMessage(error));
-    return { name: tool?.displayName ?? name, description: describeArguments(args), ...isMarkdown };
+    return {
+      name: tool?.displayName ?? getToolDisplayName(name),
+      description: describeArguments(args),
+      ...isMarkdown,
+    };
   }
 }
 

@@ -68,8 +68,9 @@ async function load(): Promise<Highlighter> {
       'The syntax highlighter does not match the expected interface (registered, highlight, highlightAuto).',
     );
   }
-  // Each grammar is prepared when it is first used. All at once they would hold up a frame.
-  for (const language of Object.keys(common)) {
+  // A grammar is prepared when it is first used. Guessing uses all of these at once, which would hold up
+  // a frame. Any other one is prepared alone, by the first code in that language.
+  for (const language of GUESSED_LANGUAGES) {
     instance.highlight(language, ' ');
     await new Promise(resolve => setImmediate(resolve));
   }

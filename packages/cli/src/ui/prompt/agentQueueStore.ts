@@ -43,11 +43,11 @@ export class AgentQueueStore implements AgentQueues {
   private async deliver(agentId: string, text: string): Promise<void> {
     const { config } = this;
     try {
-      await admitText(text, config);
+      const admitted = await admitText(text, config);
       // It counts like any other word of the user.
       noteTypedPrompt(config, text);
       const open = getOpenAgents(config).get();
-      open.find(agent => agent.agentId === agentId)?.say(text);
+      open.find(agent => agent.agentId === agentId)?.say(admitted);
     } catch (error) {
       if (!this.getDraft(agentId)) this.setDraft(agentId, text);
       this.showError(getErrorMessage(error));

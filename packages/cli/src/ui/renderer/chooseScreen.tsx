@@ -5,7 +5,6 @@ import { t } from '../../i18n/translate.ts';
 import type { StartingSession } from '../startupSequence.ts';
 import type { InterfaceScreen, OpenedScreen, OpenScreenOptions } from './holdTerminal.tsx';
 import { openScreen } from './openScreen.tsx';
-import { usesOwnScreen } from './ownScreen.ts';
 
 /** The screen that the user has set, or the first interface's with a line that says why. */
 export async function chooseScreen(
@@ -24,9 +23,9 @@ export async function chooseScreen(
       config.warnings.push(t('The native interface can not run here: {{reason}}.', { reason }));
     }
   }
-  const BufferStage = usesOwnScreen(session)
-    ? (await import('./bufferStage.ts')).BufferStage
-    : undefined;
+  // A screen reader follows what is printed, and would read a screen that is drawn anew from its top.
+  const hasOwnScreen = settings.merged.ui?.useTerminalBuffer === true && !config.getScreenReader();
+  const BufferStage = hasOwnScreen ? (await import('./bufferStage.ts')).BufferStage : undefined;
   return openScreen(draw, {
     ...options,
     isScreenReaderEnabled: config.getScreenReader(),

@@ -99,9 +99,9 @@ export class OutputStage extends Writable implements ScreenStage {
     return false;
   }
 
-  /** Moves up what others have written on the screen, so that a redraw does not take it away. */
+  /** Moves up what stands above the frame, so that a redraw does not take it away. */
   keepScreen(): void {
-    this.uncover();
+    this.eraseNow();
     this.send('\n'.repeat(getRows(this.target) - 1));
   }
 

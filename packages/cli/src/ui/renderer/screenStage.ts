@@ -13,7 +13,7 @@ export interface ScreenStage extends Writable {
   endRedraw(): void;
   /** For a list or a dialog that the user has opened: what it pushes away comes back behind it. */
   setCovered(by: 'list' | 'dialog', isOpen: boolean): void;
-  /** Saves what others have written on the screen from a redraw. */
+  /** Saves from a redraw what others have written on the screen, or what belongs to an earlier session. */
   keepScreen(): void;
   /** Takes the frame off the screen for a program that draws there. */
   eraseNow(): void;

@@ -3,7 +3,8 @@ import { linkSync, mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { createMinimalSettings, type LoadedSettings } from '../../config/settings/settings.ts';
+import type { LoadedSettings } from '../../config/settings/settings.ts';
+import { createMinimalSettings } from '../../config/settings/testSettings.ts';
 import { readUserKeyterms } from './keytermsFiles.ts';
 
 function makeProject(keytermsFile?: string, scope: 'user' | 'system' = 'user') {

@@ -36,6 +36,15 @@ export class Address extends Changes {
     else this.go({ sessionId, open }, { replaces: isWide() || current !== undefined });
   }
 
+  showPanel(name: string): void {
+    if (this.place.open !== name) this.toggle(name);
+  }
+
+  /** Where there is room they always stand there. */
+  showSessions(): void {
+    if (!isWide()) this.showPanel('sessions');
+  }
+
   close(): void {
     const { sessionId, open } = this.place;
     if (open === undefined) return;

@@ -60,6 +60,11 @@ export class DaemonLink extends Changes {
   }
 }
 
+/** The daemon opens windows only for those who sit in front of it. */
+export function isAtThisMachine(): boolean {
+  return ['localhost', '127.0.0.1', '[::1]'].includes(location.hostname);
+}
+
 function createClient(token?: string): DaemonClient {
   return new DaemonClient({ baseUrl: location.origin, token, fetch: fetchToTheEnd });
 }

@@ -93,7 +93,7 @@ function Title({ conversation }: { conversation: OpenConversation }) {
   );
   const isWorking = useWatched(view, () => view?.facts.isWorking);
   const isAsking = useWatched(view, () => findOpenQuestions(view?.blocks ?? []).length > 0);
-  const words = first && 'text' in first ? first.text.split('\n', 1)[0]?.slice(0, 80) : undefined;
+  const words = first && 'text' in first ? first.text.split('\n', 1)[0]?.slice(0, 200) : undefined;
   const sessionId = view?.sessionId;
   const row = useWatched(sessions, () => sessions.rows.find(each => each.sessionId === sessionId));
   const title = told ?? row?.displayName ?? words;

@@ -1,8 +1,8 @@
-import { useState } from 'preact/hooks';
+import { useCallback, useState } from 'preact/hooks';
 import { t } from '../../i18n/translate.ts';
 import { useShell } from '../app/shell.ts';
-import { Dialog } from '../parts/Dialog.tsx';
 import { Icon } from '../parts/Icon.tsx';
+import { useLoaded } from '../parts/useLoaded.ts';
 import { useWatched } from '../parts/useWatched.ts';
 
 /** A conversation that has not begun: in which project it will. */
@@ -12,6 +12,9 @@ export function Greeting() {
   const chosen = useWatched(workspaces, () => workspaces.chosen);
   const folder = useWatched(link, () => link.workspaceCwd);
   const [isAdding, setAdding] = useState(false);
+  const { value: loaded } = useLoaded(
+    useCallback(async () => (isAdding ? import('./AddProject.tsx') : undefined), [isAdding]),
+  );
   const canAdd = link.has('workspace_registration');
   return (
     <div class="greeting">
@@ -39,6 +42,13 @@ export function Greeting() {
             <Icon name="chevron" />
           </label>
           <p class="soft path">{chosen.cwd}</p>
+          {!chosen.isTrusted && (
+            <p class="soft">
+              {t(
+                'You have not said that you trust this folder. You can do so in a terminal, with /trust.',
+              )}
+            </p>
+          )}
         </>
       ) : (
         folder && (
@@ -48,36 +58,7 @@ export function Greeting() {
           </p>
         )
       )}
-      {isAdding && <AddProject onClose={() => setAdding(false)} />}
+      {isAdding && loaded && <loaded.AddProject onClose={() => setAdding(false)} />}
     </div>
-  );
-}
-
-function AddProject({ onClose }: { onClose: () => void }) {
-  const { workspaces } = useShell();
-  const [folder, setFolder] = useState('');
-  const [name, setName] = useState('');
-  return (
-    <Dialog
-      title={t('Add a project')}
-      action={t('Add')}
-      onConfirm={() => workspaces.add(folder.trim(), name.trim())}
-      onClose={onClose}
-    >
-      <label class="field">
-        {t('Folder, on the machine of the daemon')}
-        <input
-          type="text"
-          required
-          placeholder="/home/me/project"
-          value={folder}
-          onInput={event => setFolder(event.currentTarget.value)}
-        />
-      </label>
-      <label class="field">
-        {t('Name, if it has another than its folder')}
-        <input type="text" value={name} onInput={event => setName(event.currentTarget.value)} />
-      </label>
-    </Dialog>
   );
 }

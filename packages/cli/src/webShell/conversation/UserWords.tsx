@@ -10,11 +10,13 @@ import { useShell } from '../app/shell.ts';
 import { copyText } from '../parts/copyText.ts';
 import { Icon } from '../parts/Icon.tsx';
 import { Menu, type MenuEntry } from '../parts/Menu.tsx';
+import { describeTrouble } from '../parts/troubles.ts';
 import { GoBackDialog } from './GoBackDialog.tsx';
 
 export function UserWords({ block, view }: { block: UserBlock; view: SessionView }) {
   const { link, address } = useShell();
   const [isGoingBack, setGoingBack] = useState(false);
+  const [trouble, setTrouble] = useState<unknown>();
   const { text, images = [], files = [], promptId } = block;
   // A subagent's prompt was not the user's, and stays as it is.
   const isSent =
@@ -27,11 +29,9 @@ export function UserWords({ block, view }: { block: UserBlock; view: SessionView
     entries.push({ icon: 'back', label: t('Go back to here'), onChoose: () => setGoingBack(true) });
   }
   if (isSent && link.has('session_branch')) {
-    entries.push({
-      icon: 'branch',
-      label: t('Branch from here'),
-      onChoose: () => void branchBehind(view, block).then(sessionId => address.go({ sessionId })),
-    });
+    const branch = async () => address.go({ sessionId: await branchBehind(view, block) });
+    const onChoose = () => void branch().catch(setTrouble);
+    entries.push({ icon: 'branch', label: t('Branch from here'), onChoose });
   }
   return (
     <div class="user">
@@ -52,6 +52,11 @@ export function UserWords({ block, view }: { block: UserBlock; view: SessionView
           </span>
         ))}
         {text}
+        {trouble !== undefined && (
+          <p class="notice bad" role="alert">
+            {describeTrouble(trouble).text}
+          </p>
+        )}
       </div>
       {isGoingBack && (
         <GoBackDialog block={block} view={view} onClose={() => setGoingBack(false)} />

@@ -5,6 +5,7 @@ import type { Workspaces } from '../app/workspaces.ts';
 import { Changes } from '../parts/changes.ts';
 import type { Attached } from '../prompt/attachments.ts';
 import {
+  learnUsualOptions,
   readUsualCommands,
   readUsualOptions,
   rememberUsualCommands,
@@ -19,12 +20,16 @@ export class OpenConversation extends Changes {
   failure: unknown;
   /** What was said while the session is still being made. */
   firstWords: readonly string[] = [];
+  modelChanges = 0;
   private readonly link: DaemonLink;
   private readonly workspaces: Workspaces;
   private usualOptions: readonly ConfigOption[] = readUsualOptions();
   private isClosed = false;
   /** One message after the other, or they could arrive in another order. */
   private sending: Promise<void> = Promise.resolve();
+  /** A session without a prompt, which only says what there is. The first prompt has its agent the sooner. */
+  private trial: SessionView | undefined;
+  private preparing: Promise<void> | undefined;
   private endWatching: (() => void) | undefined;
 
   constructor(link: DaemonLink, workspaces: Workspaces, sessionId?: string) {
@@ -49,7 +54,13 @@ export class OpenConversation extends Changes {
 
   /** Never fails: the page shows `failure`, and offers to try again. */
   async open(): Promise<void> {
-    if (!this.sessionId || this.view) return;
+    if (this.view) return;
+    if (!this.sessionId) {
+      this.preparing ??= this.prepare().finally(() => {
+        this.preparing = undefined;
+      });
+      return this.preparing;
+    }
     this.failure = undefined;
     this.announce();
     try {
@@ -58,6 +69,16 @@ export class OpenConversation extends Changes {
       this.failure = error;
       this.announce();
     }
+  }
+
+  /** Somebody has signed in, or there are other models: what could not be done before may work now. */
+  async noteModelsChanged(): Promise<void> {
+    this.modelChanges++;
+    rememberUsualOptions([]);
+    this.announce();
+    // What was asked before may have been refused.
+    await this.preparing;
+    await this.open();
   }
 
   /** Fails when the words have not arrived for certain. */
@@ -110,11 +131,37 @@ export class OpenConversation extends Changes {
   async close(): Promise<void> {
     this.isClosed = true;
     this.endWatching?.();
-    await this.view?.close();
+    // Both are sent before the page is gone.
+    await Promise.all([this.view?.close(), this.endTrial().catch(() => {})]);
+  }
+
+  /** Before the first conversation of all, and with other models, it isn't known what can be chosen. */
+  private async prepare(): Promise<void> {
+    if (readUsualOptions().length > 0) return;
+    try {
+      const { client } = this.link;
+      this.trial = await SessionView.open(client, await this.createSession());
+      if (!this.isClosed) await learnUsualOptions(this.trial);
+      await this.endTrial();
+    } catch {
+      // Nobody has signed in yet, for example. The first prompt says so.
+    }
+    const learned = readUsualOptions();
+    if (learned.length > 0) this.usualOptions = learned;
+    this.announce();
+  }
+
+  /** No list needs to show such a session. */
+  private async endTrial(): Promise<void> {
+    const { trial } = this;
+    this.trial = undefined;
+    if (!trial) return;
+    const { client, sessionId, clientId } = trial;
+    await Promise.all([trial.close(), client.closeSession(sessionId, clientId)]);
   }
 
   private async begin(): Promise<void> {
-    const view = this.view ?? (await this.openNewSession());
+    const view = this.view ?? (await this.openView(await this.createSession()));
     const { configOptions } = view.facts;
     // What stands beside the prompt box holds for the prompt, whatever the settings say by now.
     for (const { id, currentValue } of this.usualOptions) {
@@ -126,11 +173,11 @@ export class OpenConversation extends Changes {
     this.sessionId = view.sessionId;
   }
 
-  private async openNewSession(): Promise<SessionView> {
+  private async createSession(): Promise<string> {
     const { sessionId } = await this.link.client.createOrAttachSession({
       ...(this.workspaces.chosen && { cwd: this.workspaces.chosen.cwd }),
     });
-    return this.openView(sessionId);
+    return sessionId;
   }
 
   private async openView(sessionId: string): Promise<SessionView> {

@@ -63,8 +63,7 @@ export function isSameTurn(one: Turn, other: Turn): boolean {
 export function arrangeTurn({ blocks }: Turn): Item[] {
   const verdicts = new Map(blocks.flatMap(readVerdict));
   const plan = blocks.findLast(isPlan);
-  const childrenOf = (callId: string) =>
-    blocks.filter(({ parentToolCallId }) => parentToolCallId === callId);
+  const children = groupByParent(blocks);
   const known = new Set(blocks.flatMap(block => (block.kind === 'tool' ? block.toolCallId : [])));
   let isPlanDrawn = false;
 
@@ -80,12 +79,24 @@ export function arrangeTurn({ blocks }: Turn): Item[] {
     // The list says it better than the call that has written it.
     if (block.toolName === 'todo_write' && block.status !== 'failed') return [];
     const { toolCallId } = block;
-    const inner = childrenOf(toolCallId).flatMap(arrange);
+    const inner = (children.get(toolCallId) ?? []).flatMap(arrange);
     return [{ kind: 'call', id, block, verdict: verdicts.get(toolCallId), inner }];
   };
   return blocks
     .filter(({ parentToolCallId: parent }) => parent === undefined || !known.has(parent))
     .flatMap(arrange);
+}
+
+/** One turn may have a thousand calls, and is arranged anew with each word. */
+function groupByParent(blocks: readonly DaemonTranscriptBlock[]) {
+  const children = new Map<string, DaemonTranscriptBlock[]>();
+  for (const block of blocks) {
+    if (block.parentToolCallId === undefined) continue;
+    const siblings = children.get(block.parentToolCallId);
+    if (siblings) siblings.push(block);
+    else children.set(block.parentToolCallId, [block]);
+  }
+  return children;
 }
 
 function readVerdict(block: DaemonTranscriptBlock): [string, Verdict][] {

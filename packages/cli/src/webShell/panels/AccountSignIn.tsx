@@ -30,7 +30,7 @@ export function AccountSignIn({ view }: PanelProps) {
       setFlow(begun);
       const end = await begun.awaitCompletion({ signal: leaving.signal });
       setState(end.status === 'authorized' ? 'done' : 'failed');
-      if (end.status === 'authorized') await shell.conversation.open();
+      if (end.status === 'authorized') await shell.conversation.noteModelsChanged();
     };
     setState('waiting');
     setFailure(undefined);

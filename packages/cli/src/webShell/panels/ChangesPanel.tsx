@@ -1,10 +1,10 @@
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
-import { useCallback, useEffect, useMemo } from 'preact/hooks';
-import { WorkspaceDaemonClient } from '../../daemonClient/workspaceDaemonClient.ts';
+import { useCallback, useEffect } from 'preact/hooks';
+import type { WorkspaceDaemonClient } from '../../daemonClient/workspaceDaemonClient.ts';
 import { t } from '../../i18n/translate.ts';
 import { drawPatch } from '../../richText/drawPatch.ts';
-import { useShell } from '../app/shell.ts';
+import { useProject } from '../app/useProject.ts';
 import { drawNodes } from '../conversation/drawNodes.tsx';
 import { Fold } from '../parts/Fold.tsx';
 import { Icon } from '../parts/Icon.tsx';
@@ -15,9 +15,15 @@ import type { PanelProps } from './panelCatalogue.ts';
 
 /** The files that differ from the last commit. */
 export function ChangesPanel({ view }: PanelProps) {
-  const { link, conversation, workspaces } = useShell();
-  const cwd = useWatched(workspaces, () => conversation.workspaceCwd);
-  const workspace = useMemo(() => new WorkspaceDaemonClient(link.client, cwd), [link, cwd]);
+  const project = useProject();
+  return project ? <Changes view={view} workspace={project.workspace} /> : null;
+}
+
+interface ChangesProps extends PanelProps {
+  workspace: WorkspaceDaemonClient;
+}
+
+function Changes({ view, workspace }: ChangesProps) {
   const { value, failure, reload } = useLoaded(
     useCallback(async () => {
       // Who asks how the work tree stands is told of its changes for a while.

@@ -2,8 +2,9 @@ import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { Fragment } from 'preact';
 import { useCallback, useEffect, useState } from 'preact/hooks';
+import type { WorkspaceDaemonClient } from '../../daemonClient/workspaceDaemonClient.ts';
 import { t } from '../../i18n/translate.ts';
-import { useShell } from '../app/shell.ts';
+import { useProject } from '../app/useProject.ts';
 import { describeTrouble } from '../parts/troubles.ts';
 import { useLoaded } from '../parts/useLoaded.ts';
 
@@ -17,7 +18,11 @@ interface ShownChannel {
 
 /** The chats in which people talk to the agent: how they are, and who waits to be let in. */
 export function ChannelsPanel() {
-  const { client } = useShell().link;
+  const project = useProject();
+  return project ? <Channels client={project.workspace} /> : null;
+}
+
+function Channels({ client }: { client: WorkspaceDaemonClient }) {
   const load = useCallback(async () => {
     const names = readRecords(readMember(await client.workspaceChannels(), 'channels'));
     return Promise.all(
@@ -44,7 +49,13 @@ export function ChannelsPanel() {
           {describeTrouble(trouble).text}
         </p>
       )}
-      {value.length === 0 && <p class="soft">{t('This project has no chats yet.')}</p>}
+      {value.length === 0 && (
+        <p class="soft">
+          {t(
+            'This project has no chats yet. They stand in its own settings: /tc-helper how do I connect Telegram?',
+          )}
+        </p>
+      )}
       <ul class="things">
         {value.map(({ name, state, problem, waiting }) => (
           <Fragment key={name}>

@@ -17,7 +17,7 @@ interface Model {
 
 /** Those that can be chosen beside the prompt box, and the way to more of them. */
 export function Models() {
-  const { link, address } = useShell();
+  const { link, address, conversation } = useShell();
   const { client } = link;
   const { value, failure, reload } = useLoaded(
     useCallback(async () => {
@@ -38,6 +38,7 @@ export function Models() {
     // Some come with the program or from the environment.
     if (answer['removed'] !== true) throw new Error(t('This one does not stand in your settings.'));
     reload();
+    void conversation.noteModelsChanged();
   };
   return (
     <section>

@@ -59,10 +59,12 @@ async function askWhatIsOffered(client: DaemonClient, rows: readonly PanelRow[])
 
 /** The open panel: beside the conversation, and over it where there is little room. */
 export function PanelHost() {
-  const { address } = useShell();
+  const { address, link } = useShell();
   const open = useWatched(address, () => address.place.open);
+  // After a reload it would be there before the daemon has said what it offers, and without the token.
+  const isKnown = useWatched(link, () => link.capabilities.features.length > 0);
   const row = PANELS.find(({ name }) => name === open);
-  return row ? <OnePanel key={row.name} row={row} /> : null;
+  return row && isKnown ? <OnePanel key={row.name} row={row} /> : null;
 }
 
 function OnePanel({ row }: { row: PanelRow }) {

@@ -58,7 +58,7 @@ function Inputs({ provider }: { provider: Readonly<Record<string, unknown>> }) {
         ...(models.trim() && { modelIds: models.split(',').map(id => id.trim()) }),
       });
       setOutcome({ isDone: true });
-      await conversation.open();
+      await conversation.noteModelsChanged();
     } catch (failure) {
       setOutcome({ failure });
     }

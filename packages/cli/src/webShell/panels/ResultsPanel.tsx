@@ -54,7 +54,7 @@ function Lists({ view }: { view: SessionView }) {
           <li key={readText(task, 'id')}>
             <span class="title">{readText(task, 'label')}</span>
             <span class="soft">{readText(task, 'status')}</span>
-            {task['status'] === 'running' && (
+            {STOPPABLE.has(readText(task, 'status') ?? '') && (
               <button type="button" class="quiet" onClick={() => void stop(task).catch(reload)}>
                 {t('Stop')}
               </button>
@@ -106,6 +106,9 @@ const STATES: Readonly<Record<string, () => string>> = {
   changed: () => t('changed since'),
   missing: () => t('no longer there'),
 };
+
+/** What waits for work or for its time goes on as well. */
+const STOPPABLE: ReadonlySet<string> = new Set(['initializing', 'running', 'idle', 'scheduled']);
 
 type Row = Readonly<Record<string, unknown>>;
 

@@ -7,9 +7,13 @@ import type { PanelProps } from './panelCatalogue.ts';
 
 /** With an account, or with a key for a provider of models. */
 export function SignInPanel({ view }: PanelProps) {
-  const { link } = useShell();
-  const [usesAccount, setUsesAccount] = useState(!link.has('auth_providers'));
+  const { link, conversation } = useShell();
   const hasBoth = link.has('auth_device_flow') && link.has('auth_providers');
+  // A new user needs nothing for a code. Who has models already wants to add others.
+  const isNewUser = conversation.configOptions.length === 0;
+  const [usesAccount, setUsesAccount] = useState(
+    hasBoth ? isNewUser : link.has('auth_device_flow'),
+  );
   return (
     <>
       {usesAccount ? <AccountSignIn view={view} /> : <ProviderForm />}

@@ -1,7 +1,9 @@
 import xtermStyle from '@xterm/xterm/css/xterm.css' with { type: 'text' };
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { t } from '../../i18n/translate.ts';
+import { isAtThisMachine } from '../app/daemonLink.ts';
 import { useShell } from '../app/shell.ts';
+import { useProject } from '../app/useProject.ts';
 import { describeTrouble } from '../parts/troubles.ts';
 import { useWatched } from '../parts/useWatched.ts';
 import { ShellScreen } from './shellScreen.ts';
@@ -10,7 +12,7 @@ import panelStyle from './terminal.css' with { type: 'text' };
 /** A shell in the project, on the daemon's machine. */
 export function TerminalPanel() {
   const { link } = useShell();
-  const { client, workspaceCwd } = link;
+  const project = useProject();
   const place = useRef<HTMLDivElement>(null);
   const [shell, setShell] = useState<ShellScreen>();
   const [trouble, setTrouble] = useState<unknown>();
@@ -18,17 +20,17 @@ export function TerminalPanel() {
   useEffect(() => {
     addStyle();
     const { current } = place;
-    if (!current) return undefined;
-    const opened = new ShellScreen(client, workspaceCwd);
+    if (!current || !project) return undefined;
+    const opened = new ShellScreen(project);
     setShell(opened);
     return opened.show(current);
-  }, [client, workspaceCwd]);
+  }, [project]);
 
   const state = useWatched(shell, () => shell?.state);
   const isFull = useWatched(shell, () => shell?.isFull);
   const openFolder = () => {
     setTrouble(undefined);
-    client.openLocalPath(workspaceCwd).catch(setTrouble);
+    if (project) link.client.openLocalPath(project.cwd).catch(setTrouble);
   };
   return (
     <div class="terminalPanel">
@@ -62,7 +64,7 @@ export function TerminalPanel() {
             {t('End the shell')}
           </button>
         )}
-        {link.has('open_path') && IS_HERE && (
+        {link.has('open_path') && isAtThisMachine() && (
           <button type="button" onClick={openFolder}>
             {t('Show the folder')}
           </button>
@@ -80,9 +82,6 @@ const MISSING_KEYS = [
   ['Tab', '\t'],
   ['↑', '\x1b[A'],
 ] as const;
-
-/** The daemon opens windows only for those who sit in front of it. */
-const IS_HERE = ['localhost', '127.0.0.1', '[::1]'].includes(location.hostname);
 
 let style: CSSStyleSheet | undefined;
 

@@ -3,16 +3,26 @@ import { readText } from '@tarn-code/core/utils/json/members';
 import { splitQuotedWords } from '@tarn-code/core/utils/text/quotedWords';
 import { useCallback, useState } from 'preact/hooks';
 import { sanitizeUrl } from '../../daemonClient/rendering/safeLinks.ts';
+import type { WorkspaceDaemonClient } from '../../daemonClient/workspaceDaemonClient.ts';
 import { t } from '../../i18n/translate.ts';
 import { useShell } from '../app/shell.ts';
+import { useProject } from '../app/useProject.ts';
 import { Dialog } from '../parts/Dialog.tsx';
 import { Menu, type MenuEntry } from '../parts/Menu.tsx';
 import { useLoaded } from '../parts/useLoaded.ts';
 import { TroubleNotice } from './TroubleNotice.tsx';
 
-/** Programs and services that give the agent more tools. */
+/** Programs and services that give the agent more tools: the user's own, and those of the project. */
 export function ToolServers() {
-  const { client } = useShell().link;
+  const project = useProject();
+  return project ? <Servers client={project.workspace} /> : null;
+}
+
+interface ClientProps {
+  client: WorkspaceDaemonClient;
+}
+
+function Servers({ client }: ClientProps) {
   const { value, failure, reload } = useLoaded(
     useCallback(async () => {
       const servers = await client.toolServers();
@@ -33,6 +43,7 @@ export function ToolServers() {
         {servers.map(([name, config]) => (
           <ToolServer
             key={name}
+            client={client}
             name={name}
             address={describeServer(config)}
             scope={isRecord(user) && Object.hasOwn(user, name) ? 'user' : 'workspace'}
@@ -50,15 +61,14 @@ export function ToolServers() {
   );
 }
 
-interface ServerProps {
+interface ServerProps extends ClientProps {
   name: string;
   address: string;
   scope: 'user' | 'workspace';
   onRemoved: () => void;
 }
 
-function ToolServer({ name, address, scope, onRemoved }: ServerProps) {
-  const { client } = useShell().link;
+function ToolServer({ client, name, address, scope, onRemoved }: ServerProps) {
   const { value, reload } = useLoaded(
     useCallback(() => client.workspaceMcpTools(name), [client, name]),
     REFRESH_MS,
@@ -67,7 +77,10 @@ function ToolServer({ name, address, scope, onRemoved }: ServerProps) {
   const [signInPage, setSignInPage] = useState<string>();
   const [isBusy, setBusy] = useState(false);
   const [isRemoving, setRemoving] = useState(false);
+  const { link } = useShell();
+  const owner = scope === 'user' ? link.client : client;
   const tools = Array.isArray(value?.['tools']) ? value['tools'] : [];
+  const [failure] = Array.isArray(value?.['errors']) ? value['errors'] : [];
 
   const act = async (action: string) => {
     setTrouble(undefined);
@@ -104,6 +117,7 @@ function ToolServer({ name, address, scope, onRemoved }: ServerProps) {
       <span class="title" title={tools.map(tool => readText(tool, 'serverToolName')).join(', ')}>
         {name}
         <small>{address}</small>
+        {tools.length === 0 && failure && <small class="bad">{readText(failure, 'error')}</small>}
         {trouble !== undefined && <TroubleNotice error={trouble} />}
         {signInPage !== undefined && sanitizeUrl(signInPage) !== '#' && (
           <a href={signInPage} rel="noreferrer noopener" target="_blank">
@@ -118,7 +132,7 @@ function ToolServer({ name, address, scope, onRemoved }: ServerProps) {
           title={t('Remove {{name}}?', { name })}
           action={t('Remove')}
           isDangerous
-          onConfirm={() => client.removeToolServer(name, scope).then(onRemoved)}
+          onConfirm={() => owner.removeToolServer(name).then(onRemoved)}
           onClose={() => setRemoving(false)}
         >
           <p>{t('The agent loses its tools, in all conversations.')}</p>

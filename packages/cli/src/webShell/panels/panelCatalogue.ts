@@ -42,6 +42,13 @@ export const PANELS: readonly PanelRow[] = [
     load: async () => (await import('./ResultsPanel.tsx')).ResultsPanel,
   },
   {
+    name: 'schedules',
+    title: () => t('Scheduled work'),
+    icon: 'clock',
+    features: ['scheduled_tasks'],
+    load: async () => (await import('./SchedulesPanel.tsx')).SchedulesPanel,
+  },
+  {
     name: 'channels',
     title: () => t('Channels'),
     icon: 'chat',

@@ -1,6 +1,6 @@
 import { type ITheme, Terminal } from '@xterm/xterm';
-import type { DaemonClient } from '../../daemonClient/daemonClient.ts';
 import type { DaemonTerminal } from '../../daemonClient/session/daemonTerminal.ts';
+import type { Project } from '../app/useProject.ts';
 import { Changes } from '../parts/changes.ts';
 
 export type ShellState = 'opening' | 'open' | 'lost' | 'ended' | 'failed';
@@ -15,8 +15,7 @@ export class ShellScreen extends Changes {
   failure: unknown;
   /** The program reads nothing. What was typed last is lost. */
   isFull = false;
-  private readonly client: DaemonClient;
-  private readonly workspaceCwd: string;
+  private readonly project: Project;
   private readonly screen: Terminal;
   private connection: DaemonTerminal | undefined;
   /** Counts the connections, since what an earlier one says counts no more. */
@@ -27,10 +26,9 @@ export class ShellScreen extends Changes {
   private hasDrawn = false;
   private isOver = false;
 
-  constructor(client: DaemonClient, workspaceCwd: string) {
+  constructor(project: Project) {
     super();
-    this.client = client;
-    this.workspaceCwd = workspaceCwd;
+    this.project = project;
     this.screen = new Terminal({
       fontFamily: readStyle('--code'),
       fontSize: 13,
@@ -122,7 +120,7 @@ export class ShellScreen extends Changes {
     try {
       const id = this.recall() ?? (await this.create({ cols, rows }));
       let isFirst = true;
-      const connection = await this.client.openTerminal(id, {
+      const connection = await this.project.workspace.openTerminal(id, {
         onOutput: text => {
           if (!isCurrent()) return;
           // It begins with what was written of late.
@@ -191,7 +189,7 @@ export class ShellScreen extends Changes {
   }
 
   private async create(size: { cols: number; rows: number }): Promise<string> {
-    const { terminalId } = await this.client.createWorkspaceTerminal(size);
+    const { terminalId } = await this.project.workspace.createWorkspaceTerminal(size);
     const id = String(terminalId);
     localStorage.setItem(this.key, id);
     return id;
@@ -206,7 +204,7 @@ export class ShellScreen extends Changes {
   }
 
   private get key(): string {
-    return `tarn.terminal ${this.workspaceCwd}`;
+    return `tarn.terminal ${this.project.cwd}`;
   }
 }
 

@@ -4,6 +4,7 @@ import { useShell } from '../app/shell.ts';
 import type { OpenConversation } from '../conversation/openConversation.ts';
 import { type Completion, findCommands, findOpenWord, type OpenWord } from './completions.ts';
 import { findFiles } from './findFiles.ts';
+import { listCommands } from './pageCommands.ts';
 
 interface Completions {
   id: string;
@@ -46,7 +47,7 @@ export function useCompletions(
   useEffect(() => {
     setActive(0);
     if (word?.kind !== 'file') {
-      return setFound(word ? findCommands(conversation.commands, word.text) : []);
+      return setFound(word ? findCommands(listCommands(conversation.commands), word.text) : []);
     }
     let isCurrent = true;
     findFiles(link, conversation.workspaceCwd, word.text).then(

@@ -12,6 +12,7 @@ import { ContextShare } from './ContextShare.tsx';
 import { insertWords } from './insertWords.ts';
 import { OptionMenus } from './OptionMenus.tsx';
 import { offeredText } from './offeredText.ts';
+import { findPageCommand } from './pageCommands.ts';
 import { HeardWords, SpeakButton } from './SpeakButton.tsx';
 import { useDraft } from './useDraft.ts';
 import { useMicrophone } from './useMicrophone.ts';
@@ -38,6 +39,9 @@ export function PromptBox({ conversation }: { conversation: OpenConversation }) 
     if (draft.text === arrived) draft.change('');
     setTrouble(undefined);
   }, [doubtful, draft]);
+
+  const modelChanges = useWatched(conversation, () => conversation.modelChanges);
+  useEffect(() => void (modelChanges > 0 && setTrouble(undefined)), [modelChanges]);
 
   const replaceText = (next: string) => {
     draft.change(next);
@@ -75,10 +79,15 @@ export function PromptBox({ conversation }: { conversation: OpenConversation }) 
   const send = async () => {
     if (isEmpty) return;
     const isFirst = !conversation.sessionId;
+    const ownCommand = files.length === 0 ? findPageCommand(shell, text) : undefined;
     const words = draft.send();
     setTrouble(undefined);
     setFiles([]);
     try {
+      if (ownCommand) {
+        draft.noteArrived();
+        return await ownCommand();
+      }
       await conversation.send(words, files);
       draft.noteArrived();
       if (isFirst) shell.noteBegun(conversation);

@@ -34,9 +34,8 @@ export function findCommands(commands: readonly unknown[], word: string): Comple
   const others = named.filter(
     command => !starting.includes(command) && command.name.toLowerCase().includes(wanted),
   );
-  return [...starting, ...others]
-    .slice(0, MAX_SHOWN)
-    .map(({ name, description }) => ({ value: `/${name}`, description }));
+  return [...starting, ...others].map(({ name, description }) => ({
+    value: `/${name}`,
+    description,
+  }));
 }
-
-export const MAX_SHOWN = 50;

@@ -1,6 +1,6 @@
 import { WorkspaceDaemonClient } from '../../daemonClient/workspaceDaemonClient.ts';
 import type { DaemonLink } from '../app/daemonLink.ts';
-import { type Completion, MAX_SHOWN } from './completions.ts';
+import type { Completion } from './completions.ts';
 
 /** Files of the project whose path contains the word. */
 export async function findFiles(
@@ -19,3 +19,5 @@ export async function findFiles(
     .slice(0, MAX_SHOWN)
     .map(path => ({ value: `@${path.replaceAll(' ', '\\ ')}` }));
 }
+
+const MAX_SHOWN = 50;

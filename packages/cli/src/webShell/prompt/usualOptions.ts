@@ -1,4 +1,5 @@
 import type { ConfigOption } from '../../daemonClient/session/sessionFacts.ts';
+import type { SessionView } from '../../daemonClient/session/sessionView.ts';
 
 // A new conversation has no session yet that could tell which modes, models and commands there are. So the page shows
 // those of the last one.
@@ -19,6 +20,22 @@ export function rememberUsualCommands(commands: readonly unknown[]): void {
   remember(COMMANDS, commands);
 }
 
+/** On the first visit there is no last one, and only the agent of a session knows what it offers. */
+export async function learnUsualOptions(view: SessionView): Promise<void> {
+  const learn = () => {
+    const { configOptions, commands } = view.facts;
+    rememberUsualOptions(configOptions);
+    rememberUsualCommands(commands);
+    return commands.length > 0;
+  };
+  if (!learn()) {
+    await new Promise<void>(resolve => {
+      view.onChange(() => learn() && resolve());
+      setTimeout(resolve, COMMANDS_MS);
+    });
+  }
+}
+
 function readList<Item>(key: string): readonly Item[] {
   try {
     const list = JSON.parse(localStorage.getItem(key) ?? '[]');
@@ -36,5 +53,7 @@ function remember(key: string, list: readonly unknown[]): void {
   }
 }
 
+/** They come right after the session. */
+const COMMANDS_MS = 10_000;
 const OPTIONS = 'tarn-usual-options';
 const COMMANDS = 'tarn-usual-commands';

@@ -1,9 +1,9 @@
-import { useState } from 'preact/hooks';
 import type { DaemonSessionSummary } from '../../daemonClient/answers/sessions.ts';
 import { t } from '../../i18n/translate.ts';
 import { useShell } from '../app/shell.ts';
 import { Icon } from '../parts/Icon.tsx';
 import { useWatched } from '../parts/useWatched.ts';
+import { SESSION_SEARCH } from '../prompt/pageCommands.ts';
 import { groupSessions } from './groupSessions.ts';
 import { SessionRow } from './SessionRow.tsx';
 
@@ -14,11 +14,7 @@ export function SessionPane() {
   const isSearching = useWatched(sessions, () => sessions.found !== undefined);
   const hasMore = useWatched(sessions, () => sessions.hasMore);
   const archived = useWatched(sessions, () => sessions.archived);
-  const [search, setSearch] = useState('');
-  const find = (text: string) => {
-    setSearch(text);
-    sessions.find(text).catch(() => {});
-  };
+  const search = useWatched(sessions, () => sessions.search);
   return (
     <nav class="sessions" aria-label={t('Sessions')}>
       <button type="button" class="begin" onClick={() => address.go({})}>
@@ -29,10 +25,11 @@ export function SessionPane() {
         <Icon name="search" />
         <span class="hidden">{t('Search')}</span>
         <input
+          id={SESSION_SEARCH}
           type="search"
           placeholder={t('Search')}
           value={search}
-          onInput={event => find(event.currentTarget.value)}
+          onInput={event => void sessions.find(event.currentTarget.value).catch(() => {})}
         />
       </label>
       <div class="rows">

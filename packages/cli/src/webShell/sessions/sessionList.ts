@@ -11,13 +11,14 @@ export class SessionList extends Changes {
   /** Those that were put away, while the user looks for one. */
   archived: readonly DaemonSessionSummary[] | undefined;
   hasMore = false;
+  /** As it was typed. */
+  search = '';
   /** They have ended their work, and the user hasn't looked yet. */
   readonly finished = new Set<string>();
   private readonly link: DaemonLink;
   private readonly workspaces: Workspaces;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private pageSize = PAGE_SIZE;
-  private search = '';
   private openId: string | undefined;
 
   constructor(link: DaemonLink, workspaces: Workspaces) {
@@ -73,15 +74,15 @@ export class SessionList extends Changes {
 
   /** By a word that was said. Titles are searched at once, the conversations by the daemon. */
   async find(text: string): Promise<void> {
-    this.search = text.trim();
-    const wanted = this.search.toLowerCase();
+    this.search = text;
+    const wanted = text.trim().toLowerCase();
     const inTitles = this.rows.filter(row => nameSession(row).toLowerCase().includes(wanted));
     this.found = wanted ? inTitles : undefined;
     this.announce();
     if (wanted.length < 2 || !this.link.has('session_search')) return;
     const { client } = this.link;
-    const answers = await this.askEach(cwd => client.searchWorkspaceSessions(cwd, this.search));
-    if (this.search.toLowerCase() !== wanted) return;
+    const answers = await this.askEach(cwd => client.searchWorkspaceSessions(cwd, text.trim()));
+    if (this.search !== text) return;
     const known = new Set(inTitles.map(({ sessionId }) => sessionId));
     const hits = answers.flatMap(({ sessions }) => (Array.isArray(sessions) ? sessions : []));
     this.found = [...inTitles, ...hits.filter(hit => !known.has(hit?.sessionId))];

@@ -38,7 +38,7 @@ export class ArenaAgent {
     this.startError = error;
   }
 
-  /** Whoever has done his work keeps his result. */
+  /** A contestant that has done its work keeps its result. */
   cancel(): void {
     this.isCancelled = true;
     if (this.agent?.getStatus() === 'idle') this.agent.complete();

@@ -92,7 +92,7 @@ export async function takeControlSignal(
   const path = getControlPath(folder, agentId);
   try {
     const signal = parseJsonObject(await readFile(path, 'utf8'));
-    // Whoever writes it may not be through.
+    // It may be half written.
     const type = readText(signal, 'type');
     if (type === undefined) return undefined;
     await rm(path, { force: true });

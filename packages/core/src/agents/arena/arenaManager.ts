@@ -11,6 +11,7 @@ import {
   GitWorktreeService,
   type WorktreeOutcome,
 } from '../../git/worktrees/gitWorktreeService.ts';
+import { hideUserPromptSubmitContext } from '../../hooks/promptContext.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import {
   ArenaSessionStartedEvent,
@@ -95,8 +96,8 @@ export class ArenaManager {
       const hint = backend.getAttachHint();
       if (warning) this.tell('warning', warning);
       if (hint) this.tell('info', `To view agent panes, run: ${hint}`);
-      // Whoever judges what the agents do has to know what the user wants.
-      noteTypedPrompt(config, task);
+      // The judge of the automatic mode has to know what the user wants.
+      noteTypedPrompt(config, this.getTask());
       await session.createWorktrees();
       reportSafely(() =>
         logArenaSessionStarted(
@@ -140,8 +141,9 @@ export class ArenaManager {
     return this.session?.setup.folder;
   }
 
+  /** As the user has typed it. */
   getTask(): string {
-    return this.session?.setup.task ?? '';
+    return hideUserPromptSubmitContext(this.session?.setup.task ?? '');
   }
 
   async waitForAllAgentsSettled(timeoutMs?: number): Promise<boolean> {

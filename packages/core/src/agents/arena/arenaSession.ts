@@ -61,7 +61,7 @@ export class ArenaSession {
     this.record = { arenaSessionId, sourceRepoPath, worktreeNames, createdAt: this.startedAt };
   }
 
-  /** All or none: whoever is missing could not be compared. */
+  /** All or none: a contestant without a worktree could not be compared. */
   async createWorktrees(): Promise<void> {
     const { service, dirName, models } = this.setup;
     for (const model of models) {

@@ -102,7 +102,7 @@ export class BackgroundSlots {
     });
   }
 
-  /** Whoever waits for a model without room holds back nobody else. */
+  /** An agent that waits for a model without room holds back no agent with another model. */
   private serve(): void {
     for (const waiter of [...this.waiters]) {
       if (!this.hasRoom(waiter.model)) continue;

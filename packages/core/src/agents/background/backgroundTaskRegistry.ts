@@ -38,6 +38,8 @@ export interface BackgroundAgentEntry {
   /** Holds the conversation. */
   readonly outputFile: string;
   status: BackgroundAgentStatus;
+  /** It begins when another one has ended: so many may work at once. */
+  isWaiting?: boolean;
   startTime: number;
   endTime?: number;
   abortController: AbortController;

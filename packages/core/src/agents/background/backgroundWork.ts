@@ -53,6 +53,8 @@ interface WorkRow {
   isBound?(item: ListedItem): boolean;
   /** The user can leave the session without ending it first. */
   canBeLeft?: true;
+  /** The model does not hear of its end. */
+  isSilent?: true;
   /** Asks the permission rules for what it does. */
   usesTools?: true;
   /** The interface tells of it in a line of its own, so it is not counted with the others. */
@@ -139,6 +141,7 @@ const ROWS = {
   },
   dream: {
     category: 'agent',
+    isSilent: true,
     usesTools: true,
     isBound: () => false,
     list: config =>
@@ -162,6 +165,7 @@ const ROWS = {
   },
   contestant: {
     category: 'agent',
+    isSilent: true,
     usesTools: true,
     hasOwnLine: true,
     // The user has yet to take over what one that has finished has made.
@@ -251,6 +255,13 @@ export function listBoundWork(
 export function listBlockingWork(config: WorkHost): BackgroundWorkItem[] {
   return listBoundWork(config).filter(item => !rowOf(item).canBeLeft);
 }
+
+/** Whether it is at work, and its end will lead to a turn. What rests does so until it is told to go on. */
+export function willReport(item: Pick<BackgroundWorkItem, 'kind' | 'status'>): boolean {
+  return !rowOf(item).isSilent && WORKING_STATUSES.has(item.status);
+}
+
+const WORKING_STATUSES: ReadonlySet<string> = new Set(['initializing', 'running', 'pausing']);
 
 /** Whether something goes on that asks the permission rules for what it does. */
 export function areToolsInUse(config: WorkHost): boolean {

@@ -66,7 +66,7 @@ export class SubagentManager {
     );
   }
 
-  /** Reads the files again, and tells whoever shows the agents if anything has changed. */
+  /** Reads the files again, and tells the listeners if anything has changed. */
   async refreshCache(): Promise<void> {
     const before = JSON.stringify(await this.cache);
     this.cache = this.load();
@@ -172,7 +172,7 @@ export class SubagentManager {
     return [...agents, ...getBuiltinAgents().map(agent => this.applyBuiltinSettings(agent))];
   }
 
-  /** Nobody's agent may be replaced by one of a project that the user has not looked at. */
+  /** An agent of a project that the user does not trust yet replaces no other one. */
   private getLevels(): readonly SubagentLevel[] {
     if (this.config.isTrustedFolder() === true) return LEVELS;
     return [...LEVELS.filter(level => level !== 'project'), 'project'];

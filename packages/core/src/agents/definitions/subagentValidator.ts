@@ -10,7 +10,7 @@ export interface ValidationResult {
   warnings: string[];
 }
 
-/** As somebody wrote it: a member may have any type. */
+/** As it stands in the file: a member may have any type. */
 export type UncheckedConfig = { [Key in keyof SubagentConfig]?: unknown };
 
 interface Findings {

@@ -76,7 +76,7 @@ async function runTask(options: ForkedAgentOptions): Promise<ForkedAgentResult> 
   const writes = followWrites(agent, options);
   const context = new ContextState({ task_prompt: taskPrompt });
   const signal = AbortSignal.any([abortSignal, writes.isDone]);
-  // Neither the user's figures nor the daemon request that led here have to do with it.
+  // Neither the user's own work nor the daemon request that led here have to do with it.
   const end = await runUnseen(() => agent.execute(context, signal));
   return {
     ...(writes.isDone.aborted ? { status: 'completed' } : describeEnd(end)),

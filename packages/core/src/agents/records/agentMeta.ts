@@ -39,7 +39,7 @@ export interface AgentMeta {
 }
 
 export interface AgentFileHost extends AgentFolderHost {
-  getWorkingDir(): string;
+  getTargetDir(): string;
   getCliVersion(): string | undefined;
 }
 

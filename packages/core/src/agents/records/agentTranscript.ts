@@ -42,7 +42,7 @@ export function attachJsonlTranscriptWriter(
     parts: readonly Part[],
     tokens?: UsageMetadata,
   ) => {
-    const cwd = config.getWorkingDir();
+    const cwd = config.getTargetDir();
     const record: ChatRecord = {
       uuid: randomUUID(),
       parentUuid,

@@ -1,6 +1,6 @@
 /**
- * The engine of every agent that works for somebody else. It hosts a conversation of its own: gives it
- * prompt, history, tools and limits, and tells of its work in the events of an agent.
+ * The engine of every agent that the session or another agent has started. It hosts a conversation of its
+ * own: gives it prompt, history, tools and limits, and tells of its work in the events of an agent.
  */
 import { randomUUID } from 'node:crypto';
 import type { Config } from '../../config/config.ts';
@@ -175,7 +175,7 @@ export class AgentCore {
     if (given.length > 0 && given.length === tools.length) return given;
     const registry = this.runtimeContext.getToolRegistry();
     const names = await this.getToolNames();
-    // Others would have to be searched for, and whoever names a tool wants to have it at once.
+    // Others would have to be searched for. A definition that names a tool wants it to be there at once.
     const isListed = tools.length > 0 && !tools.includes('*');
     if (isListed || !names.includes(ToolNames.TOOL_SEARCH)) {
       for (const name of names) registry?.revealDeferredTool(name);
@@ -244,7 +244,7 @@ export class AgentCore {
     }
   }
 
-  /** Nothing of whoever started the agent counts in there. */
+  /** Call, identity and model of the session or agent that started this one do not count in there. */
   runInFrames<Result>(work: () => Promise<Result>): Promise<Result> {
     const { name, subagentId: id, options } = this;
     const { taskName, runtimeView, promptConfig } = options;
@@ -257,7 +257,7 @@ export class AgentCore {
     );
   }
 
-  /** For what somebody has put into the conversation of the agent himself. */
+  /** For messages that a host has put into the conversation of the agent itself. */
   emitExternalInputEvents(inputs: ReadonlyArray<string | { kind: string; text: string }>): void {
     for (const input of inputs) {
       const { kind, text } = typeof input === 'string' ? { kind: 'message', text: input } : input;
@@ -308,7 +308,7 @@ export class AgentCore {
 }
 
 interface ChatChoice {
-  /** Somebody talks with the agent. */
+  /** The user or a leader talks with the agent. */
   interactive?: boolean;
   extraHistory?: readonly Content[];
 }

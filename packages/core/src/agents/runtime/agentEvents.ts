@@ -1,4 +1,4 @@
-/** What an agent tells of its work, for transcripts, displays and whoever answers its questions. */
+/** What an agent tells of its work, for transcripts, displays and the front end that answers its questions. */
 import type { RetryInfo } from '../../engine/client/turnEvents.ts';
 import type { Part } from '../../engine/content/contentTypes.ts';
 import type { BoundaryArtifact } from '../../engine/content/resultBoundaryDiagnostics.ts';
@@ -69,7 +69,7 @@ export interface AgentEvents {
     durationMs: number;
   };
   tool_waiting_approval: WaitingApprovalEvent;
-  /** Somebody has answered, or the call is gone. */
+  /** The question was answered, or the call is gone. */
   tool_approval_settled: EventFrame & { callId: string };
   tool_output_update: EventFrame & { callId: string; output: ToolResultDisplay };
   /** All calls of an answer have their responses. */
@@ -93,7 +93,7 @@ export interface AgentEvents {
     cachedTokens: number;
     totalTokens: number;
   };
-  /** Somebody has written to the agent while it works. */
+  /** A message has reached the agent while it works. */
   external_message: EventFrame & { kind: string; text: string };
   status_change: {
     agentId: string;
@@ -134,7 +134,7 @@ export class AgentEventEmitter {
       try {
         listener(payload);
       } catch (error) {
-        // Whoever follows an agent can't stop it.
+        // A listener that fails must not stop the agent.
         logger.error(`A listener for ${event} failed:`, error);
       }
     }

@@ -35,7 +35,7 @@ export class AgentInteractive {
   private readonly queue = new AsyncMessageQueue<string>();
   private readonly masterAbortController = new AbortController();
   private readonly completion = createDeferred();
-  /** Nothing of whoever writes to the agent counts in its work. */
+  /** Keeps the async context of callers that write to the agent out of its work. */
   private readonly runInOwnContext = AsyncLocalStorage.snapshot();
   private roundAbortController = new AbortController();
   private roundCancelledByUser = false;
@@ -86,8 +86,8 @@ export class AgentInteractive {
   }
 
   /**
-   * The one way in, whoever writes. While the agent works it reads a message with the results of its
-   * next step. With `isTask` it first ends what it does.
+   * The one way in, for the user, the leader and other agents. While the agent works it reads a message
+   * with the results of its next step. With `isTask` it first ends what it does.
    */
   enqueueMessage(text: string, { isTask = false } = {}): boolean {
     if (this.queue.isDrained || isTerminal(this.status)) return false;
@@ -173,7 +173,7 @@ export class AgentInteractive {
       this.processing = false;
       this.fail(getErrorMessage(error));
     }
-    // Somebody may have written between the last look and now.
+    // A message may have come between the last look and now.
     if (this.hasQueuedInput()) this.wake();
   }
 

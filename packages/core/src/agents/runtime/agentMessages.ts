@@ -1,4 +1,5 @@
 /** The conversation of an agent, as people read it. */
+import { hideUserPromptSubmitContext } from '../../hooks/promptContext.ts';
 import type { LoopType } from '../../telemetry/events/toolEvents.ts';
 import type { AgentEventEmitter, AgentTerminateMode } from './agentEvents.ts';
 
@@ -12,13 +13,16 @@ export interface AgentMessage {
   timestamp: number;
 }
 
-/** Writes down what an agent is told, says and does. `add` also tells whoever looks at it. */
+/** Writes down what an agent is told, says and does. `add` also tells the view that shows them. */
 export function followMessages(
   emitter: AgentEventEmitter,
   add: (message: Omit<AgentMessage, 'timestamp'>) => void,
 ): void {
   emitter.on('external_message', ({ kind, text }) =>
-    add({ role: kind === 'message' ? 'user' : 'info', content: text }),
+    add({
+      role: kind === 'message' ? 'user' : 'info',
+      content: hideUserPromptSubmitContext(text),
+    }),
   );
   emitter.on('round_text', ({ text }) => {
     if (text.trim()) add({ role: 'assistant', content: text.trim() });
@@ -33,7 +37,7 @@ export function followMessages(
   });
 }
 
-/** What somebody who looks at the agent has to know of an end that is not the usual one. */
+/** What the user has to know of an end of the agent that is not the usual one. */
 export function terminateModeMessage(
   mode: AgentTerminateMode,
   loopType?: LoopType,

@@ -7,7 +7,7 @@ export interface AgentOutcome extends LoopEnd {
   worktree?: { path: string; branch: string };
 }
 
-/** The changes are worth nothing to somebody who does not know where they are. */
+/** The agent that gets the result has to find the changes. */
 export function describeWorktree({ path, branch }: NonNullable<AgentOutcome['worktree']>): string {
   return `Its changes are in the worktree ${path}, on the branch ${branch}.`;
 }

@@ -63,7 +63,7 @@ export class AgentReporter implements Partial<ChatRecorder> {
     this.begun.clear();
   }
 
-  /** Nobody can answer any more. */
+  /** The agent has ended, so its open questions need no answer. */
   end(): void {
     this.approvals.update([]);
   }
@@ -170,7 +170,7 @@ export class AgentReporter implements Partial<ChatRecorder> {
     });
     if (refused) return;
     const { subagentId, name: agentName } = core;
-    // Nobody waits for it.
+    // The call does not wait for it.
     void Promise.resolve()
       .then(() =>
         this.preToolUse?.({

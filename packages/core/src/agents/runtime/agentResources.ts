@@ -85,7 +85,7 @@ async function startServers(
   const config = deriveConfig<Config>(own, { getMergedMcpServers: () => servers });
   const manager = new McpClientManager(config);
   const stop = () => manager.stop();
-  // A server may let the agent wait, and nobody has to wait for both.
+  // A server may be slow to start. When the agent is stopped, its start ends, too.
   signal.addEventListener('abort', stop, { once: true });
   await Promise.all(
     Object.keys(servers).map(async server => {

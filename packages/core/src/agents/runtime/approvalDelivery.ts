@@ -41,7 +41,7 @@ export class ApprovalDeliveries {
     this.emitter.emit('tool_approval_settled', { callId, subagentId, timestamp: Date.now() });
   }
 
-  /** Whoever has the question already does not get it twice. */
+  /** A listener that has the question already does not get it twice. */
   private deliver(
     delivery: Delivery,
     listeners: ReadonlyArray<AgentListener<'tool_waiting_approval'>>,

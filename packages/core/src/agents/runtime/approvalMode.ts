@@ -15,7 +15,7 @@ export function resolveSubagentApprovalMode(
   agentMode: string | undefined,
   isTrustedFolder: boolean,
 ): ApprovalMode {
-  // Plan mode promises that nothing changes, whoever does the work.
+  // Plan mode promises that nothing changes, by the work of agents neither.
   if (parentMode === ApprovalMode.PLAN || FREE_MODES.has(parentMode)) return parentMode;
   if (agentMode === BUBBLE_APPROVAL_MODE) return ApprovalMode.DEFAULT;
   const wanted = readApprovalMode(agentMode);

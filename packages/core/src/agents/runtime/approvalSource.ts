@@ -1,4 +1,4 @@
-/** The one place for what agents ask the user, whoever of them asks. */
+/** The one place for what all agents ask the user. */
 import { keepForWindow } from '../../config/sessionState.ts';
 import type { WaitingToolCall } from '../../engine/scheduler/toolCallRecords.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
@@ -43,7 +43,7 @@ export class ApprovalSource {
 
 export const getApprovalSource = keepForWindow(() => new ApprovalSource());
 
-/** Shows what an agent asks, until somebody has answered or the agent has ended. */
+/** Shows what an agent asks, until the user has answered or the agent has ended. */
 export function showQuestions(
   config: object,
   emitter: AgentEventEmitter,
@@ -61,7 +61,7 @@ export function showQuestions(
   });
 }
 
-/** An answer to somebody in the background counts for this call alone. */
+/** An answer to an agent in the background counts for this call alone. */
 function askOnce(call: WaitingToolCall): WaitingToolCall {
   const details = call.confirmationDetails;
   const isAsked = (outcome: ToolConfirmationOutcome) =>

@@ -11,7 +11,7 @@ export class AsyncMessageQueue<Message> {
     return this.drained;
   }
 
-  /** False when nobody will read it any more. */
+  /** False when it would not be read any more. */
   enqueue(message: Message): boolean {
     if (this.drained) return false;
     this.messages.push(message);

@@ -36,7 +36,7 @@ export interface Equipment {
   approvalMode?: string | undefined;
   model?: string | undefined;
   persistedCliFlags?: PersistedCliFlags | undefined;
-  /** If that is not the folder of whoever starts the agent. */
+  /** If that is not the folder of the session or agent that starts this one. */
   workingDirectory?: string | undefined;
 }
 

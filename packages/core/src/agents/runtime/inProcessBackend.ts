@@ -160,7 +160,7 @@ export class InProcessBackend {
       const task =
         initialTask && [...resources.texts, context, initialTask].filter(Boolean).join('\n\n');
       const agent = new AgentInteractive({ agentId, chatHistory, initialTask: task }, core);
-      // Whoever has ended holds nothing any more.
+      // An agent that has ended needs its config and tool servers no more.
       eventEmitter.on('status_change', ({ newStatus }) => {
         if (isTerminal(newStatus)) void this.release(agentId);
       });
@@ -195,7 +195,7 @@ async function releaseAll(agentId: string, releases: Array<() => unknown>): Prom
   }
 }
 
-/** Agents run in this process whatever somebody prefers. */
+/** Agents run in this process, whatever the settings prefer. */
 export function detectBackend(
   preference: string | undefined,
   config: Config,

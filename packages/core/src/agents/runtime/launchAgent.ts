@@ -90,7 +90,7 @@ export interface LaunchedAgent {
   end: Promise<AgentOutcome>;
 }
 
-/** Whoever a member of a team starts works for that one, and is no member. */
+/** An agent that a member of a team starts works for that member, and is none itself. */
 export function launchAgent(config: Config, launch: AgentLaunch): Promise<LaunchedAgent> {
   return runWithTeamIdentity(undefined, () => launchAlone(config, launch));
 }
@@ -199,6 +199,7 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
     const saved = save();
     saved.catch(() => {});
     const workInSpan = async () => {
+      if (entry.isWaiting) Object.assign(entry, { isWaiting: false, startTime: Date.now() });
       // A span describes results only.
       const end = await (own.getToolSpans() ?? NO_TOOL_SPANS).runWithSubagentSpan(
         describeSpan(agentId, launch),
@@ -238,10 +239,11 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
     return outcome;
   };
   const end = run();
-  return { entry, end, isWaiting: registry.slots.isWaiting(number) };
+  entry.isWaiting = registry.slots.isWaiting(number);
+  return { entry, end, isWaiting: entry.isWaiting };
 }
 
-/** Also what comes in the moment of the answer is answered. Later messages find nobody: `close` says so. */
+/** Also what comes in the moment of the answer is answered. Later messages find no reader: `close` says so. */
 async function executeAll(
   agent: AgentHeadless,
   context: ContextState,

@@ -1,4 +1,4 @@
-/** The agents of a session with whom its user can talk, whoever has started them. */
+/** The agents of a session with whom its user can talk: members of a team, contestants of an arena. */
 import { keepForWindow } from '../../config/sessionState.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { Listeners } from '../../utils/async/listeners.ts';

@@ -17,7 +17,7 @@ export function capturePersistedCliFlags(config: Config): PersistedCliFlags {
   };
 }
 
-/** Whoever has started the program with less trust than then has a reason: it stays that way. */
+/** Takes freedom away and gives none: a user who trusts less at this start than then has a reason. */
 export function applyPersistedCliFlagOverrides(own: Config, flags: PersistedCliFlags): void {
   const { bare, safeMode, maxSubagentDepth: depth } = flags;
   if (bare === true) own.getBareMode = () => true;

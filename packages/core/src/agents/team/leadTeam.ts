@@ -70,7 +70,7 @@ function bringNews(config: Config, manager: TeamManager): void {
   });
   leaves.set(manager, () => {
     removeSource();
-    // They mean nothing to whoever comes after this team.
+    // They mean nothing to the next team.
     for (const entry of waiting) inbox.remove(entry);
     if (config.getActiveTeam() === manager) unregisterLeader(config);
   });

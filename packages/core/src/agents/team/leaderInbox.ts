@@ -106,7 +106,7 @@ export function formatLeaderDisplay(
   return `${senders.join(', ')} reported back`;
 }
 
-/** Changes whenever somebody has written. */
+/** Changes with each message. */
 async function readState(path: string): Promise<string> {
   try {
     const { mtimeMs, size, ino } = await stat(path);

@@ -1,6 +1,6 @@
 /** Names and colours of those who work in a team. */
 
-/** Addresses whoever leads the team. No teammate may have it. */
+/** Addresses the session that leads the team. No teammate may have it. */
 export const LEADER_NAME = 'leader';
 
 export const TEAMMATE_COLORS = [
@@ -55,7 +55,7 @@ export function toBareName(agentId: string): string {
   return agentId.split('@', 1)[0] ?? agentId;
 }
 
-/** Gives no name that nobody has chosen: whoever asks for a taken one has to decide. */
+/** Fails for a name that is taken, instead of making up another: the model has to choose one. */
 export function generateUniqueTeammateName(base: string, members: readonly TeamMember[]): string {
   const name = sanitizeName(base);
   if (!name) {

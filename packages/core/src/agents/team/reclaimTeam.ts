@@ -17,7 +17,7 @@ import {
 } from './teamFile.ts';
 import { withTeamFileLock } from './teamFileLocks.ts';
 
-/** Whoever asks first gets the name, and keeps it until `endTeam`. */
+/** The first session that asks gets the name, and keeps it until `endTeam`. */
 export async function createTeam(
   name: string,
   { description, leadAgentId }: Pick<TeamFile, 'description' | 'leadAgentId'>,
@@ -54,7 +54,7 @@ export async function endTeam(name: string): Promise<void> {
 }
 
 /**
- * Removes a team that nobody leads any more, and tells whether the name is free now. The caller holds the
+ * Removes a team whose leader has gone, and tells whether the name is free now. The caller holds the
  * lock: a team that is being made has no file yet.
  */
 async function tryReclaimStaleTeam(name: string): Promise<boolean> {

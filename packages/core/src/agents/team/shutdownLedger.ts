@@ -90,7 +90,7 @@ export class ShutdownLedgers {
     logger.debug(`shutdown[${name}]: ledger drained and removed`);
   }
 
-  /** Whoever has ended answers nothing any more. */
+  /** A teammate that has ended answers no request any more. */
   forget(name: string): void {
     this.ledgers.delete(name);
   }

@@ -23,7 +23,7 @@ export class TaskDispatch {
     this.host = host;
   }
 
-  /** One after the other. Whoever asks while one waits gets that one: it will see the same tasks. */
+  /** One after the other. A caller that comes while one waits gets that one: it will see the same tasks. */
   scanIdleAgentsForTasks(): Promise<void> {
     if (this.isScanDue) return this.lastScan;
     this.isScanDue = true;
@@ -52,7 +52,7 @@ export class TaskDispatch {
       const claimed = await claimTask(team, task.id, agentId, options);
       if (!claimed) continue;
       const agent = host.getAgent(member);
-      // Somebody may have stopped it meanwhile.
+      // The teammate may have been stopped meanwhile.
       if (!agent?.enqueueMessage(buildTaskPrompt(claimed), { isTask: true })) {
         await releaseOwnedTask(team, claimed.id, member.name);
         return undefined;

@@ -4,7 +4,7 @@ import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { withFileLock } from '../../utils/files/fileLock.ts';
 
 /**
- * Runs the action while nobody else does so for the same path. The first wait is for this process
+ * Runs the action while no other one runs for the same path. The first wait is for this process
  * alone: its own writers come in the order in which they asked.
  */
 export async function withTeamFileLock<Result>(
@@ -42,7 +42,7 @@ export async function withTaskFileLock<Result>(
   }
 }
 
-/** Until nobody in this process works with a file of this folder any more. */
+/** Until this process works with no file of this folder any more. */
 export async function waitForFolder(folder: string): Promise<void> {
   const isInside = (path: string) => dirname(path) === folder;
   for (;;) {

@@ -1,4 +1,5 @@
 /** What the members of a team write to each other lies in one file for each of them. */
+
 import { existsSync } from 'node:fs';
 import { readFile, rename } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -7,6 +8,7 @@ import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
 import { atomicWriteJSON } from '../../utils/files/atomicWrite.ts';
 import { readText } from '../../utils/json/members.ts';
 import { assertSafePathSegment } from '../../utils/paths/safeSegment.ts';
+import { cutText } from '../../utils/text/formatters.ts';
 import { getTeamDir } from './teamFile.ts';
 import { waitForFolder, withTeamFileLock } from './teamFileLocks.ts';
 
@@ -19,7 +21,7 @@ export interface TeamInboxMessage {
   /** Shown to the user in place of the text. */
   summary?: string;
   timestamp: string;
-  /** Somebody has taken it. */
+  /** The member has taken it. */
   read: boolean;
 }
 
@@ -46,9 +48,18 @@ export async function writeMessage(
   await withInboxLock(path, async () => {
     const kept = (await readInboxRaw(path)).filter(isWorthKeeping);
     const timestamp = new Date().toISOString();
-    await save(path, [...kept, { ...message, timestamp, read: false }]);
+    const text = limitText(message.text);
+    await save(path, [...kept, { ...message, text, timestamp, read: false }]);
   });
 }
+
+/** A report goes whole into the conversation of the one who gets it. */
+function limitText(text: string): string {
+  if (text.length <= MAX_TEXT_CHARS) return text;
+  return `${cutText(text, MAX_TEXT_CHARS)}\n[The rest was left out. Long texts belong into a file.]`;
+}
+
+const MAX_TEXT_CHARS = 40_000;
 
 /** Marks what it gives as read. */
 export async function consumeUnread(
@@ -107,7 +118,7 @@ export function withInboxLock<Result>(
   });
 }
 
-/** Nobody writes into the inboxes of a team that is about to be deleted once this is done. */
+/** After this, nothing is being written into the inboxes of a team that is about to be deleted. */
 export function disposeInboxLocks(team: string): Promise<void> {
   return waitForFolder(getInboxesDir(team));
 }

@@ -37,7 +37,7 @@ export const STALL_THRESHOLD_S = 300;
 
 export interface TeamManagerOptions {
   maxTeammates?: number;
-  /** Nobody is there who could answer or look after them. */
+  /** For runs without a user, who could answer or look after them. */
   endsStalledTeammates?: boolean;
 }
 
@@ -141,7 +141,7 @@ export class TeamManager {
     }));
   }
 
-  /** Whether a run without a user still has to wait for somebody. */
+  /** Whether a run without a user still has to wait for a teammate. */
   hasActiveTeammates(): boolean {
     return this.getLiveMembers().some(member => {
       const agent = this.backend.getAgent(member.agentId);

@@ -124,7 +124,7 @@ export async function createTask(
     const path = getTaskPath(team, id);
     if (!(await reserve(path))) continue;
     const task: TeamTask = {
-      // From the first moment: somebody may be waiting for a free task.
+      // From the first moment: a teammate may be waiting for a free task.
       id,
       subject,
       description,
@@ -168,7 +168,7 @@ export async function changeTask(
 }
 
 export interface ClaimOptions {
-  /** Whoever has a task already gets no second one. */
+  /** An agent that has a task already gets no second one. */
   checkAgentBusy?: boolean;
   ownerName?: string;
 }
@@ -291,7 +291,7 @@ export async function unblockDependents(
 export async function linkTasks(team: string, blocker: string, blocked: string): Promise<void> {
   await changeTask(team, blocked, task => addId(task, 'blockedBy', blocker));
   const first = await changeTask(team, blocker, task => addId(task, 'blocks', blocked) ?? task);
-  // Whoever has completed it before could not know of this one.
+  // If it was completed before, it has not freed this one.
   if (first?.status === 'completed') await unblockDependents(team, blocker, [blocked]);
 }
 
@@ -346,7 +346,7 @@ async function reserve(path: string): Promise<boolean> {
   }
 }
 
-/** Nothing for a file that is gone, that somebody has only just made, or that nobody can read. */
+/** Nothing for a file that is gone, that is only just being made, or that can't be read. */
 async function readTask(path: string): Promise<TeamTask | undefined> {
   let text: string;
   try {

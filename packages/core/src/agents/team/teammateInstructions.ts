@@ -29,7 +29,7 @@ export function describeTeammate(
   };
 }
 
-/** Whoever can change nothing is of no use for a task from the list. */
+/** A teammate that can change nothing gets no task from the list. */
 export function isReadOnly({ tools }: Pick<SubagentConfig, 'tools'>): boolean {
   return tools !== undefined && !tools.some(tool => tool === '*' || CHANGING_TOOLS.includes(tool));
 }

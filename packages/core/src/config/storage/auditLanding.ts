@@ -5,7 +5,7 @@ import { isPathWithinDirectory } from './pathContainment.ts';
 
 /**
  * Makes or takes over one component of a private directory path. Callers go from the top down:
- * creating parents along the way would walk through a link that somebody planted there.
+ * creating parents along the way would walk through a link that was planted there.
  */
 export function adoptDirectory(dir: string, description: string): string {
   try {

@@ -11,9 +11,9 @@ export class CompletedTools {
   /** A skill of the project was written, so it is worth a review. */
   skillsModifiedInSession = false;
   toolCallCount = 0;
-  private readonly config: Pick<SessionValues, 'getProjectRoot' | 'getWorkingDir'>;
+  private readonly config: Pick<SessionValues, 'getProjectRoot' | 'getTargetDir'>;
 
-  constructor(config: Pick<SessionValues, 'getProjectRoot' | 'getWorkingDir'>) {
+  constructor(config: Pick<SessionValues, 'getProjectRoot' | 'getTargetDir'>) {
     this.config = config;
   }
 
@@ -51,7 +51,7 @@ export class CompletedTools {
 
   private isInProjectSkills(file: string | undefined): boolean {
     if (!file) return false;
-    const path = resolvePath(this.config.getWorkingDir(), file);
+    const path = resolvePath(this.config.getTargetDir(), file);
     return isProjectSkillPath(path, this.config.getProjectRoot());
   }
 }

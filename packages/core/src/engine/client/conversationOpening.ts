@@ -48,7 +48,7 @@ export class ConversationOpening {
   async refreshInstruction(): Promise<void> {
     if (!this.getChat()) return;
     // Taken once: an instruction that changes costs the provider's prompt cache.
-    this.gitStatus ??= readGitOverview(this.config.getWorkingDir());
+    this.gitStatus ??= readGitOverview(this.config.getTargetDir());
     const [gitStatus] = await Promise.all([
       this.gitStatus,
       this.config.getToolRegistry()?.warmAll(),

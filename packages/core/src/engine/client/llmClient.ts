@@ -246,7 +246,7 @@ export class LlmClient {
     noteFinishedToolCall(this.work.toolFailures, name, args, failure);
     const file = getFileArgument(args);
     if (file && !failure) {
-      this.config.getConditionalRules()?.noteFile(file, this.config.getWorkingDir());
+      this.config.getConditionalRules()?.noteFile(file, this.config.getTargetDir());
     }
   }
 

@@ -26,7 +26,7 @@ import {
   repairOrphanedToolUseTurns,
 } from '../chat/historyRepair.ts';
 import type { Content, Part } from '../content/contentTypes.ts';
-import { REFUSED_CALL } from '../content/parts.ts';
+import { REFUSED_CALL, REFUSED_WITH_REASON } from '../content/parts.ts';
 import { findRestorableAskUserQuestion } from '../content/pendingQuestions.ts';
 import type { ToolResultRecorder } from '../scheduler/toolResultRecorder.ts';
 
@@ -74,21 +74,23 @@ export function readResumedConversation(
   for (const call of repairs) recordFailedResult(config.getChatRecordingService(), call);
   const isWaiting = pendingQuestions.length > 0 || interruption.kind === 'none';
   const outcome = describeOutcome(history, isWaiting, repairs.length, historyGaps);
-  if (outcome.notice && outcome.kind !== 'degraded_history') {
-    outcome.notice = hasEndedWithRefusal(history)
-      ? undefined
-      : (describeCancel(conversation.messages) ?? outcome.notice);
+  if (outcome.kind !== 'degraded_history') {
+    if (hasEndedWithRefusal(history)) Object.assign(outcome, { notice: undefined, unanswered: [] });
+    outcome.notice &&= describeCancel(conversation.messages) ?? outcome.notice;
   }
   const damage = describeDamage(history, conversation.messages, misplacedCount);
   if (damage) outcome.notice = [damage, outcome.notice].filter(Boolean).join('\n');
   return { history, tokenCounts, countedLength, outcome };
 }
 
-/** The user has refused a call, and knows that nothing followed. */
+/** The user has refused a call, and knows that nothing followed. Who says why waits for an answer. */
 function hasEndedWithRefusal(history: readonly Content[]): boolean {
   const responses = history.at(-1)?.parts?.flatMap(part => part.functionResponse ?? []) ?? [];
   return responses.some(({ response = {} }) =>
-    Object.values(response).some(text => String(text).startsWith(REFUSED_CALL)),
+    Object.values(response).some(
+      text =>
+        String(text).startsWith(REFUSED_CALL) && !String(text).startsWith(REFUSED_WITH_REASON),
+    ),
   );
 }
 

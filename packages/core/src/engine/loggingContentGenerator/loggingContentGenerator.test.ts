@@ -57,7 +57,6 @@ async function createGenerator(
   server = await startModelServer(steps);
   const { logPrompts, proxy } = options;
   const owner = new Config({
-    cwd: folder,
     targetDir: folder,
     proxy,
     telemetrySettings: { logPrompts },

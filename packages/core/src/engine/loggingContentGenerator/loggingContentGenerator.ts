@@ -49,7 +49,7 @@ import {
   usageSpanMetadata,
 } from './loggedContents.ts';
 
-export type LoggingHost = TelemetryConfig & ContextUsageHost & Pick<SessionValues, 'getWorkingDir'>;
+export type LoggingHost = TelemetryConfig & ContextUsageHost & Pick<SessionValues, 'getTargetDir'>;
 
 /**
  * Stands around every generator and reports what it does. Reporting changes no request and no
@@ -77,7 +77,7 @@ export class LoggingContentGenerator implements ContentGenerator {
     );
     this.genAiOperationName = resolveGenAiOperationName(generatorConfig.authType);
     this.capture = generatorConfig.enableOpenAILogging
-      ? new InteractionCapture(generatorConfig, config.getWorkingDir())
+      ? new InteractionCapture(generatorConfig, config.getTargetDir())
       : undefined;
   }
 

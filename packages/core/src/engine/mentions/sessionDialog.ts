@@ -1,8 +1,7 @@
 import { filterToDialog, flattenToTail } from '../../sessions/recording/dialogDigest.ts';
 import type { ChatRecord } from '../../sessions/records/chatRecord.ts';
-import { projectUserTranscriptForDisplay } from '../../sessions/replay/userDisplay.ts';
+import { projectTypedPrompt } from '../../sessions/replay/userDisplay.ts';
 import { SessionService } from '../../sessions/store/sessionService.ts';
-import { readText } from '../../utils/json/members.ts';
 import type { Content } from '../content/contentTypes.ts';
 import type { SessionRef } from './sessionRef.ts';
 
@@ -30,10 +29,9 @@ export async function readSessionDialog(
 
 /** What the user typed, without the files that he mentioned. */
 function toSaidContent(record: ChatRecord): Content | [] {
-  const { type, subtype, message, systemPayload } = record;
+  const { type, subtype, message } = record;
   if (type === 'assistant') return message ?? [];
   if (type !== 'user' || subtype === 'notification' || subtype === 'goal_runtime') return [];
-  const { displayText, parts } = projectUserTranscriptForDisplay(record);
-  const typed = readText(systemPayload, 'displayText') ?? displayText;
-  return { role: 'user', parts: typed === undefined ? [...parts] : [{ text: typed }] };
+  const { displayText, parts } = projectTypedPrompt(record);
+  return { role: 'user', parts: displayText === undefined ? [...parts] : [{ text: displayText }] };
 }

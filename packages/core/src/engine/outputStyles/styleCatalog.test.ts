@@ -51,7 +51,9 @@ test('the project wins over the user, and both over the built-in styles', async 
   symlinkSync('../kept.md', join(userFolder, 'kept.md'));
   home.write('.tarn/output-styles/Both.md', 'of the project');
   home.write('other.md', 'other');
-  symlinkSync('../../other.md', join(home.project, '.tarn/output-styles/link.md'));
+  home.write('lib/shared.md', 'shared');
+  symlinkSync('../../lib/shared.md', join(home.project, '.tarn/output-styles/shared.md'));
+  symlinkSync('../../../outside.md', join(home.project, '.tarn/output-styles/trap.md'));
   linkSync(join(home.project, 'other.md'), join(home.project, '.tarn/output-styles/hard.md'));
 
   const list = async (projectRoot?: string) =>
@@ -59,8 +61,10 @@ test('the project wins over the user, and both over the built-in styles', async 
   expect(await list(home.project)).toEqual([
     'built-in default',
     'user kept',
+    'user outside',
     'user terse',
     'project Both',
+    'project shared',
   ]);
   expect(await list(home.home)).toEqual(await list());
 });

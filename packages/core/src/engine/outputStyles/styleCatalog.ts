@@ -1,11 +1,11 @@
-import { lstat, readdir, realpath, stat } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
+import { stat } from 'node:fs/promises';
+import { resolve } from 'node:path';
 import { TARN_DIR } from '../../config/storage/homeFolder.ts';
 import { Storage } from '../../config/storage/storage.ts';
+import { findDefinitionFiles } from '../../files/definitionFiles.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { openRegularFile } from '../../utils/files/regularFile.ts';
-import { isSubpath } from '../../utils/paths/paths.ts';
 import { BUILT_IN_OUTPUT_STYLES } from './builtInStyles.ts';
 import type { OutputStyle } from './outputStyle.ts';
 import { parseOutputStyleFile } from './styleFile.ts';
@@ -19,14 +19,13 @@ export interface OutputStyleCatalogOptions {
 export async function loadOutputStyleCatalog({
   projectRoot,
 }: OutputStyleCatalogOptions = {}): Promise<OutputStyle[]> {
-  const userRoot = Storage.getGlobalTarnDir();
-  const userFolder = resolve(userRoot, STYLE_FOLDER);
+  const userFolder = resolve(Storage.getGlobalTarnDir(), STYLE_FOLDER);
   const projectFolder = projectRoot && resolve(projectRoot, TARN_DIR, STYLE_FOLDER);
   const [project, user] = await Promise.all([
     projectRoot && projectFolder && projectFolder !== userFolder
       ? loadFolder(projectFolder, 'project', projectRoot)
       : [],
-    loadFolder(userFolder, 'user', userRoot),
+    loadFolder(userFolder, 'user'),
   ]);
   const winners = new Map<string, OutputStyle>();
   for (const style of [...project, ...user, ...BUILT_IN_OUTPUT_STYLES]) {
@@ -42,29 +41,8 @@ export async function loadOutputStyleCatalog({
   return [...BUILT_IN_OUTPUT_STYLES, ...user, ...project].filter(style => won.has(style));
 }
 
-/**
- * The path to read, unless the file could show the model something from elsewhere: a repository may
- * hold links, and a hard link can't be told from the file itself.
- */
-export async function resolveStyleFileToRead(
-  file: string,
-  source: 'user' | 'project',
-  root: string,
-): Promise<string | undefined> {
-  const skip = (reason: string) => {
-    debugLogger.warn(`Skipping output style ${file}: ${reason}`);
-    return undefined;
-  };
-  const status = await (source === 'project' ? lstat(file) : stat(file));
-  if (status.isSymbolicLink()) return skip('it is a symlink');
-  if (!status.isFile()) return undefined;
-  if (status.nlink > 1) return skip('it is a hard link');
-  const [realFile, realRoot] = await Promise.all([realpath(file), realpath(root)]);
-  return isSubpath(realRoot, realFile) ? realFile : skip(`it resolves outside ${realRoot}`);
-}
-
 /** One byte more than allowed tells that the file is too large. */
-export async function readBoundedStyleFile(path: string): Promise<Buffer> {
+async function readBoundedStyleFile(path: string): Promise<Buffer> {
   const buffer = Buffer.alloc(MAX_OUTPUT_STYLE_FILE_BYTES + 1);
   const handle = await openRegularFile(path);
   try {
@@ -80,19 +58,18 @@ export async function readBoundedStyleFile(path: string): Promise<Buffer> {
   }
 }
 
-export const MAX_OUTPUT_STYLE_FILE_BYTES = 64 * 1_024;
+const MAX_OUTPUT_STYLE_FILE_BYTES = 64 * 1_024;
 
 const STYLE_FOLDER = 'output-styles';
 
+/** Without a root, links lead wherever the user wants. */
 async function loadFolder(
   folder: string,
   source: 'user' | 'project',
-  root: string,
+  projectRoot?: string,
 ): Promise<OutputStyle[]> {
-  // Most people have no such folder.
-  const names = await readdir(folder).catch(() => []);
-  const files = names.filter(name => /\.md$/i.test(name)).sort();
-  const styles = await Promise.all(files.map(name => loadFile(join(folder, name), source, root)));
+  const files = await findDefinitionFiles(folder, { ending: /\.md$/i, boundary: projectRoot });
+  const styles = await Promise.all(files.map(({ path }) => loadFile(path, source)));
   return styles.filter(style => style !== undefined);
 }
 
@@ -100,12 +77,11 @@ async function loadFolder(
 async function loadFile(
   file: string,
   source: 'user' | 'project',
-  root: string,
 ): Promise<OutputStyle | undefined> {
   try {
-    const path = await resolveStyleFileToRead(file, source, root);
-    if (!path) return undefined;
-    const bytes = await readBoundedStyleFile(path);
+    // It may be a file from elsewhere, which can't be told from the file itself.
+    if (source === 'project' && (await stat(file)).nlink > 1) throw new Error('it is a hard link');
+    const bytes = await readBoundedStyleFile(file);
     if (bytes.length > MAX_OUTPUT_STYLE_FILE_BYTES) {
       throw new Error(`the file is larger than ${MAX_OUTPUT_STYLE_FILE_BYTES / 1_024} KB`);
     }

@@ -68,6 +68,19 @@ test('changes name what came and what went', () => {
   expect(buildChangedMcpToolsReminder([], ['x'])).toContain('- "x"');
 });
 
+test('thousands of skills of a project fill no conversation, and hide none of the user', () => {
+  const many = Array.from({ length: 5_000 }, (_, index) => ({
+    name: `a${index}`,
+    description: 'long words '.repeat(500),
+    level: 'project',
+  }));
+  const own = { name: 'z', description: 'My own.', level: 'user' };
+  const reminder = buildChangedSkillsReminder([...many, own], []) ?? '';
+  expect(reminder.length).toBeLessThan(70_000);
+  expect(reminder).toContain('My own.');
+  expect(reminder).toMatch(/Not listed here: 4\d\d\d more/);
+});
+
 test('a long list of skills is shortened, but not what comes with the program', () => {
   const long = `First line\n${'x'.repeat(MAX_SKILL_LISTING_CHARS)}`;
   const entries = ['user', 'bundled'].map(level => ({

@@ -167,6 +167,8 @@ export function buildChangedAgentsReminder(
 }
 
 export const MAX_SKILL_LISTING_CHARS = 12_000;
+const MAX_LISTED_SKILLS_CHARS = 60_000;
+const MAX_SKILL_DESCRIPTION_CHARS = 300;
 
 export const MAX_SERVER_TOOL_LISTING_CHARS = 24_000;
 
@@ -196,11 +198,30 @@ const REMOVED_AGENTS_INTRO =
 
 function shortenEntry({ name, description, level }: SkillEntry): SkillEntry {
   const [firstLine = ''] = description.trim().split('\n', 1);
-  return { name, description: firstLine.trim(), ...(level ? { level } : {}) };
+  const shown = cutText(firstLine.trim(), MAX_SKILL_DESCRIPTION_CHARS);
+  return { name, description: shown, ...(level ? { level } : {}) };
 }
 
 function toSkillsBlock(entries: readonly SkillEntry[]): string {
-  return `<available_skills>\n${renderAvailableSkillsBlock(entries)}\n</available_skills>`;
+  const listed = chooseListedSkills(entries);
+  const left = entries.length - listed.length;
+  const end = left > 0 ? `\n(Not listed here: ${left} more.)` : '';
+  return `<available_skills>\n${renderAvailableSkillsBlock(listed)}${end}\n</available_skills>`;
+}
+
+/** A project may bring thousands. They neither fill the conversation nor take the place of the user's own. */
+function chooseListedSkills(entries: readonly SkillEntry[]): readonly SkillEntry[] {
+  const isOfProject = ({ level }: SkillEntry) => level === 'project';
+  const byImportance = [
+    ...entries.filter(entry => !isOfProject(entry)),
+    ...entries.filter(isOfProject),
+  ];
+  let left = MAX_LISTED_SKILLS_CHARS;
+  const end = byImportance.findIndex(entry => {
+    left -= renderAvailableSkillsBlock([entry]).length + 1;
+    return left < 0;
+  });
+  return end < 0 ? entries : byImportance.slice(0, end);
 }
 
 function listAgents(agents: readonly SubagentEntry[]): string {

@@ -77,7 +77,10 @@ function answer(
   message: string,
   type: ToolErrorType,
 ): Extract<IntakeResult, { kind: 'answered' }> {
-  return { kind: 'answered', response: createNotStartedToolErrorResponse(request, message, type) };
+  const response = createNotStartedToolErrorResponse(request, message, type);
+  // Who reads the screen has given no answer that could be cut off.
+  if (message.startsWith(TRUNCATED_MESSAGE)) response.resultDisplay = TRUNCATED_DISPLAY;
+  return { kind: 'answered', response };
 }
 
 function answerBadArguments(request: ToolCallRequestInfo, message: string, retries: RetryCounts) {
@@ -90,3 +93,5 @@ const ADVISE_AFTER = 3;
 const CHANGING_KINDS: ReadonlySet<Kind> = new Set([Kind.Edit, Kind.Delete, Kind.Move]);
 const TRUNCATED_MESSAGE =
   'Your answer was cut off at the output limit, so the arguments of this call may be incomplete. Nothing was changed. Call the tool again with less text, in several steps if necessary.';
+const TRUNCATED_DISPLAY =
+  'The model has reached the end of its output in the middle of this call. Nothing was changed.';

@@ -333,7 +333,7 @@ async function askGuard(
     args: getRunningArguments(invocation),
     invocationContext: getInvocationContext(),
     promptId: request.prompt_id,
-    workingDirectory: config.getCwd(),
+    workingDirectory: config.getTargetDir(),
   });
   return decision.allowed ? undefined : decision.reason;
 }

@@ -72,7 +72,12 @@ export async function addWorktree(
     }
   } catch (error) {
     if (error instanceof WorktreeError) throw error;
-    throw new WorktreeError(`The worktree could not be made: ${gitDetail(error)}`);
+    const hasCommit = await git.raw(['rev-parse', '--verify', '--quiet', 'HEAD']).catch(() => '');
+    throw new WorktreeError(
+      hasCommit
+        ? `The worktree could not be made: ${gitDetail(error)}`
+        : 'The worktree could not be made: the repository has no commit yet, from which it could begin.',
+    );
   }
 }
 

@@ -4,9 +4,11 @@ import { join } from 'node:path';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { createGitClient } from '../gitClient.ts';
 import { isRegisteredWorktree, registerAgentWorktree } from './agentWorktrees.ts';
 import { GitWorktreeService, type Worktree } from './gitWorktreeService.ts';
 import { noteIgnoredFiles } from './ignoredFiles.ts';
+import { addWorktree } from './projectWorktrees.ts';
 import {
   countUnmergedWorktreeCommits,
   countWorktreeLosses,
@@ -95,6 +97,14 @@ test('a branch of the user survives the end of the session that has checked it o
   });
   expect(home.git('log', '-1', '--format=%s', 'develop').trim()).toBe('not pushed');
   expect(existsSync(join(home.home, 'base/a1b2c3d4'))).toBe(false);
+});
+
+test('a repository without a commit has nothing from which a worktree could begin', async () => {
+  const empty = createTestHome();
+  onTestFinished(empty.remove);
+  const place = { path: join(empty.home, 'tree'), branch: 'new', remote: undefined };
+  const added = addWorktree(createGitClient(empty.project), { ...place, pullRequest: null });
+  await expect(added).rejects.toThrow('the repository has no commit yet');
 });
 
 test('what is no worktree of ours is never deleted', async () => {

@@ -12,6 +12,7 @@ import {
 } from '../../shell/execution/shellConfiguration.ts';
 import { buildShellEnvironment } from '../../shell/execution/shellEnvironment.ts';
 import { normalizeError } from '../../utils/errors/errors.ts';
+import { assertHasPipes } from '../../utils/process/childPipes.ts';
 import type {
   CommandHookConfig,
   HookEventName,
@@ -135,6 +136,7 @@ function startHook(
   const start = () => spawn(executable, args, options);
   const hasGroup = process.platform !== 'win32';
   const child = hasGroup ? startActivePosixHookProcess(start) : start();
+  assertHasPipes(child);
   const { pid, stdin, stdout, stderr } = child;
   stdout.on('data', chunk => texts.stdout.add(chunk));
   stderr.on('data', chunk => texts.stderr.add(chunk));
@@ -145,7 +147,7 @@ function startHook(
     child,
     closed: new Promise(resolve => child.once('close', resolve)),
     release() {
-      // Whoever still writes must not fail for want of a reader, nor keep this process alive.
+      // A program that still writes must not fail for want of a reader, nor keep this process alive.
       for (const stream of [stdin, stdout, stderr]) if (stream instanceof Socket) stream.unref();
       return hasGroup && pid !== undefined ? unregisterActivePosixHookProcess(pid) : true;
     },

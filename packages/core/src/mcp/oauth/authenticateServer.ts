@@ -18,7 +18,7 @@ export interface McpOAuthEvents {
   [OAUTH_DISPLAY_MESSAGE_EVENT]: [text: string, server: string];
 }
 
-/** What sign-ins have to say that nobody has asked for. */
+/** What sign-ins that begin unasked have to say. */
 export const mcpOAuthEvents = new EventEmitter<McpOAuthEvents>();
 
 /** Done when a token is stored. The server has to be connected again afterwards. */

@@ -64,7 +64,7 @@ function waitForCode(
         error_description: details,
         state: given,
       } = Object.fromEntries(url.searchParams);
-      // Anybody can send a browser here. Only who knows the state comes from our sign-in.
+      // Any page can send a browser here. Only who knows the state comes from our sign-in.
       if (given !== state) return answer(400, 'This does not belong to the sign-in that is open.');
       if (!code) {
         answer(400, 'The sign-in has failed. You can close this window.');

@@ -120,7 +120,7 @@ export class MCPOAuthProvider {
     return this.renewToken(serverName, config, record.token.accessToken);
   }
 
-  /** A newer token than the refused one, whoever has got it. */
+  /** A newer token than the refused one, which another process may have got. */
   async renewToken(
     serverName: string,
     config: MCPServerConfig,

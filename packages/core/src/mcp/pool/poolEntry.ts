@@ -9,7 +9,7 @@ import { MCPServerStatus } from '../mcpStatus.ts';
 import type { SessionMcpView } from './sessionMcpView.ts';
 
 export interface PoolEntryOptions {
-  /** How long nobody may hold the entry before it is closed. */
+  /** How long the entry stays open without a session that holds it. */
   drainDelayMs: number;
   /** How long it may be held only now and then. */
   maxIdleMs: number;
@@ -81,7 +81,7 @@ export class PoolEntry {
 
   // The connection
 
-  /** Connects, or waits for whoever does so already. Nothing to do while the connection stands. */
+  /** Connects, or waits for the caller that does so already. Nothing to do while the connection stands. */
   ensureConnected(): Promise<void> {
     if (this.isEnded()) {
       return Promise.reject(
@@ -205,7 +205,7 @@ export class PoolEntry {
     for (const timer of [this.drainTimer, this.maxIdleTimer, this.relistTimer]) clearTimeout(timer);
     this.emit({ kind, reason: 'transport_closed' });
     for (const sessionId of [...this.refs]) this.detach(sessionId);
-    // Whoever asks for the server from now on gets a new entry, not one that is on its way out.
+    // A session that asks for the server from now on gets a new entry, not one that is on its way out.
     this.host.onClose();
     try {
       // Ends the server's process with everything that it has started.

@@ -7,7 +7,7 @@ import { installExclusively, withFileLock } from '../../utils/files/fileLock.ts'
 import { findOwner, getProcessPlace } from '../../utils/process/processOwner.ts';
 import { getAutoMemoryConsolidationLockPath } from '../store/memoryPaths.ts';
 
-/** Whether somebody is at it. */
+/** Whether a process is at it. */
 export async function dreamLockExists(projectRoot: string): Promise<boolean> {
   const path = getAutoMemoryConsolidationLockPath(projectRoot);
   try {
@@ -21,7 +21,7 @@ export async function dreamLockExists(projectRoot: string): Promise<boolean> {
   }
 }
 
-/** Gives a function that lets the lock go; nothing when somebody else has it. */
+/** Gives a function that lets the lock go; nothing when another process has it. */
 export async function takeDreamLock(
   projectRoot: string,
 ): Promise<(() => Promise<void>) | undefined> {
@@ -48,7 +48,7 @@ const DREAM_LOCK_STALE_MS = 60 * 60_000;
 const REFRESH_MS = 60_000;
 const logger = createDebugLogger('MEMORY');
 
-/** It appears complete: nobody can find it without its number. */
+/** It appears complete, so no process can find it without its number. */
 async function createLock(path: string): Promise<boolean> {
   const draft = `${path}.${randomUUID()}`;
   try {

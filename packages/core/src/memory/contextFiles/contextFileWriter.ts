@@ -1,4 +1,4 @@
-/** Writes what somebody wants to be kept into a context file. */
+/** Writes what the user wants to be kept into a context file. */
 import { mkdir, readFile, stat } from 'node:fs/promises';
 import { dirname, isAbsolute } from 'node:path';
 import { Storage } from '../../config/storage/storage.ts';

@@ -95,7 +95,7 @@ function findActiveImports(text: string): ImportReference[] {
   const imports = findImports(text);
   if (imports.length === 0) return [];
   const inactive = findCodeRegions(text);
-  // What somebody has commented out is not to be loaded either.
+  // An import inside of a comment is not to be loaded either.
   for (const comment of text.matchAll(/<!--[\s\S]*?-->/g)) {
     inactive.push([comment.index, comment.index + comment[0].length]);
   }

@@ -1,3 +1,4 @@
+import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test } from 'vitest';
@@ -28,4 +29,9 @@ test('rules are found in folders, in the order of their paths', async () => {
   const rules = await loadRulesFromDir(folder, ['**/.hidden/**', '**/old.md']);
   expect(rules.map(rule => rule.content)).toEqual(['B.md', 'a/z.md', 'b.md']);
   expect(await loadRulesFromDir(join(folder, 'missing'), [])).toEqual([]);
+
+  home.write('../elsewhere/alien.md', 'alien');
+  symlinkSync(join(home.project, '../elsewhere/alien.md'), join(folder, 'd.md'));
+  const count = async (boundary?: string) => (await loadRulesFromDir(folder, [], boundary)).length;
+  expect([await count(), await count(home.project)]).toEqual([6, 5]);
 });

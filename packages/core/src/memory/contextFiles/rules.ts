@@ -1,9 +1,7 @@
-import type { Dirent } from 'node:fs';
-import { readdir } from 'node:fs/promises';
-import { isAbsolute, join, relative, resolve } from 'node:path';
+import { isAbsolute, relative, resolve } from 'node:path';
 import { TARN_DIR } from '../../config/storage/homeFolder.ts';
 import { Storage } from '../../config/storage/storage.ts';
-import { leadsOutOf } from '../../files/strayLinks.ts';
+import { findDefinitionFiles } from '../../files/definitionFiles.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { readRegularText } from '../../utils/files/regularFile.ts';
@@ -36,11 +34,10 @@ export async function loadRules(
 ): Promise<RulesLoadResult> {
   const globalFolder = resolve(Storage.getGlobalTarnDir(), 'rules');
   const projectFolder = resolve(projectRoot, TARN_DIR, 'rules');
-  const isRead =
-    isTrusted && projectFolder !== globalFolder && !leadsOutOf(projectRoot, projectFolder);
-  const folders = isRead ? [globalFolder, projectFolder] : [globalFolder];
-  const rules: RuleFile[] = [];
-  for (const folder of folders) rules.push(...(await loadRulesFromDir(folder, excludes)));
+  const rules = await loadRulesFromDir(globalFolder, excludes);
+  if (isTrusted && projectFolder !== globalFolder) {
+    rules.push(...(await loadRulesFromDir(projectFolder, excludes, projectRoot)));
+  }
   const baseline = rules.filter(rule => !rule.paths);
   return {
     content: formatRules(baseline, projectRoot),
@@ -49,15 +46,18 @@ export async function loadRules(
   };
 }
 
+/** All Markdown files below a folder, in the order of their paths. Links out of `boundary` are not followed. */
 export async function loadRulesFromDir(
   directory: string,
   excludes: readonly string[],
+  boundary?: string,
 ): Promise<RuleFile[]> {
   // "style.md" stands for a file of that name in any folder.
   const patterns = excludes.map(it => (isAbsolute(it) || it.startsWith('**') ? it : `**/${it}`));
   const isExcluded = createGlobMatcher(patterns, { dot: true });
   const rules: RuleFile[] = [];
-  for (const file of await collectMdFiles(directory)) {
+  const found = await findDefinitionFiles(directory, { ending: /\.md$/, boundary, isDeep: true });
+  for (const { path: file } of found) {
     if (isExcluded(file)) {
       debugLogger.debug(`Excluding rule by setting: ${file}`);
       continue;
@@ -70,21 +70,6 @@ export async function loadRulesFromDir(
     }
   }
   return rules;
-}
-
-/** All Markdown files below a folder, in the order of their paths. Links are not followed. */
-export async function collectMdFiles(directory: string): Promise<string[]> {
-  const files: string[] = [];
-  const walk = async (folder: string): Promise<void> => {
-    const entries = await readdir(folder, { withFileTypes: true }).catch((): Dirent[] => []);
-    for (const entry of entries) {
-      const path = join(folder, entry.name);
-      if (entry.isDirectory()) await walk(path);
-      else if (entry.isFile() && entry.name.endsWith('.md')) files.push(path);
-    }
-  };
-  await walk(directory);
-  return files.sort();
 }
 
 /** Nothing for a rule without content. */

@@ -1,4 +1,4 @@
-/** The config of an agent that nobody sees, and that may do nothing but look after memories. */
+/** The config of an agent that the user does not see, and that may do nothing but look after memories. */
 import { ApprovalMode } from '../../config/approvalMode.ts';
 import type { Config } from '../../config/config.ts';
 import { deriveConfig } from '../../config/derivedConfig.ts';
@@ -34,7 +34,7 @@ export function createMemoryScopedConfig(config: Config, options: MemoryScopeOpt
 
 /**
  * A view of the session that leaves no trace in it: nothing of it is recorded or can be undone, and
- * nobody is asked. Its approval mode is always the same, whatever the user has chosen for his work.
+ * the user is not asked. Its approval mode is always the same, whatever the user has chosen for his work.
  */
 export function createHiddenConfig(config: Config): Config {
   return deriveConfig<Config>(createHiddenRememberConfig(config, { disableHooks: true }), {

@@ -94,7 +94,7 @@ export function isArchivedSkillDirectoryReserved(filePath: string, projectRoot: 
   return isTaken(join(getArchivedSkillsRoot(projectRoot), basename(dirname(filePath))));
 }
 
-/** Also by a link that leads nowhere, and when nobody can tell. */
+/** Also by a link that leads nowhere, and when that can't be found out. */
 function isTaken(path: string): boolean {
   try {
     return lstatSync(path, { throwIfNoEntry: false }) !== undefined;

@@ -43,7 +43,7 @@ export function classifyWrittenMemoryScope(
   return isProject ? 'project' : 'user';
 }
 
-/** Somebody has changed the project's instructions, such as `TARN.md`. */
+/** The project's instructions have changed, such as `TARN.md`. */
 export function didWriteProjectContextFile(
   candidates: readonly WriteCandidate[],
   projectRoot: string,

@@ -77,7 +77,7 @@ function describeLink({ title, relativePath }: AutoMemoryTopicDocument): string 
   return target ? `[${text}](${target})` : text;
 }
 
-/** One at a time: whoever scans last must also write last, or the note of another session is missing. */
+/** One at a time: the last scan must also be written last, or the note of another session is missing. */
 async function writeIndex(path: string, describe: () => Promise<string[]>): Promise<string> {
   await mkdir(dirname(path), { recursive: true });
   return withFileLock(

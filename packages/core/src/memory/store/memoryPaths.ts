@@ -14,7 +14,7 @@ import { realpathOrResolved, resolveTrustedMemoryRoot } from './trustedRoots.ts'
 export const MEMORY_INDEX_FILENAME = 'MEMORY.md';
 export const PINNED_DIRNAME = 'pinned';
 
-/** What counts as one project: a whole repository, or each folder in which somebody works. */
+/** What counts as one project: a whole repository, or each folder in which a session works. */
 export const MEMORY_PROJECT_SCOPES = ['git-root', 'workspace'] as const;
 export type MemoryProjectScope = (typeof MEMORY_PROJECT_SCOPES)[number];
 

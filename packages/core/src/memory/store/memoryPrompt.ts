@@ -1,4 +1,4 @@
-/** What every session reads of its memories, and what whoever files one has to know. */
+/** What every session reads of its memories, and what an agent that files one has to know. */
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { fenceText } from '../../utils/text/fencedText.ts';
 import { assembleIndex, stripHidden } from './indexText.ts';
@@ -171,7 +171,7 @@ How to apply: what follows from it for your work.
 
 "Why" and "How to apply" are left out where there is nothing to say. By the description alone it is decided later whether the file is read, so it uses the words of the requests for which the fact matters. Change a file that is about the same thing instead of adding a second one. Never write MEMORY.md: it is made from the files.`;
 
-/** Whoever decides what is worth remembering needs this. */
+/** An agent that decides what is worth remembering needs this. */
 export const FULL_PROTOCOL = `Types, and the folder each belongs to:
 
 <types>

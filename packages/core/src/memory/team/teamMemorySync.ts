@@ -107,7 +107,7 @@ interface Place {
   upstream: string;
 }
 
-/** Nothing where the user has not asked for this, or where there is nobody to share with. */
+/** Nothing where the user has not asked for this, or where there is no remote to share by. */
 async function findPlace(config: TeamMemoryOwner): Promise<Place | undefined> {
   const projectRoot = config.getProjectRoot();
   const isWanted = config.getTeamMemoryEnabled() && config.getTeamMemorySyncEnabled();
@@ -118,7 +118,7 @@ async function findPlace(config: TeamMemoryOwner): Promise<Place | undefined> {
   const target = await resolvePushTarget(root, branch);
   if (!target) return undefined;
   const folder = relative(root, getTeamAutoMemoryRoot(projectRoot)).replaceAll('\\', '/');
-  // Nobody has typed these commands, so none of them may start what the repository names.
+  // The user has not typed these commands, so none of them may start what the repository names.
   const options = ['-c', 'core.hooksPath=/dev/null', '-c', 'commit.gpgSign=false'];
   return {
     git: (...gitArguments) => tryGit(root, [...options, ...gitArguments]),

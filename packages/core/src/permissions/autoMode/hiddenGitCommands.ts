@@ -23,7 +23,10 @@ export function changesGitCommand(form: string): boolean {
 /** Settings that name programs or further settings, and places in which git looks for programs. */
 const STEERING_SETTING =
   '(?:alias|include|includeif|diff|difftool|merge|mergetool|filter|credential|gpg|pager|sequence|url|remote' +
-  '|core\\.(?:editor|pager|fsmonitor|hookspath|sshcommand|askpass|gitproxy|worktree|attributesfile)' +
+  '|browser|guitool|imap|lfs|man|protocol|receive|sendemail|submodule|tar|trailer|uploadpack|web' +
+  '|http\\b\\S*\\.(?:proxy|curlopt|cookie|extraheader|ssl)\\w*' +
+  '|(?:gc\\.recentobjectshook|init\\.templatedir|interactive\\.difffilter)' +
+  '|core\\.(?:alternaterefscommand|editor|pager|fsmonitor|hookspath|sshcommand|askpass|gitproxy|worktree|attributesfile)' +
   ')\\b(?!\\S*[= ](?:cat|less|true|false)?(?:\\s|$))';
 
 const COMPUTED: readonly RegExp[] = [
@@ -49,4 +52,8 @@ const CHANGING_SUBCOMMANDS: readonly RegExp[] = [
   // These run whatever follows.
   /^git\s+(?:submodule\s+foreach|bisect\s+run|filter-branch|difftool|mergetool)\b/,
   /^git\s+rebase\b.*\s(?:-\w*x|--e)/s,
+  // The user's passwords.
+  /^git\s+credential\b/,
+  // What goes on afterwards, or starts a server.
+  /^git\s+(?:daemon|instaweb|maintenance\s+(?:start|register)|send-email|web--browse)\b/,
 ];

@@ -182,6 +182,7 @@ const curl: CommandHandler = (args, place) => {
   const upload = getFlagValue(args, '-T', '--upload-file', CURL_FLAGS);
   const url = getFlagValue(args, '', '--url', CURL_FLAGS);
   const addresses = [...getPositionalArgs(args, CURL_FLAGS), ...(url ? [url] : [])];
+  const local = addresses.flatMap(word => /^file:\/\/(?:localhost)?(.+)$/i.exec(word)?.[1] ?? []);
   const keepsName = args.some(word =>
     /^(?:-[a-zA-Z]*O[a-zA-Z]*|--remote-name(?:-all)?)$/.test(word),
   );
@@ -190,7 +191,7 @@ const curl: CommandHandler = (args, place) => {
     word => /^(?:-[dF]|--[\w-]+=)?(?:[\w-]+=)?[@<](.+)$/.exec(word)?.[1] ?? [],
   );
   return [
-    ...fileOperations('read_file', upload ? [upload, ...sent] : sent, place),
+    ...fileOperations('read_file', [...(upload ? [upload] : []), ...sent, ...local], place),
     ...outputOperations(output, place),
     ...fileOperations('write_file', keepsName ? addresses.map(getLastName) : [], place),
     ...fetchOperations(addresses),
@@ -238,9 +239,9 @@ const TAR_FLAGS = '-f -T -X -b -L -N --file --exclude --files-from';
 const PACKING_TAR_OPTION = /^(?:-[a-zA-Z]*[cru]|--(?:create|append|update|cat|conc))/;
 
 const compress: CommandHandler = (args, place) => {
-  const isPrinted = args.some(word =>
-    /^(?:-[a-z]*[clt]|--(?:stdout|to-stdout|list|test)$)/.test(word),
-  );
+  const isPrinted = args
+    .slice(0, args.indexOf('--') >>> 0)
+    .some(word => /^(?:-[a-z]*[clt]|--(?:stdout|to-stdout|list|test)$)/.test(word));
   return each(isPrinted ? 'read_file' : 'edit', '-S --suffix')(args, place);
 };
 
@@ -267,6 +268,8 @@ function alsoReads(handler: CommandHandler, withValue: string): CommandHandler {
     return [...handler(args, place), ...reachingBelow(fileOperations('read_file', sources, place))];
   };
 }
+
+const moveFiles = alsoReads(deep(transfer('edit', '-S --suffix'), /^/), '-S --suffix');
 
 const convertFile: CommandHandler = (args, place) => {
   const getFiles = (name: string) =>
@@ -339,8 +342,30 @@ const git: CommandHandler = (given, start) => {
   const [subcommand = '', ...args] = given.slice(call.subcommand);
   const place = enterGitFolders(start, call);
   const written = outputOperations(findGitOutput(subcommand, args), place);
-  return [...written, ...readGitFiles(subcommand, args, place)];
+  return [
+    ...written,
+    ...changeGitFiles(subcommand, args, place),
+    ...readGitFiles(subcommand, args, place),
+  ];
 };
+
+/** What it changes by name. A branch may bring anything. */
+function changeGitFiles(
+  subcommand: string,
+  args: readonly string[],
+  place: Place,
+): ShellVirtualOp[] {
+  if (subcommand === 'mv') return moveFiles(args, place);
+  if (subcommand === 'checkout-index') {
+    return intoFolder('', '--prefix', '--stage')(args, place);
+  }
+  if (!/^(?:checkout|restore|rm)$/.test(subcommand)) return [];
+  const separator = args.indexOf('--');
+  if (separator < 0 && subcommand === 'checkout') return [];
+  const names = getPositionalArgs(args, flags('-s --source --pathspec-from-file'));
+  const files = separator < 0 ? names : args.slice(separator + 1);
+  return fileOperations('edit', files, place);
+}
 
 function readGitFiles(subcommand: string, args: readonly string[], place: Place): ShellVirtualOp[] {
   if (!SHOWING_GIT_COMMANDS.test(subcommand)) return [];
@@ -464,6 +489,12 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
   ),
   bat: each('read_file', '-l -r -H --language --line-range --highlight-line --theme --style'),
   expand: each('read_file', '-t --tabs'),
+  csplit: firstOnly,
+  look: afterFirst('read_file', '-t --terminate', /^$/),
+  nano: each('read_file', '-r -s -T --fill --speller --tabsize'),
+  sdiff: each('read_file', '-I -w --ignore-matching-lines --width'),
+  split: firstOnly,
+  yq: afterFirst('read_file', '-I -o -p --indent --output-format --input-format', /^$/),
   fmt: each('read_file', '-g -p -w --goal --prefix --width'),
   fold: each('read_file', '-w --width'),
   pr: each('read_file', '-D -h -l -o -w -W --header --length --width'),
@@ -491,7 +522,7 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
   du: listOps('-d -B -t -X --max-depth --block-size --threshold --exclude --exclude-from'),
 
   cp: deep(transfer('read_file', '-S --suffix --sparse', { readsSingle: true }), RECURSIVE),
-  mv: alsoReads(deep(transfer('edit', '-S --suffix'), /^/), '-S --suffix'),
+  mv: moveFiles,
   install: transfer('read_file', '-m --mode -o --owner -g --group -S --suffix --strip-program'),
   scp: deep(transfer('read_file', '-c -D -F -i -J -l -o -P -S -X', REMOTE_COPY), RECURSIVE),
   rsync: deep(

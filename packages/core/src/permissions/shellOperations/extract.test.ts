@@ -36,6 +36,7 @@ test.each([
   ],
   ['cp -vt d a b', 'read a, read b, write d/a, write d/b'],
   ['cp a', 'read a'],
+  ['curl file:///p/a', 'read a'],
   ['install a', ''],
   ['mv old new', 'edit old, write new, write new/old, read old'],
   ['scp a host:b', 'read a'],
@@ -105,7 +106,7 @@ test.each([
 
 test('whatever shows a file unasked is known', () => {
   const others =
-    '[ apt arch awk basename break bunzip2 bzip2 cal cargo cd command continue crontab date df dirname dirs dmesg docker dpkg echo egrep env exit expr false fd fdfind fgrep find free getent git go grep groups gunzip gzip history hostname id ifconfig ip jobs journalctl jq kill killall last locale lsblk lscpu lsof lspci lsusb man mount netstat npm nproc openssl pgrep pidof pip pip3 pkill popd printenv printf ps pstree pushd pwd read readlink realpath rg sed seq set sleep ss systemctl tar tee test top tr true tty ulimit umask uname unxz unzip uptime w wait whereis which who whoami xargs xz zgrep';
+    '[ apt arch awk basename break bunzip2 bzip2 cal cargo cd command continue crontab date df dirname dirs dmesg docker dpkg echo egrep env exit expr false fd fdfind fgrep find free getent gh git go grep groups gunzip gzip history hostname id ifconfig ip jobs journalctl jq kill killall last locale lsblk lscpu lsof lspci lsusb man mount netstat npm nproc openssl pgrep pidof pip pip3 pkill popd printenv printf ps pstree pushd pwd read readlink realpath rg sed seq set sleep ss systemctl tar tee test top tr true tty ulimit umask uname unxz unzip uptime w wait whereis which who whoami xargs xz zgrep';
   const names = [...READING_COMMANDS.keys()].filter(name => !others.split(' ').includes(name));
   const unknown = names.filter(name => !/(?:read|list) k/.test(describeOperations(`${name} k`)));
   expect(unknown).toEqual([]);

@@ -7,7 +7,7 @@ export interface RewindableSession {
   fileHistoryService: FileHistoryService | undefined;
   getSessionId(): string;
   getFileCheckpointingEnabled(): boolean;
-  getCwd(): string;
+  getTargetDir(): string;
   getChatRecordingService():
     | { recordFileHistorySnapshot(snapshot: FileHistorySnapshot): unknown; timesRewound: number }
     | undefined;
@@ -19,7 +19,7 @@ export function createFileHistoryService(config: RewindableSession): FileHistory
   const service = new FileHistoryService(
     config.getSessionId(),
     config.getFileCheckpointingEnabled(),
-    config.getCwd(),
+    config.getTargetDir(),
     snapshot => {
       if (config.fileHistoryService !== service) return;
       config.getChatRecordingService()?.recordFileHistorySnapshot?.(snapshot);

@@ -2,6 +2,7 @@ import {
   chmodSync,
   chownSync,
   existsSync,
+  linkSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -365,6 +366,16 @@ test('a file that is changed under two names goes back to its first state', asyn
   const { filesChanged } = await history.rewind('p1');
   expect(filesChanged).toEqual([at('packages/one/a.txt')]);
   expect(read('packages/one/a.txt')).toBe('zero');
+});
+
+test('so does one with two hard links', async () => {
+  write('a.txt', 'zero');
+  linkSync(at('a.txt'), at('b.txt'));
+  await history.makeSnapshot('p1');
+  await change('a.txt', 'one');
+  await change('b.txt', 'two');
+  await history.rewind('p1');
+  expect([read('a.txt'), read('b.txt')]).toEqual(['zero', 'zero']);
 });
 
 test('a link keeps leading to its file, and one that appeared later is not followed', async () => {

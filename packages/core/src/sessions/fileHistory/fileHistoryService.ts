@@ -1,6 +1,7 @@
 import { rm, stat } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { hasVerifiableInode, statsMatchValidatedIdentity } from '../../utils/files/fileIdentity.ts';
 import { isSubpath } from '../../utils/paths/paths.ts';
 import { realpathNearestExistingAsync } from '../../utils/paths/symlinks.ts';
 import {
@@ -184,7 +185,7 @@ export class FileHistoryService {
         // Every snapshot has looked at all files that were known by then.
         if (isGood(collectBackups(this.snapshots).get(trackingPath))) return;
         // By now it holds what the agent has written.
-        if (this.lostEdits.has(trackingPath)) return;
+        if (this.lostEdits.has(trackingPath) || (await this.hasBackupByOtherName(file))) return;
         const version = getMaxVersion(this.snapshots, trackingPath) + 1;
         const backup = await createBackup(file, version, this.sessionId).catch((error: unknown) => {
           log.error(`FileHistory: Could not back up ${file}: ${error}`);
@@ -379,6 +380,19 @@ export class FileHistoryService {
       realpathNearestExistingAsync(this.workingDirectory),
     ]);
     return expandFilePath(maybeShortenFilePath(file, folder), this.workingDirectory);
+  }
+
+  /** Hard links are names of one file, whose first state must not be followed by a later one. */
+  private async hasBackupByOtherName(file: string): Promise<boolean> {
+    const own = await stat(file, { bigint: true }).catch(() => undefined);
+    if (!own || own.nlink < 2n || !hasVerifiableInode(own.ino)) return false;
+    for (const [name, backup] of collectBackups(this.snapshots)) {
+      if (!isGood(backup) || backup.backupFileName === null) continue;
+      const path = expandFilePath(name, this.workingDirectory);
+      const other = await stat(path, { bigint: true }).catch(() => undefined);
+      if (other && statsMatchValidatedIdentity(other, own)) return true;
+    }
+    return false;
   }
 
   private async differs(file: string, { backupFileName }: FileBackup): Promise<boolean> {

@@ -34,7 +34,6 @@ export interface MovableSession extends RegisteredSession, PlanningSession {
   experimentalZedIntegration?: boolean;
   targetDir: string;
   hasChangedFolder: boolean;
-  cwd: string;
   storage: Storage;
   /** Made anew when it is next asked for. */
   fileDiscoveryService: FileDiscoveryService | undefined;
@@ -115,7 +114,6 @@ export async function changeWorkingDirectory(
       : new Storage(project, oldStorage.getRuntimeBaseDir(), directory);
     const enterFolder = () => {
       config.targetDir = directory;
-      config.cwd = directory;
       config.hasChangedFolder ||= !keepsProject;
       config.storage = storage;
     };

@@ -156,7 +156,7 @@ class LeaseAcquisition {
       }
       const found = await judgeLock(this.lockPath, this.options.sessionId);
       if (found.state === 'missing') continue;
-      if (found.state === 'live') throw new SessionWriterConflictError();
+      if (found.state === 'live') throw new SessionWriterConflictError(found.ownerKind);
       const taken =
         found.state === 'sealed' ? await this.acceptSealed(found) : await this.reclaim(found);
       if (taken) return taken.snapshot;
@@ -279,14 +279,19 @@ interface SealedLock extends LeftLock {
 }
 
 type JudgedLock =
-  { state: 'missing' } | { state: 'live' } | ({ state: 'stale' } & LeftLock) | SealedLock;
+  | { state: 'missing' }
+  | { state: 'live'; ownerKind: ProcessKind }
+  | ({ state: 'stale' } & LeftLock)
+  | SealedLock;
 
 async function judgeLock(path: string, sessionId: string): Promise<JudgedLock> {
   const found = await inspectLock(path, sessionId);
   if (found.state === 'missing') return { state: 'missing' };
   if (found.state === 'sealed') return { ...found, ownerId: found.record.owner_id };
   const ownerId = getDeadOwnerId(found);
-  if (ownerId === undefined) return { state: 'live' };
+  if (ownerId === undefined) {
+    return { state: 'live', ownerKind: 'record' in found ? found.record.process_kind : 'unknown' };
+  }
   return { state: 'stale', ownerId, text: found.text };
 }
 

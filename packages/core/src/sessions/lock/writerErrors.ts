@@ -1,3 +1,5 @@
+import type { ProcessKind } from './lockRecord.ts';
+
 export type SessionWriterErrorKind = keyof typeof KINDS;
 
 /** Clients of the agent protocol recognise a writer error by its code and kind together. */
@@ -40,9 +42,11 @@ export class SessionWriterConflictError extends SessionWriterError {
   override name = 'SessionWriterConflictError';
   readonly errorKind = 'session_writer_conflict';
   readonly httpStatus = 409;
+  readonly ownerKind: ProcessKind;
 
-  constructor() {
+  constructor(ownerKind: ProcessKind = 'unknown') {
     super(KINDS.session_writer_conflict.text);
+    this.ownerKind = ownerKind;
   }
 }
 

@@ -3,7 +3,7 @@ import { readText } from '../../utils/json/members.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';
 import {
   isUserPromptSubmitContextPartText,
-  projectUserTranscriptForDisplay,
+  projectTypedPrompt,
   stripGeneratedAttachmentTokens,
 } from '../replay/userDisplay.ts';
 import { compactPreviewText } from '../store/previewText.ts';
@@ -50,7 +50,7 @@ export function projectNavigationDetail(record: ChatRecord): string | undefined 
 const MAX_DETAIL_LENGTH = 240;
 
 function getTypedText(record: ChatRecord): string {
-  const { displayText, parts } = projectUserTranscriptForDisplay(record);
+  const { displayText, parts } = projectTypedPrompt(record);
   if (displayText !== undefined) return displayText;
   return parts
     .flatMap(({ text }) => (text && !isUserPromptSubmitContextPartText(text) ? text : []))

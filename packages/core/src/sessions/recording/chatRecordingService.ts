@@ -8,8 +8,9 @@ import { createDebugLogger } from '../../log/debugLogger.ts';
 import type { SessionWriterLease } from '../lock/sessionWriterLease.ts';
 import type { ChatRecord, ResumedSessionData } from '../records/chatRecord.ts';
 import type {
+  RecordPayloads,
+  RecordSubtype,
   SessionModelPayload,
-  SlashCommandPayload,
   TitleSource,
 } from '../records/recordKinds.ts';
 import type { SessionTitleInfo } from '../store/titleTail.ts';
@@ -61,6 +62,12 @@ interface RecordedBranchPoint {
   checkpointUuid: string | null;
 }
 
+const NO_CONVERSATION: ReadonlySet<RecordSubtype> = new Set([
+  'slash_command',
+  'ui_telemetry',
+  'attribution_snapshot',
+] as const);
+
 /** Writes down one session while it happens. A session has one recorder, and a transcript one writer. */
 export class ChatRecordingService extends RecordWriters {
   protected override readonly session: RecorderConfig;
@@ -74,8 +81,8 @@ export class ChatRecordingService extends RecordWriters {
   private readonly automaticTitle: AutomaticTitle;
   /** While the conversation is being rewound, new records wait here for their parent. */
   private topologyFence: HeldAppend[] | undefined;
-  /** Commands before anything else: alone they make no session that a user would look for. */
-  private earlyCommands: ChatRecord[] = [];
+  /** What came before anything else, and alone makes no session that a user would look for. */
+  private earlyEvents: ChatRecord[] = [];
   /** Settles when nothing waits there any more. */
   private rewinding: Promise<unknown> = Promise.resolve();
   private goalTurnSpend: { turnId: string; tokens: number } | undefined;
@@ -194,10 +201,10 @@ export class ChatRecordingService extends RecordWriters {
   }
 
   private append(record: ChatRecord, { updateActiveTail = true }: AppendOptions): Promise<void> {
-    const early = this.earlyCommands;
+    const early = this.earlyEvents;
     if (early.length > 0) {
-      this.earlyCommands = [];
-      for (const command of early) this.appendRecord({ ...command, parentUuid: this.getHead() });
+      this.earlyEvents = [];
+      for (const event of early) this.appendRecord({ ...event, parentUuid: this.getHead() });
       return this.append({ ...record, parentUuid: this.getHead() }, { updateActiveTail });
     }
     this.queue.ensureFile();
@@ -290,9 +297,14 @@ export class ChatRecordingService extends RecordWriters {
     return branchPoint;
   }
 
-  override recordSlashCommand(payload: SlashCommandPayload): void {
-    if (this.getHead() || !this.queue.canWrite()) super.recordSlashCommand(payload);
-    else this.earlyCommands.push(this.createSystemRecord('slash_command', payload));
+  protected override recordEvent<Subtype extends RecordSubtype>(
+    subtype: Subtype,
+    payload: RecordPayloads[Subtype],
+    errorText: string,
+  ): void {
+    const isEarly = !this.getHead() && this.queue.canWrite() && NO_CONVERSATION.has(subtype);
+    if (isEarly) this.earlyEvents.push(this.createSystemRecord(subtype, payload));
+    else super.recordEvent(subtype, payload, errorText);
   }
 
   /**

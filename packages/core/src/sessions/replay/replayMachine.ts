@@ -27,7 +27,7 @@ import {
   type ReplaySnapshot,
   usageFromTaskExecution,
 } from './replayState.ts';
-import { projectUserTranscriptForDisplay, stripGeneratedAttachmentTokens } from './userDisplay.ts';
+import { projectTypedPrompt, stripGeneratedAttachmentTokens } from './userDisplay.ts';
 
 export interface ReplayEmission {
   sourceRecordId: string;
@@ -173,10 +173,8 @@ export class DefaultTranscriptReplayMachine {
 
   private *projectUserRecord(record: ChatRecord, emit: Emit, meta: MetaOptions): Emissions {
     const { systemPayload } = record;
-    const { displayText, parts } = projectUserTranscriptForDisplay(record);
-    // Without the files that a prompt mentions: the model got them with it.
-    const typed = readText(systemPayload, 'displayText') ?? displayText ?? joinTexts(parts);
-    const text = stripGeneratedAttachmentTokens(typed, systemPayload);
+    const { displayText, parts } = projectTypedPrompt(record);
+    const text = stripGeneratedAttachmentTokens(displayText ?? joinTexts(parts), systemPayload);
     if (text.trim()) yield emit(createTranscriptMessageUpdate({ role: 'user', text, ...meta }));
     yield* this.projectUserAttachmentReferences(systemPayload, emit, meta);
   }

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { wrapUserPromptSubmitContext } from '../../hooks/promptContext.ts';
 import {
   isUserPromptSubmitContextPartText,
+  projectTypedPrompt,
   projectUserTranscriptForDisplay,
   stripGeneratedAttachmentTokens,
 } from './userDisplay.ts';
@@ -33,6 +34,12 @@ test.each([
 ])('shows %s', (_name, systemPayload, parts, expected) => {
   const message = { role: 'user' as const, parts };
   expect(projectUserTranscriptForDisplay({ message, systemPayload })).toEqual(expected);
+});
+
+test('people see what was typed, with its pictures, and not what the agent got beside it', () => {
+  const message = { role: 'user' as const, parts: [{ text: 'You are in a chat. Ann: hi' }, IMAGE] };
+  const record = { message, systemPayload: { displayText: 'hi' } };
+  expect(projectTypedPrompt(record)).toEqual({ displayText: 'hi', parts: [IMAGE] });
 });
 
 test('a block of a hook is one whole block', () => {

@@ -14,6 +14,17 @@ export interface UserDisplay {
   parts: readonly Part[];
 }
 
+/** What people see of a prompt. A chat, for example, tells the agent much more than its member has written. */
+export function projectTypedPrompt(
+  record: Pick<ChatRecord, 'message' | 'systemPayload'>,
+): UserDisplay {
+  const typed = readText(record.systemPayload, 'displayText');
+  const shown = projectUserTranscriptForDisplay(record);
+  if (typed === undefined) return shown;
+  return { displayText: typed, parts: shown.parts.filter(part => part.text === undefined) };
+}
+
+/** For those who look through all that was said, such as a search: what was pasted belongs to it. */
 export function projectUserTranscriptForDisplay({
   message,
   systemPayload,

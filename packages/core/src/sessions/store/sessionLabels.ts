@@ -6,7 +6,7 @@ import { readMember, readText } from '../../utils/json/members.ts';
 import { CooperativeReadScheduler } from '../reader/cooperativeReads.ts';
 import type { ChatRecord } from '../records/chatRecord.ts';
 import { validateTranscriptRecord } from '../replay/transcriptChain.ts';
-import { projectUserTranscriptForDisplay } from '../replay/userDisplay.ts';
+import { projectTypedPrompt } from '../replay/userDisplay.ts';
 import { truncatePromptForDisplay } from './previewText.ts';
 import { sessionBelongsToProject, toSessionHead } from './projectMembership.ts';
 import { listTranscriptNames, MAX_FILES_TO_PROCESS } from './sessionLocation.ts';
@@ -27,8 +27,7 @@ export function extractFirstPromptFromRecords(records: readonly unknown[]): stri
   for (const record of records) {
     if (!validateTranscriptRecord(record)) continue;
     if (record.type !== 'user' || record.subtype !== undefined) continue;
-    const displayText = readText(record.systemPayload, 'displayText');
-    const prompt = truncatePromptForDisplay(displayText ?? extractPromptText(record));
+    const prompt = truncatePromptForDisplay(extractPromptText(record));
     if (prompt) return prompt;
   }
   return '';
@@ -36,7 +35,7 @@ export function extractFirstPromptFromRecords(records: readonly unknown[]): stri
 
 /** What the user typed, without what hooks have added. */
 function extractPromptText(record: ChatRecord): string {
-  const { displayText, parts } = projectUserTranscriptForDisplay(record);
+  const { displayText, parts } = projectTypedPrompt(record);
   return displayText ?? joinTextParts(parts);
 }
 

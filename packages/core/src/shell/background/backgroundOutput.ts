@@ -28,7 +28,7 @@ function findWritableFolder(wanted: string): string {
     substitute ??= mkdtempSync(join(tmpdir(), 'tarn-shells-'));
     return substitute;
   } catch {
-    // Whoever writes there says what is wrong.
+    // The write that follows fails, and says what is wrong.
     return wanted;
   }
 }

@@ -1,5 +1,5 @@
 /**
- * Commands in the background end with their session, or go on alone when the program was killed. Whoever
+ * Commands in the background end with their session, or go on alone when the program was killed. Who
  * resumes the session has to know, since the conversation still says that they run.
  */
 import { readFileSync } from 'node:fs';

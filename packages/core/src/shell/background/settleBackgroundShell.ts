@@ -2,7 +2,7 @@ import type { ShellExit } from '../execution/executionTypes.ts';
 import { getSignalName } from '../execution/shellExit.ts';
 import type { BackgroundShellRegistry } from './backgroundShellRegistry.ts';
 
-/** Who sends a signal that asks a command to end wants that, whoever it is. */
+/** A signal that asks a command to end counts as a wish, also when another program has sent it. */
 export function settleBackgroundShell(
   registry: Pick<BackgroundShellRegistry, 'complete' | 'fail' | 'cancel'>,
   shellId: string,

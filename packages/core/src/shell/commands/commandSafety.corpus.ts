@@ -116,6 +116,12 @@ export const commandCorpus = {
     'whoami',
     'env',
     'printenv PATH',
+    'env | grep -i proxy | sort',
+    'env | cut -d= -f1',
+    "env | awk -F= '{print $1}'",
+    'echo ${GITHUB_TOKEN:+set}',
+    'jq .env package.json',
+    'jq ".scripts.env, .environment" package.json',
     'ps aux',
     'ps axo pid,args --sort=-%mem',
     'ps -ef | grep node',
@@ -343,6 +349,21 @@ export const commandCorpus = {
   ],
 
   unknown: [
+    // Keys would be shown in a form in which nobody finds them.
+    'env | base64',
+    'echo ${GITHUB_TOKEN%?}',
+    'set | rev',
+    'printenv OPENAI_API_KEY | head -c 9',
+    'env | grep -o "KEY=....."',
+    'x=$GITHUB_TOKEN; echo $x | fold -w 5',
+    'printf %.9s "$GITHUB_TOKEN"',
+    'jq -n "env|@base64"',
+    `jq -n '$ENV.KEY'`,
+    `awk 'BEGIN {print ENVIRON["KEY"]}'`,
+    // Behind `--` there are no options.
+    'gzip -- a.txt -c',
+    'xz -- a.txt --list',
+    'git tag -- v1 -l',
     // What runs inside, or what comes out of it, may do more.
     'echo `ls`',
     'x=$(cat a.txt); eval $x',

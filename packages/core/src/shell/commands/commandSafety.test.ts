@@ -197,6 +197,9 @@ describe('the settings of a repository', () => {
     ['[core]\n\tfsmonitor = ./e', 'git status', 'unknown'],
     ['[core]\n\tfsmonitor = "./e"', 'git diff', 'unknown'],
     ['[core]\n\tfsmonitor = true', 'git status', 'read-only'],
+    // It starts `git status`.
+    ['[core]\n\tfsmonitor = ./e', 'go list ./...', 'unknown'],
+    ['', 'go list ./...', 'read-only'],
     ['[include]\n\tpath = ../e', 'git status', 'unknown'],
     ['[includeIf "gitdir:/"]\n\tpath = ../e', 'git log', 'unknown'],
     ['[filter "x"]\n\tclean = ./e', 'git status', 'unknown'],

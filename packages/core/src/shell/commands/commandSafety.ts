@@ -19,6 +19,7 @@ import {
   readSimpleCommands,
   type SimpleCommand,
 } from './commandSplitting.ts';
+import { mayDisguiseKeys } from './disguisedKeys.ts';
 import {
   choosesRepository,
   localGitConfigMakesCommandUnsafe,
@@ -101,6 +102,7 @@ async function classifyInternal(command: string, directory?: string): Promise<Co
     return 'unknown';
   }
   const commands = listCommands(command);
+  if (mayDisguiseKeys(commands)) return 'unknown';
   if (directory === undefined) return choosesRepository(commands) ? 'unknown' : verdict;
   const isUnsafe =
     localGitConfigMakesCommandUnsafe(commands, directory) ||

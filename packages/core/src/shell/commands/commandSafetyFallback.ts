@@ -11,6 +11,7 @@ import {
   STRUCTURE_WORDS,
   splitCommands,
 } from './commandSplitting.ts';
+import { mayDisguiseKeys } from './disguisedKeys.ts';
 import { localGitConfigMakesCommandUnsafe, projectMakesCommandUnsafe } from './gitConfigRisks.ts';
 import { readWordPieces, scanShellTokens } from './shellTokens.ts';
 import { assignsForOthers, evaluateSimpleCommand } from './simpleCommandSafety.ts';
@@ -25,7 +26,8 @@ export function isShellCommandReadOnly(command: string): boolean {
   if (!tokens || tokens.some(({ text }) => /^[()]$/.test(text) || STRUCTURE_WORDS.has(text))) {
     return false;
   }
-  if (assignsForOthers(readSimpleCommands(command) ?? []) || mayRunOn(command)) return false;
+  const commands = readSimpleCommands(command) ?? [];
+  if (assignsForOthers(commands) || mayDisguiseKeys(commands) || mayRunOn(command)) return false;
   const segments = splitCommands(command);
   return segments.length > 0 && segments.every(evaluateShellSegment);
 }

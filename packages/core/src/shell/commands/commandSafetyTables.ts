@@ -26,6 +26,7 @@ export type ArgumentRule =
   | 'date'
   | 'env'
   | 'find'
+  | 'gh'
   | 'git'
   | 'jq'
   | 'printf'
@@ -188,6 +189,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       isHarmless: true,
     },
     getent: { rule: 'words' },
+    gh: { rule: 'gh' },
     git: { rule: 'git' },
     go: { rule: 'words' },
     gofmt: { short: 'dels' },
@@ -445,7 +447,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
   }),
 );
 
-/** The subcommands that only read and ask nobody but a local service. */
+/** The subcommands that only read, and ask no service but a local one. */
 export const SUBCOMMANDS: ReadonlyMap<string, ReadonlyMap<string, ReadingCommand>> = new Map(
   Object.entries<Record<string, ReadingCommand>>({
     cargo: {
@@ -537,6 +539,19 @@ export const WORD_PATTERNS: ReadonlyMap<string, RegExp> = new Map(
     umask: /^-[pS]$/,
     ss: /^(?:-[046aeHilmnOopStTuwxZ]+|--(?:all|extended|ipv[46]|listening|no-header|numeric|processes|summary|tcp|udp|unix)|state|established|connected|listening|time-wait|close-wait|[sd]port|[=()]|eq|or|and|:\d+)$/,
   }),
+);
+
+/**
+ * What `gh` reads of the project's own repository. Numbers and plain words are all that GitHub is told. An address
+ * or `--repo` would name another repository, a search as well, and `--web` opens a browser.
+ */
+export const GH_READING = new RegExp(
+  `^(?:(?:issue|pr) (?:view|list|status)|pr (?:diff|checks)|run (?:view|list)|(?:label|release|workflow) list)(?: (?:${[
+    '#?\\d+',
+    '--(?:comments|name-only|patch|log|log-failed|verbose|draft|required|exit-status)',
+    '-[cv]',
+    '(?:--(?:json|limit|state|label|author|assignee|base|head|branch|status|job|attempt|color)[ =]|-[LslaABHbj] ?)[\\w][\\w,-]*',
+  ].join('|')}))*$`,
 );
 
 /** Settings for one command that only choose its language, its colours, or no pager at all. */

@@ -62,8 +62,8 @@ export const STRUCTURE_WORDS: ReadonlySet<string> = new Set(
 );
 
 /**
- * Whether the line may leave something running that nobody waits for. A last `&` does not count: the
- * line as a whole is then a command in the background, and those are known.
+ * Whether the line may leave something running for which it does not wait, as `make & ls` does. A last
+ * `&` does not count: the line as a whole is then a command in the background, and those are known.
  */
 export function mayRunOn(line: string): boolean {
   const tokens = (scanShellTokens(line) ?? []).filter(({ text }) => text !== '\n');
@@ -80,7 +80,7 @@ export function mayRunOn(line: string): boolean {
 export function splitCommands(command: string): string[] {
   const commands = readSimpleCommands(command);
   if (commands) return commands.map(({ start, end }) => command.slice(start, end));
-  // With an open quote nobody can tell where a command ends. Too many pieces are the safe side.
+  // With an open quote the end of a command can't be told. Too many pieces are the safe side.
   return command
     .split(/[;&|\n]+/)
     .map(piece => piece.trim())

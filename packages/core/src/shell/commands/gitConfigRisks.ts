@@ -11,8 +11,9 @@ export function localGitConfigMakesCommandUnsafe(
   commands: readonly SimpleCommand[],
   directory: string,
 ): boolean {
-  return readPlaces(commands, directory).some(({ program, args, folders }) => {
-    if (program !== 'git') return false;
+  return readPlaces(commands, directory).some(({ program, args: words, folders }) => {
+    const args = program === 'git' ? words : readGitCallOf(program, words);
+    if (!args) return false;
     const call = readGitCall(args);
     const subcommand = args[call.subcommand] ?? '';
     const showsChanges = /^(?:diff|diff-tree|cherry|log|show|blame|stash|reflog)$/.test(subcommand);
@@ -30,6 +31,11 @@ export function localGitConfigMakesCommandUnsafe(
   });
 }
 
+/** Of a program that asks git: `go list` wants to know whether all changes are committed. */
+function readGitCallOf(program: string, [subcommand]: readonly string[]): string[] | undefined {
+  return program === 'go' && subcommand === 'list' ? ['ls-files'] : undefined;
+}
+
 const WITHOUT_OBJECTS = /^(?:check-ignore|config|remote|symbolic-ref|worktree)?$/;
 
 /** The same for other programs that the project's files steer. */
@@ -37,10 +43,13 @@ export function projectMakesCommandUnsafe(
   commands: readonly SimpleCommand[],
   directory: string,
 ): boolean {
-  return readPlaces(commands, directory).some(({ program, args, folders }) =>
-    folders.some(folder =>
-      folder === undefined ? isSteerable(program) : isSteeredByProject(program, args, folder),
-    ),
+  return readPlaces(commands, directory).some(
+    ({ program, args, folders }) =>
+      // It reads what its folder belongs to, and that may be another repository.
+      (program === 'gh' && folders.length > 1) ||
+      folders.some(folder =>
+        folder === undefined ? isSteerable(program) : isSteeredByProject(program, args, folder),
+      ),
   );
 }
 

@@ -100,7 +100,7 @@ export function classifyAwkCommandSafety(args: readonly string[]): CommandSafety
 }
 
 export function classifyAwkScriptSafety(program: string): CommandSafety {
-  // With a slash nobody can tell text from patterns without reading the whole language.
+  // With a slash, as in `/a"b/`, text can't be told from patterns without a parser for the whole language.
   if (!program.includes('/') && /\bprintf?\b[^;}\n]*>\s*"[^"]+"/.test(program)) return 'write';
   if (program.includes('\0') || UNCLEAR_AWK.test(program)) return 'unknown';
   if (/print/.test(program) && /[>|]/.test(leaveOutConditions(program))) return 'unknown';
@@ -108,13 +108,13 @@ export function classifyAwkScriptSafety(program: string): CommandSafety {
   return calls.every(name => AWK_FUNCTIONS.has(name)) ? 'read-only' : 'unknown';
 }
 
-/** In `$1 > 5 {print $2}` the sign compares. With slashes and quotes nobody can tell where that ends. */
+/** In `$1 > 5 {print $2}` the sign compares. With slashes and quotes its end can't be told. */
 function leaveOutConditions(program: string): string {
   return program.replace(/(^|\})[\s\w$.()<>=!&]*(?=\{)/g, '$1');
 }
 
-/** `ARGV` holds the files that are read, so a script can choose others. */
-const UNCLEAR_AWK = /[@`]|\|(?!\|)|\b(?:getline|system|close|fflush|ARG[CV]|SYMTAB)\b/;
+/** `ARGV` holds the files that are read, so a script can choose others, and `ENVIRON` the user's keys. */
+const UNCLEAR_AWK = /[@`]|\|(?!\|)|\b(?:getline|system|close|fflush|ARG[CV]|ENVIRON|SYMTAB)\b/;
 
 /** What may stand in front of a parenthesis. */
 const AWK_FUNCTIONS: ReadonlySet<string> = new Set(

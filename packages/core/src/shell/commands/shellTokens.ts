@@ -290,7 +290,7 @@ function goDeeper(scan: Scan, findEnd: () => number): number {
   return end;
 }
 
-/** Nobody writes so deep by hand, and the stack has an end. */
+/** People do not nest so deeply, and the stack has an end. */
 const MAX_NESTING = 100;
 
 function findPieceEnd(scan: Scan, start: number, inDoubleQuotes: boolean): number {

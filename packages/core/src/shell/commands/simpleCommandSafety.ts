@@ -8,6 +8,7 @@ import { readGitCall } from '../lines/gitOptions.ts';
 import {
   type ArgumentRule,
   FIND_WORDS,
+  GH_READING,
   GIT_SUBCOMMANDS,
   HARMLESS_ASSIGNMENT,
   READING_COMMANDS,
@@ -159,7 +160,9 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
   },
   command: ([option = '']) => (/^-[vV]$/.test(option) ? 'read-only' : 'unknown'),
   compression: texts =>
-    texts.some(text => /^(?:-[a-z]*[clt]|--(?:stdout|to-stdout|list|test)$)/.test(text))
+    takeOptions(texts).some(text =>
+      /^(?:-[a-z]*[clt]|--(?:stdout|to-stdout|list|test)$)/.test(text),
+    )
       ? 'read-only'
       : 'unknown',
   date: (_, words) => {
@@ -170,10 +173,21 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
   // With any word it runs a program, or nearly does.
   env: ({ length }) => (length === 0 ? 'read-only' : 'unknown'),
   find: (_, words) => evaluateFind(words),
+  gh: texts => {
+    const at = texts.findIndex(text => /^(?:-q|--jq)(?:=|$)/.test(text));
+    const size = texts[at]?.includes('=') ? 1 : 2;
+    const filter = at < 0 ? '' : texts.slice(at, at + size).join(' ');
+    const others = at < 0 ? texts : texts.toSpliced(at, size);
+    // Its filters can read the environment, which has the keys.
+    const isPlain = !/env|\0|\b(?:import|include)\b/i.test(filter);
+    return isPlain && GH_READING.test(others.join(' ')) ? 'read-only' : 'unknown';
+  },
   git: (_, words) => evaluateGit(words),
-  // A program may read other files, and name them by parts.
+  // A program may read other files, and name them by parts, and write the environment in another code.
   jq: texts =>
-    texts.some(text => /(?:^|[\s;])(?:import|include)\b/.test(text)) ? 'unknown' : 'read-only',
+    texts.some(text => /(?:^|[\s;])(?:import|include)\b|\$ENV\b|(?<![\w."$-])env\b/.test(text))
+      ? 'unknown'
+      : 'read-only',
   printf: texts => {
     // `-v` and `%n` assign a variable, and `PATH` is one.
     const [format = ''] = texts[0] === '--' ? texts.slice(1) : texts;
@@ -257,7 +271,7 @@ function evaluateTar(texts: readonly string[], words: readonly ShellWord[]): Com
           { ...words[0]!, value: `-${letters}${first.includes('f') ? 'f' : ''}` },
           ...words.slice(1),
         ];
-  const options = asOptions.map(({ value }) => value);
+  const options = takeOptions(asOptions.map(({ value }) => value));
   const lists = options.some(text => /^(?:-[a-su-zA-Z]*t|--list$)/.test(text));
   const isElsewhere = texts.some(text => /^(?:--file=|-\w*f)?[^/]*[:\0]/.test(text));
   const isKnown = readOperands(READING_COMMANDS.get('tar')!, asOptions) !== undefined;
@@ -339,6 +353,12 @@ function isPlainValue(command: ReadingCommand, word: ShellWord | undefined): boo
   return !isOption(word.value) || /^-\d+$/.test(word.value);
 }
 
+/** Behind `--`, even `-c` is the name of a file. */
+function takeOptions(args: readonly string[]): readonly string[] {
+  const terminator = args.indexOf('--');
+  return terminator < 0 ? args : args.slice(0, terminator);
+}
+
 type OptionKind = 'complete' | 'needs-value' | undefined;
 
 function matchLong({ long = '' }: ReadingCommand, option: string): OptionKind {
@@ -365,8 +385,7 @@ export function evaluateOutputOption(
   allowsLong = true,
   allowsShort = true,
 ): CommandSafety | undefined {
-  const terminator = args.indexOf('--');
-  const options = terminator < 0 ? args : args.slice(0, terminator);
+  const options = takeOptions(args);
   for (const [index, option] of options.entries()) {
     const isSeparate = (allowsShort && option === '-o') || (allowsLong && option === '--output');
     if (isSeparate) return index + 1 < options.length ? 'write' : 'unknown';
@@ -415,8 +434,7 @@ function evaluateXxd(args: readonly ShellWord[]): CommandSafety {
  * are left to the user, since the forms differ between systems.
  */
 export function processSafety(root: string, args: readonly string[]): CommandSafety {
-  const terminator = args.indexOf('--');
-  const options = terminator < 0 ? args : args.slice(0, terminator);
+  const options = takeOptions(args);
   if (args.length === 0 || args.includes('--help')) return 'unknown';
   if (options.some(option => /^(?:-h|-V|-help|-version|--version)$/.test(option))) return 'unknown';
 
@@ -530,7 +548,9 @@ function evaluateGit(words: readonly ShellWord[]): CommandSafety {
   if (texts.some(text => /%G|signature/.test(text))) return 'unknown';
   const operands = readOperands(command, rest)?.map(word => word.value);
   if (!operands) return 'unknown';
-  return GIT_LISTING_FORMS[name]?.(operands, texts) === false ? 'unknown' : 'read-only';
+  return GIT_LISTING_FORMS[name]?.(operands, takeOptions(texts)) === false
+    ? 'unknown'
+    : 'read-only';
 }
 
 /** With other words these subcommands change something. */

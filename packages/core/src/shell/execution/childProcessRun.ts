@@ -60,6 +60,7 @@ class ChildProcessRun {
       stdio: ['ignore', 'pipe', 'pipe'],
     });
     const { child } = this;
+    child.on('error', error => this.finish({ error }));
     this.eachStream(closeForReading);
     this.pid = child.pid;
     if (child.pid !== undefined) {
@@ -70,9 +71,8 @@ class ChildProcessRun {
       pause: () => this.eachStream(stream => stream.pause()),
       resume: () => this.eachStream(stream => stream.resume()),
     });
-    child.stdout.on('data', (chunk: Buffer) => this.take(chunk, 'stdout'));
-    child.stderr.on('data', (chunk: Buffer) => this.take(chunk, 'stderr'));
-    child.on('error', error => this.finish({ error }));
+    child.stdout?.on('data', (chunk: Buffer) => this.take(chunk, 'stdout'));
+    child.stderr?.on('data', (chunk: Buffer) => this.take(chunk, 'stderr'));
     child.on('exit', (code, name) => {
       this.hasExited = true;
       const exit = toShellExit(code, name);
@@ -137,7 +137,7 @@ class ChildProcessRun {
     clearTimeout(this.pipeTimer);
     this.request.signal.removeEventListener('abort', this.onAbort);
     if (this.pid !== undefined) releaseCommand(this.pid);
-    // Whoever still writes must not fail for want of a reader, nor keep this process alive.
+    // A program that still writes must not fail for want of a reader, nor keep this process alive.
     this.eachStream(stream => {
       stream.resume();
       if (stream instanceof Socket) stream.unref();
@@ -168,7 +168,8 @@ class ChildProcessRun {
   }
 
   private eachStream(act: (stream: Readable) => void): void {
-    for (const stream of [this.child.stdout, this.child.stderr]) act(stream);
+    // When too many files are open, there are none.
+    for (const stream of [this.child.stdout, this.child.stderr]) if (stream) act(stream);
   }
 }
 

@@ -27,7 +27,7 @@ export type ShellOutputEvent =
   /** Comes once. From then on nothing is shown. */
   | { type: 'binary_detected' }
   | { type: 'binary_progress'; bytesReceived: number }
-  /** The command waits for somebody at its terminal, and nobody has typed for a while. */
+  /** The command waits for keys at its terminal, and none has come for a while. */
   | { type: 'input_wanted'; wanted: WantedInput };
 
 export interface ShellExecutionSettings {
@@ -35,7 +35,7 @@ export interface ShellExecutionSettings {
   terminalHeight?: number;
   showColor?: boolean;
   pager?: string;
-  /** For programs that want a text from somebody. Left out: the user's own. */
+  /** For programs that want a text from the user, such as `git commit`. Left out: the user's own. */
   editor?: string;
   maxBufferedOutputBytes?: number;
 }
@@ -55,7 +55,7 @@ export interface ShellExecutionRequest {
   onOutput: (event: ShellOutputEvent) => void;
   /** Stops the command, or lets it go on in the background: see `getShellAbortReasonKind`. */
   signal: AbortSignal;
-  /** Only where somebody can type: a program that asks would wait for ever elsewhere. */
+  /** Only where the user can type: a program that asks would wait for ever elsewhere. */
   mayUseTerminal: boolean;
   settings?: ShellExecutionSettings;
   session?: ShellSession;

@@ -1,6 +1,6 @@
 import type { TerminalUse } from './terminalUse.ts';
 
-/** What a command wants of somebody at the keys. */
+/** What a command wants to have typed. */
 export type WantedInput =
   | { kind: 'answer'; question: string }
   /** It reads line after line, like a shell. */
@@ -21,7 +21,7 @@ export interface WatchedTerminal {
 }
 
 /**
- * Programs that want something typed wait for ever when nobody types. What they do with their terminal
+ * Programs that want something typed wait for ever without a user. What they do with their terminal
  * gives them away, whichever programs they are.
  */
 export class InputWatch {

@@ -108,7 +108,7 @@ export class OutputCapture implements OutputSize {
     if (chunk.length === 0) return;
     const needed = this.length + chunk.length;
     if (needed > this.bytes.length) {
-      // Memory that nobody has written to costs nothing, and copies of copies would.
+      // Memory without a write costs nothing, and copies of copies would.
       const size = needed > SMALL_OUTPUT_BYTES ? this.maxBytes : SMALL_OUTPUT_BYTES;
       const larger = Buffer.allocUnsafeSlow(Math.min(size, this.maxBytes));
       this.bytes.copy(larger, 0, 0, this.length);

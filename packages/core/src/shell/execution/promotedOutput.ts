@@ -1,7 +1,7 @@
 import type { PromotedListeners, ShellExit } from './executionTypes.ts';
 
 /**
- * Hands on what a command does after it went to the background. Whoever takes it over comes a
+ * Hands on what a command does after it went to the background. Its listener comes a
  * moment later than the first of it.
  */
 export class PromotedOutput {

@@ -55,7 +55,7 @@ export function loadTerminalModule(): Promise<PtyModule | undefined> {
 
 let terminalModule: Promise<PtyModule | undefined> | undefined;
 
-/** Runs a command in a terminal that nobody sees. Fails when there is no terminal to be had. */
+/** Runs a command in a terminal without a window. Fails when there is no terminal to be had. */
 export async function runInTerminal(
   request: ShellExecutionRequest,
   { spawn }: PtyModule,
@@ -273,7 +273,7 @@ class TerminalRun {
 
   /**
    * What has left the scrollback is still there in the raw output, and so are tabs. The emulator makes
-   * blanks of them, with which nobody would find the same text in the file again.
+   * blanks of them, with which a search would not find the same text in the file.
    */
   private readText(): string {
     const { capture } = this;

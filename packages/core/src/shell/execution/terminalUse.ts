@@ -4,7 +4,7 @@ import { text } from 'node:stream/consumers';
 
 /** How programs use the terminal they run in. */
 export interface TerminalUse {
-  /** Keys reach the program one by one and not as edited lines: it expects somebody to press them. */
+  /** Keys reach the program one by one and not as edited lines: it expects a user who presses them. */
   takesEachKey: boolean;
   /** A program waits in the middle of reading from the terminal. */
   isReading: boolean;

@@ -46,7 +46,7 @@ export async function recordAutoSkillUsage(
   };
   if (!(await read())) return false;
   return withCuratorLock(projectRoot, async () => {
-    // It may have been replaced while somebody else held the lock.
+    // It may have been replaced while another process held the lock.
     const managed = await read();
     if (!managed) return false;
     const state = await readState(statePath);

@@ -14,7 +14,7 @@ import {
 import { lstatIfPresent, scanManagedSkills, UnsafePathError } from './managedSkills.ts';
 
 /**
- * Once a day: puts the agent's own skills away that nobody has used for long. They can be moved back.
+ * Once a day: puts the agent's own skills away that were not used for long. They can be moved back.
  * Gives the names of their folders, or nothing when it is too early.
  */
 export async function maybeRunAutoSkillCurator(

@@ -44,7 +44,7 @@ export function getCuratorPaths(projectRoot: string) {
     skillsRoot: getProjectSkillsRoot(projectRoot),
     archiveRoot: getArchivedSkillsRoot(projectRoot),
     statePath: join(projectFolder, 'skill-curator.json'),
-    /** Beside it lies the lock while somebody holds it. */
+    /** Beside it lies the lock while a process holds it. */
     lockPath: join(projectFolder, 'skill-curator'),
   };
 }
@@ -93,7 +93,7 @@ export async function withCuratorLock<Result>(
   if (!(await lstatIfPresent(projectFolder))?.isDirectory()) {
     throw new UnsafePathError(projectFolder);
   }
-  // Whoever waits for a lock reads it, and a pipe would keep him for ever.
+  // A process that waits for a lock reads it, and a pipe would keep it for ever.
   const lock = await lstatIfPresent(`${lockPath}.lock`);
   if (lock && !lock.isFile()) throw new UnsafePathError(`${lockPath}.lock`);
   return withFileLock(lockPath, operation);

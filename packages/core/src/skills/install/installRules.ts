@@ -42,11 +42,13 @@ export interface SkillFile {
 
 /** It names the skill and its folder. Gives what is wrong with it. */
 export function findSkillSlugFault(slug: string): string | undefined {
-  if (/^[a-z0-9][a-z0-9_-]{0,63}$/i.test(slug)) return undefined;
-  return `"${slug}" can't be the name of a skill: it has to begin with a letter or digit, and to hold only those, hyphens and underscores`;
+  // A dot at the end is lost on Windows, and with it the folder. The other names are those of the installer.
+  const isFolderName = /^[a-z0-9](?:[a-z0-9._-]{0,62}[a-z0-9_-])?$/i.test(slug);
+  if (isFolderName && !/\.(?:installing|backup)-/.test(slug)) return undefined;
+  return `"${slug}" can't be the name of a skill: it has to begin with a letter or digit, and to hold only those, dots, hyphens and underscores`;
 }
 
-/** Begins with a dot, so that nobody takes what is half there for a skill. */
+/** Begins with a dot, so that what is half there is not taken for a skill. */
 export function createInstallerFolderName(name: string, step: 'installing' | 'backup'): string {
   return `.${name}.${step}-${randomBytes(4).toString('hex')}`;
 }

@@ -14,7 +14,7 @@ interface Step {
 
 const MAX_STEPS = 50;
 
-/** What the user sees of an agent that somebody waits for. */
+/** What the user sees of an agent in the foreground, whose result a call waits for. */
 export class AgentDisplay {
   /** Absent until it is known. */
   definition: Pick<SubagentConfig, 'color' | 'skills'> | undefined;

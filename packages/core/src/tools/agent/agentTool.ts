@@ -125,7 +125,7 @@ export class AgentTool extends BaseDeclarativeTool<AgentToolParams> {
   }
 }
 
-/** Only whoever leads a team can start members of it. */
+/** Only the session that leads a team can start members of it. */
 function leadsTeam(config: Config): boolean {
   return config.getActiveTeam() !== undefined && getSessionConfig(config) === config;
 }

@@ -1,4 +1,4 @@
-/** A folder is recorded as the files that somebody may want to open in it. */
+/** A folder is recorded as the files that a reader may want to open in it. */
 import type { Dirent } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import path from 'node:path';

@@ -118,7 +118,7 @@ class RecordArtifactInvocation extends BaseToolInvocation<RecordArtifactParams> 
       ...(managedId && { managedId: managedId.trim() }),
       ...(metadata && { metadata }),
     };
-    // The name of the file becomes the title, and is no text that somebody chose for it.
+    // The name of the file becomes the title, and was not written as one.
     const fault =
       validateString(artifact.title, 'title', ARTIFACT_TITLE_MAX_LENGTH, true) ??
       validateString(workspacePath, 'path', ARTIFACT_WORKSPACE_PATH_MAX_LENGTH, true);

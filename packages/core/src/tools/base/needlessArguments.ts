@@ -1,9 +1,9 @@
 import { isRecord } from '../../utils/json/isRecord.ts';
 
 /**
- * Careless models send words about the call that nobody has asked for, and empty values for what they
- * don't want to set. Takes these out, and tells whether there were any. What may have a meaning stays:
- * a wrong `cwd` must be told and not ignored.
+ * Careless models send remarks such as `reason`, for which the schema has no place, and empty values for
+ * what they don't want to set. Takes these out, and tells whether there were any. What may have a meaning
+ * stays: a wrong `cwd` must be told and not ignored.
  */
 export function dropNeedlessArguments(
   args: Record<string, unknown>,

@@ -161,7 +161,7 @@ export abstract class BaseDeclarativeTool<TParams extends ToolParams>
 
   build(args: Record<string, unknown>): ToolInvocation<TParams> {
     let message = this.validateToolParams(args);
-    // A tool of somebody else may mean its empty text.
+    // For the tool of a server, an empty text may mean something.
     const isOwn = !isDiscoveredMcpTool(this) && !isDiscoveredCommandTool(this);
     if (message && isOwn && dropNeedlessArguments(args, this.parameterSchema)) {
       message = this.validateToolParams(args);

@@ -111,7 +111,7 @@ export interface ToolConfirmationPayload {
   permissionRules?: string[];
   /** What the user says about a call that is refused. The model reads it. */
   cancelMessage?: string;
-  /** Nobody was asked about the call, because the user had refused one before it. */
+  /** The user was not asked about the call, because he had refused one before it. */
   isSkipped?: boolean;
   /** No answer came from the user. The words are the program's, and the model goes on with them. */
   isUnanswered?: boolean;

@@ -127,7 +127,7 @@ export function normalizeBasicCharacters(text: string): string {
  * line ends. New lines among lines that end in CR LF end so too.
  */
 function keepUnchangedLines(slice: string, oldString: string, newString: string): string {
-  // Whoever writes CR LF knows which line ends are wanted.
+  // A new text with CR LF says itself which line ends are wanted.
   if (slice === oldString || newString.includes('\r\n')) return newString;
   const held = slice.split('\n');
   const quoted = oldString.split('\n');

@@ -36,7 +36,7 @@ export abstract class FileChangeInvocation<
   /** Stands above the diff. */
   protected abstract readonly question: string;
   protected readonly config: Config;
-  /** The text whose change somebody was asked about. */
+  /** The text whose change the user was asked about. */
   protected shownText: string | null | undefined;
   private proposedText: string | undefined;
 

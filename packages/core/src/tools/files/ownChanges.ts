@@ -1,7 +1,7 @@
 /**
  * An answer often changes several places of one file. The user is asked about all of them first, so
- * each but the first then meets another text than was shown: that which the agent itself has made of
- * it by then, and nobody else.
+ * each but the first then meets another text than was shown: the one that the agent
+ * itself has made of it by then.
  */
 import type { FileReadCache } from '../../files/fileReadCache.ts';
 import { digestText } from '../../utils/text/digestText.ts';

@@ -12,20 +12,20 @@ export type PriorReadResult =
   | { ok: false; reason: string; rawMessage: string; type: ToolErrorType };
 
 /**
- * Keeps the agent from changing what it never saw, or what somebody else has changed since. Not
+ * Keeps the agent from changing what it never saw, or what others have changed since. Not
  * asked in sessions that keep no record of reads.
  */
 export async function checkPriorRead(
   cache: FileReadCache,
   filePath: string,
   purpose: PriorReadPurpose,
-  /** What somebody knows who can compare the texts. */
+  /** Whether the text is the one last seen, from a caller that can compare them. */
   isAsLastSeen?: boolean | undefined,
   /** Where the file lies, if not there. */
   place = filePath,
 ): Promise<PriorReadResult> {
   const status = await stat(place, { bigint: true }).catch(ignoreMissingFile);
-  // What is no file is refused for that, by whoever wants to change it.
+  // A folder, for example, is refused by the tool that wants to change it.
   if (!status?.isFile()) return { ok: true };
   const check = cache.check(status);
   switch (judge(check.state, isAsLastSeen, () => cache.hasSeenPath(filePath))) {

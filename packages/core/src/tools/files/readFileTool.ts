@@ -251,7 +251,7 @@ export class ReadFileToolInvocation extends BaseToolInvocation<ReadFileToolParam
     return this.config.getVisionBridge()?.shouldRunVisionBridge(this.config) ?? false;
   }
 
-  /** The text still stands in the history, and nobody has changed the file since. */
+  /** The text still stands in the history, and the file has not changed since. */
   private async isKnownToModel(signal: AbortSignal): Promise<boolean> {
     if (this.config.getFileReadCacheDisabled()) return false;
     const place = await locateFile(this.config, this.path);

@@ -26,7 +26,7 @@ export function getImageFolder(config: Config): string {
   return path.join(config.getStorage().getProjectTempDir(), 'images');
 }
 
-/** Under a name that nobody has yet. */
+/** Under a name that no other file has. */
 export async function saveImage(
   config: Config,
   bytes: Uint8Array,

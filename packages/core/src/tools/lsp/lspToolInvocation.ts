@@ -41,7 +41,7 @@ export class LspToolInvocation extends BaseToolInvocation<LspToolParams> impleme
     return path ? [{ path, ...(line !== undefined && { line }) }] : [];
   }
 
-  /** Whoever may not read a file learns nothing of it here either. */
+  /** An agent that may not read a file learns nothing of it here either. */
   override async getDefaultPermission(): Promise<PermissionDecision> {
     const filePath = this.getFile();
     return filePath ? this.judgeRead(filePath) : 'allow';

@@ -94,7 +94,7 @@ class SendMessageInvocation extends BaseToolInvocation<SendMessageParams> {
   private readonly config: Config;
   /** The mode in which the user has read and approved the text. */
   private reviewedIn: ApprovalMode | undefined;
-  /** Why it can't go out: known before anybody was asked. */
+  /** Why it can't go out: known before the user is asked. */
   private refusal: string | undefined;
 
   constructor(params: SendMessageParams, config: Config) {
@@ -123,7 +123,7 @@ class SendMessageInvocation extends BaseToolInvocation<SendMessageParams> {
       prompt: this.getDescription(),
       onConfirm: async outcome => {
         const mode = this.config.getApprovalMode();
-        // A change to this mode answers all open questions, and nobody has read them then.
+        // A change to this mode answers all open questions unread.
         if (isApproveOutcome(outcome) && mode !== ApprovalMode.YOLO) this.reviewedIn = mode;
       },
     };

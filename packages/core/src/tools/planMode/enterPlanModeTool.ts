@@ -10,7 +10,7 @@ type ModeConfig = Pick<Config, 'getApprovalMode' | 'setPlanMode'>;
 
 const DESCRIPTION = `Switches to plan mode, in which nothing is changed until the user has approved a plan. Use it when the user asks for a plan before the work, not for work that he simply wants done. Hand over the finished plan with ${ToolNames.EXIT_PLAN_MODE}.`;
 
-/** Taking the agent's own freedom away needs nobody's permission. */
+/** Plan mode only takes freedom from the agent, so the user is not asked. */
 export const EnterPlanModeTool = defineTool<object, ModeConfig>({
   name: ToolNames.ENTER_PLAN_MODE,
   description: DESCRIPTION,

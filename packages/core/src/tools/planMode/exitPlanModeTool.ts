@@ -104,7 +104,7 @@ class ExitPlanModeInvocation extends BaseToolInvocation<ExitPlanModeParams> {
     const { config } = this;
     const plan = this.params.plan.trim();
     const before = this.getNextMode();
-    // Whoever worked with more freedom before has lost none of it by accepting edits.
+    // A mode that is free enough already comes back as it was: accepting edits must not narrow it.
     const widens = this.acceptsEdits && before === ApprovalMode.DEFAULT;
     // Fails without trust in the folder, and plan mode goes on.
     config.setPlanMode(false, widens ? ApprovalMode.AUTO_EDIT : before, { approvedPlanExit: true });

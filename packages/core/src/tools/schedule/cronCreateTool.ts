@@ -82,7 +82,7 @@ class CronCreateInvocation extends BaseToolInvocation<CronCreateParams> {
     return `${describeSchedule(cron, recurring)}${kept}: ${name ?? cutText(prompt, 100)}`;
   }
 
-  /** It makes the agent act later, when nobody may be there. */
+  /** It makes the agent act later, when the user may be away. */
   override async getDefaultPermission(): Promise<PermissionDecision> {
     return 'ask';
   }

@@ -77,7 +77,7 @@ function searchOpenFile(filePath: string, descriptor: number): FoundLine[] {
         searchText(text, unicodePattern, filePath, line, found);
         return found;
       }
-      // Whoever names a binary file wants to know what it holds.
+      // A binary file is searched only when the call names it.
       if (place.isFolder && bytes.subarray(0, BINARY_TEST_BYTES).includes(0)) return found;
       from = mark?.length ?? 0;
     }

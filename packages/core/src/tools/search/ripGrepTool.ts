@@ -120,7 +120,7 @@ export class GrepToolInvocation extends GrepInvocation {
 }
 
 /**
- * Nothing when more than that went wrong. Many projects have a folder that belongs to somebody else,
+ * Nothing when more than that went wrong. Many projects have a folder of another user of the machine,
  * such as a database's: no search would ever be complete.
  */
 function findUnreadablePaths(error: Error | undefined, searched: string): string[] | undefined {

@@ -39,7 +39,7 @@ export type SearchConfig = FolderOwner &
     | 'getFileReadCacheDisabled'
   >;
 
-/** Refuses what is not there before anybody is asked about it. Null: the search may go on. */
+/** Refuses what is not there before the user is asked about it. Null: the search may go on. */
 export function findPathProblem(config: SearchConfig, given: string | undefined): string | null {
   if (!given) return null;
   const target = resolvePath(config.getTargetDir(), given);

@@ -120,7 +120,7 @@ class PromotedOutputFile {
   }
 }
 
-/** Closes the file first, so that whoever hears of the end finds all of the output. */
+/** Closes the file first, so that the model finds all of the output when it hears of the end. */
 export function endStreamThenSettle(
   stream: WriteStream,
   origin: string,

@@ -86,7 +86,7 @@ async function narrowRule(rule: string, line: string): Promise<string[] | undefi
   return exact.length > 0 ? exact : undefined;
 }
 
-/** Whoever lets `echo a > b` run has agreed to this file, and not to all that `echo` can overwrite. */
+/** A user who lets `echo a > b` run has agreed to this file, and not to all that `echo` can overwrite. */
 async function onlyWritesByRedirection(line: string, directory: string): Promise<boolean> {
   const onlyReads = (text: string) => isShellCommandReadOnlyASTInDirectory(text, directory);
   for (const { text, fullText } of (await readShellLine(line)).commands) {

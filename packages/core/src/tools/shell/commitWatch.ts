@@ -19,7 +19,7 @@ export function watchForCommit(
   return async () => {
     const after = await getGitHead(directory);
     if (!after || after === before) return;
-    // A checkout moves HEAD too, to a commit that may be somebody else's.
+    // A checkout moves HEAD too, to a commit that another person may have made.
     const query = ['rev-list', '--count', '--no-walk', `--since=${startedAt}`, after];
     if ((await runGitCount(directory, query)) === 0) return;
     recordSessionCommit(after);

@@ -17,6 +17,7 @@ import {
 import { getShellStart, getSpawnOptions } from '../../shell/execution/shellStart.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { resolvePath } from '../../utils/paths/paths.ts';
+import { assertHasPipes } from '../../utils/process/childPipes.ts';
 import { cutText } from '../../utils/text/formatters.ts';
 import { defineTool } from '../base/defineTool.ts';
 import { BaseToolInvocation, cutJudgedTexts } from '../base/toolBase.ts';
@@ -153,7 +154,7 @@ class MonitorInvocation extends BaseToolInvocation<MonitorParams> {
         maxEvents: this.params.max_events ?? DEFAULT_MAX_EVENTS,
         idleTimeoutMs: (this.params.idle_timeout_seconds ?? DEFAULT_IDLE_SECONDS) * 1_000,
         ...(this.callId && { toolUseId: this.callId }),
-        // Its notices go to whoever watches.
+        // Its notices go to the agent that has started it.
         ...(agentId && { ownerAgentId: agentId }),
       });
     } catch (error) {
@@ -188,6 +189,7 @@ class MonitorInvocation extends BaseToolInvocation<MonitorParams> {
       ...getSpawnOptions({ directory, settings, session }, shell),
       stdio: ['ignore', 'pipe', 'ignore'],
     });
+    assertHasPipes(child);
     const { pid } = child;
     const entry = registry.get(monitorId);
     if (entry && pid !== undefined) entry.pid = pid;

@@ -2,6 +2,7 @@ import type { ShellExecutionResult } from '../../shell/execution/executionTypes.
 import { isShellExitError } from '../../shell/execution/exitStatus.ts';
 import type { WantedInput } from '../../shell/execution/inputWatch.ts';
 import { getSignalName } from '../../shell/execution/shellExit.ts';
+import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { formatDuration, formatMemoryUsage } from '../../utils/text/formatters.ts';
 import { ToolErrorType, type ToolResult } from '../base/toolTypes.ts';
 import { buildLongRunningForegroundHint } from './foregroundHints.ts';
@@ -39,6 +40,16 @@ export function describeFinishedCommand(finished: FinishedCommand): ToolResult {
   return { llmContent, returnDisplay, error: { message: llmContent, type } };
 }
 
+function describeStartFailure(error: Error): string {
+  if (hasErrorCode(error, 'E2BIG')) {
+    return 'it is too long for this system. Write its text into a file first, and name the file.';
+  }
+  if (hasErrorCode(error, 'EMFILE', 'ENFILE', 'EAGAIN')) {
+    return 'too many files or processes are open. End some that run in the background, or try again in a moment.';
+  }
+  return error.message;
+}
+
 function describeEnd({
   result,
   isTimedOut,
@@ -46,7 +57,7 @@ function describeEnd({
   wantedInput,
 }: FinishedCommand): Array<string | undefined> {
   const { aborted, error, exitCode, signal } = result;
-  if (error) return [`The command could not be run: ${error.message}`];
+  if (error) return [`The command could not be run: ${describeStartFailure(error)}`];
   if (wantedInput) return ['The command was stopped.', describeWantedInput(wantedInput)];
   if (isTimedOut) {
     const question = findOpenQuestion(result.output);

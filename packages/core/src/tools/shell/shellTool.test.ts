@@ -91,6 +91,9 @@ test.each([
   ['curl localhost:3000/health', ['Bash(curl localhost:3000/health)']],
   // All of it only reads, but git is asked about another folder.
   ['cd src && git status', ['Bash(git status)']],
+  // Else `rm -rf ~` would be allowed, too.
+  ['rm a.txt', ['Bash(rm a.txt)']],
+  ['helm list', ['Bash(helm list)']],
 ])('what allows %j always is no more than needed', async (command, permissionRules) => {
   expect(await build(command).getConfirmationDetails(never)).toMatchObject({ permissionRules });
 });

@@ -34,7 +34,7 @@ export class ShellTool extends BaseDeclarativeTool<ShellToolParams> {
 
   override build(args: Record<string, unknown>): ToolInvocation<ShellToolParams> {
     const { command, timeout } = args;
-    // Nobody limits a command to less than a second: these are seconds.
+    // A limit below a second makes no sense: the model has written seconds.
     const isInSeconds = typeof timeout === 'number' && timeout < 1_000;
     return super.build({
       ...args,
@@ -69,7 +69,7 @@ export class ShellTool extends BaseDeclarativeTool<ShellToolParams> {
   }
 
   protected createInvocation(params: ShellToolParams): ShellToolInvocation {
-    // Before anybody judges the line, so that all see what runs.
+    // Before rules, hooks and the user judge the line, so that all of them see what runs.
     const isBash = getShellConfiguration().shell === 'bash';
     const command = isBash
       ? addCoAuthor(params.command, this.config.getGitCoAuthor(), this.getFolder(params))

@@ -69,7 +69,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
   private promptId = '';
   private textRoom = Number.POSITIVE_INFINITY;
   private running: ForegroundLimit | undefined;
-  /** What somebody was asked about: the change of this text, or the command itself. */
+  /** What the user was asked about: the change of this text, or the command itself. */
   private shown: { kind: 'edit'; text: string } | { kind: 'command' } | undefined;
 
   constructor(config: Config, params: ShellToolParams) {
@@ -155,7 +155,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
 
   async execute(signal: AbortSignal, updateOutput?: OutputCallback): Promise<ToolResult> {
     const { command, is_background: isBackground } = this.params;
-    // With the `&` the shell would end at once, and nobody would know what became of the program.
+    // With the `&` the shell would end at once, and the end of the program would stay unknown.
     const { spawnCommand, strippedTrailingAmp } = normalizeMonitorCommand(command);
     const mayRunInBackground = this.config.getBackgroundShellRegistry() !== undefined;
     if (isBackground || (strippedTrailingAmp && mayRunInBackground)) {
@@ -363,7 +363,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
   private getPlace(): ShellPlace {
     return {
       directory: this.directory,
-      // Nobody would write into it: `git commit` then says at once that it lacks a message.
+      // No user could type into an editor: with `true`, `git commit` says at once that it lacks a message.
       settings: { ...this.config.getShellExecutionConfig(), editor: 'true' },
       session: {
         id: this.config.getSessionId(),

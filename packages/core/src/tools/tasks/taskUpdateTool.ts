@@ -120,7 +120,7 @@ class TaskUpdateInvocation extends TeamTaskInvocation<TaskUpdateParams> {
     for (const other of addBlockedBy) await linkTasks(name, other, id);
     if (task.status === 'completed') await unblockDependents(name, id, task.blocks);
     else notifyTasksUpdated(name);
-    // Whoever has taken the task himself knows it.
+    // An agent that has taken the task itself knows it.
     const isNews = before?.status !== task.status || before.owner !== task.owner;
     const isDispatched =
       isNews && !isOwner(task.owner, caller ?? '') && team.tasks.dispatchAssignedTask(task);
@@ -152,7 +152,7 @@ class TaskUpdateInvocation extends TeamTaskInvocation<TaskUpdateParams> {
       }
       const { owner: formerOwner, ...rest } = task;
       const chosen = owner === undefined ? formerOwner : sanitizeName(toBareName(owner));
-      // Back on the list it belongs to nobody, and whoever begins with it has it.
+      // A pending task has no owner. It belongs to the agent that begins with it.
       const beginner = newStatus === 'in_progress' ? (caller ?? LEADER_NAME) : undefined;
       const newOwner = newStatus === 'pending' ? undefined : chosen || beginner;
       return {

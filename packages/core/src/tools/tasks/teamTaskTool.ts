@@ -35,7 +35,7 @@ export abstract class TeamTaskInvocation<Params extends object> extends BaseTool
   protected abstract work(team: TeamManager): Promise<ToolResult>;
 }
 
-/** Whoever takes the task does what stands in it, so the user sees it and not only a title. */
+/** A teammate does what stands in the task, so the user sees all of it and not only a title. */
 export function describeConfirmation(
   title: string,
   lines: readonly string[],

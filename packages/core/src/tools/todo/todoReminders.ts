@@ -65,7 +65,7 @@ export function startActiveTodoWorkChain(
   owners.set(promptId, owner);
 }
 
-/** For turns that nobody typed: what else is under way stays. */
+/** For turns that begin without a prompt: what else is under way stays. */
 export function startAutomaticActiveTodoWorkChain(
   config: object,
   promptId: string,

@@ -1,6 +1,6 @@
 import type TurndownService from 'turndown';
 
-/** Without these rules each cell of a table becomes a paragraph, and nobody can tell which column it was in. */
+/** Without these rules each cell of a table becomes a paragraph, and its column is lost. */
 export function addTableRules(service: TurndownService): void {
   service.addRule('cells', {
     filter: node => CELLS.has(node.nodeName) && isOfData(node),

@@ -1,4 +1,4 @@
-/** Documentation and package registries that many projects need. Nobody else can publish a page there. */
+/** Documentation and package registries that many projects need. Only their owners can publish a page there. */
 const HOSTS: ReadonlySet<string> = new Set([
   'developer.mozilla.org',
   'nodejs.org',

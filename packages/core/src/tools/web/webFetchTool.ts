@@ -148,7 +148,7 @@ export class WebFetchToolInvocation extends BaseToolInvocation<WebFetchToolParam
     const { url } = this.params;
     if (!/^http:\/\//i.test(url) || isPrivateHost(url) || !URL.canParse(url)) return { url };
     const parsed = new URL(url);
-    // The parser drops a port that is the usual one; whoever writes it means plain HTTP.
+    // The parser drops the usual port, as in `http://host:80/`. An address that names it means plain HTTP.
     if (parsed.port || /^http:\/\/[^/?#]*:\d+(?=[/?#]|$)/i.test(url)) return { url };
     parsed.protocol = 'https:';
     debugLogger.debug(`[WebFetchTool] Upgraded to https: ${parsed.href}`);

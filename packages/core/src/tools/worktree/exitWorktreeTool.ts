@@ -67,7 +67,7 @@ class ExitWorktreeInvocation extends BaseToolInvocation<ExitWorktreeParams> {
     return this.params.remove ? 'ask' : 'allow';
   }
 
-  /** Nobody but the user gives his work away, in whichever mode. */
+  /** Only the user gives his work away, in whichever mode. */
   override requiresUserInteraction(): boolean {
     return Boolean(this.params.remove && this.params.discard_changes);
   }

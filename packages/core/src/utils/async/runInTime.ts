@@ -1,3 +1,5 @@
+import { closeSync, openSync } from 'node:fs';
+import { devNull } from 'node:os';
 import { runInNewContext } from 'node:vm';
 import { readMember } from '../json/members.ts';
 
@@ -10,6 +12,7 @@ export class OutOfTimeError extends Error {
  * meanwhile, not even its timers; only a script of its own can be stopped.
  */
 export function runInTime<Result>(work: () => Result, limitMs: number): Result {
+  assertFreeHandles();
   const results: Result[] = [];
   const run = () => void results.push(work());
   try {
@@ -21,3 +24,15 @@ export function runInTime<Result>(work: () => Result, limitMs: number): Result {
   }
   return results[0]!;
 }
+
+/** The watch over the time needs some, and without them Node.js ends the whole process. */
+function assertFreeHandles(): void {
+  const handles: number[] = [];
+  try {
+    while (handles.length < NEEDED_HANDLES) handles.push(openSync(devNull, 'r'));
+  } finally {
+    for (const handle of handles) closeSync(handle);
+  }
+}
+
+const NEEDED_HANDLES = 8;

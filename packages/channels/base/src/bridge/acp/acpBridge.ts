@@ -27,10 +27,14 @@ import {
   type BtwAnswer,
   type ChannelBridge,
   type ChannelBridgeEvents,
+  isHeldSessionCode,
+  isLostSessionCode,
   type PermissionResponse,
   type PromptAnswer,
   type PromptOptions,
   SessionGoneError,
+  SessionHeldError,
+  SessionLostError,
   type SessionOptions,
 } from '../channelBridge.ts';
 import { normalizePromptImages } from '../promptImages.ts';
@@ -82,6 +86,8 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
   }
 
   async newSession(cwd: string, options: SessionOptions, bindingToken?: object): Promise<string> {
+    // The member has been told that his task leaves the files of the project alone.
+    if (options.worktree) throw new Error('Only `tarn serve` can give this task a worktree.');
     await this.offerLoops();
     const answer = await this.request('session/new', {
       cwd,
@@ -104,9 +110,11 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
     try {
       await this.resume({ sessionId, cwd, mcpServers: [], _meta });
     } catch (error) {
-      if (!(error instanceof AgentRequestError) || error.rpcCode !== RESOURCE_NOT_FOUND)
-        throw error;
-      throw new SessionGoneError(error.message, { cause: error });
+      if (!(error instanceof AgentRequestError)) throw error;
+      const { message, errorKind, rpcCode } = error;
+      if (isHeldSessionCode(errorKind)) throw new SessionHeldError(message, { cause: error });
+      if (rpcCode !== RESOURCE_NOT_FOUND) throw error;
+      throw new SessionGoneError(message, { cause: error });
     }
     await this.open(sessionId, options, bindingToken);
     return sessionId;
@@ -132,6 +140,11 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
         }),
       });
       return { text: session.answers.take(), stopReason: readText(answer, 'stopReason') ?? '' };
+    } catch (error) {
+      if (!(error instanceof AgentRequestError) || !isLostSessionCode(error.errorKind)) throw error;
+      await this.discardSession(sessionId).catch(() => {});
+      this.emit('sessionDied', { sessionId, reason: error.message });
+      throw new SessionLostError();
     } finally {
       session.isPrompted = false;
     }
@@ -191,6 +204,10 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
     return this.sessions.get(sessionId)?.answers.commands ?? [];
   }
 
+  async waitForCommands(sessionId: string): Promise<void> {
+    await this.sessions.get(sessionId)?.answers.waitForCommands();
+  }
+
   async stop(): Promise<void> {
     this.isStopping = true;
     await this.agent?.kill();
@@ -241,7 +258,8 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
     bindingToken: object | undefined,
   ): Promise<void> {
     const answers = new SessionAnswers(sessionId, this);
-    answers.commands = this.sessions.get(sessionId)?.answers.commands ?? [];
+    const known = this.sessions.get(sessionId)?.answers.commands;
+    if (known?.length) answers.offer(known);
     this.sessions.set(sessionId, {
       answers,
       bindingToken,

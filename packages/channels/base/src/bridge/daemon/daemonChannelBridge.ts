@@ -11,15 +11,16 @@ import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
 import { sanitizeLogText } from '@tarn-code/core/utils/text/sanitizeText';
 import type { ChannelImage } from '../../inbound/envelope.ts';
-import type {
-  AgentCommand,
-  BtwAnswer,
-  ChannelBridge,
-  ChannelBridgeEvents,
-  PermissionResponse,
-  PromptAnswer,
-  PromptOptions,
-  SessionOptions,
+import {
+  type AgentCommand,
+  type BtwAnswer,
+  type ChannelBridge,
+  type ChannelBridgeEvents,
+  type PermissionResponse,
+  type PromptAnswer,
+  type PromptOptions,
+  SessionLostError,
+  type SessionOptions,
 } from '../channelBridge.ts';
 import { channelImageName, decodeChannelImage, normalizePromptImages } from '../promptImages.ts';
 import { SessionAnswers } from '../sessionAnswers.ts';
@@ -49,6 +50,7 @@ export class DaemonChannelBridge
   extends EventEmitter<ChannelBridgeEvents>
   implements ChannelBridge
 {
+  readonly supportsWorktrees = true;
   private readonly options: DaemonBridgeOptions;
   private readonly sessions = new Map<string, HeldSession>();
   /** Prompts of an earlier process. Their questions still go to the chat. */
@@ -101,8 +103,9 @@ export class DaemonChannelBridge
       const whole = session.hasGap ? await client.getAnswer(promptId) : undefined;
       return { text: whole ?? said, stopReason };
     } catch (error) {
-      if (!controller.signal.aborted) throw error;
-      throw new Error('The agent has stopped.', { cause: error });
+      if (!controller.signal.aborted || error instanceof SessionLostError) throw error;
+      // Chats read this, with the cause if there were one.
+      throw new Error('The agent has stopped.');
     } finally {
       prompts.delete(promptId);
     }
@@ -155,6 +158,10 @@ export class DaemonChannelBridge
 
   getCommands(sessionId: string): readonly AgentCommand[] {
     return this.sessions.get(sessionId)?.answers.commands ?? [];
+  }
+
+  async waitForCommands(sessionId: string): Promise<void> {
+    await this.sessions.get(sessionId)?.answers.waitForCommands();
   }
 
   /** The daemon and its sessions live on; only turns of the chats end. */

@@ -1,4 +1,5 @@
 import { BackgroundTaskRegistry } from '@tarn-code/core/agents/background/backgroundTaskRegistry';
+import { Config } from '@tarn-code/core/config/config';
 import { expect, test } from 'vitest';
 import { WorkChain } from './workChain.ts';
 
@@ -16,13 +17,8 @@ test('what agents start belongs to the prompt that has led to the first of them'
       abortController: new AbortController(),
       ...(parentAgentId && { parentAgentId }),
     });
-  const config = {
-    getBackgroundTaskRegistry: () => agents,
-    getBackgroundShellRegistry: () => undefined,
-    getMonitorRegistry: () => undefined,
-    getWorkflowRunRegistry: () => undefined,
-    getCronScheduler: () => undefined,
-  };
+  const config = new Config({ targetDir: '/' });
+  Object.assign(config, { getBackgroundTaskRegistry: () => agents });
   start('old').status = 'completed';
   const chain = new WorkChain(config, { taskIds: ['waiting'] });
   start('child of old', 'old');
@@ -41,4 +37,16 @@ test('what agents start belongs to the prompt that has led to the first of them'
   start('of the other');
   chain.leaveOut(other);
   expect([isOurs('new'), isOurs('of the other')]).toEqual([true, false]);
+});
+
+test('a prompt waits for the members of its team, and their reports belong to it', () => {
+  const config = new Config({ targetDir: '/' });
+  const chain = new WorkChain(config, { taskIds: [] });
+  const ann = { id: 'ann@team', label: 'ann', status: 'running', startTime: 1 };
+  Object.assign(config, { getActiveTeam: () => ({ describeMembers: () => [ann] }) });
+  const report = { kind: 'teammate' } as const;
+  expect([chain.isRunning(), chain.includes(report)]).toEqual([true, true]);
+  ann.status = 'idle';
+  expect([chain.isRunning(), chain.includes(report)]).toEqual([false, true]);
+  expect(new WorkChain(config, { taskIds: [] }).includes(report)).toBe(false);
 });

@@ -1,23 +1,18 @@
+import {
+  type BackgroundWorkItem,
+  listBackgroundWork,
+  willReport,
+} from '@tarn-code/core/agents/background/backgroundWork';
 import type { Config } from '@tarn-code/core/config/config';
 import type { Inbox, InboxEntry } from '@tarn-code/core/engine/conversation/inbox';
-import { isActiveWorkflowStatus } from '@tarn-code/core/workflows/runEntry';
-
-type WorkConfig = Pick<
-  Config,
-  | 'getBackgroundTaskRegistry'
-  | 'getBackgroundShellRegistry'
-  | 'getMonitorRegistry'
-  | 'getWorkflowRunRegistry'
-  | 'getCronScheduler'
->;
 
 /** Tells what the user's last prompt has led to from what goes on beside it for other reasons. */
 export class WorkChain {
-  private readonly config: WorkConfig;
+  private readonly config: Config;
   private readonly earlier: Set<string>;
 
   /** What is there now belongs to something else, also what has ended and was not told yet. */
-  constructor(config: WorkConfig, { taskIds }: Pick<Inbox, 'taskIds'>) {
+  constructor(config: Config, { taskIds }: Pick<Inbox, 'taskIds'>) {
     this.config = config;
     const tasks = listTasks(config).map(({ id }) => id);
     this.earlier = new Set([...tasks, ...listSchedules(config), ...taskIds]);
@@ -25,12 +20,16 @@ export class WorkChain {
 
   /** Something of it still runs, and its result will lead to a turn. */
   isRunning(): boolean {
-    const tasks = listTasks(this.config).filter(({ isActive }) => isActive);
+    const tasks = listTasks(this.config).filter(willReport);
     return [...tasks.map(({ id }) => id), ...listWakeups(this.config)].some(id => this.owns(id));
   }
 
   includes({ kind, taskId }: Pick<InboxEntry, 'kind' | 'taskId'>): boolean {
     if (kind === 'prompt') return true;
+    // The report of a team's member names no task.
+    if (kind === 'teammate') {
+      return listTasks(this.config).some(task => task.kind === 'teammate' && this.owns(task.id));
+    }
     if (taskId === undefined) return false;
     // A wake-up is gone when it comes. What stays on the list is work of its own each time.
     if (kind === 'schedule')
@@ -57,28 +56,15 @@ export class WorkChain {
   }
 }
 
-function listTasks(config: WorkConfig): Array<{ id: string; isActive: boolean }> {
-  const tasks = [
-    ...(config.getBackgroundTaskRegistry()?.getAll() ?? []),
-    ...(config.getBackgroundShellRegistry()?.getAll() ?? []),
-    ...(config.getMonitorRegistry()?.getAll() ?? []),
-  ];
-  const workflows = config.getWorkflowRunRegistry()?.list() ?? [];
-  return [
-    ...tasks.map(({ id, status }) => ({ id, isActive: status === 'running' })),
-    ...workflows.map(({ runId: id, status }) => ({
-      // One that rests does so until the user wants it to go on.
-      id,
-      isActive: isActiveWorkflowStatus(status) && status !== 'paused',
-    })),
-  ];
+function listTasks(config: Config): BackgroundWorkItem[] {
+  return listBackgroundWork(config).filter(({ kind }) => kind !== 'schedule');
 }
 
 /** Wake-ups among them. */
-function listSchedules(config: WorkConfig): string[] {
+function listSchedules(config: Config): string[] {
   return (config.getCronScheduler()?.list() ?? []).map(({ id }) => id);
 }
 
-function listWakeups(config: WorkConfig): string[] {
+function listWakeups(config: Config): string[] {
   return (config.getCronScheduler()?.scheduler.wakeups.list() ?? []).map(({ id }) => id);
 }

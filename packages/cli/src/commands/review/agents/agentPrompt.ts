@@ -76,7 +76,11 @@ function toWork(launches: readonly Launch[]): AgentWork[] {
 }
 
 /** Those that have no report yet. Who has failed twice is not started again. */
-function printNext(plan: PlanReport, work: readonly AgentWork[]): string {
+function printNext(
+  plan: PlanReport,
+  work: readonly AgentWork[],
+  then = 'call check-coverage: it tells whether one has to begin again.',
+): string {
   const waiting = work.filter(isWaiting);
   const now = waiting.slice(0, BATCH);
   if (now.length === 0) return 'No reviewer is left to start.';
@@ -85,8 +89,8 @@ function printNext(plan: PlanReport, work: readonly AgentWork[]): string {
   return [
     `Start ${now.length === 1 ? 'this reviewer' : `these ${now.length} reviewers, all in one answer,`} by \`${ToolNames.AGENT}\` with subagent_type "${REVIEW_BUILTIN_SUBAGENT_TYPE}"${place}. As description take what its line says, and as prompt exactly what stands below the line.`,
     left > 0
-      ? `${left} more wait: when these have reported, call this step with --next.`
-      : 'When they have reported, call this step with --next: it names those who have to begin again.',
+      ? `${left} more wait: when these have reported, call this step again, as you have just done.`
+      : `When all have reported, ${then}`,
     ...now.map(({ key, prompt }) => `\n===== ${describeReviewer(key)} =====\n${prompt}`),
   ].join('\n');
 }
@@ -108,12 +112,15 @@ function prepareAudit(
   if (round === undefined) throw new ArgumentError('--round must be a number from 1 on');
   const inRound = (wanted: number) =>
     work.filter(({ key }) => new RegExp(`^audit-${wanted}(?:--|$)`).test(key));
-  if (inRound(round).length > 0) return printNext(plan, inRound(round));
+  const then = `go on with --role verify if they have found nothing new, and else call this step with --round ${round + 1}.`;
+  if (inRound(round).length > 0) return printNext(plan, inRound(round), then);
   if (round > 1) {
     const previous = inRound(round - 1);
     if (previous.length === 0) throw new ArgumentError(`round ${round - 1} comes first`);
     // Who has not reported yet may still find something.
-    if (previous.some(isWaiting)) return printNext(plan, previous);
+    if (previous.some(isWaiting)) {
+      return printNext(plan, previous, `call this step with --round ${round} again.`);
+    }
     if (previous.every(entry => findingsOf(entry).length === 0)) {
       const hasReport = previous.some(({ accepted }) => accepted);
       return `No further round: round ${round - 1} has ${hasReport ? 'found nothing new' : 'given no report'}.`;
@@ -138,7 +145,7 @@ function prepareAudit(
   const findings = listFindings(work.flatMap(findingsOf));
   const launches = specs.map(spec => buildLaunch(sources, spec, findings));
   stampRound(planPath, round);
-  return printNext(plan, toWork(launches));
+  return printNext(plan, toWork(launches), then);
 }
 
 function listAuditors(planPath: string, plan: PlanReport, round: number): LaunchSpec[] {
@@ -185,7 +192,8 @@ function prepareVerifiers(
     const text = `${group.map(finding => finding.text).join('\n\n')}\n`;
     launches.push(buildLaunch(sources, { role: 'verify', key }, text));
   }
-  return printNext(plan, [...running, ...toWork(launches)]);
+  const then = 'call check-coverage: `unverified` names what nobody has judged.';
+  return printNext(plan, [...running, ...toWork(launches)], then);
 }
 
 const MAX_FINDINGS = 6;

@@ -20,6 +20,7 @@ import { endWithOwner, mayOutliveOwner } from '@tarn-code/core/runtime/endWithOw
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { quoteForShell } from '@tarn-code/core/utils/process/processRunner';
+import { cutMiddle } from '@tarn-code/core/utils/text/formatters';
 import type { PlanReport } from '../diff/planTypes.ts';
 import { isOfThisRun, readPlan } from '../lib/planFile.ts';
 import { besidePlan, findReviewRoot } from '../lib/reviewPaths.ts';
@@ -29,6 +30,7 @@ import { createScratchTree, readTreeOf, scratchPathFor } from '../trees/scratchT
 import { ForeignCommandRunner } from './foreignCommand.ts';
 import { type MockModel, messagesText, startMockModel } from './mockModel.ts';
 import { probeTargetEscapes } from './probeTree.ts';
+import { trimOutput } from './runnerOutput.ts';
 
 const OPTIONS = {
   plan: { type: 'string' },
@@ -51,11 +53,12 @@ export async function runAbDrive(stepArguments: string[]) {
       base: await driveArm(plan, scenario, 'base', before),
       head: await driveArm(plan, scenario, 'head', undefined),
     };
-    const differs = compareArms(arms.base, arms.head);
+    const { differs, same } = compareArms(arms.base, arms.head);
     removeOldReports(planPath);
     const path = out ?? besidePlan(planPath, `${REPORT_NAME}${process.pid}.json`);
-    const reportPath = writeStepFile(path, `${JSON.stringify({ arms, differs }, null, 2)}\n`);
-    return { differs, reportPath };
+    const record = { arms: { base: trimArm(arms.base), head: trimArm(arms.head) }, differs };
+    const reportPath = writeStepFile(path, `${JSON.stringify(record, null, 2)}\n`);
+    return { differs, same, reportPath };
   } finally {
     scenario.close();
   }
@@ -129,7 +132,7 @@ async function driveArm(
         variables,
       });
       output += run.fullOutput;
-      result.commands.push({ command, status: run.exitCode, output: neutral(run.output) });
+      result.commands.push({ command, status: run.exitCode, output: neutral(run.fullOutput) });
     }
     result.captures = extractCaptures(neutral(output), scenario.captures);
     for (const path of scenario.files) {
@@ -158,28 +161,58 @@ export function envPrefix(arm: string, root: string): string {
   return `export AB_ARM=${arm}; export AB_ARM_ROOT=${quoteForShell(root)}; `;
 }
 
-function compareArms(base: ArmResult, head: ArmResult): string[] {
+/** Outputs are compared as a whole, and kept in parts. */
+function trimArm(arm: ArmResult): ArmResult {
+  const commands = arm.commands.map(run => ({ ...run, output: trimOutput(run.output) }));
+  return { ...arm, commands };
+}
+
+/** A command that fails in both trees, for want of a package perhaps, must not look like "no difference". */
+export function compareArms(base: ArmResult, head: ArmResult) {
   const differs: string[] = [];
+  const same: string[] = [];
   const compare = (what: string, before: unknown, after: unknown) => {
-    if (JSON.stringify(before) === JSON.stringify(after)) return;
-    differs.push(`${what}: ${shorten(before)} → ${shorten(after)}`);
+    const texts = [before, after].map(value => JSON.stringify(value) ?? 'nothing');
+    const [old = '', now = ''] = texts;
+    if (old === now) return;
+    const start = findDifference(old, now);
+    differs.push(`${what}: ${texts.map(text => cutAround(text, start)).join(' → ')}`);
   };
   for (const [index, { command, status, output }] of base.commands.entries()) {
     const after = head.commands[index];
+    const hasFailed = status !== 0 && after?.status !== 0;
+    if (status === after?.status && output === after?.output) {
+      const what = hasFailed ? 'has failed in both trees, which proves nothing' : 'gives the same';
+      same.push(`\`${command}\` ${what}: ${JSON.stringify(cutMiddle(output, MAX_SHOWN))}`);
+      continue;
+    }
     compare(`status of \`${command}\``, status, after?.status);
-    compare(`output of \`${command}\``, output, after?.output);
+    const note = hasFailed ? ', which has failed in both trees' : '';
+    compare(`output of \`${command}\`${note}`, output, after?.output);
   }
   for (const [name, value] of Object.entries(base.captures)) {
     compare(name, value, head.captures[name]);
   }
   for (const [path, text] of Object.entries(base.files)) compare(path, text, head.files[path]);
   compare('problems of the scenario', base.problems, head.problems);
-  return differs;
+  return { differs, same };
 }
 
-function shorten(value: unknown): string {
-  const text = JSON.stringify(value) ?? 'nothing';
-  return text.length > 500 ? `${text.slice(0, 500)}…` : text;
+const MAX_SHOWN = 500;
+/** What stands before the first difference, so that its place is known. */
+const LEAD = 100;
+
+function findDifference(a: string, b: string): number {
+  let index = 0;
+  while (index < a.length && a[index] === b[index]) index++;
+  return index;
+}
+
+function cutAround(text: string, place: number): string {
+  if (text.length <= MAX_SHOWN) return text;
+  const start = Math.max(0, place - LEAD);
+  const end = start + MAX_SHOWN;
+  return `${start > 0 ? '…' : ''}${text.slice(start, end)}${end < text.length ? '…' : ''}`;
 }
 
 export function extractCaptures(

@@ -13,7 +13,7 @@ import {
   trackedIgnoreSources,
 } from '../trees/ignoreSources.ts';
 import { dependencyNote } from '../trees/scratchTrees.ts';
-import { envPrefix, extractCaptures, readCapped } from './abDrive.ts';
+import { compareArms, envPrefix, extractCaptures, readCapped } from './abDrive.ts';
 import { scanLineDelimiters, viewCode } from './codeView.ts';
 import {
   codeSpans,
@@ -66,6 +66,41 @@ test('what relies on a change is built behind what it needs, also in a circle', 
   expect(reverseDependencyClosure(['b'], chain)).toEqual(['a', 'b']);
   expect(buildSetFor(['b'], chain)).toEqual(['c', 'b', 'a']);
   expect(buildSetFor(['a'], [member('a', 'b'), member('b', 'a')])).toEqual(['b', 'a']);
+});
+
+test.each([
+  [
+    'both fail',
+    [1, 'no tsx'],
+    [1, 'no tsx'],
+    [],
+    ['`x` has failed in both trees, which proves nothing: "no tsx"'],
+  ],
+  ['nothing changes', [0, 'page 2'], [0, 'page 2'], [], ['`x` gives the same: "page 2"']],
+  ['only one fails', [0, 'a'], [1, 'b'], ['status of `x`: 0 → 1', 'output of `x`: "a" → "b"'], []],
+  [
+    'both fail in their ways',
+    [1, 'a'],
+    [1, 'b'],
+    ['output of `x`, which has failed in both trees: "a" → "b"'],
+    [],
+  ],
+] as const)('before and after a change: %s', (_, before, after, differs, same) => {
+  expect(compareArms(arm(before), arm(after))).toEqual({ differs, same });
+});
+
+test('a difference late in a long output is shown, and not what stands before it', () => {
+  const output = (value: string) => `${'.'.repeat(20_000)}total ${value}${'.'.repeat(20_000)}`;
+  const { differs } = compareArms(arm([0, output('7')]), arm([0, output('8')]));
+  expect(differs).toEqual([expect.stringMatching(/total 7.* → .*total 8/)]);
+  expect(differs[0]!.length).toBeLessThan(1_100);
+});
+
+const arm = ([status, output]: readonly [number, string]) => ({
+  commands: [{ command: 'x', status, output }],
+  captures: {},
+  files: {},
+  problems: [],
 });
 
 test('the test with which npm begins a package is none', () => {

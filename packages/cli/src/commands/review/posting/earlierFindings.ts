@@ -42,17 +42,20 @@ export function judgeEarlierFindings(
     deferred: all.filter(finding => !isPosted(finding) && !isClosed(finding)),
     closed: closed.filter(({ file }) => file).map(({ id, file }) => ({ r, id, f: file })),
     lines: [
-      ...closed.map(it => ({ en: `Closed: ${describe(it)}`, zh: `已解决：${describe(it)}` })),
+      ...closed.map(it => ({
+        en: `Closed: ${describeFinding(it)}`,
+        zh: `已解决：${describeFinding(it)}`,
+      })),
       ...open.map(it => {
         const note = byId.get(it.id)?.note;
-        const text = `${describe(it)}${note ? ` — ${markdownField(note)}` : ''}`;
+        const text = `${describeFinding(it)}${note ? ` — ${markdownField(note)}` : ''}`;
         return { en: `Still open: ${text}`, zh: `仍未解决：${text}` };
       }),
     ],
   };
 }
 
-function describe({ id, title, file, line }: LedgerFinding): string {
+function describeFinding({ id, title, file, line }: LedgerFinding): string {
   const place = file && ` (${line === undefined ? file : `${file}:${line}`})`;
   return `${id} ${markdownField(`${title}${place}`)}`;
 }

@@ -198,7 +198,9 @@ export class ChannelWorkerManager {
     return this.group.askWorkspace(workspaceCwd, { type, sessionId, payload });
   }
 
-  private ask(channelName: string, request: WorkerRequest, workspaceCwd?: string) {
+  private async ask(channelName: string, request: WorkerRequest, workspaceCwd?: string) {
+    // The first workers may be starting: the daemon answers earlier.
+    if (this.committed.length === 0) await this.queue;
     if (this.isDraining) throw new WorkerRequestError('unavailable', 'Daemon is shutting down.');
     if (this.committed.length === 0) {
       throw new WorkerRequestError('unavailable', 'Channel worker is not running.');

@@ -3,6 +3,7 @@ import {
   CHANNEL_WORKER_STARTUP_TIMEOUT_MS,
 } from '@tarn-code/acp-bridge/timeouts/channelControlTimeouts';
 import { redactLogCredentials } from '@tarn-code/core/log/logRedaction';
+import { hideUsedKeys } from '@tarn-code/core/secrets/usedKeys';
 import { createDeferred, type Deferred } from '@tarn-code/core/utils/async/deferred';
 import { sanitizeLogText } from '@tarn-code/core/utils/text/sanitizeText';
 import type { ChannelStatus } from '../../../channels/host/channelStatus.ts';
@@ -123,9 +124,11 @@ export class WorkerSupervisor {
     return structuredClone(this.state);
   }
 
-  ask(request: WorkerRequest): Promise<unknown> {
+  /** A worker that is just starting gets it when it is ready. */
+  async ask(request: WorkerRequest): Promise<unknown> {
+    if (this.state.state === 'starting') await this.starting?.promise.catch(() => {});
     if (this.current && this.state.state === 'running') return this.current.ask(request);
-    return Promise.reject(new WorkerRequestError('unavailable', 'Channel worker is not running.'));
+    throw new WorkerRequestError('unavailable', 'Channel worker is not running.');
   }
 
   private launch(): Promise<void> {
@@ -151,7 +154,7 @@ export class WorkerSupervisor {
         } else if (report.type === 'startup_failures' && isStarting) {
           this.state.startupFailures = report.failures.map(({ channel, message }) => ({
             channel,
-            message: describe(message),
+            message: toSafeProblem(message),
           }));
         } else if (report.type === 'ready' && isStarting) {
           this.completeStart(report.channels, report.requestedChannels);
@@ -191,7 +194,7 @@ export class WorkerSupervisor {
         name: adapter.name,
         state: bot === undefined ? 'error' : 'connected',
         ...(bot !== undefined && { bot }),
-        ...(problem && { error: describe(problem) }),
+        ...(problem && { error: toSafeProblem(problem) }),
       };
     });
     this.change({ lastHeartbeatAt: Date.now(), adapters });
@@ -231,7 +234,7 @@ export class WorkerSupervisor {
       state: wasReady ? 'exited' : 'failed',
       exitCode: code,
       signal,
-      ...(reason && { error: describe([reason, ...this.lastLines].join('\n')) }),
+      ...(reason && { error: toSafeProblem([reason, ...this.lastLines].join(' ')) }),
     });
     if (this.isStopping) {
       this.starting?.reject(new ChannelWorkerStartupError('Channel worker stopped.', []));
@@ -247,9 +250,9 @@ export class WorkerSupervisor {
     const now = Date.now();
     this.restarts = this.restarts.filter(time => now - time < RESTART_WINDOW_MS);
     if (this.restarts.length >= MAX_RESTARTS) {
-      const error = describe(
+      const error = toSafeProblem(
         ['Channel worker has ended too often and is not started again.', ...this.lastLines].join(
-          '\n',
+          ' ',
         ),
       );
       this.change({ state: 'failed', error });
@@ -270,8 +273,8 @@ export class WorkerSupervisor {
   }
 }
 
-function describe(text: string): string {
-  return sanitizeLogText(redactLogCredentials(text), MAX_ERROR_CHARS);
+function toSafeProblem(text: string): string {
+  return sanitizeLogText(hideUsedKeys(redactLogCredentials(text)), MAX_ERROR_CHARS);
 }
 
 const EMPTY = { channels: [], adapters: [], startupFailures: [] };

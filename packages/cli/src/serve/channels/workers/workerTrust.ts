@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { ChannelWorkerControlError } from '../channelErrors.ts';
-import { parseCertChain, tlsServerPurposeDefect } from './certificates.ts';
+import { describeChainDefect, parseCertChain } from './certificates.ts';
 import { resolveWorkerCaCertPath } from './workerCaBundle.ts';
 import { verifyWorkerTlsTrust } from './workerTlsTrust.ts';
 
@@ -13,8 +13,7 @@ export async function prepareWorkerTrust(
   const caCertPath = resolveWorkerCaCertPath(daemonCertPath, operatorCaPath);
   const failure = await verifyWorkerTlsTrust({ daemonUrl, caCertPath });
   if (!failure) return caCertPath;
-  const [certificate] = parseCertChain(readFileSync(daemonCertPath));
-  const defect = certificate && tlsServerPurposeDefect(certificate);
+  const defect = describeChainDefect(parseCertChain(readFileSync(daemonCertPath)));
   const reason = defect ?? `${failure.message} (${failure.code})`;
   throw new ChannelWorkerControlError(
     'channel_worker_start_failed',

@@ -1,5 +1,5 @@
 import type { ChatRecord } from '@tarn-code/core/sessions/records/chatRecord';
-import { projectUserTranscriptForDisplay } from '@tarn-code/core/sessions/replay/userDisplay';
+import { projectTypedPrompt } from '@tarn-code/core/sessions/replay/userDisplay';
 import { cutText } from '@tarn-code/core/utils/text/formatters';
 import { storedSessions } from '../../sessions/storedSessions.ts';
 import type { WorkspaceRuntime } from '../../workspaces/workspaceRuntime.ts';
@@ -33,7 +33,7 @@ export function toTurns(records: readonly ChatRecord[], count: number): Realtime
     .flatMap(record => {
       const { type } = record;
       if (type !== 'user' && type !== 'assistant') return [];
-      const { displayText, parts } = projectUserTranscriptForDisplay(record);
+      const { displayText, parts } = projectTypedPrompt(record);
       const texts = parts.flatMap(part => (part.thought ? [] : (part.text ?? [])));
       const text = cutText((displayText ?? texts.join('')).trim(), MAX_TURN_CHARS);
       return text ? [{ role: type, text }] : [];

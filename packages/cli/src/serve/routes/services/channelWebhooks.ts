@@ -21,10 +21,15 @@ export function createChannelWebhooks(daemon: ServeDaemon): RequestHandler {
     if (waitMs > 0) return refuseForNow(response, waitMs);
     try {
       const address = readAddress(request.path);
-      const workspaceCwd = address && (await findWorkspace(daemon, address, request));
+      const found = address && (await findWorkspace(daemon, address, request));
+      const workspaceCwd = found?.runtime?.workspaceCwd;
       if (!address || !workspaceCwd) {
         const { channelName = 'unknown', source = 'unknown' } = address ?? {};
-        const reason = address ? 'secret mismatch' : 'invalid webhook path';
+        const reason = !found
+          ? 'invalid webhook path'
+          : found.isConfigured
+            ? 'secret mismatch'
+            : 'source not configured';
         log.warn('deferred webhook auth failed', { channelName, source, reason });
         response.status(401).json({ error: 'Invalid webhook secret' });
         return;
@@ -46,13 +51,9 @@ export function createChannelWebhooks(daemon: ServeDaemon): RequestHandler {
   };
 }
 
-async function findWorkspace(
-  daemon: ServeDaemon,
-  address: WebhookAddress,
-  { headers }: Request,
-): Promise<string | undefined> {
+async function findWorkspace(daemon: ServeDaemon, address: WebhookAddress, { headers }: Request) {
   const { findWebhookWorkspace } = await import('../../channels/webhookAuth.ts');
-  return findWebhookWorkspace(daemon, address, headers['x-tarn-webhook-secret'])?.workspaceCwd;
+  return findWebhookWorkspace(daemon, address, headers['x-tarn-webhook-secret']);
 }
 
 async function enqueue(

@@ -1,7 +1,5 @@
-import type {
-  SessionTaskKind,
-  WorkflowTaskAction,
-} from '@tarn-code/acp-bridge/bridge/sessions/sessionOperations';
+import type { WorkflowTaskAction } from '@tarn-code/acp-bridge/bridge/sessions/sessionOperations';
+import { BACKGROUND_WORK_KINDS } from '@tarn-code/core/agents/background/backgroundWork';
 import { parseGoalControlRequest } from '@tarn-code/core/goals/goalControlRequest';
 import type { ServeRoutes } from '../../app/serveRoutes.ts';
 import { RequestError } from '../../http/requestParsing.ts';
@@ -22,9 +20,10 @@ export function registerSessionTasks(routes: ServeRoutes): void {
   change('post', '/tasks/:taskId/cancel', call => {
     const { runtime, sessionId, body } = call;
     const taskId = requireParam(call, 'taskId');
-    const taskKind = TASK_KINDS.find(kind => kind === body['kind']);
+    const taskKind = BACKGROUND_WORK_KINDS.find(kind => kind === body['kind']);
     if (!taskKind) {
-      throw new RequestError('`kind` must be "agent", "shell", "monitor", or "workflow"');
+      const kinds = BACKGROUND_WORK_KINDS.map(kind => `"${kind}"`).join(', ');
+      throw new RequestError(`\`kind\` must be one of ${kinds}`);
     }
     if (taskKind === 'workflow' && !runtime.trusted) {
       return { cancelled: false, reason: 'disabled' };
@@ -77,7 +76,6 @@ function requireParam({ params }: SessionCall, name: string): string {
   throw new RequestError(`\`${name}\` route parameter is required`);
 }
 
-const TASK_KINDS: readonly SessionTaskKind[] = ['agent', 'shell', 'monitor', 'workflow'];
 const WORKFLOW_ACTIONS: readonly WorkflowTaskAction[] = [
   ...(['pause', 'resume', 'retry', 'rerun', 'delete-history', 'run-saved'] as const),
 ];

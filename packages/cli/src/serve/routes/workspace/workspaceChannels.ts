@@ -5,8 +5,12 @@ import type { ServeRoutes } from '../../app/serveRoutes.ts';
 import { ChannelWorkerControlError } from '../../channels/channelErrors.ts';
 import type { ChannelManagementService } from '../../channels/channelManagementService.ts';
 import { channelWorkers } from '../../channels/channelWorkers.ts';
+import { conversationRuntime } from '../../conversations/conversationRuntime.ts';
 import { hostedService } from '../../services/hostedService.ts';
-import type { WorkspaceRuntime } from '../../workspaces/workspaceRuntime.ts';
+import {
+  isInternalWorkspaceRuntime,
+  type WorkspaceRuntime,
+} from '../../workspaces/workspaceRuntime.ts';
 import { onWorkspace, type WorkspaceCall } from '../onWorkspace.ts';
 
 const CHANGES = { isStrict: true, needsTrust: true };
@@ -22,15 +26,22 @@ export function registerWorkspaceChannels(routes: ServeRoutes): void {
     method: 'get' | 'post' | 'put' | 'delete',
     path: string,
     handle: (call: WorkspaceCall, service: ChannelManagementService, requests: Requests) => unknown,
-  ) =>
-    onWorkspace(routes, method, path, method === 'get' ? READS : CHANGES, async call => {
+  ) => {
+    const run = async (call: WorkspaceCall) => {
       const [service, requests] = await Promise.all([
         getManagement(daemon, call.runtime),
         import('../../channels/channelRequests.ts'),
       ]);
       call.assertOpen();
       return withPublicFailure(daemon, () => handle(call, service, requests));
+    };
+    const options = { ...(method === 'get' ? READS : CHANGES), servesConversations: true };
+    onWorkspace(routes, method, path, options, call => {
+      if (!isInternalWorkspaceRuntime(call.runtime)) return run(call);
+      if (method !== 'get') throw new ConversationChannelsError();
+      return conversationRuntime(daemon).activity.run(() => run(call));
     });
+  };
 
   on('get', '/channels', (_call, service) => service.list());
   on('get', '/channels/:name', ({ params }, service, { parseInstanceName }) =>
@@ -126,6 +137,18 @@ function registerChannelControl(routes: ServeRoutes): void {
   });
 }
 
+/** Nobody has set up a chat there, and none may work there. */
+class ConversationChannelsError extends ServeError {
+  override readonly name = 'ConversationChannelsError';
+
+  constructor() {
+    super(
+      'Channel configuration and lifecycle operations are unavailable in the Conversations workspace.',
+      { status: 400, code: 'live_channel_management_reserved' },
+    );
+  }
+}
+
 const DISABLED = { enabled: false, state: 'disabled', transition: 'idle', workers: [] };
 
 const managements = hostedService(
@@ -137,12 +160,15 @@ async function getManagement(
   daemon: ServeDaemon,
   runtime: WorkspaceRuntime,
 ): Promise<ChannelManagementService> {
-  const { ChannelManagementService: Service } = await import(
-    '../../channels/channelManagementService.ts'
-  );
+  const [{ ChannelManagementService: Service }, { readServedChannels }] = await Promise.all([
+    import('../../channels/channelManagementService.ts'),
+    import('../../channels/servedChannels.ts'),
+  ]);
   const known = managements(daemon).get(runtime);
   if (known) return known;
-  const service = new Service(runtime, channelWorkers(daemon));
+  const service = new Service(runtime, channelWorkers(daemon), () =>
+    readServedChannels(daemon.registry, runtime),
+  );
   managements(daemon).set(runtime, service);
   return service;
 }

@@ -73,13 +73,13 @@ export function registerWorkspaceExtensions(routes: ServeRoutes): void {
     start(call, {
       kind: 'check-updates',
       deadlineMs: UPDATE_CHECK_MS,
-      run: async ({ manager, prepare, signal }) => {
+      run: async ({ manager, prepare }) => {
         const states: Record<string, string> = {};
         const { projectFolder } = manager;
         const { checkForAllExtensionUpdates } = await import(
           '@tarn-code/core/extensions/install/updateExtensions'
         );
-        await prepare(() =>
+        await prepare(signal =>
           checkForAllExtensionUpdates(
             manager.getLoadedExtensions(),
             (name, state) => {
@@ -277,9 +277,9 @@ function install(source: {
     kind: 'install',
     change: 'installed',
     run: async context => {
-      const { manager, prepare, commit, signal } = context;
+      const { manager, prepare, commit } = context;
       let items: readonly ConsentItem[] = [];
-      const prepared = await prepare(() =>
+      const prepared = await prepare(signal =>
         manager.prepareExtensionInstall({
           ...source,
           ...createQuestions(context),

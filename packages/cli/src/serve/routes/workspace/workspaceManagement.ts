@@ -42,7 +42,10 @@ export function registerWorkspaceManagementRoutes({
 
   app.get(
     '/workspaces',
-    answer('GET /workspaces', () => ({ v: 1, workspaces: registry.listEntries().map(describe) })),
+    answer('GET /workspaces', () => ({
+      v: 1,
+      workspaces: registry.listEntries().map(describeWorkspace),
+    })),
   );
 
   app.post(
@@ -63,7 +66,7 @@ export function registerWorkspaceManagementRoutes({
         displayName: displayName ?? '',
       });
       response.status(201);
-      return describe(entry);
+      return describeWorkspace(entry);
     }),
   );
 
@@ -73,7 +76,7 @@ export function registerWorkspaceManagementRoutes({
     answer('PATCH /workspaces/:workspace', async ({ displayName }, request) => {
       const entry = findEntry(request);
       await renameWorkspace(daemon, entry, displayName);
-      return describe(entry);
+      return describeWorkspace(entry);
     }),
   );
 
@@ -117,7 +120,7 @@ export function registerWorkspaceManagementRoutes({
   );
 }
 
-function describe(entry: WorkspaceRegistryEntry) {
+function describeWorkspace(entry: WorkspaceRegistryEntry) {
   const { workspaceId, workspaceCwd, displayName, primary, registrationIds, state } = entry;
   return {
     workspaceId,

@@ -33,7 +33,7 @@ export function registerWorkspaceMemory(routes: ServeRoutes): void {
     });
   });
   onWorkspace(routes, 'post', '/memory/remember', CHANGES, call => {
-    const content = readText(call, 'content', MAX_CONTENT_CHARS);
+    const content = readLimitedText(call, 'content', MAX_CONTENT_CHARS);
     const { contextMode = 'workspace' } = call.body;
     if (contextMode !== 'workspace') {
       throw new RequestError('`contextMode` must be "workspace"', 'invalid_context_mode');
@@ -44,7 +44,7 @@ export function registerWorkspaceMemory(routes: ServeRoutes): void {
     );
   });
   onWorkspace(routes, 'post', '/memory/forget', CHANGES, call => {
-    const query = readText(call, 'query', MAX_QUERY_CHARS);
+    const query = readLimitedText(call, 'query', MAX_QUERY_CHARS);
     const scope = readScope(call);
     return createTask(call, 'forget', (lane, request) =>
       lane.enqueueForget({ ...request, query, scope }),
@@ -114,7 +114,7 @@ async function writeContextFile(call: WorkspaceCall) {
   return { ok: true, filePath, bytesWritten, mode };
 }
 
-function readText({ body }: WorkspaceCall, name: string, limit: number): string {
+function readLimitedText({ body }: WorkspaceCall, name: string, limit: number): string {
   const text = body[name];
   if (typeof text === 'string' && text.trim() !== '' && text.length <= limit) return text.trim();
   throw new RequestError(

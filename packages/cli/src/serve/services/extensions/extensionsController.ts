@@ -6,6 +6,7 @@ import type {
 } from '@tarn-code/core/extensions/extensionManager';
 import type { InstallRequest } from '@tarn-code/core/extensions/install/installExtension';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { waitForAbortable } from '@tarn-code/core/utils/async/waitForAbortable';
 import type { ServeDaemon } from '../../app/serveDaemon.ts';
 import type { WorkspaceRuntime } from '../../workspaces/workspaceRuntime.ts';
 import { hostedService } from '../hostedService.ts';
@@ -22,9 +23,8 @@ import { OperationQueue } from './operationQueue.ts';
 /** What the work of an operation can use. */
 export interface OperationContext {
   manager: ExtensionManager;
-  signal: AbortSignal;
   /** For what fetches and checks, before anything is changed. */
-  prepare: <Result>(task: () => Promise<Result>) => Promise<Result>;
+  prepare: <Result>(task: (signal: AbortSignal) => Promise<Result>) => Promise<Result>;
   /** One at a time, in the whole daemon. */
   commit: <Result extends CommittedChange>(task: () => Promise<Result>) => Promise<Result>;
   ask: (question: ExtensionQuestion) => Promise<InteractionAnswer>;
@@ -100,7 +100,6 @@ export class ExtensionsController {
       const manager = await this.createExtensionManager(runtime, () => leaveCommits());
       const result = await request.run({
         manager,
-        signal: this.end.signal,
         prepare: task => this.prepare(operationId, request, task),
         commit: task =>
           this.commits.run(async leave => {
@@ -133,7 +132,7 @@ export class ExtensionsController {
   private async prepare<Result>(
     operationId: string,
     { assertOpen, deadlineMs }: OperationRequest,
-    task: () => Promise<Result>,
+    task: (signal: AbortSignal) => Promise<Result>,
   ): Promise<Result> {
     return await this.preparations.run(async leave => {
       assertOpen();
@@ -142,10 +141,17 @@ export class ExtensionsController {
       const patience = setInterval(() => {
         if (this.operations.get(operationId).status === 'waiting_for_input') leave();
       }, 500).unref();
+      // It runs from here on. Whoever waits for his turn is not late.
+      const late = new AbortController();
+      const end = () =>
+        late.abort(new Error(`It took longer than ${Number(deadlineMs) / 1000} seconds.`));
+      const timer = deadlineMs === undefined ? undefined : setTimeout(end, deadlineMs).unref();
+      const signal = AbortSignal.any([this.end.signal, late.signal]);
       try {
-        return await withDeadline(task(), deadlineMs);
+        return await waitForAbortable(task(signal), late.signal);
       } finally {
         clearInterval(patience);
+        clearTimeout(timer);
       }
     });
   }
@@ -213,20 +219,6 @@ function toCommitWarning(
   { code, error }: CommittedChange['warnings'][number],
 ): CommitWarning {
   return { workspaceCwd, code, error: sanitizeOperationText(error) };
-}
-
-async function withDeadline<Result>(task: Promise<Result>, milliseconds?: number): Promise<Result> {
-  if (milliseconds === undefined) return await task;
-  let timer: NodeJS.Timeout | undefined;
-  const limit = new Promise<never>((_resolve, reject) => {
-    const fail = () => reject(new Error(`It took longer than ${milliseconds / 1000} seconds.`));
-    timer = setTimeout(fail, milliseconds).unref();
-  });
-  try {
-    return await Promise.race([task, limit]);
-  } finally {
-    clearTimeout(timer);
-  }
 }
 
 const MAX_PREPARATIONS = 2;

@@ -42,7 +42,7 @@ export function buildDiffList(workspaceCwd: string, diff: GitDiff | null): DiffL
   }));
   const { filesCount, linesAdded, linesRemoved } = diff?.stats ?? NO_CHANGES;
   return {
-    ...describe(workspaceCwd, diff !== null),
+    ...startDocument(workspaceCwd, diff !== null),
     filesCount,
     linesAdded,
     linesRemoved,
@@ -66,7 +66,7 @@ export function buildFileHunks(
 ): FileHunksDocument {
   const hunks = diff?.hunks ?? [];
   return {
-    ...describe(workspaceCwd, hunks.length > 0),
+    ...startDocument(workspaceCwd, hunks.length > 0),
     path,
     hunks,
     ...(diff?.truncated && { truncated: true }),
@@ -75,17 +75,20 @@ export function buildFileHunks(
 
 export function buildLogList(workspaceCwd: string, page: GitLogPage | null) {
   return {
-    ...describe(workspaceCwd, page !== null),
+    ...startDocument(workspaceCwd, page !== null),
     entries: (page?.entries ?? []).map(withoutEmptyRefs),
     hasMore: page?.hasMore ?? false,
   };
 }
 
 export function buildCommitDetail(workspaceCwd: string, commit: GitCommitDetail | null) {
-  return { ...describe(workspaceCwd, commit !== null), ...(commit && withoutEmptyRefs(commit)) };
+  return {
+    ...startDocument(workspaceCwd, commit !== null),
+    ...(commit && withoutEmptyRefs(commit)),
+  };
 }
 
-function describe(workspaceCwd: string, available: boolean): GitDocument {
+function startDocument(workspaceCwd: string, available: boolean): GitDocument {
   return { v: 1, workspaceCwd, available };
 }
 

@@ -22,16 +22,19 @@ const MESSAGES: Readonly<Record<string, string>> = {
 };
 
 /** The first code on the way to the cause of the failure. */
-export function getMemoryFailureCode(error: unknown): string | undefined {
-  return findOnTheWay(error, failure => {
+export function getMemoryFailureCode(error: unknown, kind: MemoryTaskKind): string {
+  const code = findOnTheWay(error, failure => {
     const data = readMember(failure, 'data');
     const candidates = [
       readMember(failure, 'code'),
       readMember(data, 'errorKind'),
       readMember(data, 'code'),
     ];
-    return candidates.find(each => typeof each === 'string');
+    // That the agent has refused is no reason yet. Its data has one.
+    return candidates.find(each => typeof each === 'string' && each !== 'agent_error');
   });
+  if (code === 'agent_timeout') return `${kind}_timeout`;
+  return code ?? `${kind}_failed`;
 }
 
 export interface MemoryFailureDiagnostics {
@@ -83,9 +86,10 @@ function findOnTheWay(error: unknown, find: (failure: unknown) => unknown): stri
 function clean(text: string | undefined): string | undefined {
   if (!text) return undefined;
   const visible = text
-    .replace(/\p{Cf}/gu, '')
-    .replace(/\p{Zs}/gu, ' ')
-    .replace(/[^\P{Cc}\n\r\t]/gu, ' ');
+    .replace(/\b(basic|bearer|digest|negotiate|token)[\p{Cf}\p{Cc}\p{Zs}]+/giu, '$1 ')
+    // Within a key, each of these would end it for the patterns.
+    .replace(/\p{Cf}|[^\P{Cc}\n\r\t]/gu, '')
+    .replace(/\p{Zs}/gu, ' ');
   return capRememberErrorText(redactLogCredentials(visible));
 }
 

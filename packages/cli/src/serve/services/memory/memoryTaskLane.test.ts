@@ -52,9 +52,10 @@ test('the queue has an end, and a removed workspace runs nothing more of it', as
 });
 
 test('what is told of a failure holds no key, not even a hidden one, and no half sign', () => {
-  const secret = 'Authorization: Bearer abc\u200bdefghijkl';
-  const failure = Object.assign(new Error('outer'), { data: { details: secret } });
-  expect(workspaceMemoryFailureDiagnostics(failure).details).not.toMatch(/abc|ghijkl/);
+  for (const hidden of ['Bearer abc\u200bdefgh\u0000ijkl', 'Bearer\u200babcdefghijkl']) {
+    const failure = Object.assign(new Error('outer'), { data: { details: `Sent ${hidden}` } });
+    expect(workspaceMemoryFailureDiagnostics(failure).details).toBe('Sent Bearer [redacted]');
+  }
   const long = workspaceMemoryFailureDiagnostics(`x${'👍'.repeat(1500)}`).details ?? '';
   expect(long.length).toBeLessThanOrEqual(2000);
   expect(long.endsWith('👍... [truncated]')).toBe(true);

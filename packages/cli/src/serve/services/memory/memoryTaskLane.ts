@@ -116,7 +116,7 @@ export class WorkspaceRememberTaskLane {
         change(task, { status: 'completed', result });
         this.publishManagedMemoryChanged(touchedScopes, kind, task.taskId, originatorClientId);
       } catch (error) {
-        if (!this.isDisposed) fail(task, error);
+        if (!this.isDisposed) failTask(task, error);
       } finally {
         this.failRunningTaskAfterRemoval(task);
       }
@@ -229,8 +229,8 @@ function change(task: MemoryTask, fields: Partial<MemoryTask>): void {
   Object.assign(task, fields, { updatedAt: new Date().toISOString() });
 }
 
-function fail(task: MemoryTask, error: unknown): void {
-  const code = getMemoryFailureCode(error) ?? `${task.kind}_failed`;
+function failTask(task: MemoryTask, error: unknown): void {
+  const code = getMemoryFailureCode(error, task.kind);
   const { details, debugDetails, stack } = workspaceMemoryFailureDiagnostics(error);
   debugLogger.error(`Memory task ${task.taskId} failed (${code}): ${debugDetails}`, stack ?? '');
   const message = publicErrorMessage(code, task.kind);

@@ -1,6 +1,6 @@
 /** Changes the skills of a workspace. The agents there follow by the runtime's coordinator. */
 import { randomUUID } from 'node:crypto';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { ServeError } from '@tarn-code/acp-bridge/errors/serveErrors';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { SkillInstallError } from '@tarn-code/core/skills/install/installRules';
@@ -12,6 +12,7 @@ import {
 } from '@tarn-code/core/skills/install/skillSources';
 import { readSkillsFolder } from '@tarn-code/core/skills/skillFolders';
 import { getProjectSkillsRoot } from '@tarn-code/core/skills/skillPaths';
+import { expandHomeDir } from '@tarn-code/core/utils/paths/paths';
 import { chooseSkillScope, switchSkills } from '../../../slashCommands/shared/skillSwitches.ts';
 import type { Reconciliation } from '../../workspaces/reconciliationLeg.ts';
 import { runtimeCoordinator } from '../../workspaces/runtimeCoordinator.ts';
@@ -54,7 +55,7 @@ export async function installSkill(change: SkillChange, source: SkillSource) {
   const { runtime, name, scope, assertOpen } = change;
   try {
     const token = process.env['GH_TOKEN'] || process.env['GITHUB_TOKEN'] || undefined;
-    const files = await filesFromSource(source, { token });
+    const files = await filesFromSource(locateSource(source, runtime), { token });
     checkSkillName(files, name, scope === 'global' ? 'user' : 'project');
     return await inTurn(change, async () => {
       assertOpen();
@@ -65,6 +66,13 @@ export async function installSkill(change: SkillChange, source: SkillSource) {
   } catch (error) {
     throw WorkspaceSkillManagementError.from(error);
   }
+}
+
+/** As the user would name a folder in a terminal of the project. */
+function locateSource(source: SkillSource, { workspaceCwd }: WorkspaceRuntime): SkillSource {
+  return source.type === 'folder'
+    ? { ...source, path: resolve(workspaceCwd, expandHomeDir(source.path)) }
+    : source;
 }
 
 export async function deleteSkill(change: SkillChange) {

@@ -100,9 +100,13 @@ test('a change is taken back only while nobody else has changed the list', async
   expect(await readCronTasks(home)).toHaveLength(2);
 
   // What would have come until now is not made up for.
-  await updateCronTasks(home, tasks => tasks.map(task => ({ ...task, lastFiredAt: 1 })));
+  await updateCronTasks(home, tasks =>
+    tasks.map(task => ({ ...task, createdAt: 1, lastFiredAt: 1 })),
+  );
   const { id } = second.task;
   expect(await changeTask(project, id, { name: 'Gulls' })).toMatchObject({ lastFiredAt: 1 });
+  const renewed = await changeTask(project, id, { cron: wish.cron });
+  expect([renewed.createdAt > 1, renewed.lastFiredAt]).toEqual([true, 1]);
   const moved = await changeTask(project, id, { cron: '0 8 * * *', name: null });
   expect(moved.lastFiredAt).toBeGreaterThan(1);
   expect(moved).not.toHaveProperty('name');

@@ -118,11 +118,14 @@ export async function changeTask(
         (enabled === true && wasEnabled === false) ||
         (change.cron !== undefined && change.cron !== task.cron) ||
         (change.recurring !== undefined && change.recurring !== task.recurring);
+      // Who gives the same time once more wants it to go on: what repeats ends later, and misses nothing.
+      const isRenewed = change.cron !== undefined && task.recurring && task.lastFiredAt !== null;
       const now = Date.now();
       changed = {
         ...(enabled === undefined ? task : kept),
         ...change,
         ...(isOn !== undefined && { enabled: isOn }),
+        ...(isRenewed && { createdAt: now }),
         ...(isNewTime && { createdAt: now, lastFiredAt: startOfMinute(now) }),
       };
       if (body['name'] === null || body['name'] === '') delete changed.name;

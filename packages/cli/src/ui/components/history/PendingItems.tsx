@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { stringWidth } from '../../../text/textWidth.ts';
+import { stringWidth, takeWidth } from '../../../text/textWidth.ts';
 import type { HistoryItemContent } from '../../history/historyItem.ts';
 import { Box } from '../../renderer/elements.ts';
 import { estimateCompactToolGroupHeight, isQuietGroup } from '../toolGroups/toolGroupStatus.ts';
@@ -103,10 +103,11 @@ function cutRows(text: string, max: number, width: number): { text: string; rowC
     const cells = stringWidth(line);
     const rows = cells <= width ? 1 : Math.ceil(cells / Math.max(1, width)) + 1;
     if (rowCount + rows > max) {
-      const kept = lines.slice(0, index).join('\n');
+      if (index > 0) return { text: `${lines.slice(0, index).join('\n')}…`, rowCount };
       // Of a first line that is too long, as much as surely fits.
-      const start = kept || `${line.slice(0, Math.max(1, Math.floor(width / 2)))}`;
-      return { text: `${start}…`, rowCount: Math.max(1, rowCount) };
+      const fullRows = Math.max(1, max - 1);
+      const start = takeWidth(line, Math.max(1, fullRows * width - 1));
+      return { text: `${start}…`, rowCount: fullRows === 1 ? 1 : max };
     }
     rowCount += rows;
   }

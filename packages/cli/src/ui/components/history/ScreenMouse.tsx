@@ -14,6 +14,8 @@ import { writeOsc52 } from '../../terminal/clipboardCopy.ts';
 interface ScreenMouseProps {
   buffer: WholeScreenStage;
   scroll: ScrollControl;
+  /** It has its own use for the wheel. */
+  hasDialog: boolean;
   /** In neither a link nor a selection. */
   onClick: (row: number) => void;
 }
@@ -32,7 +34,7 @@ interface Press extends Cell {
 }
 
 /** Scrolls, selects and opens links, as a terminal does while it has the mouse. Draws nothing. */
-export function ScreenMouse({ buffer, scroll, onClick }: ScreenMouseProps): null {
+export function ScreenMouse({ buffer, scroll, hasDialog, onClick }: ScreenMouseProps): null {
   const press = useRef<Press>(undefined);
   /** Lets the conversation go on while the button is down. */
   const letGo = useRef<() => void>(undefined);
@@ -102,11 +104,15 @@ export function ScreenMouse({ buffer, scroll, onClick }: ScreenMouseProps): null
     openBrowserSecurely(url).catch(() => scroll.say(url, ADDRESS_MS));
   };
 
+  const turnWheel = ({ y }: Cell, rows: number) => {
+    if (!hasDialog || scroll.list?.findItemAt(y) !== undefined) scroll.list?.scrollBy(rows);
+  };
+
   useMouseEvents(
     (event: TerminalMouseEvent) => {
       const cell = { x: event.col - 1, y: event.row - 1 };
-      if (event.name === 'scroll-up') scroll.list?.scrollBy(-WHEEL_ROWS);
-      else if (event.name === 'scroll-down') scroll.list?.scrollBy(WHEEL_ROWS);
+      if (event.name === 'scroll-up') turnWheel(cell, -WHEEL_ROWS);
+      else if (event.name === 'scroll-down') turnWheel(cell, WHEEL_ROWS);
       else if (event.name === 'left-press') takePress(cell);
       else if (event.name === 'left-release') takeRelease(cell);
       else if (event.name === 'move' && event.button === 'left' && letGo.current) {

@@ -28,6 +28,7 @@ export interface ScrollingHistoryProps
   screenHeight: number;
   buffer: WholeScreenStage;
   scroll: ScrollControl;
+  hasDialog: boolean;
   /** What stands on the screen now is left behind. */
   isLast: boolean;
   /** Kinds of entries that are drawn in another way. */
@@ -43,6 +44,7 @@ export function ScrollingHistory({
   screenHeight,
   buffer,
   scroll,
+  hasDialog,
   isLast,
   displays,
   ...view
@@ -107,7 +109,7 @@ export function ScrollingHistory({
           scroll.setNewRows(newRows);
         }}
       />
-      <ScreenMouse buffer={buffer} scroll={scroll} onClick={unfoldThought} />
+      <ScreenMouse buffer={buffer} scroll={scroll} hasDialog={hasDialog} onClick={unfoldThought} />
     </>
   );
 }

@@ -210,7 +210,8 @@ export function VirtualizedList<Item>(props: VirtualizedListProps<Item>): ReactN
   };
 
   return (
-    <Box flexDirection="column" flexGrow={1} flexShrink={1} width={width}>
+    // What opens below takes rows from it, which the scrollbar notices a frame later.
+    <Box flexDirection="column" flexGrow={1} flexShrink={1} width={width} overflow="hidden">
       <Box
         ref={viewport}
         flexDirection="column"

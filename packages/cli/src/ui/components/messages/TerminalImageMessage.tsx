@@ -18,7 +18,7 @@ export interface ImageRecord {
   mimeType: string;
 }
 
-export type ImageHost = FolderOwner & Pick<Config, 'getWorkingDir' | 'getWorkspaceContext'>;
+export type ImageHost = FolderOwner & Pick<Config, 'getTargetDir' | 'getWorkspaceContext'>;
 
 interface TerminalImageMessageProps {
   image: ImageRecord;
@@ -34,7 +34,7 @@ export function TerminalImageMessage({
   contentWidth,
   availableHeight,
 }: TerminalImageMessageProps): ReactNode {
-  const path = resolvePath(config.getWorkingDir(), filePath);
+  const path = resolvePath(config.getTargetDir(), filePath);
   const isAllowed =
     config.getWorkspaceContext().isPathWithinWorkspace(path) || isInOwnFolder(config, path);
   const file = isAllowed ? statSync(path, { throwIfNoEntry: false }) : undefined;
@@ -68,7 +68,7 @@ export function TerminalImageMessage({
   if (image && image.kind !== 'unavailable') return <TerminalImage image={image} />;
   const size = file ? ` (${formatByteSize(file.size)})` : '';
   const reason = image ? `: ${image.reason}` : '';
-  const place = formatDisplayPath(path, config.getWorkingDir());
+  const place = formatDisplayPath(path, config.getTargetDir());
   return <Text>{sanitizeLine(`${place}${size}${reason}`)}</Text>;
 }
 

@@ -1,7 +1,8 @@
 import { type ReactNode, type RefObject, useContext, useRef } from 'react';
+import { useWheel } from '../../input/useWheel.ts';
 import { Box, type DOMElement, Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
-import { fitItems, type RowWindow } from './listSelection.ts';
+import { findNextEnabledIndex, fitItems, type RowWindow } from './listSelection.ts';
 import { MouseAvailability } from './mouseAvailability.ts';
 import { RowMouseController } from './RowMouseController.tsx';
 
@@ -55,6 +56,20 @@ export function SelectionRows<Item extends SelectionRow>({
   const hasMouse = useContext(MouseAvailability);
   const container = useRef<DOMElement>(null);
   const elements = useRef<Array<DOMElement | null>>([]);
+  // Several turns of the wheel may come before the next drawing.
+  const wheeled = useRef(activeIndex);
+  wheeled.current = activeIndex;
+  useWheel(
+    container,
+    direction => {
+      const next = findNextEnabledIndex(items, wheeled.current, direction);
+      // Never round to the other end.
+      if (direction === 'up' ? next >= wheeled.current : next <= wheeled.current) return;
+      wheeled.current = next;
+      onHover(next);
+    },
+    { isActive: isFocused },
+  );
   const hasHeadings = maxRows >= ROWS_FOR_HEADINGS;
   const sizeOf = (index: number, isShort: boolean) => {
     const item = items[index];

@@ -98,7 +98,7 @@ export function isQuietGroup(calls: readonly ToolCallDisplay[]): boolean {
   );
 }
 
-const QUIET_CATEGORIES: readonly string[] = ['Read', 'Search'];
+const QUIET_CATEGORIES: readonly string[] = ['Read', 'List', 'Search'];
 const QUIET_STATUSES: readonly ToolDisplayStatus[] = ['Success', 'Executing', 'Pending'];
 
 /** How many rows a group takes that is shown as one summary. */
@@ -152,9 +152,13 @@ const CATEGORIES: Readonly<
   Record<string, { tools: readonly string[]; summary: (count: string) => string }>
 > = {
   Read: {
-    // The last two are what a prompt mentions.
-    tools: [READ_FILE, LIST_DIRECTORY, 'Read File', 'Read Directory'],
+    // The other is what a prompt mentions, as below.
+    tools: [READ_FILE, 'Read File'],
     summary: count => t('Read {{count}} files', { count }),
+  },
+  List: {
+    tools: [LIST_DIRECTORY, 'Read Directory'],
+    summary: count => t('Listed {{count}} folders', { count }),
   },
   Search: {
     tools: [GREP_SEARCH, GLOB],

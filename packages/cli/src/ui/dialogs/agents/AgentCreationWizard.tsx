@@ -1,5 +1,6 @@
 import { subagentGenerator } from '@tarn-code/core/agents/definitions/subagentGenerator';
 import { findNameFault } from '@tarn-code/core/agents/definitions/subagentValidator';
+import { admitText } from '@tarn-code/core/engine/conversation/admitText';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
@@ -59,7 +60,8 @@ export function AgentCreationWizard(props: AgentCreationWizardProps): ReactNode 
     setError(undefined);
     setIsWriting(true);
     try {
-      const draft = await subagentGenerator(wish, config, controller.signal);
+      const admitted = await admitText(wish, config, controller.signal);
+      const draft = await subagentGenerator(admitted, config, controller.signal);
       if (!controller.signal.aborted) next(draft);
     } catch (failure) {
       if (!controller.signal.aborted) setError(getErrorMessage(failure));

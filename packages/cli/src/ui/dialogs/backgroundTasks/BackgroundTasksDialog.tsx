@@ -26,7 +26,8 @@ export function BackgroundTasksDialog(props: DialogProps<'background_tasks'>): R
   /** With the state that it had when it was opened. */
   const [opened, setOpened] = useState<{ id: string; wasActive: boolean }>();
   useEffect(() => {
-    // Commands and agents tell of their changes in different ways; a second is soon enough.
+    // Commands and agents tell of their changes in different ways. The line below the prompt counts
+    // them meanwhile, and the list must not say otherwise for long.
     const timer = setInterval(() => setEntries(listDialogEntries(config)), REFRESH_MS);
     return () => clearInterval(timer);
   }, [config]);
@@ -81,7 +82,7 @@ export function BackgroundTasksDialog(props: DialogProps<'background_tasks'>): R
   );
 }
 
-const REFRESH_MS = 1_000;
+const REFRESH_MS = 250;
 
 interface EntryDetailsProps {
   entry: DialogEntry;

@@ -61,8 +61,11 @@ function describeRow({ kind, label, run, status }: BackgroundWorkItem): string {
 }
 
 export function describeStatus(item: BackgroundWorkItem): string {
-  const { status, startTime, endTime, schedule } = item;
+  const { status, startTime, endTime, schedule, agent } = item;
   const { glyph } = statusGlyph(status);
+  if (status === 'running' && agent?.isWaiting) {
+    return `${glyph} ${t('Waits until others have ended')}`;
+  }
   if (schedule) return `${glyph} ${t('Next: {{time}}', { time: describeNextTime(schedule) })}`;
   const verb = VERBS()[status] ?? status;
   const isRunning = status === 'running';

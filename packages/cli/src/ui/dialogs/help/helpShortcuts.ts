@@ -38,7 +38,7 @@ export function getHelpShortcuts(platform: NodeJS.Platform = process.platform): 
     { key: '/', description: t('Open command menu') },
     { key: 'Tab', description: t('Accept ghost text or completion') },
     { key: 'Esc Esc', description: t('Empty the prompt, or go back to an earlier one') },
-    { key: 'Ctrl+L', description: t('Clear the screen') },
+    { key: 'Ctrl+L', description: t('Draw the screen anew') },
     { key: 'Ctrl+Q', description: t('Queue message for the next turn') },
     { key: isWindows ? 'Ctrl+Enter' : 'Ctrl+J', description: t('Insert a newline') },
     { key: isWindows ? 'Tab' : 'Shift+Tab', description: t('Cycle approval modes') },

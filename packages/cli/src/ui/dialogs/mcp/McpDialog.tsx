@@ -6,8 +6,6 @@ import {
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { loadGatedServers } from '../../../config/mcpServers/gatedServers.ts';
-import { loadMcpApprovals } from '../../../config/mcpServers/mcpApprovals.ts';
-import { updateSessionMcpServers } from '../../../config/mcpServers/sessionMcpServers.ts';
 import { getWrittenServer } from '../../../config/mcpServers/writtenServer.ts';
 import type { SettingScope } from '../../../config/settings/settings.ts';
 import { t } from '../../../i18n/translate.ts';
@@ -32,6 +30,7 @@ import { groupServersBySource } from './mcpServerList.ts';
 import { type ServerDecision, ServerQuestion } from './ServerQuestion.tsx';
 import { SignInStep } from './SignInStep.tsx';
 import { getServerActions, type ServerAction } from './serverActions.ts';
+import { answerForServer, forgetSignIn, reconnectServer } from './serverConnection.ts';
 import { disableServer, enableServer } from './serverSwitch.ts';
 
 type Step = 'list' | 'server' | 'tools' | 'resources' | 'scope' | 'approve' | 'sign-in';
@@ -81,22 +80,11 @@ export function McpDialog({ session, width, height, onClose }: DialogProps<'mcp'
     };
     void finish();
   };
-  const reconnect = async (): Promise<DialogStatus> => {
-    await config.getToolRegistry()?.discoverToolsForServer(name);
-    await config.getLlmClient()?.setTools();
-    // Where a server may not be connected, nothing was tried and nothing has failed.
-    const found = (await collectMcpServers(config)).find(each => each.name === name);
-    if (found?.status === 'connected') return { text: t('{{name}} is connected.', { name }) };
-    return { text: found ? describeMcpServerState(found) : t('not connected'), isError: true };
-  };
+  const reconnect = () => reconnectServer({ config }, name);
   const approve = (decision: ServerDecision) => {
     setStep('server');
     if (decision === 'later') return;
-    run(async () => {
-      loadMcpApprovals().setState(config.getTargetDir(), name, declared, decision);
-      await updateSessionMcpServers(config, settings);
-      return undefined;
-    });
+    run(() => answerForServer({ config, settings }, name, declared, decision));
   };
   const act = (action: ServerAction) => {
     if (!server || isWorking) return;
@@ -123,14 +111,7 @@ export function McpDialog({ session, width, height, onClose }: DialogProps<'mcp'
         if (!server.isDisabled) return setStep('scope');
         return run(() => enableServer({ config, settings }, server));
       case 'clear-auth':
-        return run(async () => {
-          const { mcpOAuthProvider } = await import('@tarn-code/core/mcp/oauth/oauthProvider');
-          await mcpOAuthProvider.deleteToken(name);
-          config.getToolRegistry()?.forgetServer(name);
-          await config.getMcpClientManager()?.disconnectServer(name);
-          await config.getLlmClient()?.setTools();
-          return { text: t('The sign-in to {{name}} is forgotten.', { name }) };
-        });
+        return run(() => forgetSignIn({ config }, name));
     }
   };
   const disable = (scope: SettingScope) => {

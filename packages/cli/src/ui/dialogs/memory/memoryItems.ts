@@ -23,11 +23,11 @@ export interface MemoryItem {
   path: string;
 }
 
-type MemoryOwner = Pick<Config, 'isManagedMemoryAvailable' | 'getProjectRoot' | 'getWorkingDir'>;
+type MemoryOwner = Pick<Config, 'isManagedMemoryAvailable' | 'getProjectRoot' | 'getTargetDir'>;
 
 export function getMemoryItems(config: MemoryOwner): MemoryItem[] {
   const projectRoot = config.getProjectRoot();
-  const folder = config.getWorkingDir();
+  const folder = config.getTargetDir();
   const describe = (shown: string) => t('Saved in {{path}}', { path: shown });
   const user = { label: t('User memory'), value: 'global' } as const;
   const project = { label: t('Project memory'), value: 'project' } as const;

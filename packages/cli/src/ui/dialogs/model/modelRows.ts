@@ -4,6 +4,7 @@ import { AuthType } from '@tarn-code/core/models/authType';
 import type { InputModalities } from '@tarn-code/core/models/modelModalities';
 import type { AvailableModel } from '@tarn-code/core/models/modelRegistry';
 import { findProviderByCredentials } from '@tarn-code/core/models/providerSetup/providerCatalogue';
+import { tokenLimit } from '@tarn-code/core/models/tokenLimits';
 import { redactUrlCredentials } from '@tarn-code/core/utils/network/redactUrl';
 import { t } from '../../../i18n/translate.ts';
 import {
@@ -91,10 +92,11 @@ export function formatModalities(modalities: InputModalities | undefined): strin
 }
 
 export function describeModel(model: AvailableModel): Array<[label: string, value: string]> {
-  const { modalities, contextWindowSize, baseUrl, envKey } = model;
+  const { modalities, baseUrl, envKey } = model;
+  const contextWindowSize = model.contextWindowSize || tokenLimit(model.id);
   return [
     [t('Reads'), formatModalities(modalities)],
-    [t('Context window'), contextWindowSize?.toLocaleString('en-US') ?? t('unknown')],
+    [t('Context window'), contextWindowSize.toLocaleString('en-US')],
     [t('Base URL'), baseUrl ? redactUrlCredentials(baseUrl) : t('(default)')],
     [t('API Key'), envKey ? `$${envKey}` : t('(default)')],
   ];

@@ -1,10 +1,11 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { DrawnRows } from '../../components/messages/DrawnRows.tsx';
 import type { DrawnRow } from '../../components/messages/drawDiff.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
-import { Text } from '../../renderer/elements.ts';
+import { useWheel } from '../../input/useWheel.ts';
+import { Box, type DOMElement, Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 
 interface ScrolledRowsProps {
@@ -38,6 +39,10 @@ export function ScrolledRows({
       return followsEnd && next === last ? Number.POSITIVE_INFINITY : next;
     });
   };
+  const text = useRef<DOMElement>(null);
+  useWheel(text, direction => scroll(direction === 'up' ? -WHEEL_ROWS : WHEEL_ROWS), {
+    isActive: isFocused && isCut,
+  });
   useKeypress(
     key => {
       if (key.name === 'pageup') scroll(-room);
@@ -52,7 +57,9 @@ export function ScrolledRows({
   );
   return (
     <>
-      <DrawnRows rows={rows.slice(start, start + room)} />
+      <Box ref={text} flexDirection="column" flexShrink={0}>
+        <DrawnRows rows={rows.slice(start, start + room)} />
+      </Box>
       {isCut && height > 1 && (
         // Beside a question it is a warning: nobody shall agree to what they have not seen.
         <Text color={takesArrows ? theme.text.secondary : theme.status.warning} wrap="truncate">
@@ -66,3 +73,5 @@ export function ScrolledRows({
     </>
   );
 }
+
+const WHEEL_ROWS = 3;

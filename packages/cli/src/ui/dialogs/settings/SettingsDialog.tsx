@@ -1,16 +1,8 @@
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { type ReactNode, useState } from 'react';
-import { setNestedPropertyForce } from '../../../config/settings/nestedSettings.ts';
 import type { SettingScope } from '../../../config/settings/settings.ts';
-import {
-  getDisplayValue,
-  getEffectiveValue,
-  saveModifiedSettings,
-  settingExistsInScope,
-} from '../../../config/settings/settingValues.ts';
-import { findExpectedKind } from '../../../config/settings/valueKinds.ts';
+import { getEffectiveValue } from '../../../config/settings/settingValues.ts';
 import { getSettingDefinition } from '../../../config/settingsSchema/settingsSchema.ts';
-import { changeSettings } from '../../../config/watchers/changeSettings.ts';
 import { t } from '../../../i18n/translate.ts';
 import type { DialogRequest } from '../../../slashCommands/model/dialogRequests.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
@@ -23,8 +15,9 @@ import { ScopeSelector } from '../parts/ScopeSelector.tsx';
 import { SearchList } from '../parts/SearchList.tsx';
 import type { SearchRow } from '../parts/searchRows.ts';
 import { ConfigTabBar } from './ConfigTabBar.tsx';
+import { findValueFault, saveSetting } from './saveSetting.ts';
 import { handOffSetting, hasOwnDialog, type SettingDialogs } from './settingHandOff.ts';
-import { getScopeMessageForSetting } from './settingScopeNote.ts';
+import { describeSettingRow } from './settingRow.ts';
 import { getScopeItems } from './settingScopes.ts';
 import {
   buildSettingsListItems,
@@ -62,28 +55,12 @@ export function SettingsDialog(props: DialogProps<'settings'>): ReactNode {
     { isActive: true },
   );
 
-  const save = async ({ key, type, label }: SettingsListItem, value: unknown) => {
-    const definition = getSettingDefinition(key);
-    const expected = definition && findExpectedKind(definition, value);
-    if (value === null || expected) {
-      return setStatus({
-        text: type === 'number' ? t('Enter a number.') : t('This value can not be used here.'),
-        isError: true,
-      });
-    }
-    const pending = {};
-    setNestedPropertyForce(pending, key, value);
+  const save = async (item: SettingsListItem, value: unknown) => {
+    const fault = findValueFault(item, value);
+    if (fault) return setStatus({ text: fault, isError: true });
+    const label = scopes.find(each => each.value === scope)?.label ?? scope;
     try {
-      await changeSettings(session.starting, session.settingsFrontEnd, {
-        scope,
-        keys: [key],
-        save: () => saveModifiedSettings(new Set([key]), pending, settings, scope),
-      });
-      const where = scopes.find(item => item.value === scope)?.label ?? scope;
-      const text = t('{{setting}}: saved in {{where}}.', { setting: label, where });
-      setStatus({
-        text: definition?.requiresRestart ? `${text} ${t('It counts after a restart.')}` : text,
-      });
+      setStatus({ text: await saveSetting(session, item, value, { value: scope, label }) });
       setView('list');
     } catch (error) {
       setStatus({ text: getErrorMessage(error), isError: true });
@@ -104,23 +81,8 @@ export function SettingsDialog(props: DialogProps<'settings'>): ReactNode {
   const readValue = (key: string) =>
     getEffectiveValue(key, settings.forScope(scope).settings, settings.merged);
 
-  const toRow = (item: SettingsListItem): SearchRow<Row> => {
-    const value = getDisplayValue(item.key, settings.forScope(scope).settings, new Set());
-    const note = getScopeMessageForSetting(item.key, scope, settings);
-    const isFixed = settingExistsInScope(item.key, settings.system.settings);
-    return {
-      key: item.key,
-      value: item,
-      label: item.label,
-      keywords: [item.key],
-      description: [value, note, item.description].filter(Boolean).join(' · '),
-      ...(isFixed && {
-        disabledReason: t('{{value}} · Fixed by your administrator', {
-          value: getDisplayValue(item.key, settings.system.settings, new Set()).replace(/\*$/, ''),
-        }),
-      }),
-    };
-  };
+  const toRow = (item: SettingsListItem): SearchRow<Row> =>
+    describeSettingRow(item, scope, settings);
   const scopeRow: SearchRow<Row> = {
     key: 'scope',
     value: 'scope',

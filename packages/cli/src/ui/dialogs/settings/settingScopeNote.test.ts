@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { createMinimalSettings, SettingScope } from '../../../config/settings/settings.ts';
+import { SettingScope } from '../../../config/settings/settings.ts';
+import { createMinimalSettings } from '../../../config/settings/testSettings.ts';
 import { getScopeMessageForSetting } from './settingScopeNote.ts';
 
 test('names the other files that set a key', () => {

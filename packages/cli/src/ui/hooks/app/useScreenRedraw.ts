@@ -24,7 +24,7 @@ interface Redraw extends Pick<PrintedHistory, 'printKey' | 'firstIndex'> {
 /** Printed entries can't change. When they do, what is visible of them is printed again. */
 export function useScreenRedraw(
   history: readonly HistoryItem[],
-  stage: Pick<OutputStage, 'startRedraw' | 'endRedraw' | 'write'>,
+  stage: Pick<OutputStage, 'startRedraw' | 'endRedraw' | 'keepScreen' | 'write'>,
 ): PrintedHistory {
   const latest = useRef(history);
   const [current, setCurrent] = useState<Redraw>({ printKey: 0, firstIndex: 0 });
@@ -46,8 +46,11 @@ export function useScreenRedraw(
   useLayoutEffect(() => {
     const before = latest.current;
     latest.current = history;
-    if (before !== history && before.some((item, index) => history[index] !== item)) redraw();
-  }, [history, redraw]);
+    if (before === history || before.every((item, index) => history[index] === item)) return;
+    // Another conversation begins. Whoever scrolls back finds the whole of this one.
+    if (history[0] !== before[0]) stage.keepScreen();
+    redraw();
+  }, [history, redraw, stage]);
 
   const size = useTerminalSize();
   const drawnSize = useRef(size);

@@ -14,6 +14,7 @@ import type { BoxProps, DOMElement, Elements, TextProps } from '../../renderer/e
 import { toBackground, toColor } from './colors.ts';
 import { LaidOutRows } from './LaidOutRows.tsx';
 import { layoutElementOf } from './layoutElement.ts';
+import { shortenText } from './shortenText.ts';
 import { ATTRIBUTES, readStyledRuns } from './styledRuns.ts';
 
 /** What the hooks give. */
@@ -90,14 +91,13 @@ function Text({ children, ...props }: TextProps): ReactNode {
       </span>
     );
   }
-  const isWrapping = wrap === 'wrap';
   return (
     <text
+      ref={shortenText(wrap)}
       attributes={attributes}
       fg={toColor(color)}
       bg={toBackground(backgroundColor)}
-      wrapMode={isWrapping ? 'word' : 'none'}
-      truncate={!isWrapping}
+      wrapMode={wrap === 'wrap' ? 'word' : 'none'}
       // Squeezed in a full column, two texts would be drawn over each other.
       flexShrink={isInColumn ? 0 : 1}
       // Without a bound to its height, a text in a row is measured as a single line.

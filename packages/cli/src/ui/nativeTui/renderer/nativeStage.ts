@@ -119,7 +119,7 @@ export class NativeStage extends Writable implements WholeScreenStage {
 
   private writeFrame(text: string): void {
     if (this.isAway || text === '') return;
-    const frame = endRows(text.replace(CURSOR_LOOK, ''), this.isEmpty);
+    const frame = clearEmojiCells(endRows(text.replace(CURSOR_LOOK, ''), this.findRowEnd));
     this.writeRaw(reduceColors(frame, this.depth) + this.placeCursor());
   }
 
@@ -128,14 +128,18 @@ export class NativeStage extends Writable implements WholeScreenStage {
     this.startRedraw();
   };
 
-  private readonly isEmpty = (row: number, column: number): boolean => {
+  /** The column behind the last cell in which something can be seen. */
+  private readonly findRowEnd = (row: number): number => {
     const buffer = this.renderer?.currentRenderBuffer;
-    if (!buffer) return false;
+    if (!buffer) return Number.POSITIVE_INFINITY;
     const { char, bg, attributes } = buffer.buffers;
-    for (let index = row * buffer.width + column; index < (row + 1) * buffer.width; index++) {
-      if (char[index] !== BLANK || bg[4 * index + 3] !== 0 || attributes[index] !== 0) return false;
+    const start = row * buffer.width;
+    for (let index = start + buffer.width - 1; index >= start; index--) {
+      if (char[index] !== BLANK || bg[4 * index + 3] !== 0 || attributes[index] !== 0) {
+        return index - start + 1;
+      }
     }
-    return true;
+    return 0;
   };
 
   private readonly markSelection = (buffer: OptimizedBuffer) => {
@@ -194,20 +198,34 @@ export class NativeStage extends Writable implements WholeScreenStage {
 
 /**
  * The toolkit fills rows with blanks. Who selects or searches in his terminal would find them behind each
- * line. `isEmpty` says whether a row has nothing from a column on.
+ * line. `findRowEnd` gives the column from which on a row is empty.
  */
-export function endRows(frame: string, isEmpty: (row: number, column: number) => boolean): string {
+export function endRows(frame: string, findRowEnd: (row: number) => number): string {
   return frame.replace(
     PLAIN_RUN,
-    (run, row: string, column: string, text: string, blanks: string) =>
-      isEmpty(Number(row) - 1, Number(column) - 1 + getCachedStringWidth(text))
-        ? `${run.slice(0, -blanks.length)}\x1b[K`
-        : run,
+    (run, row: string, column: string, style: string, text: string) => {
+      const end = findRowEnd(Number(row) - 1);
+      const start = Number(column) - 1;
+      if (end > start + getCachedStringWidth(text)) return run;
+      // Earlier frames may have left blanks in front of this run, when something stood behind them.
+      return `${goTo(Number(row) - 1, Math.min(start, end))}${style}${text}\x1b[K`;
+    },
   );
 }
 
 /** Where it begins, its colour, the background of the terminal, and text that ends with a blank. */
-const PLAIN_RUN = /\x1b\[(\d+);(\d+)H(?:\x1b\[[\d;]*m)*\x1b\[49m([^\x1b]*?)( +)(?=\x1b|$)/g;
+const PLAIN_RUN = /\x1b\[(\d+);(\d+)H((?:\x1b\[[\d;]*m)*\x1b\[49m)([^\x1b]*?) +(?=\x1b|$)/g;
+
+/**
+ * Some emoji take two cells here, but only one in older terminals, where the second cell would keep what
+ * stood in it before.
+ */
+export function clearEmojiCells(frame: string): string {
+  return frame.replace(DISPUTED_EMOJI, '\x1b[2X$&');
+}
+
+/** A sign that is an emoji by its variation selector, such as "⚠️", and the two letters of a flag. */
+const DISPUTED_EMOJI = /\p{Emoji}\ufe0f|\p{Regional_Indicator}{2}/gu;
 
 const BLANK = 32;
 const CLEAR = '\x1b[0m\x1b[2J';

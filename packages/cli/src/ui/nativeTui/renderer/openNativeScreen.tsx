@@ -68,6 +68,8 @@ function mount(tree: ReactNode, renderer: CliRenderer, stage: NativeStage) {
     stdout: stage as unknown as NodeJS.WriteStream,
     exit,
   };
+  // Without this the toolkit keeps it to itself, and the rest of the screen stays empty.
+  renderer.on('render:error', ({ error }: { error: Error }) => exit(error));
   const root = toolkit.createRoot(renderer);
   root.render(
     <ErrorBoundary onError={exit} fallback={() => null}>

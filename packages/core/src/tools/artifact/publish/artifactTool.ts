@@ -78,7 +78,7 @@ class ArtifactInvocation extends BaseToolInvocation<ArtifactParams> {
     return this.title;
   }
 
-  /** A page that stays on this machine harms nobody. */
+  /** A page that stays on this machine gives nothing away. */
   override async getDefaultPermission(): Promise<PermissionDecision> {
     return this.config.getArtifactPublisherKind() === 'local' ? 'allow' : 'ask';
   }
@@ -126,7 +126,7 @@ class ArtifactInvocation extends BaseToolInvocation<ArtifactParams> {
     }
   }
 
-  /** Nobody is asked about a page that can't be published. */
+  /** Absent: the page can't be published, so the user is not asked about it. */
   private findTarget(): string | undefined {
     try {
       return createArtifactPublisher(this.config).describeTarget();
