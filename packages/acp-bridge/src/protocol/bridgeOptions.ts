@@ -1,6 +1,5 @@
 // A browser loads this file, too, so it imports nothing.
 
-export const MAX_SUB_SESSION_NAME_CHARS = 200;
 export const MAX_LIVE_SCREEN_CONTEXT_TEXT_CHARS = 32_000;
 export const MAX_LIVE_SPEAK_TO_USER_MESSAGE_CHARS = 32_000;
 

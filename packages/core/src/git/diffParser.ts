@@ -183,19 +183,6 @@ export function parseGitNumstat(output: string): NumstatSummary {
   return { stats, perFileStats };
 }
 
-/** Reads the one line that `--shortstat` prints. */
-export function parseShortstat(output: string): DiffTotals | null {
-  const match = SHORTSTAT.exec(output);
-  if (!match) return null;
-  const [filesCount = 0, linesAdded = 0, linesRemoved = 0] = match
-    .slice(1)
-    .map(count => Number(count ?? 0));
-  return { filesCount, linesAdded, linesRemoved };
-}
-
-const SHORTSTAT =
-  /^ ?(\d{1,10}) files? changed(?:, (\d{1,10}) insertions?\(\+\))?(?:, (\d{1,10}) deletions?\(-\))?$/m;
-
 /** The deleted files of what `--name-status -z` prints. */
 export function parseDeletedFromNameStatus(output: string): Set<string> {
   const deleted = new Set<string>();

@@ -1,36 +1,4 @@
-import { join } from 'node:path';
-import { openNoFollow } from '../utils/files/fileIdentity.ts';
 import { startGit, startGitSync } from './gitRunner.ts';
-import { isCommitId, isValidRefName } from './refNames.ts';
-
-export type GitHead = { type: 'branch'; name: string } | { type: 'detached'; name: string };
-
-/** What is checked out, read from a git directory without starting git. */
-export async function readGitHead(gitFolder: string): Promise<GitHead | undefined> {
-  const line = (await readFirstLineNoFollow(join(gitFolder, 'HEAD')))?.trim() ?? '';
-  if (!line.startsWith('ref:'))
-    return isCommitId(line) ? { type: 'detached', name: line } : undefined;
-  const name = /^refs\/heads\/(.*)$/.exec(line.slice('ref:'.length).trim())?.[1];
-  return name !== undefined && isValidRefName(name) ? { type: 'branch', name } : undefined;
-}
-
-/** Nothing for a link, and for whatever can't be read. */
-export async function readFirstLineNoFollow(path: string): Promise<string | undefined> {
-  try {
-    const file = await openNoFollow(path);
-    try {
-      const buffer = Buffer.alloc(MAX_GIT_METADATA_BYTES);
-      const { bytesRead } = await file.read(buffer, 0, buffer.length, 0);
-      return buffer.toString('utf8', 0, bytesRead).split('\n', 1)[0];
-    } finally {
-      await file.close();
-    }
-  } catch {
-    return undefined;
-  }
-}
-
-const MAX_GIT_METADATA_BYTES = 64 * 1_024;
 
 /**
  * The commit that HEAD names. Blocks until git answers: only for the moment before a command that

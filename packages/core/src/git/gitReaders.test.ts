@@ -9,7 +9,6 @@ import {
   parseDeletedFromNameStatus,
   parseGitDiff,
   parseGitNumstat,
-  parseShortstat,
 } from './diffParser.ts';
 import {
   fetchGitDiff,
@@ -165,12 +164,6 @@ test('figures of git', () => {
     ['new', { added: 3, removed: 1, isBinary: false, oldPath: 'old' }],
     ['img.png', { added: 0, removed: 0, isBinary: true }],
   ]);
-  expect(parseShortstat(' 1 file changed, 1 deletion(-)\n')).toEqual({
-    filesCount: 1,
-    linesAdded: 0,
-    linesRemoved: 1,
-  });
-  expect(parseShortstat(' 12345678901 files changed')).toBeNull();
   expect([...parseDeletedFromNameStatus('M\0a\0R100\0b\0c\0D\0d\0')]).toEqual(['d']);
 });
 

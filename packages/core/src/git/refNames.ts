@@ -10,10 +10,6 @@ export function isValidRefName(name: string): boolean {
 const FORBIDDEN_CHARACTERS = /[\x00-\x20\x7f~^:?*[\\]/;
 const MAX_REF_COMPONENT_LENGTH = 255;
 
-export function isCommitId(text: string): boolean {
-  return /^(?:[\da-f]{40}|[\da-f]{64})$/.test(text);
-}
-
 /** The branches that were checked out last, newest first, of the subjects that the reflog has for HEAD. */
 export function parseRecentBranches(subjects: string, head: string | undefined): string[] {
   const found = new Set<string>();

@@ -1,10 +1,9 @@
 /** How many changes of each kind a working tree has, and what git is in the middle of. */
 import { lstat, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { createDebugLogger } from '../log/debugLogger.ts';
 import { splitPieces } from './diffParser.ts';
 import { findGitRoot, getCommonFolder, resolveGitDirFromRoot } from './gitFolders.ts';
-import { type GitReadOptions, runGit, startGit } from './gitRunner.ts';
+import { type GitReadOptions, runGit } from './gitRunner.ts';
 
 export type GitOperation = 'rebase' | 'merge' | 'cherry-pick' | 'revert' | 'bisect';
 
@@ -132,24 +131,9 @@ export async function countStashEntries(root: string): Promise<number> {
   }
 }
 
-/** What nobody can tell counts as a change, since callers delete what has none. */
-export async function hasTrackedChanges(worktreePath: string): Promise<boolean> {
-  try {
-    const command = ['--no-optional-locks', 'status', '--porcelain', '--untracked-files=no'];
-    return (await startGit(worktreePath, command)).trim() !== '';
-  } catch (error) {
-    debugLogger.warn(
-      `hasTrackedChanges: cannot inspect ${worktreePath} — assuming dirty: ${error}`,
-    );
-    return true;
-  }
-}
-
 async function exists(path: string): Promise<boolean> {
   return lstat(path).then(
     () => true,
     () => false,
   );
 }
-
-const debugLogger = createDebugLogger('GIT');

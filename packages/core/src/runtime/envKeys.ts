@@ -253,10 +253,6 @@ function removeIgnoringCase(env: NodeJS.ProcessEnv, name: string): void {
   }
 }
 
-export function snapshotProcessEnv(): NodeJS.ProcessEnv {
-  return { ...process.env };
-}
-
 export function isSafeModeEnv(env: Environment = process.env): boolean {
   const value = env['TARN_CODE_SAFE_MODE']?.trim().toLowerCase();
   return value === '1' || value === 'true';

@@ -6,7 +6,6 @@ import { DEFAULT_EXCLUDED_ENV_VARS } from '../settingsSchema/sections/otherSetti
 import {
   canApplyParsedEnvKey,
   dotEnvSourcedKeys,
-  getHomeEnvFallbackVars,
   getUserLevelEnvPaths,
   isFileSourcedEnvKey,
   parseEnvFiles,
@@ -81,13 +80,6 @@ test('a variable that is there, even empty, is not replaced', async () => {
   const { preResolveHomeEnvOverrides } = await import('./environment.ts');
   preResolveHomeEnvOverrides();
   expect(process.env['TARN_RUNTIME_DIR']).toBe('');
-});
-
-test('the user folder comes before the home folder for missing variables', () => {
-  vi.stubEnv('THERE', 'x');
-  write('.tarn/.env', 'A=1', 'THERE=2');
-  write('.env', 'A=3', 'B=4');
-  expect(getHomeEnvFallbackVars()).toEqual({ A: '1', B: '4' });
 });
 
 test('refused loader variables are reported once for each source', () => {

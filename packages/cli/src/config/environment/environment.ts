@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { basename, dirname, join, normalize } from 'node:path';
 import {
   getHomeDir,
@@ -121,22 +120,6 @@ export function readHomeEnvInto(file: string): void {
     const value = values[key];
     if (value && process.env[key] === undefined) process.env[key] = value;
   }
-}
-
-/** What the home `.env` files give for variables that the environment lacks. */
-export function getHomeEnvFallbackVars(
-  onReadError?: (message: string) => void,
-): Record<string, string> {
-  const candidates = getHomeEnvCandidates().filter(file => existsSync(file));
-  const { files, readFailures } = parseEnvFiles(candidates, new Set());
-  for (const { path, message } of readFailures) {
-    onReadError?.(`Failed to read home .env candidate ${path}: ${message}`);
-  }
-  const entries = files
-    .toReversed()
-    .flatMap(file => Object.entries(file.parsedEnv))
-    .filter(([key]) => process.env[key] === undefined);
-  return Object.fromEntries(entries);
 }
 
 function getHomeEnvCandidates(): string[] {

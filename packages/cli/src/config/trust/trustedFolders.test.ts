@@ -8,7 +8,6 @@ import {
   getWorkspaceTrustStatus,
   isWorkspaceTrusted,
   loadTrustedFolders,
-  onTrustedFoldersChanged,
   rereadTrustedFolders,
 } from './trustedFolders.ts';
 import { resolveTrustDecision, type TrustConfig } from './trustRules.ts';
@@ -79,15 +78,9 @@ describe('recording a rule', () => {
   test('keeps comments and what others have written since', () => {
     const folders = loadTrustedFolders();
     files.write(files.trustedFoldersFile, '{\n  "/other": "DO_NOT_TRUST" // never\n}\n');
-    let calls = 0;
-    const unsubscribe = onTrustedFoldersChanged(() => {
-      calls += 1;
-    });
     folders.setValue(files.project, 'TRUST');
-    unsubscribe();
     folders.setValue('/third', 'TRUST');
 
-    expect(calls).toBe(1);
     expect(files.read(files.trustedFoldersFile)).toContain('// never');
     expect(statSync(files.trustedFoldersFile).mode & 0o777).toBe(0o600);
     expect(folders.rules.map(({ path }) => path)).toEqual(['/other', files.project, '/third']);

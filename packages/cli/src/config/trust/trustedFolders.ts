@@ -2,7 +2,6 @@ import { mkdirSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { ideContextStore } from '@tarn-code/core/ide/ideContextStore';
-import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { FatalConfigError } from '@tarn-code/core/utils/errors/fatalErrors';
 import { atomicWriteFileSync } from '@tarn-code/core/utils/files/atomicWrite';
@@ -20,8 +19,6 @@ import {
   TrustLevel,
   toTrustDecision,
 } from './trustRules.ts';
-
-const logger = createDebugLogger('TRUSTED_FOLDERS');
 
 export function getTrustedFoldersPath(): string {
   return join(Storage.getGlobalTarnDir(), 'trusted-folders.json');
@@ -89,14 +86,12 @@ export class LoadedTrustedFolders {
       atomicWriteFileSync(path, updated, { mode: 0o600, forceMode: true, flush: true });
       return parseTrustConfig(updated);
     });
-    notifyTrustedFoldersChanged();
   }
 
   /** For this process alone, when the rule can't be saved. */
   setValueInMemory(folder: string, trustLevel: TrustLevel): void {
     unsavedRules[folder] = trustLevel;
     this.user.config = { ...this.user.config, [folder]: trustLevel };
-    notifyTrustedFoldersChanged();
   }
 }
 
@@ -107,7 +102,6 @@ export class LoadedTrustedFolders {
 export function rereadTrustedFolders(): void {
   if (!loaded || takeFileMark(loaded.user.path) === loadedMark) return;
   loaded = undefined;
-  notifyTrustedFoldersChanged();
 }
 
 function takeFileMark(path: string): string {
@@ -216,25 +210,6 @@ export function isWorkspaceTrusted(
   workspacePath: string = process.cwd(),
 ): TrustResult {
   return trustStatusToResult(getWorkspaceTrustStatus(settings, workspacePath, trustConfig));
-}
-
-type TrustedFoldersListener = () => void;
-const listeners = new Set<TrustedFoldersListener>();
-
-/** Gives back a function that ends the subscription. */
-export function onTrustedFoldersChanged(listener: TrustedFoldersListener): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
-}
-
-function notifyTrustedFoldersChanged(): void {
-  for (const listener of [...listeners]) {
-    try {
-      listener();
-    } catch (error) {
-      logger.warn('Trusted folders listener failed:', getErrorMessage(error));
-    }
-  }
 }
 
 function parseTrustConfig(text: string): TrustConfig {

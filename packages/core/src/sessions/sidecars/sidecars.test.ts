@@ -5,7 +5,6 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Storage } from '../../config/storage/storage.ts';
 import { readProcStartToken } from '../../utils/process/processIdentity.ts';
-import { isSessionRuntimeActive } from './runtimeActivity.ts';
 import { readRuntimeStatus, writeRuntimeStatus } from './runtimeStatus.ts';
 import {
   deriveSessionName,
@@ -60,31 +59,12 @@ test('the worktree of a session', async () => {
   expect(await readWorktreeSession(path)).toBeNull();
 });
 
-test('a session counts as ended only when all that is known of it is dead', async () => {
-  const [one, two] = ['one', 'two'].map(name => join(home, name));
-  const isActive = () => isSessionRuntimeActive(SESSION_ID, [one!, two!]);
-  const write = (base: string, root: string, pid?: number) =>
-    writeRuntimeStatus(new Storage(root, base).getRuntimeStatusPath(SESSION_ID), {
-      sessionId: SESSION_ID,
-      workDir: root,
-      pid,
-    });
-  expect(await isActive()).toBe(true);
-  const path = await write(home, one!, deadPid);
-  expect(await isActive()).toBe(false);
-
-  // A process with a runtime folder of its own, inside of the project.
-  const inner = await write(join(two!, 'deep', '.tarn'), two!);
-  expect(await readRuntimeStatus(inner)).toMatchObject({ pid: process.pid, hostname: hostname() });
-  expect(await isActive()).toBe(true);
-  rmSync(inner);
-  expect(await isActive()).toBe(false);
-
-  const status = JSON.parse(readFileSync(path, 'utf8'));
-  writeFileSync(path, JSON.stringify({ ...status, hostname: 'elsewhere' }));
-  expect(await isActive()).toBe(true);
-  writeFileSync(path, JSON.stringify({ ...status, session_id: 'other' }));
-  expect(await isActive()).toBe(true);
+test('the process that runs a session is known, unless its record is damaged', async () => {
+  const path = await writeRuntimeStatus(new Storage(home, home).getRuntimeStatusPath(SESSION_ID), {
+    sessionId: SESSION_ID,
+    workDir: home,
+  });
+  expect(await readRuntimeStatus(path)).toMatchObject({ pid: process.pid, hostname: hostname() });
   writeFileSync(path, '{"pid":');
   expect(await readRuntimeStatus(path)).toBeNull();
 });

@@ -1,20 +1,6 @@
 import { expect, test } from 'vitest';
-import {
-  awaitRecoveredParentNotification,
-  awaitSentCompletionAcceptance,
-  escapeXmlWithinBudget,
-} from './completionDelivery.ts';
+import { awaitSentCompletionAcceptance } from './completionDelivery.ts';
 import { subSessionName } from './subSessionName.ts';
-
-test.each([
-  ['a<b', 6, 'a&lt;b'],
-  ['a<b', 5, ''],
-  ['a<b', 0, ''],
-  ['<'.repeat(20), 21, '&lt;&lt; [truncated]'],
-  ['🧵'.repeat(20), 17, '🧵🧵 [truncated]'],
-])('%s in %i characters becomes "%s"', (value, budget, escaped) => {
-  expect(escapeXmlWithinBudget(value, budget)).toBe(escaped);
-});
 
 test.each([
   ['  Fix \u001b[31mthe\u001b[0m\n tests ', '🧵 Fix the tests'],
@@ -44,25 +30,4 @@ test('a parent that hangs does not hold a delivery that is stopped', async () =>
   const delivery = awaitSentCompletionAcceptance(parent, ids, {}, options);
   stop.abort(new Error('The daemon ends'));
   await expect(delivery).rejects.toThrow('The daemon ends');
-});
-
-const notice = (taskId: string) => ({
-  type: 'session_update',
-  data: { update: { _meta: { source: 'background_notification', backgroundTask: { taskId } } } },
-});
-const end = { type: 'background_notification_turn_complete' };
-
-test.each([
-  ['its own turn has ended', [notice('other'), end, notice('t'), end], true],
-  ['only another one has', [notice('other'), end, notice('t')], false],
-  ['it came without a turn', [end, notice('t')], false],
-])('a restored parent has told of the end when %s', async (_case, events, isTold) => {
-  const parent = {
-    async *subscribeEvents() {
-      yield* events;
-    },
-  };
-  const { signal } = new AbortController();
-  const ids = { parentId: 'p', taskId: 't' };
-  expect(await awaitRecoveredParentNotification(parent, ids, { signal })).toBe(isTold);
 });
