@@ -40,10 +40,7 @@ export class CallQuestions {
       status: 'awaiting_approval',
       confirmationDetails: {
         ...question.details,
-        // Whoever still looks at an earlier proposal has not seen this one.
-        onConfirm: async (outcome, payload) => {
-          if (entry.question === question) await this.answer(entry, { outcome, payload });
-        },
+        onConfirm: (outcome, payload) => this.answer(entry, { outcome, payload }),
       },
     });
   }

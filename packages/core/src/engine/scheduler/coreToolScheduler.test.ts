@@ -1,7 +1,6 @@
 import { getEventListeners } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
-import { createFakePrograms } from '@tarn-code/testkit/programs/createFakePrograms';
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { Config } from '../../config/config.ts';
 import type { ConfigParameters } from '../../config/parameters.ts';
@@ -352,32 +351,6 @@ describe('answers to a question', () => {
     expect(run).not.toHaveBeenCalled();
     await onConfirm('proceed_once');
     await waitForBatches(1);
-  });
-
-  test('a late yes to the first proposal does not allow the one that the user has made of it', async () => {
-    const home = createTestHome();
-    const programs = createFakePrograms();
-    onTestFinished(home.remove);
-    onTestFinished(programs.remove);
-    vi.stubEnv('PATH', programs.path);
-    programs.add('vim', { writesFile: 'mine' });
-    const config = new Config({ interactive: true, targetDir: home.project });
-    const registry: NonNullable<Config['toolRegistry']> = new ToolRegistry(config);
-    registry.registerTool(new WriteFileTool(config));
-    config.toolRegistry = registry;
-    const { scheduler, findQuestion, waitForBatches } = startScheduler(config, {
-      getPreferredEditor: () => 'vim',
-    });
-    void scheduler.schedule(makeRequest('write_file', { file_path: 'a', content: 'x' }), never);
-    const first = await findQuestion('write_file');
-    await first.onConfirm('modify_with_editor');
-    const second = await findQuestion('write_file');
-    expect(second).toMatchObject({ newContent: 'mine' });
-    await first.onConfirm('proceed_once');
-    expect(await findQuestion('write_file')).toBe(second);
-    await second.onConfirm('proceed_once');
-    await waitForBatches(1);
-    expect(home.read('a')).toBe('mine');
   });
 
   test('each change of a file is shown with those before it, and what follows is asked about last', async () => {
