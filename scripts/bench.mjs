@@ -341,14 +341,15 @@ async function startModelServer() {
   return {
     env: variables,
     stop: () => server.kill(),
-    /** Gives the time at which the model is asked with such a message. */
+    /** Tells when the model is asked with such a message, and with how many characters in all. */
     nextRequest: (/** @type {string} */ text) =>
-      /** @type {Promise<number>} */ (
+      /** @type {Promise<import('./benchWork.mjs').SeenRequest>} */ (
         new Promise(resolve => {
           const look = (/** @type {string} */ line) => {
             if (!line.startsWith('# ') || !line.includes(text)) return;
             lines.off('line', look);
-            resolve(performance.now());
+            const size = Number(/ (\d+) characters \w+$/.exec(line)?.[1]);
+            resolve({ at: performance.now(), size });
           };
           lines.on('line', look);
         })

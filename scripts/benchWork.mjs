@@ -3,6 +3,7 @@ import { spawn } from 'node:child_process';
 import { readdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { recordLongSession } from './benchSession.mjs';
 
 /** Seen when the prompt can be used. The cursor colours the first letter of the line, so that is left out. */
 export const PROMPT = '/ for commands';
@@ -11,6 +12,8 @@ const ROUNDS = 5;
 const SETTLING_MS = 1500;
 const CALLS = 100;
 const FILES_PER_PROMPT = 10;
+const WRITES_AT_ONCE = [100, 1000];
+const RESUMED_RECORDS = 50_000;
 const MOST_FILES = 400;
 const CODE_LINE = 'export const value: number = compute(1, "two"); // why this one\n';
 
@@ -29,8 +32,17 @@ export function createWork() {
       arguments: { file_path: `written/${prompt}-${file}.txt`, content: 'new' },
     })),
   }));
+  const writingAtOnce = WRITES_AT_ONCE.map(count => ({
+    when: { lastMessage: writeAtOncePrompt(count) },
+    times: /** @type {const} */ ('always'),
+    toolCalls: list(count).map(file => ({
+      name: 'write_file',
+      arguments: { file_path: `at-once/${count}-${file}.txt`, content: 'new' },
+    })),
+  }));
   return [
     ...writing,
+    ...writingAtOnce,
     {
       when: { lastMessage: READ_PROMPT },
       times: 'always',
@@ -54,6 +66,7 @@ export function createWork() {
 
 const READ_PROMPT = 'read every line';
 const writePrompt = (/** @type {number} */ index) => `write part ${index} of the files`;
+const writeAtOncePrompt = (/** @type {number} */ count) => `write the ${count} files at once`;
 const codePrompt = (/** @type {number} */ megabytes) => `show ${megabytes} MB of code`;
 
 /** The model below is stubborn. */
@@ -91,8 +104,9 @@ export const workFiles = { 'read.txt': 'a line\n'.repeat(CALLS) };
  *   startInTerminal: (command: string[]) => {
  *     see: (text: string) => Promise<void>, type: (text: string) => void, end: () => Promise<void>,
  *   },
- *   nextRequest: (text: string) => Promise<number>,
+ *   nextRequest: (text: string) => Promise<SeenRequest>,
  * }} Bench
+ * @typedef {{ at: number, size: number }} SeenRequest
  */
 
 /**
@@ -108,8 +122,8 @@ export async function measureWork(bench) {
   const drawnDurations = [];
   // Taking turns, because other work on the machine slows both alike.
   for (let round = 0; round < ROUNDS; round++) {
-    durations.push(await measureCalls(bench, () => runHeadless(bench)));
-    drawnDurations.push(await measureCalls(bench, () => submit(bench, READ_PROMPT)));
+    durations.push(await measureCalls(bench, 'a line', () => runHeadless(bench, READ_PROMPT)));
+    drawnDurations.push(await measureCalls(bench, 'a line', () => submit(bench, READ_PROMPT)));
   }
   const headless = median(durations);
   const drawn = median(drawnDurations);
@@ -119,6 +133,17 @@ export async function measureWork(bench) {
     `${drawn.toFixed(0)} ms`,
     `x ${(drawn / headless).toFixed(2)} of -p  (goal: 1.5)`,
   );
+  for (const count of WRITES_AT_ONCE) {
+    const prompt = writeAtOncePrompt(count);
+    const duration = await measureCalls(bench, 'Created', () => runHeadless(bench, prompt));
+    const goal = count === 1000 ? '(goal: 5000)' : '';
+    print(`${count} files written at once`, `${duration.toFixed(0)} ms`, goal);
+  }
+  const asked = bench.nextRequest('');
+  await runHeadless(bench, 'hello');
+  print('first request, characters', String((await asked).size), '(goal: 27000)');
+  const resumed = await measureResume(bench);
+  print(`${RESUMED_RECORDS} records shown again`, `${resumed.toFixed(0)} ms`);
   for (const size of [0.5, 1]) {
     const duration = await submit(bench, codePrompt(size));
     print(
@@ -137,9 +162,27 @@ export async function measureWork(bench) {
   }
 }
 
-/** @param {Bench} bench */
-async function runHeadless({ command, cwd, env }) {
-  const run = spawn(process.execPath, [...command, '-y', '-p', READ_PROMPT], {
+/**
+ * From the start of the program to the end of the conversation on the screen.
+ *
+ * @param {Bench} bench
+ */
+async function measureResume({ command, env, cwd, startInTerminal }) {
+  const id = recordLongSession({ command, env, cwd, entries: RESUMED_RECORDS });
+  const startedAt = performance.now();
+  const terminal = startInTerminal([...command, '--resume', id]);
+  await terminal.see(END);
+  const duration = performance.now() - startedAt;
+  await terminal.end();
+  return duration;
+}
+
+/**
+ * @param {Bench} bench
+ * @param {string} prompt
+ */
+async function runHeadless({ command, cwd, env }, prompt) {
+  const run = spawn(process.execPath, [...command, '-y', '-p', prompt], {
     cwd,
     env,
     stdio: 'ignore',
@@ -160,13 +203,14 @@ function print(name = '', value = '', ...cells) {
  * From the model's answer to the request that brings all results.
  *
  * @param {Bench} bench
+ * @param {string} result What the last result says.
  * @param {() => Promise<unknown>} run
  */
-async function measureCalls({ nextRequest }, run) {
+async function measureCalls({ nextRequest }, result, run) {
   const asked = nextRequest('');
-  const answered = asked.then(() => nextRequest('a line'));
+  const answered = asked.then(() => nextRequest(result));
   await run();
-  return (await answered) - (await asked);
+  return (await answered).at - (await asked).at;
 }
 
 /**

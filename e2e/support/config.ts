@@ -9,6 +9,7 @@ import { loadSettings } from '@tarn-code/cli/config/settings/settingsLoader';
 import type { Config } from '@tarn-code/core/config/config';
 import type { ServiceFactories } from '@tarn-code/core/config/parameters';
 import type { LlmClient } from '@tarn-code/core/engine/client/llmClient';
+import type { McpClientManager } from '@tarn-code/core/mcp/mcpClientManager';
 import { ToolRegistry } from '@tarn-code/core/tools/base/toolRegistry';
 
 const [scenario = '', ...options] = process.argv.slice(2);
@@ -25,8 +26,10 @@ const scenarios: Record<string, () => Promise<object>> = {
     const answered = new Promise<void>(resolve => {
       answer = resolve;
     });
+    const servers = slowToolServers(answered);
     const config = await createConfig({
-      toolRegistry: it => new ToolRegistry(it, slowToolServers(answered)),
+      mcpClientManager: () => servers as Partial<McpClientManager> as McpClientManager,
+      toolRegistry: it => new ToolRegistry(it, servers),
       llmClient: () => recordingClient(),
     });
     await Promise.all([config.initialize(), config.initialize()]);

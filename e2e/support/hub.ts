@@ -11,6 +11,7 @@ import type { LlmClient } from '@tarn-code/core/engine/client/llmClient';
 import type { TurnKind } from '@tarn-code/core/engine/client/turnOptions';
 import type { PartUnion } from '@tarn-code/core/engine/content/contentTypes';
 import { executeToolCalls } from '@tarn-code/core/engine/scheduler/testCalls';
+import type { McpClientManager } from '@tarn-code/core/mcp/mcpClientManager';
 import type { SessionMcpManager } from '@tarn-code/core/mcp/toolServers';
 import { changeWorkingDirectory } from '@tarn-code/core/sessions/lifecycle/changeFolder';
 import { ToolRegistry } from '@tarn-code/core/tools/base/toolRegistry';
@@ -41,6 +42,7 @@ const servers: string[] = [];
 const notices: string[] = [];
 const [resume] = process.argv.slice(2);
 
+const toolServers = recordingServers();
 const settings = loadSettings();
 const config = await loadCliConfig(
   settings,
@@ -50,8 +52,9 @@ const config = await loadCliConfig(
       interactive: true,
       approvalMode: ApprovalMode.YOLO,
       factories: {
+        mcpClientManager: () => toolServers as McpClientManager,
         toolRegistry: async it => {
-          const registry = new ToolRegistry(it, recordingServers());
+          const registry = new ToolRegistry(it, toolServers);
           await registerBuiltinTools(it, registry);
           return registry;
         },

@@ -255,15 +255,15 @@ test('a feature is asked for before it is used', async () => {
   expect(() => requireWorkspaceCwd({ workspaceCwd: '' })).toThrow('newer daemon with a bug');
 });
 
-test('rules are read and written as a whole, and only when something changes', async () => {
+test('rules are written together with those that were read, and only when something changes', async () => {
   const rules = { project: { rules: { allow: ['a', 'b', 'b'] } } };
   const { client, sent } = createTestClient(() => rules);
   await client.addWorkspacePermissionRule('project', 'allow', ' a ');
   await client.removeWorkspacePermissionRule('project', 'allow', 'b');
   await client.addWorkspacePermissionRule('project', 'deny', 'c');
   expect(sent.flatMap(({ body }) => body ?? [])).toEqual([
-    { scope: 'project', ruleType: 'allow', rules: ['a'] },
-    { scope: 'project', ruleType: 'deny', rules: ['c'] },
+    { scope: 'project', ruleType: 'allow', rules: ['a'], known: ['a', 'b', 'b'] },
+    { scope: 'project', ruleType: 'deny', rules: ['c'], known: [] },
   ]);
 });
 

@@ -153,7 +153,7 @@ test('snapshots of a long session take a few times the room of its last one', ()
     service.recordEdit(`/${prompt}`, null, 'x');
     written += JSON.stringify(service.endPrompt() ?? '').length;
   }
-  expect(written / JSON.stringify(service.toSnapshot()).length).toBeLessThan(6);
+  expect(written / JSON.stringify(service.toSnapshot()).length).toBeLessThan(2);
   expect(service.takeUnsaved()?.fileStates).toHaveProperty('/399');
   expect(service.takeUnsaved()).toBeUndefined();
 });

@@ -81,8 +81,9 @@ export class CommitAttributionService {
    */
   endPrompt(): AttributionSnapshot | undefined {
     this.promptCount++;
-    const isWorthIt = this.hasUnsavedCommit || this.unsavedFiles.size * 4 > this.files.size;
-    return isWorthIt ? this.takeUnsaved() : undefined;
+    const isSmall = this.files.size < 4;
+    const isNew = this.unsavedFiles.size * 4 >= this.files.size * 3;
+    return this.hasUnsavedCommit || isSmall || isNew ? this.takeUnsaved() : undefined;
   }
 
   /** Nothing when the last snapshot still holds. */

@@ -19,9 +19,9 @@ export const START_STEPS = [
   'rewinding',
   'goals',
   'background',
-  'schedules',
   'servers',
   'tools',
+  'schedules',
   'conversation',
 ] as const;
 export type StartStep = (typeof START_STEPS)[number];

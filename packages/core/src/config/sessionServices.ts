@@ -333,7 +333,6 @@ export const SESSION_SERVICES: {
     },
     release: servers => servers.stop(),
   },
-  // The tool registry drives it and ends it.
   mcpClientManager: {
     start: 'servers',
     belongsTo: 'window',
@@ -341,6 +340,7 @@ export const SESSION_SERVICES: {
       const { McpClientManager } = await import('../mcp/mcpClientManager.ts');
       return new McpClientManager(config, { sendSdkMcpMessage });
     },
+    release: manager => manager.stop(),
   },
   toolRegistry: {
     start: 'tools',
@@ -354,7 +354,6 @@ export const SESSION_SERVICES: {
       await registerBuiltinTools(config, registry);
       return registry;
     },
-    release: tools => tools.getMcpClientManager()?.stop(),
   },
   llmClient: {
     start: 'conversation',

@@ -1,4 +1,5 @@
 import { unregisterSessionModel } from '../runtime/sessionModels.ts';
+import { finalizeRecording } from '../sessions/recording/settleChatRecording.ts';
 import { debugLogger } from './computedValues.ts';
 import type { Config } from './config.ts';
 import { getServiceRows } from './sessionServices.ts';
@@ -96,10 +97,7 @@ async function fireSessionEnd(config: Config): Promise<void> {
 }
 
 export async function endRecording(config: Config): Promise<void> {
-  const recorder = config.getChatRecordingService();
-  const attribution = recorder && config.getCommitAttributionService().takeUnsaved();
-  if (attribution) recorder.recordAttributionSnapshot(attribution);
-  recorder?.finalize();
+  finalizeRecording(config);
   await config.closeSessionWriter();
 }
 

@@ -23,16 +23,17 @@ const ACTIONS_AFTER: { [Step in StartStep]?: readonly Action[] } = {
   ],
   rewinding: [config => void config.refreshCurrentRuntimeStatus()],
   goals: [prepareGoalRuntime],
-  schedules: [loadAlwaysPresentTexts, addLegacyPlanLocationWarning],
+  // They take their time to start, and so do the steps that follow.
+  servers: [config => config.startMcpDiscoveryInBackground()],
   tools: [
     config => {
       const registry = config.getToolRegistry();
       return registry && config.registerImageGenerationTool(registry);
     },
   ],
+  schedules: [loadAlwaysPresentTexts, addLegacyPlanLocationWarning],
   conversation: [
     config => (config.provisionalWorkspace ? undefined : startWorkspace(config)),
-    config => config.startMcpDiscoveryInBackground(),
     config => config.getMemoryPressureMonitor()?.start(),
     followReviews,
   ],

@@ -13,11 +13,10 @@ import {
 import type { Config } from '../config/config.ts';
 import type { WorkspaceContext } from '../files/workspaceContext.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
-import type { ToolRegistry } from '../tools/base/toolRegistry.ts';
 import { getErrorMessage } from '../utils/errors/errors.ts';
 import { cutText } from '../utils/text/formatters.ts';
 import { discoveryTimeoutFor, isEnabled, mcpVersionNegotiationFor } from './mcpConfigKeys.ts';
-import type { McpPromptRegistry } from './mcpRegistries.ts';
+import { type McpPromptRegistry, waitForPlace } from './mcpRegistries.ts';
 import { isMethodNotFound, retryWithBackoff, runWithTimeout } from './mcpRetry.ts';
 import type { MCPServerConfig } from './mcpServerConfig.ts';
 import { MCPServerStatus, updateMCPServerStatus } from './mcpStatus.ts';
@@ -56,7 +55,6 @@ export type McpListKind = 'tools' | 'prompts' | 'resources';
 export class McpClient {
   readonly serverName: string;
   readonly serverConfig: MCPServerConfig;
-  private readonly toolRegistry: ToolRegistry | undefined;
   private readonly promptRegistry: McpPromptRegistry | undefined;
   private readonly workspaceContext: WorkspaceContext;
   private readonly debugMode: boolean;
@@ -74,7 +72,6 @@ export class McpClient {
   constructor(
     serverName: string,
     serverConfig: MCPServerConfig,
-    toolRegistry: ToolRegistry | undefined,
     promptRegistry: McpPromptRegistry | undefined,
     workspaceContext: WorkspaceContext,
     debugMode: boolean,
@@ -82,7 +79,6 @@ export class McpClient {
   ) {
     this.serverName = serverName;
     this.serverConfig = serverConfig;
-    this.toolRegistry = toolRegistry;
     this.promptRegistry = promptRegistry;
     this.workspaceContext = workspaceContext;
     this.debugMode = debugMode;
@@ -151,9 +147,11 @@ export class McpClient {
   /** Puts what the server offers now in the place of what it has offered before. */
   async discover(config: Config, signal?: AbortSignal): Promise<void> {
     const { tools, prompts, resources } = await this.discoverAndReturn(config, signal);
+    await waitForPlace(config);
     // The server may have been switched off while it answered.
     signal?.throwIfAborted();
-    const { serverName, toolRegistry, promptRegistry } = this;
+    const { serverName, promptRegistry } = this;
+    const toolRegistry = config.getToolRegistry();
     toolRegistry?.removeMcpToolsByServer(serverName);
     promptRegistry?.removePromptsByServer(serverName);
     for (const tool of tools) toolRegistry?.registerTool(tool);

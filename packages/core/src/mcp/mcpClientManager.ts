@@ -357,17 +357,15 @@ export class McpClientManager implements ToolRegistryMcpManager {
       throw new BudgetExhaustedError(name, clientBudget, reservedSlots.size);
     }
     await this.endClient(name);
-    const registry = config.getToolRegistry();
     const [{ McpClient }] = await Promise.all([
       import('./mcpClient.ts'),
       // Named here as well, it gets a file of its own, which sessions without servers never read.
       import('@modelcontextprotocol/client'),
     ]);
-    if (signal.aborted || !registry) return;
+    if (signal.aborted) return;
     const client = new McpClient(
       name,
       server,
-      registry,
       config.getPromptRegistry(),
       config.getWorkspaceContext(),
       config.getDebugMode(),

@@ -13,6 +13,7 @@ export interface ConnectedSession extends ToolServerHost, ToolRegistryHost {
   initialized: boolean;
   initializationSettled: boolean;
   waitForMcpReady(): Promise<void>;
+  getMcpClientManager(): SessionMcpManager | undefined;
   getLlmClient(): { setTools(): Promise<void> } | undefined;
 }
 
@@ -20,9 +21,9 @@ type Servers = Record<string, MCPServerConfig>;
 
 /** A broken tool server must not hold up the session, nor stop it: nothing here fails. */
 export function startMcpDiscoveryInBackground(config: ConnectedSession): void {
-  const manager = config.getToolRegistry()?.getMcpClientManager();
+  const manager = config.getMcpClientManager();
   if (!manager) {
-    debugLogger.debug('Skipping background MCP discovery: ToolRegistry has no MCP client manager');
+    debugLogger.debug('Skipping background MCP discovery: there is no MCP client manager');
     return;
   }
   const connections = connectionsOf(config);

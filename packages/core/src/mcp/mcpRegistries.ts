@@ -1,3 +1,4 @@
+import type { Config } from '../config/config.ts';
 /** What the session's servers offer beside their tools. */
 import { createDebugLogger } from '../log/debugLogger.ts';
 import type { McpPrompt, McpResourceRecord } from './mcpClient.ts';
@@ -75,3 +76,11 @@ export class McpResourceRegistry {
 }
 
 const log = createDebugLogger('MCP');
+
+/** Servers are started before the session has a place for what they offer. */
+export async function waitForPlace(
+  config: Partial<Pick<Config, 'initializationPromise'>>,
+): Promise<void> {
+  // Who has started the session hears of its failure.
+  await config.initializationPromise?.catch(() => {});
+}

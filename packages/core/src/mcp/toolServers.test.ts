@@ -57,7 +57,7 @@ test('changes only the connections whose servers have changed, one pass at a tim
   const seen: string[] = [];
   let connect = () => {};
   const manager: SessionMcpManager = {
-    discoverAllMcpToolsIncremental: async () => {},
+    discoverAllMcpToolsIncremental: async () => void seen.push('connect all'),
     async discoverMcpToolsForServer(name) {
       seen.push(`connect ${name}`);
       if (name === 'slow') {
@@ -75,9 +75,17 @@ test('changes only the connections whose servers have changed, one pass at a tim
   };
   const config = new Config({ mcpServers: { a: server('a'), b: server('b') } });
   config.factories = { toolRegistry: it => new ToolRegistry(it, manager) };
+  Object.assign(config, { mcpClientManager: manager });
   await config.reinitializeMcpServers({ a: server('a'), b: server('b'), c: server('c') });
-  await config.initialize();
-  expect(seen).toEqual([]);
+  await config.initialize({ onStep: step => void seen.push(step) });
+  // Servers take their time, so it overlaps with that of the session's own start.
+  expect(seen.splice(0).slice(-5)).toEqual([
+    'connect all',
+    'servers',
+    'tools',
+    'schedules',
+    'conversation',
+  ]);
 
   const first = config.reinitializeMcpServers({
     a: { description: 'new', command: 'a', scope: 'user' },

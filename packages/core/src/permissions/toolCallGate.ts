@@ -7,6 +7,7 @@ import { ToolNames } from '../tools/base/toolNames.ts';
 import { Kind, type ToolCallConfirmationDetails, ToolErrorType } from '../tools/base/toolTypes.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
 import { describeLinksOutside } from './linkWarnings.ts';
+import { getModePause } from './modes/modePause.ts';
 import type { PermissionFlowConfig } from './permissionFlow.ts';
 import {
   evaluatePermissionFlow,
@@ -198,6 +199,7 @@ export async function judgeToolCall(
   signal: AbortSignal,
   { isApproved = false }: { isApproved?: boolean } = {},
 ): Promise<ToolCallJudgement> {
+  await getModePause(config).wait();
   const flow = await evaluatePermissionFlow(config, invocation, name, args);
   if (flow.denyMessage !== undefined) return createRefusal(flow.denyMessage);
 

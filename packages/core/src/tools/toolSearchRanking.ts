@@ -27,18 +27,24 @@ export function normalizeSearchTerm(term: string): string | undefined {
   return isRequired ? `+${word}` : word;
 }
 
-/** Nothing for a tool that lacks a required term, or more than half of all. */
+/**
+ * Nothing for a tool that lacks a required term, or more than half of all. Descriptions are long and
+ * hold many words by chance, so they alone have to hold all terms.
+ */
 function rate(tool: SearchedTool, terms: readonly string[]): number {
   let total = 0;
   let found = 0;
+  let best = 0;
   for (const term of terms) {
     const isRequired = term.startsWith('+');
     const score = rateTerm(tool, (isRequired ? term.slice(1) : term).toLowerCase());
     if (isRequired && score === 0) return 0;
     total += score;
+    best = Math.max(best, score);
     if (score > 0) found++;
   }
-  return found * 2 >= terms.length ? total : 0;
+  const least = best > SCORES.description ? terms.length / 2 : terms.length;
+  return found >= least ? total : 0;
 }
 
 function rateTerm({ name, searchHint = '', description }: SearchedTool, word: string): number {
@@ -49,7 +55,8 @@ function rateTerm({ name, searchHint = '', description }: SearchedTool, word: st
   };
   if (holds(name)) return SCORES.name;
   if (holds(searchHint)) return SCORES.hint;
-  return holds(description) ? SCORES.description : 0;
+  // What a tool is for stands in its first paragraph.
+  return holds(description.split('\n\n', 1)[0] ?? '') ? SCORES.description : 0;
 }
 
 function splitWords(text: string): string[] {

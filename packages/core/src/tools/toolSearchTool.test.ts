@@ -37,6 +37,7 @@ test.each([
   ['issues', ['mcp__hub__issue_create']],
   ['create pull request', []],
   ['tas', []],
+  ['task image', []],
   ['+hub issue', ['mcp__hub__issue_create', 'mcp__hub__pull_list']],
   ['issue create', ['mcp__hub__issue_create']],
   ['+nowhere issue', []],

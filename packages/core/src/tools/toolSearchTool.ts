@@ -52,10 +52,10 @@ class ToolSearchInvocation extends BaseToolInvocation<ToolSearchParams> {
     if (!registry) throw new Error('This session has no tools.');
     await registry.warmAll();
     const query = this.params.query.trim();
-    const selected = /^select:(.*)$/is.exec(query)?.[1]?.trim();
+    const selected = readNames(registry, query);
     const found = selected === undefined ? findHidden(registry, query) : [];
     const notes: string[] = [];
-    for (const name of selected?.split(/[\s,]+/).filter(Boolean) ?? []) {
+    for (const name of selected ?? []) {
       const tool = registry.getTool(name);
       if (tool) found.push(tool);
       else notes.push(`There is no tool "${name}".${getToolSuggestion(name, registry)}`);
@@ -83,6 +83,19 @@ class ToolSearchInvocation extends BaseToolInvocation<ToolSearchParams> {
       returnDisplay: names.join('\n'),
     };
   }
+}
+
+/** Names alone mean the same as with `select:`. Nothing for keywords. */
+function readNames(registry: ToolRegistry, query: string): string[] | undefined {
+  const names = query
+    .replace(/^select:/i, '')
+    .split(/[\s,]+/)
+    .filter(Boolean);
+  if (/^select:/i.test(query)) return names;
+  const isSelection =
+    names.every(name => registry.getTool(name)) &&
+    names.some(name => registry.isDeferredAndHidden(name));
+  return isSelection ? names : undefined;
 }
 
 /** What the model has already would only cost room. */

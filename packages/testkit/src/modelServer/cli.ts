@@ -19,9 +19,12 @@ export async function main(argv: string[]): Promise<void> {
   console.log(`\n# or, as a Vururi model:\n# ${exports(model.vururiEnv).join('\n# ')}\n`);
 
   for (let count = 1; ; count++) {
-    const { path, lastMessage, refusal } = await model.waitForRequest(count, NO_LIMIT);
+    const { path, lastMessage, bodyText, refusal } = await model.waitForRequest(count, NO_LIMIT);
     const answer = refusal ? `refused: ${refusal}` : 'answered';
-    console.log(`# ${count}. ${path} ${JSON.stringify(lastMessage.slice(0, 200))} ${answer}`);
+    const size = `${bodyText.length} characters`;
+    console.log(
+      `# ${count}. ${path} ${JSON.stringify(lastMessage.slice(0, 200))} ${size} ${answer}`,
+    );
   }
 }
 

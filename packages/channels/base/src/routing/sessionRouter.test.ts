@@ -53,8 +53,8 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-function open(bridge: ChannelBridge): SessionRouter {
-  const getConfig = () => ({ sessionScope: 'user', cwd: '/' }) as const;
+function open(bridge: ChannelBridge, cwd = '/'): SessionRouter {
+  const getConfig = () => ({ sessionScope: 'user', cwd }) as const;
   const file = new RoutesFile(join(folder, 'r.json'));
   const isLasting = (channelName: string) => channelName === 'lasting';
   return new SessionRouter({
@@ -98,6 +98,19 @@ test('a new agent loads what a chat had, and the chat learns when that is gone',
     sessionId: 'session-6',
     isFresh: true,
   });
+});
+
+test('a channel that was moved to another project leaves no chat in the old one', async () => {
+  await open(new CountingBridge(), '/old').resolveSession(from('1', '1'));
+  const bridge = new CountingBridge();
+  bridge.made = 5;
+  const router = open(bridge, '/new');
+  await router.restoreSessions();
+  expect(await router.resolveSession(from('1', '1'))).toEqual({
+    sessionId: 'session-6',
+    isFresh: true,
+  });
+  expect(bridge.loaded).toEqual([]);
 });
 
 test('what is in other hands goes on in its successor or in a copy, but never on other files', async () => {

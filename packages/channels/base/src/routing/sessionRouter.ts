@@ -1,4 +1,5 @@
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
+import { getRealPath } from '@tarn-code/core/utils/paths/paths';
 import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
 import { sanitizeLogText } from '@tarn-code/core/utils/text/sanitizeText';
 import {
@@ -174,7 +175,8 @@ export class SessionRouter {
     // Others open such a session, too, and there is room for few. Its next message loads it.
     if ((await this.bridge.isLive?.(route.sessionId)) === false) return;
     const key = this.findKey(route.target);
-    const isWanted = this.routes.get(key) === route && !this.live.has(route.sessionId);
+    const isWanted =
+      this.routes.get(key) === route && !this.live.has(route.sessionId) && this.isInPlace(route);
     if (isWanted && !this.operations.has(key)) await this.start(key, route.target, route, true);
   }
 
@@ -213,7 +215,8 @@ export class SessionRouter {
     const died = new Set<string>();
     this.loadWindows.add(died);
     try {
-      const loaded = route && (await this.load(route, options, operation));
+      const known = route && this.isInPlace(route) ? route : undefined;
+      const loaded = known && (await this.load(known, options, operation));
       const sessionId =
         loaded ?? (await createLiveSession(bridge, { cwd, options, died, operation, key }));
       if (this.operations.get(key) !== operation || bridge !== this.bridge) {
@@ -222,7 +225,7 @@ export class SessionRouter {
       }
       if (route && route.sessionId !== sessionId) this.forget(key, route.sessionId);
       const isKept = route !== undefined && loaded === route.sessionId;
-      const kept = isKept ? route : { sessionId, target, cwd: loaded ? route.cwd : cwd };
+      const kept = isKept ? route : { sessionId, target, cwd: loaded ? known.cwd : cwd };
       this.routes.delete(key);
       this.routes.set(key, kept);
       this.targets.set(sessionId, kept.target);
@@ -232,6 +235,12 @@ export class SessionRouter {
     } finally {
       this.loadWindows.delete(died);
     }
+  }
+
+  /** The operator may have given the channel another folder since. The chat must not go on in the old one. */
+  private isInPlace({ cwd, target }: Route): boolean {
+    const wanted = this.options.getConfig(target.channelName).cwd;
+    return cwd === wanted || getRealPath(cwd) === getRealPath(wanted);
   }
 
   /** Nothing when the talk can't go on. */

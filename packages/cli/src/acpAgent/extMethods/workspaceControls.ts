@@ -75,10 +75,11 @@ export const WORKSPACE_HANDLERS: ExtHandlers = {
     const scope = SCOPES[readScope(params, settings)];
     const type = readChoice(params['ruleType'], 'ruleType', PERMISSION_RULE_TYPES);
     const rules = readStringArray(params['rules'], 'rules');
+    const known = readStringArray(params['known'], 'known');
     const before = settings.merged.permissions?.[type] ?? [];
-    settings.setValue(scope, `permissions.${type}`, rules, undefined, {
-      throwOnWriteFailure: true,
-    });
+    const change = (present: unknown) =>
+      params['known'] === undefined ? rules : mergeRules(present, rules, known);
+    settings.changeEntry({ scope, path: ['permissions', type], change });
     const after = settings.merged.permissions?.[type] ?? [];
     const followers =
       scope === SettingScope.User
@@ -88,6 +89,13 @@ export const WORKSPACE_HANDLERS: ExtHandlers = {
     return { rules: after };
   },
 };
+
+/** Of two clients that change a list at the same time, none takes back what the other has done. */
+function mergeRules(present: unknown, rules: readonly string[], known: readonly string[]) {
+  const now: unknown[] = Array.isArray(present) ? present : [];
+  const ofOthers = now.filter(rule => ![...known, ...rules].some(each => each === rule));
+  return [...rules.filter(rule => now.includes(rule) || !known.includes(rule)), ...ofOthers];
+}
 
 const PERMISSION_RULE_TYPES: readonly PermissionRuleType[] = ['allow', 'ask', 'deny'];
 

@@ -8,7 +8,7 @@ interface RuleClient {
     scope: string,
     ruleType: string,
     rules: readonly string[],
-    options?: CallOptions,
+    options?: CallOptions & { known?: readonly string[] },
   ): Promise<PermissionRulesSnapshot>;
 }
 
@@ -19,7 +19,7 @@ export interface PermissionRuleEdit {
   rule: string;
 }
 
-/** The list is read and written as a whole, so of two edits at the same moment one is lost. */
+/** The daemon gets the list as it was read, too, so that no edit takes back another one. */
 export async function editPermissionRules(
   client: RuleClient,
   action: 'add' | 'remove',
@@ -31,7 +31,7 @@ export async function editPermissionRules(
   const rules = readRules(snapshot, scope, ruleType);
   if (rules.includes(rule) === (action === 'add')) return snapshot;
   const changed = action === 'add' ? [...rules, rule] : rules.filter(each => each !== rule);
-  return client.setWorkspacePermissionRules(scope, ruleType, changed, options);
+  return client.setWorkspacePermissionRules(scope, ruleType, changed, { ...options, known: rules });
 }
 
 function normalizePermissionRuleInput(rule: string): string {

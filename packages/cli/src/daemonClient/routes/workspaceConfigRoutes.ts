@@ -78,15 +78,15 @@ export const workspaceConfigRoutes = {
     ({ clientId }: CallOptions = {}) => ({ clientId }),
     json<PermissionRulesSnapshot>,
   ),
-  /** Replaces the whole list. */
+  /** Replaces the whole list; with `known`, the list as it was read, only what the caller has changed. */
   setWorkspacePermissionRules: route(
     'POST /workspace/permissions',
     (
       scope: string,
       ruleType: string,
       rules: readonly string[],
-      { clientId }: CallOptions = {},
-    ) => ({ body: { scope, ruleType, rules }, clientId }),
+      { clientId, known }: CallOptions & { known?: readonly string[] } = {},
+    ) => ({ body: { scope, ruleType, rules, known }, clientId }),
     json<PermissionRulesSnapshot>,
   ),
   reload: route('POST /workspace/reload', ({ clientId, timeoutMs }: CallOptions = {}) => ({

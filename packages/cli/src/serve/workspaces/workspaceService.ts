@@ -79,10 +79,18 @@ export function readPermissionRules(runtime: WorkspaceRuntime) {
   return { user: read('user'), workspace: read('workspace') };
 }
 
+export interface PermissionRulesChange {
+  scope: WireScope;
+  ruleType: RuleType;
+  rules: readonly string[];
+  /** The list as the client has read it. What others have changed since stays. */
+  known?: readonly string[] | undefined;
+}
+
 /** The agent writes them, so that they count in its open sessions at once. One is started where none runs. */
 export async function setWorkspacePermissionRules(
   { runtime, clientId, assertOpen }: WorkspaceRequest,
-  { scope, ruleType, rules }: { scope: WireScope; ruleType: RuleType; rules: readonly string[] },
+  { scope, ruleType, rules, known }: PermissionRulesChange,
 ) {
   assertOpen();
   const { bridge, workspaceCwd } = runtime;
@@ -92,11 +100,14 @@ export async function setWorkspacePermissionRules(
     scope: scope === 'user' ? 'user' : 'project',
     ruleType,
     rules,
+    ...(known && { known }),
   });
   assertOpen();
   const key = `permissions.${ruleType}`;
-  publish(runtime, clientId, WORKSPACE_EVENTS.settingsChanged, { key, value: rules, scope });
-  return readPermissionRules(runtime);
+  const written = readPermissionRules(runtime);
+  const value = written[scope].rules[ruleType];
+  publish(runtime, clientId, WORKSPACE_EVENTS.settingsChanged, { key, value, scope });
+  return written;
 }
 
 /** Counts in agents that are started later; running sessions keep what they have. */

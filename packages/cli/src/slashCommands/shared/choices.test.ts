@@ -79,6 +79,22 @@ test('a deleted rule is gone from every file', () => {
   expect(load().merged.permissions?.deny).toEqual(['Read(b)']);
 });
 
+test('folders that another session has added or removed meanwhile stay so', () => {
+  const include = (...includeDirectories: string[]) =>
+    files.write(files.workspaceFile, { context: { includeDirectories } });
+  const included = () => JSON.parse(files.read(files.workspaceFile)).context.includeDirectories;
+  const added = join(files.project, 'added');
+  include('/removed');
+  const config = createConfig();
+  const settings = load();
+  include('/theirs');
+  addWorkspaceDirectory(config, settings, added);
+  expect(included()).toEqual(['/theirs', added]);
+  include('/theirs', added, '/later');
+  removeWorkspaceDirectory(config, settings, added);
+  expect(included()).toEqual(['/theirs', '/later']);
+});
+
 test('folders are meant from where the session works, and kept in the project alone', async () => {
   files.write(join(files.project, '../other/inner/x'), '');
   files.write(files.userFile, { context: { includeDirectories: ['/mine'] } });

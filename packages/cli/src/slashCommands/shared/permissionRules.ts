@@ -5,8 +5,8 @@ import { isDangerousBashRule } from '@tarn-code/core/permissions/dangerousRules'
 import { coversTool } from '@tarn-code/core/permissions/ruleMatchers';
 import { parseRule } from '@tarn-code/core/permissions/ruleParser';
 import { createPermissionRuleWriter } from '../../config/permissionRuleWriter.ts';
+import { removeListEntries } from '../../config/settings/removeListEntries.ts';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
-import { readSettingsFile } from '../../config/settings/settingsReader.ts';
 import { t } from '../../i18n/translate.ts';
 
 export interface RuleRow {
@@ -88,21 +88,13 @@ export async function addPermissionRule(
   config.getPermissionManager()?.addPersistentRule(rule, type);
 }
 
-/** Takes the rule out of every file that the user can write, or it would be back at the next start. */
+/** In the settings and in the session. */
 export function deletePermissionRule(
   config: Pick<Config, 'getPermissionManager'>,
   settings: LoadedSettings,
   rule: string,
   type: PermissionRuleType,
 ): void {
-  const key = `permissions.${type}`;
-  const writes = (['User', 'Workspace'] as const).flatMap(scope => {
-    // Another session may have written since this one read the file.
-    const read = readSettingsFile(settings.forScope(scope).path);
-    const rules = read.kind === 'read' ? read.settings.permissions?.[type] : undefined;
-    if (!Array.isArray(rules) || !rules.includes(rule)) return [];
-    return { scope, key, value: rules.filter(each => each !== rule) };
-  });
-  if (writes.length > 0) settings.setValues(writes);
+  removeListEntries(settings, ['permissions', type], each => each === rule);
   config.getPermissionManager()?.removePersistentRule(rule, type);
 }

@@ -3,6 +3,7 @@ import { realpathSync, statSync } from 'node:fs';
 import type { Config } from '@tarn-code/core/config/config';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { isSubpath } from '@tarn-code/core/utils/paths/paths';
+import { removeListEntries } from '../../config/settings/removeListEntries.ts';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
 import { keepIncludedFolder } from '../../config/trust/includedFolders.ts';
 import { t } from '../../i18n/translate.ts';
@@ -56,12 +57,14 @@ export function addWorkspaceDirectory(
   directory: string,
 ): { isSaved: boolean } {
   const isSaved = settings.isTrusted && settings.workspaceSettingsActive;
-  const present = settings.workspace.originalSettings.context?.includeDirectories ?? [];
-  if (isSaved) keepIncludedFolder(directory, config.getTargetDir(), true);
-  if (isSaved && !present.includes(directory)) {
-    // Only what the file itself has: the user's own folders mean nothing to others.
-    const value = [...present, directory];
-    settings.setValues([{ scope: 'Workspace', key: INCLUDED, value }]);
+  if (isSaved) {
+    keepIncludedFolder(directory, config.getTargetDir(), true);
+    // Only what the file itself has by now: the user's own folders mean nothing to others.
+    const change = (present: unknown) => {
+      const folders = Array.isArray(present) ? present : [];
+      return folders.includes(directory) ? folders : [...folders, directory];
+    };
+    settings.changeEntry({ scope: 'Workspace', path: INCLUDED, change });
   }
   config.getWorkspaceContext().addDirectory(directory);
   return { isSaved };
@@ -75,18 +78,13 @@ export function removeWorkspaceDirectory(
 ): boolean {
   const workspace = config.getWorkspaceContext();
   if (workspace.isInitialDirectory(directory)) return false;
-  const isMeant = (entry: string) =>
+  const isMeant = (entry: unknown) =>
+    typeof entry === 'string' &&
     getRealDirectory(Storage.resolvePath(entry, config.getTargetDir())) === directory;
-  const writes = (['User', 'Workspace'] as const).flatMap(scope => {
-    const present = settings.forScope(scope).originalSettings.context?.includeDirectories ?? [];
-    const value = present.filter(entry => !isMeant(entry));
-    return value.length === present.length ? [] : [{ scope, key: INCLUDED, value }];
-  });
-  if (writes.length > 0) {
-    settings.setValues(writes);
+  if (removeListEntries(settings, INCLUDED, isMeant)) {
     keepIncludedFolder(directory, config.getTargetDir(), false);
   }
   return workspace.removeDirectory(directory);
 }
 
-const INCLUDED = 'context.includeDirectories';
+const INCLUDED = ['context', 'includeDirectories'];

@@ -24,6 +24,7 @@ test.each<[string, unknown[], string]>([
     [['glob', { pattern: '*.ts' }]],
     '',
   ],
+  ['<function=glob>{"pattern": "*.ts"}</function>', [['glob', { pattern: '*.ts' }]], ''],
   [`[TOOL_CALLS] [${JSON_CALL}]`, [READ], ''],
   ['[TOOL_CALLS]glob[ARGS]{"pattern": "*.ts"}', [['glob', { pattern: '*.ts' }]], ''],
   [`First the file:\n\`\`\`json\n${JSON_CALL}\n\`\`\`\n`, [READ], 'First the file:'],
@@ -35,6 +36,7 @@ test.each<[string, unknown[], string]>([
 test.each([
   `\`\`\`json\n${JSON_CALL}\n\`\`\`\nThis is what a call looks like.`,
   `\`\`\`\n<tool_call>${JSON_CALL}</tool_call>\n\`\`\`\nis how it is written.`,
+  `A call is written as \`<tool_call>${JSON_CALL}</tool_call>\` in an answer.`,
   `${'This is how a call is written. '.repeat(20)}<tool_call>${JSON_CALL}</tool_call>`,
   `\`\`\`json\n${JSON_CALL}\n\`\`\`\nis a call, and this an empty list: []`,
   '<tool_call>{"name": "unknown", "arguments": {}}</tool_call>',

@@ -35,9 +35,10 @@ export function recoverWrittenCalls(text: string, offered: ReadonlySet<string>):
 const MAY_HOLD_CALLS = /<tool_call>|<function=|\[TOOL_CALLS\]|[}\]]\s*(?:`{3}\s*)?$/;
 
 /**
- * `<tool_call>{"name": …}</tool_call>`, `<function=name><parameter=key>…</parameter></function>` with or
- * without the first pair of tags, and `[TOOL_CALLS] [{"name": …}]`. The last end mark may be missing:
- * servers take it for the end of the answer.
+ * `<tool_call>{"name": …}</tool_call>`, `<function=name><parameter=key>…</parameter></function>` and
+ * `<function=name>{"key": …}</function>` with or without the first pair of tags, and
+ * `[TOOL_CALLS] [{"name": …}]`. The last end mark may be missing: servers take it for the end of the
+ * answer.
  */
 function findMarkedCalls(text: string): WrittenCalls[] {
   const found = Array.from(text.matchAll(MARKED_CALLS), match => ({
@@ -45,7 +46,9 @@ function findMarkedCalls(text: string): WrittenCalls[] {
     end: match.index + match[0].length,
     calls: readMarkedCall(match[0]),
   }));
-  return found.filter(({ start }) => !positionInsideFence(text, start, found));
+  return found.filter(
+    ({ start }) => text[start - 1] !== '`' && !positionInsideFence(text, start, found),
+  );
 }
 
 const MARKED_CALLS =
@@ -54,6 +57,10 @@ const MARKED_CALLS =
 function readMarkedCall(text: string): FunctionCall[] {
   const [, name, body = ''] = /<function=([^>\s]+)>(.*)<\/function>/s.exec(text) ?? [];
   if (!name) return readJsonCalls(text.replace(/^<tool_call>|^\[TOOL_CALLS\]|<\/tool_call>$/g, ''));
+  if (/^\s*\{/.test(body)) {
+    const args = parseJson(body);
+    return isRecord(args) ? [{ name, args }] : [];
+  }
   // Half a value looks valid.
   if (body.replace(PARAMETER, '').includes('<parameter')) return [];
   const values = Array.from(body.matchAll(PARAMETER), ([, key = '', value = '']) => [key, value]);

@@ -4,6 +4,7 @@ import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { Config } from '../../config/config.ts';
 import type { ConfigParameters } from '../../config/parameters.ts';
+import { getModePause } from '../../permissions/modes/modePause.ts';
 import { PermissionManager } from '../../permissions/permissionManager.ts';
 import { subagentIdentityContext } from '../../runtime/asyncContexts.ts';
 import { makeRequest, type TestToolBehaviour, useTestTools } from '../../tools/base/testTools.ts';
@@ -335,6 +336,21 @@ describe('answers to a question', () => {
     const [created = '', changed] = batches[0]?.map(textOf) ?? [];
     expect(created).toBe('Created a.txt (1 line).');
     expect(changed).toMatch(/^Changed a\.txt:1\. The user has changed your proposal .*\nthree$/);
+  });
+
+  test('no call runs unasked in a mode that the user only passes', async () => {
+    const run = vi.fn(async () => 'written');
+    const config = createTestSession({ write: asking({ run }) }, { approvalMode: 'yolo' });
+    const { scheduler, findQuestion, waitForBatches } = startScheduler(config);
+    getModePause(config).begin();
+    void scheduler.schedule(makeRequest('write'), never);
+    await sleep(50);
+    config.setApprovalMode('default');
+    getModePause(config).end();
+    const { onConfirm } = await findQuestion('write');
+    expect(run).not.toHaveBeenCalled();
+    await onConfirm('proceed_once');
+    await waitForBatches(1);
   });
 
   test('each change of a file is shown with those before it, and what follows is asked about last', async () => {

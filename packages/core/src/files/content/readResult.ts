@@ -26,6 +26,8 @@ export interface ReadForModelOptions {
   preparePdfForVisionBridge?: boolean;
   /** What happens to a PDF with too many pages when none are named. */
   largePdfBehavior?: 'error' | 'first-pages';
+  /** For a reader who names lines and quotes none in an edit. */
+  numbersLines?: boolean;
   /** Names the file in texts. */
   displayPath?: string;
   /** The characters that are left for the text; what one answer may bring back if not given. */

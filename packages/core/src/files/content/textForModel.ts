@@ -51,7 +51,10 @@ export async function readTextForModel(
     if (limit === 1 && line.length <= MAX_SINGLE_LINE_CHARS) return line;
     return cutLine(line, isCut, first + index, options.byteOffset);
   });
-  const text = shown.join('\n');
+  const isNumbered = options.numbersLines && !options.byteOffset;
+  const text = shown
+    .map((line, index) => (isNumbered ? `${first + index + 1}: ${line}` : line))
+    .join('\n');
   const isSeen = (line: string, index: number) => !isCut && line === lines[index];
   const seen = shown.flatMap((line, index): LineRange[] =>
     isSeen(line, index) ? [[first + index, first + index + 1]] : [],

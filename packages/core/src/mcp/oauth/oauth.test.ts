@@ -70,7 +70,7 @@ test('a refusal that a gateway passes on as text leads to the sign-in, too', asy
   const port = typeof address === 'object' ? address?.port : undefined;
   const server = { httpUrl: `http://127.0.0.1:${port}/mcp` };
   const workspace = new WorkspaceContext(home.project);
-  const client = new McpClient('gate', server, undefined, undefined, workspace, false);
+  const client = new McpClient('gate', server, undefined, workspace, false);
   await expect(client.connect()).rejects.toThrow('upstream said 401');
   expect(mcpServerOAuthChallenges.get(getRecoveryKey('gate', server))).toBe('Bearer realm="hub"');
 });

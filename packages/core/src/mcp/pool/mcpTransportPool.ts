@@ -5,6 +5,7 @@ import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { BudgetExhaustedError } from '../mcpBudget.ts';
 import type { McpClient } from '../mcpClient.ts';
 import { fingerprint, type McpTransportKind, mcpTransportOf } from '../mcpConfigKeys.ts';
+import { waitForPlace } from '../mcpRegistries.ts';
 import { runWithTimeout } from '../mcpRetry.ts';
 import type { MCPServerConfig } from '../mcpServerConfig.ts';
 import { MCPServerStatus, updateMCPServerStatus } from '../mcpStatus.ts';
@@ -69,6 +70,7 @@ export class McpTransportPool {
     this.entriesOfSessions.set(sessionId, ids.add(id));
     try {
       await entry.ensureConnected();
+      await waitForPlace(session);
       signal?.throwIfAborted();
       if (entry.subscribers.has(sessionId)) entry.updateSessionConfig(sessionId, cfg);
       else entry.attach(new SessionMcpView(serverName, cfg, session));
@@ -171,7 +173,6 @@ export class McpTransportPool {
     return new McpClient(
       serverName,
       shared,
-      undefined,
       undefined,
       workspaceContext,
       debugMode,

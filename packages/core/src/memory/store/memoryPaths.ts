@@ -133,22 +133,16 @@ export function getAutoMemoryConsolidationLockPath(projectRoot: string): string 
 
 /** The memory of the project. */
 export function isAutoMemPath(path: string, projectRoot: string): boolean {
-  const anchor = getAutoMemoryTrustedAnchor(projectRoot);
-  return liesWithin(path, resolveTrustedMemoryRoot(getAutoMemoryRoot(projectRoot), anchor));
-}
-
-export function isUserAutoMemPath(path: string): boolean {
-  return liesWithin(path, realpathOrResolved(getUserAutoMemoryRoot()));
+  return liesWithin(toTarget(path), resolveAutoMemoryRoot(projectRoot));
 }
 
 /** One of the two that belong to the user alone. */
 export function isAnyAutoMemPath(path: string, projectRoot: string): boolean {
-  return isAutoMemPath(path, projectRoot) || isUserAutoMemPath(path);
+  return isUserOwned(toTarget(path), projectRoot);
 }
 
 export function isTeamAutoMemPath(path: string, projectRoot: string): boolean {
-  const root = getTeamAutoMemoryRoot(projectRoot);
-  return liesWithin(path, resolveTrustedMemoryRoot(root, dirname(dirname(root))));
+  return liesWithin(toTarget(path), resolveTeamMemoryRoot(projectRoot));
 }
 
 export function isManagedMemoryPath(
@@ -156,12 +150,33 @@ export function isManagedMemoryPath(
   projectRoot: string,
   baseDirectory = projectRoot,
 ): boolean {
-  const target = resolve(baseDirectory, path);
-  return isAnyAutoMemPath(target, projectRoot) || isTeamAutoMemPath(target, projectRoot);
+  const target = toTarget(resolve(baseDirectory, path));
+  return isUserOwned(target, projectRoot) || liesWithin(target, resolveTeamMemoryRoot(projectRoot));
 }
 
-function liesWithin(path: string, resolvedRoot: string): boolean {
-  const target = canonicalizePath(resolve(path));
+function isUserOwned(target: string | undefined, projectRoot: string): boolean {
+  return (
+    liesWithin(target, resolveAutoMemoryRoot(projectRoot)) ||
+    liesWithin(target, realpathOrResolved(getUserAutoMemoryRoot()))
+  );
+}
+
+function resolveAutoMemoryRoot(projectRoot: string): string {
+  const anchor = getAutoMemoryTrustedAnchor(projectRoot);
+  return resolveTrustedMemoryRoot(getAutoMemoryRoot(projectRoot), anchor);
+}
+
+function resolveTeamMemoryRoot(projectRoot: string): string {
+  const root = getTeamAutoMemoryRoot(projectRoot);
+  return resolveTrustedMemoryRoot(root, dirname(dirname(root)));
+}
+
+/** Asked for each file that a tool touches, so it is found out once for all folders. */
+function toTarget(path: string): string | undefined {
+  return canonicalizePath(resolve(path));
+}
+
+function liesWithin(target: string | undefined, resolvedRoot: string): boolean {
   return target !== undefined && isResolvedPathWithinDirectory(target, resolvedRoot);
 }
 

@@ -1,3 +1,4 @@
+import type { CommitAttributionService } from '../../attribution/commitAttribution.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { registerCleanup } from '../../runtime/exitCleanup.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
@@ -40,6 +41,7 @@ export interface RecordableSession extends RecorderConfig, WritingSession {
   getSessionSourceId(): string | undefined;
   getSessionService(): SessionService | undefined;
   closeSessionWriter(): Promise<void>;
+  getCommitAttributionService(): Pick<CommitAttributionService, 'takeUnsaved'>;
   addOwnedResource(resource: { name: string; release(): void }): void;
 }
 

@@ -224,3 +224,34 @@ test('title and source stay at the end of a file that grows', async () => {
   const data = await store.loadSession(SESSION_ID);
   expect(getTexts(data?.conversation.messages ?? [])).toContain('a');
 });
+
+test('the backups of files that are changed together are one record, before what follows', async () => {
+  const recorder = await open();
+  const backUp = (file: string) => {
+    const backup = { backupFileName: `${file}@v1`, version: 1, backupTime: new Date() };
+    recorder.recordFileHistorySnapshot({
+      promptId: 'p',
+      timestamp: new Date(),
+      trackedFileBackups: new Map([[file, backup]]),
+      isAddition: true,
+    });
+  };
+  recorder.recordUserMessage('change them');
+  for (const file of ['a', 'b']) backUp(file);
+  recorder.recordUserMessage('go on');
+  backUp('c');
+  await recorder.close();
+
+  const records = readRecords();
+  expect(getTexts(records)).toEqual([
+    'change them',
+    'file_history_snapshot',
+    'go on',
+    'file_history_snapshot',
+  ]);
+  expect(records.map(it => it.parentUuid)).toEqual(
+    [null, ...records.map(it => it.uuid)].slice(0, 4),
+  );
+  const snapshots = (await store.loadSession(SESSION_ID))?.fileHistorySnapshots;
+  expect([...(snapshots?.[0]?.trackedFileBackups.keys() ?? [])]).toEqual(['a', 'b', 'c']);
+});

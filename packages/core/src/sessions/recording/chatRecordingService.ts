@@ -143,11 +143,13 @@ export class ChatRecordingService extends RecordWriters {
   }
 
   override async flush(): Promise<void> {
+    this.recordWaitingBackups();
     await this.rewinding;
     await this.queue.flush();
   }
 
   beginClose(options?: { handoff?: boolean }): void {
+    this.recordWaitingBackups();
     this.queue.beginClose(options);
   }
 
@@ -158,6 +160,7 @@ export class ChatRecordingService extends RecordWriters {
 
   /** Writes what is left and gives the session free, or hands it over. */
   close(options?: { handoff?: boolean }): Promise<void> {
+    this.recordWaitingBackups();
     this.automaticTitle.abort();
     if (!this.topologyFence) return this.queue.close(options);
     return this.rewinding.then(() => this.queue.close(options));
@@ -247,6 +250,7 @@ export class ChatRecordingService extends RecordWriters {
   private async rewind(turnIndex: number): Promise<void> {
     this.queue.assertCanWrite();
     if (this.topologyFence) throw new Error('The conversation is being changed already.');
+    this.recordWaitingBackups();
     const fence: HeldAppend[] = [];
     this.topologyFence = fence;
     this.timesRewound++;

@@ -221,7 +221,32 @@ export abstract class RecordWriters implements ChatRecorder, ToolResultRecorder 
     this.recordEvent('at_command', payload, 'Error saving @-command record:');
   }
 
+  /** One answer may change many files: what is added at almost the same time is one record. */
   recordFileHistorySnapshot(snapshot: FileHistorySnapshot): void {
+    const waiting = this.waitingBackups?.snapshot;
+    if (snapshot.isAddition && waiting?.promptId === snapshot.promptId) {
+      for (const entry of snapshot.trackedFileBackups) waiting.trackedFileBackups.set(...entry);
+      return;
+    }
+    this.recordWaitingBackups();
+    if (!snapshot.isAddition) {
+      this.recordFileHistorySnapshotBatch([snapshot]);
+      return;
+    }
+    const trackedFileBackups = new Map(snapshot.trackedFileBackups);
+    this.waitingBackups = {
+      snapshot: { ...snapshot, trackedFileBackups },
+      timer: setTimeout(() => this.recordWaitingBackups(), BACKUP_DELAY_MS).unref(),
+    };
+  }
+
+  private waitingBackups: { snapshot: FileHistorySnapshot; timer: NodeJS.Timeout } | undefined;
+
+  protected recordWaitingBackups(): void {
+    if (!this.waitingBackups) return;
+    const { snapshot, timer } = this.waitingBackups;
+    this.waitingBackups = undefined;
+    clearTimeout(timer);
     this.recordFileHistorySnapshotBatch([snapshot]);
   }
 
@@ -322,6 +347,7 @@ export abstract class RecordWriters implements ChatRecorder, ToolResultRecorder 
 
   /** The members stand in this order in the file. */
   private createRecord(type: RecordType, fields: RecordFields): ChatRecord {
+    this.recordWaitingBackups();
     const { session } = this;
     const cwd = session.getProjectRoot();
     return {
@@ -346,6 +372,9 @@ export abstract class RecordWriters implements ChatRecorder, ToolResultRecorder 
     }
   }
 }
+
+/** A session that is killed within this time can't undo its last changes when it is resumed. */
+const BACKUP_DELAY_MS = 100;
 
 const logger = createDebugLogger('CHAT_RECORDING');
 

@@ -1,9 +1,21 @@
+import type { CommitAttributionService } from '../../attribution/commitAttribution.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import type { ChatRecordingService } from './chatRecordingService.ts';
 
 export interface RecordedSession {
-  getChatRecordingService(): Pick<ChatRecordingService, 'finalize' | 'flush'> | undefined;
+  getChatRecordingService():
+    | Pick<ChatRecordingService, 'finalize' | 'flush' | 'recordAttributionSnapshot'>
+    | undefined;
+  getCommitAttributionService(): Pick<CommitAttributionService, 'takeUnsaved'>;
   closeSessionWriter(): Promise<void>;
+}
+
+/** Adds what waits for the end of the session, and comes before the writer is closed. */
+export function finalizeRecording(config: RecordedSession): void {
+  const recorder = config.getChatRecordingService();
+  const attribution = recorder && config.getCommitAttributionService().takeUnsaved();
+  if (attribution) recorder.recordAttributionSnapshot(attribution);
+  recorder?.finalize();
 }
 
 /**
@@ -16,7 +28,7 @@ export async function settleChatRecording(
 ): Promise<void> {
   const recorder = config.getChatRecordingService();
   try {
-    if (finalize) recorder?.finalize();
+    if (finalize) finalizeRecording(config);
     await recorder?.flush();
   } catch (error) {
     logger.debug('The recording is not complete:', error);

@@ -59,6 +59,7 @@ export function mendLinks(links: readonly RecordLink[]): MendedLinks {
  * a result beside another message means that nothing is known of the order.
  */
 function hasImpossibleBranch(records: readonly RecordLink[]): boolean {
+  if (isOneLine(records)) return false;
   const known = new Set<string>();
   const answered = new Set<string | null>();
   return records.some(({ uuid, parentUuid, type }) => {
@@ -68,5 +69,13 @@ function hasImpossibleBranch(records: readonly RecordLink[]): boolean {
     if (type !== 'user' && answered.has(parent)) return true;
     answered.add(parent);
     return false;
+  });
+}
+
+/** Nearly all sessions are: then there is nothing to look up, however long they are. */
+function isOneLine(records: readonly RecordLink[]): boolean {
+  return records.every(({ parentUuid }, index) => {
+    const previous = records[index - 1];
+    return previous ? parentUuid === previous.uuid : !parentUuid;
   });
 }

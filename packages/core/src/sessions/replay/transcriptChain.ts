@@ -23,19 +23,33 @@ export function prepareTranscriptRecords(
   records: readonly unknown[],
   leafUuid?: string,
 ): PreparedTranscript {
-  const valid = records.filter(validateTranscriptRecord);
+  return prepareValidRecords(records.filter(validateTranscriptRecord), leafUuid);
+}
+
+/** The same for records that are known to be some. Sessions may have 100,000. */
+export function prepareValidRecords(
+  valid: readonly ChatRecord[],
+  leafUuid?: string,
+): PreparedTranscript {
+  const firsts = new Map<string, ChatRecord>();
+  /** Of the few records that were written in several lines. */
   const fragments = new Map<string, ChatRecord[]>();
   for (const record of valid) {
     if (!isTranscriptConversationRecord(record)) continue;
-    const known = fragments.get(record.uuid);
-    if (known) known.push(record);
-    else fragments.set(record.uuid, [record]);
+    const first = firsts.get(record.uuid);
+    if (!first) firsts.set(record.uuid, record);
+    else if (fragments.get(record.uuid)?.push(record) === undefined) {
+      fragments.set(record.uuid, [first, record]);
+    }
   }
   const leaf = selectTranscriptLeaf(valid, leafUuid);
   if (leaf === undefined) return { records: [], gaps: [] };
-  const { uuids, ...walk } = walkTranscriptUuidChain(leaf, uuid => fragments.get(uuid)?.[0]);
+  const { uuids, ...walk } = walkTranscriptUuidChain(leaf, uuid => firsts.get(uuid));
   return {
-    records: uuids.map(uuid => aggregateTranscriptRecordFragments(fragments.get(uuid) ?? [])),
+    records: uuids.flatMap(uuid => {
+      const first = firsts.get(uuid);
+      return first ? aggregateTranscriptRecordFragments(fragments.get(uuid) ?? [first]) : [];
+    }),
     ...walk,
   };
 }
@@ -81,6 +95,7 @@ export function walkTranscriptUuidChain(
 export function aggregateTranscriptRecordFragments(fragments: readonly ChatRecord[]): ChatRecord {
   const [first, ...rest] = fragments;
   if (!first) throw new Error('Cannot aggregate empty transcript record array');
+  if (rest.length === 0 && (!first.message || first.message.parts)) return first;
   const merged: ChatRecord = { ...first };
   if (first.message) merged.message = copyMessage(first.message);
   for (const fragment of rest) {

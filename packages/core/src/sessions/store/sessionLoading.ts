@@ -1,18 +1,17 @@
 // Makes of the lines of a transcript what a session goes on from.
-import { StringDecoder } from 'node:string_decoder';
 import { type JsonlRecord, parseLineTolerant } from '../../utils/files/jsonl.ts';
 import { SessionFileHistoryAccumulator } from '../fileHistory/snapshots.ts';
 import type { TranscriptSink } from '../lock/transcriptProof.ts';
 import type { ChatRecord, HistoryGap, ResumedSessionData } from '../records/chatRecord.ts';
 import { mendRecordLinks } from '../replay/brokenLinks.ts';
-import { prepareTranscriptRecords } from '../replay/transcriptChain.ts';
+import { prepareTranscriptRecords, prepareValidRecords } from '../replay/transcriptChain.ts';
 
 /** Reads a transcript while its writer's lease is taken, which has to go through all of it anyway. */
 export class TranscriptCollector implements TranscriptSink {
   private readonly path: string;
   private records: JsonlRecord[] = [];
-  private decoder = new StringDecoder('utf8');
-  private rest: string[] = [];
+  /** Of the line that goes on in the next piece. It may be many times as long as one. */
+  private rest: Buffer[] = [];
 
   constructor(path: string) {
     this.path = path;
@@ -20,34 +19,39 @@ export class TranscriptCollector implements TranscriptSink {
 
   begin(): void {
     this.records = [];
-    this.decoder = new StringDecoder('utf8');
     this.rest = [];
   }
 
   push(bytes: Uint8Array): void {
-    const pieces = this.decoder.write(bytes).split('\n');
-    const last = pieces.pop() ?? '';
-    for (const piece of pieces) {
-      this.rest.push(piece);
-      this.endLine();
+    const piece = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+    let start = 0;
+    for (let end = piece.indexOf(LINE_FEED); end >= 0; end = piece.indexOf(LINE_FEED, start)) {
+      if (this.rest.length > 0) this.endLine(piece.subarray(start, end));
+      else this.addLine(piece.toString('utf8', start, end));
+      start = end + 1;
     }
-    // Joined only when the line is whole: it may be many times as long as a piece.
-    this.rest.push(last);
+    if (start < piece.length) this.rest.push(Buffer.from(piece.subarray(start)));
   }
 
   finish(): readonly JsonlRecord[] {
-    this.rest.push(this.decoder.end());
     this.endLine();
     return this.records;
   }
 
-  private endLine(): void {
-    const line = this.rest.join('').trim();
+  private endLine(...last: Buffer[]): void {
+    const line = Buffer.concat([...this.rest, ...last]).toString();
     this.rest = [];
+    this.addLine(line);
+  }
+
+  private addLine(text: string): void {
+    const line = text.trim();
     if (!line) return;
     for (const record of parseLineTolerant(line, this.path)) this.records.push(record);
   }
 }
+
+const LINE_FEED = 0x0a;
 
 export interface HistoryOptions {
   leafUuid?: string;
@@ -69,7 +73,7 @@ export function createResumedSessionData(
   records: readonly unknown[],
 ): ResumedSessionData | undefined {
   const { records: mended, gaps, misplacedCount } = mendRecordLinks(records);
-  const { messages } = reconstructHistory(mended);
+  const { records: messages } = prepareValidRecords(mended);
   const [first] = messages;
   const last = messages.at(-1);
   if (!first || !last) return undefined;

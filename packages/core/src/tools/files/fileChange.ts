@@ -1,7 +1,7 @@
 /** What all tools that change a text file have in common, from the first look to the last byte. */
 import { mkdir, stat } from 'node:fs/promises';
 import path from 'node:path';
-import { formatPatch } from 'diff';
+import { FILE_HEADERS_ONLY, formatPatch } from 'diff';
 import { ApprovalMode } from '../../config/approvalMode.ts';
 import type { Config } from '../../config/config.ts';
 import { canBeRewritten, isExactText } from '../../files/content/roundTrip.ts';
@@ -218,7 +218,7 @@ export function describeChange(
   }));
   return {
     display: {
-      fileDiff: formatPatch(patch),
+      fileDiff: formatPatch(patch, FILE_HEADERS_ONLY),
       fileName,
       filePath,
       originalContent,

@@ -52,6 +52,15 @@ test('an unchanged file is not sent twice, a changed one is', async () => {
   expect((await read(whole)).llmContent).toBe('three\n');
 });
 
+test('who changes no files reads the number of each line', async () => {
+  write('one\ntwo\nthree\n');
+  const disabled = new Set(['edit', 'write_file']);
+  config.getDisabledTools = () => disabled;
+  expect((await read({ file_path: 'a.txt' })).llmContent).toBe('1: one\n2: two\n3: three\n');
+  const part = await read({ file_path: 'a.txt', offset: 1, limit: 1 });
+  expect(part.llmContent).toBe('[Lines 2-2 of 3. To go on, read with offset 2.]\n2: two');
+});
+
 test.runIf(process.platform === 'linux')('what the system says is never old', async () => {
   for (const _ of [1, 2]) {
     expect((await read({ file_path: '/proc/uptime' })).llmContent).toMatch(/^[\d.]+ [\d.]+$/m);

@@ -41,10 +41,19 @@ export interface ReadFileToolParams {
   region?: [x1: number, y1: number, x2: number, y2: number];
 }
 
-const DESCRIPTION = `Reads one file: text, an image, a PDF or a Jupyter notebook.
+const describe = (text: string) => `Reads one file: text, an image, a PDF or a Jupyter notebook.
 
-- Text comes exactly as it stands in the file, without line numbers, so that you can quote it in an edit. If you get only a part, a first line in square brackets says which lines they are and how to go on. That line is not part of the file.
+- ${text} If you get only a part, a first line in square brackets says which lines they are and how to go on. That line is not part of the file.
 - To find out where something is, use ${ToolNames.GREP_SEARCH} instead of reading many files.`;
+const EXACT_TEXT =
+  'Text comes exactly as it stands in the file, without line numbers, so that you can quote it in an edit.';
+const NUMBERED_TEXT = 'Text comes with the number of each line in front.';
+
+/** Agents that change no files answer with places in them. */
+function numbersLines(config: Pick<Config, 'getDisabledTools'>): boolean {
+  const disabled = config.getDisabledTools();
+  return disabled.has(ToolNames.EDIT) && disabled.has(ToolNames.WRITE_FILE);
+}
 
 const PARAMETERS = {
   type: 'object',
@@ -89,7 +98,7 @@ const PARAMETERS = {
 
 export const ReadFileTool = defineTool<ReadFileToolParams>({
   name: ToolNames.READ_FILE,
-  description: DESCRIPTION,
+  description: config => describe(numbersLines(config) ? NUMBERED_TEXT : EXACT_TEXT),
   kind: Kind.Read,
   schema: PARAMETERS,
   isOutputMarkdown: false,
@@ -170,6 +179,7 @@ export class ReadFileToolInvocation extends BaseToolInvocation<ReadFileToolParam
       byteOffset,
       signal,
       textRoom: this.textRoom,
+      numbersLines: numbersLines(this.config),
       ...(region && { region: { x1, y1, x2, y2 } }),
       preserveUnsupportedImage: willBridge,
       preparePdfForVisionBridge: willBridge,

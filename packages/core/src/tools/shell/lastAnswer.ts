@@ -10,3 +10,8 @@ export function endsWithAnswer(
     config.getInputFormat() === 'stream-json'
   );
 }
+
+/** Whether nothing but a prompt begins a turn: another program leads the session. */
+export function rests(config: Pick<Config, 'isInteractive' | 'getInputFormat'>): boolean {
+  return !config.isInteractive() && config.getInputFormat() === 'stream-json';
+}

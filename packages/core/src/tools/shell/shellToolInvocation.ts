@@ -39,7 +39,7 @@ import { followFiles } from './commandFiles.ts';
 import { describeCommand } from './commandQuestion.ts';
 import { watchForCommit } from './commitWatch.ts';
 import { ForegroundLimit, getForegroundTimeout, isTimeout } from './foregroundLimit.ts';
-import { endsWithAnswer } from './lastAnswer.ts';
+import { endsWithAnswer, rests } from './lastAnswer.ts';
 import { LiveDisplay } from './liveDisplay.ts';
 import { notePullRequest } from './pullRequestWatch.ts';
 import {
@@ -307,6 +307,9 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
         'This session ends with your last answer, and the command with it.',
         adviseOnWaiting(outputPath) ?? '',
       );
+    } else if (rests(config)) {
+      advice.unshift('You get a message when it ends, while you work or with the next prompt.');
+      advice.push(adviseOnWaiting(outputPath) ?? '');
     } else advice.unshift("You get a message when it ends; don't look for it.");
     return advice.join('\n');
   }

@@ -72,14 +72,17 @@ export function registerWorkspaceSettingsRoutes(routes: ServeRoutes): void {
   onWorkspace(routes, 'get', '/permissions', {}, ({ runtime }) => readPermissionRules(runtime));
   onWorkspace(routes, 'post', '/permissions', { isStrict }, call => {
     const scope = readWritableScope(call.runtime, call.body['scope']);
-    const { ruleType, rules } = call.body;
+    const { ruleType, rules, known } = call.body;
     if (!isRuleType(ruleType)) {
       throw new RequestError('`ruleType` must be "allow", "ask" or "deny"', 'invalid_rule_type');
     }
     if (!isTextList(rules)) {
       throw new RequestError('`rules` must be an array of rules', 'invalid_rules');
     }
-    return setWorkspacePermissionRules(call, { scope, ruleType, rules });
+    if (known !== undefined && !isTextList(known)) {
+      throw new RequestError('`known` must be an array of rules', 'invalid_rules');
+    }
+    return setWorkspacePermissionRules(call, { scope, ruleType, rules, known });
   });
 
   onWorkspace(

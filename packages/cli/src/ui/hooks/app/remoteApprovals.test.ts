@@ -7,15 +7,17 @@ function createOutput(isConnected = true) {
   const lines: string[] = [];
   const output = {
     isConnected,
-    emitPermissionRequest: (id: string, name: string, callId: string) => {
+    emitPermissionRequest: (id: string, name: string, callId: string, input: object) => {
       lines.push(`ask ${name} ${callId}`);
+      shown = input;
       requestId = id;
     },
     emitControlResponse: (_: string, allowed: boolean) => void lines.push(`allowed ${allowed}`),
     emitControlError: (_: string, message: string) => void lines.push(message),
   };
   let requestId = '';
-  return { output, lines, getRequestId: () => requestId };
+  let shown = {};
+  return { output, lines, getRequestId: () => requestId, getShown: () => shown };
 }
 
 function createCall(onConfirm = vi.fn(async () => {})): WaitingToolCall {
@@ -60,6 +62,27 @@ test('an answer counts once, and only for a call that waits', () => {
   approvals.answer(getRequestId(), true);
   expect(onConfirm).toHaveBeenCalledOnce();
   expect(lines.at(-1)).toMatch(/^unknown request_id/);
+});
+
+test('what is shown is what would run, and an answer to an earlier proposal allows no other one', () => {
+  const { output, lines, getRequestId, getShown } = createOutput();
+  const approvals = new RemoteApprovals(output, () => []);
+  const onConfirm = vi.fn(async () => {});
+  const call = createCall(onConfirm);
+  const changed = (text: string) => ({ ...call, invocation: new TestTool('edit').build({ text }) });
+  approvals.follow([changed('of a hook')]);
+  expect(getShown()).toEqual({ text: 'of a hook' });
+  const first = getRequestId();
+  approvals.follow([changed('of the user')]);
+  expect(getShown()).toEqual({ text: 'of the user' });
+  approvals.answer(first, true);
+  expect(onConfirm).not.toHaveBeenCalled();
+  expect(lines).toEqual([
+    'ask edit c',
+    'allowed false',
+    'ask edit c',
+    expect.stringMatching(/^unknown request_id/),
+  ]);
 });
 
 test('nobody is told while nobody listens', () => {

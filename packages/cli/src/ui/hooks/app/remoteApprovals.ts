@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import type { ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
+import { getRunningArguments } from '@tarn-code/core/engine/scheduler/invocationBuilding';
+import type { ToolCall, WaitingToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import {
   type ToolCallConfirmationDetails,
@@ -30,9 +31,8 @@ export interface ApprovalInput {
 export class RemoteApprovals {
   private readonly output: ApprovalOutput;
   private readonly buildSuggestions: (details: ToolCallConfirmationDetails) => unknown;
-  private readonly callIds = new Map<string, string>();
-  /** Of the calls that have been announced. */
-  private readonly requestIds = new Map<string, string>();
+  /** What was shown under the id of each request. A changed proposal is a new question. */
+  private readonly asked = new Map<string, WaitingToolCall>();
   private calls: readonly ToolCall[] = [];
 
   constructor(
@@ -47,28 +47,26 @@ export class RemoteApprovals {
   follow(calls: readonly ToolCall[]): void {
     this.calls = calls;
     if (!this.output.isConnected) return;
-    for (const call of calls) {
-      const { callId } = call.request;
-      if (call.status === 'awaiting_approval' && !this.requestIds.has(callId)) this.announce(call);
-    }
-    for (const [callId, requestId] of [...this.requestIds]) {
-      const call = calls.find(({ request }) => request.callId === callId);
-      if (call?.status === 'awaiting_approval') continue;
-      this.requestIds.delete(callId);
-      this.callIds.delete(requestId);
+    for (const [requestId, asked] of [...this.asked]) {
+      if (calls.includes(asked)) continue;
+      this.asked.delete(requestId);
+      const call = calls.find(({ request }) => request.callId === asked.request.callId);
       this.output.emitControlResponse(requestId, wasAllowed(call));
+    }
+    const asked = new Set<ToolCall>(this.asked.values());
+    for (const call of calls) {
+      if (call.status === 'awaiting_approval' && !asked.has(call)) this.announce(call);
     }
   }
 
   readonly answer = (requestId: string, allowed: boolean): void => {
-    const callId = this.callIds.get(requestId);
-    const call = this.calls.find(({ request }) => request.callId === callId);
-    if (callId === undefined) {
+    const call = this.asked.get(requestId);
+    if (!call) {
       this.output.emitControlError(
         requestId,
         'unknown request_id (already resolved, cancelled, or never issued)',
       );
-    } else if (call?.status !== 'awaiting_approval') {
+    } else if (!this.calls.includes(call)) {
       this.output.emitControlError(requestId, 'tool call is no longer awaiting approval');
     } else {
       const { ProceedOnce, Cancel } = ToolConfirmationOutcome;
@@ -78,15 +76,13 @@ export class RemoteApprovals {
     }
   };
 
-  private announce({
-    request,
-    confirmationDetails,
-  }: Extract<ToolCall, { status: 'awaiting_approval' }>): void {
+  private announce(call: WaitingToolCall): void {
     const requestId = randomUUID();
-    const { callId, name, args } = request;
-    this.callIds.set(requestId, callId);
-    this.requestIds.set(callId, requestId);
-    const suggestions = this.buildSuggestions(confirmationDetails);
+    const { callId, name } = call.request;
+    this.asked.set(requestId, call);
+    // A hook or the user may have changed what the model asked for.
+    const args = getRunningArguments(call.invocation);
+    const suggestions = this.buildSuggestions(call.confirmationDetails);
     this.output.emitPermissionRequest(requestId, name, callId, args, null, suggestions);
   }
 }

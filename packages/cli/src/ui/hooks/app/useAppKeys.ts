@@ -3,6 +3,7 @@ import { getApprovalSource } from '@tarn-code/core/agents/runtime/approvalSource
 import { getOpenAgents } from '@tarn-code/core/agents/runtime/openAgents';
 import type { Config } from '@tarn-code/core/config/config';
 import { getActiveWorktree } from '@tarn-code/core/git/worktrees/activeWorktree';
+import { getModePause } from '@tarn-code/core/permissions/modes/modePause';
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import type { DialogName } from '../../../slashCommands/model/dialogRequests.ts';
@@ -83,9 +84,17 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
   });
 
   const settling = useRef<NodeJS.Timeout>(undefined);
-  useEffect(() => () => clearTimeout(settling.current), []);
+  const modePause = getModePause(config);
+  useEffect(
+    () => () => {
+      clearTimeout(settling.current);
+      modePause.end();
+    },
+    [modePause],
+  );
   const modeWalk = useRef<ModeWalk>(undefined);
   const changeApprovalMode = () => {
+    modePause.begin();
     const newestPrompt = session.history.items.get().findLast(({ type }) => type === 'user');
     const { walk, refusal } = switchToNextApprovalMode(config, modeWalk.current, newestPrompt?.id);
     modeWalk.current = walk;
@@ -93,6 +102,7 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
     clearTimeout(settling.current);
     // The way to the next mode leads through others, where nobody wants to approve anything.
     settling.current = setTimeout(() => {
+      modePause.end();
       if (config.getApprovalMode() !== walk.reached) return;
       void session.autoApproveOnModeChange();
       void explainApprovalMode(config, session.history.addItem);
