@@ -117,16 +117,19 @@ test('an agent and a client change one file at the same time, and no change is l
   const say = await openSession();
   for (const index of rounds) {
     const change = { old_string: `agent ${index};`, new_string: `AGENT ${index};` };
-    const step = call('edit', { file_path, ...change });
-    server.addSteps(call('read_file', { file_path }), { ...step, hold: `edit ${index}` });
+    server.addSteps(
+      { ...call('read_file', { file_path }), hold: `read ${index}` },
+      { ...call('edit', { file_path, ...change }), hold: `edit ${index}` },
+    );
   }
   server.addSteps(DONE);
   const first = server.requests.length;
   const turn = say('Change them');
   for (const index of rounds) {
+    server.release(`read ${index}`);
     await expect.poll(() => server.requests.length, { interval: 5 }).toBe(first + 2 * index + 2);
     server.release(`edit ${index}`);
-    // In every second round the agent is left alone: it gives up where nothing ever works.
+    // In every second round the agent is left alone, from its reading on: it gives up where nothing ever works.
     const isRace = index % 2 === 0;
     const next = first + 2 * index + 3;
     if (!isRace) await expect.poll(() => server.requests.length).toBeGreaterThanOrEqual(next);
