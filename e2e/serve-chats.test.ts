@@ -169,6 +169,7 @@ test('what the owner does in the session of a chat stays there, and he may answe
   server.addSteps(call('run_shell_command', { command: 'touch yours' }), { text: 'Done.' });
   telegram.say({ text: 'For us' });
   expect((await telegram.waitForSent(2)).text).toContain('touch yours');
+  await expect.poll(findQuestion).not.toBe(own);
   await vote(findQuestion());
   expect((await telegram.waitForSent(4)).text).toBe('Done.');
   expect(telegram.sent[2]?.text).toBe('My question was answered elsewhere.');
