@@ -79,6 +79,7 @@ test('a turn with a tool call is recorded with all that belongs to it', async ()
     'ui_telemetry',
     'assistant',
     'branch_checkpoint',
+    'conversation_start',
   ]);
   expect(records.map(it => it.parentUuid)).toEqual(
     [null, ...records.map(it => it.uuid)].slice(0, -1),
