@@ -49,6 +49,9 @@ interface ProgramFile {
 // program that is done by then has to wait a whole tenth of a second for that before it may end. Set
 // later, the option would make everything worthless that was kept.
 setFlagsFromString('--wasm-tiering-budget=100000000');
+// So does much of the code that runs only while the program starts. Optimised later, it costs an eighth
+// less in all. Newer versions of V8 decide in another way, and know no such option.
+if (process.versions.v8.startsWith('11.')) setFlagsFromString('--interrupt-budget=1000000');
 
 const folder = join(dirname(fileURLToPath(import.meta.url)), 'dist');
 const programPath = join(folder, 'cli.js');
