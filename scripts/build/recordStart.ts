@@ -19,7 +19,8 @@ globalThis.logChunk = name => appendFileSync(process.env.CHUNK_LOG, name + '\\n'
 
 await buildWhenNeeded();
 const folder = mkdtempSync(join(tmpdir(), 'tarn-start-'));
-const home = createTestHome();
+// With all that users have unless they switch it off, such as memories.
+const home = createTestHome({ defaults: false });
 const model = await startModelServer([{ text: 'Hello.', times: 'always' }]);
 try {
   const program = join(folder, 'package');

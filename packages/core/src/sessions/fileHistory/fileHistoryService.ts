@@ -2,22 +2,25 @@ import { rm, stat } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { hasVerifiableInode, statsMatchValidatedIdentity } from '../../utils/files/fileIdentity.ts';
+import { readEntryStatus, readExactStatus, readFileStatus } from '../../utils/files/fileStatus.ts';
 import { isSubpath } from '../../utils/paths/paths.ts';
-import { realpathNearestExistingAsync } from '../../utils/paths/symlinks.ts';
+import {
+  realpathNearestExisting,
+  realpathNearestExistingAsync,
+} from '../../utils/paths/symlinks.ts';
 import {
   checkOriginFileChanged,
   createBackup,
-  isAnythingThere,
   keepReplaced,
   resolveBackupPath,
   restoreBackup,
-  statIfPresent,
 } from './backups.ts';
 import {
   collectBackups,
   expandFilePath,
   type FileBackup,
   type FileHistorySnapshot,
+  findBackup,
   getMaxVersion,
   MAX_SNAPSHOTS,
   maybeShortenFilePath,
@@ -180,10 +183,10 @@ export class FileHistoryService {
         return;
       }
       try {
-        const file = await this.findRealFile(filePath);
+        const file = this.findRealFile(filePath);
         const trackingPath = maybeShortenFilePath(file, this.workingDirectory);
         // Every snapshot has looked at all files that were known by then.
-        if (isGood(collectBackups(this.snapshots).get(trackingPath))) return;
+        if (isGood(findBackup(this.snapshots, trackingPath))) return;
         // By now it holds what the agent has written.
         if (this.lostEdits.has(trackingPath) || (await this.hasBackupByOtherName(file))) return;
         const version = getMaxVersion(this.snapshots, trackingPath) + 1;
@@ -374,17 +377,15 @@ export class FileHistoryService {
   }
 
   /** Writing through a link changes its target, and one file may be reached in several ways. */
-  private async findRealFile(filePath: string): Promise<string> {
-    const [file, folder] = await Promise.all([
-      realpathNearestExistingAsync(expandFilePath(filePath, this.workingDirectory)),
-      realpathNearestExistingAsync(this.workingDirectory),
-    ]);
+  private findRealFile(filePath: string): string {
+    const file = realpathNearestExisting(expandFilePath(filePath, this.workingDirectory));
+    const folder = realpathNearestExisting(this.workingDirectory);
     return expandFilePath(maybeShortenFilePath(file, folder), this.workingDirectory);
   }
 
   /** Hard links are names of one file, whose first state must not be followed by a later one. */
   private async hasBackupByOtherName(file: string): Promise<boolean> {
-    const own = await stat(file, { bigint: true }).catch(() => undefined);
+    const own = readExactStatus(file);
     if (!own || own.nlink < 2n || !hasVerifiableInode(own.ino)) return false;
     for (const [name, backup] of collectBackups(this.snapshots)) {
       if (!isGood(backup) || backup.backupFileName === null) continue;
@@ -396,7 +397,7 @@ export class FileHistoryService {
   }
 
   private async differs(file: string, { backupFileName }: FileBackup): Promise<boolean> {
-    if (backupFileName === null) return isAnythingThere(file);
+    if (backupFileName === null) return readEntryStatus(file) !== undefined;
     return checkOriginFileChanged(file, backupFileName, this.sessionId);
   }
 
@@ -479,7 +480,7 @@ export class FileHistoryService {
 
   private async hasBackup(name: string): Promise<boolean> {
     try {
-      return (await statIfPresent(resolveBackupPath(name, this.sessionId))) !== undefined;
+      return readFileStatus(resolveBackupPath(name, this.sessionId)) !== undefined;
     } catch (error) {
       log.error(`FileHistory: Could not look for the backup ${name}: ${error}`);
       return false;
