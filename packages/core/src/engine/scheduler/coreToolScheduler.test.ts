@@ -460,6 +460,19 @@ describe('answers to a question', () => {
     expect(asked).toEqual(calls.map(({ args }) => args));
   });
 
+  test('a yes lifts no mode that the user has chosen since the question', async () => {
+    const run = vi.fn(async () => 'written');
+    const config = createTestSession({ write: asking({ run }) });
+    const { scheduler, batches, findQuestion, waitForBatches } = startScheduler(config);
+    void scheduler.schedule(makeRequest('write'), never);
+    const { onConfirm } = await findQuestion('write');
+    config.setApprovalMode('plan');
+    await onConfirm('proceed_once');
+    await waitForBatches(1);
+    expect(run).not.toHaveBeenCalled();
+    expect(textOf(batches[0]?.[0])).toMatch(/plan mode/i);
+  });
+
   test('an abort ends a batch that waits for an answer, and the next request is served', async () => {
     const config = createTestSession({ write: asking(), quick: {} });
     const { scheduler, batches, findQuestion, waitForBatches } = startScheduler(config);
