@@ -30,7 +30,8 @@ const WORK = {
 
 await buildWhenNeeded();
 const folder = mkdtempSync(join(tmpdir(), 'tarn-start-'));
-const home = createTestHome();
+// With all that users have unless they switch it off, such as memories.
+const home = createTestHome({ defaults: false });
 const model = await startModelServer([WORK, { text: 'Hello.', times: 'always' }]);
 try {
   const program = join(folder, 'package');
