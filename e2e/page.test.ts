@@ -271,6 +271,11 @@ test.runIf(hasBrowser)(
     const { pathname } = new URL(page.url());
     await say(page, '/clear');
     await page.waitForSelector('.greeting');
+    await say(page, '/branch');
+    await expect
+      .poll(() => read(page, '[role=alert]'))
+      .toEqual([expect.stringContaining('There is no conversation to copy yet.')]);
+    for (const _ of await draft(page)) await page.keyboard.press('Backspace');
     await say(page, '/resume the table');
     await page.locator('.rows a').click();
     await expect.poll(() => new URL(page.url()).pathname).toBe(pathname);
