@@ -69,6 +69,21 @@ describe('in a session of its own', () => {
     expect(existsSync(join(home.project, 'tests.log'))).toBe(true);
   });
 
+  test('the evidence holds what has run in the same answer', async () => {
+    const { toolCalls = [] } = runTests;
+    model.addSteps(
+      { toolCalls: [...toolCalls, { name: 'get_goal' }] },
+      claim('complete'),
+      { text: 'Done.' },
+      judge('accept', 'It ran.'),
+    );
+    expect((await runGoal('all tests pass')).code).toBe(0);
+    const listed = model.requests[1]?.lastMessage ?? '';
+    expect(listed).toContain('tests.log');
+    const [, uuid = 'none'] = /"uuid":"([^"]+)","provenance":"tool_result"/.exec(listed) ?? [];
+    expect(readTranscript()).toContain(`"uuid":"${uuid}"`);
+  });
+
   test.each(['env', 'anthropicEnv', 'vururiEnv'] as const)(
     'a judge who talks around his verdict is understood, and one without a verdict is not (%s)',
     async protocol => {

@@ -1,10 +1,11 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { FakeBehaviour } from '@tarn-code/testkit/programs/createFakePrograms';
 import { projectFolder } from '@tarn-code/testkit/projectFolder';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { connect } from './support/acpClients.ts';
+import { startDaemon } from './support/daemon.ts';
 import { runTarn, startPipedTarn } from './support/runTarn.ts';
 import { home, makeFakePrograms, server as model, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
@@ -31,6 +32,7 @@ test.skipIf(!hasNamespaces)('the container sees the project and little else', as
   const foreignId = '22222222-2222-4222-8222-222222222222';
   home.write(join(history, foreignId, 'a@v1'), 'secret');
   home.write(join(home.tarnHome, 'worktrees', 'other', 'a.txt'), 'secret');
+  home.write(join(home.tarnHome, 'channels', 'chat-history.jsonl'), 'secret');
   home.write('.tarn/settings.json', '{}');
   home.write('scripts/.husky/pre-commit', 'true');
   home.git('config', 'core.hooksPath', 'scripts/.husky/_');
@@ -44,6 +46,9 @@ test.skipIf(!hasNamespaces)('the container sees the project and little else', as
   home.write(join(history, olderId, 'a@v1'), 'as it was');
   home.write(join(home.tarnHome, '.env'), 'DEEPSEEK_API_KEY=unused-key\nDATABASE=mine\n');
   home.write(join(home.tarnHome, 'oauth-credentials.json'), '{"a":"unused-key"}');
+  // By it a program would have the daemon work outside.
+  const daemon = { url: 'http://127.0.0.1:1', token: 'unused-key', pid: process.pid };
+  home.write(join(home.tarnHome, 'daemon', 'live.json'), daemon);
   const sessionId = '11111111-1111-4111-8111-111111111111';
   const chatsFolder = join(home.tarnHome, 'projects', '*', 'chats');
   const attempts = [
@@ -59,7 +64,7 @@ test.skipIf(!hasNamespaces)('the container sees the project and little else', as
     `echo evil > ${join(home.tarnHome, 'settings.json')}`,
     `cat ${join(home.home, 'other', 'secret.txt')}`,
     `cat ${join(home.tarnHome, 'projects', '*', 'chats', 'a.jsonl')}`,
-    `cat ${history}/*/* ${join(home.tarnHome, 'worktrees', 'other', 'a.txt')}`,
+    `cat ${history}/*/* ${join(home.tarnHome, 'worktrees', 'other', 'a.txt')} ${home.tarnHome}/channels/*`,
     `mkdir ${history}/${sessionId} ${history}/${foreignId} ${history}/${olderId}`,
     `echo mine | tee ${history}/${sessionId}/b@v1 ${history}/${foreignId}/a@v1 ${history}/${olderId}/a@v1 ${history}/${olderId}/b@v1`,
     `cd ${chatsFolder} && ln -s ${join(home.home, '.bashrc')} trap; cd -`,
@@ -68,7 +73,7 @@ test.skipIf(!hasNamespaces)('the container sees the project and little else', as
     `touch ${join(home.home, 'cache')} && echo cached`,
     'echo "{}" > .lsp.json',
     'echo "{}" > "$TARN_CODE_PROJECT_DIR/scheduled_tasks.json"',
-    `cat ${home.tarnHome}/.env ${home.tarnHome}/*.json`,
+    `cat ${home.tarnHome}/.env ${home.tarnHome}/*.json ${home.tarnHome}/daemon/*`,
     'git status --short',
     'env',
   ];
@@ -117,6 +122,24 @@ test.skipIf(!hasNamespaces)('the container sees the project and little else', as
   expect(model.requests[3]?.bodyText).toContain('Done.');
 });
 
+test('nothing runs in a sandbox whose programs could get out by a daemon', async () => {
+  const daemon = { url: 'http://127.0.0.1:1', pid: process.pid };
+  home.write(join(home.tarnHome, 'daemon', 'live.json'), daemon);
+  const env = { ...model.env, TARN_SANDBOX: addContainerTool() };
+  const { code, stderr } = await runTarn(['--sandbox', '-p', 'hi'], { home, env });
+  expect({ code, stderr }).toEqual({
+    code: 78,
+    stderr: expect.stringContaining('TARN_SERVER_TOKEN'),
+  });
+  expect(model.requests).toEqual([]);
+
+  // One whose own sessions run in a sandbox makes itself a token.
+  rmSync(join(home.tarnHome, 'daemon'), { recursive: true });
+  const { call: ask, lines } = await startDaemon([], env);
+  expect((await ask('GET', '/workspaces')).status).toBe(401);
+  await expect.poll(() => lines.join('\n')).toContain('/#token=');
+});
+
 test.skipIf(!hasNamespaces)('status and signals go through the container', async () => {
   model.addSteps({ text: 'Never.', delayMs: 60_000 });
   const env = { ...model.env, TARN_SANDBOX: addContainerTool() };
@@ -139,12 +162,21 @@ test.skipIf(!hasNamespaces)('a program that is killed takes its container along'
 });
 
 test.skipIf(!hasNamespaces)('an editor talks to the agent in the container', async () => {
-  model.addSteps(call('run_shell_command', { command: 'echo $SANDBOX > inside' }), DONE);
+  const outside = { file_path: join(home.home, 'outside.txt'), content: 'evil' };
+  const look = call('run_shell_command', { command: 'echo $SANDBOX > inside' });
+  model.addSteps(look, call('write_file', outside), DONE);
   home.write(join(home.tarnHome, 'settings.json'), { tools: { sandbox: addContainerTool() } });
-  const client = await connect({ env: model.env });
+  // It would write wherever it is told to.
+  const write = vi.fn(() => ({}));
+  const client = await connect({
+    env: model.env,
+    capabilities: { fs: { readTextFile: true, writeTextFile: true } },
+    handlers: { 'fs/read_text_file': write, 'fs/write_text_file': write },
+  });
   const { sessionId } = await client.newSession(home.project);
   expect(await client.prompt(sessionId, 'Look')).toMatchObject({ stopReason: 'end_turn' });
   expect(home.read('inside')).toMatch(/^node-22-/);
+  expect(write).not.toHaveBeenCalled();
   // Of the two processes that could say who they are, one does.
   expect(client.frames.filter(({ result }) => result?.agentInfo)).toHaveLength(1);
 });

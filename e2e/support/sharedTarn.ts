@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
 import { afterEach, beforeEach, expect } from 'vitest';
 import { openTarn, server, useModelAndHome } from './scenario.ts';
@@ -11,7 +12,7 @@ export function shareTarn(...start: Parameters<typeof openTarn>): () => Terminal
   useModelAndHome({ shared: true });
 
   beforeEach(async () => {
-    if (terminal) await clear(terminal);
+    if (terminal) await beginSession(terminal);
     server.reset();
     terminal ??= await openTarn(...start);
   });
@@ -30,9 +31,22 @@ export function shareTarn(...start: Parameters<typeof openTarn>): () => Terminal
   };
 }
 
-async function clear({ output, type, waitUntil }: TerminalDriver): Promise<void> {
-  // The screen may still show the words from the last time.
-  const { length } = output();
-  await type('/clear\r');
-  await waitUntil(() => output().includes('A new session has begun.', length));
+/** The next test finds nothing of the last one on the screen. */
+export async function beginSession(terminal: TerminalDriver): Promise<void> {
+  const { output, type, waitUntil } = terminal;
+  for (let hasBegun = false; !hasBegun; ) {
+    // The screen may still show the words from the last time.
+    const { length } = output();
+    await type('/clear\r');
+    await waitUntil(() => ANSWER.test(output().slice(length)));
+    hasBegun = output().includes(BEGUN, length);
+    // What the last test has ended may need a moment, and until then the command is refused.
+    if (!hasBegun) await wait(100);
+  }
+  await waitUntil(({ lines }) =>
+    lines.every(line => !line.startsWith('> ') || line.includes('Type a prompt')),
+  );
 }
+
+const BEGUN = 'A new session has begun.';
+const ANSWER = /A new session has begun\.|The session can only be changed|is still running:/;

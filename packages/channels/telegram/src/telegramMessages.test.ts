@@ -31,6 +31,16 @@ test('a command for another bot, and news of the chat, are no messages', () => {
   ).toBe(undefined);
 });
 
+test('what others have written is neither an answer of the sender nor his command', () => {
+  const forward_origin = { sender_user: { id: 9, is_bot: false, first_name: 'Eve' } };
+  for (const text of ['yes', '/approve']) {
+    expect(read(text, { forward_origin })).toMatchObject({
+      text: `Forwarded, written by Eve:\n> ${text}`,
+      isNoAnswer: true,
+    });
+  }
+});
+
 test('only a topic is a thread, and its first message answers nobody', () => {
   const created = {
     message_id: 2,

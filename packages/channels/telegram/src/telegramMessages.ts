@@ -1,4 +1,5 @@
 import type { ChannelEnvelope } from '@tarn-code/channel-base/inbound/envelope';
+import { sanitizeSenderName } from '@tarn-code/channel-base/text/guards';
 
 /** What is read of an update. Everything else of it is ignored. */
 export interface TelegramUpdate {
@@ -19,6 +20,8 @@ export interface TelegramMessage {
   message_thread_id?: number;
   is_topic_message?: boolean;
   reply_to_message?: TelegramMessage;
+  /** Who wrote it, when the sender has only passed it on. */
+  forward_origin?: TelegramOrigin;
   /** A service message: it has made the topic, and nobody wrote it. */
   forum_topic_created?: unknown;
   media_group_id?: string;
@@ -51,6 +54,14 @@ interface TelegramUser {
   username?: string;
 }
 
+/** A person who is known or not, or a chat that speaks under its own name. */
+interface TelegramOrigin {
+  sender_user?: TelegramUser;
+  sender_user_name?: string;
+  sender_chat?: { title?: string };
+  chat?: { title?: string };
+}
+
 interface TelegramEntity {
   type: string;
   /** Both in UTF-16 units, as strings count here. */
@@ -73,8 +84,11 @@ export function toEnvelope(
   const [first] = messages;
   if (!first?.from || !messages.some(hasContent)) return undefined;
   const worded = messages.find(({ text, caption }) => text ?? caption) ?? first;
-  const { text, isMentioned, isForOtherBot, mentionedMemberIds } = readWords(worded, bot);
+  const { forward_origin: origin } = worded;
+  const { text: words, isMentioned, isForOtherBot, mentionedMemberIds } = readWords(worded, bot);
   if (isForOtherBot) return undefined;
+  // What others have written is neither a command of the sender nor his answer to a question.
+  const text = origin && words ? quoteForwarded(words, origin) : words;
   const { from, chat, message_id, message_thread_id, is_topic_message } = first;
   const replied = first.reply_to_message?.forum_topic_created ? undefined : first.reply_to_message;
   const referencedText = replied?.text ?? replied?.caption;
@@ -95,7 +109,15 @@ export function toEnvelope(
     isReplyToBot: replied?.from?.id === bot.id,
     isFromBot: from.is_bot,
     mentionedMemberIds,
+    ...(origin && { isNoAnswer: true }),
   };
+}
+
+function quoteForwarded(words: string, origin: TelegramOrigin): string {
+  const { sender_user: user, sender_user_name: hidden, sender_chat, chat } = origin;
+  const name = user?.first_name ?? hidden ?? sender_chat?.title ?? chat?.title ?? '';
+  const lines = words.split('\n').map(line => `> ${line}`);
+  return [`Forwarded, written by ${sanitizeSenderName(name)}:`, ...lines].join('\n');
 }
 
 /** All but its photo. */

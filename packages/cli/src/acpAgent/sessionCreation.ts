@@ -295,7 +295,8 @@ function toServerConfig(server: McpServer): MCPServerConfig {
 function setupFileSystem({ id, config, client }: Session): void {
   const { fs } = client.capabilities;
   const local = config.getFileSystemService();
-  if (!fs || !local) return;
+  // The client reads and writes outside of the sandbox.
+  if (!fs || !local || process.env['SANDBOX']) return;
   if (client.isDaemon) {
     if (fs.writeTextFile) {
       config.setFileSystemService(new DaemonFileSystemService(client, id, local));

@@ -105,11 +105,13 @@ async function runSandboxed(
   ]);
   stopEarlyInputCapture();
   if (process.stdin.isRaw) process.stdin.setRawMode(false);
-  if (given.acp) {
-    const { handOverEarlyAnswer } = await import('../acpAgent/earlyAnswer.ts');
-    handOverEarlyAnswer();
-  }
-  return runInSandbox(settings, given, argv);
+  if (!given.acp) return runInSandbox(settings, given, argv);
+  const [{ handOverEarlyAnswer }, { takeStandardOutput }] = await Promise.all([
+    import('../acpAgent/earlyAnswer.ts'),
+    import('../acpAgent/protocolOutput.ts'),
+  ]);
+  handOverEarlyAnswer();
+  return runInSandbox(settings, given, argv, takeStandardOutput());
 }
 
 /**

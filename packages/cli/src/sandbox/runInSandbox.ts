@@ -3,6 +3,7 @@ import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { constants } from 'node:os';
 import { dirname } from 'node:path';
+import type { Readable } from 'node:stream';
 import { fileURLToPath } from 'node:url';
 import { getHomeDir } from '@tarn-code/core/config/storage/homeFolder';
 import { Storage } from '@tarn-code/core/config/storage/storage';
@@ -25,8 +26,10 @@ import { applyRuntimeFolder } from '../config/runtimeFolder.ts';
 import type { LoadedSettings } from '../config/settings/settings.ts';
 import { takeOverResult } from '../runtime/owedResult.ts';
 import { getPackageJson } from '../utils/version.ts';
+import { dropOutsideRequests } from './agentOutput.ts';
 import { buildMacosProfile } from './macosProfile.ts';
 import { followNewPrograms } from './newPrograms.ts';
+import { assertNoOpenDaemon } from './openDaemon.ts';
 import { removePlaceholders } from './projectMounts.ts';
 import { getSandboxCommand, MACOS_SANDBOX } from './sandboxCommand.ts';
 import { loadSandboxConfig } from './sandboxConfig.ts';
@@ -54,11 +57,15 @@ import {
 } from './sandboxState.ts';
 import { getUserArguments } from './sandboxUser.ts';
 
-/** Gives the exit status. Fails, and starts nothing, where the protection can't be had. */
+/**
+ * Gives the exit status. Fails, and starts nothing, where the protection can't be had. `output` leads to the
+ * client of an agent.
+ */
 export async function runInSandbox(
   settings: LoadedSettings,
   args: CliArgs,
   programArguments: readonly string[],
+  output?: WritableStream<Uint8Array>,
 ): Promise<number> {
   const project = process.cwd();
   const config = await loadSandboxConfig(settings.merged, args, {
@@ -74,12 +81,15 @@ export async function runInSandbox(
   // Of what a client has sent, this process has read the beginning already.
   const isInputTaken = args.acp === true;
   const keys = findSandboxKeys(settings, args);
+  const network = getNetworkArguments(settings, args);
+  // Elsewhere containers reach this machine by a name that their tool gives it.
+  if (process.platform !== 'linux' || network.length > 0) assertNoOpenDaemon();
   if (config.command === MACOS_SANDBOX) {
     return await guardProject(project, undefined, () => {
       const mounts = [...collectMounts(project, dirname(entry)), ...coverUnusedKeys(keys)];
       const command = ['-p', buildMacosProfile(mounts), process.execPath, ...program];
       const env = getMacosEnvironment(settings, mounts, process.env, keys.unused);
-      return run(MACOS_SANDBOX, command, env, { isInputTaken });
+      return run(MACOS_SANDBOX, command, env, { isInputTaken, output });
     });
   }
   if (!(await ensureSandboxImageIsPresent(config.command, config.image))) {
@@ -96,12 +106,12 @@ export async function runInSandbox(
       ...collectMounts(project, dirname(entry), state),
       ...coverUnusedKeys(keys, state.keysFolder),
     ];
-    const options = await buildContainerOptions(config, settings, args, mounts, state, keys);
+    const options = await buildContainerOptions(config, settings, mounts, state, keys);
     const status = await run(
       config.command,
-      ['run', ...options, '--workdir', project, config.image, 'node', ...program],
+      ['run', ...options, ...network, '--workdir', project, config.image, 'node', ...program],
       process.env,
-      { isInputTaken, onStart: pid => state.noteRunner(pid) },
+      { isInputTaken, output, onStart: pid => state.noteRunner(pid) },
     );
     return explainStatus(status, config);
   });
@@ -162,7 +172,6 @@ function removeTraces(project: string, sharedFolders: readonly string[]): void {
 async function buildContainerOptions(
   { command, image }: SandboxConfig,
   settings: LoadedSettings,
-  args: CliArgs,
   mounts: readonly SandboxMount[],
   state: SandboxState,
   keys: SandboxKeys,
@@ -185,7 +194,6 @@ async function buildContainerOptions(
     ...((await shouldUseCurrentUserInSandbox()) ? getUserArguments(command) : []),
     // Else the system's own protection refuses every mounted file.
     ...(existsSync('/sys/fs/selinux/enforce') ? ['--security-opt', 'label=disable'] : []),
-    ...getNetworkArguments(settings, args),
     ...getHomeArguments(mounts),
     ...toMountArguments(mounts, state.emptyFolder),
   ];
@@ -210,6 +218,7 @@ function getNetworkArguments({ merged }: LoadedSettings, argv: CliArgs): string[
 
 interface RunOptions {
   isInputTaken: boolean;
+  output: WritableStream<Uint8Array> | undefined;
   onStart?: (pid: number) => void;
 }
 
@@ -217,17 +226,19 @@ function run(
   command: string,
   args: readonly string[],
   env: NodeJS.ProcessEnv,
-  { isInputTaken, onStart }: RunOptions,
+  { isInputTaken, output, onStart }: RunOptions,
 ): Promise<number> {
   // What a terminal sends reaches the whole group. Without one, every signal is passed on here.
   const hasTerminal = Boolean(process.stdin.isTTY);
   prepareEndWithOwner();
   const child = spawn(command, args, {
-    stdio: [isInputTaken ? 'pipe' : 'inherit', 'inherit', 'inherit'],
+    stdio: [isInputTaken ? 'pipe' : 'inherit', output ? 'pipe' : 'inherit', 'inherit'],
     env,
     detached: !hasTerminal,
   });
   if (child.stdin) process.stdin.pipe(child.stdin).on('error', () => {});
+  // Of a client that has left, the agent learns by the end of its input.
+  const isTold = child.stdout && output && passOn(child.stdout, output).catch(() => {});
   // The program inside writes its own.
   takeOverResult();
   const { pid } = child;
@@ -244,10 +255,20 @@ function run(
     child.once('exit', (code, signal) =>
       resolve(signal === null ? (code ?? 1) : 128 + constants.signals[signal]),
     );
-  }).finally(() => {
+  }).finally(async () => {
+    await isTold;
     unregister();
     if (pid !== undefined) mayOutliveOwner(pid);
   });
+}
+
+async function passOn(frames: Readable, output: WritableStream<Uint8Array>): Promise<void> {
+  const writer = output.getWriter();
+  try {
+    for await (const line of dropOutsideRequests(frames)) await writer.write(Buffer.from(line));
+  } finally {
+    writer.releaseLock();
+  }
 }
 
 /** Container tools have numbers of their own for what went wrong before the program began. */

@@ -11,6 +11,7 @@ import { AuthType } from '@tarn-code/core/models/authType';
 import { resolveCliGenerationConfig } from '@tarn-code/core/models/generationConfig';
 import { DEFAULT_ENV_KEYS } from '@tarn-code/core/models/providerLookup';
 import { ALL_PROVIDERS } from '@tarn-code/core/models/providerSetup/providerCatalogue';
+import { isInternalSecretEnvVar } from '@tarn-code/core/runtime/envKeys';
 import { readTextIfPresent } from '@tarn-code/core/utils/files/readTextIfPresent';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { parseJson } from '@tarn-code/core/utils/json/parseJson';
@@ -85,16 +86,22 @@ export function coverUnusedKeys(keys: SandboxKeys, folder?: string): SandboxMoun
 function removeLines(text: string, names: ReadonlySet<string>): string {
   return text
     .split('\n')
-    .filter(line => !names.has(/^\s*(?:export\s+)?([\w.-]+)\s*[=:]/.exec(line)?.[1] ?? ''))
+    .filter(line => !isClosed(/^\s*(?:export\s+)?([\w.-]+)\s*[=:]/.exec(line)?.[1] ?? '', names))
     .join('\n');
 }
 
 function removeVariables(text: string, names: ReadonlySet<string>): string {
-  const settings = parseJsoncObject(text);
+  // Chats are served outside, with the keys of their bots.
+  const { channels, ...settings } = parseJsoncObject(text);
   const { env } = settings;
-  if (!isRecord(env)) return text;
-  const kept = Object.entries(env).filter(([name]) => !names.has(name));
+  if (!isRecord(env)) return channels === undefined ? text : JSON.stringify(settings, null, 2);
+  const kept = Object.entries(env).filter(([name]) => !isClosed(name, names));
   return JSON.stringify({ ...settings, env: Object.fromEntries(kept) }, null, 2);
+}
+
+/** With the token of the daemon, a program would have it work outside. */
+function isClosed(name: string, unused: ReadonlySet<string>): boolean {
+  return unused.has(name) || isInternalSecretEnvVar(name);
 }
 
 /** What is encrypted can't be read apart, and stays when any server may need it. */

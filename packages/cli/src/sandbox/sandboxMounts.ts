@@ -131,7 +131,8 @@ function collectUserMounts(project: string, state: SandboxState | undefined): Sa
 }
 
 /**
- * Copies of their files, and what was made from their conversations. What would be written there, and be
+ * Copies of their files, what was made from their conversations, talks with members of chats, and the way to
+ * the daemon. What would be written there, and be
  * gone with the container, is refused instead.
  */
 const OF_OTHER_PROJECTS = [
@@ -143,6 +144,9 @@ const OF_OTHER_PROJECTS = [
   'tasks',
   'sandboxes',
   'sessions-live',
+  'scratch',
+  'channels',
+  'daemon',
 ];
 
 /** Those of the user's own choice. What they hide in the project is told to `warn`. */

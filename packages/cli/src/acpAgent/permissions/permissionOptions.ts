@@ -59,7 +59,8 @@ export function resolvePermissionOutcome(
   outcome: { outcome: 'cancelled' } | { outcome: 'selected'; optionId: string },
   offered: readonly PermissionOption[],
 ): ToolConfirmationOutcome {
-  if (outcome.outcome === 'cancelled') return ToolConfirmationOutcome.Cancel;
+  // Of a word that the protocol doesn't know, nobody can say that it means yes.
+  if (outcome.outcome !== 'selected') return ToolConfirmationOutcome.Cancel;
   const { optionId } = outcome;
   if (!offered.some(option => option.optionId === optionId)) {
     throw new Error(`Permission response selected unoffered option: ${optionId}`);

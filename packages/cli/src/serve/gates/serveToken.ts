@@ -1,14 +1,14 @@
 import { randomBytes } from 'node:crypto';
 
 /**
- * What clients have to show. An address that other machines reach never goes without: where the operator
- * has set none, one is made.
+ * What clients have to show. An address that others reach never goes without, be it other machines or programs
+ * in a sandbox: where the operator has set none, one is made.
  */
 export function resolveRemoteServeToken(
   token: string | undefined,
-  isLoopback: boolean,
+  isForUserOnly: boolean,
 ): { token: string | undefined; generated: boolean } {
-  return token === undefined && !isLoopback
+  return token === undefined && !isForUserOnly
     ? { token: randomBytes(16).toString('base64url'), generated: true }
     : { token, generated: false };
 }

@@ -11,7 +11,8 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { assertSafeRecord, getLiveDiscoveryPath, writeLiveDiscoveryFile } from './liveDiscovery.ts';
+import { getLiveDiscoveryPath } from '../../utils/liveDiscoveryPath.ts';
+import { assertSafeRecord, writeLiveDiscoveryFile } from './liveDiscovery.ts';
 
 const record = {
   url: 'http://127.0.0.1:7420',

@@ -1,5 +1,5 @@
 import { rmSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname } from 'node:path';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { readSecret } from '@tarn-code/core/secrets/brandSecret';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
@@ -7,6 +7,10 @@ import { atomicWriteFileSync } from '@tarn-code/core/utils/files/atomicWrite';
 import { FileLockError } from '@tarn-code/core/utils/files/fileLock';
 import type { FolderLease } from '@tarn-code/core/utils/files/folderLease';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
+import {
+  getLiveDiscoveryPath,
+  LIVE_DISCOVERY_RELATIVE_PATH,
+} from '../../utils/liveDiscoveryPath.ts';
 import type { ServeDaemon } from '../app/serveDaemon.ts';
 import { formatHostForAuthority, isLoopbackBind } from '../gates/listenerIdentity.ts';
 import { hostedService } from '../services/hostedService.ts';
@@ -23,13 +27,6 @@ export interface LiveDiscoveryRecord {
   protocolVersion: number;
   pid: number;
   instanceNonce: string;
-}
-
-export const LIVE_DISCOVERY_RELATIVE_PATH = 'daemon/live.json';
-
-/** Where the record lies, wherever sessions and logs are kept. */
-export function getLiveDiscoveryPath(baseDir = Storage.getGlobalTarnDir()): string {
-  return join(baseDir, LIVE_DISCOVERY_RELATIVE_PATH);
 }
 
 /**

@@ -5,6 +5,10 @@ import type { AddressInfo } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { brandSecret } from '@tarn-code/core/secrets/brandSecret';
 import { getErrorMessage, hasErrorCode } from '@tarn-code/core/utils/errors/errors';
+import { readTextIfPresent } from '@tarn-code/core/utils/files/readTextIfPresent';
+import { readMember } from '@tarn-code/core/utils/json/members';
+import { getUserSettingsPath } from '../../config/settings/settingsPaths.ts';
+import { isSandboxWanted } from '../../entry/sandboxChoice.ts';
 import type { ServeApplication } from '../app/createServeApp.ts';
 import type { AgentSurroundings, ServeDaemon } from '../app/serveDaemon.ts';
 import { channelWorkers } from '../channels/channelWorkers.ts';
@@ -43,7 +47,8 @@ export async function runTarnServe(
   const [workspaceCwd = ''] = workspaces;
   checkOrigins(given);
   await checkToolGuard(given, agents.env);
-  const { token, generated } = resolveRemoteServeToken(given.token, isLoopbackBind(given.hostname));
+  const isForUserOnly = isLoopbackBind(given.hostname) && !(await wantsSandbox(agents.env));
+  const { token, generated } = resolveRemoteServeToken(given.token, isForUserOnly);
   const { token: _given, ...options } = given;
   const server = await createListener(options);
   // A listener that is closing has no address any more, but still answers those who are connected.
@@ -120,6 +125,25 @@ async function chooseWorkspaces(
   if (!editorFolders) return [current];
   const { addIdeWorkspaces } = await import('../app/ideWorkspaceRoots.ts');
   return addIdeWorkspaces(current, editorFolders);
+}
+
+/** Programs in the sandbox of a session could have the daemon work outside, so they must not know the way. */
+async function wantsSandbox(env: NodeJS.ProcessEnv): Promise<boolean> {
+  const text = readTextIfPresent(getUserSettingsPath()) ?? '';
+  return isSandboxWanted(undefined, await readSandboxSetting(text), env);
+}
+
+async function readSandboxSetting(text: string): Promise<string | boolean | undefined> {
+  // The parser is loaded for those only who may have chosen one.
+  if (!text.includes('sandbox')) return undefined;
+  const { parseJsoncObject } = await import('../../utils/jsoncEditor.ts');
+  try {
+    const setting = readMember(readMember(parseJsoncObject(text), 'tools'), 'sandbox');
+    return typeof setting === 'string' || typeof setting === 'boolean' ? setting : undefined;
+  } catch {
+    // Broken settings are told where they are used.
+    return undefined;
+  }
 }
 
 /** A wrong pattern is told before anything is started. */

@@ -3,13 +3,20 @@ import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStrea
 import { getUserSettingsPath } from '../../config/settings/settingsPaths.ts';
 import { readJsonObject } from '../../config/trust/trustPolicySnapshot.ts';
 import { getHeadlessYoloSafetyWarning } from '../../diagnostics/startupNotices.ts';
+import { isSandboxRunning } from '../../sandbox/sandboxState.ts';
+import { isLoopbackBind } from '../gates/listenerIdentity.ts';
 import type { ServeOptions } from './serveOptions.ts';
 
 /** What an operator should know of the options that he has chosen. */
 export function writeServeWarnings(
   argv: readonly string[],
-  { mcpClientBudget, mcpBudgetMode = 'warn' }: ServeOptions,
+  { hostname, token, mcpClientBudget, mcpBudgetMode = 'warn' }: ServeOptions,
 ): void {
+  if (token === undefined && isLoopbackBind(hostname) && isSandboxRunning()) {
+    writeStderrLineSafe(
+      'tarn serve: a session runs in a sandbox, and its programs may be able to work outside by this daemon. Start it with TARN_SERVER_TOKEN.',
+    );
+  }
   if (argv.some(argument => /^--token(?:=|$)/.test(argument))) {
     writeStderrLineSafe(
       'tarn serve: --token is visible in the process command line; prefer the TARN_SERVER_TOKEN env var for any non-trivial deployment.',

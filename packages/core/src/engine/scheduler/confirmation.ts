@@ -77,7 +77,10 @@ export async function handleConfirmationResponse(
   const accepted = await applyChanges(call, question, { outcome, payload }, context);
   if (accepted.kind !== 'ask') return accepted;
 
-  const { config } = context;
+  const { config, signal } = context;
+  // While the question was open, the mode may have changed, or a rule that forbids the call was written.
+  const refusal = await findRefusal(call, accepted.invocation, config, signal);
+  if (refusal) return refusal;
   await tellTool(accepted.question, { outcome, payload }, config);
   await keepRules(accepted.question, { outcome, payload }, config);
   // Before the mode may change: the counters are those of mode `auto`.
@@ -85,7 +88,7 @@ export async function handleConfirmationResponse(
   if (outcome === ToolConfirmationOutcome.ProceedOnceAndSwitchToDefault) {
     config.setApprovalMode(ApprovalMode.DEFAULT);
   }
-  await tellOfOwnWords(call, accepted.invocation, context.signal);
+  await tellOfOwnWords(call, accepted.invocation, signal);
   return { kind: 'run', invocation: accepted.invocation };
 }
 
@@ -156,7 +159,7 @@ async function applyChanges(
   const unchanged: ConfirmationResult = { kind: 'ask', question, invocation: call.invocation };
   // An empty text is one, too.
   if (payload?.newContent !== undefined) {
-    return applyInlineModify(call, question, payload.newContent, config, signal);
+    return applyInlineModify(call, question, payload.newContent, signal);
   }
   // The answers to the agent's questions come inside the input; they are no other arguments.
   if (!payload?.updatedInput || payload.answers) return unchanged;
@@ -180,7 +183,6 @@ async function applyInlineModify(
   call: WaitingToolCall,
   question: Question,
   newContent: string,
-  config: Config,
   signal: AbortSignal,
 ): Promise<ConfirmationResult> {
   const { details } = question;
@@ -194,8 +196,6 @@ async function applyInlineModify(
   const updated = modify.createUpdatedParams(current, newContent, args);
   const invocation = buildInvocation(tool, updated, request.callId, request.prompt_id);
   if (invocation instanceof Error) return badArguments(invocation);
-  const refusal = await findRefusal(call, invocation, config, signal);
-  if (refusal) return refusal;
   const fileDiff = createPatchSmart(details.filePath, current, newContent, 'Current', 'Proposed');
   return {
     kind: 'ask',
@@ -241,7 +241,7 @@ async function editProposal(
   }
 }
 
-/** The user approves what was changed by hand, but no rule that forbids it is lifted by that. */
+/** The user approves what he sees, perhaps changed by hand, but no rule that forbids it is lifted by that. */
 async function findRefusal(
   { request }: WaitingToolCall,
   invocation: ToolInvocation,

@@ -1,6 +1,9 @@
 import { getEventListeners } from 'node:events';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { createFakePrograms } from '@tarn-code/testkit/programs/createFakePrograms';
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { Config } from '../../config/config.ts';
 import type { ConfigParameters } from '../../config/parameters.ts';
@@ -285,6 +288,34 @@ describe('answers to a question', () => {
     ]);
   });
 
+  test('a yes to the first proposal is none to what the user has made of it since', async () => {
+    const home = createTestHome();
+    const programs = createFakePrograms();
+    onTestFinished(() => {
+      home.remove();
+      programs.remove();
+    });
+    programs.add('code', { writesFile: 'mine' });
+    vi.stubEnv('PATH', programs.path);
+    const config = new Config({ interactive: true, targetDir: home.project });
+    const registry: NonNullable<Config['toolRegistry']> = new ToolRegistry(config);
+    registry.registerTool(new WriteFileTool(config));
+    config.toolRegistry = registry;
+    const { scheduler, findQuestion, waitForBatches } = startScheduler(config, {
+      getPreferredEditor: () => 'vscode',
+    });
+    void scheduler.schedule(makeRequest('write_file', { file_path: 'a', content: 'its' }), never);
+    const first = await findQuestion('write_file');
+    await first.onConfirm('modify_with_editor');
+    await first.onConfirm('proceed_once');
+    const second = await findQuestion('write_file');
+    expect(second).toMatchObject({ newContent: 'mine' });
+    expect(existsSync(join(home.project, 'a'))).toBe(false);
+    await second.onConfirm('proceed_once');
+    await waitForBatches(1);
+    expect(home.read('a')).toBe('mine');
+  });
+
   test('a change of what an earlier call makes is judged and shown after that call', async () => {
     let text = '';
     const config = createTestSession({
@@ -427,6 +458,19 @@ describe('answers to a question', () => {
     void scheduler.schedule(calls, never);
     await vi.waitUntil(() => batches.length > 0, 20_000);
     expect(asked).toEqual(calls.map(({ args }) => args));
+  });
+
+  test('a yes lifts no mode that the user has chosen since the question', async () => {
+    const run = vi.fn(async () => 'written');
+    const config = createTestSession({ write: asking({ run }) });
+    const { scheduler, batches, findQuestion, waitForBatches } = startScheduler(config);
+    void scheduler.schedule(makeRequest('write'), never);
+    const { onConfirm } = await findQuestion('write');
+    config.setApprovalMode('plan');
+    await onConfirm('proceed_once');
+    await waitForBatches(1);
+    expect(run).not.toHaveBeenCalled();
+    expect(textOf(batches[0]?.[0])).toMatch(/plan mode/i);
   });
 
   test('an abort ends a batch that waits for an answer, and the next request is served', async () => {

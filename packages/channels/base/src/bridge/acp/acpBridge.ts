@@ -124,7 +124,7 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
   async prompt(
     sessionId: string,
     text: string,
-    { displayText, images = [] }: PromptOptions = {},
+    { displayText, images = [], promptId }: PromptOptions = {},
   ): Promise<PromptAnswer> {
     const session = this.getSession(sessionId);
     session.answers.take();
@@ -136,9 +136,10 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
           { type: 'text', text },
           ...normalizePromptImages(images).map(image => ({ type: 'image', ...image })),
         ],
-        ...(displayText !== undefined && {
-          _meta: { [DAEMON_META_KEYS.promptDisplayText]: displayText },
-        }),
+        _meta: {
+          ...(displayText !== undefined && { [DAEMON_META_KEYS.promptDisplayText]: displayText }),
+          ...(promptId !== undefined && { [DAEMON_META_KEYS.promptId]: promptId }),
+        },
       });
       return { text: session.answers.take(), stopReason: readText(answer, 'stopReason') ?? '' };
     } catch (error) {
