@@ -38,7 +38,7 @@ export async function beginSession(terminal: TerminalDriver): Promise<void> {
     // The screen may still show the words from the last time.
     const { length } = output();
     await type('/clear\r');
-    await waitUntil(() => ANSWER.test(output().slice(length)));
+    await waitUntil(() => ANSWER.test(output().toString('utf8', length)));
     hasBegun = output().includes(BEGUN, length);
     // What the last test has ended may need a moment, and until then the command is refused.
     if (!hasBegun) await wait(100);
