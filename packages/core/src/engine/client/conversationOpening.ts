@@ -51,9 +51,11 @@ export class ConversationOpening {
   record(): void {
     const { start, reminders } = this;
     if (!start || start === this.recorded) return;
+    const said = this.getChat()?.getHistoryShallow().slice(start.entries.length) ?? [];
+    // A hook may have refused the first prompt.
+    if (said.length === 0) return;
     this.recorded = start;
-    const history = this.getChat()?.getHistoryShallow() ?? [];
-    const told = reminders.findToldAtStart(history.slice(start.entries.length));
+    const told = reminders.findToldAtStart(said);
     this.config.getChatRecordingService()?.recordConversationStart({
       ...start,
       ...(told.length > 0 && reminders.getAnnounced()),
