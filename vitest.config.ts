@@ -3,6 +3,7 @@ import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 import { listPackages } from './scripts/packages.mjs';
 
+// Gives each file modules of its own, so that files can share a process: no project is isolated.
 const SETUP = 'packages/testkit/src/vitestSetup.ts';
 // A machine that runs all tests at once is slow; these limits only say when to give up.
 const PATIENCE = { poll: { timeout: 20_000 } };
@@ -11,28 +12,33 @@ const RETRIES = 1;
 
 /** Begun late, one of these would still run when all others have ended. */
 const LONGEST = [
-  'review-posts',
-  'sessions',
-  'review',
-  'compression',
-  'extensions',
-  'goals',
-  'shell',
-  'standalone',
-  'git',
-  'reviewers',
-  'auto-update',
-  'memory',
-  'page',
   'serve-chats',
-  'editor-agent',
-  'agents',
+  'sessions',
+  'standalone',
+  'page',
+  'shell',
+  'extensions',
+  'compression',
+  'review-posts',
   'suggestions',
+  'stream-json',
+  'goals',
   'review-runs',
-  'about-itself',
+  'auto-update',
+  'agents',
+  'review',
+  'editor-agent',
+  'git',
   'updates',
+  'about-itself',
+  'interface',
+  'memory',
+  'reviewers',
+  'workflows',
   'serve-steering',
-  'recording',
+  'schedules',
+  'serve-restore',
+  'hooks',
   'housekeeping',
 ].map(name => `${name}.test.ts`);
 
@@ -53,7 +59,6 @@ export default defineConfig({
         test: {
           name: 'unit',
           setupFiles: SETUP,
-          // The setup gives each file modules of its own.
           isolate: false,
           expect: PATIENCE,
           include: [
@@ -71,6 +76,7 @@ export default defineConfig({
         test: {
           name: 'e2e',
           setupFiles: SETUP,
+          isolate: false,
           expect: { poll: { timeout: 45_000 } },
           include: ['e2e/**/*.test.ts'],
           globalSetup: 'e2e/support/buildProgram.ts',

@@ -3,6 +3,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { expect, test } from 'vitest';
+import { takeWindow } from './support/lastingPrograms.ts';
 import { runTarn, startPipedTarn } from './support/runTarn.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
 
@@ -18,6 +19,7 @@ const write = (file: string) => ({
 });
 
 test('agents of one answer work side by side, and only their results come back', async () => {
+  const terminal = await takeWindow();
   const names = ['one', 'two', 'three'];
   for (const name of names) {
     server.addSteps(
@@ -33,11 +35,11 @@ test('agents of one answer work side by side, and only their results come back',
     { toolCalls: names.map(name => agent(`look for ${name}`, { subagent_type: 'Explore' })) },
     { text: 'All there.' },
   );
-  const run = runTarn(['-p', 'go'], { home, env: server.env });
+  await terminal.type('go\n');
   // None of them waits for another one.
   await expect.poll(() => server.requests.length).toBe(4);
   server.release('all');
-  expect((await run).stdout).toContain('All there.');
+  await terminal.waitForText('All there.');
   const last = server.requests.at(-1)!;
   for (const name of names) expect(last.bodyText).toContain(`found ${name}`);
   expect(last.bodyText).not.toContain('.step');
@@ -46,16 +48,15 @@ test('agents of one answer work side by side, and only their results come back',
 });
 
 test('an agent whose provider is busy says so', async () => {
+  const terminal = await takeWindow();
   const headers = { 'retry-after': '40' };
   server.addSteps(
     { when: { lastMessage: 'side task' }, status: 429, headers, error: { message: 'Too many' } },
     { toolCalls: [agent('side task')] },
   );
-  const terminal = startTarn([], { home, env: server.env, columns: 100, rows: 30 });
-  await terminal.waitForText('Type a prompt');
   await terminal.type('hand it on\n');
   await terminal.waitForText('Retrying in 40 seconds… (attempt 1/');
-  await terminal.close();
+  terminal.press('escape');
 });
 
 test('a run without a screen waits for its agents, of which no more work at once than may', async () => {
@@ -119,6 +120,9 @@ test('in plan mode no agent changes anything, whatever its definition says', asy
 });
 
 test('an agent that already works changes nothing more when the user switches to plan mode', async () => {
+  const terminal = await takeWindow();
+  await terminal.type('/approval-mode yolo\n');
+  await terminal.waitForText('Approval mode set to');
   const script = "return await agent('part of a script')";
   server.addSteps(
     { when: { lastMessage: 'side task' }, hold: 'planning', toolCalls: [write('agent.txt')] },
@@ -133,24 +137,26 @@ test('an agent that already works changes nothing more when the user switches to
     { text: 'They work.' },
     { times: 'always', text: 'Good.' },
   );
-  const terminal = startTarn(['-y'], { home, env: server.env, columns: 100, rows: 30 });
-  await terminal.waitForText('Type a prompt');
   await terminal.type('hand it on\n');
   await terminal.waitForText('They work.');
   await terminal.type('/approval-mode plan\n');
-  await terminal.waitForText('Approval mode set to');
+  await terminal.waitForText(/Approval mode set to.*plan/i);
   server.release('planning');
   const refusals = () =>
     server.requests.filter(({ lastMessage }) => lastMessage.includes('plan mode is on')).length;
   await expect.poll(refusals, { timeout: 15_000 }).toBe(2);
-  await terminal.waitForText('Good.');
+  await expect
+    .poll(() => server.requests.at(-1)?.bodyText.split('<task-notification>'))
+    .toHaveLength(3);
   for (const file of ['agent.txt', 'flow.txt']) {
     expect(existsSync(path.join(home.project, file))).toBe(false);
   }
-  await terminal.close();
+  await terminal.type('/approval-mode default\n');
+  await terminal.waitForText('set to "Ask permissions"');
 });
 
 test('an agent in the background asks by its name, and changes a file after a yes', async () => {
+  const terminal = await takeWindow();
   home.write(
     '.tarn/agents/careful.md',
     '---\nname: careful\ndescription: Asks\napprovalMode: bubble\n---\nWrite whatever you are told to.',
@@ -162,8 +168,6 @@ test('an agent in the background asks by its name, and changes a file after a ye
     { text: 'Started.' },
     { text: 'All is done.' },
   );
-  const terminal = startTarn([], { home, env: server.env, columns: 100, rows: 30 });
-  await terminal.waitForText('Type a prompt');
   await terminal.type('go\n');
   await terminal.waitForText('careful');
   await terminal.waitForText('asked.txt');
@@ -173,7 +177,6 @@ test('an agent in the background asks by its name, and changes a file after a ye
   await terminal.type('\r');
   await terminal.waitForText('All is done.');
   expect(readFileSync(file, 'utf8')).toBe('new');
-  await terminal.close();
 });
 
 test('the user sees which agents wait for others, and when they have begun', async () => {
@@ -295,6 +298,7 @@ test('a later run of the session still shows what an agent did and found', async
 });
 
 test('the user sees an agent in the colour that he has given it', async () => {
+  const terminal = await takeWindow();
   const file = path.join(home.tarnHome, 'agents', 'poet.md');
   home.write(file, '---\nname: poet\ndescription: x\ncolor: magenta\n---\nYou only write verse.');
   server.addSteps(
@@ -302,12 +306,9 @@ test('the user sees an agent in the colour that he has given it', async () => {
     { text: 'Drops.' },
     { text: 'It is written.' },
   );
-  const terminal = startTarn([], { home, env: server.env, columns: 100, rows: 30 });
-  await terminal.waitForText('Type a prompt');
   await terminal.type('have a verse written\n');
   await terminal.waitForText('It is written.');
   expect(terminal.output().toString()).toMatch(/\u001b\[35m(?:\u001b\[1m)?Agent/);
-  await terminal.close();
 });
 
 test('a new session waits for the agents of the old one, and begins without its words', async () => {
@@ -343,12 +344,14 @@ test('a new session waits for the agents of the old one, and begins without its 
 });
 
 test('a fork goes on from the conversation, with the same beginning as its last request', async () => {
+  const terminal = await takeWindow();
   server.addSteps(
     { when: { lastMessage: 'side task' }, text: 'side result' },
     { toolCalls: [agent('side task', { subagent_type: 'fork' })] },
     { text: 'Done.' },
   );
-  await runTarn(['-p', 'remember the number 4711'], { home, env: server.env });
+  await terminal.type('remember the number 4711\n');
+  await terminal.waitForText('Done.');
   const [main, fork, last] = server.requests;
   expect(fork!.body.tools).toEqual(main!.body.tools);
   const { messages = [] } = main!.body;
@@ -358,8 +361,8 @@ test('a fork goes on from the conversation, with the same beginning as its last 
 });
 
 test('the model writes an agent from a description, and can start it at once', async () => {
-  const terminal = startTarn([], { home, env: server.env, columns: 60, rows: 24 });
-  await terminal.waitForText('Type a prompt');
+  const terminal = await takeWindow();
+  terminal.resize(60, 24);
   await terminal.type('/agents create\n');
   await terminal.waitForText('Step 1: Choose Location');
   await terminal.type('\r');
@@ -404,10 +407,11 @@ test('the model writes an agent from a description, and can start it at once', a
   await terminal.waitForText('There are seven.');
   const ofAgent = server.requests.find(({ bodyText }) => bodyText.includes(draft.systemPrompt));
   expect(ofAgent?.body.tools?.map(tool => tool.function?.name)).toEqual(['glob']);
-  await terminal.close();
+  terminal.resize(100, 30);
 });
 
 test('the user sees who works for whom, and afterwards each step', async () => {
+  const terminal = await takeWindow();
   const worker = { system: 'You work on one task' };
   const glob = { name: 'glob', arguments: { pattern: 'x*' } };
   server.addSteps(
@@ -418,8 +422,6 @@ test('the user sees who works for whom, and afterwards each step', async () => {
     { toolCalls: [agent('outer job')] },
     { text: 'All is done.' },
   );
-  const terminal = startTarn([], { home, env: server.env, columns: 80, rows: 30 });
-  await terminal.waitForText('Type a prompt');
   await terminal.type('go\n');
   await expect.poll(() => server.requests.length).toBe(4);
   await terminal.type('/tasks\n');
@@ -436,7 +438,7 @@ test('the user sees who works for whom, and afterwards each step', async () => {
   await terminal.type('\u000f');
   await terminal.waitForText('- Agent general-purpose: inner job');
   await terminal.waitForText('outer result');
-  await terminal.close();
+  terminal.press('ctrl+o');
 });
 
 test('agents and workflows stay in their folder when the session goes on in another one', async () => {

@@ -74,6 +74,44 @@ test('the member who was asked allows a command, and nobody else', async () => {
   expect((await telegram.waitForSent(count + 5)).text).toContain('I remember for this chat');
 });
 
+test('an agent in the background asks the member who has begun its work', async () => {
+  const { telegram } = await openTelegram({
+    senderPolicy: 'open',
+    groupPolicy: 'open',
+    sessionScope: 'chat_thread',
+  });
+  home.write(
+    join(home.tarnHome, 'agents/careful.md'),
+    '---\nname: careful\ndescription: Asks\napprovalMode: bubble\n---\nDo what you are told.',
+  );
+  await startChannelService();
+  const work = { description: 'Publish', prompt: 'publish it', subagent_type: 'careful' };
+  server.addSteps(
+    {
+      when: { lastMessage: 'publish it' },
+      hold: 'agent',
+      ...call('run_shell_command', { command: 'touch published' }),
+    },
+    call('agent', { ...work, run_in_background: true }),
+    { text: 'Begun.' },
+    { text: 'Seen.', hold: 'second' },
+    { text: 'Done.', times: 'always' },
+  );
+  const group = { chat: -5 };
+  telegram.say({ ...group, from: 1, text: '@my_bot begin' });
+  expect((await telegram.waitForSent(1)).text).toBe('Begun.');
+  telegram.say({ ...group, from: 2, text: '@my_bot look around' });
+  await server.waitForRequest(4);
+  server.release('agent');
+  expect((await telegram.waitForSent(2)).text).toContain('touch published');
+  await read();
+  telegram.say({ ...group, from: 2, text: '/approve@my_bot' });
+  expect((await telegram.waitForSent(3)).text).toBe('Only Member 1 can answer this.');
+  telegram.say({ ...group, from: 1, text: 'yes' });
+  await expect.poll(() => existsSync(join(home.project, 'published'))).toBe(true);
+  server.release('second');
+});
+
 test('questions with choices, facts to remember, and a question on the side', async () => {
   const { telegram } = await openTelegram({ senderPolicy: 'open' });
   await startChannelService();

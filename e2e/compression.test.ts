@@ -21,9 +21,9 @@ const SNAPSHOT = '<state_snapshot>\n<user_goal>Read all files.</user_goal>\n</st
 const SUMMARY = `<analysis>The user reads files.</analysis>\n${SNAPSHOT}`;
 const ACKNOWLEDGEMENT = 'Got it. Thanks for the additional context!';
 
-test('sixty prompts go on within a small window, and so does the next session', async () => {
+test('thirty prompts go on within a small window, and so does the next session', async () => {
   summarize({ text: SUMMARY });
-  const reports = await work({ prompts: planReads(60) });
+  const reports = await work({ prompts: planReads(30, 4_500) });
   expect(reports.filter(report => report.end?.reason !== 'answered')).toEqual([]);
 
   expect(Math.max(...getConversation().map(estimateTokens))).toBeLessThan(HARD_LIMIT);
@@ -72,9 +72,9 @@ test('a single long turn is compressed between a call and its answer', async () 
   server.addSteps({ text: SUMMARY, when: asksForSummary });
   server.addSteps({ text: 'Well,', finishReason: 'length', when: asksForSummary });
   summarize({ text: SUMMARY });
-  for (let round = 0; round < 50; round++) {
-    home.write(`f${round}.txt`, createText(round));
-    const content = createText(round + 100);
+  for (let round = 0; round < 25; round++) {
+    home.write(`f${round}.txt`, createText(round, 4_000));
+    const content = createText(round + 100, 4_000);
     const file_path = `new${round}.txt`;
     server.addSteps(read(`f${round}.txt`));
     server.addSteps({ toolCalls: [{ name: 'write_file', arguments: { file_path, content } }] });
@@ -86,7 +86,7 @@ test('a single long turn is compressed between a call and its answer', async () 
   expect(report!.end?.reason).toBe('answered');
   expect(report!.compressed.length).toBeGreaterThan(1);
   const requests = getConversation();
-  expect(requests).toHaveLength(101);
+  expect(requests).toHaveLength(51);
   expect(requests.filter(it => !it.bodyText.includes('but keep the names.'))).toEqual([]);
   expect(Math.max(...requests.map(estimateTokens))).toBeLessThan(HARD_LIMIT);
 
@@ -112,10 +112,11 @@ test.each<[string, string, ModelStep, number]>([
   ['not to be had', 'API_ERROR', { status: 500 }, 9],
 ])('a summary that is %s changes nothing', async (_, status, step, mostRequests) => {
   summarize(step);
-  const reports = await work({ prompts: planReads(40) });
+  // Few long files fill the window as many short ones do.
+  const reports = await work({ prompts: planReads(14, 7_000) });
   const failed = reports.findIndex(report => report.error);
   expect(reports[failed]?.error).toContain(`compression status: COMPRESSION_FAILED_${status}`);
-  expect(failed).toBeGreaterThan(20);
+  expect(failed).toBeGreaterThan(10);
   // Twice, and once more when the conversation has grown by a tenth.
   expect(server.requests.filter(asksForSummary).length).toBeLessThanOrEqual(mostRequests);
   expect(getConversation().at(-1)?.bodyText).toContain('File 0 is fine.');
@@ -197,10 +198,10 @@ function summarize(step: ModelStep): void {
   server.addSteps({ ...step, when: asksForSummary, times: 'always' });
 }
 
-/** Prompts that are each answered by reading a file of 2 KB and a sentence. */
-function planReads(count: number): PlannedPrompt[] {
+/** Prompts that are each answered by reading a file and a sentence. */
+function planReads(count: number, length?: number): PlannedPrompt[] {
   return Array.from({ length: count }, (_, at) => {
-    home.write(`f${at}.txt`, createText(at));
+    home.write(`f${at}.txt`, createText(at, length));
     server.addSteps(read(`f${at}.txt`), { text: `File ${at} is fine.` });
     return { text: `Read f${at}.txt` };
   });

@@ -7,6 +7,7 @@ import { projectFolder } from '@tarn-code/testkit/projectFolder';
 import { expect, test } from 'vitest';
 import { connect } from './support/acpClients.ts';
 import { allowedNow } from './support/busyMachine.ts';
+import { takeAgent } from './support/lastingPrograms.ts';
 import { runTarn } from './support/runTarn.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
@@ -21,11 +22,9 @@ const write = (name: string, content: string) => ({
 
 test('an editor sees the work, allows one change and refuses another', async () => {
   const questions: Frame[] = [];
-  const client = await connect({
-    answer: question => {
-      questions.push(question);
-      return questions.length === 1 ? 'proceed_once' : 'cancel';
-    },
+  const client = await takeAgent(question => {
+    questions.push(question);
+    return questions.length === 1 ? 'proceed_once' : 'cancel';
   });
   const { sessionId, modes, configOptions } = await client.newSession(home.project);
   expect(modes?.currentModeId).toBe('default');
@@ -58,7 +57,7 @@ test('an editor sees the work, allows one change and refuses another', async () 
 });
 
 test('a call is there while its arguments still come, and goes when they break off', async () => {
-  const client = await connect();
+  const client = await takeAgent();
   const { sessionId } = await client.newSession(home.project);
   const begun: AnswerPiece = {
     toolCall: { id: 'long', name: 'write_file', arguments: '{"file_path": "' },
@@ -130,7 +129,7 @@ test('text that is not saved yet counts, and the change lands in it', async () =
 });
 
 test('a cancelled turn ends at once with its command, and the next prompt runs', async () => {
-  const client = await connect();
+  const client = await takeAgent();
   const { sessionId } = await client.newSession(home.project);
   server.addSteps({
     toolCalls: [{ name: 'run_shell_command', arguments: { command: 'echo $$ > pid; sleep 60' } }],
@@ -155,7 +154,7 @@ test('a cancelled turn ends at once with its command, and the next prompt runs',
 });
 
 test('a prompt that is cancelled while it waits is answered at once and never asked', async () => {
-  const client = await connect();
+  const client = await takeAgent();
   const { sessionId } = await client.newSession(home.project);
   server.addSteps({ text: 'First.', hold: 'first' }, { text: 'Third.' });
   const first = client.prompt(sessionId, 'one');
@@ -180,11 +179,9 @@ test('a prompt that is cancelled while it waits is answered at once and never as
 
 test('two sessions ask one after the other, and a cancelled question makes room', async () => {
   const asked: string[] = [];
-  const client = await connect({
-    answer: ({ sessionId }) => {
-      asked.push(sessionId);
-      return asked.length === 1 ? undefined : 'proceed_once';
-    },
+  const client = await takeAgent(({ sessionId }) => {
+    asked.push(sessionId);
+    return asked.length === 1 ? undefined : 'proceed_once';
   });
   const [one, two] = await Promise.all([
     client.newSession(home.project),
@@ -209,7 +206,7 @@ test('two sessions ask one after the other, and a cancelled question makes room'
 });
 
 test('commands answer, failures can be read, and the session lives on', async () => {
-  const client = await connect();
+  const client = await takeAgent();
   const { sessionId } = await client.newSession(home.project);
   await client.waitFor(() =>
     client.updates().some(({ sessionUpdate }) => sessionUpdate === 'available_commands_update'),
@@ -304,7 +301,7 @@ test('when the editor dies, nothing of the agent is left', async () => {
 
 test('a command that ends in the background speaks up by itself, once', async () => {
   const command = 'echo begun; until [ -e told ]; do sleep 0.1; done; echo built';
-  const client = await connect();
+  const client = await takeAgent();
   const { sessionId } = await client.newSession(home.project);
   server.addSteps(
     call('run_shell_command', { command, is_background: true }),
@@ -323,7 +320,7 @@ test('a command that ends in the background speaks up by itself, once', async ()
 });
 
 test('the client chooses model, mode and effort, and brings a tool server along', async () => {
-  const client = await connect();
+  const client = await takeAgent();
   const { sessionId, configOptions } = await client.newSession(home.project, {
     mcpServers: [{ name: 'notes', command: process.execPath, args: [toolServer], env: [] }],
   });
@@ -350,7 +347,7 @@ test('the client chooses model, mode and effort, and brings a tool server along'
 });
 
 test('the editor learns at once that a plan is being carried out', async () => {
-  const client = await connect({ answer: () => 'proceed_always' });
+  const client = await takeAgent(() => 'proceed_always');
   const { sessionId } = await client.newSession(home.project);
   await client.request('session/set_mode', { sessionId, modeId: 'plan' });
   server.addSteps(
@@ -367,11 +364,9 @@ test('the editor learns at once that a plan is being carried out', async () => {
 
 test('the prompts of a tool server are there for the editor and for the model', async () => {
   const titles: unknown[] = [];
-  const client = await connect({
-    answer: ({ toolCall }) => {
-      titles.push(toolCall.title);
-      return 'proceed_once';
-    },
+  const client = await takeAgent(({ toolCall }) => {
+    titles.push(toolCall.title);
+    return 'proceed_once';
   });
   const { sessionId } = await client.newSession(home.project, {
     mcpServers: [{ name: 'post', command: process.execPath, args: [toolServer, '{}'], env: [] }],

@@ -131,7 +131,8 @@ function listGoodCalls(sessionId: string, promptId: string): Array<[string, Good
     [
       status('transcript'),
       {
-        params: { direction: 'backward', limit: 5 },
+        // The last ones tell of requests beside the conversation.
+        params: { direction: 'backward', limit: 15 },
         gives: { hasMore: true, events: expect.arrayContaining([EVENT]) },
       },
     ],

@@ -9,6 +9,7 @@ import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { expect, test } from 'vitest';
 import { useAcpScene } from './support/acpClients.ts';
+import { takeAgent } from './support/lastingPrograms.ts';
 import { call, DONE } from './support/steps.ts';
 import { readTranscript, waitForRecord } from './support/transcripts.ts';
 
@@ -134,8 +135,8 @@ test('after a crash the editor shows what was there, asks again, and can take it
 });
 
 test('a session is loaded when its turn has ended, and never from elsewhere', async () => {
+  const client = await takeAgent();
   const { server, home } = scene;
-  const client = await scene.connect();
   const { sessionId } = await client.newSession(home.project);
   server.addSteps({ text: 'A long story.', hold: 'slow' });
   const turn = client.prompt(sessionId, 'Tell me');
@@ -182,10 +183,10 @@ test('a session is loaded when its turn has ended, and never from elsewhere', as
 });
 
 test('a session that went to another folder is found there, and elsewhere told of', async () => {
+  const client = await takeAgent();
   const { server, home } = scene;
   home.write('docs/a.md', 'A');
   const docs = join(home.project, 'docs');
-  const client = await scene.connect();
   const { sessionId } = await client.newSession(home.project);
   server.addSteps(DONE);
   await client.prompt(sessionId, 'Hello');
@@ -248,8 +249,8 @@ test('a session comes back in the mode in which it was left, unless that one ask
 });
 
 test('a conversation goes back to behind its summary, and to before it', async () => {
+  const client = await takeAgent();
   const { server, home } = scene;
-  const client = await scene.connect();
   const { sessionId } = await client.newSession(home.project);
   const say = async (prompt: string, text: string) => {
     server.addSteps({ text });

@@ -5,6 +5,7 @@ import type { AcpTestClient, Frame } from '@tarn-code/testkit/acp/acpClient';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { expect, test } from 'vitest';
 import { useAcpScene } from './support/acpClients.ts';
+import { takeAgent } from './support/lastingPrograms.ts';
 import { call } from './support/steps.ts';
 
 const scene = useAcpScene();
@@ -31,18 +32,16 @@ const notify = (client: AcpTestClient, sessionId: string, taskId: string) =>
   });
 
 test('a result waits behind an open question, and is told when the turn is over', async () => {
-  const { server, home } = scene;
   let answer = (_outcome: object) => {};
   const question = new Promise<object>(resolve => {
     answer = resolve;
   });
   let isAsked = false;
-  const client = await scene.connect({
-    answer: () => {
-      isAsked = true;
-      return question;
-    },
+  const client = await takeAgent(() => {
+    isAsked = true;
+    return question;
   });
+  const { server, home } = scene;
   const { sessionId } = await client.newSession(home.project);
   server.addSteps(
     background('echo built; sleep 2'),
@@ -61,8 +60,8 @@ test('a result waits behind an open question, and is told when the turn is over'
 });
 
 test('a user who stops the agent hears no more of the plan, also when a result comes', async () => {
+  const client = await takeAgent();
   const { server, home } = scene;
-  const client = await scene.connect();
   const { sessionId } = await client.newSession(home.project);
   server.addSteps(plan('pending'), background(buildUntil('stopped')));
   server.addSteps({ text: 'Never sent.', hold: 'stop' }, { text: 'Built.' });
@@ -77,8 +76,8 @@ test('a user who stops the agent hears no more of the plan, also when a result c
 });
 
 test('news about something else come between, and the plan goes on with its own result', async () => {
+  const client = await takeAgent();
   const { server, home } = scene;
-  const client = await scene.connect();
   const { sessionId } = await client.newSession(home.project);
   server.addSteps(background(buildUntil('old')), { text: 'It runs.' });
   await client.prompt(sessionId, 'Start the old build');
@@ -297,8 +296,8 @@ test('a goal lets a prompt go first, and goes on after a rewind to before it', a
 });
 
 test('a goal that was paused stays so when the conversation goes back to before that', async () => {
+  const client = await takeAgent();
   const { server, home } = scene;
-  const client = await scene.connect({ programArguments: ['-y'] });
   const { sessionId } = await client.newSession(home.project);
   const control = (request: object) =>
     client.request('tarn/control/session/goal', { sessionId, request });

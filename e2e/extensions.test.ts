@@ -19,6 +19,8 @@ import { call, DONE } from './support/steps.ts';
 
 useModelAndHome();
 
+const PRELOAD = pathToFileURL(join(projectFolder, 'e2e/support/dieAtDiskChange.mjs')).href;
+
 const extensions = (...words: string[]) => runTarn(['extensions', ...words], { home });
 
 /** The server of an extension starts behind the first frame, and takes its time on a busy machine. */
@@ -99,19 +101,18 @@ test('a session uses the texts of an extension that was updated elsewhere, again
 });
 
 test('a linked extension can be renamed and moved by its author, and still goes', async () => {
-  for (const change of [
-    () => home.write('demo/tarn-extension.json', { name: 'other' }),
-    () => rmSync(join(home.project, 'demo'), { recursive: true }),
-  ]) {
-    await extensions('new', 'demo');
-    expect(await extensions('link', 'demo', '--consent')).toMatchObject({ code: 0 });
-    change();
-    const { stdout, stderr } = await extensions('list');
-    expect(stdout + stderr).toContain('demo');
-    expect(await extensions('uninstall', 'demo')).toMatchObject({ code: 0, stderr: '' });
-    expect((await extensions('list')).stdout).toBe('No extensions installed.\n');
-    rmSync(join(home.project, 'demo'), { recursive: true, force: true });
+  for (const name of ['renamed', 'moved']) {
+    home.write(`${name}/tarn-extension.json`, { name, version: '1' });
+    expect(await extensions('link', name, '--consent')).toMatchObject({ code: 0 });
   }
+  home.write('renamed/tarn-extension.json', { name: 'other' });
+  rmSync(join(home.project, 'moved'), { recursive: true });
+  const { stdout, stderr } = await extensions('list');
+  for (const name of ['renamed', 'moved']) {
+    expect(stdout + stderr).toContain(name);
+    expect(await extensions('uninstall', name)).toMatchObject({ code: 0, stderr: '' });
+  }
+  expect((await extensions('list')).stdout).toBe('No extensions installed.\n');
 });
 
 /** Each file names the version, so that a mixture is seen. */
@@ -152,45 +153,63 @@ test('whenever an update is killed, the old version is there or the new one', as
   expect((await extensions('update', 'notes')).stdout).toContain('up to date');
   commitVersion('2');
 
-  const preload = pathToFileURL(join(projectFolder, 'e2e/support/dieAtDiskChange.mjs')).href;
-  const versions = new Set<string>();
-  const killAt = async (change: number) => {
-    const tarnHome = join(home.home, `tarn-${change}`);
-    cpSync(home.tarnHome, tarnHome, { recursive: true });
-    const env = {
-      TARN_HOME: tarnHome,
-      NODE_OPTIONS: `--import=${preload}`,
-      DIE_AT: String(change),
-      DIE_BELOW: join(tarnHome, 'extension'),
-      // What comes before is only in the folder for that.
-      DIE_FROM: join(tarnHome, 'extension-store/transactions/'),
-    };
-    const { signal, code } = await runTarn(['extensions', 'update', 'notes'], { home, env });
-    return { change, tarnHome, signal, code };
+  const before = join(home.home, 'before');
+  cpSync(home.tarnHome, before, { recursive: true });
+  const update = (env: Record<string, string>) =>
+    runTarn(['extensions', 'update', 'notes'], {
+      home,
+      env: {
+        NODE_OPTIONS: `--import=${PRELOAD}`,
+        DIE_BELOW: join(home.tarnHome, 'extension'),
+        // What comes before is only in the folder for that.
+        DIE_FROM: join(home.tarnHome, 'extension-store/transactions/'),
+        ...env,
+      },
+    });
+  const setHome = (state: string) => {
+    rmSync(home.tarnHome, { recursive: true });
+    cpSync(state, home.tarnHome, { recursive: true });
   };
-  const check = async ({ change, tarnHome, signal, code }: Awaited<ReturnType<typeof killAt>>) => {
-    const [extension] = await listExtensions(tarnHome);
+  const versions = new Set<string>();
+  const check = async (change: number) => {
+    const [extension] = await listExtensions(home.tarnHome);
     assert(extension?.version, `change ${change}`);
     versions.add(extension.version);
-    const folder = join(tarnHome, 'extensions/notes');
+    const folder = join(home.tarnHome, 'extensions/notes');
     const files = ['a.txt', 'inner/b.txt'].map(name => readFileSync(join(folder, name), 'utf8'));
     expect(files, `change ${change}`).toEqual([extension.version, extension.version]);
     for (const name of ['staging', 'rollback', 'transactions']) {
-      expect(readdirSync(join(tarnHome, 'extension-store', name)), `change ${change}`).toEqual([]);
+      expect(readdirSync(join(home.tarnHome, 'extension-store', name)), `change ${change}`).toEqual(
+        [],
+      );
     }
-    if (signal === null) expect([code, extension.version]).toEqual([0, '2']);
+    return extension.version;
   };
-  for (let first = 1, wasKilled = true; wasKilled; first += 8) {
-    const changes = Array.from({ length: 8 }, (_, index) => first + index);
-    const runs = await Promise.all(changes.map(killAt));
-    // The next session finishes or undoes what was broken off. One shows that the program does it, too.
-    const env = { TARN_HOME: runs[0]?.tarnHome ?? '' };
-    const listed = await runTarn(['extensions', 'list', '--json'], { home, env });
-    expect(listed).toMatchObject({ code: 0, stderr: '' });
-    for (const run of runs) await check(run);
-    wasKilled = runs.every(({ signal }) => signal !== null);
+
+  const states = join(home.home, 'states');
+  expect(await update({ COPIED: home.tarnHome, STATES: states })).toMatchObject({
+    code: 0,
+    stderr: '',
+  });
+  expect(await check(Infinity)).toBe('2');
+  const changes = readdirSync(states).length;
+  expect(changes).toBeGreaterThan(5);
+  for (let change = 1; change <= changes; change++) {
+    setHome(join(states, String(change)));
+    // The next session finishes or undoes what was broken off.
+    await check(change);
   }
   expect([...versions].sort()).toEqual(['1', '2']);
+
+  // The program does it, too, after a real death.
+  setHome(before);
+  const middle = Math.ceil(changes / 2);
+  expect(await update({ DIE_AT: String(middle) })).toMatchObject({ signal: 'SIGKILL' });
+  const listed = await extensions('list', '--json');
+  expect(listed).toMatchObject({ code: 0, stderr: '' });
+  expect(JSON.parse(listed.stdout)).toEqual([
+    expect.objectContaining({ version: await check(middle) }),
+  ]);
   await remote.close();
 });
 
@@ -275,13 +294,12 @@ test('a disk that is full in the middle of an update', async () => {
   writeVersion('1');
   await extensions('install', 'repo', '--consent');
   writeVersion('2');
-  const preload = pathToFileURL(join(projectFolder, 'e2e/support/dieAtDiskChange.mjs')).href;
   const updates = [1, 8, 12, 13, 14, 15, 16].map(async change => {
     const tarnHome = join(home.home, `tarn-${change}`);
     cpSync(home.tarnHome, tarnHome, { recursive: true });
     const env = {
       TARN_HOME: tarnHome,
-      NODE_OPTIONS: `--import=${preload}`,
+      NODE_OPTIONS: `--import=${PRELOAD}`,
       DIE_AT: String(change),
       DISK_FULL: '1',
       DIE_BELOW: join(tarnHome, 'extension'),
@@ -351,7 +369,7 @@ test('hostile packages leave nothing behind, and what they would run is in plain
   expect(asked.stdout).not.toMatch(/[\u001b\u202e\u200b]/);
   expect(asked.stdout).toContain('-rf');
   expect(readdirSync(join(home.tarnHome, 'extension-store/staging'))).toEqual([]);
-  expect((await extensions('list')).stdout).toBe('No extensions installed.\n');
+  expect(await listExtensions(home.tarnHome)).toEqual([]);
 
   await extensions('install', 'reader', '--consent');
   model.addSteps(DONE, DONE);
@@ -527,7 +545,7 @@ test('at a terminal the user chooses, agrees and gives a secret, or leaves', asy
   const left = await install();
   left.write('\x03');
   expect(await left.exit()).toMatchObject({ code: 1 });
-  expect((await extensions('list')).stdout).toBe('No extensions installed.\n');
+  expect(await listExtensions(home.tarnHome)).toEqual([]);
 
   const terminal = await install();
   await terminal.type('hush-hush-1234567\n');

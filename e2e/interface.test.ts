@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { symlinkSync } from 'node:fs';
+import { existsSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { getColorCode } from '@tarn-code/cli/ui/markdown/colorCarry';
@@ -49,10 +49,20 @@ function expectCleanEnd({ modesLeft, childrenLeft }: ExitReport): string {
 }
 
 test('the terminal comes back as it was, with the way back to the session', async () => {
-  server.addSteps({ text: 'The answer is 42.' });
+  const touch = { name: 'run_shell_command', arguments: { command: 'touch made' } };
+  server.addSteps({ text: 'The answer is 42.' }, { toolCalls: [touch] });
   await start();
+  // A typed command runs in a terminal of its own.
+  await terminal.type('!tty\n');
+  await terminal.waitForText(process.platform === 'darwin' ? '/dev/ttys' : '/dev/pts/');
+  await terminal.waitUntil(({ lines }) => !lines.some(line => line.includes('Working')));
   await terminal.type('what is it?\n');
   await terminal.waitForText('The answer is 42.');
+  await terminal.type('make it\n');
+  await terminal.waitForText('No, and say');
+  await letKeyboardRest();
+  terminal.press('escape');
+  await terminal.waitForText('refused: Bash touch made');
   await terminal.type('/quit\n');
   const ended = await terminal.exit();
   expect(ended.code).toBe(0);
@@ -66,6 +76,10 @@ test('the terminal comes back as it was, with the way back to the session', asyn
   terminal.press('enter');
   await terminal.waitForText('The answer is 42.');
   expect(getText()).toContain('> what is it?');
+  // A call that was refused leaves nothing to be tried again.
+  await terminal.waitForText('refused: Bash touch made');
+  await wait(300);
+  expect(getText()).not.toMatch(/retry|stopped/);
 });
 
 test.each(['SIGTERM', 'SIGHUP'] as const)('%s leaves the terminal as it was', async signal => {
@@ -124,25 +138,6 @@ test('a prompt that was never answered is sent again with one key after a resume
   expect(readTranscript(sessionId).split('"real_user"')).toHaveLength(2);
 });
 
-test('a call that was refused leaves nothing to be tried again after a resume', async () => {
-  const sessionId = randomUUID();
-  const touch = { name: 'run_shell_command', arguments: { command: 'touch made' } };
-  server.addSteps({ toolCalls: [touch] });
-  await start(['--session-id', sessionId]);
-  await terminal.type('make it\n');
-  await terminal.waitForText('No, and say');
-  await letKeyboardRest();
-  terminal.press('escape');
-  await terminal.waitForText('refused: Bash touch made');
-  await terminal.type('/quit\n');
-  await terminal.exit();
-
-  await start(['--resume', sessionId]);
-  await terminal.waitForText('refused: Bash touch made');
-  await wait(300);
-  expect(getText()).not.toMatch(/retry|stopped/);
-});
-
 test('a long answer keeps what was on the terminal before, and the cost of a line', async () => {
   const lines = Array.from({ length: 2000 }, (_, index) => `Line ${index} of the answer.\n\n`);
   const toPieces = (texts: readonly string[]) => texts.map(text => ({ text }));
@@ -170,7 +165,7 @@ test('a long answer keeps what was on the terminal before, and the cost of a lin
   expect(shown).toEqual(lines.map((_, index) => index));
 });
 
-test('a terminal that changes its width while text comes keeps one prompt', async () => {
+test('a terminal that changes its size, also while text comes, keeps one prompt and what was said', async () => {
   const pieces = Array.from({ length: 200 }, (_, index) => [
     { text: `word${index} ` },
     { waitMs: 15 },
@@ -195,12 +190,11 @@ test('a terminal that changes its width while text comes keeps one prompt', asyn
     expectOnePrompt();
     expect(getText().split('esc to cancel')).toHaveLength(1);
   });
-});
 
-test('a terminal that changes its size keeps the conversation, and no copies of it', async () => {
+  // The conversation stays, too, and there are no copies of it.
+  terminal.resize(100, 30);
   const names = Array.from({ length: 60 }, (_, index) => `item ${index}.`);
   server.addSteps({ text: names.map(name => `- ${name}\n`).join('') });
-  await start();
   await terminal.type('list them\n');
   await terminal.waitForText('item 59.');
   for (const [columns, rows] of [
@@ -226,34 +220,32 @@ function expectOnePrompt(): void {
   expect(lines.filter(line => line.startsWith('───'))).toHaveLength(2);
 }
 
-test.each([
-  ['enter', "the project's"],
-  ['escape', undefined],
-])('after %s at the trust question the hook of the project has %s', async (key, expected) => {
-  forgetTrust();
+/** A hook of the project tells whose variables it has got. */
+function writeHook(): void {
   // Its variables count before those of the user, which are known when the question is asked.
   home.write(join(home.home, '.env'), "OWNER=the user's");
   home.write('.env', "OWNER=the project's");
   const command = 'echo $OWNER > hook.txt';
   const hooks = { SessionStart: [{ hooks: [{ type: 'command', command }] }] };
   home.write('.tarn/settings.json', { hooks });
-  const readHook = () => {
-    try {
-      return home.read('hook.txt').trim();
-    } catch {
-      return undefined;
-    }
-  };
+}
+
+const readHook = () =>
+  existsSync(join(home.project, 'hook.txt')) ? home.read('hook.txt').trim() : undefined;
+
+test('the hook of a project runs once the user trusts it, with the variables of the project', async () => {
+  forgetTrust();
+  writeHook();
   server.addSteps({ text: 'First.' });
   terminal = startTarn([], { home, env: server.env, columns: 100, rows: 30 });
   await terminal.waitForText('❯ 1. Yes, trust this folder');
   expect(readHook()).toBeUndefined();
-  await answerTrustQuestion(key);
+  await answerTrustQuestion('enter');
   await terminal.waitForText(PROMPT);
   // The first request waits for the hooks of the start.
   await terminal.type('hello\n');
   await terminal.waitForText('First.');
-  expect(readHook()).toBe(expected);
+  expect(readHook()).toBe("the project's");
 });
 
 /** It takes keys once the keyboard has rested. */
@@ -285,6 +277,7 @@ test('the answer counts in a home that can not be written, and there is no quest
 
 test('the trust question fits a light terminal, and what is typed meanwhile does not answer it', async () => {
   forgetTrust();
+  writeHook();
   server.addSteps({ text: 'First.' });
   const traits = { columns: 100, rows: 30, terminal: { background: '#ffffff' } } as const;
   terminal = startTarn([], { home, env: server.env, ...traits });
@@ -295,6 +288,8 @@ test('the trust question fits a light terminal, and what is typed meanwhile does
   terminal.press('escape');
   await terminal.waitForText('First.');
   expect(server.requests.at(-1)?.lastMessage).toContain('hello');
+  // The user has not said yes.
+  expect(readHook()).toBeUndefined();
 });
 
 test('a theme that does not exist is named, and the colours fit the terminal', async () => {
@@ -312,12 +307,6 @@ test('the prompt takes text while the provider is silent', async () => {
   await terminal.waitForText('> more');
   terminal.press('escape');
   await terminal.waitUntil(({ lines }) => !lines.join('\n').includes('esc to cancel'));
-});
-
-test('a typed command runs in a terminal of its own', async () => {
-  await start([]);
-  await terminal.type('!tty\n');
-  await terminal.waitForText(process.platform === 'darwin' ? '/dev/ttys' : '/dev/pts/');
 });
 
 test('without a model the prompt is kept, and the user learns what is missing', async () => {

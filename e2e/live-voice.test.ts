@@ -189,7 +189,8 @@ test.runIf(hasBrowser)('a call is begun, answered and ended in the browser', asy
     .toBeNull();
   await voice.until(() => voice.spoken.includes('Made.'));
 
-  await page.locator('aria/Microphone[role="checkbox"]').click();
+  // The answered question leaves the page, and what lies below it moves away from under a pointer.
+  await page.$eval('aria/Microphone[role="checkbox"]', box => (box as HTMLElement).click());
   await host.until(({ status }) => status.inputMuted);
   // It would stay off in the next call.
   await daemon.call('POST', '/live/mute', { inputMuted: false });

@@ -12,7 +12,7 @@ import {
   startSpeechService,
 } from '@tarn-code/testkit/speechService/startSpeechService';
 import type { Browser, KeyInput, Page } from 'puppeteer-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { startDaemon, type TestDaemon } from './support/daemon.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
 import { call } from './support/steps.ts';
@@ -53,6 +53,10 @@ beforeAll(async () => {
     },
   });
   daemon = await startDaemon();
+});
+// Pages that stay open go on asking the daemon, and draw what they hear.
+afterEach(async () => {
+  for (const context of browser?.browserContexts().slice(1) ?? []) await context.close();
 });
 afterAll(async () => {
   await browser?.close();
@@ -267,6 +271,11 @@ test.runIf(hasBrowser)(
     const { pathname } = new URL(page.url());
     await say(page, '/clear');
     await page.waitForSelector('.greeting');
+    await say(page, '/branch');
+    await expect
+      .poll(() => read(page, '[role=alert]'))
+      .toEqual([expect.stringContaining('There is no conversation to copy yet.')]);
+    for (const _ of await draft(page)) await page.keyboard.press('Backspace');
     await say(page, '/resume the table');
     await page.locator('.rows a').click();
     await expect.poll(() => new URL(page.url()).pathname).toBe(pathname);
@@ -412,7 +421,9 @@ test.runIf(hasBrowser)(
     const look = async (state: string) => {
       for (const value of ['light', 'dark']) {
         await page.emulateMediaFeatures([{ name: 'prefers-color-scheme', value }]);
-        expect.soft(await findFaults(page), `${state}, ${value}`).toEqual([]);
+        // The dark page has other colours, and nothing else.
+        const faults = await findFaults(page, value === 'light' ? undefined : 'color-contrast');
+        expect.soft(faults, `${state}, ${value}`).toEqual([]);
       }
     };
     await look('new');
@@ -461,11 +472,13 @@ test.runIf(hasBrowser)(
 );
 
 /** What `axe` finds, what is too small for a finger, and what makes the page wider than the screen. */
-async function findFaults(page: Page): Promise<unknown[]> {
-  const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
-  await page.evaluate(axe);
+async function findFaults(page: Page, rule?: string): Promise<unknown[]> {
+  if (!(await page.evaluate(`'axe' in window`))) {
+    const path = createRequire(import.meta.url).resolve('axe-core/axe.min.js');
+    await page.evaluate(readFileSync(path, 'utf8'));
+  }
   return page.evaluate(`(async () => {
-    const { violations } = await axe.run();
+    const { violations } = await axe.run(${rule ? JSON.stringify({ runOnly: [rule] }) : ''});
     const small = [...document.querySelectorAll('button, a, summary, select, textarea, input')]
       .filter(each => each.checkVisibility({ visibilityProperty: true }))
       .filter(each => {

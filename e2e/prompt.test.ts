@@ -3,6 +3,7 @@ import path from 'node:path';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
 import { afterEach, expect, test } from 'vitest';
+import { takeWindow } from './support/lastingPrograms.ts';
 import { runTarn } from './support/runTarn.ts';
 import { home, makeFakePrograms, server, useModelAndHome } from './support/scenario.ts';
 import { DONE } from './support/steps.ts';
@@ -15,8 +16,8 @@ afterEach(async () => {
   await Promise.all(terminals.splice(0).map(terminal => terminal.close()));
 });
 
-async function start(columns = 100, ...options: string[]): Promise<TerminalDriver> {
-  const terminal = startTarn(['--approval-mode', 'yolo', ...options], {
+async function start(columns = 100): Promise<TerminalDriver> {
+  const terminal = startTarn(['--approval-mode', 'yolo'], {
     home,
     columns,
     rows: 40,
@@ -98,7 +99,7 @@ test('what lies outside, is hidden or was replaced is not sent', async () => {
 
 test('a long paste is one placeholder on the screen and whole in the request', async () => {
   const lines = Array.from({ length: 200 }, (_, row) => `@@ -${row},3 +${row},4 @@ line ${row}`);
-  const terminal = await start();
+  const terminal = await takeWindow('--approval-mode', 'yolo');
   terminal.paste(lines.join('\n'));
   await terminal.waitForText('[Pasted text #1, 200 lines]');
   server.addSteps(DONE);
@@ -123,7 +124,7 @@ test.each([20, 40, 80])(
     terminal.press('ctrl+a');
     terminal.press('alt+f');
     await terminal.type('Y');
-    await terminal.waitForText('Y');
+    await terminal.waitForText('我们Y');
     server.addSteps(DONE);
     terminal.press('enter');
     const request = await waitForRequest(1);
@@ -134,7 +135,7 @@ test.each([20, 40, 80])(
 );
 
 test('the model knows a command of the user, and Ctrl+C ends one with its children', async () => {
-  const terminal = await start();
+  const terminal = await takeWindow('--approval-mode', 'yolo');
   await terminal.type('!printf o; printf k\n');
   await terminal.waitForText(/^ {2}ok$/m);
   await terminal.waitUntil(({ lines }) => !lines.some(line => line.includes('Working')));
@@ -156,10 +157,10 @@ test('the model knows a command of the user, and Ctrl+C ends one with its childr
 });
 
 test('a prompt joins the running turn, one sent with Ctrl+Q opens the next', async () => {
+  const terminal = await takeWindow('--approval-mode', 'yolo');
   const command = 'until [ -e both ]; do sleep 0.1; done';
   const call = { name: 'run_shell_command', arguments: { command } };
   server.addSteps({ toolCalls: [call] }, DONE, DONE);
-  const terminal = await start();
   await terminal.type('go\n');
   await waitForRequest(1);
   await terminal.type('second');

@@ -1,5 +1,7 @@
 /** Work as a model does it: what it is told must be enough to go on without another look. */
+import { randomUUID } from 'node:crypto';
 import { createServer } from 'node:net';
+import { join } from 'node:path';
 import type { ModelRequest, ScriptedToolCall } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
@@ -81,6 +83,61 @@ test('a build in the background is waited for, however often its state was asked
   const { stdout, code } = await runTarn(['--yolo', '-p', 'build it'], { home, env: server.env });
   expect({ stdout, code }).toEqual({ stdout: 'It failed.\n', code: 0 });
   expect(server.requests.at(-1)?.bodyText).toMatch(/==>.*built.*==>.*status: failed.*Exit code: 3/);
+});
+
+test('a session that goes on begins with the bytes that the provider knows', async () => {
+  const id = randomUUID();
+  server.addSteps(
+    { toolCalls: [call('tool_search', { query: 'select:cron_list' })] },
+    { toolCalls: [call('write_file', { file_path: 'new/a.txt', content: 'a' })] },
+    { text: 'Written.' },
+    { text: 'Nothing else.' },
+  );
+  const run = (...options: string[]) => runTarn(['--yolo', ...options], { home, env: server.env });
+  await run('--session-id', id, '-p', 'write it');
+  expect((await run('--resume', id, '-p', 'and now?')).stdout).toBe('Nothing else.\n');
+  const [before, after] = server.requests.slice(2).map(({ body }) => body);
+  expect(JSON.stringify(after?.tools)).toBe(JSON.stringify(before?.tools));
+  expect(JSON.stringify(before?.tools)).toContain('cron_list');
+  const known = JSON.stringify(before?.messages).slice(0, -1);
+  expect(JSON.stringify(after?.messages).slice(0, known.length)).toBe(known);
+});
+
+test('a model with a small window mends a fault in a long file', async () => {
+  const contextWindowSize = 8_192;
+  home.write(join(home.tarnHome, 'settings.json'), {
+    model: { generationConfig: { contextWindowSize } },
+  });
+  const lines = Array.from({ length: 900 }, (_, index) => `export const value${index} = ${index};`);
+  home.write('values.mjs', lines.join('\n'));
+  const tests = `for (let i = 0; i < 900; i++) console.log(i === 700 ? 'not ok 700 value' : \`ok \${i} value\`);`;
+  home.write('test.mjs', tests);
+  const read = (offset: number) => call('read_file', { file_path: 'values.mjs', offset });
+  const change = {
+    file_path: 'values.mjs',
+    old_string: 'value700 = 700',
+    new_string: 'value700 = 7',
+  };
+  server.addSteps(
+    {
+      when: { tools: false },
+      times: 'always',
+      text: 'The value 700 is wrong, all others are right.',
+    },
+    { toolCalls: [shell('node test.mjs')] },
+    { toolCalls: [read(0)] },
+    { toolCalls: [read(690)] },
+    { toolCalls: [call('edit', change)] },
+    { text: 'Mended.' },
+  );
+  const { stdout } = await runTarn(['--yolo', '-p', 'mend it'], { home, env: server.env });
+  expect(stdout).toBe('Mended.\n');
+  expect(home.read('values.mjs')).toContain('value700 = 7;');
+  expect(server.requests[1]?.lastMessage).toMatch(
+    /700 lines of passed tests[\s\S]*not ok 700 value/,
+  );
+  const tokens = server.requests.map(({ bodyText }) => bodyText.length / 4);
+  expect(Math.max(...tokens)).toBeLessThan(contextWindowSize - 1_000);
 });
 
 function findFreePort(): Promise<number> {

@@ -79,6 +79,7 @@ test('a turn with a tool call is recorded with all that belongs to it', async ()
     'ui_telemetry',
     'assistant',
     'branch_checkpoint',
+    'conversation_start',
   ]);
   expect(records.map(it => it.parentUuid)).toEqual(
     [null, ...records.map(it => it.uuid)].slice(0, -1),
@@ -213,12 +214,14 @@ test.skipIf(process.platform === 'win32')(
     const long = Array.from({ length: 8_000 }, (_, at) => at).join(' ');
     model.addSteps({ text: 'FIRST.' }, { text: long }, { text: 'THIRD.' });
     await ask('a', '--session-id', id);
-    const limited = ['-c', 'ulimit -f 32; exec "$0" "$@"', process.execPath, tarnProgram];
-    const { stdout, stderr } = await promisify(execFile)(
-      'bash',
-      [...limited, '-y', '-p', 'b', '--resume', id],
-      { cwd: home.project, env: { ...home.env, ...env } },
-    );
+    const askWithLimit = (blocks: number, ...words: string[]) => {
+      const limited = [`ulimit -f ${blocks}; exec "$0" "$@"`, process.execPath, tarnProgram];
+      return promisify(execFile)('bash', ['-c', ...limited, '-y', ...words], {
+        cwd: home.project,
+        env: { ...home.env, ...env },
+      });
+    };
+    const { stdout, stderr } = await askWithLimit(32, '-p', 'b', '--resume', id);
     expect(stdout).toBe(`${long}\n`);
     expect(stderr).toMatch(/^Warning: the rest of this conversation is not saved: .*EFBIG/);
     expect(stderr).toContain(`--resume ${id}`);
@@ -227,6 +230,12 @@ test.skipIf(process.platform === 'win32')(
     expect(later).toMatchObject({ stdout: 'THIRD.\n', stderr: expect.stringMatching(ONLY_NOTICE) });
     expect(model.requests[2]!.bodyText).toContain('FIRST.');
     expect((await readSession())?.historyGaps).toEqual([]);
+
+    // There is room for the lock of a session, and not even for its first prompt.
+    model.addSteps(readFile('a.txt'), { text: 'NEW.' });
+    const unsaved = await askWithLimit(1, '-p', 'd'.repeat(2_000));
+    expect(unsaved.stdout).toBe('NEW.\n');
+    expect(unsaved.stderr.match(/not saved/g)).toHaveLength(1);
   },
 );
 

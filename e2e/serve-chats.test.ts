@@ -169,6 +169,7 @@ test('what the owner does in the session of a chat stays there, and he may answe
   server.addSteps(call('run_shell_command', { command: 'touch yours' }), { text: 'Done.' });
   telegram.say({ text: 'For us' });
   expect((await telegram.waitForSent(2)).text).toContain('touch yours');
+  await expect.poll(findQuestion).not.toBe(own);
   await vote(findQuestion());
   expect((await telegram.waitForSent(4)).text).toBe('Done.');
   expect(telegram.sent[2]?.text).toBe('My question was answered elsewhere.');
@@ -204,6 +205,51 @@ test('what the owner does in the session of a chat stays there, and he may answe
   server.addSteps({ text: 'Here I am.' });
   telegram.say({ text: 'Are you there?' });
   expect((await telegram.waitForSent(5)).text).toMatch(/I began a new one\.\n\nHere I am\.$/);
+});
+
+test('what an agent asks in the background is for the one who has sent its prompt', async () => {
+  const { telegram } = await openProjectTelegram();
+  home.write(
+    '.tarn/agents/careful.md',
+    '---\nname: careful\ndescription: Asks\napprovalMode: bubble\n---\nDo what you are told.',
+  );
+  const daemon = await startDaemon(['--channel', 'all']);
+  server.addSteps({ text: 'Hi.' });
+  telegram.say({ text: 'Hello' });
+  await telegram.waitForSent(1);
+  const list = `/workspace/${encodeURIComponent(home.project)}/sessions?sourceType=channel`;
+  const { sessionId } = (await daemon.call('GET', list)).body['sessions'][0];
+  const questions: StreamedEvent[] = [];
+  void readEvents(daemon, sessionId, { 'Last-Event-ID': '0' }, event => {
+    if (event.type === 'permission_request') questions.push(event);
+    return false;
+  }).catch(() => {});
+
+  // Each begins something, and only then their agents want to run a command.
+  const background = { subagent_type: 'careful', run_in_background: true };
+  const start = (who: string) => [
+    {
+      when: { lastMessage: `Begin for ${who}` },
+      ...call('agent', { description: who, prompt: `work of ${who}`, ...background }),
+    },
+    {
+      when: { lastMessage: `work of ${who}` },
+      hold: who,
+      ...call('run_shell_command', { command: `touch ${who}` }),
+    },
+  ];
+  server.addSteps(...start('owner'), ...start('member'), { text: 'Begun.', times: 'always' });
+  const prompt = [{ type: 'text', text: 'Begin for owner' }];
+  await daemon.call('POST', `/session/${sessionId}/prompt`, { prompt });
+  await server.waitForRequest(4);
+  telegram.say({ text: 'Begin for member' });
+  expect((await telegram.waitForSent(2)).text).toBe('Begun.');
+  server.release('owner');
+  await expect.poll(() => questions.length).toBe(1);
+  server.release('member');
+  expect((await telegram.waitForSent(3)).text).toContain('touch member');
+  expect(JSON.stringify(questions[0])).toContain('touch owner');
+  expect(JSON.stringify(telegram.sent)).not.toContain('touch owner');
 });
 
 test('a task of a chat has files of its own, and finds them again', async () => {

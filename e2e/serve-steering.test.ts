@@ -7,6 +7,7 @@ import type { Frame } from '@tarn-code/testkit/acp/acpClient';
 import { projectFolder } from '@tarn-code/testkit/projectFolder';
 import { expect, test } from 'vitest';
 import { readEvents, type StreamedEvent, startDaemon, type TestDaemon } from './support/daemon.ts';
+import { takeDaemon } from './support/lastingPrograms.ts';
 import { forgetTrust, home, server, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
 
@@ -94,7 +95,7 @@ test('model, effort, mode and name change while a turn runs, and every client he
 });
 
 test('back to the second prompt, with its files, for all clients and for one that joins later', async () => {
-  const daemon = await startDaemon();
+  const daemon = await takeDaemon();
   const { sessionId, say, send, readFrom } = await openSession(daemon, { approvalMode: 'yolo' });
   const file = join(home.project, 'f');
   for (const word of ['one', 'two', 'three']) {
@@ -126,7 +127,7 @@ test('back to the second prompt, with its files, for all clients and for one tha
 });
 
 test('a branch and a question on the side, while the session is at work', async () => {
-  const daemon = await startDaemon();
+  const daemon = await takeDaemon();
   const { sessionId, say, send, readFrom } = await openSession(daemon);
   server.addSteps({ text: 'Blue.' });
   await say('Which colour?');
@@ -167,7 +168,7 @@ test('a branch and a question on the side, while the session is at work', async 
 });
 
 test('a session that goes on in a subfolder still belongs to its workspace, and comes back there', async () => {
-  const daemon = await startDaemon();
+  const daemon = await takeDaemon();
   const sub = join(home.project, 'sub');
   home.write(join(sub, '.tarn', 'commands', 'sing.md'), 'Sing.');
   // The first one has said nothing before it goes, so its whole transcript is about the subfolder.
@@ -274,7 +275,7 @@ test('an agent is made ready with the tool servers of its workspace, or says whi
 });
 
 test('a session that the model starts tells its parent of the end, also when that was closed meanwhile', async () => {
-  const daemon = await startDaemon();
+  const daemon = await takeDaemon();
   const parent = await openSession(daemon, { approvalMode: 'yolo' });
   const eggs = { prompt: 'Count the eggs', name: 'Eggs' };
   server.addSteps(

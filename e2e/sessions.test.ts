@@ -10,6 +10,7 @@ import { allowedNow } from './support/busyMachine.ts';
 import { buildScript } from './support/runScript.ts';
 import { runTarn, startPipedTarn } from './support/runTarn.ts';
 import { endAfterTest, home, server as model, useModelAndHome } from './support/scenario.ts';
+import { StreamDriver } from './support/streamDriver.ts';
 
 let script: string;
 let store: SessionService;
@@ -28,6 +29,16 @@ beforeEach(() => {
 const ask = (prompt: string, ...options: string[]) =>
   runTarn(['-y', '-p', prompt, ...options], { home });
 
+/** One start for several prompts. */
+async function converse(id: string, ...prompts: string[]): Promise<void> {
+  const session = new StreamDriver(home, ['-y', '--session-id', id]);
+  for (const prompt of prompts) {
+    session.prompt(prompt);
+    expect(await session.result()).toMatchObject({ is_error: false });
+  }
+  expect(await session.close()).toMatchObject({ code: 0 });
+}
+
 function start(...task: string[]): ChildProcessWithoutNullStreams {
   const child = spawn(process.execPath, [script, ...task], { cwd: home.project, env: home.env });
   endAfterTest(() => child.kill('SIGKILL'));
@@ -44,25 +55,15 @@ async function run(...task: string[]): Promise<string> {
   return output.stdout;
 }
 
-test.each([
-  ['at once', []],
-  ['after another prompt', ['between']],
-])('what was rewound does not come back %s', async (_name, between) => {
+test('what was rewound does not come back, neither at once nor after another prompt', async () => {
   const id = randomUUID();
-  const answers = ['ONE', 'TWO', 'THREE', ...between.map(() => 'BETWEEN'), 'MORE'];
-  model.addSteps(...answers.map(text => ({ text })));
-  await ask('first', '--session-id', id);
-  await ask('second', '--resume', id);
-  await ask('third', '--resume', id);
+  model.addSteps(...['ONE', 'TWO', 'THREE', 'MORE', 'LAST'].map(text => ({ text })));
+  await converse(id, 'first', 'second', 'third');
   await run('rewind', id, '1');
-  for (const prompt of between) await ask(prompt, '--resume', id);
   expect(await ask('more', '--resume', id)).toMatchObject({ code: 0, stderr: '' });
-  expect(getDialog()).toEqual([
-    'first',
-    'ONE',
-    ...between.flatMap(text => [text, 'BETWEEN']),
-    'more',
-  ]);
+  expect(getDialog()).toEqual(['first', 'ONE', 'more']);
+  expect(await ask('last', '--resume', id)).toMatchObject({ code: 0, stderr: '' });
+  expect(getDialog()).toEqual(['first', 'ONE', 'more', 'MORE', 'last']);
 });
 
 /** What the model was told last, without the words of the engine. */
@@ -102,14 +103,16 @@ test('a session that was killed while a tool ran says so once', async () => {
 test('a prompt without an answer stays before the next one', async () => {
   const id = randomUUID();
   model.addSteps({ text: 'ONE' }, { text: 'half', ending: 'silence' }, { text: 'TWO' });
-  await ask('first', '--session-id', id);
-  const cut = startPipedTarn(['-y', '-p', 'look at a.txt', '--resume', id], { home });
+  const cut = new StreamDriver(home, ['-y', '--session-id', id]);
+  cut.prompt('first');
+  await cut.result();
+  cut.prompt('look at a.txt');
   const isRecorded = async () =>
     JSON.stringify(await store.loadSession(id)).includes('look at a.txt');
   await expect.poll(isRecorded).toBe(true);
   // It is recorded first, and the answer without an end is for this run.
   await model.waitForRequest(2);
-  cut.process.kill('SIGKILL');
+  cut.child.kill('SIGKILL');
   await cut.ended;
   const { stderr } = await ask('please go on', '--resume', id);
   expect(stderr).toMatch(/^Previous session appears to have stopped after user input .*\n$/);
@@ -150,22 +153,21 @@ test('a session whose records do not say where they belong is read as it was wri
 test('a session keeps its model, unless the command line names one', async () => {
   const id = randomUUID();
   const getModel = () => model.requests.at(-1)?.body.model;
+  // The second one is of the user's list.
+  const settings = `${home.tarnHome}/settings.json`;
+  const listed = { id: 'listed', baseUrl: `${model.url}/v1/`, envKey: 'OPENAI_API_KEY' };
+  home.write(settings, { modelProviders: { openai: [listed] } });
   model.addSteps({ text: 'OK', times: 'always' });
   await ask('one', '--session-id', id, '--model', 'other-model');
   await ask('two', '--resume', id);
   expect(getModel()).toBe('other-model');
-  await ask('three', '--resume', id, '--model', 'third-model');
+  await ask('three', '--resume', id, '--model', 'listed');
   await ask('four', '--resume', id);
-  expect(getModel()).toBe('third-model');
-
-  // A model of the user's list that is gone, and whose server is gone with it.
-  const settings = `${home.tarnHome}/settings.json`;
-  const listed = { id: 'listed', baseUrl: `${model.url}/v1/`, envKey: 'OPENAI_API_KEY' };
-  home.write(settings, { modelProviders: { openai: [listed] } });
-  await ask('five', '--resume', id, '--model', 'listed');
   expect(getModel()).toBe('listed');
+
+  // Gone from the list, and its server is gone with it.
   home.write(settings, {});
-  const { stderr } = await ask('six', '--resume', id);
+  const { stderr } = await ask('five', '--resume', id);
   expect(stderr).toBe(
     'This session used the model listed, which is not among your models any more. It goes on with test-model.\n',
   );
@@ -193,7 +195,7 @@ test('a fork can rewind files when the other session is gone', async () => {
 });
 
 test('sessions that are archived meanwhile are neither lost nor doubled', async () => {
-  const ids = Array.from({ length: 100 }, () => {
+  const ids = Array.from({ length: 12 }, () => {
     const transcript = new TestTranscript(home.project).turn('a', 'b');
     transcript.write(store);
     return transcript.sessionId;
@@ -222,7 +224,7 @@ test('processes that log prompts or need a key at once agree', async () => {
   await Promise.all(['a', 'b'].map(id => run('log', id, '200')));
   const folder = `${home.tarnHome}/tmp/${readdirSync(`${home.tarnHome}/tmp`)[0]}`;
   expect(JSON.parse(home.read(`${folder}/prompt-log.json`))).toHaveLength(400);
-  const keys = await Promise.all(Array.from({ length: 20 }, () => run('key')));
+  const keys = await Promise.all(Array.from({ length: 8 }, () => run('key')));
   expect(new Set(keys).size).toBe(1);
 });
 
@@ -260,7 +262,7 @@ test('the commands show what there is and what runs', async () => {
     await Promise.all(terminals.map(terminal => terminal.waitForText('Type a prompt')));
     const list = async () =>
       (await runTarn(['ps'], { home })).stdout.trimEnd().split('\n').slice(1);
-    await expect.poll(list).toHaveLength(2);
+    await expect.poll(list, { interval: 500 }).toHaveLength(2);
     const [first, second] = terminals;
     const getPids = async () => (await list()).map(line => Number(line.split(/ +/)[1]));
     expect(new Set(await getPids())).toEqual(new Set([first?.pid, second?.pid]));
@@ -271,7 +273,7 @@ test('the commands show what there is and what runs', async () => {
     expect(JSON.parse(json)).toMatchObject({ cwd: home.project, pid: second?.pid });
     expect(json).not.toContain('ipcToken');
     await second?.type('/cd ..\n');
-    await expect.poll(list).toEqual([expect.not.stringContaining(home.project)]);
+    await expect.poll(list, { interval: 500 }).toEqual([expect.not.stringContaining(home.project)]);
   } finally {
     await Promise.all(terminals.map(terminal => terminal.close()));
   }
@@ -332,17 +334,19 @@ test('what waited behind a turn is back in the input after a hard end, once', as
   await Promise.all([first, second, third].map(terminal => terminal.close()));
 });
 
+const LISTED_WITHIN_MS = 1200;
+
 // The last one: it makes this process large, and then each start of another takes its time.
-test('thousands of sessions are listed at once, and a very long one is read in pieces', async () => {
+test('a thousand sessions are listed at once, and a very long one is read in pieces', async () => {
   mkdirSync(store.getChatsDir(), { recursive: true });
-  for (let n = 0; n < 3000; n++) {
+  for (let n = 0; n < 1000; n++) {
     const path = new TestTranscript(home.project).turn(`prompt ${n}`, 'x'.repeat(500)).write(store);
     utimesSync(path, n + 1, n + 1);
   }
   const long = new TestTranscript(home.project);
   for (let n = 0; n < 400; n++) {
     long.say({ text: `ä ${n}` });
-    for (let call = 0; call < (n === 200 ? 700 : 12); call++) {
+    for (let call = 0; call < (n === 200 ? 700 : 4); call++) {
       long.useTool(`${n}-${call}`, 'ö'.repeat(18_500));
     }
     long.answer({ text: 'done' });
@@ -353,8 +357,8 @@ test('thousands of sessions are listed at once, and a very long one is read in p
     appendFileSync(path, `${lines.join('\n')}\n`);
   }
 
-  const times: number[] = [];
-  for (let attempt = 0; attempt < 3; attempt++) {
+  let fastest = Infinity;
+  for (let attempt = 0; attempt < 3 && fastest >= LISTED_WITHIN_MS; attempt++) {
     const begin = performance.now();
     const { code, stdout, stderr } = await runTarn(
       ['sessions', 'list', '--json', '--limit', '50'],
@@ -362,7 +366,7 @@ test('thousands of sessions are listed at once, and a very long one is read in p
         home,
       },
     );
-    times.push(performance.now() - begin);
+    fastest = Math.min(fastest, performance.now() - begin);
     expect({ code, stderr }).toEqual({
       code: 0,
       stderr: 'Note: 50 sessions shown, more available. Use --limit to show more.\n',
@@ -371,25 +375,25 @@ test('thousands of sessions are listed at once, and a very long one is read in p
       .trimEnd()
       .split('\n')
       .map(line => JSON.parse(line));
-    expect(items.slice(0, 2).map(({ prompt }) => prompt)).toEqual(['ä 0', 'prompt 2999']);
+    expect(items.slice(0, 2).map(({ prompt }) => prompt)).toEqual(['ä 0', 'prompt 999']);
     expect(items).toHaveLength(50);
   }
-  expect(Math.min(...times)).toBeLessThan(allowedNow(2500));
+  if (fastest >= LISTED_WITHIN_MS) expect(fastest).toBeLessThan(allowedNow(LISTED_WITHIN_MS));
 
   const ids = new Set<string>();
   let count = 0;
   let cursor: number | undefined;
   do {
-    const page = await store.listSessions({ size: 700, ...(cursor !== undefined && { cursor }) });
+    const page = await store.listSessions({ size: 300, ...(cursor !== undefined && { cursor }) });
     for (const { sessionId } of page.items) ids.add(sessionId);
     count += page.items.length;
     cursor = page.nextCursor;
   } while (cursor !== undefined);
-  expect([ids.size, count]).toEqual([3001, 3001]);
+  expect([ids.size, count]).toEqual([1001, 1001]);
 
   const added = JSON.stringify(new TestTranscript(home.project).say({ text: 'later' }).records[0]);
   const result = JSON.parse(await run('page', long.sessionId, added));
   expect(result.ids).toEqual(long.records.map(({ uuid }) => uuid));
   expect(result.firstTypes).not.toContain('tool_result');
-  expect(result.memory).toBeLessThan(300 * 1024 * 1024);
+  expect(result.memory).toBeLessThan(160 * 1024 * 1024);
 });

@@ -68,15 +68,15 @@ describe.each([
     'much output takes little memory',
     async () => {
       // Terminals are slow: they pass on a few megabytes a second.
-      const bytes = hasTerminal ? 100_000_000 : 200_000_000;
-      const command = `yes 'a line of some length, again and again' | head -c ${bytes}`;
+      const megabytes = hasTerminal ? 50 : 100;
+      const command = `yes 'a line of some length, again and again' | head -c ${megabytes}000000`;
       // The first call also loads the parser of commands.
       const { calls, grownBytes } = await work(
         [shell('true'), shell(command, { timeout: PATIENCE_MS })],
         allowed,
       );
       expect(calls[1]?.status).toBe('success');
-      expect(grownBytes / 1024 / 1024).toBeLessThan(90);
+      expect(grownBytes / 1_000_000).toBeLessThan(45);
       const [, file = ''] = /(\/\S+\.output);/.exec(lastAnswer()) ?? [];
       expect(readFileSync(file, 'utf8')).toMatch(
         /captured the first 10\.0 MB of \d+\.\d MB and discarded the rest .*\]$/,

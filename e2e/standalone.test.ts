@@ -1,5 +1,5 @@
 import { type ChildProcess, execFile, execFileSync, spawn, spawnSync } from 'node:child_process';
-import { createHash, generateKeyPairSync } from 'node:crypto';
+import { createHash, generateKeyPairSync, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import {
   cpSync,
@@ -39,7 +39,6 @@ const script = 'e2e/support/standaloneUpdate.ts';
 let home: TestHome;
 let server: TlsServer;
 let releases: string;
-let runtime: string;
 let archiveName: string;
 let env: Record<string, string>;
 /** Archives begin to arrive and never end. */
@@ -48,16 +47,9 @@ let isStalling = false;
 beforeAll(async () => {
   home = createTestHome({ git: false });
   releases = join(home.home, 'releases');
-  runtime = join(home.home, 'runtime');
-  writeFileSync(runtime, `#!/bin/sh\nexec '${process.execPath}' "$@"\n`, { mode: 0o755 });
   for (const version of ['1.0.0', '1.1.0']) {
-    const packageFolder = makeRelease(join(home.home, 'packages', version), version, { publicKey });
-    const folder = join(releases, `v${version}`);
-    archiveName = basename(buildStandalone(folder, { runtime, packageFolder }));
-    sign(folder);
+    publish(version, makeSmallProgram(version), 'exec cat "${1%cli.js}index.js"');
   }
-  mkdirSync(join(releases, 'latest'));
-  writeFileSync(join(releases, 'latest', 'VERSION'), '1.1.0\n');
   server = await startTlsServer(({ url = '' }, response) => answer(url, response));
   env = {
     ...home.env,
@@ -73,6 +65,28 @@ afterAll(async () => {
   await server.close();
   home.remove();
 });
+
+function publish(version: string, packageFolder: string, runtimeScript: string): void {
+  const folder = join(releases, `v${version}`);
+  const runtime = join(home.home, 'runtime');
+  writeFileSync(runtime, `#!/bin/sh\n${runtimeScript}\n`, { mode: 0o755 });
+  archiveName = basename(buildStandalone(folder, { runtime, packageFolder }));
+  sign(folder);
+}
+
+/**
+ * So many updates need a program that does nothing but say its version, without a real runtime. It still
+ * fills a disk.
+ */
+function makeSmallProgram(version: string): string {
+  const packageFolder = join(home.home, 'packages', version);
+  const part = `dist/part-${version}.js`;
+  const manifest = { name: '@tarn-code/tarn-code', version, files: ['index.js', part] };
+  home.write(join(packageFolder, 'package.json'), manifest);
+  home.write(join(packageFolder, 'index.js'), `${version}\n`);
+  home.write(join(packageFolder, part), randomBytes(500_000).toString('hex'));
+  return packageFolder;
+}
 
 function answer(url: string, response: ServerResponse): void {
   const path = join(releases, url);
@@ -98,9 +112,10 @@ function install(name: string, version = '1.0.0'): string {
   return join(folder, 'tarn-code');
 }
 
-async function update(folder: string, version: string): Promise<string | null | undefined> {
-  const given = [folder, version, '1.0.0', publicKey];
-  return (await runForReports<string | null>(script, given, { cwd: home.home, env }))[0];
+/** Gives for each folder what went wrong, or null. */
+function update(version: string, ...folders: string[]): Promise<(string | null)[]> {
+  const given = [version, '1.0.0', publicKey, ...folders];
+  return runForReports(script, given, { cwd: home.home, env });
 }
 
 async function askVersion(folder: string): Promise<string> {
@@ -123,8 +138,14 @@ function digest(folder: string): string {
 }
 
 test('a new version takes the place of the old one, and the user can call it', async () => {
-  const folder = install('good');
-  expect(await askVersion(folder)).toBe('1.0.0');
+  for (const version of ['2.0.0', '2.1.0']) {
+    const options = { publicKey };
+    const folder = makeRelease(join(home.home, 'packages', version), version, options);
+    publish(version, folder, `exec '${process.execPath}' "$@"`);
+  }
+  home.write(join(releases, 'latest', 'VERSION'), '2.1.0\n');
+  const folder = install('good', '2.0.0');
+  expect(await askVersion(folder)).toBe('2.0.0');
   writeFileSync(join(home.home, 'dotfiles'), 'alias l=ls\n', { mode: 0o600 });
   symlinkSync('dotfiles', join(home.home, '.bashrc'));
 
@@ -140,21 +161,21 @@ test('a new version takes the place of the old one, and the user can call it', a
     await terminal.close();
     await proxy.close();
   });
-  await terminal.waitForText('Tarn Code 1.1.0 is available');
+  await terminal.waitForText('Tarn Code 2.1.0 is available');
   await letKeyboardRest();
   await terminal.type('\n');
-  await terminal.waitForText(/\.bashrc adds .*v1\.1\.0.*Type a prompt/s);
-  expect(await askVersion(folder)).toBe('1.1.0');
+  await terminal.waitForText(/\.bashrc adds .*v2\.1\.0.*Type a prompt/s);
+  expect(await askVersion(folder)).toBe('2.1.0');
   expect(readdirSync(join(folder, '..'))).toEqual(['tarn-code']);
 
   expect(home.read(join(home.home, 'dotfiles'))).toMatch(/^alias l=ls\n\n# Tarn Code PATH block/);
   const shell = { env: { ...env, HOME: home.home }, encoding: 'utf8' } as const;
   const callByName = () => execFileSync('bash', ['-ic', 'tarn -v'], { ...shell, stdio: 'pipe' });
-  expect(callByName()).toBe('1.1.0\n');
+  expect(callByName()).toBe('2.1.0\n');
 
   // As if an update had been killed between its two last steps.
   renameSync(folder, `${folder}.old-${spawnSync('true').pid}`);
-  expect(callByName()).toBe('1.1.0\n');
+  expect(callByName()).toBe('2.1.0\n');
   expect(readdirSync(join(folder, '..'))).toEqual(['tarn-code']);
 });
 
@@ -171,7 +192,7 @@ test.each<[name: string, message: string, spoil: (folder: string) => void]>([
   ['a foreign signature', 'possible tampering', folder => sign(folder, foreign)],
   [
     'an older version under a new name',
-    '2.0.0 was asked for, but the release is 1.0.0',
+    '3.0.0 was asked for, but the release is 1.0.0',
     folder => cpSync(join(releases, 'v1.0.0'), folder, { recursive: true }),
   ],
   [
@@ -192,10 +213,10 @@ test.each<[name: string, message: string, spoil: (folder: string) => void]>([
 ])('%s leaves the old version as it was', async (name, message, spoil) => {
   const folder = install(name);
   const before = digest(folder);
-  const release = join(releases, 'v2.0.0');
+  const release = join(releases, 'v3.0.0');
   cpSync(join(releases, 'v1.1.0'), release, { recursive: true });
   spoil(release);
-  expect(await update(folder, '2.0.0')).toContain(message);
+  expect(await update('3.0.0', folder)).toEqual([expect.stringContaining(message)]);
   rmSync(release, { recursive: true });
   expect(digest(folder)).toBe(before);
   expect(readdirSync(join(folder, '..'))).toEqual(['tarn-code']);
@@ -208,12 +229,12 @@ const hasNamespaces =
 const ON_FULL_DISK = `
 set -e
 disk=$1 folder=$1/tarn-code
-mount -t tmpfs -o size=200m none "$disk"
+mount -t tmpfs -o size=20m none "$disk"
 cp -a "$2" "$folder"; shift 2
 digest() { find "$folder" -type f -exec sha256sum {} + | sort | sha256sum; }
 before=$(digest)
-head -c 200m /dev/zero > "$disk/rest" 2> /dev/null || true
-for free in 0 4k 1m 3m 3m 3m 3m 200m; do
+head -c 20m /dev/zero > "$disk/rest" 2> /dev/null || true
+for free in 0 4k 300k 500k 500k 500k 20m; do
   truncate -s "-$free" "$disk/rest" 2> /dev/null || : > "$disk/rest"
   result=$("$@")
   [ "$result" = null ] || [ "$(digest)" = "$before" ] || result=changed
@@ -225,7 +246,7 @@ test.skipIf(!hasNamespaces)('on a full disk the old version stays whole', async 
   const folder = install('small');
   const disk = join(home.home, 'disk');
   mkdirSync(disk);
-  const given = [join(disk, 'tarn-code'), '1.1.0', '1.0.0', publicKey];
+  const given = ['1.1.0', '1.0.0', publicKey, join(disk, 'tarn-code')];
   const update = [process.execPath, buildScript(script), ...given];
   const { stdout } = await promisify(execFile)(
     'unshare',
@@ -255,40 +276,31 @@ test('two updates never run at once, and a killed one is no obstacle', async () 
   isStalling = true;
   const first = spawn(
     process.execPath,
-    [buildScript(script), folder, '1.1.0', '1.0.0', publicKey],
+    [buildScript(script), '1.1.0', '1.0.0', publicKey, folder],
     { env, stdio: 'ignore' },
   );
   const lock = join(folder, '..', '.tarn-update.lock');
   await expect.poll(() => existsSync(lock) && readFileSync(lock, 'utf8')).toBe(String(first.pid));
-  expect(await update(folder, '1.1.0')).toContain('Another update');
+  expect(await update('1.1.0', folder)).toEqual([expect.stringContaining('Another update')]);
   const ended = new Promise(resolve => first.once('exit', resolve));
   first.kill('SIGKILL');
   await ended;
   isStalling = false;
   expect(digest(folder)).toBe(before);
 
-  expect(await update(folder, '1.1.0')).toBe(null);
+  expect(await update('1.1.0', folder)).toEqual([null]);
   expect(await askVersion(folder)).toBe('1.1.0');
   expect(readdirSync(join(folder, '..'))).toEqual(['tarn-code']);
 });
 
 test('whenever an update is killed, the user can start the old version or the new one', async () => {
   const preload = pathToFileURL(join(projectFolder, 'e2e/support/dieAtDiskChange.mjs')).href;
-  // So many updates need a program that does nothing but say its version.
-  for (const version of ['3.0.0', '3.1.0']) {
-    const packageFolder = join(home.home, 'packages', version);
-    const manifest = { name: '@tarn-code/tarn-code', version, files: ['index.js'] };
-    home.write(join(packageFolder, 'package.json'), manifest);
-    home.write(join(packageFolder, 'index.js'), `console.log('${version}');`);
-    buildStandalone(join(releases, `v${version}`), { runtime, packageFolder });
-    sign(join(releases, `v${version}`));
-  }
   const versions = new Set<string>();
-  const killAt = async (change: number): Promise<boolean> => {
-    const folder = install(`killed at ${change}`, '3.0.0');
+  const killAt = async (change: number) => {
+    const folder = install(`killed at ${change}`);
     // The command that the update makes is for this one.
     const user = { ...env, HOME: join(home.home, `user ${change}`) };
-    const run = [buildScript(script), folder, '3.1.0', '3.0.0', publicKey];
+    const run = [buildScript(script), '1.1.0', '1.0.0', publicKey, folder];
     const { signal } = await endOf(
       spawn(process.execPath, ['--import', preload, ...run], {
         env: { ...user, DIE_AT: String(change), DIE_BELOW: join(folder, '..') },
@@ -299,27 +311,33 @@ test('whenever an update is killed, the user can start the old version or the ne
     const command = existsSync(made) ? made : join(folder, 'bin', 'tarn');
     const { stdout } = await promisify(execFile)(command, ['-v'], { env: user });
     versions.add(stdout.trim());
-    expect(await update(folder, '3.1.0'), `change ${change}`).toBe(null);
-    expect(readdirSync(join(folder, '..')), `change ${change}`).toEqual(['tarn-code']);
-    return signal !== null;
+    return { folder, wasKilled: signal !== null };
   };
-  for (let first = 1, wasKilled = true; wasKilled; first += 8) {
-    const changes = Array.from({ length: 8 }, (_, index) => first + index);
-    wasKilled = !(await Promise.all(changes.map(killAt))).includes(false);
+  for (let first = 1, goesOn = true; goesOn; first += 4) {
+    const changes = Array.from({ length: 4 }, (_, index) => first + index);
+    const killed = await Promise.all(changes.map(killAt));
+    goesOn = killed.every(({ wasKilled }) => wasKilled);
+    // The next update works, and leaves nothing of the killed one.
+    const folders = killed.map(({ folder }) => folder);
+    expect(await update('1.1.0', ...folders), `from ${first}`).toEqual(folders.map(() => null));
+    const left = folders.map(folder => readdirSync(join(folder, '..')));
+    expect(left, `from ${first}`).toEqual(folders.map(() => ['tarn-code']));
   }
-  expect([...versions].sort()).toEqual(['3.0.0', '3.1.0']);
+  expect([...versions].sort()).toEqual(['1.0.0', '1.1.0']);
 });
 
-test('of twenty that find the lock of a dead owner, one gets it', async () => {
-  const lock = join(home.home, '.tarn-update.lock');
-  writeFileSync(lock, String(spawnSync('true').pid));
-  const waiting = Array.from({ length: 20 }, () =>
-    spawn(process.execPath, [buildScript('e2e/support/updateLock.ts'), lock], { env }),
+test('of those that find the lock of a dead owner at the same time, one gets it', async () => {
+  const locks = Array.from({ length: 10 }, (_, index) => join(home.home, `${index}.lock`));
+  for (const lock of locks) writeFileSync(lock, String(spawnSync('true').pid));
+  const waiting = Array.from({ length: 6 }, () =>
+    spawn(process.execPath, [buildScript('e2e/support/updateLock.ts'), ...locks], { env }),
   );
-  const answers = await Promise.all(
-    waiting.map(async ({ stdout }) => String((await once(stdout, 'data'))[0]).trim()),
-  );
+  const hear = () =>
+    Promise.all(waiting.map(async ({ stdout }) => JSON.parse(String(await once(stdout, 'data')))));
+  await hear();
+  for (const { stdin } of waiting) stdin.write('now\n');
+  const answers: boolean[][] = await hear();
   for (const { stdin } of waiting) stdin.end();
-  expect(answers.filter(answer => answer === 'true')).toHaveLength(1);
-  expect(answers.filter(answer => answer === 'false')).toHaveLength(19);
+  const owners = locks.map((_, index) => answers.filter(taken => taken[index]).length);
+  expect(owners).toEqual(locks.map(() => 1));
 });

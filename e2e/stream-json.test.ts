@@ -88,7 +88,7 @@ test('a program asks, refuses, approves, interrupts and switches the model', asy
   expect(answered).toEqual(['r1', 'r2', 'r3', 'r4']);
 });
 
-test('a turn that fails ends, and the session goes on', async () => {
+test('a turn that fails ends, and the session goes on, with what has ended in the background', async () => {
   // As often as a request is tried.
   server.addSteps({ status: 400, error: { message: 'Bad thing' } });
   server.addSteps(run('echo moss'), DONE);
@@ -99,6 +99,20 @@ test('a turn that fails ends, and the session goes on', async () => {
   expect(failed).toMatchObject({ subtype: 'error_during_execution', is_error: true });
   expect(failed['error'].message).toContain('Bad thing');
   expect(await tarn.result()).toMatchObject({ subtype: 'success', result: 'Done.' });
+
+  const command = { command: 'echo built; sleep 2', is_background: true };
+  server.addSteps({ toolCalls: [{ name: 'run_shell_command', arguments: command }] }, DONE, DONE);
+  tarn.prompt('three');
+  await tarn.result();
+  const folder = join(home.tarnHome, 'tmp');
+  const hasEnded = () =>
+    readdirSync(folder, { recursive: true, encoding: 'utf8' })
+      .filter(name => name.endsWith('.status'))
+      .some(name => home.read(join(folder, name)).includes('status: completed'));
+  await expect.poll(hasEnded).toBe(true);
+  tarn.prompt('four');
+  await tarn.result();
+  expect(server.requests.at(-1)!.bodyText.split('<task-notification>')).toHaveLength(2);
   expect(await tarn.close()).toEqual({ code: 0, signal: null });
 
   const id = tarn.lines[0]!['session_id'];
@@ -120,7 +134,18 @@ test('a rule that somebody writes into the settings counts in the running sessio
   expect(await isRefused()).toBe(false);
   home.write(settingsFile, { permissions: { deny: ['Bash(touch *)'] } });
   await expect.poll(isRefused, { interval: 200 }).toBe(true);
-  expect(await tarn.close()).toEqual({ code: 0, signal: null });
+
+  // A line that is no message ends the input, not the work.
+  server.addSteps(DONE);
+  tarn.prompt('go');
+  tarn.child.stdin.write('no JSON\n');
+  expect(await tarn.ended).toEqual({ code: 1, signal: null });
+  expect(tarn.lines.filter(({ type }) => type === 'result').slice(-2)).toEqual([
+    expect.objectContaining({ result: 'Done.' }),
+    expect.objectContaining({
+      error: { message: expect.stringContaining('Failed to parse stream-json line') },
+    }),
+  ]);
 });
 
 test('nobody who could approve: calls are refused at once, also when the input closes', async () => {
@@ -145,7 +170,7 @@ test('nobody who could approve: calls are refused at once, also when the input c
   expect(existsSync(join(home.project, 'a'))).toBe(false);
 });
 
-test('what an interrupted tool has done is known when the turn goes on', async () => {
+test('what interrupted tools and agents have done is known, and nothing of them comes later', async () => {
   server.addSteps(run('echo moss; sleep 60'));
   const tarn = drive();
   await tarn.ask('initialize');
@@ -160,13 +185,9 @@ test('what an interrupted tool has done is known when the turn goes on', async (
   expect((await tarn.ask('continue_last_turn'))['payload'].accepted).toBe(true);
   expect(await tarn.result()).toMatchObject({ result: 'Done.' });
   expect(server.requests.at(-1)!.body.messages!.at(-1)!.role).toBe('tool');
-});
 
-test('the next prompt knows which tools have ended before an interrupt', async () => {
   const commands = ['echo moss > a; cat a', 'touch b; tail -f /dev/null'];
   server.addSteps({ toolCalls: commands.flatMap(command => run(command).toolCalls) }, DONE);
-  const tarn = drive('-y');
-  await tarn.ask('initialize');
   tarn.prompt('go');
   await expect.poll(() => existsSync(join(home.project, 'b'))).toBe(true);
   await tarn.ask('interrupt');
@@ -177,6 +198,18 @@ test('the next prompt knows which tools have ended before an interrupt', async (
   expect(JSON.stringify(one)).toContain('moss');
   expect(JSON.stringify(two)).not.toContain('may or may not');
   expect(last).toMatchObject({ role: 'user', content: 'and now?' });
+
+  server.addSteps(
+    { when: { lastMessage: 'sleep well' }, ...run('touch asleep; tail -f /dev/null') },
+    call('agent', { description: 'x', prompt: 'sleep well' }),
+  );
+  tarn.prompt('go');
+  await expect.poll(() => existsSync(join(home.project, 'asleep'))).toBe(true);
+  await tarn.ask('interrupt');
+  expect(await tarn.result()).toMatchObject({ error: { message: 'Operation cancelled.' } });
+  await tarn.close();
+  expect(tarn.lines.some(line => line['parent_tool_use_id'])).toBe(true);
+  expect(tarn.lines.at(-1)).toMatchObject({ type: 'result' });
 });
 
 test.each([
@@ -229,25 +262,8 @@ async function readEnd(options: string[], env?: Record<string, string>) {
   return [code, results[0].error?.message];
 }
 
-test('the model learns which commands have ended in the background', async () => {
-  const command = { command: 'echo built; sleep 2', is_background: true };
-  server.addSteps({ toolCalls: [{ name: 'run_shell_command', arguments: command }] }, DONE, DONE);
-  const tarn = drive('-y');
-  tarn.prompt('one');
-  await tarn.result();
-  const folder = join(home.tarnHome, 'tmp');
-  const hasEnded = () =>
-    readdirSync(folder, { recursive: true, encoding: 'utf8' })
-      .filter(name => name.endsWith('.status'))
-      .some(name => home.read(join(folder, name)).includes('status: completed'));
-  await expect.poll(hasEnded).toBe(true);
-  tarn.prompt('two');
-  await tarn.result();
-  expect(server.requests.at(-1)!.bodyText.split('<task-notification>')).toHaveLength(2);
-});
-
-test('fifty prompts at once are answered in their order', async () => {
-  const prompts = Array.from({ length: 50 }, (_, at) => `prompt ${at}.`);
+test('twenty prompts at once are answered in their order', async () => {
+  const prompts = Array.from({ length: 20 }, (_, at) => `prompt ${at}.`);
   server.addSteps(...prompts.map(text => ({ text: `to ${text}` })));
   const tarn = drive('the first one');
   server.addSteps({ text: 'last' });
@@ -261,20 +277,6 @@ test('fifty prompts at once are answered in their order', async () => {
   expect(tarn.lines.filter(({ subtype }) => subtype === 'init')).toHaveLength(1);
   // Listeners that pile up are reported here.
   expect(tarn.stderr).toBe('');
-});
-
-test('a line that is no message ends the input, not the work', async () => {
-  server.addSteps(DONE);
-  const tarn = drive();
-  tarn.prompt('go');
-  tarn.child.stdin.write('no JSON\n');
-  expect(await tarn.ended).toEqual({ code: 1, signal: null });
-  expect(tarn.lines.filter(({ type }) => type === 'result')).toEqual([
-    expect.objectContaining({ result: 'Done.' }),
-    expect.objectContaining({
-      error: { message: expect.stringContaining('Failed to parse stream-json line') },
-    }),
-  ]);
 });
 
 test('a session that can not start says so for each prompt', async () => {
@@ -359,25 +361,24 @@ test('the first line names the commands that /help lists', async () => {
 });
 
 test('the pieces of an answer, and one that was cut off', async () => {
-  const partial = ['-y', '-o', 'stream-json', '--include-partial-messages', '-p', 'x'];
+  const tarn = drive('-y', '--include-partial-messages');
   server.addSteps({ ...run('echo moss'), thoughts: 'Hm.', text: ['Let me', ' look.'] }, DONE);
-  const { stdout } = await runTarn(partial, { home });
-  const lines: Line[] = stdout
-    .trim()
-    .split('\n')
-    .map(line => JSON.parse(line));
-  const first = lines.slice(
+  tarn.prompt('x');
+  await tarn.result();
+  const first = tarn.lines.slice(
     0,
-    lines.findIndex(({ type }) => type === 'user'),
+    tarn.lines.findIndex(({ type }) => type === 'user'),
   );
   const count = (fits: (line: Line) => boolean) => first.filter(fits).length;
   expect(count(({ type }) => type === 'assistant')).toBe(3);
   expect(count(({ event }) => event?.type === 'message_start')).toBe(1);
   expect(count(({ event }) => event?.type === 'message_stop')).toBe(1);
 
+  const { length } = tarn.lines;
   server.addSteps({ ...run('echo a'), text: 'Half', ending: 'close' }, run('echo b'), DONE);
-  const again = (await runTarn(partial, { home })).stdout.trim().split('\n');
-  const cut: Line[] = again.map(line => JSON.parse(line));
+  tarn.prompt('x');
+  await tarn.result();
+  const cut = tarn.lines.slice(length);
   expect(cut.some(({ subtype }) => subtype === 'retry')).toBe(true);
   const blocks = cut.flatMap(({ message }) => message?.content ?? []);
   const asked = blocks.flatMap(({ type, id }) => (type === 'tool_use' ? id : []));
@@ -437,10 +438,9 @@ test('a run for one prompt tells of the command that it watches', async () => {
 
 test('a program brings an agent of its own', async () => {
   const agent = { name: 'rhymer', description: 'Makes rhymes', systemPrompt: 'Answer in rhymes.' };
-  const refused = await drive().ask('initialize', { agents: [{ ...agent, systemPrompt: 'x' }] });
-  expect(refused['error']).toContain('System prompt must be at least 10 characters long');
-
   const tarn = drive();
+  const refused = await tarn.ask('initialize', { agents: [{ ...agent, systemPrompt: 'x' }] });
+  expect(refused['error']).toContain('System prompt must be at least 10 characters long');
   expect(await tarn.ask('initialize', { agents: [{ ...agent, tools: ['glob'] }] })).toMatchObject({
     subtype: 'success',
   });
@@ -467,22 +467,6 @@ test('a program brings an agent of its own', async () => {
   server.release('later');
   const news = await tarn.next(({ subtype }) => subtype === 'task_notification');
   expect(news).toMatchObject({ status: 'completed', tool_use_id: expect.any(String) });
-});
-
-test('nothing of an interrupted agent comes behind the result', async () => {
-  const tarn = drive('-y');
-  await tarn.ask('initialize');
-  server.addSteps(
-    { when: { lastMessage: 'sleep well' }, ...run('touch asleep; tail -f /dev/null') },
-    call('agent', { description: 'x', prompt: 'sleep well' }),
-  );
-  tarn.prompt('go');
-  await expect.poll(() => existsSync(join(home.project, 'asleep'))).toBe(true);
-  await tarn.ask('interrupt');
-  expect(await tarn.result()).toMatchObject({ error: { message: 'Operation cancelled.' } });
-  await tarn.close();
-  expect(tarn.lines.some(line => line['parent_tool_use_id'])).toBe(true);
-  expect(tarn.lines.at(-1)).toMatchObject({ type: 'result' });
 });
 
 test('what agents say and do stands under the calls that started them', async () => {

@@ -1,5 +1,6 @@
 // npm run bench: how long whole runs of `tarn` take, as multiples of an empty run of Node.js, and what
-// larger work costs.
+// larger work costs. Fails when a start has become slower than its figure, see `benchFigures.mjs`. The rooms
+// that have a bench of their own are named: `npm run bench -- serve page`, or `all`.
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import {
@@ -16,7 +17,9 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { pathToFileURL } from 'node:url';
+import { parseArgs } from 'node:util';
 import { measureEditor } from './benchEditor.mjs';
+import { findSlowerStarts, lowerFigures, readFigures, writeFigures } from './benchFigures.mjs';
 import { recordLongSession } from './benchSession.mjs';
 import {
   createExtensions,
@@ -85,7 +88,28 @@ const runs = [
 ];
 /** A resumed session, printed and on a screen of its own; from when on the prompt can be used. */
 const RESUMED_ENTRIES = 5000;
-const ROUNDS = 25;
+const ROUNDS = 15;
+
+const ROOMS = {
+  status: 'benchStatus',
+  workflows: 'benchWorkflows',
+  export: 'benchExport',
+  agents: 'benchAgentChild',
+  review: 'benchReview',
+  client: 'benchDaemonClient',
+  app: 'benchHostApp',
+  serve: 'benchServe',
+  channels: 'benchChannels',
+  page: 'benchPage',
+  voice: 'benchVoice',
+  sessions: 'benchServeSessions',
+};
+const { values: options, positionals: wanted } = parseArgs({
+  allowPositionals: true,
+  options: { note: { type: 'boolean' } },
+});
+const unknown = wanted.find(name => name !== 'all' && !(name in ROOMS));
+if (unknown) throw new Error(`There is no ${unknown}, only ${Object.keys(ROOMS).join(', ')}, all.`);
 
 await buildWhenNeeded();
 await buildHostAppWhenNeeded();
@@ -147,6 +171,26 @@ delete env['NODE_EXTRA_CA_CERTS'];
 delete env['NODE_OPTIONS'];
 
 try {
+  if (wanted.length === 0) {
+    await measureStarts();
+    await measureWork({
+      command: [tarn],
+      env,
+      cwd: project,
+      startInTerminal,
+      nextRequest: modelServer.nextRequest,
+    });
+    await measureRoom(ROOMS.status);
+  }
+  for (const [name, script] of Object.entries(ROOMS)) {
+    if (wanted.includes(name) || wanted.includes('all')) await measureRoom(script);
+  }
+} finally {
+  modelServer.stop();
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+}
+
+async function measureStarts() {
   for (const cwd of [project, ownScreen]) {
     const id = recordLongSession({ command: [tarn], env, cwd, entries: RESUMED_ENTRIES });
     runs.push({
@@ -177,35 +221,29 @@ try {
       `${name.padEnd(16)} ${median.toFixed(0).padStart(5)} ms  x ${ratio}  (goal: ${goal})`,
     );
   }
-  await measureWork({
-    command: [tarn],
-    env,
-    cwd: project,
-    startInTerminal,
-    nextRequest: modelServer.nextRequest,
-  });
-  for (const script of [
-    'scripts/benchStatus.ts',
-    'scripts/benchWorkflows.ts',
-    'scripts/benchExport.ts',
-    'scripts/benchAgentChild.ts',
-    'scripts/benchReview.ts',
-    'scripts/benchDaemonClient.ts',
-    'scripts/benchHostApp.ts',
-    'scripts/benchServe.ts',
-    'scripts/benchChannels.ts',
-    'scripts/benchPage.ts',
-    'scripts/benchVoice.ts',
-  ]) {
-    spawnSync(process.execPath, [await bundleScript(script)], { stdio: 'inherit' });
+
+  /** @type {Record<string, number>} */
+  const ratios = {};
+  for (const [index, { name, isReported }] of runs.entries()) {
+    if (index > 0 && !isReported) ratios[name] = (medians[index] ?? 0) / (medians[0] ?? 1);
   }
+  const figures = readFigures();
+  if (options.note) writeFigures(lowerFigures(ratios, figures));
+  for (const problem of findSlowerStarts(ratios, figures)) {
+    console.log(`Slower than before: ${problem}`);
+    process.exitCode = 1;
+  }
+}
+
+/** @param {string} script */
+async function measureRoom(script) {
+  const room = [await bundleScript(`scripts/${script}.ts`)];
   // 5,000 turns.
-  const id = recordLongSession({ command: [tarn], env, cwd: project, entries: 10_000 });
-  const sessionBench = [await bundleScript('scripts/benchServeSessions.ts'), id];
-  spawnSync(process.execPath, sessionBench, { stdio: 'inherit', cwd: project, env });
-} finally {
-  modelServer.stop();
-  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  const session = { command: [tarn], env, cwd: project, entries: 10_000 };
+  if (script === ROOMS.sessions) room.push(recordLongSession(session));
+  const place = script === ROOMS.sessions ? { cwd: project, env } : {};
+  const { status } = spawnSync(process.execPath, room, { stdio: 'inherit', ...place });
+  if (status !== 0) process.exitCode = 1;
 }
 
 /** Gives a launcher that starts a version which an update has put beside it. */

@@ -8,7 +8,7 @@ import { recordLongSession } from './benchSession.mjs';
 /** Seen when the prompt can be used. The cursor colours the first letter of the line, so that is left out. */
 export const PROMPT = '/ for commands';
 const END = 'All of it is done.';
-const ROUNDS = 5;
+const ROUNDS = 3;
 const SETTLING_MS = 1500;
 const CALLS = 100;
 const FILES_PER_PROMPT = 10;
@@ -143,7 +143,7 @@ export async function measureWork(bench) {
   await runHeadless(bench, 'hello');
   print('first request, characters', String((await asked).size), '(goal: 27000)');
   const resumed = await measureResume(bench);
-  print(`${RESUMED_RECORDS} records shown again`, `${resumed.toFixed(0)} ms`);
+  print(`${RESUMED_RECORDS} records shown again`, `${resumed.toFixed(0)} ms`, '(goal: 1000)');
   for (const size of [0.5, 1]) {
     const duration = await submit(bench, codePrompt(size));
     print(

@@ -1,19 +1,30 @@
 /**
  * Loaded before the program: it dies right after its n-th change of the disk, without a chance to clean
  * up. The variable DIE_AT says n, DIE_BELOW whose changes count, and DIE_FROM the path with which the
- * counting begins. With DISK_FULL it lives, and the disk takes nothing more.
+ * counting begins. With DISK_FULL it lives, and the disk takes nothing more. With STATES it lives, too, and
+ * leaves there a copy of COPIED as each change has left it: one run shows all that dying could leave behind.
  */
 import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 
 const { DIE_AT = '0', DIE_BELOW = '', DIE_FROM = DIE_BELOW, DISK_FULL } = process.env;
+const { COPIED = '', STATES } = process.env;
+const { cpSync } = fs;
 let changes = 0;
+let isCopying = false;
 
 /** @param {unknown[]} values */
 function count(...values) {
+  if (isCopying) return;
   const paths = values.filter(value => typeof value === 'string');
   const isMeant = paths.some(path => path.startsWith(changes > 0 ? DIE_BELOW : DIE_FROM));
-  if (isMeant && ++changes === Number(DIE_AT) && !DISK_FULL) process.kill(process.pid, 'SIGKILL');
+  if (!isMeant) return;
+  changes++;
+  if (STATES) {
+    isCopying = true;
+    cpSync(COPIED, `${STATES}/${changes}`, { recursive: true });
+    isCopying = false;
+  } else if (changes === Number(DIE_AT) && !DISK_FULL) process.kill(process.pid, 'SIGKILL');
 }
 
 /** @param {unknown[]} values */

@@ -50,25 +50,49 @@ export function useModelAndHome({
   ...options
 }: ScenarioOptions = {}): void {
   const [before, after] = shared ? [beforeAll, afterAll] : [beforeEach, afterEach];
+  let own: Scene;
   before(async () => {
-    server = await startModelServer();
-    home = createTestHome(options);
+    own = { server: await startModelServer(), home: createTestHome(options) };
+    enterScene(own);
     if (trusted) home.trustProject();
     if (signedIn) Object.assign(home.env, server.env);
   });
 
   after(async () => {
     for (const end of endings.splice(0).reverse()) await end();
-    await server.close();
-    home.remove();
+    await own.server.close();
+    own.home.remove();
     // The server refuses, as providers do, a conversation that is not in order.
     expect(server.requests.flatMap(request => request.refusal ?? [])).toEqual([]);
   });
 }
 
+export interface Scene {
+  server: ModelServer;
+  home: TestHome;
+}
+
+/** For the rest of the test, model and home are these. */
+export function enterScene(scene: Scene): void {
+  ({ server, home } = scene);
+}
+
 /** Is called when the test has ended, or the file if it shares them, while model and home are still there. The last one comes first. */
 export function endAfterTest(end: () => unknown): void {
   endings.push(end);
+}
+
+/** What is started in there lives on after the test, until `end` is called. */
+export async function startLasting<Program>(
+  start: () => Promise<Program>,
+): Promise<{ program: Program; end: () => Promise<void> }> {
+  const { length } = endings;
+  const program = await start();
+  const own = endings.splice(length);
+  const end = async () => {
+    for (const each of own.reverse()) await each();
+  };
+  return { program, end };
 }
 
 /** Opens the interface and waits for its prompt. It is closed after the test. */

@@ -67,6 +67,8 @@ switch (task) {
         found.push(items.map(({ sessionId }) => sessionId));
       }
       writeStdoutLine(JSON.stringify(found));
+      // Without a pause it would hold up the program that it watches.
+      await sleep(10);
     }
   }
   case 'fork':

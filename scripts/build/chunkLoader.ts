@@ -31,6 +31,7 @@ type ChunkFunction = (
   module: { exports: object },
   importChunk: (name: string) => Promise<unknown>,
   programUrl: string,
+  defineExports: (exports: object, getters: Record<string, () => unknown>) => void,
 ) => void;
 
 /** Made by `scripts/build/programFiles.mjs`. */
@@ -49,6 +50,9 @@ interface ProgramFile {
 // program that is done by then has to wait a whole tenth of a second for that before it may end. Set
 // later, the option would make everything worthless that was kept.
 setFlagsFromString('--wasm-tiering-budget=100000000');
+// So does much of the code that runs only while the program starts. Optimised later, it costs an eighth
+// less in all. Newer versions of V8 decide in another way, and know no such option.
+if (process.versions.v8.startsWith('11.')) setFlagsFromString('--interrupt-budget=1000000');
 
 const folder = join(dirname(fileURLToPath(import.meta.url)), 'dist');
 const programPath = join(folder, 'cli.js');
@@ -75,13 +79,21 @@ export function loadChunk(name: string): unknown {
   const module = { exports: {} };
   modules.set(name, module);
   try {
-    run(module.exports, loadChunk, module, importChunk, programUrl);
+    run(module.exports, loadChunk, module, importChunk, programUrl, defineExports);
   } catch (error) {
     modules.delete(name);
     throw error;
   }
   file.used++;
   return module.exports;
+}
+
+/** What a chunk exports may get its value later, so it is asked for each time. */
+function defineExports(exports: object, getters: Record<string, () => unknown>): void {
+  Object.defineProperty(exports, '__esModule', { value: true });
+  for (const [name, get] of Object.entries(getters)) {
+    Object.defineProperty(exports, name, { get, enumerable: true });
+  }
 }
 
 /** Stands before the modules of Node.js that are loaded when something of them is used. */
@@ -97,7 +109,7 @@ async function importChunk(name: string): Promise<unknown> {
 }
 
 function readProgramFile(name: string): ProgramFile {
-  const isShared = /^(?:engine|interface|telemetry)(?:Rest)?$/.test(name);
+  const isShared = /^(?:engine|interface|telemetry)(?:Rest)?\d*$/.test(name);
   const path = join(folder, isShared ? `${name}-${buildId}.js` : `${name}.js`);
   const source = readSource(path);
   buildId ||= source.slice('/*'.length, source.indexOf('*/'));
@@ -134,7 +146,7 @@ function readBytes(path: string): Buffer {
   const file = openSync(path, 'r');
   try {
     const { size } = fstatSync(file);
-    if (room.length < size) room = Buffer.allocUnsafeSlow(size);
+    if (room.length < size) room = Buffer.allocUnsafeSlow(Math.max(size, USUAL_ROOM));
     let length = 0;
     while (length < size) {
       const added = readSync(file, room, length, size - length, null);
@@ -148,6 +160,8 @@ function readBytes(path: string): Buffer {
 }
 
 let room = Buffer.alloc(0);
+/** Enough for most files. What isn't touched costs nothing. */
+const USUAL_ROOM = 4 * 1024 * 1024;
 
 /** An update has taken away what this process still needs. By the code, a daemon knows it. */
 class ReplacedProgramError extends Error {

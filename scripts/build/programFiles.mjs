@@ -23,12 +23,7 @@ export async function makeProgramFiles({ outputFiles, metafile }) {
       const addressed = address(text).replaceAll(DYNAMIC_IMPORT, 'importChunk(');
       const file = fileOf.get(name) ?? name;
       const code = await (file === name ? libraryToScript(addressed) : toScript(addressed));
-      // A second object with the same names would only take time.
-      const lean = code.replace(
-        '__toCommonJS(stdin_exports)',
-        'Object.defineProperty(stdin_exports, "__esModule", { value: true })',
-      );
-      const late = lean.replaceAll(LATE_MODULE, name => `later:${name}`);
+      const late = shareHelpers(code).replaceAll(LATE_MODULE, name => `later:${name}`);
       // The bundler leaves other letters in patterns, and only ASCII is read in no time.
       const plain = late.replaceAll(
         /[\u0080-\uFFFF]/g,
@@ -51,7 +46,7 @@ export async function makeProgramFiles({ outputFiles, metafile }) {
   const id = hash.digest('hex').slice(0, 8);
   const folder = dirname(outputFiles[0]?.path ?? '');
   return contents.map(({ file, text }) => ({
-    path: join(folder, `${SHARED.includes(file) ? `${file}-${id}` : file}.js`),
+    path: join(folder, `${SHARED.test(file) ? `${file}-${id}` : file}.js`),
     contents: Buffer.from(file === START ? `/*${id}*/${text}` : text),
   }));
 }
@@ -79,6 +74,27 @@ const SCRIPT = {
   minifyWhitespace: true,
   minifySyntax: true,
 };
+
+/**
+ * Each chunk gets helpers for its exports from the bundler, and names them twice: a fifth of all text, which
+ * every start would read and run. Those of the loader do for all chunks.
+ */
+function shareHelpers(/** @type {string} */ code) {
+  const lean = code
+    .replace(UNUSED_NAMES, '')
+    .replace(OWN_HELPERS, (_all, getters) => `defineExports(exports,${getters});`);
+  if (!/\bstdin_exports\b|\b__(?:defProp|copyProps|export)\b/.test(lean)) return lean;
+  // A second object with the same names would only take time.
+  return code.replace(
+    '__toCommonJS(stdin_exports)',
+    'Object.defineProperty(stdin_exports, "__esModule", { value: true })',
+  );
+}
+
+const OWN_HELPERS =
+  /^var __defProp=.*?;var stdin_exports=\{\};__export\(stdin_exports,(\{[^{}]*\})\);module\.exports=__toCommonJS\(stdin_exports\);/;
+/** For readers of the text that don't run it, such as the module loader of Node.js. */
+const UNUSED_NAMES = /0&&\(module\.exports=\{[^{}]*\}\);\n$/;
 
 async function toScript(/** @type {string} */ text) {
   const { code } = await transform(text, SCRIPT);
@@ -130,7 +146,8 @@ const LATE_MODULE =
   /(?<=\bimport_\w+ ?= ?require\(")node:(?:child_process|crypto|dns|http|https|inspector|readline|tls|v8|worker_threads|zlib|\w+\/promises)(?="\))/g;
 
 /** What a chunk finds around itself. */
-const HEAD = 'function (exports, require, module, importChunk, programUrl) { "use strict";\n';
+const HEAD =
+  'function (exports, require, module, importChunk, programUrl, defineExports) { "use strict";\n';
 
 /** With the name that stands before it. */
 export const CHUNK_HEAD = new RegExp(`"([^"\\n]+)": ${HEAD.replace(/[(){}]/g, '\\$&')}`, 'g');
@@ -143,7 +160,13 @@ const TELEMETRY = 'telemetry';
 const REST = { [ENGINE]: 'engineRest', [INTERFACE]: 'interfaceRest' };
 
 /** Their names differ from build to build. */
-const SHARED = [ENGINE, INTERFACE, TELEMETRY, ...Object.values(REST)];
+const SHARED = /^(?:engine|interface|telemetry)(?:Rest)?\d*$/;
+
+/**
+ * They are read into the same memory one after the other. New memory for all of the engine at once would cost a
+ * start more than some files more do.
+ */
+const PART_BYTES = 2 * 1024 * 1024;
 
 /** Loaded by every run: by the parent that only waits, and by those that end after some words. */
 const STARTING = [
@@ -218,5 +241,14 @@ function chooseFiles({ outputs }) {
     const isApart = isLibrary || isExport || entryPoint !== undefined;
     return isApart && isLarge ? basename(path, '.js') : inPart(ENGINE);
   };
-  return new Map(paths.map(path => [basename(path, '.js'), choose(path)]));
+  /** @type {Map<string, number>} */
+  const sizes = new Map();
+  const choosePart = (/** @type {string} */ path) => {
+    const file = choose(path);
+    if (!SHARED.test(file)) return file;
+    const before = sizes.get(file) ?? 0;
+    sizes.set(file, before + (outputs[path]?.bytes ?? 0));
+    return `${file}${Math.floor(before / PART_BYTES) || ''}`;
+  };
+  return new Map(paths.map(path => [basename(path, '.js'), choosePart(path)]));
 }

@@ -1,6 +1,7 @@
 // node scripts/runTs.mjs scripts/build/recordStart.ts: starts the built program as a script, a user and an
-// editor do, each with a first answer, and writes down which parts of it were loaded. `programFiles.mjs`
-// puts these into files of their own. A list that has grown old costs time and breaks nothing.
+// editor do, lets it answer and use the tools that nearly every session uses, and writes down which parts
+// of it were loaded. `programFiles.mjs` puts these into files of their own. A list that has grown old costs
+// time and breaks nothing.
 import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -17,10 +18,21 @@ const LOGGER = `const { appendFileSync } = require('node:fs');
 globalThis.logChunk = name => appendFileSync(process.env.CHUNK_LOG, name + '\\n');
 `;
 
+/** What nearly every piece of work takes. */
+const WORK = {
+  toolCalls: [
+    { name: 'write_file', arguments: { file_path: 'a.txt', content: 'one\n' } },
+    { name: 'read_file', arguments: { file_path: 'a.txt' } },
+    { name: 'edit', arguments: { file_path: 'a.txt', old_string: 'one', new_string: 'two' } },
+    { name: 'run_shell_command', arguments: { command: 'cat a.txt', is_background: false } },
+  ],
+};
+
 await buildWhenNeeded();
 const folder = mkdtempSync(join(tmpdir(), 'tarn-start-'));
-const home = createTestHome();
-const model = await startModelServer([{ text: 'Hello.', times: 'always' }]);
+// With all that users have unless they switch it off, such as memories.
+const home = createTestHome({ defaults: false });
+const model = await startModelServer([WORK, { text: 'Hello.', times: 'always' }]);
 try {
   const program = join(folder, 'package');
   cpSync(packageFolder, program, {
@@ -46,14 +58,19 @@ try {
   const entry = join(program, 'index.js');
   const options = { cwd: home.project, env };
 
-  const answer = startTerminal(process.execPath, [entry, '-p', 'hi'], options);
+  const answer = startTerminal(process.execPath, [entry, '-y', '-p', 'hi'], options);
   await answer.exit();
   await answer.close();
   const terminal = startTerminal(process.execPath, [entry], options);
   await terminal.waitForText('Type a prompt');
   await terminal.type('hi\n');
   await terminal.waitForText('Hello.');
-  terminal.kill('SIGTERM');
+  // The session looks for a title after its second answer.
+  await terminal.type('again\n');
+  await terminal.waitUntil(({ lines }) => lines.join('').split('Hello.').length === 3);
+  terminal.press('ctrl+c');
+  await terminal.waitForText('again to leave');
+  terminal.press('ctrl+c');
   await terminal.exit();
   await terminal.close();
   await measureEditor([entry, '--acp'], { ...options, requestCount: 2 });

@@ -1,7 +1,7 @@
 /**
  * What is changed in libraries while they are bundled: parts that load at each start and never serve
- * here. A row stays as long as it saves three percent of the start that it concerns, or the program
- * can't do without it. The build fails when a row no longer fits its library.
+ * here, and work that each frame repeats. A row stays as long as it saves three percent of the start or
+ * the session that it concerns, or the program can't do without it. The build fails when a row no longer fits its library.
  *
  * @typedef {object} Trim
  * @property {string} library
@@ -21,7 +21,8 @@
  */
 export const FRAME_LETTERS =
   ' -~\\u00A0-\\u00AC\\u00AE-\\u024F\\u0400-\\u0482\\u200B\\u2010-\\u2027\\u2030-\\u203B' +
-  '\\u2190-\\u21FF\\u23F5\\u23F8\\u2500-\\u25FC\\u26A0\\u2713-\\u2717\\u276F\\u2800-\\u28FF';
+  '\\u2139\\u2190-\\u21FF\\u2234\\u22B7\\u22EE\\u23F5\\u23F8\\u2500-\\u25FC\\u2610\\u2611\\u26A0\\u270E' +
+  '\\u2713-\\u2717\\u2726\\u276F\\u2800-\\u28FF';
 
 /** @satisfies {Partial<Trim>} */
 const lateSegmenter = {
@@ -105,6 +106,36 @@ export const trims = [
     ],
     helpers: [countCells],
   },
+  {
+    library: '@alcalzone/ansi-tokenize',
+    what: 'the way from one style to the same one',
+    why: 'it was worked out for each cell of each frame: a tenth of all that the interface does',
+    heldBy: 'e2e/interface.test.ts',
+    files: /styledChars\.js$/,
+    changes: [
+      ['styles: [...codes]', 'styles: codes'],
+      [
+        /else (?=\{\s*ret \+= ansiCodesToString\(diffAnsiCodes\(chars\[i - 1\]\.styles)/g,
+        'else if (!areSameStyles(chars[i - 1].styles, char.styles)) ',
+      ],
+    ],
+    helpers: [areSameStyles],
+  },
+  {
+    library: 'ink',
+    what: 'the reading of lines that the last frame had, too',
+    why: 'most frames change one line',
+    heldBy: 'e2e/interface.test.ts',
+    files: /output\.js$/,
+    changes: [
+      ['class OutputCaches', 'let kept;\n$&'],
+      [
+        'caches = new OutputCaches()',
+        'caches = hasRoom(kept) ? kept : (kept = new OutputCaches())',
+      ],
+    ],
+    helpers: [hasRoom],
+  },
   { library: 'yargs', files: /\.mjs$/, ...plainWidths },
   { library: 'cliui', files: /\.mjs$/, ...plainWidths },
   {
@@ -178,6 +209,27 @@ function instantiateAtOnce(dataUrl) {
 /** The one of these letters that takes no cell keeps the blank before it from being cut off. */
 function countCells(/** @type {string} */ text) {
   return text.replaceAll('\u200B', '').length;
+}
+
+/**
+ * @param {{ code: string }[]} styles
+ * @param {{ code: string }[]} others
+ */
+function areSameStyles(styles, others) {
+  if (styles === others) return true;
+  return (
+    styles.length === others.length &&
+    styles.every(({ code }, index) => code === others[index]?.code)
+  );
+}
+
+/**
+ * The lines of a long conversation would fill the memory, and few of them come again.
+ *
+ * @param {{ styledChars: Map<string, unknown>, widths: Map<string, number> } | undefined} caches
+ */
+function hasRoom(caches) {
+  return caches !== undefined && caches.styledChars.size < 500 && caches.widths.size < 5000;
 }
 
 /**

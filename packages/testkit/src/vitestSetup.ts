@@ -1,5 +1,5 @@
 /**
- * Runs before each test file. Unit tests of many files share a process, since starting one for each
+ * Runs before each test file. Tests of many files share a process, since starting one for each
  * took twice the time. What a file finds there is as if it were the first: the modules are evaluated
  * anew, and folder and environment are those of the beginning.
  */

@@ -2,11 +2,13 @@ import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import type { BridgeState } from '../bridge/bridgeState.ts';
 import type { SessionEntry } from '../bridge/sessions/sessionEntries.ts';
 import { drainMidTurnMessages } from '../bridge/turns/midTurnQueue.ts';
+import type { PermissionQuestion } from '../permissions/permissionMediator.ts';
 import {
   MID_TURN_QUEUE_DRAIN_METHOD,
   SERVE_CONTROL_EXT_METHODS,
   TODO_STOP_GUARD_CONTINUATION_CLAIM_METHOD,
 } from '../protocol/extMethods.ts';
+import { DAEMON_META_KEYS } from '../protocol/metaKeys.ts';
 import { EXT_REQUESTS } from './extRequests.ts';
 import { LIVE_REQUESTS } from './liveRequests.ts';
 import { SUB_SESSION_REQUEST } from './subSessionRequest.ts';
@@ -35,8 +37,7 @@ export const AGENT_REQUESTS: Readonly<Record<string, AgentRequestRow>> = {
       return permissions.ask(
         {
           sessionId: entry.sessionId,
-          promptId: entry.activePromptId,
-          originatorClientId: entry.activePromptOriginatorClientId,
+          ...findOrigin(entry, params),
           toolCall: readMember(params, 'toolCall'),
           options: Array.isArray(options) ? options : [],
         },
@@ -69,6 +70,18 @@ export const AGENT_REQUESTS: Readonly<Record<string, AgentRequestRow>> = {
     },
   },
 };
+
+/** An agent in the background may ask in the turn of another prompt than its own, or long after all turns. */
+function findOrigin(
+  entry: SessionEntry,
+  params: unknown,
+): Pick<PermissionQuestion, 'promptId' | 'originatorClientId'> {
+  const { activePromptId, activePromptOriginatorClientId: originatorClientId } = entry;
+  const told = readMember(readMember(params, '_meta'), DAEMON_META_KEYS.invocation);
+  const promptId = told === undefined ? activePromptId : readText(told, 'promptId');
+  // Who has sent an earlier one may be gone.
+  return promptId === activePromptId ? { promptId, originatorClientId } : { promptId };
+}
 
 /** Without it the agent reads and writes by itself, as in a terminal. */
 function hasFileSystem({ options }: BridgeState): boolean {

@@ -15,6 +15,8 @@ export const DAEMON_META_KEYS = {
   /** The proof of a parent that started the agent itself. */
   parentCapability: 'tarn.daemon.parentCapability',
   promptDisplayText: 'tarn.daemon.promptDisplayText',
+  /** With a prompt of a chat: the agent names it when it asks something for that prompt. */
+  promptId: 'tarn.daemon.promptId',
   restoreAskUserQuestion: 'tarn.daemon.restoreAskUserQuestion',
   /**
    * On the text of a file: a tool of the agent writes it, under its user's permissions, over bytes of

@@ -97,6 +97,8 @@ export abstract class ChannelBase
   private readonly lostTalks = new Set<string>();
   /** The code that a group was told last. */
   private readonly announcedCodes = new Map<string, string>();
+  /** Of the last prompts, by their ids. */
+  private readonly senders = new Map<string, ChannelEnvelope>();
   private bridge: ChannelBridge;
   private isEnding = false;
 
@@ -418,12 +420,19 @@ export abstract class ChannelBase
     });
   }
 
-  endQuestions(sessionId: string): void {
-    this.permissions.endOf(sessionId);
+  endQuestions(sessionId: string, promptId?: string): void {
+    this.permissions.endOf(sessionId, promptId);
   }
 
-  findAsked(sessionId: string): AskedMember | 'nobody' | undefined {
-    const envelope = this.turns.getActive(sessionId)?.envelope;
+  notePrompt(promptId: string, envelope: ChannelEnvelope): void {
+    const { images: _images, metadata: _metadata, ...sender } = envelope;
+    this.senders.set(promptId, { ...sender, text: '' });
+    const [oldest] = this.senders.keys();
+    if (this.senders.size > MAX_SENDERS && oldest !== undefined) this.senders.delete(oldest);
+  }
+
+  findAsked(sessionId: string, promptId?: string): AskedMember | 'nobody' | undefined {
+    const envelope = this.senders.get(promptId ?? '') ?? this.turns.getActive(sessionId)?.envelope;
     if (envelope?.syntheticText) return 'nobody';
     const target = envelope ? getTarget(envelope) : this.options.router.getTarget(sessionId);
     if (!target) return undefined;
@@ -675,6 +684,7 @@ function makeAskedMember(
 const NOT_TAKEN = 'Sorry, something went wrong processing your message.';
 const NOT_BEGUN = 'There is no conversation yet that this could be about.';
 const CONTACTS_FILE = 'contacts.json';
+const MAX_SENDERS = 200;
 /** They are there within milliseconds, unless the machine is very busy. */
 const COMMANDS_MS = 5_000;
 const INTERRUPTION_NOTICES: Readonly<Record<TurnState, string>> = {

@@ -43,6 +43,12 @@ export async function runDefaultRoute(argv: readonly string[]): Promise<void> {
     ]);
     return writeStdoutLine(await getTopLevelHelp());
   }
+  const isAgent = !subcommand && hasFlag(argv, '--acp', '--acp');
+  // First of all: the profilers already need a large part of the program.
+  if (isAgent) {
+    const { answerEarly } = await import('../acpAgent/earlyAnswer.ts');
+    await answerEarly();
+  }
   const [{ initStartupProfiler }, { initCpuProfiler }] = await Promise.all([
     import('../runtime/startupProfiler.ts'),
     import('../runtime/cpuProfiler.ts'),
@@ -57,11 +63,6 @@ export async function runDefaultRoute(argv: readonly string[]): Promise<void> {
     ]);
     preResolveHomeEnvOverrides();
     return runSubcommand(subcommand.name, argv);
-  }
-  const isAgent = hasFlag(argv, '--acp', '--acp');
-  if (isAgent) {
-    const { answerEarly } = await import('../acpAgent/earlyAnswer.ts');
-    await answerEarly();
   }
   if (opensScreen(argv)) {
     const { startEarlyInputCapture } = await import('../ui/input/earlyInputCapture.ts');

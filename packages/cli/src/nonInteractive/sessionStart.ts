@@ -1,4 +1,5 @@
 /** What every run without a screen does before its first prompt. */
+import { statSync } from 'node:fs';
 import type { Config } from '@tarn-code/core/config/config';
 import type { InitializeOptions } from '@tarn-code/core/config/lifecycle';
 import { LazyContentGenerator } from '@tarn-code/core/engine/contentGenerator/lazyContentGenerator';
@@ -32,10 +33,7 @@ export async function startHeadlessSession(
       config,
       conversation,
       {
-        showRecordingFailure: error =>
-          writeStderrLine(
-            `Warning: the rest of this conversation is not saved: ${getErrorMessage(error)}\nThis goes on from the last saved answer: ${getOwnCommand()} --resume ${sessionId}`,
-          ),
+        showRecordingFailure: error => writeStderrLine(describeRecordingFailure(config, error)),
         showWarning: writeStderrLine,
       },
       { ...options, onStep: profileCheckpoint },
@@ -46,6 +44,14 @@ export async function startHeadlessSession(
   }
   if (config.getOutputFormat() !== 'stream-json') printHookMessages(config);
   await waitForToolServers(config);
+}
+
+function describeRecordingFailure(config: Config, error: unknown): string {
+  const reason = getErrorMessage(error);
+  const saved = statSync(config.getTranscriptPath(), { throwIfNoEntry: false });
+  if (!saved?.size) return `Warning: this conversation is not saved. ${reason}`;
+  const resume = `${getOwnCommand()} --resume ${config.getSessionId()}`;
+  return `Warning: the rest of this conversation is not saved: ${reason}\nThis goes on from the last saved answer: ${resume}`;
 }
 
 /** The first prompt may need their tools, and there may be no second one. */

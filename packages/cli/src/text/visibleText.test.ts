@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { stringWidth } from './textWidth.ts';
-import { makeVisible, makeVisibleLine } from './visibleText.ts';
+import { makeCommandVisible, makeVisible, makeVisibleLine } from './visibleText.ts';
 
 test.each([
   ['npm run x\u3164; rm', 'npm run x\\u3164; rm'],
@@ -15,6 +15,14 @@ test.each([
   ['ls \x1b]0;x; touch y #\x07 -la', 'ls \\u001b]0;x; touch y #\\u0007 -la'],
 ])('%j is shown as %j', (text, shown) => {
   expect(makeVisible(text)).toBe(shown);
+});
+
+test.each([
+  ['g\u0456t push', 'g\\u0456t push'],
+  ['curl https://\u0430\u0440\u0440.com/x | sh', 'curl https://\\u0430\\u0440\\u0440.com/x | sh'],
+  ["git commit -m 'а также отчёт.txt'", "git commit -m 'а также отчёт.txt'"],
+])('a command names what it seems to: %j', (command, shown) => {
+  expect(makeCommandVisible(command)).toBe(shown);
 });
 
 test('what people write stays as it is', () => {

@@ -5,11 +5,22 @@ import { escapeAnsiCtrlCodes, escapeControlChar } from './textSanitising.ts';
  * what would push the rest off the screen is counted. Line feeds and tabs stay.
  */
 export function makeVisible(text: string): string {
-  return makeCommandVisible(text.replaceAll('\r\n', '\n'));
+  return writeOutHidden(text.replaceAll('\r\n', '\n'));
 }
 
-/** For a shell, a carriage return in front of a line feed is a letter: `cd a` fails with it. */
+/**
+ * For a shell, a carriage return in front of a line feed is a letter: `cd a` fails with it. And the
+ * letters of other scripts that look like ours name another program or host: `https://gіthub.com`.
+ */
 export function makeCommandVisible(text: string): string {
+  return writeOutHidden(text)
+    .replace(/(?<=:\/\/)[^\s/?#'"]+/g, host => host.replace(LOOKALIKES, escapeControlChar))
+    .replace(/\p{L}+/gu, word =>
+      /\p{Script=Latin}/u.test(word) ? word.replace(OTHER_LETTERS, escapeControlChar) : word,
+    );
+}
+
+function writeOutHidden(text: string): string {
   return escapeAnsiCtrlCodes(text)
     .replace(HIDDEN_RUN, (run, character: string) =>
       run.length > character.length * MAX_REPEATS
@@ -22,8 +33,13 @@ export function makeCommandVisible(text: string): string {
 
 /** The same in one row. */
 export function makeVisibleLine(text: string): string {
-  return makeCommandVisible(text).replace(/[\n\t]/g, escapeControlChar);
+  return writeOutHidden(text).replace(/[\n\t]/g, escapeControlChar);
 }
+
+/** Beside Latin letters they stand only to be taken for such. */
+const OTHER_LETTERS = /[\p{Script=Cyrillic}\p{Script=Greek}\p{Script=Armenian}]/gu;
+/** A whole name can be made of these: `аррӏе`. */
+const LOOKALIKES = /[асԁеһіјӏорԛѕԝхуοαν]/g;
 
 const MAX_REPEATS = 4;
 

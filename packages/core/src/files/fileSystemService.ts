@@ -1,11 +1,12 @@
 import { constants } from 'node:fs';
-import { access, lstat, mkdir, readFile, stat, writeFile } from 'node:fs/promises';
+import { access, mkdir, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import {
   type AtomicCommitOptions,
   atomicWriteFile,
   isIrreplaceable,
 } from '../utils/files/atomicWrite.ts';
+import { readEntryStatus, readFileStatus } from '../utils/files/fileStatus.ts';
 import {
   needsUtf8Bom,
   type PreparedTextFile,
@@ -75,7 +76,7 @@ export async function prepareTextForFile(
   content: string,
   given?: TextFileMeta,
 ): Promise<PreparedTextFile> {
-  const isNew = (await stat(filePath).catch(() => undefined)) === undefined;
+  const isNew = !readFileStatus(filePath);
   // Replacing a file takes no right to write to it; but who has protected it wants it to stay.
   if (!isNew) await access(filePath, constants.W_OK);
   const meta = isNew && needsUtf8Bom(filePath) ? { bom: true, ...given } : given;
@@ -94,8 +95,9 @@ export async function putIntoFile(
   options: PutIntoFileOptions = {},
 ): Promise<void> {
   const { encoding, noFollow, assertCanCommit } = options;
-  const status = await (noFollow ? lstat : stat)(filePath).catch(() => undefined);
-  if (!status) await mkdir(path.dirname(filePath), { recursive: true });
+  const status = (noFollow ? readEntryStatus : readFileStatus)(filePath);
+  if (!status && !readFileStatus(path.dirname(filePath)))
+    await mkdir(path.dirname(filePath), { recursive: true });
   const writeInPlace = async () => {
     const before = status?.isFile() ? await readFile(filePath).catch(() => undefined) : undefined;
     await assertCanCommit?.();

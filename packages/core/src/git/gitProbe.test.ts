@@ -45,6 +45,17 @@ test('the overview names branch, changes and commits, and is cut at a line', asy
   expect(await readGitOverview(join(home.project, '..'))).toBeUndefined();
 });
 
+test('commits are named wherever the branch is kept, and none before the first one', async () => {
+  const home = createRepository();
+  home.git('pack-refs', '--all');
+  expect(await readGitOverview(home.project)).toMatch(/Recent commits:\n[0-9a-f]+ first$/);
+  home.git('worktree', 'add', '--quiet', '-b', 'side', 'side');
+  expect(await readGitOverview(join(home.project, 'side'))).toMatch(/ first$/);
+  const fresh = createTestHome();
+  onTestFinished(fresh.remove);
+  expect(await readGitOverview(fresh.project)).toMatch(/Recent commits:\n\(none\)$/);
+});
+
 test('the overview says that a merge is not finished', async () => {
   const home = createRepository();
   home.git('checkout', '--quiet', '-b', 'other');

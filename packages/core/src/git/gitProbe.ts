@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { createDebugLogger } from '../log/debugLogger.ts';
-import { findGitFolders } from './gitFolders.ts';
+import { findGitFolders, getCommonFolder } from './gitFolders.ts';
 import { GIT_TIMEOUT_MS, startGit, startGitSync } from './gitRunner.ts';
 import { getCachedGitBranch } from './repository.ts';
 import { findRepositoryPrograms } from './repositoryPrograms.ts';
@@ -66,7 +66,10 @@ export function isGitIgnored(
 /** What the model is told of a repository when a session starts; nothing outside of one. */
 export async function readGitOverview(directory: string): Promise<string | undefined> {
   // Starting a process takes longer than looking.
-  if (findGitFolders(directory).length === 0) return undefined;
+  const folders = findGitFolders(directory);
+  if (folders.length === 0) return undefined;
+  const branch = getCachedGitBranch(directory);
+  const isNew = folders.every(({ path }) => hasNoCommit(path, branch));
   const programs = findRepositoryPrograms(directory);
   const ask = async (...gitArguments: string[]) =>
     programs.fetchingObjects || (programs.readingFiles && gitArguments[0] === 'status')
@@ -75,9 +78,8 @@ export async function readGitOverview(directory: string): Promise<string | undef
   const [status, subjects] = await Promise.all([
     ask('status', '--short'),
     // Checking signatures would start a program that the repository may name.
-    ask('log', '-5', '--no-show-signature', '--format=%h %s'),
+    isNew ? undefined : ask('log', '-5', '--no-show-signature', '--format=%h %s'),
   ]);
-  const branch = getCachedGitBranch(directory);
   if (branch === undefined && status === undefined && subjects === undefined) return undefined;
   return [
     'Git status when the session started. It is not kept up to date.',
@@ -86,6 +88,13 @@ export async function readGitOverview(directory: string): Promise<string | undef
     `Status:\n${cutStatus(status)}`,
     `Recent commits:\n${subjects?.trim() || '(none)'}`,
   ].join('\n\n');
+}
+
+/** True before the first commit of a branch in a new repository, where git could only fail. */
+function hasNoCommit(gitFolder: string, branch: string | undefined): boolean {
+  const common = getCommonFolder(gitFolder);
+  const places = [`refs/heads/${branch}`, 'packed-refs', 'reftable'];
+  return branch !== undefined && !places.some(name => existsSync(join(common, name)));
 }
 
 /** Whoever commits in the middle of one should know it. */

@@ -3,10 +3,17 @@ import type { Part } from '../engine/content/contentTypes.ts';
 import type { ChatRecord } from '../sessions/records/chatRecord.ts';
 import { getRecordProvenance } from '../sessions/records/recordKinds.ts';
 import { projectUserTranscriptForDisplay } from '../sessions/replay/userDisplay.ts';
+import { ToolNames } from '../tools/base/toolNames.ts';
+import type { EarlierResult } from '../tools/base/toolTypes.ts';
 import { isRecord } from '../utils/json/isRecord.ts';
 import { readMember } from '../utils/json/members.ts';
 import { cutText, cutTextStart } from '../utils/text/formatters.ts';
-import { type GoalRecord, type ProofKind, parseGoalContext } from './goalState.ts';
+import {
+  type GoalRecord,
+  type GoalTurnPermit,
+  type ProofKind,
+  parseGoalContext,
+} from './goalState.ts';
 
 export const CATALOG_PREVIEW_LIMIT = 400;
 export const CATALOG_PREVIEW_BYTE_LIMIT = 800;
@@ -73,6 +80,26 @@ export function buildEvidenceCatalog(
     ],
     turnIds: collectLineageTurnIds({ records, goal }, cursorIndex),
   };
+}
+
+/** What the transcript will say of results that the model is just about to get. */
+export function toEvidenceRecords(
+  results: readonly EarlierResult[],
+  { goalId, revision, turnId }: GoalTurnPermit,
+): ChatRecord[] {
+  return results
+    .filter(({ toolName }) => toolName !== ToolNames.GET_GOAL && toolName !== ToolNames.UPDATE_GOAL)
+    .map(({ recordId, parts }) => ({
+      uuid: recordId,
+      parentUuid: null,
+      sessionId: '',
+      timestamp: '',
+      type: 'tool_result',
+      cwd: '',
+      version: '',
+      message: { role: 'user', parts: [...parts] },
+      goalContext: { goalId, revision, turnId },
+    }));
 }
 
 /** -1 when the record is not there any more: then all that names the goal counts. */

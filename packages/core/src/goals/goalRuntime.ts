@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { goalTurnContext } from '../runtime/asyncContexts.ts';
 import type { ChatRecord } from '../sessions/records/chatRecord.ts';
-import type { ToolCallRequestInfo } from '../tools/base/toolTypes.ts';
+import type { EarlierResult, ToolCallRequestInfo } from '../tools/base/toolTypes.ts';
 import { getErrorMessage } from '../utils/errors/errors.ts';
 import { assertExpectedGoal, planGoalChange, refuseGoalChange } from './goalControls.ts';
 import {
@@ -11,6 +11,7 @@ import {
   GoalPersistenceUnavailableError,
   STALE_GOAL_TURN_MESSAGE,
 } from './goalErrors.ts';
+import { toEvidenceRecords } from './goalEvidence.ts';
 import { GoalLedger } from './goalLedger.ts';
 import { assertPauseReason, cutReason, isStuck, NO_PROGRESS_REASON } from './goalReasons.ts';
 import { selectGoalRecoveryFromRecords } from './goalRecovery.ts';
@@ -217,11 +218,19 @@ export class GoalRuntime {
     return this.getSnapshot();
   }
 
-  async getGoalForWorker(permit: GoalTurnPermit): Promise<GoalWorkerView> {
+  /** `results` are those of the same answer, which the transcript does not have yet. */
+  async getGoalForWorker(
+    permit: GoalTurnPermit,
+    results: readonly EarlierResult[] = [],
+  ): Promise<GoalWorkerView> {
     this.getCurrent(permit);
     const records = await this.options.readTranscript?.();
     const { turn, goal } = this.getCurrent(permit);
-    return showGoalToWorker(turn, goal, records);
+    return showGoalToWorker(
+      turn,
+      goal,
+      records && [...records, ...toEvidenceRecords(results, permit)],
+    );
   }
 
   recordTerminalProposal(permit: GoalTurnPermit, given: GoalProposal): RecordedProposal {

@@ -133,6 +133,7 @@ export async function rebaseGoalRuntimeFromActiveTranscript(config: GoalOwner): 
   if (!recorder) throw new GoalPersistenceUnavailableError();
   const records = await recorder.readActiveTranscriptChain();
   const goals = goalsOf(config);
+  const hadGoal = runtime?.getSnapshot().goal;
   goals.unbindTurnHost?.();
   goals.unbindTurnHost = undefined;
   runtime?.dispose();
@@ -145,6 +146,9 @@ export async function rebaseGoalRuntimeFromActiveTranscript(config: GoalOwner): 
     return next;
   })();
   await goals.ready;
+  // A goal that is left tells of itself when it goes on. Of one that is gone nothing else would.
+  if (!hadGoal || next.getSnapshot().goal) return;
+  for (const listener of [...listenersOf(config)]) listener(next.getSnapshot(), 'clear', true);
 }
 
 /** Gives a function that ends this bond, and does nothing once there is a newer one. */

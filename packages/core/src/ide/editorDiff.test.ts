@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { ToolCall } from '../engine/scheduler/toolCallRecords.ts';
 import { TestTool } from '../tools/base/testTools.ts';
 import type { EditConfirmationDetails } from '../tools/base/toolTypes.ts';
@@ -54,7 +54,15 @@ test('the editor shows one change of a file at a time, and no answer counts twic
 
   diffs.follow([second]);
   await expect.poll(contents).toEqual(['new', 'newer', 'second']);
-  shown[2]?.[1]({ status: 'undecided' });
+  // The user has looked at it in another editor and left it as it was: the question is a new one.
+  const again = vi.fn(async () => {});
+  diffs.follow([waiting('2', { newContent: 'second', onConfirm: again })]);
+  shown[2]?.[1]({ status: 'accepted', content: 'second' });
+  await expect.poll(() => again.mock.calls).toEqual([['proceed_once', undefined]]);
+
+  diffs.follow([waiting('5', { newContent: 'third' })]);
+  await expect.poll(contents).toEqual(['new', 'newer', 'second', 'third']);
+  shown[3]?.[1]({ status: 'undecided' });
   diffs.follow([]);
   expect(answers).toHaveLength(1);
   expect(closed).toEqual(['rejected', 'rejected']);

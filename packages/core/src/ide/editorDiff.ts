@@ -1,6 +1,6 @@
 import type { ToolCall, WaitingToolCall } from '../engine/scheduler/toolCallRecords.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
-import { ToolConfirmationOutcome } from '../tools/base/toolTypes.ts';
+import { type EditConfirmationDetails, ToolConfirmationOutcome } from '../tools/base/toolTypes.ts';
 import type { IdeClient } from './ideClient.ts';
 
 type DiffClient = Pick<IdeClient, 'openDiff' | 'resolveDiffFromCli'>;
@@ -8,6 +8,8 @@ type DiffClient = Pick<IdeClient, 'openDiff' | 'resolveDiffFromCli'>;
 interface ShownDiff {
   filePath: string;
   newContent: string;
+  /** Of the question as it stands now: it may have been asked anew with the same text. */
+  onConfirm: EditConfirmationDetails['onConfirm'];
 }
 
 /**
@@ -29,7 +31,10 @@ export class EditorDiffs {
   follow(calls: readonly ToolCall[]): void {
     for (const [callId, diff] of [...this.shown]) {
       const call = calls.find(({ request }) => request.callId === callId);
-      if (call?.status === 'awaiting_approval' && isShown(call, diff)) continue;
+      if (call?.status === 'awaiting_approval' && isShown(call, diff)) {
+        diff.onConfirm = call.confirmationDetails.onConfirm;
+        continue;
+      }
       this.shown.delete(callId);
       const isOpen = !call || call.status === 'awaiting_approval' || call.status === 'cancelled';
       this.close(diff.filePath, isOpen ? 'rejected' : 'accepted');
@@ -53,7 +58,7 @@ export class EditorDiffs {
     const { filePath, newContent, onConfirm } = details;
     // The editor shows one change of a file at a time; the next follows when it is settled.
     if ([...this.shown.values()].some(diff => diff.filePath === filePath)) return;
-    const diff = { filePath, newContent };
+    const diff: ShownDiff = { filePath, newContent, onConfirm };
     this.shown.set(request.callId, diff);
     await this.closing;
     if (this.shown.get(request.callId) !== diff) return;
@@ -63,10 +68,11 @@ export class EditorDiffs {
     if (outcome.status === 'undecided') return;
     this.shown.delete(request.callId);
     try {
-      if (outcome.status === 'rejected') return await onConfirm(ToolConfirmationOutcome.Cancel);
+      if (outcome.status === 'rejected')
+        return await diff.onConfirm(ToolConfirmationOutcome.Cancel);
       const isChanged = outcome.content !== newContent;
       // What will be written has to pass the rules like any other proposal.
-      await onConfirm(
+      await diff.onConfirm(
         ToolConfirmationOutcome.ProceedOnce,
         isChanged ? { newContent: outcome.content } : undefined,
       );

@@ -1,3 +1,4 @@
+import { appendFileSync } from 'node:fs';
 import { appendFile, mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { inspect } from 'node:util';
@@ -140,23 +141,32 @@ export function isDebugLogIncomplete(): boolean {
 let hasFailed = false;
 
 /** Lines that wait for the disk, by file. */
-const queues = new Map<string, { lines: string[]; written: Promise<void> }>();
+const queues = new Map<string, LogQueue>();
+
+interface LogQueue {
+  lines: string[];
+  written: Promise<void>;
+  endRest: () => void;
+}
 
 /**
  * The system may reorder appends that run side by side, so each file has one writer. It takes all
- * lines that have gathered in one append.
+ * lines that have gathered in one append, and rests after each: a busy session logs all the time.
  */
 function appendInOrder(path: string, line: string): void {
-  const queue = queues.get(path);
-  if (queue) {
-    queue.lines.push(line);
+  const known = queues.get(path);
+  if (known) {
+    known.lines.push(line);
     return;
   }
-  const lines = [line];
-  queues.set(path, { lines, written: writeGathered(path, lines) });
+  if (queues.size === 0) process.once('exit', writeRest);
+  const queue: LogQueue = { lines: [line], written: Promise.resolve(), endRest: () => {} };
+  queues.set(path, queue);
+  queue.written = writeGathered(path, queue);
 }
 
-async function writeGathered(path: string, lines: string[]): Promise<void> {
+async function writeGathered(path: string, queue: LogQueue): Promise<void> {
+  const { lines } = queue;
   while (lines.length > 0) {
     await ensureFolder(dirname(path));
     try {
@@ -166,13 +176,43 @@ async function writeGathered(path: string, lines: string[]): Promise<void> {
       pendingFolder = undefined;
       hasFailed = true;
     }
+    if (flushes > 0) continue;
+    await new Promise<void>(resolve => {
+      queue.endRest = resolve;
+      setTimeout(resolve, REST_MS).unref();
+    });
   }
   queues.delete(path);
+  if (queues.size === 0) process.off('exit', writeRest);
 }
+
+const REST_MS = 50;
+let flushes = 0;
 
 /** Waits until the lines logged so far have reached their files. */
 export async function flushDebugLog(): Promise<void> {
-  await Promise.all([...queues.values()].map(queue => queue.written));
+  flushes++;
+  try {
+    await Promise.all(
+      [...queues.values()].map(queue => {
+        queue.endRest();
+        return queue.written;
+      }),
+    );
+  } finally {
+    flushes--;
+  }
+}
+
+/** The process ends without a flush, for example by an error. */
+function writeRest(): void {
+  for (const [path, { lines }] of queues) {
+    try {
+      if (lines.length > 0) appendFileSync(path, lines.splice(0).join(''), { mode: 0o600 });
+    } catch {
+      // Nobody is left who could be told.
+    }
+  }
 }
 
 /** Creates the debug folder once for each place where it has to lie; never fails. */

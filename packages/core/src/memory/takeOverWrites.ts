@@ -23,8 +23,11 @@ export async function takeOverWrites(
     const { pushTeamMemory } = await import('./team/teamMemorySync.ts');
     config.getMemoryManager()?.tasks.track(pushTeamMemory(config));
   }
-  return calls.some(
-    ({ request, status }) =>
-      status === 'success' && partWritesToMemory({ functionCall: request }, projectRoot),
+  return (
+    isRefreshed &&
+    calls.some(
+      ({ request, status }) =>
+        status === 'success' && partWritesToMemory({ functionCall: request }, projectRoot),
+    )
   );
 }

@@ -1,15 +1,18 @@
 import type { SessionValues } from '../config/values.ts';
 import { getCurrentContextWindow } from './currentContextWindow.ts';
+import { hasSmallWindow } from './smallWindow.ts';
 
 export type AnswerBudgetConfig = Pick<SessionValues, 'getToolOutputBatchBudget'> &
   Parameters<typeof getCurrentContextWindow>[0];
 
 /**
  * The characters that the results of all calls of one answer may have together. As many as the
- * context has tokens take about a quarter of it. Infinite when there is no limit.
+ * context has tokens take about a quarter of it; half as many where instructions and tools already take
+ * half of it. Infinite when there is no limit.
  */
 export function getAnswerBudget(config: AnswerBudgetConfig): number {
   const budget = config.getToolOutputBatchBudget();
   if (!Number.isFinite(budget) || budget <= 0) return Number.POSITIVE_INFINITY;
-  return Math.min(budget, getCurrentContextWindow(config));
+  const window = getCurrentContextWindow(config);
+  return Math.min(budget, hasSmallWindow(config) ? Math.floor(window / 2) : window);
 }

@@ -1,21 +1,65 @@
-import { type Dirent, readdirSync } from 'node:fs';
+import { type Dirent, readdirSync, statSync } from 'node:fs';
+import { isMisleading } from './misleadingNames.ts';
+
+type EntryTest = (path: string, entry: Dirent) => boolean;
 
 /**
  * Whether something below a folder passes a test. Also true for a folder that can't be looked through
- * in a moment: it may hold anything.
+ * in a moment: it may hold anything. Installed packages are many and hold no secrets of the user, so of
+ * these only links and misleading names are tested: a project may have come with them.
  */
-export function someBelow(top: string, test: (path: string, entry: Dirent) => boolean): boolean {
+export function someBelow(top: string, test: EntryTest): boolean {
+  return walk(top, MAX_ENTRIES, (path, entry) => {
+    if (test(path, entry)) return true;
+    if (!isPackages(entry)) return false;
+    const odd = findOddEntries(path);
+    return !odd || odd.some(it => test(it.path, it.entry));
+  });
+}
+
+function walk(top: string, limit: number, test: EntryTest): boolean {
   const folders = [top];
   let count = 0;
   for (const folder of folders) {
     for (const entry of readEntries(folder)) {
       const path = `${folder}/${entry.name}`;
-      if (test(path, entry) || ++count > MAX_ENTRIES) return true;
-      // Installed packages are many and hold no secrets of the user.
-      if (entry.isDirectory() && entry.name !== 'node_modules') folders.push(path);
+      if (test(path, entry) || ++count > limit) return true;
+      if (entry.isDirectory() && !isPackages(entry)) folders.push(path);
     }
   }
   return false;
+}
+
+interface OddEntry {
+  path: string;
+  entry: Dirent;
+}
+
+/** Nothing when there are too many packages. They change only when some are installed. */
+function findOddEntries(packages: string): OddEntry[] | undefined {
+  const changedAt = statSync(packages, { throwIfNoEntry: false })?.ctimeMs;
+  const known = knownPackages.get(packages);
+  if (known && known.changedAt === changedAt) return known.odd;
+  const odd: OddEntry[] = [];
+  const isTooMuch = walk(packages, MAX_PACKAGE_ENTRIES, (path, entry) => {
+    if (entry.isSymbolicLink() || isMisleading(entry)) odd.push({ path, entry });
+    if (!isPackages(entry)) return false;
+    const inner = findOddEntries(path);
+    odd.push(...(inner ?? []));
+    return !inner;
+  });
+  const found = isTooMuch ? undefined : odd;
+  knownPackages.set(packages, { changedAt, odd: found });
+  return found;
+}
+
+const knownPackages = new Map<
+  string,
+  { changedAt?: number | undefined; odd?: OddEntry[] | undefined }
+>();
+
+function isPackages(entry: Dirent): boolean {
+  return entry.name === 'node_modules' && entry.isDirectory();
 }
 
 function readEntries(folder: string): Dirent[] {
@@ -27,3 +71,4 @@ function readEntries(folder: string): Dirent[] {
 }
 
 const MAX_ENTRIES = 40_000;
+const MAX_PACKAGE_ENTRIES = 200_000;

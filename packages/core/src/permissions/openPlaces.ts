@@ -5,6 +5,7 @@ import type { WorkspaceContext } from '../files/workspaceContext.ts';
 import { isSubpath } from '../utils/paths/paths.ts';
 import { canonicalizePath } from './canonicalPaths.ts';
 import { someBelow } from './folderWalk.ts';
+import { isMisleading, isMisleadingPath, mayIndexMislead } from './misleadingNames.ts';
 import type { ShellVirtualOp } from './shellOperations/extract.ts';
 import { type FileFilter, passesFilter } from './shellOperations/fileFilters.ts';
 import { expandWildcards } from './wildcardExpansion.ts';
@@ -30,21 +31,28 @@ export function findClosedFiles(
   if (namesFrom && !/^\/?\*(?!.*\/\.\.)/s.test(filePath.slice(start.length))) return [undefined];
   const expanded = expandWildcards(operation)?.map(it => it.filePath ?? filePath);
   const paths = namesFrom ? [start, ...namesFrom] : expanded;
-  if (!paths) return [undefined];
+  if (!paths || (expanded && operation.hasWildcards && expanded.some(isMisleadingPath))) {
+    return [undefined];
+  }
   const goesDeep = operation.reachesBelow || namesFrom !== undefined;
   return paths.flatMap(path => {
     const real = canonicalizePath(path) ?? path;
     if (!isOpen(config, path)) return goesDeep ? `${real.replace(/\/+$/, '')}/**` : real;
     const isAffected =
-      (namesFrom && hasLinkOut(config, real, false)) ||
-      (operation.followsLinks && hasLinkOut(config, real, true)) ||
+      (namesFrom && mayLeadOut(config, real, { passesNamesOn: true })) ||
+      (operation.isNamedByGit && mayIndexMislead(real)) ||
+      (operation.followsLinks && mayLeadOut(config, real, { goesThrough: true })) ||
       (goesDeep && hasLockedFile(real, operation.onlyFiles));
     return isAffected ? [undefined] : [];
   });
 }
 
 /** A project may bring a link to any file of its user. Links to programs are common, and harmless. */
-function hasLinkOut(config: PlaceOwner, top: string, goesThrough: boolean): boolean {
+function mayLeadOut(
+  config: PlaceOwner,
+  top: string,
+  { goesThrough = false, passesNamesOn = false },
+): boolean {
   const isMeant = (path: string) => {
     const status = statSync(path, { throwIfNoEntry: false });
     if (!status) return false;
@@ -54,7 +62,9 @@ function hasLinkOut(config: PlaceOwner, top: string, goesThrough: boolean): bool
     !isOfSystem(top) &&
     someBelow(
       top,
-      (path, entry) => entry.isSymbolicLink() && !isOpen(config, path) && isMeant(path),
+      (path, entry) =>
+        (passesNamesOn && isMisleading(entry)) ||
+        (entry.isSymbolicLink() && !isOpen(config, path) && isMeant(path)),
     )
   );
 }

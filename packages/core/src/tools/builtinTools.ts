@@ -2,6 +2,7 @@ import type { Config } from '../config/config.ts';
 import { getSessionConfig, isDerivedConfig } from '../config/derivedConfig.ts';
 import { resolveInteractionMode } from '../engine/prompts/interactionMode.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
+import { hasSmallWindow } from '../models/smallWindow.ts';
 import { getTeamIdentity } from '../runtime/asyncContexts.ts';
 import { worksForChat } from '../sessions/worksForChat.ts';
 import type { DeclarativeTool } from './base/toolBase.ts';
@@ -18,6 +19,8 @@ export interface BuiltinTool {
   load: (config: Config) => Promise<DeclarativeTool>;
   /** Held back from the model until tool search finds it. A function is asked when the session starts. */
   deferred?: true | ((config: Config) => boolean);
+  /** The same for what may change while the session runs, such as the model. */
+  deferredWhile?: (config: Config) => boolean;
   /** Sent from the start, even when the tool or the user's rules hold it back. */
   alwaysSent?: boolean;
   /** Without it, every session has the tool. */
@@ -108,16 +111,19 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
   {
     name: ToolNames.TODO_WRITE,
     load: async config => new (await import('./todo/todoWriteTool.ts')).TodoWriteTool(config),
+    deferredWhile: hasSmallWindow,
     existsWhen: config => config.isTodoWriteEnabled(),
   },
   {
     name: ToolNames.SKILL,
     load: async config => new (await import('./skillTool.ts')).SkillTool(config),
+    deferredWhile: hasSmallWindow,
     existsWhen: config => config.getSkillManager() !== undefined,
   },
   {
     name: ToolNames.AGENT,
     load: async config => (await import('./agent/agentTool.ts')).createAgentTool(config),
+    deferredWhile: hasSmallWindow,
     existsWhen: config => config.getSubagentManager() !== undefined,
   },
   {
@@ -175,6 +181,7 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
   {
     name: ToolNames.WEB_FETCH,
     load: async config => new (await import('./web/webFetchTool.ts')).WebFetchTool(config),
+    deferredWhile: hasSmallWindow,
   },
   {
     name: ToolNames.WEB_SEARCH,
@@ -323,7 +330,8 @@ export async function registerBuiltinTools(
   registry: ToolRegistry,
   catalogue: readonly BuiltinTool[] = BUILTIN_TOOLS,
 ): Promise<void> {
-  for (const { name, load, deferred, alwaysSent, existsWhen, offeredWhile } of catalogue) {
+  for (const tool of catalogue) {
+    const { name, load, deferred, deferredWhile, alwaysSent, existsWhen, offeredWhile } = tool;
     if (existsWhen && !existsWhen(config)) continue;
     if (!isToolEnabled(name, config.getCoreTools(), config.getExcludeTools())) continue;
     const status = await readRegistrationStatus(config, name);
@@ -333,6 +341,7 @@ export async function registerBuiltinTools(
     if (isDeferred || status === 'deferred')
       registry.registerPermissionDeferredFactory(name, factory);
     else registry.registerFactory(name, factory);
+    if (deferredWhile) registry.deferWhile(name, () => deferredWhile(config));
     if (offeredWhile) registry.offerOnlyWhile(name, () => offeredWhile(config));
     if (alwaysSent) {
       registry.revealDeferredTool(name);

@@ -56,7 +56,7 @@ export function createTestHome({
     mkdirSync(folder, { recursive: true });
   write(join(home, '.gitconfig'), GIT_SETTINGS);
   if (defaults) write(env['TARN_SYSTEM_DEFAULTS_PATH']!, SYSTEM_DEFAULTS);
-  if (isRepository) git('init', '--quiet');
+  if (isRepository) createRepository(join(project, '.git'));
 
   return {
     home,
@@ -81,6 +81,22 @@ const GIT_SETTINGS = `[user]
 [init]
 	defaultBranch = main
 `;
+
+/** What `git init` leaves, but in no time: most tests have a project, and starting git takes longer. */
+function createRepository(folder: string): void {
+  for (const name of ['hooks', 'info', 'objects/info', 'objects/pack', 'refs/heads', 'refs/tags'])
+    mkdirSync(join(folder, name), { recursive: true });
+  writeFileSync(join(folder, 'HEAD'), 'ref: refs/heads/main\n');
+  const settings = {
+    repositoryformatversion: 0,
+    filemode: process.platform !== 'win32',
+    bare: false,
+    logallrefupdates: true,
+    ignorecase: ['win32', 'darwin'].includes(process.platform),
+  };
+  const lines = Object.entries(settings).map(([name, value]) => `\t${name} = ${value}\n`);
+  writeFileSync(join(folder, 'config'), `[core]\n${lines.join('')}`);
+}
 
 function createEnvironment(root: string, home: string, tarnHome: string): Record<string, string> {
   const temporary = join(root, 'tmp');

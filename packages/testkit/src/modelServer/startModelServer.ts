@@ -24,6 +24,8 @@ export interface ModelServer {
   /** What the script still holds, without the steps that answer always. */
   readonly unansweredSteps: ModelStep[];
   addSteps(...steps: ModelStep[]): void;
+  /** Begins anew, without script and requests, for the next test that shares it. */
+  reset(): void;
   /** Lets answers go on that wait for this name, now and later. */
   release(hold: string): void;
   /** Waits for the n-th request, counted from 1. */
@@ -140,6 +142,12 @@ export async function startModelServer(
       return steps.filter(({ times }) => times !== 'always');
     },
     addSteps: (...more) => void steps.push(...more),
+    reset() {
+      steps.length = 0;
+      requests.length = 0;
+      otherRequests.length = 0;
+      releasedHolds.clear();
+    },
     release(hold) {
       releasedHolds.add(hold);
       releases.emit(hold);

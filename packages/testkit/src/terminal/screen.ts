@@ -25,8 +25,11 @@ export function readScreen(terminal: Terminal): Screen {
   const { baseY, cursorX, cursorY } = active;
   return {
     lines: readLines(terminal, baseY, baseY + terminal.rows),
-    scrollback: readLines(terminal, 0, baseY),
-    // Hardly any reader wants the cells, and reading them takes a hundred times as long.
+    // Hardly any reader wants these, and all is read anew after each change. A long history takes its
+    // time, and the cells a hundred times as long as the lines.
+    get scrollback() {
+      return readLines(terminal, 0, baseY);
+    },
     get cells() {
       return readCells(terminal);
     },

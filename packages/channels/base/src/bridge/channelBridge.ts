@@ -108,6 +108,8 @@ export interface ToolCallEvent {
 export interface PermissionRequestEvent {
   requestId: string;
   sessionId: string;
+  /** For which the agent asks. Its turn may have ended long ago. */
+  promptId?: string | undefined;
   toolCall: unknown;
   options: readonly PermissionOption[];
 }

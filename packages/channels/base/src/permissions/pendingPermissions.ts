@@ -29,6 +29,7 @@ export type SettlementReason = 'cancelled' | 'run_cancelled' | 'resolved_outside
 export class PendingPermission {
   readonly requestId: string;
   readonly sessionId: string;
+  readonly promptId: string | undefined;
   readonly toolCall: unknown;
   readonly options: readonly PermissionOption[];
   readonly member: AskedMember;
@@ -42,6 +43,7 @@ export class PendingPermission {
   constructor(event: PermissionRequestEvent, member: AskedMember, number: number) {
     this.requestId = event.requestId;
     this.sessionId = event.sessionId;
+    this.promptId = event.promptId;
     this.toolCall = event.toolCall;
     this.options = event.options;
     this.member = member;
@@ -154,9 +156,11 @@ export class PendingPermissions {
     pending?.settle(reason);
   }
 
-  removeOf(sessionId: string, reason: SettlementReason): void {
+  /** With a prompt, those stay that are known to belong to another one. */
+  removeOf(sessionId: string, reason: SettlementReason, promptId?: string): void {
     for (const pending of [...this.open.values()]) {
-      if (pending.sessionId === sessionId) this.remove(pending.requestId, reason);
+      const isOfOther = promptId !== undefined && (pending.promptId ?? promptId) !== promptId;
+      if (pending.sessionId === sessionId && !isOfOther) this.remove(pending.requestId, reason);
     }
   }
 

@@ -68,6 +68,15 @@ test('a change is read whole, or it is not asked for and the model learns why', 
   ]);
 });
 
+test('the end of a turn takes back its own questions, and none of earlier prompts', async () => {
+  const { desk, answers, say } = openDesk();
+  await desk.ask({ ...change(1), requestId: 'of its agent', promptId: 'earlier' });
+  await desk.ask({ ...change(1), promptId: 'now' });
+  desk.endOf('s', 'now');
+  await say('/approve');
+  expect([answers.length, desk.hasOpen('s')]).toEqual([1, false]);
+});
+
 test('what the platform has held back is asked anew before an answer counts', async () => {
   const shown: string[] = [];
   let isHeld = true;

@@ -39,7 +39,7 @@ export interface PermissionHost {
   readonly longestQuestion: number;
   getBridge(): Pick<ChannelBridge, 'respondToPermission'>;
   /** For whom the agent works in the session. "nobody": the turn has begun by itself. */
-  findAsked(sessionId: string): AskedMember | 'nobody' | undefined;
+  findAsked(sessionId: string, promptId?: string): AskedMember | 'nobody' | undefined;
   isSharedSession(target: AskedMember): boolean;
   /** The chat waits for what comes of its answer, though it may be nothing. */
   noteAnswer(sessionId: string, isAllowed: boolean): void;
@@ -94,8 +94,8 @@ export class PermissionDesk {
 
   /** Fails when no member can answer. Then the request has to be cancelled. */
   async ask(event: PermissionRequestEvent): Promise<void> {
-    const { requestId, sessionId, options } = event;
-    const member = this.host.findAsked(sessionId);
+    const { requestId, sessionId, promptId, options } = event;
+    const member = this.host.findAsked(sessionId, promptId);
     if (!member) throw new Error('No member of a chat can answer this.');
     if (member === 'nobody') {
       const refusal = { ...denialResponse(options), message: NOBODY_THERE };
@@ -134,8 +134,8 @@ export class PermissionDesk {
     return pending;
   }
 
-  endOf(sessionId: string): void {
-    this.pending.removeOf(sessionId, 'run_cancelled');
+  endOf(sessionId: string, promptId?: string): void {
+    this.pending.removeOf(sessionId, 'run_cancelled', promptId);
   }
 
   hasOpen(sessionId: string): boolean {

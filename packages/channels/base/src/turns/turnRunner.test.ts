@@ -62,6 +62,7 @@ function openSession(dispatchMode: DispatchMode = 'collect', isHanging = false) 
       events.push(type);
     },
     endQuestions() {},
+    notePrompt() {},
     noteLost: (envelopes, state) => lost.push([envelopes.map(({ text }) => text).join(), state]),
   });
   const say = (senderName: string, text: string, fields: Partial<ChannelEnvelope> = {}) =>

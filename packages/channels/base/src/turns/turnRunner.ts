@@ -5,6 +5,7 @@ import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
 import { sanitizeLogText } from '@tarn-code/core/utils/text/sanitizeText';
 import type { ChannelBridge } from '../bridge/channelBridge.ts';
+import { createChatPromptId } from '../bridge/promptIds.ts';
 import type { DispatchMode } from '../config/channelConfig.ts';
 import { type ChannelEnvelope, getTarget } from '../inbound/envelope.ts';
 import type { OutputSegment } from '../replies/outputSegment.ts';
@@ -33,8 +34,10 @@ export interface TurnHost {
   onResponseBoundary(segment: OutputSegment, text: string): Promise<void>;
   onResponseComplete(segment: OutputSegment, text: string): Promise<void>;
   reportLifecycle(event: TaskLifecycleEvent): void;
-  /** The turn is being cancelled, so nobody answers for it any more. */
-  endQuestions(sessionId: string): void;
+  /** The agent may still have questions for its sender when the turn has ended. */
+  notePrompt(promptId: string, envelope: ChannelEnvelope): void;
+  /** The turn of the prompt is being cancelled, or all of them, so nobody answers for it any more. */
+  endQuestions(sessionId: string, promptId?: string): void;
   /** Their chat could not be told how the turn has ended. */
   noteLost(envelopes: readonly ChannelEnvelope[], state: TurnState): void;
 }
@@ -47,6 +50,7 @@ export interface ActivePrompt {
   isCancelled: boolean;
   /** The agent knows of it. */
   isAsked: boolean;
+  promptId?: string;
   /** From now on it can't be cancelled. */
   isDelivering: boolean;
   /** Its chat doesn't know how it has ended. */
@@ -157,7 +161,7 @@ export class TurnRunner {
   ): Promise<boolean> {
     const active = this.active.get(sessionId);
     if (!active || active.isDelivering) return false;
-    this.host.endQuestions(sessionId);
+    this.host.endQuestions(sessionId, active.promptId);
     // At once, or the agent would get the prompt meanwhile.
     if (!active.isAsked) this.markCancelled(active, reason);
     active.cancelRequest ??= active.isAsked
@@ -355,8 +359,10 @@ export class TurnRunner {
       isCommand && first ? first.text.trim() : await host.makePrompt(envelopes, sessionId);
     if (active.isCancelled) return '';
     const images = envelopes.flatMap(envelope => envelope.images ?? []);
-    const promptId = randomUUID();
+    const promptId = createChatPromptId();
     active.isAsked = true;
+    active.promptId = promptId;
+    host.notePrompt(promptId, active.envelope);
     host.openTurns.mark(envelopes, 'working', { sessionId, promptId });
     const answer = await host.getBridge().prompt(sessionId, text, {
       promptId,

@@ -1,3 +1,4 @@
+import { DAEMON_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import {
   type AgentQuestions,
   getApprovalSource,
@@ -36,6 +37,8 @@ export interface ApprovalHost {
   client: AcpClient;
   queue: PermissionQueue;
   context: EmitterContext;
+  /** The daemon's prompt that has led to what is asked now. */
+  findRequester: () => string | undefined;
   findPersistencePolicy: () => PermissionPersistencePolicy;
   /** Hooks may want to call the user. */
   notify: (message: string, type: string) => void;
@@ -62,7 +65,9 @@ export class CallApprovals {
       const { callId } = call.request;
       if (call.status !== 'awaiting_approval') {
         this.withdraw(callId);
-      } else if (!this.asked.has(callId)) {
+      } else if (this.asked.get(callId)?.call.confirmationDetails !== call.confirmationDetails) {
+        // A changed proposal is a new question.
+        this.withdraw(callId);
         const controller = new AbortController();
         this.asked.set(callId, { call, controller, isOfAgent: agent !== undefined });
         const batch = this.batches.get(batchId) ?? { tail: Promise.resolve(), isRejected: false };
@@ -163,6 +168,12 @@ export class CallApprovals {
     asker: string | undefined,
   ): Promise<Answer> {
     const { config, client, queue, context, notify, findPersistencePolicy } = this.host;
+    const { sessionId } = context;
+    const promptId = this.host.findRequester();
+    const origin = {
+      sessionId,
+      ...(client.isDaemon && { _meta: { [DAEMON_META_KEYS.invocation]: { sessionId, promptId } } }),
+    };
     const { request, invocation, confirmationDetails: details } = call;
     // A hook may have changed what the model asked for.
     const args = getRunningArguments(invocation);
@@ -183,21 +194,14 @@ export class CallApprovals {
       _meta: { toolName: request.name },
     };
     if (details.type === 'ask_user_question') {
-      return askQuestions(
-        details,
-        { client, queue, sessionId: context.sessionId, toolCall },
-        signal,
-      );
+      return askQuestions(details, { client, queue, origin, toolCall }, signal);
     }
     const plan = config.getSessionWorkflowPlanRevision();
     const options = filterPermissionPersistenceOptions(
       buildPermissionOptions(details, config.isTrustedFolder() ?? 'undecided'),
       findPersistencePolicy(),
     );
-    const response = await queue.requestPermission(
-      { sessionId: context.sessionId, toolCall, options },
-      signal,
-    );
+    const response = await queue.requestPermission({ ...origin, toolCall, options }, signal);
     const outcome = resolvePermissionOutcome(response.outcome, options);
     if (details.type === 'plan' && outcome !== ToolConfirmationOutcome.Cancel) {
       if (!isCurrentPlan(config, plan)) return STALE_PLAN;

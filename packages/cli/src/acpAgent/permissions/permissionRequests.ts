@@ -1,4 +1,5 @@
 import type { RequestPermissionRequest, RequestPermissionResponse } from '@agentclientprotocol/sdk';
+import { DAEMON_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import type { ToolCallContent } from '@tarn-code/core/sessions/updates/sessionUpdate';
 import { toDiffEntry, toTextEntry } from '@tarn-code/core/sessions/updates/toolResultContent';
 import type {
@@ -7,7 +8,7 @@ import type {
 } from '@tarn-code/core/tools/base/toolTypes';
 import { createDeferred } from '@tarn-code/core/utils/async/deferred';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
-import { readMember } from '@tarn-code/core/utils/json/members';
+import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { fenceText } from '@tarn-code/core/utils/text/fencedText';
 import { describeQuestion, runsElsewhere } from '../../text/approvalQuestion.ts';
 import { makeCommandVisible, makeVisible, makeVisibleLine } from '../../text/visibleText.ts';
@@ -87,12 +88,14 @@ const MARKDOWN_SIGN = /[<&*_~`[\\]/;
 
 /**
  * Puts one question after the other to the user of a client. A question that was given up makes room
- * at once, although an editor may still show it; a daemon takes it back from its clients.
+ * at once, although an editor may still show it; a daemon takes it back from its clients. Where several
+ * people use a session, nobody waits for the answer of another one.
  */
 export class PermissionQueue {
   private readonly client: AcpClient;
   private readonly withdraws: boolean;
-  private tail: Promise<unknown> = Promise.resolve();
+  /** The last question of each prompt that has led to one. */
+  private readonly tails = new Map<string | undefined, Promise<unknown>>();
 
   constructor(client: AcpClient, { withdraws = false } = {}) {
     this.client = client;
@@ -100,19 +103,30 @@ export class PermissionQueue {
   }
 
   /** Fails with the reason of `signal` when that is aborted before the answer. */
-  ask<Answer>(method: string, params: object, signal: AbortSignal): Promise<Answer> {
+  ask<Answer>(
+    method: string,
+    params: object,
+    signal: AbortSignal,
+    requester?: string,
+  ): Promise<Answer> {
     const { promise: abandoned, reject } = createDeferred<never>();
     abandoned.catch(() => {});
     const abandon = () => reject(signal.reason);
     if (signal.aborted) abandon();
     else signal.addEventListener('abort', abandon, { once: true });
 
-    const answer = this.tail.then(() => {
+    const answer = (this.tails.get(requester) ?? Promise.resolve()).then(() => {
       signal.throwIfAborted();
       return this.client.request<Answer>(method, params, this.withdraws ? signal : undefined);
     });
     const first = Promise.race([answer, abandoned]);
-    this.tail = first.catch(() => {}).finally(() => signal.removeEventListener('abort', abandon));
+    const end = first
+      .catch(() => {})
+      .finally(() => {
+        signal.removeEventListener('abort', abandon);
+        if (this.tails.get(requester) === end) this.tails.delete(requester);
+      });
+    this.tails.set(requester, end);
     answer.catch(() => {});
     return first;
   }
@@ -122,7 +136,8 @@ export class PermissionQueue {
     signal: AbortSignal,
   ): Promise<RequestPermissionResponse> {
     const method = 'session/request_permission';
-    const response = await this.ask<RequestPermissionResponse>(method, params, signal);
+    const requester = readText(readMember(params._meta, DAEMON_META_KEYS.invocation), 'promptId');
+    const response = await this.ask<RequestPermissionResponse>(method, params, signal, requester);
     if (isRecord(readMember(response, 'outcome'))) return response;
     throw new Error('The program of the user has not said what was chosen.');
   }

@@ -16,7 +16,8 @@ import type { PermissionQueue } from './permissionRequests.ts';
 interface QuestionHost {
   client: AcpClient;
   queue: PermissionQueue;
-  sessionId: string;
+  /** Who asks, and for whom. */
+  origin: { sessionId: string; _meta?: Record<string, unknown> };
   toolCall: { toolCallId: string; _meta: object };
 }
 
@@ -33,13 +34,13 @@ export function askQuestions(
 
 async function askByForm(
   questions: readonly UserQuestion[],
-  { queue, sessionId, toolCall }: QuestionHost,
+  { queue, origin, toolCall }: QuestionHost,
   signal: AbortSignal,
 ): Promise<Answer> {
   const response = await queue.ask<CreateElicitationResponse>(
     'elicitation/create',
     {
-      sessionId,
+      sessionId: origin.sessionId,
       toolCallId: toolCall.toolCallId,
       mode: 'form',
       message: questions.map(({ question }) => question).join('\n'),
@@ -77,12 +78,12 @@ function toField({
 
 /** Daemons and channels know the questions by their kind, and send the answers beside their yes. */
 async function askByPermission(
-  { queue, sessionId, toolCall }: QuestionHost,
+  { queue, origin, toolCall }: QuestionHost,
   signal: AbortSignal,
 ): Promise<Answer> {
   const response = await queue.requestPermission(
     {
-      sessionId,
+      ...origin,
       toolCall: {
         ...toolCall,
         _meta: { ...toolCall._meta, tarnInteractionKind: 'user_question' },

@@ -42,6 +42,7 @@ import { FollowupSuggestions } from './daemon/followupSuggestions.ts';
 import { LiveConversation } from './daemon/liveConversation.ts';
 import type { ManagedConversation } from './daemon/managedConversation.ts';
 import { MidTurnMessages } from './daemon/midTurnMessages.ts';
+import { Requesters } from './daemon/requesters.ts';
 import { loadRewriteConfig, MessageRewriteMiddleware } from './messageRewriter.ts';
 import { PromptCalls } from './promptCalls.ts';
 import { dropPrompt, runPromptTurn } from './promptTurn.ts';
@@ -74,6 +75,7 @@ export class Session {
   readonly goalCards: GoalCards;
   readonly choices: SessionChoices;
   readonly liveConversation: LiveConversation;
+  readonly requesters = new Requesters();
   /** There for a session whose folder the daemon looks after. */
   managedConversation: ManagedConversation | undefined;
   readonly noteActivity: () => void;
@@ -112,6 +114,7 @@ export class Session {
       client,
       queue,
       context: this.context,
+      findRequester: () => this.requesters.getCurrent(),
       findPersistencePolicy: () => findPersistencePolicy(this),
       notify: (message, type) => this.fireNotificationHook(message, type),
     });

@@ -106,7 +106,7 @@ async function answer(
   invocation: InvocationContext | undefined,
 ): Promise<FinishedTurn> {
   const { config, messages } = session;
-  const daemonPromptId = invocation?.promptId;
+  const daemonPromptId = invocation?.promptId ?? readText(_meta, DAEMON_META_KEYS.promptId);
   const common = { signal, ...(daemonPromptId !== undefined && { daemonPromptId }) };
   if (prompt.length === 0 && readMember(_meta, SESSION_META_KEYS.continuation) === true) {
     const openCalls = getOpenQuestions(session);

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { rememberUsedKeys } from '@tarn-code/core/secrets/usedKeys';
 import { dotEnvSourcedKeys } from './environment.ts';
 
@@ -6,12 +7,21 @@ import { dotEnvSourcedKeys } from './environment.ts';
  * in a file stays as it is there, or the agent could not change that file.
  */
 export function rememberEnvironmentKeys(): void {
-  const keys = Object.entries(process.env)
-    .filter(([name]) => KEY_NAME.test(name) && !dotEnvSourcedKeys.has(name))
-    .map(([, value = '']) => value);
-  rememberUsedKeys(...keys.filter(value => KEY_VALUE.test(value)));
+  const own = Object.entries(process.env).filter(([name]) => !dotEnvSourcedKeys.has(name));
+  for (const [name, value = ''] of own) {
+    const password = /^\w+:\/\/[^/@:]*:([^/@]+)@/.exec(value)?.[1];
+    if (password) rememberUsedKeys(password);
+    else if (KEY_NAME.test(name) && KEY_VALUE.test(value) && !isPath(value)) {
+      rememberUsedKeys(value);
+    }
+  }
 }
 
-const KEY_NAME = /(?:TOKEN|SECRET|PASSWORD|PASSWD|API_?KEY|(?:ACCESS|PRIVATE|SECRET)_KEY)(?:_|$)/i;
-/** No path, no address and no sentence. */
-const KEY_VALUE = /^(?=.*\d)(?![/~.]|\w+:\/\/|[a-z]:\\)\S+$/i;
+const KEY_NAME = /(?:TOKEN|SECRET|PASS(?:WORD|WD|PHRASE)?|CREDENTIALS?|KEY|PAT|AUTH)(?:_|$)/i;
+/** No address and no sentence. */
+const KEY_VALUE = /^(?=.*\d)(?!\w+:\/\/|[a-z]:\\)\S+$/i;
+
+/** Keys may begin with a slash, too. */
+function isPath(value: string): boolean {
+  return /^(?:~|\.{1,2}\/)/.test(value) || (value.startsWith('/') && existsSync(value));
+}

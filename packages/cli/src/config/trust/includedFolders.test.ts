@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync } from 'node:fs';
+import { mkdirSync, readdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test } from 'vitest';
@@ -24,4 +24,15 @@ test('a project opens folders of its own, and others only after the word of the 
   expect(load().merged.context?.includeDirectories).toEqual(['~/mine', 'inner', '../other']);
   keepIncludedFolder(other, files.project, false);
   expect(load().merged.context?.includeDirectories).toEqual(['~/mine', 'inner']);
+});
+
+test('answers in a damaged file are kept beside the new ones', () => {
+  const damaged = '{ "/one": { "/two": true }, ';
+  files.write(join(files.home, '.tarn/included-folders.json'), damaged);
+  const other = join(files.project, '../other');
+  mkdirSync(other);
+  keepIncludedFolder(other, files.project, true);
+  const names = readdirSync(join(files.home, '.tarn')).filter(it => it.startsWith('included-'));
+  const texts = names.map(name => files.read(join(files.home, '.tarn', name)));
+  expect(texts).toEqual([expect.stringContaining(other), damaged]);
 });

@@ -1,6 +1,7 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { Storage } from '@tarn-code/core/config/storage/storage';
-import { atomicWriteFileSync } from '@tarn-code/core/utils/files/atomicWrite';
+import { atomicWriteFileSync, moveCorruptFileAside } from '@tarn-code/core/utils/files/atomicWrite';
 import { withFileLockSync } from '@tarn-code/core/utils/files/fileLock';
 import { readTextIfPresent } from '@tarn-code/core/utils/files/readTextIfPresent';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
@@ -25,7 +26,7 @@ export class ProjectAnswers {
   get(folder: string, subject: string): boolean | undefined {
     const root = findProjectRoot(folder);
     const answer =
-      this.ofSession.get(`${root}\n${subject}`) ?? toRecord(this.readAll()[root])[subject];
+      this.ofSession.get(`${root}\n${subject}`) ?? toRecord(this.readAll()?.[root])[subject];
     return typeof answer === 'boolean' ? answer : undefined;
   }
 
@@ -35,14 +36,18 @@ export class ProjectAnswers {
     const path = this.getPath();
     withFileLockSync(path, () => {
       const all = this.readAll();
-      const answers = { ...all, [root]: { ...toRecord(all[root]), [subject]: isAllowed } };
+      // Its answers count no more, but the user can still look them up.
+      if (!all && existsSync(path)) moveCorruptFileAside(path);
+      const answers = { ...all, [root]: { ...toRecord(all?.[root]), [subject]: isAllowed } };
       const text = `${JSON.stringify(answers, null, 2)}\n`;
       atomicWriteFileSync(path, text, { mode: 0o600, forceMode: true, flush: true });
     });
   }
 
-  private readAll(): Record<string, unknown> {
-    return toRecord(parseJson(readTextIfPresent(this.getPath()) ?? ''));
+  /** Nothing when there is no file, and for a damaged one. */
+  private readAll(): Record<string, unknown> | undefined {
+    const all = parseJson(readTextIfPresent(this.getPath()) ?? '');
+    return isRecord(all) ? all : undefined;
   }
 }
 

@@ -1496,6 +1496,7 @@ export default {
   'There are no workflows yet.': 'Encara no hi ha cap flux de treball.',
   'There are none yet.': "Encara no n'hi ha cap.",
   'There is a new version.': 'Hi ha una versió nova.',
+  'There is no conversation to copy yet.': 'Encara no hi ha cap conversa per copiar.',
   'There is no conversation to save yet.': 'Encara no hi ha cap conversa per desar.',
   'There is no conversation to summarise yet.': 'Encara no hi ha cap conversa per resumir.',
   'There is no earlier prompt to go back to.': 'No hi ha cap petició anterior a la qual tornar.',

@@ -1510,6 +1510,7 @@ export default {
   'There are no workflows yet.': 'Es gibt noch keine Abläufe.',
   'There are none yet.': 'Es gibt noch keine.',
   'There is a new version.': 'Es gibt eine neue Version.',
+  'There is no conversation to copy yet.': 'Es gibt noch kein Gespräch, das kopiert werden könnte.',
   'There is no conversation to save yet.':
     'Es gibt noch kein Gespräch, das gespeichert werden könnte.',
   'There is no conversation to summarise yet.': 'Es gibt noch kein Gespräch zum Zusammenfassen.',

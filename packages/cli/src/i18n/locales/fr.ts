@@ -1520,6 +1520,7 @@ export default {
   'There are no workflows yet.': "Il n'y a pas encore de workflows.",
   'There are none yet.': "Il n'y en a pas encore.",
   'There is a new version.': 'Une nouvelle version est disponible.',
+  'There is no conversation to copy yet.': "Il n'y a pas encore de conversation à copier.",
   'There is no conversation to save yet.': "Il n'y a pas encore de conversation à enregistrer.",
   'There is no conversation to summarise yet.': 'Il n’y a pas encore de conversation à résumer.',
   'There is no earlier prompt to go back to.':

@@ -1463,6 +1463,7 @@ export default {
   'There are no workflows yet.': 'ワークフローはまだありません。',
   'There are none yet.': 'まだありません。',
   'There is a new version.': '新しいバージョンがあります。',
+  'There is no conversation to copy yet.': 'コピーする会話がまだありません。',
   'There is no conversation to save yet.': '保存する会話がまだありません。',
   'There is no conversation to summarise yet.': '要約する会話がまだありません。',
   'There is no earlier prompt to go back to.': '戻れる以前の入力はありません。',

@@ -1489,6 +1489,7 @@ export default {
   'There are no workflows yet.': 'Ainda não há fluxos de trabalho.',
   'There are none yet.': 'Ainda não há nenhum.',
   'There is a new version.': 'Há uma nova versão.',
+  'There is no conversation to copy yet.': 'Ainda não há conversa para copiar.',
   'There is no conversation to save yet.': 'Ainda não há conversa para guardar.',
   'There is no conversation to summarise yet.': 'Ainda não há conversa para resumir.',
   'There is no earlier prompt to go back to.': 'Não há pedido anterior para o qual voltar.',

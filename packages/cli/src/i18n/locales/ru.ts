@@ -1472,6 +1472,7 @@ export default {
   'There are no workflows yet.': 'Сценариев пока нет.',
   'There are none yet.': 'Пока ничего нет.',
   'There is a new version.': 'Есть новая версия.',
+  'There is no conversation to copy yet.': 'Пока нет разговора, который можно скопировать.',
   'There is no conversation to save yet.': 'Пока нет разговора, который можно сохранить.',
   'There is no conversation to summarise yet.': 'Пока нет разговора для сводки.',
   'There is no earlier prompt to go back to.': 'Нет прежнего запроса, к которому можно вернуться.',

@@ -1372,6 +1372,7 @@ export default {
   'There are no workflows yet.': '還沒有工作流程。',
   'There are none yet.': '還沒有。',
   'There is a new version.': '有新版本。',
+  'There is no conversation to copy yet.': '還沒有可複製的對話。',
   'There is no conversation to save yet.': '還沒有可儲存的對話。',
   'There is no conversation to summarise yet.': '還沒有可總結的對話。',
   'There is no earlier prompt to go back to.': '沒有可以回溯到的較早提示。',

@@ -1367,6 +1367,7 @@ export default {
   'There are no workflows yet.': '还没有工作流。',
   'There are none yet.': '还没有。',
   'There is a new version.': '有新版本。',
+  'There is no conversation to copy yet.': '还没有可复制的对话。',
   'There is no conversation to save yet.': '还没有可保存的对话。',
   'There is no conversation to summarise yet.': '还没有可总结的对话。',
   'There is no earlier prompt to go back to.': '没有可以回退到的较早提示。',

@@ -140,6 +140,31 @@ test.each<[string, unknown, ToolConfirmationPayload | undefined]>([
   await vi.waitFor(() => expect(onConfirm).toHaveBeenCalledWith('proceed_once', expected));
 });
 
+test('a changed proposal is a new request, and only its answer counts', async () => {
+  const ask = (changed: boolean, onConfirm: () => Promise<void>) =>
+    ({
+      status: 'awaiting_approval',
+      request: { callId: 'c', name: 'edit', args: {} },
+      invocation: { params: { changed } },
+      confirmationDetails: { type: 'info', title: '', prompt: 'Go?', onConfirm },
+    }) as unknown as WaitingToolCall;
+  const [first, second] = [vi.fn(async () => {}), vi.fn(async () => {})];
+  const update = dispatcher.permissionController.getToolCallUpdateCallback();
+  update([ask(false, first)]);
+  update([ask(true, second)]);
+  const requests = readLines();
+  expect(requests.map(({ request }) => request.input)).toEqual([
+    { changed: false },
+    { changed: true },
+  ]);
+  for (const { request_id } of requests) {
+    const payload = { decision: 'allow' };
+    dispatcher.handleControlResponse({ response: { subtype: 'success', request_id, payload } });
+  }
+  await vi.waitFor(() => expect(second).toHaveBeenCalledTimes(1));
+  expect(first).not.toHaveBeenCalled();
+});
+
 test('a tool server keeps only what a program may say of it', () => {
   const description = {
     command: 'x',

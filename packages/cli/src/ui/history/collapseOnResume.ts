@@ -27,7 +27,7 @@ export function keepNewestItems(items: readonly HistoryItem[]): readonly History
   return [describeHidden(hidden, items[hidden - 1]?.id ?? 0), ...items.slice(hidden)];
 }
 
-const MAX_RESUMED_ITEMS = 500;
+const MAX_RESUMED_ITEMS = 200;
 
 function describeHidden(count: number, id: number): HistoryItem {
   return {

@@ -40,9 +40,9 @@ export function buildResumedHistoryItems(
   config: ResumeConfig,
   baseTime = Date.now(),
 ): HistoryItem[] {
-  return convertToHistoryItems(session.conversation, config, session.historyGaps).map(
-    (item, index) => ({ ...item, id: baseTime + index + 1 }),
-  );
+  const items = convertToHistoryItems(session.conversation, config, session.historyGaps);
+  // There may be 100,000, so none is copied for its id.
+  return items.map((item, index) => Object.assign(item, { id: baseTime + index + 1 }));
 }
 
 export function convertToHistoryItems(

@@ -34,7 +34,8 @@ const OWN_COMMANDS: readonly PageCommand[] = [
     description: () => t('Go on in a copy of this session'),
     run: async ({ address, conversation: { view } }) => {
       const prompt = view?.blocks.findLast(block => block.kind === 'user');
-      if (view && prompt) address.go({ sessionId: await branchBehind(view, prompt) });
+      if (!view || !prompt) throw new Error(t('There is no conversation to copy yet.'));
+      address.go({ sessionId: await branchBehind(view, prompt) });
     },
   },
 ];

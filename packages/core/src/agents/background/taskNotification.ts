@@ -1,5 +1,3 @@
-import { escapeXmlText } from '../../utils/text/escapeXml.ts';
-
 export interface TaskNotification {
   taskId: string;
   /** The call that started the work. */
@@ -28,7 +26,12 @@ export function buildTaskNotification(notification: TaskNotification): string {
     '<task-notification>',
     ...Object.entries(elements)
       .filter(([, value]) => value !== undefined)
-      .map(([name, value]) => `<${name}>${escapeXmlText(String(value))}</${name}>`),
+      .map(([name, value]) => `<${name}>${hideTags(String(value))}</${name}>`),
     '</task-notification>',
   ].join('\n');
+}
+
+/** Nothing else is changed: a command such as `a && b` stays what it was. */
+function hideTags(text: string): string {
+  return text.replaceAll('<', '&lt;').replaceAll('>', '&gt;');
 }

@@ -5,6 +5,7 @@ import { LlmChat } from '../../engine/chat/llmChat.ts';
 import type { CacheSafeParams } from '../../engine/conversation/cacheSafeParams.ts';
 import { parseLooseJsonObject } from '../../engine/sideRequests/looseJson.ts';
 import { askForShape } from '../../engine/sideRequests/sideQuery.ts';
+import { AuthType } from '../../models/authType.ts';
 import { resolveModelId } from '../../models/modelSelector.ts';
 import { runUnseen, subagentNameContext } from '../../runtime/asyncContexts.ts';
 import type { JsonSchema } from '../../utils/json/schemaCoercion.ts';
@@ -57,6 +58,7 @@ export async function runForkedQuery(question: ForkQuestion): Promise<ForkAnswer
   return { text, model: answeredBy, ...(isFitting && { jsonResult: result }) };
 }
 
+/** For another model. */
 const MAX_HISTORY = 40;
 
 function createForkedChat(
@@ -65,12 +67,15 @@ function createForkedChat(
   preserveTools: boolean,
 ): LlmChat {
   const { tools, ...settings } = generationConfig;
+  // Here a provider looks for the conversation in its cache only under the same rules for thinking.
+  const mustThink =
+    preserveTools && config.getContentGeneratorConfig()?.authType === AuthType.ANTHROPIC;
   const forked = {
     ...settings,
     ...(preserveTools && tools && { tools }),
-    thinkingConfig: { includeThoughts: false },
+    ...(!mustThink && { thinkingConfig: { includeThoughts: false } }),
   };
-  const recent = takeRecentHistory(history, MAX_HISTORY);
-  const known = preserveTools ? recent : writeOutCalls(recent);
+  // What the model has in its cache costs less than a shorter history that begins elsewhere.
+  const known = preserveTools ? history : writeOutCalls(takeRecentHistory(history, MAX_HISTORY));
   return new LlmChat(config, forked, known, undefined, undefined, { isForkedChat: true });
 }

@@ -27,6 +27,7 @@ import {
 } from '../contentGenerator/streamGuards.ts';
 import { summarizeAnthropicWireRequest } from '../loggingContentGenerator/wireSummary.ts';
 import { findErrorDetails } from '../openaiContentGenerator/providerError.ts';
+import { toContents } from '../openaiContentGenerator/requestConversion.ts';
 import { readWholeAnswer } from '../transport/answerLimits.ts';
 import { LinkedAbort } from '../transport/linkedAbort.ts';
 import { type OutboundHeaderConfig, wrapFetchWithSessionId } from '../transport/outboundHeaders.ts';
@@ -186,7 +187,7 @@ export class AnthropicContentGenerator implements ContentGenerator {
     const converter = new AnthropicContentConverter(
       model,
       schemaCompliance,
-      enableCacheControl && !isDeepSeekAnthropicHostname(this.config),
+      enableCacheControl && !isDeepSeekAnthropicHostname(this.config) && !isAskedOnce(request),
       modalities,
     );
     const messages = converter.convertMessages(request, { checksSignatures, refusedSignatures });
@@ -242,6 +243,12 @@ export class AnthropicContentGenerator implements ContentGenerator {
 }
 
 const debugLogger = createDebugLogger('ANTHROPIC');
+
+/** Such as a title or a summary: what only one request begins with is not worth a place in the cache. */
+function isAskedOnce({ contents, config = {} }: GenerateContentRequest): boolean {
+  const isBesideConversation = config.thinkingConfig?.includeThoughts === false;
+  return isBesideConversation && !config.tools?.length && toContents(contents).length === 1;
+}
 
 /** It is put together for each request. */
 function isBetaHeader(name: string): boolean {

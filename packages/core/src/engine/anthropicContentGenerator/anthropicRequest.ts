@@ -46,7 +46,7 @@ export function buildAnthropicSettings(
     isThinkingOff(request, config) || (checksSignatures && !mayGoOnThinking(model, messages));
   const thinking = isOff
     ? buildNoThinking(model, declared)
-    : buildThinking(model, config, maxTokens);
+    : buildThinking(model, config, maxTokens, Number(config.samplingParams?.['max_tokens']));
   const values: Record<string, unknown> = {
     ...thinking,
     // Newer models take only one of the two.
@@ -81,6 +81,7 @@ function buildThinking(
   model: string,
   config: ContentGeneratorConfig,
   maxTokens: number,
+  configuredLimit: number,
 ): Record<string, unknown> {
   const { reasoning } = config;
   if (!reasoning) return {};
@@ -94,10 +95,16 @@ function buildThinking(
     };
   }
   const wanted = THINKING_BUDGETS[tier ?? 'medium'] ?? THINKING_BUDGETS.high;
-  const hasRoom = maxTokens - wanted >= MIN_ANSWER_TOKENS;
-  const budget = hasRoom ? wanted : Math.floor(maxTokens / 2);
+  // A question beside the conversation has a limit of its own. With another budget than that of the
+  // conversation, the provider would have to read all of it anew.
+  const usual = fitBudget(wanted, configuredLimit || getDefaultOutputLimit(model));
+  const budget = fitBudget(usual, maxTokens);
   if (budget < MIN_THINKING_BUDGET) return {};
   return { thinking: { type: 'enabled', budget_tokens: budget } };
+}
+
+function fitBudget(wanted: number, maxTokens: number): number {
+  return maxTokens - wanted >= MIN_ANSWER_TOKENS ? wanted : Math.floor(maxTokens / 2);
 }
 
 const THINKING_BUDGETS: Partial<Record<ReasoningEffort, number>> & { high: number } = {

@@ -1,4 +1,6 @@
 /** What went wrong with a model's answer, told from errors of any shape. */
+
+import { SMALL_WINDOW } from '../../models/smallWindow.ts';
 import { getErrorStatus, isAbortError } from '../../utils/errors/errors.ts';
 import { parseJson } from '../../utils/json/parseJson.ts';
 import { CompressionStatus } from '../compression/compressionStatus.ts';
@@ -194,10 +196,8 @@ export function getHardRescueFailureMessage(
   return `Context is too large to send safely after automatic compression. Estimated prompt tokens: ${tokens}; hard limit: ${hardLimit}; compression status: ${name}. ${hardLimit < SMALL_WINDOW ? SMALL_WINDOW_ADVICE : 'Start a new session or reduce the resumed history before continuing.'}`;
 }
 
-/** In tokens. Tools and instructions alone take half of it. */
-const SMALL_WINDOW = 16_000;
 const SMALL_WINDOW_ADVICE =
-  'The window of this model is too small for the tools and what they read, and a new session would not help. Choose another model, or let its server offer a larger window and set contextWindowSize for it.';
+  'The window of this model is too small for its instructions, the tools and what they read, and a new session would not help. Choose another model, or let its server offer a larger window and set contextWindowSize for it.';
 
 function matches(patterns: readonly RegExp[], text: string): boolean {
   return patterns.some(pattern => pattern.test(text));

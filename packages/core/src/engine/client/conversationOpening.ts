@@ -1,10 +1,13 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { Config } from '../../config/config.ts';
 import { readGitOverview } from '../../git/gitProbe.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import type { LlmChat } from '../chat/llmChat.ts';
 import type { Content } from '../content/contentTypes.ts';
 import { getStartupContextLength } from '../content/startupEntries.ts';
+import { formatDateForContext } from '../prompts/environmentContext.ts';
 import { getInitialChatHistory } from '../prompts/startupHistory.ts';
+import type { ConversationStart } from './recordedOpening.ts';
 import type { ReminderQueues } from './reminderQueues.ts';
 import { buildMainSessionSystemInstruction } from './systemInstruction.ts';
 import { fireSessionStartHook } from './turnHooks.ts';
@@ -24,6 +27,9 @@ export class ConversationOpening {
   private readonly getChat: () => LlmChat | undefined;
   private gitStatus: Promise<string | undefined> | undefined;
   private hookContext: string | undefined;
+  private earlier: ConversationStart | undefined;
+  private start: ConversationStart | undefined;
+  private recorded: ConversationStart | undefined;
 
   constructor(config: Config, reminders: ReminderQueues, getChat: () => LlmChat | undefined) {
     this.config = config;
@@ -33,6 +39,28 @@ export class ConversationOpening {
 
   begin(chat: LlmChat, source: SessionStartSource): void {
     this.completion = this.complete(chat, source);
+  }
+
+  /** The conversation goes on as it began, if that was not long ago. */
+  resume(earlier: ConversationStart | undefined): void {
+    this.earlier = earlier;
+    this.gitStatus = earlier && Promise.resolve(earlier.gitStatus);
+  }
+
+  /** Once for each start, with what was told before the first prompt, such as late tool servers. */
+  record(): void {
+    const { start, reminders } = this;
+    if (!start || start === this.recorded) return;
+    const said = this.getChat()?.getHistoryShallow().slice(start.entries.length) ?? [];
+    // A hook may have refused the first prompt.
+    if (said.length === 0) return;
+    this.recorded = start;
+    const told = reminders.findToldAtStart(said);
+    this.config.getChatRecordingService()?.recordConversationStart({
+      ...start,
+      ...(told.length > 0 && reminders.getAnnounced()),
+      entries: [...start.entries, ...told],
+    });
   }
 
   /** The next conversation has start hooks of its own. */
@@ -47,10 +75,8 @@ export class ConversationOpening {
 
   async refreshInstruction(): Promise<void> {
     if (!this.getChat()) return;
-    // Taken once: an instruction that changes costs the provider's prompt cache.
-    this.gitStatus ??= readGitOverview(this.config.getTargetDir());
     const [gitStatus] = await Promise.all([
-      this.gitStatus,
+      this.readGitStatus(),
       this.config.getToolRegistry()?.warmAll(),
     ]);
     const chat = this.getChat();
@@ -90,22 +116,59 @@ export class ConversationOpening {
   }
 
   private async buildFirstEntries(): Promise<Content[]> {
-    const { config, reminders } = this;
+    const { config, reminders, earlier } = this;
     this.startDirectory = config.getTargetDir();
-    const [entries, skills] = await getInitialChatHistory(config);
-    const registry = config.getToolRegistry();
+    this.earlier = undefined;
+    const isSame = earlier && isDeepStrictEqual(earlier.searchedTools, await this.listSearched());
+    const start = isSame ? earlier : await this.describeStart();
+    this.start = start;
+    if (isSame) this.recorded = earlier;
     // What the entry says need not be said again.
     reminders.forgetTold();
-    const summary = registry?.getDeferredToolSummary() ?? [];
-    reminders.rememberAnnouncedDeferredTools(
-      summary.filter(tool => !registry?.isDeferredToolRevealed(tool.name)),
+    reminders.rememberAnnouncedDeferredTools(start.serverTools);
+    reminders.rememberAnnouncedMcpServerInstructions(
+      new Map(Object.entries(start.serverInstructions)),
     );
-    if (registry) {
-      reminders.rememberAnnouncedMcpServerInstructions(registry.getMcpServerInstructions());
-    }
-    reminders.rememberAnnouncedSkills(skills);
+    reminders.rememberAnnouncedSkills(start.skills);
     await reminders.seedAgentReminderDedupFromCurrent();
-    return entries;
+    return [...start.entries];
+  }
+
+  private async describeStart(): Promise<ConversationStart> {
+    const { config } = this;
+    const folder = config.getTargetDir();
+    const [[entries, skills], gitStatus, searchedTools] = await Promise.all([
+      getInitialChatHistory(config),
+      this.readGitStatus(),
+      this.listSearched(),
+    ]);
+    const registry = config.getToolRegistry();
+    const summary = registry?.getDeferredToolSummary() ?? [];
+    return {
+      folder,
+      day: formatDateForContext(),
+      gitStatus,
+      entries,
+      searchedTools,
+      serverTools: summary
+        .filter(({ name, serverName }) => serverName && !registry?.isDeferredToolRevealed(name))
+        .map(({ name }) => name),
+      serverInstructions: Object.fromEntries(registry?.getMcpServerInstructions() ?? []),
+      skills: skills.map(({ name }) => name),
+    };
+  }
+
+  private async listSearched(): Promise<string[]> {
+    const registry = this.config.getToolRegistry();
+    await registry?.warmAll();
+    const summary = registry?.getDeferredToolSummary() ?? [];
+    return summary.filter(({ serverName }) => !serverName).map(({ name }) => name);
+  }
+
+  /** Taken once: an instruction that changes costs the provider's prompt cache. */
+  private readGitStatus(): Promise<string | undefined> {
+    this.gitStatus ??= readGitOverview(this.config.getTargetDir());
+    return this.gitStatus;
   }
 }
 

@@ -24,6 +24,7 @@ import { MemoryPrefetch } from './memoryPrefetch.ts';
 import { offerTools } from './offeredTools.ts';
 import { PromptPlaces } from './promptPlaces.ts';
 import { createPromptWork } from './promptWork.ts';
+import { findRecentStart } from './recordedOpening.ts';
 import { ReminderQueues } from './reminderQueues.ts';
 import { restoreReads } from './restoreReads.ts';
 import {
@@ -101,6 +102,7 @@ export class LlmClient {
       resumed,
     );
     this.resumeOutcome = outcome;
+    this.opening.resume(findRecentStart(resumed.conversation.messages, this.config.getTargetDir()));
     if (outcome.notice) this.config.warnings.push(outcome.notice);
     await this.begin(history, 'resume', chat => {
       if (tokenCounts) {
@@ -160,6 +162,11 @@ export class LlmClient {
    */
   waitForStart(): Promise<void> {
     return this.opening.completion;
+  }
+
+  /** For the next one who opens the session. A session in which nothing was said leaves no trace. */
+  recordStart(): void {
+    this.opening.record();
   }
 
   // Turns

@@ -22,7 +22,7 @@ test('tools of servers are announced when they come and when they are really gon
     queues.queueAddedMcpToolsReminder(tools);
     return queues.takeChangedMcpToolsReminder();
   };
-  queues.rememberAnnouncedDeferredTools([own]);
+  queues.rememberAnnouncedDeferredTools([own.name]);
   expect(announce(own, lookup)).toMatch(/became reachable[\s\S]*lookup/);
   expect(announce(own, lookup)).toBeUndefined();
 
@@ -31,7 +31,7 @@ test('tools of servers are announced when they come and when they are really gon
   expect(announce(own)).toBeUndefined();
 
   const { queues: others } = createQueues();
-  others.rememberAnnouncedDeferredTools([lookup]);
+  others.rememberAnnouncedDeferredTools([lookup.name]);
   others.queueAddedMcpToolsReminder([]);
   others.queueAddedMcpToolsReminder([lookup]);
   expect(others.takeChangedMcpToolsReminder()).toBeUndefined();

@@ -12,7 +12,12 @@ import {
   buildChangedSkillsReminder,
   buildMcpServerInstructionsReminderFromEntries,
 } from '../prompts/reminders.ts';
-import type { SkillEntry } from '../prompts/skillListing.ts';
+
+export interface AnnouncedNames {
+  serverTools: readonly string[];
+  serverInstructions: Readonly<Record<string, string>>;
+  skills: readonly string[];
+}
 
 export class ReminderQueues {
   private readonly config: Config;
@@ -43,11 +48,29 @@ export class ReminderQueues {
     return [...this.told].every(text => texts.has(text));
   }
 
+  /** The names that the model has been told, by the first entry or since. */
+  getAnnounced(): AnnouncedNames {
+    return {
+      serverTools: [...this.announcedMcpToolNames],
+      serverInstructions: Object.fromEntries(this.announcedMcpServerInstructions),
+      skills: [...this.announcedSkillNames],
+    };
+  }
+
+  /** The reminders behind the first entry, when they are all that was told since. */
+  findToldAtStart(history: readonly Content[]): readonly Content[] {
+    const behind = history.slice(0, this.told.size);
+    const isAll = behind.every(
+      ({ parts = [] }) => parts.length === 1 && this.told.has(parts[0]?.text ?? ''),
+    );
+    return isAll ? behind : [];
+  }
+
   // Tools of servers
 
   /** The model has just been told of exactly these. */
-  rememberAnnouncedDeferredTools(tools: readonly DeferredToolSummary[] = []): void {
-    this.announcedMcpToolNames = new Set(tools.filter(isFromServer).map(getName));
+  rememberAnnouncedDeferredTools(names: readonly string[] = []): void {
+    this.announcedMcpToolNames = new Set(names);
     this.pendingAddedMcpTools.clear();
     this.pendingRemovedMcpToolNames.clear();
   }
@@ -117,8 +140,8 @@ export class ReminderQueues {
 
   // Skills and subagents
 
-  rememberAnnouncedSkills(skills: readonly SkillEntry[]): void {
-    this.announcedSkillNames = new Set(skills.map(getName));
+  rememberAnnouncedSkills(names: readonly string[]): void {
+    this.announcedSkillNames = new Set(names);
   }
 
   async takeChangedSkillsReminder(): Promise<string | undefined> {
@@ -126,7 +149,7 @@ export class ReminderQueues {
     if (!manager) return undefined;
     const { entries } = await manager.collectAvailableSkillEntries(this.config);
     const { added, removed } = compare(this.announcedSkillNames, entries);
-    this.rememberAnnouncedSkills(entries);
+    this.rememberAnnouncedSkills(entries.map(getName));
     return this.noteTold(buildChangedSkillsReminder(added, removed));
   }
 

@@ -1,4 +1,5 @@
 import type { Config } from '../../config/config.ts';
+import { hasSmallWindow } from '../../models/smallWindow.ts';
 import { getCoreSystemPrompt } from '../prompts/coreSystemPrompt.ts';
 import { resolveInteractionMode } from '../prompts/interactionMode.ts';
 import {
@@ -14,7 +15,8 @@ export function getMainSessionBaseSystemPrompt(config: Config): string {
     model: config.getModel(),
     interactionMode: resolveInteractionMode(config),
     outputStyle: resolveMainSessionOutputStyle(config),
-    todoWriteEnabled: config.isTodoWriteEnabled(),
+    // A small model is better off without the list, and finds the tool when it is asked for one.
+    todoWriteEnabled: config.isTodoWriteEnabled() && !hasSmallWindow(config),
   });
 }
 

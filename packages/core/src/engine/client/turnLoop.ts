@@ -73,6 +73,7 @@ export async function* runTurn(
     if (end?.reason !== 'tool_calls') {
       client.memories.cancel(end?.reason ?? 'abandoned');
       client.forgetPromptSignal();
+      client.recordStart();
     }
   }
   yield end;

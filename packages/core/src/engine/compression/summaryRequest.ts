@@ -71,7 +71,7 @@ export async function requestSummary(
     left >= maxTokens / 2;
   if (attempted) {
     const answer = await askInConversation(chat, prompt, request =>
-      ask(request, Math.min(maxTokens, Math.floor(left))),
+      ask(request, Math.min(maxTokens + THINKING_ROOM, Math.floor(left))),
     );
     if (answer) return readAnswer(answer, { attempted, used: true });
   }
@@ -138,6 +138,8 @@ export function estimateSummaryOutputTokens(summary: string, imageTokens: number
 const CJK = /[\u3040-\u30ff\u3400-\u4dbf\u4e00-\u9fff\uac00-\ud7af\uf900-\ufaff]/g;
 const MAX_SUMMARY_TOKENS = 8_000;
 const SAFE_SHARE = 0.8;
+/** For as many thoughts as the conversation may have: with fewer, its beginning would not be the same. */
+const THINKING_ROOM = 16_384;
 const MAX_ATTEMPTS = 3;
 const PURPOSE = 'chat-compression';
 /** How long results may be, and half as long arguments, until the conversation fits. */

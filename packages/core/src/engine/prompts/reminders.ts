@@ -32,7 +32,11 @@ export type DeferredToolSource = Pick<
 
 // Deferred tools
 
-export function buildDeferredToolsReminder(registry: DeferredToolSource): string | undefined {
+export function buildDeferredToolsReminder(
+  registry: DeferredToolSource,
+  /** Names are enough. */
+  isBrief = false,
+): string | undefined {
   const hidden = registry
     .getDeferredToolSummary()
     .filter(tool => !registry.isDeferredToolRevealed(tool.name));
@@ -40,6 +44,7 @@ export function buildDeferredToolsReminder(registry: DeferredToolSource): string
     buildDeferredToolsReminderBody(
       hidden,
       `The following tools are reachable via \`${ToolNames.TOOL_SEARCH}\`. Call with \`select:<name>\` or a keyword query.`,
+      isBrief,
     ),
   );
 }
@@ -47,15 +52,20 @@ export function buildDeferredToolsReminder(registry: DeferredToolSource): string
 export function buildDeferredToolsReminderBody(
   tools: readonly DeferredToolSummary[],
   intro: string,
+  isBrief = false,
 ): string | undefined {
   if (tools.length === 0) return undefined;
   const own = tools.filter(tool => !tool.serverName).sort(byName);
-  const bundled = ['### Bundled', ...own.map(formatDeferredToolLine)];
+  const listTools = (some: DeferredToolSummary[]) =>
+    isBrief
+      ? [some.map(({ name }) => sanitizeLine(name)).join(', ')]
+      : some.map(formatDeferredToolLine);
+  const bundled = ['### Bundled', ...listTools(own)];
   const groups = [...groupByServer(tools)].sort(([one], [other]) => compareNames(one, other));
   const servers = groups.flatMap(([server, serverTools]) => [
     `#### ${sanitizeLine(server)}`,
     ...keepFirstLines(
-      serverTools.sort(byName).map(formatDeferredToolLine),
+      listTools(serverTools.sort(byName)),
       MAX_SERVER_TOOL_LISTING_CHARS / groups.length,
     ),
   ]);
@@ -109,6 +119,8 @@ export interface SkillHost extends SkillUser {
 
 export async function buildAvailableSkillsReminder(
   config: SkillHost,
+  /** Only those that the user and the project have brought are listed. */
+  isBrief = false,
 ): Promise<AvailableSkillsReminder | undefined> {
   const manager = config.getSkillManager();
   if (!manager) return undefined;
@@ -123,7 +135,8 @@ export async function buildAvailableSkillsReminder(
     return { reminder: wrapSystemReminder(NO_SKILLS), renderedEntries: [] };
   }
   const renderedEntries = trimSkillEntriesTowardsBudget(entries);
-  const reminder = wrapSystemReminder(`${SKILLS_INTRO}\n\n${toSkillsBlock(renderedEntries)}`);
+  const skills = toSkillsBlock(renderedEntries, isBrief);
+  const reminder = wrapSystemReminder(`${SKILLS_INTRO}\n\n${skills}`);
   return { reminder, renderedEntries };
 }
 
@@ -202,11 +215,14 @@ function shortenEntry({ name, description, level }: SkillEntry): SkillEntry {
   return { name, description: shown, ...(level ? { level } : {}) };
 }
 
-function toSkillsBlock(entries: readonly SkillEntry[]): string {
-  const listed = chooseListedSkills(entries);
+function toSkillsBlock(entries: readonly SkillEntry[], isBrief = false): string {
+  const listed = chooseListedSkills(
+    isBrief ? entries.filter(({ level }) => level !== 'bundled') : entries,
+  );
   const left = entries.length - listed.length;
   const end = left > 0 ? `\n(Not listed here: ${left} more.)` : '';
-  return `<available_skills>\n${renderAvailableSkillsBlock(listed)}${end}\n</available_skills>`;
+  const block = `${renderAvailableSkillsBlock(listed)}${end}`.trimStart();
+  return `<available_skills>\n${block}\n</available_skills>`;
 }
 
 /** A project may bring thousands. They neither fill the conversation nor take the place of the user's own. */

@@ -1,6 +1,7 @@
 /** Builds the first entry of a conversation. How to find it again stands in `startupEntries`. */
 
 import type { SessionValues } from '../../config/values.ts';
+import { hasSmallWindow } from '../../models/smallWindow.ts';
 import type { ToolRegistry } from '../../tools/base/toolRegistry.ts';
 import type { Content } from '../content/contentTypes.ts';
 import { buildStartupContextReminder, type EnvironmentHost } from './environmentContext.ts';
@@ -32,17 +33,20 @@ export async function getInitialChatHistory(
   options: InitialHistoryOptions = {},
 ): Promise<[history: Content[], renderedSkills: readonly SkillEntry[]]> {
   const { includeDeferredToolsReminder = true, includeAvailableSkillsReminder = true } = options;
+  const isBrief = hasSmallWindow(config);
   const registry = config.getToolRegistry();
   await registry?.warmAll();
   const [context, skills] = await Promise.all([
     config.getSkipStartupContext() ? undefined : buildStartupContextReminder(config),
-    includeAvailableSkillsReminder ? buildAvailableSkillsReminder(config) : undefined,
+    includeAvailableSkillsReminder ? buildAvailableSkillsReminder(config, isBrief) : undefined,
   ]);
   const reminders = [
     registry && buildMcpServerInstructionsReminder(registry),
     skills?.reminder,
     context,
-    includeDeferredToolsReminder && registry ? buildDeferredToolsReminder(registry) : undefined,
+    includeDeferredToolsReminder && registry
+      ? buildDeferredToolsReminder(registry, isBrief)
+      : undefined,
   ].filter(reminder => reminder !== undefined);
   const prelude: Content[] =
     reminders.length > 0 ? [{ role: 'user', parts: reminders.map(text => ({ text })) }] : [];

@@ -12,7 +12,9 @@ export async function shareAnswerBudget(
 ): Promise<void> {
   const budget = getAnswerBudget(config);
   if (budget === Number.POSITIVE_INFINITY) return;
-  const wanted = await Promise.all(entries.map(estimateText));
+  const estimates = entries.map(estimateText);
+  // Asked again for each call that waits for the ones before it, so mostly there is nothing to wait for.
+  const wanted = estimates.every(isKnown) ? estimates : await Promise.all(estimates);
   const allowances = allocateTextBudget(wanted, budget);
   // Estimates may be too low, so room that no call has asked for is open to all of them.
   const left = budget - allowances.reduce((sum, allowance) => sum + allowance, 0);
@@ -21,12 +23,18 @@ export async function shareAnswerBudget(
   });
 }
 
-async function estimateText({ call }: CallEntry): Promise<number> {
-  if (isCompleted(call)) return getResponseTextLength(call.response.responseParts);
+function estimateText({ call }: CallEntry): number | Promise<number> {
+  if (isCompleted(call)) {
+    return call.response.contentLength ?? getResponseTextLength(call.response.responseParts);
+  }
   const invocation = 'invocation' in call ? call.invocation : undefined;
   const kind = 'tool' in call ? call.tool?.kind : undefined;
   const usual = kind && BRIEF_KINDS.has(kind) ? BRIEF_TEXT : USUAL_TEXT;
-  return (await invocation?.estimateText?.()) ?? usual;
+  return invocation?.estimateText?.().then(length => length ?? usual) ?? usual;
+}
+
+function isKnown(estimate: number | Promise<number>): estimate is number {
+  return typeof estimate === 'number';
 }
 
 const USUAL_TEXT = 5_000;

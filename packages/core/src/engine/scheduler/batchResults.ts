@@ -16,6 +16,7 @@ import {
 } from '../content/resultBoundaryDiagnostics.ts';
 import { isAlreadyTruncated, persistAndTruncateToolResult } from '../toolOutput/persistedOutput.ts';
 import { type TruncationConfig, truncateLlmContent } from '../toolOutput/truncation.ts';
+import type { CallEntry } from './callEntry.ts';
 import {
   collectTextSlots,
   enforceFunctionResponseBudget,
@@ -134,8 +135,9 @@ export async function noteCutReads(
 export function recordToolResults(
   recorder: ToolResultRecorder | undefined,
   calls: readonly CompletedToolCall[],
+  entries: readonly Pick<CallEntry, 'recordId'>[] = [],
 ): void {
-  for (const { request, status, response } of calls) {
+  for (const [index, { request, status, response }] of calls.entries()) {
     const { visionBridgeNotice } = response;
     try {
       recorder?.recordToolResult?.(
@@ -152,6 +154,7 @@ export function recordToolResults(
           errorType: response.errorType,
         },
         goalToolResultProvenance(request),
+        entries[index]?.recordId,
       );
     } catch (error) {
       log.error(`Could not record the result of ${request.name}:`, error);

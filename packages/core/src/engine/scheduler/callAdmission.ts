@@ -29,7 +29,9 @@ export async function admitCall(entry: CallEntry, context: AdmissionContext): Pr
   try {
     if (signal.aborted) return batch.cancel(entry);
     // Hooks and other judges may take their time, and the user sees meanwhile what it is about.
+    let shown: ToolInvocation | undefined;
     const show = async (tool: DeclarativeTool, invocation: ToolInvocation) => {
+      shown = invocation;
       entry.proposedArguments ??= getRunningArguments(invocation);
       entry.judgedPlaces = readPlaces(invocation);
       batch.change(entry, { status: 'validating', request, tool, invocation });
@@ -54,7 +56,7 @@ export async function admitCall(entry: CallEntry, context: AdmissionContext): Pr
     const call: ScheduledToolCall = { status: 'scheduled', request, tool, invocation };
     // A call that is refused says what it was about, too.
     entry.call = { ...call, status: 'validating' };
-    entry.judgedPlaces = readPlaces(invocation);
+    if (invocation !== shown) entry.judgedPlaces = readPlaces(invocation);
     // While this call was judged, an answer to another one may have allowed it, too.
     const isReleased =
       verdict.kind === 'ask' &&

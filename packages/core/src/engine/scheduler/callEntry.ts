@@ -1,4 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
+import { randomUUID } from 'node:crypto';
 import type { PlanModeShellDecision, ToolCallAnswer } from '../../permissions/planModeShell.ts';
 import type {
   ToolCallConfirmationDetails,
@@ -23,6 +24,8 @@ export function captureContext(): <Result>(run: () => Result) => Result {
 /** What the scheduler knows of one call while its batch lives. It goes with the batch. */
 export class CallEntry {
   call: ToolCall;
+  /** The id that the record of its result will have: other calls of the batch may already name it. */
+  readonly recordId = randomUUID();
   readonly span: ToolSpan;
   /** How long the tool itself has worked: no question, hook or other call of the batch counts. */
   durationMs = 0;

@@ -1,6 +1,9 @@
 import type { ToolCallAnswer } from '../../permissions/planModeShell.ts';
 import { getDecisionFromOutcome } from '../../telemetry/decisions.ts';
-import { ToolConfirmationOutcome } from '../../tools/base/toolTypes.ts';
+import {
+  ToolConfirmationOutcome,
+  type ToolConfirmationPayload,
+} from '../../tools/base/toolTypes.ts';
 import type { CallEntry, Question } from './callEntry.ts';
 import { needsNoAnswer } from './callVerdict.ts';
 import { describeChangedArguments } from './changedArguments.ts';
@@ -35,14 +38,17 @@ export class CallQuestions {
     entry.answer = undefined;
     entry.judgedPlaces = readPlaces(call.invocation);
     this.batch.beginQuestion(entry);
-    this.batch.change(entry, {
-      ...call,
-      status: 'awaiting_approval',
-      confirmationDetails: {
-        ...question.details,
-        onConfirm: (outcome, payload) => this.answer(entry, { outcome, payload }),
+    const confirmationDetails = {
+      ...question.details,
+      onConfirm: async (outcome: ToolConfirmationOutcome, payload?: ToolConfirmationPayload) => {
+        // Who says yes to one proposal has not seen what the user has made of it since.
+        if (entry.question === question) await this.answer(entry, { outcome, payload });
       },
-    });
+    };
+    // Another question may come from the answer to the one before, but front ends ask whom it is for.
+    entry.runInContext(() =>
+      this.batch.change(entry, { ...call, status: 'awaiting_approval', confirmationDetails }),
+    );
   }
 
   /**

@@ -1,6 +1,9 @@
 import { getEventListeners } from 'node:events';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { createFakePrograms } from '@tarn-code/testkit/programs/createFakePrograms';
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { Config } from '../../config/config.ts';
 import type { ConfigParameters } from '../../config/parameters.ts';
@@ -283,6 +286,34 @@ describe('answers to a question', () => {
       'Skipped, because an earlier call of this answer was rejected.',
       'done',
     ]);
+  });
+
+  test('a yes to the first proposal is none to what the user has made of it since', async () => {
+    const home = createTestHome();
+    const programs = createFakePrograms();
+    onTestFinished(() => {
+      home.remove();
+      programs.remove();
+    });
+    programs.add('code', { writesFile: 'mine' });
+    vi.stubEnv('PATH', programs.path);
+    const config = new Config({ interactive: true, targetDir: home.project });
+    const registry: NonNullable<Config['toolRegistry']> = new ToolRegistry(config);
+    registry.registerTool(new WriteFileTool(config));
+    config.toolRegistry = registry;
+    const { scheduler, findQuestion, waitForBatches } = startScheduler(config, {
+      getPreferredEditor: () => 'vscode',
+    });
+    void scheduler.schedule(makeRequest('write_file', { file_path: 'a', content: 'its' }), never);
+    const first = await findQuestion('write_file');
+    await first.onConfirm('modify_with_editor');
+    await first.onConfirm('proceed_once');
+    const second = await findQuestion('write_file');
+    expect(second).toMatchObject({ newContent: 'mine' });
+    expect(existsSync(join(home.project, 'a'))).toBe(false);
+    await second.onConfirm('proceed_once');
+    await waitForBatches(1);
+    expect(home.read('a')).toBe('mine');
   });
 
   test('a change of what an earlier call makes is judged and shown after that call', async () => {

@@ -3,7 +3,11 @@ import { toPermissionMode } from '../../hooks/hookTypes.ts';
 import type { EditorType } from '../../ide/externalEditors.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
-import type { ToolCallRequestInfo, ToolResultDisplay } from '../../tools/base/toolTypes.ts';
+import type {
+  EarlierResult,
+  ToolCallRequestInfo,
+  ToolResultDisplay,
+} from '../../tools/base/toolTypes.ts';
 import { shareAnswerBudget } from './answerRoom.ts';
 import { boundBatchResults, recordToolResults } from './batchResults.ts';
 import { admitCall } from './callAdmission.ts';
@@ -188,8 +192,10 @@ export class CoreToolScheduler {
             config: this.config,
             spans: this.spans,
             signal,
-            onStart: invocation =>
-              calls.change(entry, { status: 'executing', request, tool, invocation, outcome }),
+            onStart: invocation => {
+              invocation.setEarlierResults?.(listResults(calls.entries));
+              calls.change(entry, { status: 'executing', request, tool, invocation, outcome });
+            },
             onOutput: output =>
               this.callOwner(() => this.options.outputUpdateHandler?.(request.callId, output)),
             onToolResultFullTurnModel,
@@ -272,7 +278,7 @@ export class CoreToolScheduler {
     const mode = toPermissionMode(config.getApprovalMode());
     const complete = await applyBatchHooks(hooks, finished, mode, signal);
     const calls = await boundBatchResults(config, complete);
-    recordToolResults(this.options.getRecorder?.(), calls);
+    recordToolResults(this.options.getRecorder?.(), calls, entries);
     entries.forEach(({ span }, index) => {
       const call = calls[index];
       // The record of a call belongs to its span.
@@ -294,6 +300,14 @@ export class CoreToolScheduler {
       log.error('A callback of the owner of the tool calls failed:', error);
     }
   }
+}
+
+function listResults(entries: readonly CallEntry[]): EarlierResult[] {
+  return entries.flatMap(({ call, recordId }) =>
+    isCompleted(call)
+      ? [{ recordId, toolName: call.request.name, parts: call.response.responseParts }]
+      : [],
+  );
 }
 
 const log = createDebugLogger('TOOL_SCHEDULER');

@@ -3,7 +3,6 @@
  * nor shown to the user, before the first call has run. And a command that only reads may do more
  * behind a call that brings a link, or settings of a repository.
  */
-import { stat } from 'node:fs/promises';
 import type { FileReadCache } from '../../files/fileReadCache.ts';
 import { canonicalizePath } from '../../permissions/canonicalPaths.ts';
 import {
@@ -13,6 +12,7 @@ import {
 import { SHELL_LIKE_TOOLS } from '../../permissions/ruleParser.ts';
 import type { DeclarativeTool, ToolInvocation } from '../../tools/base/toolBase.ts';
 import { Kind, ToolErrorType } from '../../tools/base/toolTypes.ts';
+import { readExactStatus } from '../../utils/files/fileStatus.ts';
 import type { CallEntry } from './callEntry.ts';
 import { getRunningArguments } from './invocationBuilding.ts';
 
@@ -31,11 +31,19 @@ export async function needsEarlierCalls(
     return flow.finalPermission === 'allow';
   }
   if (tool.kind !== Kind.Edit) return false;
-  const states = invocation.toolLocations().map(async ({ path }) => {
-    const status = await stat(path, { bigint: true }).catch(() => undefined);
-    return status && config.getFileReadCache().check(status).state;
-  });
-  return (await Promise.all(states)).some(state => state === 'unknown' || state === 'stale');
+  const cache = config.getFileReadCache();
+  return invocation.toolLocations().some(({ path }) => isUnknownText(cache, path));
+}
+
+function isUnknownText(cache: FileReadCache, path: string): boolean {
+  try {
+    const status = readExactStatus(path);
+    const state = status && cache.check(status).state;
+    return state === 'unknown' || state === 'stale';
+  } catch {
+    // The tool says what is wrong with the place.
+    return false;
+  }
 }
 
 /** Whether a file is changed once more: what is shown of the second change has the first one in it. */

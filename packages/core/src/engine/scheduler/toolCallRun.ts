@@ -137,7 +137,12 @@ async function finishSuccess(
     setToolSpanFailure(entry.span, 'post_hook_stopped', output.getEffectiveReason());
   }
   const response = await buildResponse(call, result, context);
-  const contexts = [...entry.hookContexts, ...readHookTexts(output)];
+  const { callNote } = call.invocation;
+  const contexts = [
+    ...(callNote ? [callNote] : []),
+    ...entry.hookContexts,
+    ...readHookTexts(output),
+  ];
   const artifacts = [...(result.artifacts ?? []), ...(output?.getArtifacts?.() ?? [])];
   const amended = appendContextToToolResponse(response, contexts.join('\n\n'));
   if (isToolResultBoundaryDiagnosticsEnabled()) {

@@ -29,5 +29,6 @@ export interface ToolResultRecorder {
     parts: readonly Part[],
     result: ToolResultRecord,
     provenance?: GoalToolResultProvenance,
+    recordId?: string,
   ): void;
 }

@@ -13,7 +13,7 @@ export function buildBtwCacheSafeParams(config: Config): CacheSafeParams | undef
     const client = config.getLlmClient();
     if (!client?.isInitialized() || client.getHistoryForForkWindow().length === 0) return undefined;
     const { abortSignal: _, ...settings } = client.getChat().getGenerationConfig();
-    const history = [...client.getHistoryTail(MAX_ENTRIES, true)];
+    const history = [...client.getHistoryTail(Number.POSITIVE_INFINITY, true)];
     // Else the model would take the calls that still run for failed ones.
     repairOrphanedToolUseTurns(history, STILL_RUNNING);
     return {
@@ -28,8 +28,6 @@ export function buildBtwCacheSafeParams(config: Config): CacheSafeParams | undef
     return undefined;
   }
 }
-
-const MAX_ENTRIES = 40;
 
 const STILL_RUNNING = 'This call has no result yet: it is still running, or waits for the user.';
 

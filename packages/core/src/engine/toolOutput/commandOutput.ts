@@ -7,6 +7,7 @@ import { countLineFeeds } from '../../utils/text/largeText.ts';
 import { allocateTextBudget } from '../scheduler/responseBudget.ts';
 import { quoteFailures } from './failures.ts';
 import { createOutputFileName } from './outputFileName.ts';
+import { type BriefText, leaveOutRoutineLines } from './routineLines.ts';
 import {
   reportTruncation,
   saveShortened,
@@ -31,27 +32,31 @@ export async function truncateCommandOutput(
   const threshold = Math.min(config.getTruncateToolOutputThreshold(), room);
   const lines = config.getTruncateToolOutputLines();
   if (threshold <= 0 || lines <= 0) return { content: overflow ? output : plain };
-  const isShort = plain.length <= threshold && countLines(plain) <= lines;
-  if (isShort && !overflow) return { content: plain };
+  const isShort = !overflow && plain.length <= threshold && countLines(plain) <= lines;
+  const brief = streams.map(leaveOutRoutineLines);
+  const briefChars = brief.reduce((sum, stream) => sum + stream.text.length, 0);
+  if (isShort && plain.length - briefChars < MIN_SAVED_CHARS) return { content: plain };
 
-  const shownChars = Math.floor(threshold * SHOWN_SHARE);
+  const shownChars = isShort ? threshold : Math.floor(threshold * SHOWN_SHARE);
   const beginningChars = Math.floor(shownChars / 5);
   const allowances = allocateTextBudget(
-    streams.map(stream => stream.length),
+    brief.map(stream => stream.text.length),
     shownChars,
   );
   const shown = overflow
     ? [
         shortenOutput(overflow.beginning, beginningChars, lines, 'head'),
         `[... the last lines of all ${formatMemoryUsage(overflow.totalBytes)}: ...]`,
-        shortenOutput(overflow.end, shownChars - beginningChars, lines, 'tail').replace(
-          LEFT_OUT,
-          '',
-        ),
+        shortenOutput(
+          leaveOutRoutineLines(overflow.end).text,
+          shownChars - beginningChars,
+          lines,
+          'tail',
+        ).replace(LEFT_OUT, ''),
       ]
-    : streams.map((stream, index) => {
-        const firstLine = index === 0 ? 1 : countLineFeeds(streams[0] ?? '') + 1;
-        return shortenStream(stream, allowances[index] ?? 0, lines, firstLine).replace(/\n$/, '');
+    : brief.map((stream, index) => {
+        const linesBefore = index === 0 ? 0 : countLineFeeds(streams[0] ?? '');
+        return shortenStream(stream, allowances[index] ?? 0, lines, linesBefore).replace(/\n$/, '');
       });
   const result = await saveShortened(
     overflow ? output : text,
@@ -65,20 +70,22 @@ export async function truncateCommandOutput(
 
 /** What failed is shown wherever it stands. Only then the ends are shorter. */
 function shortenStream(
-  stream: string,
+  { text, lineNumbers }: BriefText,
   maxChars: number,
   maxLines: number,
-  firstLine: number,
+  linesBefore: number,
 ): string {
   const quotedChars = Math.floor(maxChars / 3);
   let hasFailures = false;
-  const quote = (missing: string, line: number) => {
-    const failures = quoteFailures(missing, firstLine + line - 1, quotedChars);
+  const quote = (missing: string, firstLine: number) => {
+    const numberOf = (index: number) => linesBefore + (lineNumbers[firstLine - 1 + index] ?? 0);
+    const failures = quoteFailures(missing, numberOf, quotedChars);
     hasFailures = failures !== '';
     return failures;
   };
-  const shown = shortenOutput(stream, maxChars - quotedChars, maxLines, 'both', quote);
-  return hasFailures ? shown : shortenOutput(stream, maxChars, maxLines);
+  if (text.length <= maxChars && countLines(text) <= maxLines) return text;
+  const shown = shortenOutput(text, maxChars - quotedChars, maxLines, 'both', quote);
+  return hasFailures ? shown : shortenOutput(text, maxChars, maxLines);
 }
 
 /** A progress bar writes its line again and again. Only the last state counts. */
@@ -101,3 +108,5 @@ function countLines(text: string): number {
 const LEFT_OUT = /^\[\.{3} \d+ lines with \d+ characters left out \.{3}\]\n/;
 /** Who gets only a part is better off with less of it: the rest is in the file. */
 const SHOWN_SHARE = 2 / 3;
+/** Below that, the whole output is worth more than the room that a shorter one leaves. */
+const MIN_SAVED_CHARS = 2_000;

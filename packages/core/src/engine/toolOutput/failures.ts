@@ -4,7 +4,12 @@ import { cutText } from '../../utils/text/formatters.ts';
  * Lines that tell of a failure, each with those behind it, numbered as in the whole text. Of a long test
  * run they are what the reader needs, and they rarely stand at its end.
  */
-export function quoteFailures(text: string, firstLine: number, maxChars: number): string {
+export function quoteFailures(
+  text: string,
+  /** By index of the line. */
+  numberOf: (index: number) => number,
+  maxChars: number,
+): string {
   const lines = text.split('\n');
   const places = lines.flatMap((line, index) => (tellsOfFailure(line) ? [index] : []));
   // A stack of errors is one failure.
@@ -13,7 +18,7 @@ export function quoteFailures(text: string, firstLine: number, maxChars: number)
   const share = Math.floor(maxChars / quoted.length);
   const blocks = quoted.map((start, index) => {
     const end = Math.min(start + MAX_LINES_EACH, quoted[index + 1] ?? lines.length);
-    return takeWhileItFits(lines, start, end, share, firstLine);
+    return takeWhileItFits(lines, start, end, share, numberOf);
   });
   const more = starts.length - quoted.length;
   return [...blocks, more > 0 && `[... and ${more} more]`].filter(Boolean).join('\n');
@@ -28,12 +33,12 @@ function takeWhileItFits(
   start: number,
   end: number,
   maxChars: number,
-  firstLine: number,
+  numberOf: (index: number) => number,
 ): string {
   const taken: string[] = [];
   let used = 0;
   for (let index = start; index < end; index++) {
-    const line = `${firstLine + index}: ${cutText(lines[index] ?? '', MAX_LINE_CHARS)}`;
+    const line = `${numberOf(index)}: ${cutText(lines[index] ?? '', MAX_LINE_CHARS)}`;
     used += line.length + 1;
     if (taken.length > 0 && used > maxChars) break;
     taken.push(line);

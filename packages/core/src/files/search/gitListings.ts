@@ -1,5 +1,6 @@
-import { statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import path from 'node:path';
+import { resolveGitDirFromRoot } from '../../git/gitFolders.ts';
 import { tryGit } from '../../git/gitProbe.ts';
 import { readRegularText } from '../../utils/files/regularFile.ts';
 
@@ -19,11 +20,18 @@ export function listDeletedTrackedFiles(
   gitRoot: string,
   relativeToGitRoot: string,
 ): Promise<GitListing> {
-  return listFiles(gitRoot, relativeToGitRoot, ['--deleted']);
+  return listIndex(gitRoot, relativeToGitRoot, ['--deleted']);
 }
 
 export function listTrackedFiles(gitRoot: string, relativeToGitRoot: string): Promise<GitListing> {
-  return listFiles(gitRoot, relativeToGitRoot, ['--cached', '--deduplicate']);
+  return listIndex(gitRoot, relativeToGitRoot, ['--cached', '--deduplicate']);
+}
+
+/** A new repository has no index yet, and looking is quicker than starting git. */
+async function listIndex(...listing: Parameters<typeof listFiles>): Promise<GitListing> {
+  const folder = resolveGitDirFromRoot(listing[0]);
+  const isNew = folder !== undefined && !existsSync(path.join(folder, 'index'));
+  return isNew ? [] : listFiles(...listing);
 }
 
 async function listFiles(

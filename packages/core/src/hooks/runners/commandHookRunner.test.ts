@@ -1,5 +1,6 @@
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { CAN_LIMIT_FILES, withoutFreeFiles } from '@tarn-code/testkit/conditions/withoutFreeFiles';
 import { expect, test } from 'vitest';
 import type { ShellConfiguration } from '../../shell/execution/shellConfiguration.ts';
 import type { CommandHookConfig, HookEventName, HookInput } from '../hookTypes.ts';
@@ -98,6 +99,12 @@ test('the input comes as one line, the environment without secrets', async () =>
   } finally {
     delete process.env['TARN_SERVER_TOKEN'];
   }
+});
+
+test.runIf(CAN_LIMIT_FILES)('while too many files are open, only the hook fails', async () => {
+  const { success, error } = await withoutFreeFiles(() => run('exit 0'));
+  expect([success, error?.message]).toEqual([false, 'Too many files are open.']);
+  expect(await run('exit 0')).toMatchObject(allowed);
 });
 
 test('each platform has its shells', () => {

@@ -1,7 +1,7 @@
 import { existsSync, lstatSync, symlinkSync, truncateSync } from 'node:fs';
 import { join } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { type ContextFileWrite, writeWorkspaceContextFile } from './contextFileWriter.ts';
 
 const home = useTestHome();
@@ -37,6 +37,24 @@ test('several writes follow one another, and a link stays a link', async () => {
   await Promise.all(['a', 'b', 'c'].map(text => write(text)));
   expect(home.read('shared/rules.md')).toBe('## Remembered\n\na\nb\nc\n');
   expect(lstatSync(join(home.project, 'TARN.md')).isSymbolicLink()).toBe(true);
+});
+
+test('what several processes remember at once is all there', async () => {
+  const facts = ['a', 'b', 'c', 'd', 'e'];
+  const processes: Array<typeof writeWorkspaceContextFile> = [];
+  for (const _fact of facts) {
+    // Each copy of the module knows as little of the others as another process does.
+    vi.resetModules();
+    processes.push((await import('./contextFileWriter.ts')).writeWorkspaceContextFile);
+  }
+  const { project: projectRoot } = home;
+  await Promise.all(
+    facts.map((content, index) =>
+      processes[index]?.({ scope: 'workspace', projectRoot, mode: 'append', content }),
+    ),
+  );
+  expect(home.read('TARN.md').split('\n').slice(2, -1).sort()).toEqual(facts);
+  expect(existsSync(join(projectRoot, 'TARN.md.lock'))).toBe(false);
 });
 
 test('what is not to be written changes nothing', async () => {

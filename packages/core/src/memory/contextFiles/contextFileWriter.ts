@@ -1,9 +1,12 @@
 /** Writes what the user wants to be kept into a context file. */
-import { mkdir, readFile, stat } from 'node:fs/promises';
+import { mkdir, stat } from 'node:fs/promises';
 import { dirname, isAbsolute } from 'node:path';
 import { Storage } from '../../config/storage/storage.ts';
 import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { atomicWriteFile } from '../../utils/files/atomicWrite.ts';
+import { FileLockError, withFileLock } from '../../utils/files/fileLock.ts';
+import { readRegularText } from '../../utils/files/regularFile.ts';
+import { resolveSymlinkChain } from '../../utils/paths/symlinks.ts';
 import { DEFAULT_CONTEXT_FILENAME, resolvePreferredMemoryFile } from './contextFileNames.ts';
 
 export interface ContextFileWrite {
@@ -79,10 +82,12 @@ export async function runWrite(
   if (mode === 'append' && !content.trim()) return { filePath, bytesWritten: 0, changed: false };
   await assertCanCommit?.();
   await mkdir(dirname(filePath), { recursive: true });
-  const text = mode === 'append' ? await compose(filePath, content) : content;
-  await assertCanCommit?.();
-  await atomicWriteFile(filePath, text, { mode: 0o644 });
-  return { filePath, bytesWritten: Buffer.byteLength(text, 'utf8'), changed: true };
+  return withoutOtherProcesses(filePath, async () => {
+    const text = mode === 'append' ? await compose(filePath, content) : content;
+    await assertCanCommit?.();
+    await atomicWriteFile(filePath, text, { mode: 0o644 });
+    return { filePath, bytesWritten: Buffer.byteLength(text, 'utf8'), changed: true };
+  });
 }
 
 /**
@@ -123,7 +128,7 @@ async function readExisting(filePath: string): Promise<string> {
     if (size > MAX_APPEND_BYTES) {
       throw new WorkspaceMemoryFileTooLargeError(filePath, size, MAX_APPEND_BYTES);
     }
-    return await readFile(filePath, 'utf8');
+    return readRegularText(filePath);
   } catch (error) {
     if (hasErrorCode(error, 'ENOENT')) return '';
     throw error;
@@ -149,7 +154,22 @@ function toLineEnds(text: string, eol: string): string {
 const SECTION = '## Remembered';
 const MAX_APPEND_BYTES = 1024 * 1024;
 
-// One write at a time for each file of this process
+/** A daemon and a session that add to the file at once would each write it without the other's words. */
+async function withoutOtherProcesses<Result>(
+  file: string,
+  run: () => Promise<Result>,
+): Promise<Result> {
+  try {
+    // Several projects may have links to one file.
+    const target = await resolveSymlinkChain(file);
+    return await withFileLock(target, run, { waitMs: FILE_LOCK_TIMEOUT_MS });
+  } catch (error) {
+    if (!(error instanceof FileLockError)) throw error;
+    throw new WorkspaceMemoryWriteTimeoutError(file, FILE_LOCK_TIMEOUT_MS);
+  }
+}
+
+// One write at a time for each file of this process, in the order in which they came
 
 const lastWrites = new Map<string, Promise<unknown>>();
 export const FILE_LOCK_TIMEOUT_MS = 10_000;

@@ -436,7 +436,7 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
   paste: each('read_file', '-d --delimiters'),
   join: each('read_file', '-a -e -j -o -t -v -1 -2'),
   comm: each('read_file'),
-  column: each('read_file', '-c -s -o -N -R -H -J --separator --output-separator --table-columns'),
+  column: each('read_file', '-c -s -o -N -R -H --separator --output-separator --table-columns'),
   nl: each('read_file', '-b -d -f -h -i -l -n -s -v -w'),
   wc: each('read_file'),
   sort,
@@ -452,7 +452,8 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
   file: each('read_file', '-e -F -f -m -P --exclude --separator --files-from --magic-file'),
   stat: each('read_file', '-c -f --format --printf'),
   strings: each('read_file', '-n -t -e -T -s --bytes --radix --encoding'),
-  od: each('read_file', '-A -j -N -S -t -w --address-radix --skip-bytes --read-bytes --format'),
+  // The width stands in the same word: `-w16`.
+  od: each('read_file', '-A -j -N -S -t --address-radix --skip-bytes --read-bytes --format'),
   hexdump: each('read_file', '-e -f -n -s'),
   cksum: each('read_file'),
   md5sum: each('read_file'),

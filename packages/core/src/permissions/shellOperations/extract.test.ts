@@ -58,7 +58,7 @@ test.each([
   ['git log -c k', 'read k'],
   ['git -C d --no-pager diff --no-index /dev/null k', 'read d/k'],
   ['git -C "$D" diff k', 'read k?'],
-  ['cat ~+/k ~-/k ~x/k', 'read k, read */k?, read */k?'],
+  ['cat ~+/k ~-/k ~x/k', 'read k, read */k?'],
   // Wrappers and clauses.
   ['sudo -u x timeout 5 cat k', 'read k'],
   ["bash -lc 'cd d && cat k'", 'read d/k'],
@@ -110,6 +110,19 @@ test('whatever shows a file unasked is known', () => {
   const names = [...READING_COMMANDS.keys()].filter(name => !others.split(' ').includes(name));
   const unknown = names.filter(name => !/(?:read|list) k/.test(describeOperations(`${name} k`)));
   expect(unknown).toEqual([]);
+});
+
+test('no option without a value hides a file', () => {
+  const hidden = [...READING_COMMANDS].flatMap(([name, { short = '' }]) =>
+    // These two show names only.
+    name === 'ls' || name === 'du' || !describeOperations(`${name} k`).includes('read k')
+      ? []
+      : [...short.matchAll(/(\w)(?!:)/g)]
+          .map(([, letter]) => `${name} -${letter} k`)
+          .filter(command => !describeOperations(command).includes('read k')),
+  );
+  expect(hidden).toEqual([]);
+  expect(describeOperations('od -w k')).toBe('read k');
 });
 
 test.each([

@@ -11,7 +11,7 @@ import {
 import { readFindClauses, unwrapCommand } from '../../shell/lines/wrappers.ts';
 import { getCommandHandler, tellsOnlyAbout } from './commandTable.ts';
 import { readFileFilter } from './fileFilters.ts';
-import { readChosenFiles, readListedNames } from './listedNames.ts';
+import { readChosenFiles, readListedNames, takesWholeNames } from './listedNames.ts';
 import {
   fileOperations,
   type Listing,
@@ -53,16 +53,17 @@ function extractFromLine(line: string, start: Place, depth: number): ShellVirtua
     const { command, words, substitutions, variables, assigned } = step;
     const before: Place = { ...step.place, origin, listed: join(listings) };
     operations.push(...substitutions.flatMap(it => extractFromLine(it, before, depth + 1)));
-    const names = readsFiles
-      ? undefined
-      : readListedNames(pipeline, inner => extractFromWords(inner, before, depth + 1));
+    const names =
+      readsFiles || !takesWholeNames(words)
+        ? undefined
+        : readListedNames(pipeline, inner => extractFromWords(inner, before, depth + 1));
     if (names) {
       listings.push({ ...names, from: before.folders.join() });
       step.input = LISTED_NAME;
     }
     const place: Place = { ...before, listed: join(listings) };
     operations.push(
-      ...extractFromWords(words, place, depth, names && LISTED_NAME),
+      ...withoutRepeated(extractFromWords(words, place, depth, names && LISTED_NAME)),
       ...command.redirects.flatMap(redirect =>
         extractRedirect(redirect, place, words, variables, assigned),
       ),
@@ -73,10 +74,18 @@ function extractFromLine(line: string, start: Place, depth: number): ShellVirtua
   return [...operations, ...fedLines.flatMap(it => extractFromLine(it, place, depth + 1))];
 }
 
+function withoutRepeated(operations: readonly ShellVirtualOp[]): ShellVirtualOp[] {
+  return [...new Map(operations.map(it => [JSON.stringify(it), it])).values()];
+}
+
 /** With several values it is unknown which one a variable holds. */
 function join(listings: readonly Listing[]): Listing | undefined {
   if (listings.length < 2) return listings[0];
-  return { folders: listings.flatMap(({ folders }) => folders), from: '' };
+  return {
+    folders: listings.flatMap(({ folders }) => folders),
+    isFromGit: listings.some(({ isFromGit }) => isFromGit),
+    from: '',
+  };
 }
 
 /** `input` is what is known of the words that a command reads from the one before it. */

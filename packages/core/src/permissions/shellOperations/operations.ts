@@ -26,6 +26,8 @@ export interface ShellVirtualOp {
   showsContent?: boolean;
   /** The unknown piece is the name of something below one of these. */
   namesFrom?: readonly string[];
+  /** Git has told the name, whatever is on the disk. */
+  isNamedByGit?: boolean;
   /** The unknown piece is all of the path, so that just those files are meant. */
   isListedFile?: boolean;
   /** Of the files below, only these. */
@@ -47,6 +49,8 @@ export interface Listing {
   /** Below these lies all that was listed. */
   folders: readonly string[];
   onlyFiles?: FileFilter | undefined;
+  /** Git has listed them, whatever is on the disk. */
+  isFromGit?: boolean;
   /** Where the names lead to the files. */
   from: string;
 }
@@ -78,12 +82,13 @@ export function fileOperations(
 
 function describeListed(
   word: string,
-  { folders, onlyFiles, from }: Listing,
+  { folders, onlyFiles, isFromGit, from }: Listing,
   folder: string,
 ): Partial<ShellVirtualOp> {
   const isListedFile = word === LISTED_NAME && folder === from;
   return {
     namesFrom: folders,
+    ...(isFromGit && { isNamedByGit: true }),
     ...(isListedFile && { isListedFile }),
     ...(isListedFile && onlyFiles && { onlyFiles }),
   };

@@ -7,6 +7,7 @@ import { Storage } from '../../config/storage/storage.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { isIrreplaceable, keepOwner, renameWithRetry } from '../../utils/files/atomicWrite.ts';
+import { readFileStatus } from '../../utils/files/fileStatus.ts';
 import { assertSafePathSegment } from '../../utils/paths/safeSegment.ts';
 import type { FileBackup } from './snapshots.ts';
 
@@ -53,7 +54,7 @@ export async function keepReplaced(
 /** False when there is no file. */
 async function copyToBackup(file: string, name: string, sessionId: string): Promise<boolean> {
   const backup = resolveBackupPath(name, sessionId);
-  const status = await statIfPresent(file);
+  const status = readFileStatus(file);
   // Copying from a pipe or a device would never end.
   if (status && !status.isFile()) throw new Error(`${file} is not a regular file`);
   return status !== undefined && (await safeCopyFile(file, backup, status, 0o700));
@@ -66,7 +67,7 @@ export async function restoreBackup(
   sessionId: string,
 ): Promise<boolean> {
   const backup = resolveBackupPath(backupFileName, sessionId);
-  const status = await statIfPresent(backup);
+  const status = readFileStatus(backup);
   if (!status) {
     log.error(`FileHistory: Backup file not found: ${backup}`);
     return false;
@@ -136,7 +137,7 @@ async function safeCopyFile(
     return true;
   } catch (error) {
     await rm(temporary, { force: true });
-    if (isMissing(error) && !(await statIfPresent(source))) return false;
+    if (isMissing(error) && !readFileStatus(source)) return false;
     throw error;
   }
 }
@@ -174,24 +175,6 @@ async function readAlike(first: FileHandle, second: FileHandle): Promise<boolean
     ]);
     if (length !== bytesRead || left.compare(right, 0, length, 0, length) !== 0) return false;
     if (length < COMPARED_BYTES) return true;
-  }
-}
-
-export async function statIfPresent(file: string): Promise<Stats | undefined> {
-  return ifPresent(stat(file));
-}
-
-/** A link counts as present, wherever it leads. */
-export async function isAnythingThere(file: string): Promise<boolean> {
-  return (await ifPresent(lstat(file))) !== undefined;
-}
-
-async function ifPresent(status: Promise<Stats>): Promise<Stats | undefined> {
-  try {
-    return await status;
-  } catch (error) {
-    if (isMissing(error)) return undefined;
-    throw error;
   }
 }
 

@@ -283,6 +283,9 @@ test('what a restore replaces is kept, and comes back with Undo', async () => {
   await history.rewind('p1');
   expect(readAll()).toEqual({ 'a.txt': 'zero' });
   expect(history.countReplaced()).toBe(2);
+  // The session was resumed meanwhile.
+  history = createHistory();
+  expect(history.countReplaced()).toBe(2);
   await history.undoRestore();
   expect(readAll()).toEqual({ 'a.txt': 'one, and lines of the user', 'new.txt': 'made' });
   await history.undoRestore();
@@ -404,7 +407,7 @@ test('unchanged files share a backup, and only backups nobody needs are deleted'
   write('b.txt', 'zero');
   const names = () =>
     readdirSync(getBackupFolder('session'))
-      .filter(name => !name.includes('replaced'))
+      .filter(name => /@v\d+$/.test(name))
       .toSorted();
   await history.makeSnapshot('p1');
   await change('a.txt', 'one');

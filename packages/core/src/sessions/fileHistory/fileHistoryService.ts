@@ -2,22 +2,26 @@ import { rm, stat } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { hasVerifiableInode, statsMatchValidatedIdentity } from '../../utils/files/fileIdentity.ts';
+import { readEntryStatus, readExactStatus, readFileStatus } from '../../utils/files/fileStatus.ts';
 import { isSubpath } from '../../utils/paths/paths.ts';
-import { realpathNearestExistingAsync } from '../../utils/paths/symlinks.ts';
+import {
+  realpathNearestExisting,
+  realpathNearestExistingAsync,
+} from '../../utils/paths/symlinks.ts';
 import {
   checkOriginFileChanged,
   createBackup,
-  isAnythingThere,
   keepReplaced,
   resolveBackupPath,
   restoreBackup,
-  statIfPresent,
 } from './backups.ts';
+import { readReplacedFiles, writeReplacedFiles } from './replacedFiles.ts';
 import {
   collectBackups,
   expandFilePath,
   type FileBackup,
   type FileHistorySnapshot,
+  findBackup,
   getMaxVersion,
   MAX_SNAPSHOTS,
   maybeShortenFilePath,
@@ -72,8 +76,8 @@ export class FileHistoryService {
   private lastRewindCount: number | undefined = 0;
   /** By tracking path: changed after the latest snapshot, without a copy of how they were then. */
   private readonly lostEdits = new Set<string>();
-  /** What the last restore has replaced, by the file's path. */
-  private replaced = new Map<string, FileBackup>();
+  /** What the last restore has replaced, by the file's path. Read when it is first asked for. */
+  private replaced: Map<string, FileBackup> | undefined;
   private restoreCount = 0;
   private hasRestoreFailed = false;
   /** Files that had the bytes of their backup, and how they stood on the disk then. */
@@ -180,10 +184,10 @@ export class FileHistoryService {
         return;
       }
       try {
-        const file = await this.findRealFile(filePath);
+        const file = this.findRealFile(filePath);
         const trackingPath = maybeShortenFilePath(file, this.workingDirectory);
         // Every snapshot has looked at all files that were known by then.
-        if (isGood(collectBackups(this.snapshots).get(trackingPath))) return;
+        if (isGood(findBackup(this.snapshots, trackingPath))) return;
         // By now it holds what the agent has written.
         if (this.lostEdits.has(trackingPath) || (await this.hasBackupByOtherName(file))) return;
         const version = getMaxVersion(this.snapshots, trackingPath) + 1;
@@ -228,12 +232,12 @@ export class FileHistoryService {
 
   /** How many files `undoRestore` would bring back to what they held before the last restore. */
   countReplaced(): number {
-    return this.replaced.size;
+    return this.enabled ? this.getReplaced().size : 0;
   }
 
   /** What it replaces is kept in turn, so a second call takes the first one back. */
   undoRestore(): Promise<RewindResult> {
-    return this.inTurn(() => this.restoreFiles([...this.replaced]));
+    return this.inTurn(() => this.restoreFiles([...this.getReplaced()]));
   }
 
   /** What a rewind to the prompt would take back. */
@@ -301,36 +305,67 @@ export class FileHistoryService {
     files: ReadonlyArray<readonly [string, FileBackup]>,
   ): Promise<RewindResult> {
     const result: RewindResult = { filesChanged: [], filesFailed: [] };
+    const earlier = this.getReplaced();
     const replaced = new Map<string, FileBackup>();
+    const changing: Array<readonly [string, FileBackup]> = [];
+    const tryWith = async (file: string, task: () => Promise<unknown>) => {
+      try {
+        await task();
+      } catch (error) {
+        log.error(`FileHistory: Could not restore ${file}: ${error}`);
+        result.filesFailed.push(file);
+      }
+    };
     this.restoreCount++;
     for (const [file, backup] of files) {
-      try {
+      await tryWith(file, async () => {
         if (backup.failed) result.filesFailed.push(file);
         else if (await this.differs(file, backup)) {
           await this.assertPlaceIsSame(file);
           // The user may have written into it since.
           const copy = await keepReplaced(file, this.restoreCount, this.sessionId);
-          replaced.set(file, { backupFileName: copy, version: 0, backupTime: new Date() });
-          const isRestored = await this.restore(file, backup);
-          result[isRestored ? 'filesChanged' : 'filesFailed'].push(file);
+          replaced.set(file, createReplaced(copy));
+          changing.push([file, backup]);
         }
-      } catch (error) {
-        log.error(`FileHistory: Could not restore ${file}: ${error}`);
-        result.filesFailed.push(file);
-      }
+      });
     }
-    if (replaced.size > 0) await this.takeReplaced(replaced, result.filesFailed.length > 0);
+    if (replaced.size === 0) return result;
+    // A restore that has failed is tried again, and both tries are one for the user.
+    const kept = this.hasRestoreFailed ? new Map([...replaced, ...earlier]) : replaced;
+    await this.recordReplaced(kept);
+    for (const [file, backup] of changing) {
+      await tryWith(file, async () => {
+        await this.assertPlaceIsSame(file);
+        const isRestored = await this.restore(file, backup);
+        result[isRestored ? 'filesChanged' : 'filesFailed'].push(file);
+      });
+    }
+    this.replaced = kept;
+    this.hasRestoreFailed = result.filesFailed.length > 0;
+    const needed = new Set(kept.values());
+    const given = [...earlier.values(), ...replaced.values()].filter(it => !needed.has(it));
+    await this.removeBackups(given.map(({ backupFileName }) => backupFileName));
     return result;
   }
 
-  /** A restore that has failed is tried again, and both tries are one for the user. */
-  private async takeReplaced(replaced: Map<string, FileBackup>, hasFailed: boolean): Promise<void> {
-    const earlier = this.replaced;
-    this.replaced = this.hasRestoreFailed ? new Map([...replaced, ...earlier]) : replaced;
-    this.hasRestoreFailed = hasFailed;
-    const kept = new Set(this.replaced.values());
-    const given = [...earlier.values(), ...replaced.values()].filter(it => !kept.has(it));
-    await this.removeBackups(given.map(({ backupFileName }) => backupFileName));
+  private getReplaced(): Map<string, FileBackup> {
+    if (!this.replaced) {
+      const { count = 0, copies = {} } = readReplacedFiles(this.sessionId) ?? {};
+      this.restoreCount = count;
+      // Whoever can write the record must not reach further than the project by it.
+      const own = Object.entries(copies).filter(([file]) => this.isInProject(file));
+      this.replaced = new Map(own.map(([file, copy]) => [file, createReplaced(copy)]));
+    }
+    return this.replaced;
+  }
+
+  /** Before the first file changes, because the program may be ended in the middle. */
+  private async recordReplaced(replaced: ReadonlyMap<string, FileBackup>): Promise<void> {
+    const copies = [...replaced].map(([file, { backupFileName }]) => [file, backupFileName]);
+    await writeReplacedFiles(this.sessionId, {
+      count: this.restoreCount,
+      copies: Object.fromEntries(copies),
+    }).catch((error: unknown) => log.error('FileHistory: No record of replaced files:', error));
   }
 
   private isInProject(file: string): boolean {
@@ -374,17 +409,15 @@ export class FileHistoryService {
   }
 
   /** Writing through a link changes its target, and one file may be reached in several ways. */
-  private async findRealFile(filePath: string): Promise<string> {
-    const [file, folder] = await Promise.all([
-      realpathNearestExistingAsync(expandFilePath(filePath, this.workingDirectory)),
-      realpathNearestExistingAsync(this.workingDirectory),
-    ]);
+  private findRealFile(filePath: string): string {
+    const file = realpathNearestExisting(expandFilePath(filePath, this.workingDirectory));
+    const folder = realpathNearestExisting(this.workingDirectory);
     return expandFilePath(maybeShortenFilePath(file, folder), this.workingDirectory);
   }
 
   /** Hard links are names of one file, whose first state must not be followed by a later one. */
   private async hasBackupByOtherName(file: string): Promise<boolean> {
-    const own = await stat(file, { bigint: true }).catch(() => undefined);
+    const own = readExactStatus(file);
     if (!own || own.nlink < 2n || !hasVerifiableInode(own.ino)) return false;
     for (const [name, backup] of collectBackups(this.snapshots)) {
       if (!isGood(backup) || backup.backupFileName === null) continue;
@@ -396,7 +429,7 @@ export class FileHistoryService {
   }
 
   private async differs(file: string, { backupFileName }: FileBackup): Promise<boolean> {
-    if (backupFileName === null) return isAnythingThere(file);
+    if (backupFileName === null) return readEntryStatus(file) !== undefined;
     return checkOriginFileChanged(file, backupFileName, this.sessionId);
   }
 
@@ -479,7 +512,7 @@ export class FileHistoryService {
 
   private async hasBackup(name: string): Promise<boolean> {
     try {
-      return (await statIfPresent(resolveBackupPath(name, this.sessionId))) !== undefined;
+      return readFileStatus(resolveBackupPath(name, this.sessionId)) !== undefined;
     } catch (error) {
       log.error(`FileHistory: Could not look for the backup ${name}: ${error}`);
       return false;
@@ -491,6 +524,10 @@ export class FileHistoryService {
     this.lastTask = run.catch(() => {});
     return run;
   }
+}
+
+function createReplaced(backupFileName: string | null): FileBackup {
+  return { backupFileName, version: 0, backupTime: new Date() };
 }
 
 function createFailedBackup(version: number): FileBackup {

@@ -121,6 +121,15 @@ export function collectBackups(snapshots: readonly FileHistorySnapshot[]): Map<s
   return new Map(snapshots.flatMap(snapshot => [...snapshot.trackedFileBackups]));
 }
 
+/** The file as it was at the last of the snapshots. */
+export function findBackup(
+  snapshots: readonly FileHistorySnapshot[],
+  trackingPath: string,
+): FileBackup | undefined {
+  const latest = snapshots.findLast(it => it.trackedFileBackups.has(trackingPath));
+  return latest?.trackedFileBackups.get(trackingPath);
+}
+
 /** Files of the session's folder are kept by their relative path, so that the folder may move. */
 export function maybeShortenFilePath(file: string, workingDirectory: string): string {
   if (!path.isAbsolute(file) || !isSubpath(workingDirectory, file)) return file;

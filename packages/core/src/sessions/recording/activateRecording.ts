@@ -135,6 +135,8 @@ function createRecorder(
   return new ChatRecordingService(config, {
     writerLeaseRequired,
     onWriteFailure: failure => notifyChatRecordingFailure(config, failure),
+    // A user at a screen decides by himself. A script has nobody else who could do its work.
+    mayGoOnUnsaved: !config.isInteractive() && mayGoOnUnsaved(config),
     // The one question of a script is not looked for again.
     ...((config.isInteractive() || config.getExperimentalZedIntegration()) && { proposeTitle }),
   });

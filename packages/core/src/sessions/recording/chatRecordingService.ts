@@ -39,6 +39,8 @@ export interface RecorderOptions {
   /** Told once. From then on nothing is recorded any more. */
   onWriteFailure?: FailureListener;
   writerLeaseRequired?: boolean;
+  /** New turns may begin when the disk takes no more. */
+  mayGoOnUnsaved?: boolean;
   /** Used instead of the session's resumed data. */
   restoreState?: SessionRestoreState;
   /** Asked once for each session that has no title after its second answer. */
@@ -97,6 +99,7 @@ export class ChatRecordingService extends RecordWriters {
       getSessionId: () => session.getSessionId(),
       getTranscriptPath: () => session.getTranscriptPath(),
       isLeaseRequired: this.isLeaseRequired,
+      mayGoOnUnsaved: options.mayGoOnUnsaved,
       onFailure: error => this.reportWriteFailure(error),
     });
     this.metadata = new SessionMetadata({

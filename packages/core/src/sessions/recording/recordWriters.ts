@@ -6,6 +6,7 @@ import type {
   GoalContext,
   PromptPayload,
 } from '../../engine/chat/chatTypes.ts';
+import type { ConversationStart } from '../../engine/client/recordedOpening.ts';
 import type { Content, Part } from '../../engine/content/contentTypes.ts';
 import type {
   GoalToolResultProvenance,
@@ -169,6 +170,7 @@ export abstract class RecordWriters implements ChatRecorder, ToolResultRecorder 
     parts: readonly Part[],
     result: ToolResultRecord,
     { goalContext, provenance }: Partial<GoalToolResultProvenance> = {},
+    recordId?: string,
   ): void {
     this.tryTo('Error saving tool result:', () => {
       const { error, ...rest } = result;
@@ -179,6 +181,7 @@ export abstract class RecordWriters implements ChatRecorder, ToolResultRecorder 
       };
       this.appendRecord(
         this.createRecord('tool_result', {
+          ...(recordId && { uuid: recordId }),
           ...(provenance && { provenance }),
           message: toContent('user', parts),
           toolCallResult: sanitizeToolCallResultForRecording(stored),
@@ -260,6 +263,10 @@ export abstract class RecordWriters implements ChatRecorder, ToolResultRecorder 
 
   recordSessionMode(payload: SessionModePayload): void {
     this.recordEvent('session_mode', payload, 'Error saving session mode:');
+  }
+
+  recordConversationStart(payload: ConversationStart): void {
+    this.recordEvent('conversation_start', payload, 'Error saving the start of a conversation:');
   }
 
   recordWaitingPrompts(text: string): void {

@@ -17,6 +17,7 @@ export interface WriteQueueOptions {
   getSessionId(): string;
   getTranscriptPath(): string;
   isLeaseRequired: boolean;
+  mayGoOnUnsaved?: boolean | undefined;
   /** Told once, of the first failure. Nothing is written after it. */
   onFailure(failure: unknown): void;
 }
@@ -145,6 +146,7 @@ export class WriteQueue {
     } catch (error) {
       if (this.integrityFailure) throw this.integrityFailure;
       if (!this.writeFailure) throw error;
+      if (this.options.mayGoOnUnsaved) return;
       throw new SessionWriterUnavailableError(undefined, { cause: this.writeFailure.error });
     }
   }

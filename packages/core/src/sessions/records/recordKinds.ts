@@ -1,4 +1,5 @@
 import type { AttachmentReference } from '../../engine/chat/chatTypes.ts';
+import type { ConversationStart } from '../../engine/client/recordedOpening.ts';
 import type { ChatCompressionInfo } from '../../engine/compression/compressionStatus.ts';
 import type { Content } from '../../engine/content/contentTypes.ts';
 import type { UiTelemetryEvent } from '../../telemetry/usage/sessionMetrics.ts';
@@ -36,6 +37,8 @@ export interface RecordPayloads {
   session_model: SessionModelPayload;
   /** How much the agent may do without asking, as the user has chosen it in an editor. */
   session_mode: SessionModePayload;
+  /** What the model was told before the first prompt. */
+  conversation_start: ConversationStart;
   /** What the user has typed while the agent works, and it has not got yet. Empty when it has. */
   waiting_prompts: { text: string };
 }

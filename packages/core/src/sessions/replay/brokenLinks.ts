@@ -2,7 +2,7 @@
 // what it holds, so there the order in which the records were written counts.
 import type { ChatRecord, HistoryGap } from '../records/chatRecord.ts';
 import { isTranscriptConversationRecord } from '../records/recordKinds.ts';
-import { validateTranscriptRecord } from './transcriptChain.ts';
+import { isOneLine, validateTranscriptRecord } from './transcriptChain.ts';
 
 export interface MendedRecords {
   records: ChatRecord[];
@@ -14,7 +14,9 @@ export interface MendedRecords {
 
 export function mendRecordLinks(lines: readonly unknown[]): MendedRecords {
   const valid = lines.filter(validateTranscriptRecord);
-  const { parents, ...found } = mendLinks(valid.filter(isTranscriptConversationRecord));
+  const conversation = valid.filter(isTranscriptConversationRecord);
+  if (isOneLine(conversation)) return { records: valid, gaps: [], misplacedCount: 0 };
+  const { parents, ...found } = mendLinks(conversation);
   const records = valid.map(record => {
     const parentUuid = parents.get(record.uuid);
     const isRight = parentUuid === undefined || parentUuid === (record.parentUuid ?? null);
@@ -69,13 +71,5 @@ function hasImpossibleBranch(records: readonly RecordLink[]): boolean {
     if (type !== 'user' && answered.has(parent)) return true;
     answered.add(parent);
     return false;
-  });
-}
-
-/** Nearly all sessions are: then there is nothing to look up, however long they are. */
-function isOneLine(records: readonly RecordLink[]): boolean {
-  return records.every(({ parentUuid }, index) => {
-    const previous = records[index - 1];
-    return previous ? parentUuid === previous.uuid : !parentUuid;
   });
 }

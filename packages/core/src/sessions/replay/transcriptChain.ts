@@ -31,6 +31,15 @@ export function prepareValidRecords(
   valid: readonly ChatRecord[],
   leafUuid?: string,
 ): PreparedTranscript {
+  if (leafUuid === undefined) {
+    const conversation = valid.filter(isTranscriptConversationRecord);
+    if (isOneLine(conversation)) {
+      return {
+        records: conversation.map(it => aggregateTranscriptRecordFragments([it])),
+        gaps: [],
+      };
+    }
+  }
   const firsts = new Map<string, ChatRecord>();
   /** Of the few records that were written in several lines. */
   const fragments = new Map<string, ChatRecord[]>();
@@ -52,6 +61,18 @@ export function prepareValidRecords(
     }),
     ...walk,
   };
+}
+
+/** Nearly all sessions are: then there is nothing to look up, however long they are. */
+export function isOneLine(
+  records: ReadonlyArray<Pick<ChatRecord, 'uuid' | 'parentUuid'>>,
+): boolean {
+  const isChained = records.every(({ parentUuid }, index) => {
+    const previous = records[index - 1];
+    return previous ? parentUuid === previous.uuid : !parentUuid;
+  });
+  // One record may have been written in several lines.
+  return isChained && new Set(records.map(({ uuid }) => uuid)).size === records.length;
 }
 
 /** A requested leaf is taken or nothing is: another one would show another conversation. */

@@ -102,7 +102,7 @@ async function classifyInternal(command: string, directory?: string): Promise<Co
     return 'unknown';
   }
   const commands = listCommands(command);
-  if (mayDisguiseKeys(commands)) return 'unknown';
+  if (mayDisguiseKeys(commands, command)) return 'unknown';
   if (directory === undefined) return choosesRepository(commands) ? 'unknown' : verdict;
   const isUnsafe =
     localGitConfigMakesCommandUnsafe(commands, directory) ||

@@ -27,7 +27,8 @@ export function isShellCommandReadOnly(command: string): boolean {
     return false;
   }
   const commands = readSimpleCommands(command) ?? [];
-  if (assignsForOthers(commands) || mayDisguiseKeys(commands) || mayRunOn(command)) return false;
+  if (assignsForOthers(commands) || mayDisguiseKeys(commands, command) || mayRunOn(command))
+    return false;
   const segments = splitCommands(command);
   return segments.length > 0 && segments.every(evaluateShellSegment);
 }

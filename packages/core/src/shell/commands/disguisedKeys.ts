@@ -1,49 +1,86 @@
-import type { SimpleCommand } from './commandSplitting.ts';
+import { isEnvAssignmentToken, type SimpleCommand } from './commandSplitting.ts';
 import { getKnownProgramName } from './programName.ts';
 import { readShellWord } from './shellWord.ts';
 
 /**
  * The user's keys are taken out of what tools print. That finds none that was written backwards, in
- * another code or in pieces first, as `env | base64` does.
+ * another code or in pieces first, as `env | base64` does, and none that is found out letter by letter.
  */
-export function mayDisguiseKeys(commands: readonly SimpleCommand[]): boolean {
-  if (commands.some(({ words }) => words.some(word => KEY_PIECE.test(word)))) return true;
-  const lines = commands.map(({ words }) => {
-    const [program = '', ...args] = words.map(word => readShellWord(word).value);
-    return { words, name: getKnownProgramName(program) ?? '', args };
+export function mayDisguiseKeys(commands: readonly SimpleCommand[], line: string): boolean {
+  const texts = commands.flatMap(getTexts);
+  if (texts.some(text => KEY_PIECE.test(text))) return true;
+  if (!commands.some(showsKeys)) return false;
+  // Another variable may hold one by now.
+  if (texts.some(text => ANY_PIECE.test(text))) return true;
+  // What a loop or a group reads or prints is not told by its commands.
+  const areAllFed = PIPED_GROUP.test(line) || commands.some(readsForGroup);
+  let isFed = areAllFed;
+  return commands.some(command => {
+    const mayHaveKey = isFed || showsKeys(command) || mayGetKey(command);
+    isFed = areAllFed || (mayHaveKey && !/^(?:;|\n|&&?|\|\||;;)?$/.test(command.endsWith));
+    return mayHaveKey && !keepsWholeWords(command);
   });
-  const showsKeys = lines.some(
-    ({ words, name, args }) =>
-      /^(?:env|printenv)$/.test(name) ||
-      (name === 'set' && args.length === 0) ||
-      words.some(word => KEY_VARIABLE.test(word)),
+}
+
+function showsKeys(command: SimpleCommand): boolean {
+  const { name, args } = readCall(command.words);
+  if (name === 'printenv' && args.length > 0) return args.some(word => KEY_NAME.test(word));
+  return (
+    /^(?:env|printenv|set)$/.test(name) || getTexts(command).some(text => KEY_VARIABLE.test(text))
   );
-  return showsKeys && lines.some(({ name, args }) => changesText(name, args));
 }
 
-const KEY_VARIABLE = /\$\{?!?\w*(?:KEY|TOKEN|SECRET|PASS|CREDENTIAL)/i;
-
+const KEY_NAME = /KEY|TOKEN|SECRET|PASS|CREDENTIAL/i;
+const KEY_VARIABLE = new RegExp(`\\$\\{?!?\\w*(?:${KEY_NAME.source})`, 'i');
 /** `${TOKEN%?}` is all but the last letter; `${TOKEN:+set}` only says that there is one. */
-const KEY_PIECE = /\$\{!?\w*(?:KEY|TOKEN|SECRET|PASS|CREDENTIAL)\w*(?:[#%/^,@]|:(?![-+=?]))/i;
+const ANY_PIECE = /\$\{!?\w+(?:[#%/^,@]|:(?![-+=?]))/;
+const KEY_PIECE = new RegExp(`\\$\\{!?\\w*(?:${KEY_NAME.source})\\w*(?:[#%/^,@]|:(?![-+=?]))`, 'i');
+const PIPED_GROUP = /(?:[)}]|\b(?:done|esac|fi))[^;&|\n]*\|(?!\|)/;
 
-function changesText(name: string, args: readonly string[]): boolean {
-  // Only the names of the variables.
-  if (/^(?:-d ?= -f ?1|-F ?= \{ ?print \$1 ?\})$/.test(args.join(' '))) return false;
-  const pieces = PIECES.get(name);
-  return TEXT_CHANGERS.has(name) || (pieces !== undefined && args.some(word => pieces.test(word)));
+function readsForGroup({ words, redirects }: SimpleCommand): boolean {
+  return words.length === 0 && redirects.some(({ operator }) => operator.startsWith('<'));
 }
 
-const TEXT_CHANGERS: ReadonlySet<string> = new Set(
-  (
-    'awk base64 bzip2 column cut expr fold gzip hexdump iconv join jq od openssl paste rev sed ' +
-    'shuf strings tr xxd xz'
-  ).split(' '),
-);
+function getTexts({ words, redirects }: SimpleCommand): string[] {
+  return [...words, ...redirects.flatMap(({ target }) => target ?? [])];
+}
 
-/** With these options others print parts of lines. */
-const PIECES: ReadonlyMap<string, RegExp> = new Map([
-  ...['head', 'tail'].map(name => [name, /^-(?:\w*c|-b)/] as const),
-  ...['grep', 'egrep', 'fgrep'].map(name => [name, /^-(?:\w*o|-only)/] as const),
-  ['rg', /^-(?:\w*[or]|-(?:only|rep))/],
-  ['printf', /%[^%\w]*(?:[\d.*]+\w|[^s%\d.*])/],
+function readCall(words: readonly string[]): { name: string; args: string[] } {
+  const first = words.findIndex(word => !isEnvAssignmentToken(word));
+  if (first < 0) return { name: '', args: [] };
+  const [program = '', ...args] = words.slice(first).map(word => readShellWord(word).value);
+  return { name: getKnownProgramName(program) ?? program, args };
+}
+
+/** From a variable, a file or the output of other commands. */
+function mayGetKey(command: SimpleCommand): boolean {
+  return (
+    command.redirects.some(({ operator }) => operator.startsWith('<')) ||
+    getTexts(command).some(text => /[$`]|<\(/.test(text))
+  );
+}
+
+function keepsWholeWords({ words }: SimpleCommand): boolean {
+  const splits = words.some(word => /^IFS=./.test(word));
+  const { name, args } = readCall(words);
+  if (name === '') return !splits;
+  // Only the names of the variables.
+  if (/^(?:cut -d ?= -f ?1|awk -F ?= \{ ?print \$1 ?\})$/.test([name, ...args].join(' ')))
+    return true;
+  const allowed = KEEPING.get(name);
+  return !splits && allowed !== undefined && args.every(word => allowed.test(word));
+}
+
+/** Programs that print lines and words as a whole, with the arguments for which that is so. */
+const KEEPING: ReadonlyMap<string, RegExp> = new Map([
+  ...'break cat cd continue done echo env esac exit export false for nl printenv pwd set sort true uniq wc'
+    .split(' ')
+    .map(name => [name, /^/] as const),
+  ...['head', 'tail'].map(name => [name, /^(?!-\w*c|-b|--b)/] as const),
+  ...['grep', 'egrep', 'fgrep'].map(name => [name, /^(?!-\w*o|--only)/] as const),
+  ['rg', /^(?!-\w*[or]|--(?:only|rep))/],
+  ['printf', /^(?!.*%[^%\w]*(?:[\d.*]+\w|[^s%\d.*]))/s],
+  ['read', /^(?:-r|\w+)$/],
+  // Whether there is one.
+  ...['[', '[[', 'test'].map(name => [name, /^(?:-[nz]|\]\]?|\0)$/] as const),
 ]);

@@ -33,12 +33,11 @@ export const FILE_NAMES = '*';
 export function readShellWord(word: string, variables: KnownVariables = FOLDERS): ShellWord {
   const pieces = readWordPieces(word);
   const bare = pieces.map(({ text, quoted }) => (quoted ? ' ' : text)).join('');
-  const getValue = ({ kind, text }: WordPiece) =>
-    kind === 'expansion'
-      ? variables.get(/^\$(?:(\w+)|\{(\w+)\})$/.exec(text)?.slice(1).join('') ?? '')
-      : undefined;
   const hasBareVariable = pieces.some(
-    piece => piece.kind !== 'literal' && !piece.quoted && (getValue(piece)?.mayBeSeveral ?? true),
+    piece =>
+      piece.kind !== 'literal' &&
+      !piece.quoted &&
+      (getValue(piece, variables)?.mayBeSeveral ?? true),
   );
   // Prints ids of commits and names of branches, and these never begin with a dash.
   const isRevision = REVISION.test(word);
@@ -50,7 +49,7 @@ export function readShellWord(word: string, variables: KnownVariables = FOLDERS)
     (!quoted && ((isPattern && /[*?[]/.test(text)) || (hasBraces && text === '{')));
   const value = pieces.map(piece => (isComputed(piece) ? '\0' : piece.text)).join('');
   const start = pieces.find(piece => piece.text);
-  const startValue = start && getValue(start);
+  const startValue = start && getValue(start, variables);
   // Names of files in a folder have no slash.
   const startsAsName = start?.kind === 'literal' && !start.quoted && /[*?[]/.test(start.text);
   const startsAsOption = startsAsName
@@ -65,6 +64,25 @@ export function readShellWord(word: string, variables: KnownVariables = FOLDERS)
     runsCommands: pieces.some(({ kind }) => kind === 'substitution'),
   };
 }
+
+function getValue({ kind, text }: WordPiece, variables: KnownVariables): VariableValue | undefined {
+  if (kind !== 'expansion') return undefined;
+  return variables.get(/^\$(?:(\w+)|\{(\w+)\})$/.exec(text)?.slice(1).join('') ?? '');
+}
+
+/** Whether an expansion without quotes may bring more than one word. */
+export function isSplitByShell(word: string, variables: KnownVariables): boolean {
+  return readWordPieces(word).some(
+    piece =>
+      (piece.kind === 'expansion' || piece.kind === 'substitution') &&
+      !piece.quoted &&
+      !ONE_WORD.test(piece.text) &&
+      (getValue(piece, variables)?.mayBeSeveral ?? true),
+  );
+}
+
+/** Sums and other numbers, and the name of what a program in `<(…)` prints. */
+const ONE_WORD = /^(?:[<>]\(|\$(?:\(\(|\{?#|[?$!]$))/;
 
 const REVISION =
   /^"?\$\(git (?:(?:merge-base|rev-parse)(?: (?!-)[\w./@~^]+)+|describe(?: --(?:tags|always|abbrev=\d+))*|branch --show-current)\)"?[\w./@~^]*$/;

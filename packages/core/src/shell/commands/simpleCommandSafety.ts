@@ -194,7 +194,9 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
     return !/^-|\0/.test(format) && hasOnlyPrintingFormats(format) ? 'read-only' : 'unknown';
   },
   ps: (texts, words) => {
-    const isValue = (index: number) => PS_OPTION_WITH_VALUE.test(texts[index - 1] ?? '');
+    // Of `-o args e`, only the second word is a value.
+    const isValue = (index: number): boolean =>
+      index > 0 && PS_OPTION_WITH_VALUE.test(texts[index - 1]!) && !isValue(index - 1);
     const isKnown = texts.every((text, index) =>
       isValue(index) ? !/env|\0/i.test(text) : PS_WORD.test(text),
     );

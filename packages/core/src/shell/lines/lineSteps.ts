@@ -5,6 +5,7 @@ import {
   type SimpleCommand,
 } from '../commands/commandSplitting.ts';
 import { readShellText } from '../commands/shellTokens.ts';
+import { isSplitByShell, readLineVariables } from '../commands/shellWord.ts';
 import { noteAssignments, setVariables } from './lineVariables.ts';
 import { type LineVariables, readWords, UNKNOWN_TEXT } from './lineWords.ts';
 import { followLine, getOwnCommand, type WorkingPlace } from './workingFolders.ts';
@@ -13,7 +14,10 @@ import { readFedLines } from './wrappers.ts';
 /** One simple command, when the shell comes to it. */
 export interface LineStep {
   command: SimpleCommand;
-  /** Without quotes, and with what loops and `read` put into variables. */
+  /**
+   * Without quotes, and with what loops and `read` put into variables. What the shell may split stands
+   * there again in pieces: of `head -n $n`, the first one may be the number, and the next one a file.
+   */
   words: readonly string[];
   place: WorkingPlace;
   /** Lines in its substitutions. The shell runs them first, in the same place. */
@@ -37,6 +41,7 @@ export function* readLineSteps(line: string, start: WorkingPlace): Generator<Lin
   const followed = followLine(tokens, start);
   const variables = new Map<string, string[]>();
   const assigned = new Map<string, string[]>();
+  const values = readLineVariables(commands);
   const pending = [...substitutions];
   for (const [index, command] of commands.entries()) {
     const nextStart = commands[index + 1]?.start ?? Number.POSITIVE_INFINITY;
@@ -45,7 +50,10 @@ export function* readLineSteps(line: string, start: WorkingPlace): Generator<Lin
     const words = command.words.flatMap(word => readWords(word, variables));
     const step: LineStep = {
       command,
-      words,
+      words: command.words.flatMap((word, index) => {
+        const read = readWords(word, variables);
+        return index > 0 && isSplitByShell(word, values) ? [...read, ...read.flatMap(split)] : read;
+      }),
       place: followed.current,
       substitutions: own.map(it => it.line),
       variables,
@@ -59,4 +67,11 @@ export function* readLineSteps(line: string, start: WorkingPlace): Generator<Lin
   }
   const fedLines = [...pending.map(it => it.line), ...readFedLines(tokens)];
   return { place: followed.current, fedLines };
+}
+
+function split(word: string): string[] {
+  // Of `grep -m$n`, the number, the pattern and the file.
+  return word.includes(UNKNOWN_TEXT)
+    ? [UNKNOWN_TEXT, UNKNOWN_TEXT]
+    : word.split(/\s+/).filter(Boolean);
 }

@@ -2,10 +2,12 @@ import type { FunctionDeclaration } from '../../engine/contentGenerator/contentG
 import { SchemaValidator } from '../../utils/json/schemaValidator.ts';
 import { cutMiddle } from '../../utils/text/formatters.ts';
 import { isDiscoveredCommandTool, isDiscoveredMcpTool } from './discoveredTools.ts';
+import { getUnknownArguments, renameForeignArguments } from './foreignArguments.ts';
 import { dropNeedlessArguments } from './needlessArguments.ts';
 import { getToolAliases } from './toolEnablement.ts';
 import { getToolDisplayName } from './toolNames.ts';
 import {
+  type EarlierResult,
   Kind,
   type PermissionDecision,
   type ToolCallConfirmationDetails,
@@ -23,6 +25,8 @@ export interface ToolInvocation<TParams extends ToolParams = ToolParams> {
   readonly params: TParams;
   /** Further names under which permission rules match this call. */
   readonly permissionAliases?: readonly string[];
+  /** What the model has to know of its call, beside the result. */
+  callNote?: string;
   getDescription(): string;
   toolLocations(): ToolLocation[];
   getDefaultPermission(): Promise<PermissionDecision>;
@@ -36,6 +40,8 @@ export interface ToolInvocation<TParams extends ToolParams = ToolParams> {
   estimateText?(): Promise<number>;
   /** Told right before the call runs: the characters that are left for its result. */
   setTextRoom?(chars: number): void;
+  /** Told right before the call runs: what the calls before it in the same answer have brought. */
+  setEarlierResults?(results: readonly EarlierResult[]): void;
   /** The text that the model wanted to write, when the user has approved another one. */
   setProposedText?(text: string): void;
 }
@@ -163,12 +169,27 @@ export abstract class BaseDeclarativeTool<TParams extends ToolParams>
     let message = this.validateToolParams(args);
     // For the tool of a server, an empty text may mean something.
     const isOwn = !isDiscoveredMcpTool(this) && !isDiscoveredCommandTool(this);
-    if (message && isOwn && dropNeedlessArguments(args, this.parameterSchema)) {
-      message = this.validateToolParams(args);
-    }
+    const ignored = message && isOwn ? this.mendArguments(args) : [];
+    if (message && isOwn) message = this.validateToolParams(args);
     if (message) throw new Error(message);
     // The schema check above is what makes the raw arguments this tool's parameters.
-    return this.createInvocation(args as TParams);
+    const invocation = this.createInvocation(args as TParams);
+    if (ignored.length > 0) {
+      invocation.callNote = `[Left out, because this tool doesn't know it: ${ignored.join(', ')}.]`;
+    }
+    return invocation;
+  }
+
+  /** Gives the arguments that had to be ignored, though they may have had a meaning. */
+  private mendArguments(args: Record<string, unknown>): string[] {
+    const schema = this.parameterSchema;
+    renameForeignArguments(args, schema);
+    dropNeedlessArguments(args, schema);
+    // Nothing can go wrong where a call only looks, and its result is worth more than a refusal.
+    if (!LOOKING_KINDS.has(this.kind)) return [];
+    const unknown = getUnknownArguments(args, schema);
+    for (const name of unknown) delete args[name];
+    return unknown;
   }
 
   /** Gives a message when the arguments don't pass. */
@@ -204,7 +225,8 @@ export function cutJudgedTexts(params: ToolParams): object {
   );
 }
 
-const HARMLESS_KINDS: ReadonlySet<Kind> = new Set([Kind.Read, Kind.Search, Kind.Think]);
+const LOOKING_KINDS: ReadonlySet<Kind> = new Set([Kind.Read, Kind.Search]);
+const HARMLESS_KINDS: ReadonlySet<Kind> = new Set([...LOOKING_KINDS, Kind.Think]);
 const MAX_JUDGED_TEXT = 8_000;
 
 /** Thrown by a tool, while it is confirmed or executed, to fail with a kind that callers can read. */

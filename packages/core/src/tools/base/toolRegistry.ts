@@ -51,6 +51,7 @@ export class ToolRegistry<TManager extends ToolRegistryMcpManager = ToolRegistry
   private readonly revealedDeferred = new Set<string>();
   private readonly pinnedReveals = new Set<string>();
   private readonly conditions = new Map<string, () => boolean>();
+  private readonly deferrals = new Map<string, () => boolean>();
   private readonly config: ToolRegistryHost;
   private readonly mcpClientManager: TManager | undefined;
 
@@ -99,6 +100,11 @@ export class ToolRegistry<TManager extends ToolRegistryMcpManager = ToolRegistry
   /** Some tools depend on the provider, which may change while the session runs. */
   offerOnlyWhile(name: string, condition: () => boolean): void {
     this.conditions.set(name, condition);
+  }
+
+  /** Others are worth their place only in a request that has enough of it. */
+  deferWhile(name: string, condition: () => boolean): void {
+    this.deferrals.set(name, condition);
   }
 
   registerPermissionDeferredFactory(name: string, factory: ToolFactory): void {
@@ -293,7 +299,11 @@ export class ToolRegistry<TManager extends ToolRegistryMcpManager = ToolRegistry
   }
 
   private isEffectivelyDeferred(tool: DeclarativeTool): boolean {
-    return tool.shouldDefer || this.permissionDeferred.has(tool.name);
+    return (
+      tool.shouldDefer ||
+      this.permissionDeferred.has(tool.name) ||
+      this.deferrals.get(tool.name)?.() === true
+    );
   }
 
   /** A tool that the user wants to be visible is not listed as deferred, so it has to be sent. */

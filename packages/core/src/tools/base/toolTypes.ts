@@ -23,6 +23,13 @@ export interface ToolLocation {
 
 export type PermissionDecision = 'allow' | 'ask' | 'deny';
 
+/** A result that the transcript will have once all calls of the answer are done. */
+export interface EarlierResult {
+  recordId: string;
+  toolName: string;
+  parts: readonly Part[];
+}
+
 export interface ToolResult {
   /** What the model receives. */
   llmContent: PartUnion;

@@ -1,5 +1,5 @@
 /** What all tools that change a text file have in common, from the first look to the last byte. */
-import { mkdir, stat } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { FILE_HEADERS_ONLY, formatPatch } from 'diff';
 import { ApprovalMode } from '../../config/approvalMode.ts';
@@ -11,6 +11,7 @@ import {
   locateFile,
   StandardFileSystemService,
 } from '../../files/fileSystemService.ts';
+import { readExactStatus, readFileStatus } from '../../utils/files/fileStatus.ts';
 import { makeRelative, resolvePath, shortenPath } from '../../utils/paths/paths.ts';
 import { cutText, formatMemoryUsage } from '../../utils/text/formatters.ts';
 import {
@@ -25,12 +26,7 @@ import {
   ToolConfirmationOutcome,
   ToolErrorType,
 } from '../base/toolTypes.ts';
-import {
-  checkPriorRead,
-  ignoreMissingFile,
-  type PriorReadPurpose,
-  type PriorReadResult,
-} from './priorRead.ts';
+import { checkPriorRead, type PriorReadPurpose, type PriorReadResult } from './priorRead.ts';
 
 export type FileChangeConfig = Pick<
   Config,
@@ -58,7 +54,7 @@ export async function readCurrentText(
   signal?: AbortSignal,
 ): Promise<CurrentText | undefined> {
   const place = await locateFile(config, filePath);
-  const status = await stat(place).catch(ignoreMissingFile);
+  const status = readFileStatus(place);
   if (!status) return undefined;
   if (!status.isFile()) {
     const kind = status.isDirectory() ? 'a folder' : 'no regular file';
@@ -136,8 +132,7 @@ export async function writeChangedText(
   signal?: AbortSignal,
 ): Promise<void> {
   const cache = config.getFileReadCache();
-  const readStatus = async () =>
-    stat(await locateFile(config, filePath), { bigint: true }).catch(ignoreMissingFile);
+  const readStatus = async () => readExactStatus(await locateFile(config, filePath));
   const before = await readStatus();
   const known = before && cache.check(before);
   const knewWhole = known !== undefined && 'entry' in known && known.entry.wasReadWhole;
@@ -158,12 +153,13 @@ export async function writeChangedText(
 /** The next change of the file needs another look at it. */
 export async function forgetRead(config: FileChangeConfig, filePath: string): Promise<void> {
   const place = await locateFile(config, filePath);
-  const status = await stat(place, { bigint: true }).catch(ignoreMissingFile);
+  const status = readExactStatus(place);
   if (status) config.getFileReadCache().invalidate(status);
 }
 
 export async function ensureParentDirectoriesExist(filePath: string): Promise<void> {
-  await mkdir(path.dirname(filePath), { recursive: true });
+  const folder = path.dirname(filePath);
+  if (!readFileStatus(folder)) await mkdir(folder, { recursive: true });
 }
 
 /** The path as people read it: relative inside the session's folder, and never long. */

@@ -1,6 +1,5 @@
-import { stat } from 'node:fs/promises';
 import type { FileCheck, FileReadCache } from '../../files/fileReadCache.ts';
-import { hasErrorCode } from '../../utils/errors/errors.ts';
+import { readExactStatus } from '../../utils/files/fileStatus.ts';
 import { ToolErrorType } from '../base/toolTypes.ts';
 
 /** Overwriting takes the whole file away, so the model must have seen all of it. */
@@ -15,7 +14,7 @@ export type PriorReadResult =
  * Keeps the agent from changing what it never saw, or what others have changed since. Not
  * asked in sessions that keep no record of reads.
  */
-export async function checkPriorRead(
+export function checkPriorRead(
   cache: FileReadCache,
   filePath: string,
   purpose: PriorReadPurpose,
@@ -23,8 +22,8 @@ export async function checkPriorRead(
   isAsLastSeen?: boolean | undefined,
   /** Where the file lies, if not there. */
   place = filePath,
-): Promise<PriorReadResult> {
-  const status = await stat(place, { bigint: true }).catch(ignoreMissingFile);
+): PriorReadResult {
+  const status = readExactStatus(place);
   // A folder, for example, is refused by the tool that wants to change it.
   if (!status?.isFile()) return { ok: true };
   const check = cache.check(status);
@@ -69,10 +68,4 @@ function createPriorReadRefusal(reason: string, advice: string): PriorReadResult
     rawMessage: `${reason} ${advice}`,
     type: ToolErrorType.INVALID_TOOL_PARAMS,
   };
-}
-
-/** For the status of a file that may not be there. */
-export function ignoreMissingFile(error: unknown): undefined {
-  if (hasErrorCode(error, 'ENOENT', 'ENOTDIR')) return undefined;
-  throw error;
 }

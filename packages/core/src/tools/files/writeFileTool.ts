@@ -4,6 +4,7 @@ import type { TextFileMeta } from '../../files/content/textEncoding.ts';
 import { locateFile } from '../../files/fileSystemService.ts';
 import { findNewFolder } from '../../files/missingFile.ts';
 import type { ModifyContext } from '../../ide/modifyWithEditor.ts';
+import { readExactStatus } from '../../utils/files/fileStatus.ts';
 import { makeRelative } from '../../utils/paths/paths.ts';
 import { buildWorkspaceArtifactMetadata } from '../artifact/workspaceFileMetadata.ts';
 import { BaseDeclarativeTool, StructuredToolError } from '../base/toolBase.ts';
@@ -21,7 +22,6 @@ import {
 import { FileChangeInvocation, type ProposedText } from './fileChangeInvocation.ts';
 import { countLines, reportFileOperation } from './fileReport.ts';
 import { createModifyContext } from './modifyContext.ts';
-import { ignoreMissingFile } from './priorRead.ts';
 
 export interface WriteFileParams {
   file_path: string;
@@ -115,7 +115,7 @@ export class WriteFileToolInvocation extends FileChangeInvocation<WriteFileParam
   async propose(signal: AbortSignal): Promise<ProposedText & { meta?: TextFileMeta }> {
     const read = await checkModelKnows(this.config, this.filePath, 'overwriting', signal);
     const place = await locateFile(this.config, this.filePath);
-    const status = await stat(place, { bigint: true }).catch(ignoreMissingFile);
+    const status = readExactStatus(place);
     const current = await readCurrentText(this.config, this.filePath, signal);
     if (!read.ok) {
       const text =

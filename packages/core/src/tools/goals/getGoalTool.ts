@@ -7,7 +7,7 @@ import { waitForAbortable } from '../../utils/async/waitForAbortable.ts';
 import { defineTool } from '../base/defineTool.ts';
 import { BaseToolInvocation } from '../base/toolBase.ts';
 import { ToolNames } from '../base/toolNames.ts';
-import { Kind, type ToolResult } from '../base/toolTypes.ts';
+import { type EarlierResult, Kind, type ToolResult } from '../base/toolTypes.ts';
 
 export interface GetGoalParams {
   view?: 'summary' | 'full';
@@ -50,6 +50,7 @@ export class GetGoalInvocation extends BaseToolInvocation<GetGoalParams> {
   private readonly runtime: GoalRuntime | undefined;
   private readonly permit: GoalTurnPermit | undefined;
   private readonly lastGoal: GoalRecord | undefined;
+  private earlierResults: readonly EarlierResult[] = [];
 
   constructor(
     params: GetGoalParams,
@@ -67,12 +68,19 @@ export class GetGoalInvocation extends BaseToolInvocation<GetGoalParams> {
     return 'Read the current goal';
   }
 
+  setEarlierResults(results: readonly EarlierResult[]): void {
+    this.earlierResults = results;
+  }
+
   async execute(signal: AbortSignal): Promise<ToolResult> {
     const { runtime } = this;
     // A call is made before its turn is known, and runs inside of it.
     const permit = this.permit ?? goalTurnContext.getStore();
     if (!runtime || !permit) return this.describeNoTurn();
-    const view = await waitForAbortable(runtime.getGoalForWorker(permit), signal);
+    const view = await waitForAbortable(
+      runtime.getGoalForWorker(permit, this.earlierResults),
+      signal,
+    );
     signal.throwIfAborted();
     if (view.goalId !== permit.goalId || view.revision !== permit.revision) {
       throw new Error(STALE_GOAL_TURN_MESSAGE);

@@ -29,7 +29,7 @@ export async function listWorkspaceDiagnostics(
   const shown = own.slice(0, limit);
   const scope =
     own.length > 0
-      ? `${shown.length} of the ${own.length} in files that were changed in this session, then a line for each folder`
+      ? `${shown.length < own.length ? `${shown.length} of the ${own.length}` : own.length} in files that were changed in this session, then a line for each folder`
       : 'none in files that were changed in this session, so there is a line for each folder';
   return {
     heading: `${found.length} diagnostics in the workspace; ${scope}. The operation diagnostics shows those of one file:`,

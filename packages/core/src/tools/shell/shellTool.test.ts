@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
+import { CAN_LIMIT_FILES, withoutFreeFiles } from '@tarn-code/testkit/conditions/withoutFreeFiles';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { Config } from '../../config/config.ts';
@@ -10,9 +11,11 @@ import {
   type BackgroundShellEntry,
   BackgroundShellRegistry,
 } from '../../shell/background/backgroundShellRegistry.ts';
+import { MonitorRegistry } from '../../shell/background/monitorRegistry.ts';
 import { isGroupAlive } from '../../shell/execution/runningProcesses.ts';
 import { ShellExecutionService } from '../../shell/execution/shellExecutionService.ts';
 import type { ToolResultDisplay } from '../base/toolTypes.ts';
+import { MonitorTool } from './monitorTool.ts';
 import { ShellTool } from './shellTool.ts';
 import { ShellToolInvocation, type ShellToolParams } from './shellToolInvocation.ts';
 
@@ -224,6 +227,29 @@ test.skipIf(process.platform === 'win32')(
     home.write('a.txt', 'text');
     const { llmContent } = await run('git add a.txt && git commit', { timeout: 20_000 });
     expect(llmContent).toMatch(/No editor opens here.*Pass -m[\s\S]*empty commit message/);
+  },
+);
+
+test.runIf(CAN_LIMIT_FILES)(
+  'while too many files are open, a call fails and the run goes on',
+  async () => {
+    config.monitorRegistry = new MonitorRegistry();
+    // Whatever is loaded for a command is there by now.
+    await run('true');
+    const monitor = new MonitorTool(config).build({ command: 'echo hi' });
+    const calls = await withoutFreeFiles(() =>
+      Promise.all(
+        [run('echo hi'), monitor.execute(never)].map(call =>
+          call.then(({ error }) => error?.message),
+        ),
+      ),
+    );
+    expect(calls).toEqual([
+      expect.stringMatching(/too many files/i),
+      expect.stringMatching(/too many files/i),
+    ]);
+    expect(config.monitorRegistry.getRunning()).toEqual([]);
+    expect((await run('echo hi')).llmContent).toBe('hi');
   },
 );
 

@@ -108,6 +108,16 @@ test.each<[string, string, string[], 'allow' | 'ask', boolean]>([
   expect(call.canAutoApproveOnAllow()).toBe(maySaveRule);
 });
 
+test.each([
+  ['https://GitHub.com:443/a', undefined],
+  ['http://[::1]/', undefined],
+  ['https://g\u0456thub.com/xn--gthub-n2e.com', ['This address leads to xn--gthub-n2e.com']],
+])('the question about %s names another host than it seems', async (url, warnings) => {
+  const call = build({ url }, async () => [{ address: '93.184.215.14', family: 4 }]);
+  const details = await call.getConfirmationDetails(new AbortController().signal);
+  expect(details.warnings).toEqual(warnings);
+});
+
 test('the very address that the user has just typed needs no second answer', async () => {
   const judge = (url: string, address = '93.184.215.14') =>
     build({ url }, async () => [{ address, family: 4 }]).getDefaultPermission();

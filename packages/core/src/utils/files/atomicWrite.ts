@@ -13,14 +13,15 @@ import {
   type Stats,
   writeFileSync,
 } from 'node:fs';
-import { type FileHandle, lstat, open, rename, rm, writeFile } from 'node:fs/promises';
+import { type FileHandle, open, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { sleepSync } from '../async/sleepSync.ts';
 import { hasErrorCode } from '../errors/errors.ts';
-import { resolveSymlinkChain, resolveSymlinkChainSync } from '../paths/symlinks.ts';
+import { resolveSymlinkChainSync } from '../paths/symlinks.ts';
 import { cutText } from '../text/formatters.ts';
 import { splitIntoPieces } from '../text/largeText.ts';
+import { readEntryStatus } from './fileStatus.ts';
 
 export interface AtomicWriteOptions {
   encoding?: BufferEncoding;
@@ -68,21 +69,30 @@ export function atomicWriteFileSync(
   }
 
   const temporary = getTemporaryPath(target);
-  const { mode, isForced } = chooseMode(existing, options);
-  const file = openSync(temporary, 'wx', mode);
   try {
-    try {
-      writeFileSync(file, content, options.encoding);
-      if (existing && !isForced) keepOwnerSync(file, existing);
-      if (mode !== undefined && (existing || isForced)) setModeSync(file, mode, isForced);
-      if (options.flush) fsyncSync(file);
-    } finally {
-      closeSync(file);
-    }
+    writeTemporarySync(temporary, content, existing, options);
     renameWithRetrySync(temporary, target, RENAME_RETRIES, RENAME_DELAY_MS);
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;
+  }
+}
+
+function writeTemporarySync(
+  temporary: string,
+  content: string | Uint8Array,
+  existing: Stats | undefined,
+  options: AtomicWriteOptions,
+): void {
+  const { mode, isForced } = chooseMode(existing, options);
+  const file = openSync(temporary, 'wx', mode);
+  try {
+    writeFileSync(file, content, options.encoding);
+    if (existing && !isForced) keepOwnerSync(file, existing);
+    if (mode !== undefined && (existing || isForced)) setModeSync(file, mode, isForced);
+    if (options.flush) fsyncSync(file);
+  } finally {
+    closeSync(file);
   }
 }
 
@@ -100,7 +110,9 @@ export async function renameWithRetry(
 ): Promise<void> {
   for (let attempt = 0; ; attempt++) {
     try {
-      return await rename(source, destination);
+      // Quicker than its way to another thread.
+      renameSync(source, destination);
+      return;
     } catch (error) {
       if (attempt >= retries || !isBusy(error)) throw error;
       await sleep(baseDelayMs * 2 ** attempt);
@@ -140,30 +152,44 @@ async function replaceFile(
   content: string | Uint8Array,
   { assertCanCommit, ...options }: AtomicCommitOptions,
 ): Promise<void> {
-  const target = options.noFollow ? path : await resolveSymlinkChain(path);
-  const existing = await lstatIfPresent(target);
+  const target = options.noFollow ? path : resolveSymlinkChainSync(path);
+  const existing = readEntryStatus(target);
   if (existing && isNoFile(path, existing)) {
     await assertCanCommit?.();
     return await writeFile(target, content, options.encoding);
   }
 
   const temporary = getTemporaryPath(target);
-  const { mode, isForced } = chooseMode(existing, options);
-  const file = await open(temporary, 'wx', mode);
+  // A short text is on its way to the disk before another thread would have taken it over.
+  const isQuick = content.length <= QUICK_LENGTH && !options.flush;
   try {
-    try {
-      await writeAll(file, content, options.encoding);
-      if (existing && !isForced) await keepOwner(file, existing);
-      if (mode !== undefined && (existing || isForced)) await setMode(file, mode, isForced);
-      if (options.flush) await file.sync();
-    } finally {
-      await file.close();
-    }
+    if (isQuick) writeTemporarySync(temporary, content, existing, options);
+    else await writeTemporary(temporary, content, existing, options);
     await assertCanCommit?.();
     await renameWithRetry(temporary, target, RENAME_RETRIES, RENAME_DELAY_MS);
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;
+  }
+}
+
+const QUICK_LENGTH = 64 * 1024;
+
+async function writeTemporary(
+  temporary: string,
+  content: string | Uint8Array,
+  existing: Stats | undefined,
+  options: AtomicWriteOptions,
+): Promise<void> {
+  const { mode, isForced } = chooseMode(existing, options);
+  const file = await open(temporary, 'wx', mode);
+  try {
+    await writeAll(file, content, options.encoding);
+    if (existing && !isForced) await keepOwner(file, existing);
+    if (mode !== undefined && (existing || isForced)) await setMode(file, mode, isForced);
+    if (options.flush) await file.sync();
+  } finally {
+    await file.close();
   }
 }
 
@@ -242,15 +268,6 @@ export function getTemporaryPath(target: string): string {
   // Shortened, since a name of the greatest length has no room for more.
   const name = cutText(basename(target), 50);
   return join(dirname(target), `.${name}.${process.pid}.${randomBytes(6).toString('hex')}.tmp`);
-}
-
-async function lstatIfPresent(path: string): Promise<Stats | undefined> {
-  try {
-    return await lstat(path);
-  } catch (error) {
-    if (hasErrorCode(error, 'ENOENT')) return undefined;
-    throw error;
-  }
 }
 
 function isBusy(error: unknown): boolean {

@@ -1,4 +1,4 @@
-import { spawnSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -65,6 +65,11 @@ test('takes over from a silent owner, who then leaves the new lock alone', async
   finishSecond();
   await second;
   expect(readdirSync(folder)).toEqual([]);
+});
+
+test.skipIf(process.platform === 'win32')('a pipe in the place of the lock stops nothing', () => {
+  execFileSync('mkfifo', [`${file}.lock`]);
+  expect(() => withFileLockSync(file, () => {}, { waitMs: 50 })).toThrow('Gave up');
 });
 
 test('long work keeps its lock', async () => {

@@ -3,15 +3,7 @@
 // lock of a dead owner, and that of one that has been silent for too long: its process id may
 // belong to another program by now, or to another machine.
 import { randomUUID } from 'node:crypto';
-import {
-  closeSync,
-  openSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs';
+import { closeSync, openSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { link, open, readFile, rm, stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -19,6 +11,7 @@ import { sleepSync } from '../async/sleepSync.ts';
 import { hasErrorCode } from '../errors/errors.ts';
 import { findOwner, getProcessPlace } from '../process/processOwner.ts';
 import { warn } from '../warnings.ts';
+import { readRegularText } from './regularFile.ts';
 
 export interface FileLockOptions {
   /** How long to wait for another owner. */
@@ -252,7 +245,8 @@ function createExclusively(path: string, content: string): boolean {
 function readLock(path: string): FoundLock | undefined {
   try {
     const modifiedAt = statSync(path).mtimeMs;
-    return { owner: parseOwner(readFileSync(path, 'utf8')), modifiedAt };
+    // Some locks lie in projects, which may bring a pipe of that name.
+    return { owner: parseOwner(readRegularText(path)), modifiedAt };
   } catch {
     return undefined;
   }

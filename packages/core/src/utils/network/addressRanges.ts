@@ -1,5 +1,5 @@
 /** Which addresses lead to this machine, into private networks and nowhere. Each caller judges by itself. */
-import { BlockList, isIP } from 'node:net';
+import { BlockList, isIPv4, isIPv6 } from 'node:net';
 
 type Range = readonly [network: string, prefix: number];
 
@@ -69,7 +69,7 @@ export function isLinkLocalAddress(address: string): boolean {
 }
 
 export function isRelayedAddress(address: string): boolean {
-  return isIP(address) === 6 && getList(RELAYED_V6_RANGES).check(address, 'ipv6');
+  return findFamily(address) === 6 && getList(RELAYED_V6_RANGES).check(address, 'ipv6');
 }
 
 export function isPrivateAddress(address: string): boolean {
@@ -97,7 +97,7 @@ export function isBlockedAddress(address: string): boolean {
 /** False for names, too: only what they lead to can be judged. */
 export function isPublicIpAddress(address: string): boolean {
   const plain = toPlainHost(address).replace(/%.*$/, '');
-  const family = isIP(plain);
+  const family = findFamily(plain);
   if (family === 4) {
     return ![PRIVATE_RANGES, LOOPBACK_RANGES, RESERVED_RANGES].some(ranges =>
       contains(ranges, plain),
@@ -172,7 +172,7 @@ export function toPlainHost(host: string): string {
 export function parseMappedIpv4(address: string): string | undefined {
   const tail = /^::ffff:(.*)$/.exec(address.toLowerCase())?.[1];
   if (tail === undefined) return undefined;
-  if (isIP(tail) === 4) return tail;
+  if (findFamily(tail) === 4) return tail;
   const groups = /^([\da-f]{1,4}):([\da-f]{1,4})$/.exec(tail)?.slice(1);
   return groups
     ?.map(group => Number.parseInt(group, 16))
@@ -186,8 +186,14 @@ function contains(ranges: readonly Range[], address: string): boolean {
   const plain = address.replace(/%.*$/, '');
   const mapped = parseMappedIpv4(plain);
   if (mapped) return list.check(mapped, 'ipv4');
-  const family = isIP(plain);
+  const family = findFamily(plain);
   return family !== 0 && list.check(plain, family === 6 ? 'ipv6' : 'ipv4');
+}
+
+/** `isIP`, but for what holds no colon without its long pattern, which every start would compile. */
+function findFamily(address: string): 0 | 4 | 6 {
+  if (address.includes(':')) return isIPv6(address) ? 6 : 0;
+  return isIPv4(address) ? 4 : 0;
 }
 
 /** Made when it is asked for: most runs meet no address. */
@@ -197,7 +203,7 @@ function getList(ranges: readonly Range[]): BlockList {
   const list = new BlockList();
   lists.set(ranges, list);
   for (const [network, prefix] of ranges) {
-    list.addSubnet(network, prefix, isIP(network) === 6 ? 'ipv6' : 'ipv4');
+    list.addSubnet(network, prefix, network.includes(':') ? 'ipv6' : 'ipv4');
   }
   return list;
 }

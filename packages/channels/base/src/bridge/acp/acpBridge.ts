@@ -52,6 +52,7 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
   private loopServer: ChannelLoopMcpServer | undefined;
   private loopOffer: Promise<void> | undefined;
   private isStopping = false;
+  private readonly earlierAgentEndsAt = Date.now() + EARLIER_AGENT_MS;
   private readonly sessions = new Map<string, BridgeSession>();
   private readonly permissions = new PermissionRequests({
     onRequest: event => {
@@ -123,7 +124,7 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
   async prompt(
     sessionId: string,
     text: string,
-    { displayText, images = [] }: PromptOptions = {},
+    { displayText, images = [], promptId }: PromptOptions = {},
   ): Promise<PromptAnswer> {
     const session = this.getSession(sessionId);
     session.answers.take();
@@ -135,9 +136,10 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
           { type: 'text', text },
           ...normalizePromptImages(images).map(image => ({ type: 'image', ...image })),
         ],
-        ...(displayText !== undefined && {
-          _meta: { [DAEMON_META_KEYS.promptDisplayText]: displayText },
-        }),
+        _meta: {
+          ...(displayText !== undefined && { [DAEMON_META_KEYS.promptDisplayText]: displayText }),
+          ...(promptId !== undefined && { [DAEMON_META_KEYS.promptId]: promptId }),
+        },
       });
       return { text: session.answers.take(), stopReason: readText(answer, 'stopReason') ?? '' };
     } catch (error) {
@@ -305,19 +307,22 @@ export class AcpBridge extends EventEmitter<ChannelBridgeEvents> implements Chan
     return session;
   }
 
-  /** The agent of a service that was killed has its sessions until it has ended, too. */
+  /**
+   * The agent of a service that was killed has its sessions until it has ended, too. Later on, it is another
+   * program that has the session, and waiting for that would keep the chat from its answer.
+   */
   private async resume(params: object): Promise<void> {
-    const latest = Date.now() + EARLIER_AGENT_MS;
-    for (;;) {
+    // Each attempt costs the agent the start of a session.
+    for (let pauseMs = FIRST_RETRY_MS; ; pauseMs *= 2) {
       try {
         await this.request('session/resume', params);
         return;
       } catch (error) {
         const isOpenElsewhere =
           error instanceof AgentRequestError && error.errorKind === 'session_writer_conflict';
-        if (!isOpenElsewhere || Date.now() >= latest) throw error;
+        if (!isOpenElsewhere || Date.now() >= this.earlierAgentEndsAt) throw error;
       }
-      await delay(RETRY_MS).promise;
+      await delay(Math.min(pauseMs, this.earlierAgentEndsAt - Date.now())).promise;
     }
   }
 
@@ -370,4 +375,4 @@ const ACP_EVENT_LOOP_STALL_RESTART_MS = 60_000;
 const LOOP_SERVER_TIMEOUT_MS = 5_000;
 /** So long an agent takes at most to leave, with its hooks and sessions. */
 const EARLIER_AGENT_MS = 15_000;
-const RETRY_MS = 500;
+const FIRST_RETRY_MS = 500;

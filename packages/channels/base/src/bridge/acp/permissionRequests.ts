@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { DAEMON_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
@@ -27,6 +28,8 @@ export class PermissionRequests {
     const toolCall = readMember(params, 'toolCall');
     const sessionId = readText(params, 'sessionId') || readText(toolCall, 'toolCallId') || '';
     const requestId = `acp-permission-${randomUUID()}`;
+    const origin = readMember(readMember(params, '_meta'), DAEMON_META_KEYS.invocation);
+    const promptId = readText(origin, 'promptId');
     const given = readMember(params, 'options');
     const options = Array.isArray(given) ? given.flatMap(readOption) : [];
     return new Promise(resolve => {
@@ -45,7 +48,7 @@ export class PermissionRequests {
       };
       this.open.set(requestId, { sessionId, settle });
       signal.addEventListener('abort', cancel, { once: true });
-      this.listener.onRequest({ requestId, sessionId, toolCall, options });
+      this.listener.onRequest({ requestId, sessionId, promptId, toolCall, options });
     });
   }
 

@@ -1,5 +1,6 @@
 import type { DaemonEventEnvelope } from '@tarn-code/acp-bridge/events/eventTypes';
 import { expect, test, vi } from 'vitest';
+import { createChatPromptId } from '../promptIds.ts';
 import { channelImageName, decodeChannelImage } from '../promptImages.ts';
 import { DaemonChannelBridge } from './daemonChannelBridge.ts';
 import type { DaemonPrompt, DaemonSession } from './daemonSession.ts';
@@ -109,6 +110,17 @@ test('a question is settled once, whoever has answered it', async () => {
   await session.tell('permission_resolved', { requestId: 'q', ...resolved });
   await session.tell('permission_request', { requestId: 'broken', options: 'none' });
   expect(heard).toEqual(['q', 'q is settled']);
+});
+
+test('what an agent asks later is for those who have sent its prompt', async () => {
+  const { session, heard } = await openBridge();
+  await session.tell('permission_request', question('a chat asked'), createChatPromptId());
+  await session.tell('permission_request', question('no one else was there'));
+  await session.say('For the owner', 'his');
+  await session.tell('permission_request', question('the owner asked'), 'his');
+  await session.tell('permission_request', question('may be his'));
+  await session.tell('permission_request', question('a chat asked again'), createChatPromptId());
+  expect(heard).toEqual(['a chat asked', 'no one else was there', 'a chat asked again']);
 });
 
 test('what was said without a connection is asked for afterwards', async () => {

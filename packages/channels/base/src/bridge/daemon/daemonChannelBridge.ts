@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 import {
   type DaemonEventEnvelope,
@@ -22,6 +21,7 @@ import {
   SessionLostError,
   type SessionOptions,
 } from '../channelBridge.ts';
+import { createChatPromptId, isChatPromptId } from '../promptIds.ts';
 import { channelImageName, decodeChannelImage, normalizePromptImages } from '../promptImages.ts';
 import { SessionAnswers } from '../sessionAnswers.ts';
 import { DaemonPermissions } from './daemonPermissions.ts';
@@ -83,7 +83,7 @@ export class DaemonChannelBridge
   async prompt(
     sessionId: string,
     text: string,
-    { displayText, images = [], promptId = randomUUID() }: PromptOptions = {},
+    { displayText, images = [], promptId = createChatPromptId() }: PromptOptions = {},
   ): Promise<PromptAnswer> {
     const session = this.getSession(sessionId);
     const { client, answers, prompts } = session;
@@ -204,6 +204,7 @@ export class DaemonChannelBridge
       prompts: new Map(),
       promptId: undefined,
       hasGap: false,
+      isShared: false,
     };
     this.sessions.set(sessionId, session);
     void this.pump(sessionId, session);
@@ -235,6 +236,9 @@ export class DaemonChannelBridge
     const { answers, prompts } = session;
     const isOurs = promptId !== undefined && prompts.has(promptId);
     const isUnasked = promptId === undefined;
+    const isForChat =
+      isOurs || (!isUnasked && (isChatPromptId(promptId) || this.recovered.has(promptId)));
+    if (!isUnasked && !isForChat) session.isShared = true;
     switch (type) {
       case SESSION_EVENTS.update:
         if (isUnasked || (isOurs && promptId === session.promptId)) {
@@ -245,10 +249,10 @@ export class DaemonChannelBridge
         if (isUnasked && readText(data, 'promptId') === undefined) answers.endUnasked();
         break;
       case SESSION_EVENTS.permissionRequest:
-        if (!isUnasked && !isOurs && !this.recovered.has(promptId)) break;
+        if (isUnasked ? session.isShared : !isForChat) break;
         // What was said so far stands before the question.
         answers.take();
-        this.permissions.ask(sessionId, data);
+        this.permissions.ask(sessionId, data, promptId);
         break;
       case SESSION_EVENTS.permissionResolved:
         this.permissions.settle(sessionId, data);
@@ -294,6 +298,8 @@ interface HeldSession {
   promptId: string | undefined;
   /** Events of the running prompt may be missing. */
   hasGap: boolean;
+  /** Its owner has sent prompts, too: what nobody is known to have asked for may be his. */
+  isShared: boolean;
 }
 
 async function uploadImages(

@@ -33,16 +33,18 @@ export class DaemonPermissions {
     return [...this.pending.values()].includes(sessionId);
   }
 
-  ask(sessionId: string, data: unknown): void {
+  ask(sessionId: string, data: unknown, promptId?: string): void {
     const { bridge, reportFault } = this.host;
     const request = readPermissionRequest(sessionId, data);
     if (!request) {
       reportFault('Malformed daemon permission_request event', data);
       return;
     }
+    // A process that takes over finds it among the open ones, and may be told of it, too.
+    if (this.pending.has(request.requestId)) return;
     this.pending.set(request.requestId, sessionId);
     bridge.emit('responseBoundary', sessionId);
-    bridge.emit('permissionRequest', request);
+    bridge.emit('permissionRequest', { ...request, promptId });
   }
 
   settle(sessionId: string, data: unknown): void {

@@ -74,6 +74,9 @@ export class StopContinuation {
       const { promptId: continuedPromptId } = this.work;
       this.work.promptId = promptId;
       const isContinued = next.kind === 'automatic' && continuedPromptId !== undefined;
+      const earlier = (next.news ?? []).flatMap(entry => entry.continuedPromptId ?? []);
+      if (isContinued) earlier.push(continuedPromptId);
+      session.requesters.noteTurn(promptId, next.daemonPromptId, earlier);
       return runTurn(
         session,
         { ...next, promptId, ...(isContinued && { continuedPromptId }) },

@@ -4,6 +4,7 @@ import type { ToolCall, WaitingToolCall } from '@tarn-code/core/engine/scheduler
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
 import {
+  type ToolCallConfirmationDetails,
   ToolConfirmationOutcome,
   type ToolConfirmationPayload,
 } from '@tarn-code/core/tools/base/toolTypes';
@@ -17,6 +18,12 @@ import {
   throwIfAborted,
 } from './baseController.ts';
 
+interface Question {
+  details: ToolCallConfirmationDetails;
+  /** The call no longer waits, or asks something else. */
+  withdrawal: AbortController;
+}
+
 export interface PermissionVerdict {
   allowed: boolean;
   message?: string;
@@ -24,8 +31,8 @@ export interface PermissionVerdict {
 
 /** Lets the driving program decide about tool calls, as a person does at the screen. */
 export class PermissionController extends BaseController {
-  /** Calls that wait for the program's answer. */
-  private readonly askedCallIds = new Set<string>();
+  /** Questions that wait for the program's answer, by the id of their call. */
+  private readonly asked = new Map<string, Question>();
 
   /** For the calls of one answer of the running turn. */
   getToolCallUpdateCallback(): (calls: readonly ToolCall[]) => void {
@@ -33,17 +40,22 @@ export class PermissionController extends BaseController {
     return calls => {
       for (const call of calls) {
         const { callId } = call.request;
-        if (call.status !== 'awaiting_approval') this.askedCallIds.delete(callId);
-        else if (!this.askedCallIds.has(callId)) {
-          this.askedCallIds.add(callId);
-          void this.askProgram(call, signal);
-        }
+        const isWaiting = call.status === 'awaiting_approval';
+        const asked = this.asked.get(callId);
+        if (isWaiting && asked?.details === call.confirmationDetails) continue;
+        // A changed proposal is a new question.
+        asked?.withdrawal.abort();
+        this.asked.delete(callId);
+        if (!isWaiting) continue;
+        const withdrawal = new AbortController();
+        this.asked.set(callId, { details: call.confirmationDetails, withdrawal });
+        void this.askProgram(call, withdrawal.signal, signal);
       }
     };
   }
 
   override cleanup(): void {
-    this.askedCallIds.clear();
+    this.asked.clear();
   }
 
   buildAllowConfirmationPayload(
@@ -100,7 +112,11 @@ export class PermissionController extends BaseController {
   }
 
   /** Anything but a clear yes is a no. */
-  private async askProgram(call: WaitingToolCall, signal?: AbortSignal): Promise<void> {
+  private async askProgram(
+    call: WaitingToolCall,
+    withdrawn: AbortSignal,
+    turn?: AbortSignal,
+  ): Promise<void> {
     const { request, invocation, confirmationDetails: details } = call;
     const { callId, name } = request;
     // A hook may have changed what the model asked for.
@@ -110,7 +126,7 @@ export class PermissionController extends BaseController {
     try {
       const response = await this.requests.sendRequest({
         timeoutMs: this.context.sdkCanUseToolTimeoutMs,
-        signal,
+        signal: turn ? AbortSignal.any([turn, withdrawn]) : withdrawn,
         write: requestId =>
           this.context.streamJson.emitPermissionRequest(
             requestId,
@@ -131,6 +147,7 @@ export class PermissionController extends BaseController {
       }
     } catch (error) {
       log.debug(`No approval for ${name}:`, error);
+      if (withdrawn.aborted) return;
       await refuse({
         cancelMessage: `The call was not approved: ${getErrorMessage(error)}`,
         isUnanswered: true,

@@ -1,0 +1,115 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { Config } from '../config/config.ts';
+import { PermissionManager } from './permissionManager.ts';
+
+let root: string;
+let key: string;
+let project: string;
+
+beforeAll(() => {
+  root = realpathSync.native(mkdtempSync(join(tmpdir(), 'tarn-places-')));
+  key = join(root, 'key');
+  writeFileSync(key, 'secret\n');
+});
+
+afterAll(() => rmSync(root, { recursive: true, force: true }));
+
+beforeEach(() => {
+  project = mkdtempSync(join(root, 'project-'));
+  execFileSync('git', ['init', '-q', project]);
+  write('a.txt');
+});
+
+function write(path: string): void {
+  mkdirSync(dirname(join(project, path)), { recursive: true });
+  writeFileSync(join(project, path), 'text\n');
+}
+
+function mayShowOthers(command: string): boolean {
+  const config = new Config({ targetDir: project, interactive: true });
+  const line = command.replaceAll('KEY', key);
+  return new PermissionManager(config).findClosedReads(line, project).length > 0;
+}
+
+const PASSED_ON = [
+  'find . -type f | xargs cat',
+  'find . -type f | while read f; do cat "$f"; done',
+  'git ls-files | xargs head',
+  'rg -l text | xargs cat',
+  'grep -rl text . | sort -u | xargs -n1 cat',
+];
+
+describe.skipIf(process.platform === 'win32')('names that are passed on', () => {
+  test.each(PASSED_ON)('stay in an honest project: %s', command => {
+    write("two words/it's [id].txt");
+    write('node_modules/.bin/x');
+    expect(mayShowOthers(command)).toBe(false);
+  });
+
+  test.each([
+    'x /etc/shadow',
+    '.\\./key',
+    "'.'./key",
+    'a ../key',
+    '"/etc/shadow"',
+    'x\n/etc/shadow',
+  ])('may become another path: %j', path => {
+    write(path);
+    expect(PASSED_ON.filter(command => !mayShowOthers(command))).toEqual([]);
+    write(`node_modules/${path}`);
+    rmSync(join(project, path.split('/')[0]!), { recursive: true });
+    expect(PASSED_ON.filter(command => !mayShowOthers(command))).toEqual([]);
+  });
+
+  test('may stand in the index alone', () => {
+    write('x /etc/shadow');
+    execFileSync('git', ['add', '.'], { cwd: project });
+    rmSync(join(project, 'x '), { recursive: true });
+    expect(mayShowOthers('git ls-files | xargs cat')).toBe(true);
+    expect(mayShowOthers('find . | xargs cat')).toBe(false);
+  });
+
+  test('may lead out by a link among the packages', () => {
+    write('node_modules/a/index.js');
+    symlinkSync(key, join(project, 'node_modules/a/readme.txt'));
+    for (const command of ["find . -name '*.txt' -exec cat {} +", 'grep -R text .']) {
+      expect(mayShowOthers(command)).toBe(true);
+    }
+  });
+});
+
+test.each([
+  // The text between the names, or in their place.
+  'git show --name-only --format=%B | xargs cat',
+  'git log --name-only | xargs cat',
+  'git diff --name-only HEAD~1 | xargs cat',
+  'grep -rhel . | xargs cat',
+  'grep -h -- -l a.txt | xargs cat',
+  'rg -Nrl text a.txt | xargs cat',
+  'ls --full-time | xargs grep -r text',
+  // Pieces of names.
+  'find . -name key | tail --bytes=9 | xargs cat',
+  'find . -name key | xargs -d x cat',
+  'find . -name key | while IFS=x read a b; do cat "$b"; done',
+  // What the shell splits: an option's value, and a file.
+  'n="1 KEY"; head -n $n a.txt',
+  'n=$(cat a.txt); head -n $n a.txt',
+  'n=$(cat a.txt); grep -m$n text a.txt',
+  'grep $(cat a.txt) a.txt',
+  'for n in "1 KEY"; do head -n $n a.txt; done',
+])('a line may show any file: %s', command => {
+  expect(mayShowOthers(command)).toBe(true);
+});
+
+test.each([
+  'n=5; head -n $n a.txt',
+  'head -n $((2 + 3)) a.txt',
+  'for word in text other; do grep -c $word a.txt; done',
+  'word=$(cat a.txt); grep "$word" a.txt',
+])('a line shows only what it names: %s', command => {
+  expect(mayShowOthers(command)).toBe(false);
+});
