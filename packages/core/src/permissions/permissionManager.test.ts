@@ -5,6 +5,7 @@ import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { Config } from '../config/config.ts';
 import type { PermissionRuleType } from '../config/valueTypes.ts';
+import { getMcpToolName } from '../mcp/tools/mcpToolNames.ts';
 import { isDangerousBashRule } from './dangerousRules.ts';
 import { PermissionManager } from './permissionManager.ts';
 import { type PermissionDecision, parseRule } from './ruleParser.ts';
@@ -483,6 +484,26 @@ test("what the user allowed his own server is not for the project's of that name
   expect(await judge('mcp__other__write')).toBe('allow');
   expect(await manager.wouldAllow(['mcp__hub__write'], { toolName: 'mcp__hub__write' })).toBe(true);
 });
+
+test.each([
+  ['mcp__mail', 'Mail', true],
+  ['mcp__MAIL__*', 'Mail', true],
+  ['mcp__my mail__send', 'My Mail', true],
+  ['mcp__mail', 'mailer', false],
+  ['mcp__mail__sen', 'Mail', false],
+])(
+  '%s forbids sending by the server %s: %s, and allows nothing but itself',
+  async (rule, server, isMeant) => {
+    const context = { toolName: getMcpToolName(server, 'send') };
+    expect(await createManager({ deny: [rule] }).evaluate(context)).toBe(
+      isMeant ? 'deny' : 'default',
+    );
+    expect(await createManager({ ask: [rule] }).evaluate(context)).toBe(
+      isMeant ? 'ask' : 'default',
+    );
+    expect(await createManager({ allow: [rule] }).evaluate(context)).toBe('default');
+  },
+);
 
 test('long commands and many rules take no time worth speaking of', async () => {
   const allow = Array.from({ length: 100 }, (_, index) => `Bash(tool${index} *)`);
