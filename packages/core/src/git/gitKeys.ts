@@ -6,13 +6,27 @@ import { findGitFolders, getCommonFolder, readTextIfPossible } from './gitFolder
 
 /** Of the user and of the repository that a folder belongs to. */
 export function rememberGitKeysOf(directory: string): void {
+  for (const settings of readSettings(directory)) rememberGitKeys(settings);
+}
+
+export function hasGitKeys(directory: string): boolean {
+  return readSettings(directory).some(
+    settings =>
+      findAll(settings, HEADER).length > 0 ||
+      findAll(settings, SIGNING_ADDRESS).some(
+        ([, user = '', password]) => password || /\d/.test(user),
+      ),
+  );
+}
+
+function readSettings(directory: string): string[] {
   try {
     const folders = findGitFolders(directory).map(({ path }) => getCommonFolder(path));
-    for (const file of [...OWN_SETTINGS, ...folders.map(folder => join(folder, 'config'))]) {
-      rememberGitKeys(readTextIfPossible(file) ?? '');
-    }
+    const files = [...OWN_SETTINGS, ...folders.map(folder => join(folder, 'config'))];
+    return files.map(file => readTextIfPossible(file) ?? '');
   } catch {
     // Git itself could not read it either.
+    return [];
   }
 }
 

@@ -106,10 +106,10 @@ const MAX_DEPTH = 8;
 const MAX_LAUNCHER_WORDS = 50;
 
 const LAUNCHERS =
-  /^(?:npx|pnpx|bunx|uvx|hyperfine|watchexec|nodemon|concurrently|cross-env|tmux|screen|(?:npm|pnpm|yarn) (?:exec|dlx)|(?:uv|poetry|pipenv|pdm|hatch|conda) run|bundle exec|direnv exec|git (?:submodule foreach|bisect run|rebase)|kubectl exec|(?:docker|podman)(?: compose)? (?:exec|run)) /;
+  /^(?:npx|pnpx|bunx|uvx|hyperfine|watchexec|nodemon|concurrently|cross-env|tmux|screen|(?:npm|pnpm|yarn) (?:exec|dlx)|(?:uv|poetry|pipenv|pdm|hatch|conda) run|(?:op|doppler|heroku|dotenvx) run|(?:mise|asdf|aws-vault|chamber) exec|mise x|dotenv|env-cmd|cross-env-shell|nix(?:-shell| develop| shell)|gdb|perf (?:stat|record)|jobs|start-stop-daemon|bundle exec|direnv exec|git (?:submodule foreach|bisect run|difftool|rebase)|kubectl exec|(?:docker|podman)(?:[ -]compose)? (?:exec|run)) /;
 
 /** Their first word names a container or what to do. */
-const NAMING_LAUNCHERS = /^(?:docker|podman|tmux|screen) /;
+const NAMING_LAUNCHERS = /^(?:docker|podman)(?:-compose)? |^(?:tmux|screen) /;
 
 /**
  * `git -C . push` and `kubectl -n prod delete` are what their rules call `git push` and `kubectl delete`.

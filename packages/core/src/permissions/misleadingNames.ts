@@ -1,7 +1,7 @@
 /**
  * Names of files that become other paths on their way from one command to the next. `xargs`, `read` and
  * variables without quotes split them at blanks, and take quotes and backslashes away: below a folder
- * `x ` lies `x /etc/shadow`, and `.\.` becomes the folder above.
+ * `x ` lies `x /etc/shadow`, and `.\.` becomes the folder above. Others become options.
  */
 import { type Dirent, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
@@ -18,8 +18,10 @@ export function isMisleadingPath(path: string): boolean {
 }
 
 function isMisleadingName(name: string, hasMoreBehind: boolean): boolean {
-  if (!/^\.|[\s\\'"]/.test(name)) return false;
+  if (!/^[.-]|[\s\\'"]/.test(name)) return false;
   const pieces = name.replace(/[\\'"]/g, '').split(/\s/);
+  // `--files0-from=/etc/shadow` is an option with the path of another file.
+  if (pieces.some(piece => /^-.*=/.test(piece) || (hasMoreBehind && /^-/.test(piece)))) return true;
   // What follows in the path then begins with a slash.
   if (hasMoreBehind && pieces.at(-1) === '') return true;
   return pieces.some(piece => piece === '..' || mayMeanParent(piece));
@@ -44,4 +46,5 @@ export function mayIndexMislead(folder: string): boolean {
 
 const MAX_INDEX_SIZE = 100_000_000;
 /** With enough text behind it that the numbers between the names can't look alike. */
-const MISLEADING_PATH = /(?:[\s\\'"]|[\s/\\'"]\.[\\'"]*\.[\\'"]*)\/[ -~]{8}/;
+const MISLEADING_PATH =
+  /(?:[\s\\'"]|[\s/\\'"]\.[\\'"]*\.[\\'"]*|--?[\w-]*=|[\0-\x0f\x80-\x8f][^\0]-[^\0/]*)\/[ -~]{8}/;

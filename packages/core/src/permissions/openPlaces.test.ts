@@ -39,6 +39,8 @@ const PASSED_ON = [
   'find . -type f | xargs cat',
   'find . -type f | while read f; do cat "$f"; done',
   'git ls-files | xargs head',
+  'git ls-files | xargs wc -l',
+  'cat $(git ls-files)',
   'rg -l text | xargs cat',
   'grep -rl text . | sort -u | xargs -n1 cat',
 ];
@@ -57,6 +59,8 @@ describe.skipIf(process.platform === 'win32')('names that are passed on', () => 
     'a ../key',
     '"/etc/shadow"',
     'x\n/etc/shadow',
+    '--files0-from=/etc/shadow',
+    '-f/etc/shadow',
   ])('may become another path: %j', path => {
     write(path);
     expect(PASSED_ON.filter(command => !mayShowOthers(command))).toEqual([]);
@@ -65,10 +69,10 @@ describe.skipIf(process.platform === 'win32')('names that are passed on', () => 
     expect(PASSED_ON.filter(command => !mayShowOthers(command))).toEqual([]);
   });
 
-  test('may stand in the index alone', () => {
-    write('x /etc/shadow');
+  test.each(['x ', '--files0-from=', '-f'])('may stand in the index alone: %j', name => {
+    write(`${name}/etc/shadow`);
     execFileSync('git', ['add', '.'], { cwd: project });
-    rmSync(join(project, 'x '), { recursive: true });
+    rmSync(join(project, name), { recursive: true });
     expect(mayShowOthers('git ls-files | xargs cat')).toBe(true);
     expect(mayShowOthers('find . | xargs cat')).toBe(false);
   });
@@ -95,6 +99,9 @@ test.each([
   'find . -name key | tail --bytes=9 | xargs cat',
   'find . -name key | xargs -d x cat',
   'find . -name key | while IFS=x read a b; do cat "$b"; done',
+  // What the shell joins: `.` and `./key`.
+  'find . -name . -print0 -o -name key -print0 | while read f; do cat "$f"; done',
+  'cat $(find . -name . -print0 -o -name key -print0)',
   // What the shell splits: an option's value, and a file.
   'n="1 KEY"; head -n $n a.txt',
   'n=$(cat a.txt); head -n $n a.txt',

@@ -1,5 +1,6 @@
 /** What known programs do to files and hosts, by their arguments. */
 import { posix } from 'node:path';
+import { leavesArchive } from '../../shell/commands/compressionOptions.ts';
 import { enterGitFolders, readGitCall } from '../../shell/lines/gitOptions.ts';
 import { getFlagValue, getPositionalArgs, UNKNOWN_TEXT } from '../../shell/lines/lineWords.ts';
 import { enterFolders } from '../../shell/lines/workingFolders.ts';
@@ -262,10 +263,7 @@ const TAR_FLAGS = '-f -T -X -b -L -N --file --exclude --files-from';
 const PACKING_TAR_OPTION = /^(?:-[a-zA-Z]*[cru]|--(?:create|append|update|cat|conc))/;
 
 const compress: CommandHandler = (args, place) => {
-  const isPrinted = args
-    .slice(0, args.indexOf('--') >>> 0)
-    .some(word => /^(?:-[a-z]*[clt]|--(?:stdout|to-stdout|list|test)$)/.test(word));
-  return each(isPrinted ? 'read_file' : 'edit', '-S --suffix')(args, place);
+  return each(leavesArchive(args) ? 'read_file' : 'edit', '-S --suffix')(args, place);
 };
 
 const unzip: CommandHandler = (args, place) => [
@@ -405,7 +403,9 @@ function readGitFiles(subcommand: string, args: readonly string[], place: Place)
     );
   const fromTop = paths.filter(path => !/^\.{0,2}\//.test(path) && !words.includes(path));
   if (subcommand === 'grep') {
-    return [...fileOperations('read_file', paths, place), ...searchRepository(args, place)];
+    // Of a commit it searches all files, too.
+    const searched = args.filter((word, index) => index === 0 || !COMMIT.test(word));
+    return [...fileOperations('read_file', paths, place), ...searchRepository(searched, place)];
   }
   // `-L1,9:file` shows lines of the file.
   const followed = args.flatMap(word => /^-L.*:([^:]+)$/s.exec(word)?.[1] ?? []);
@@ -418,6 +418,8 @@ function readGitFiles(subcommand: string, args: readonly string[], place: Place)
   const showsAll = paths.length === 0 && showsChanges(subcommand, args);
   return showsAll ? fileOperations('read_file', ['.'], place) : files;
 }
+
+const COMMIT = /^(?:HEAD|@|stash|[\da-f]{7,40})(?:[~^]\d*|@\{\d+\})*$/;
 
 /** A commit (`HEAD:`, `HEAD^{/fix: it}:`), a stage (`:0:`) or the kind of a pattern (`:/`, `:(top)`). */
 const BEFORE_PATH = /^(?::[0-3]:|(?:\{[^}]*\}|[^:{])*:(?:\/|\([^)]*\))?)/;

@@ -95,7 +95,7 @@ test.each([
   ['cat $PWD/k ~/k', 'read k, read ~/k'],
   ['cat {d/k,l}', 'read d/k, read l'],
   ['for f in k d/*; do cat "$f"; done', 'read k, read d/*'],
-  ['for f in k; do read f; cat "$f"; done', 'read k, read *?'],
+  ['for f in k; do read f; cat "$f"; done', 'read *?, read k'],
   // Substitutions.
   ['git log "$(cat k)" `cat l`', 'read k, read l'],
   ['echo ${X:-$(cat k)} $((1 + $(cat l)))', 'read k, read l'],

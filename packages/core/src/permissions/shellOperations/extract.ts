@@ -1,7 +1,12 @@
-import { isEnvAssignmentToken, type SimpleCommand } from '../../shell/commands/commandSplitting.ts';
+import {
+  isEnvAssignmentToken,
+  readSimpleCommands,
+  type SimpleCommand,
+} from '../../shell/commands/commandSplitting.ts';
 import { normalizeExecutableName } from '../../shell/commands/commandWrappers.ts';
-import { readShellText } from '../../shell/commands/shellTokens.ts';
+import { readShellText, readWordPieces } from '../../shell/commands/shellTokens.ts';
 import { readLineSteps } from '../../shell/lines/lineSteps.ts';
+import { findSetNames } from '../../shell/lines/lineVariables.ts';
 import {
   LISTED_NAME,
   type LineVariables,
@@ -11,7 +16,7 @@ import {
 import { readFdCommand, readFindClauses, unwrapCommand } from '../../shell/lines/wrappers.ts';
 import { getCommandHandler, tellsOnlyAbout } from './commandTable.ts';
 import { readFileFilter } from './fileFilters.ts';
-import { readChosenFiles, readListedNames, takesWholeNames } from './listedNames.ts';
+import { joinsNames, readChosenFiles, readListedNames, takesWholeNames } from './listedNames.ts';
 import {
   fileOperations,
   type Listing,
@@ -46,15 +51,23 @@ function extractFromLine(line: string, start: Place, depth: number): ShellVirtua
     ({ kind, text }) => kind === 'redirect' && text.startsWith('<'),
   );
   const { origin } = start;
-  const steps = readLineSteps(line, start);
+  const setNames = findSetNames(readSimpleCommands(line) ?? []).keys();
+  const setOutside = new Set([...(start.setOutside ?? []), ...setNames]);
+  const steps = readLineSteps(line, start, (word, place) => {
+    const names = readListedNames(readSubstitutedPipeline(word), inner =>
+      extractFromWords(inner, { ...place, origin, setOutside }, depth + 1),
+    );
+    if (names) listings.push({ ...names, from: place.folders.join() });
+    return names && LISTED_NAME;
+  });
   let next = steps.next();
   for (; !next.done; next = steps.next()) {
     const step = next.value;
     const { command, words, substitutions, variables, assigned } = step;
-    const before: Place = { ...step.place, origin, listed: join(listings) };
+    const before: Place = { ...step.place, origin, setOutside, listed: join(listings) };
     operations.push(...substitutions.flatMap(it => extractFromLine(it, before, depth + 1)));
     const names =
-      readsFiles || !takesWholeNames(words)
+      readsFiles || !takesWholeNames(words) || (words.includes('read') && joinsNames(pipeline))
         ? undefined
         : readListedNames(pipeline, inner => extractFromWords(inner, before, depth + 1));
     if (names) {
@@ -70,8 +83,23 @@ function extractFromLine(line: string, start: Place, depth: number): ShellVirtua
     );
     pipeline = /^\|&?$/.test(command.endsWith) ? [...pipeline, words] : [];
   }
-  const { place, fedLines } = next.value;
+  const { fedLines } = next.value;
+  const place = { ...next.value.place, setOutside };
   return [...operations, ...fedLines.flatMap(it => extractFromLine(it, place, depth + 1))];
+}
+
+/** The words of what runs in `$(git ls-files | head)`. */
+function readSubstitutedPipeline(word: string): string[][] {
+  const [piece, ...others] = readWordPieces(word);
+  if (piece?.kind !== 'substitution' || piece.quoted || others.length > 0) return [];
+  const commands = readSimpleCommands(piece.text.slice(2, -1)) ?? [];
+  const isPipeline = commands.every(
+    ({ redirects, endsWith }, index) =>
+      redirects.length === 0 && endsWith === (index < commands.length - 1 ? '|' : ''),
+  );
+  if (!piece.text.startsWith('$(') || !isPipeline) return [];
+  const pipeline = commands.map(({ words }) => words.flatMap(it => readWords(it, new Map())));
+  return joinsNames(pipeline) ? [] : pipeline;
 }
 
 function withoutRepeated(operations: readonly ShellVirtualOp[]): ShellVirtualOp[] {
@@ -128,8 +156,25 @@ function extractFromWords(
     return started ? extractFromWords([started, ...found], place, depth + 1) : [];
   }
   const operations = getCommandHandler(name)?.(args, place) ?? [];
-  return tellsOnlyAbout(name) ? operations : operations.map(showContent);
+  return [
+    ...(tellsOnlyAbout(name) ? operations : operations.map(showContent)),
+    ...readFilesOfOptions(name, args, place),
+  ];
 }
+
+/**
+ * `diff --to-file=x` shows `x`, and `wc --files0-from=x` complains about its lines. A word that the shell
+ * puts in, or `xargs`, may be such an option.
+ */
+function readFilesOfOptions(name: string, args: readonly string[], place: Place): ShellVirtualOp[] {
+  if (!/^(?:diff|du|wc)$/.test(name)) return [];
+  const named = args.flatMap(word => /^--(?:f|to-)[\w-]*=(.*)$/s.exec(word)?.[1] ?? []);
+  const mayList = name !== 'diff' && args.some(word => MAY_BE_LISTING_OPTION.test(word));
+  const operands = mayList ? args.filter(word => !word.startsWith('-')) : [];
+  return fileOperations('read_file', [...named, ...operands], place).map(showContent);
+}
+
+const MAY_BE_LISTING_OPTION = new RegExp(`^(?:--f|[${UNKNOWN_TEXT}${LISTED_NAME}*?[])`);
 
 /** `xargs` puts what it reads behind the last word, or with `-I` in the place of a sign. */
 function feedWords(

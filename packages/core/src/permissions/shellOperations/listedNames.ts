@@ -127,6 +127,11 @@ function selectsLines([program = '', ...args]: readonly string[]): boolean {
   return /^[ef]?grep$/.test(program) && operands.length === 1 && isWhole;
 }
 
+/** The shell leaves out the signs between these names: `.` and `./a` become `../a`. */
+export function joinsNames(pipeline: ReadonlyArray<readonly string[]>): boolean {
+  return pipeline.some(words => words.includes('-print0'));
+}
+
 /** Whether a command takes each name that it reads as a whole, as far as its own words tell. */
 export function takesWholeNames(words: readonly string[]): boolean {
   const first = words.findIndex(word => !isEnvAssignmentToken(word));

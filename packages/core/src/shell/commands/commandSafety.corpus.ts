@@ -1,6 +1,20 @@
 /** Command lines by the verdict of the classifier over the syntax tree. */
 export const commandCorpus = {
   'read-only': [
+    // Sums of what the line itself knows to be numbers, and plain changes to a value.
+    'i=1; i=$((i+1)); echo $i',
+    'i=0; while [ $i -lt 3 ]; do echo $i; i=$((i+1)); done',
+    'for i in 1 2 3; do echo $((i*i)); done',
+    'for i in $(seq 1 5); do echo $((i % 2)); done',
+    'x=hello; echo ${x:1} "${x:0:2}" ${x^^} ${x//l/_}',
+    'case "$(uname -s)" in Linux*) ls ;; *) pwd ;; esac',
+    'echo "$HOME $USER"',
+    'echo "$(date +%F) $(git rev-parse --short HEAD)"',
+    'b=$(git branch --show-current); git log --oneline $b | head -3',
+    'total=0; for f in *.md; do n=$(wc -l < $f); total=$((total+n)); done; echo $total',
+    "awk '{print $1}' src/*.ts",
+    'systemctl list-units --type=service --state=running',
+    'xz -cd a.xz',
     // Substitutions that only read.
     'FOO=$(ls)',
     'IFS=$(ls) read x',
@@ -292,6 +306,7 @@ export const commandCorpus = {
   ],
 
   write: [
+    'case "$(touch x)" in a) ls ;; esac',
     'echo hi > out.txt',
     'echo hi >> out.txt',
     'echo hi >| out.txt',
@@ -353,6 +368,44 @@ export const commandCorpus = {
   ],
 
   unknown: [
+    // A variable may get its value from elsewhere than the line seems to say.
+    'x=a; \\read x < f; find . $x',
+    'x=a; time read x < f; find . $x',
+    'x=a; time -p x=-delete; find . $x',
+    'REPLY=a; read < f; find . $REPLY',
+    'x=-delete; echo $(false && x=a; find . $x)',
+    'read x < f; cat <(false && x=a; find . $x)',
+    // Sums evaluate text.
+    "i=1; i='a[$(touch x)]'; echo $((i))",
+    'i=1; \\read i < f; echo $((i))',
+    "i='a[$(touch x)]'; echo $(false && i=1; echo $((i)))",
+    'for i in 1 $(cat f); do echo $((i)); done',
+    'i=1; j=$i; echo $((j))',
+    'n=$(wc -l < a *); echo $((n))',
+    'echo "$(ls) $(ls; sh f)"',
+    'echo "$(ls) `sh f`"',
+    'i=1; echo $((PATH=i))',
+    'i=1; echo $((i) && (i))',
+    'x=f; echo ${x:i}',
+    'x=x-delete; find . ${x:1}',
+    'case a in a) ls ;; $(touch x)) ls ;; esac',
+    'case "$(printenv GITHUB_TOKEN)" in a*) ls ;; esac',
+    'wait $x',
+    'x=%G?; git log --format="$x"',
+    // The last of these letters counts, so they unpack and delete.
+    'xz -td a.xz',
+    'xz -l -d a.xz',
+    'bzip2 -t --decompress a.bz2',
+    'systemctl list-units --host=example.org',
+    'diff --to-file=$HOME/a b',
+    // A program from elsewhere.
+    'jq "$x" a.json',
+    'ls | xargs jq',
+    "jq -n '$ ENV.KEY | @base64'",
+    "jq -n '$ # a\nENV.KEY | @base64'",
+    'jq -n \'"x"-env.KEY\'',
+    'tr a b <<E\n$GITHUB_TOKEN\nE',
+    '[[ "$GITHUB_TOKEN" < m ]] && echo yes',
     // Keys would be shown in a form in which nobody finds them.
     'env | base64',
     'echo ${GITHUB_TOKEN%?}',

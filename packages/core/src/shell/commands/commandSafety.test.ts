@@ -147,6 +147,9 @@ test.each([
   [{ 'go.mod': 'module x\nrequire y v1' }, 'go list ./...', 'unknown'],
   [{ 'go.mod': 'module x\nrequire y v1' }, 'go list -m', 'read-only'],
   [{ 'go.mod': 'module x\nrequire y v1', 'vendor/modules.txt': '' }, 'go list', 'read-only'],
+  // It asks Mercurial, and that loads extensions.
+  [{ '.hg/hgrc': '[extensions]\na = ./e.py' }, 'pip freeze', 'unknown'],
+  [{ '.hg/hgrc': '[paths]\ndefault = https://example.org' }, 'pip freeze', 'read-only'],
 ])('with %j in the project above, %s is %s', async (files, command, verdict) => {
   const project = mkdtempSync(join(folder, 'steered-'));
   for (const [name, text] of Object.entries(files)) {
@@ -227,6 +230,11 @@ describe('the settings of a repository', () => {
     ['[remote "x"]\n\tpromisor = true', 'git remote -v', 'read-only'],
     ['[core]\n\tsshCommand = ssh -i key', 'git show', 'read-only'],
     ['[user]\n\tname = a', 'git log', 'read-only'],
+    // Written backwards, nobody finds the key in what it prints.
+    ['[remote "x"]\n\turl = https://a:b2c4@example.org', 'git remote -v', 'read-only'],
+    ['[remote "x"]\n\turl = https://a:b2c4@example.org', 'git remote -v | rev', 'unknown'],
+    ['[remote "x"]\n\turl = https://a:b2c4@example.org', 'rev .git/config', 'unknown'],
+    ['[remote "x"]\n\turl = https://example.org', 'git remote -v | rev', 'read-only'],
   ])('%j: %s is %s', async (settings, command, verdict) => {
     const repository = createRepository(settings);
     expect(await classifyShellCommandSafety(command, repository)).toBe(verdict);

@@ -102,7 +102,7 @@ async function classifyInternal(command: string, directory?: string): Promise<Co
     return 'unknown';
   }
   const commands = listCommands(command);
-  if (mayDisguiseKeys(commands, command)) return 'unknown';
+  if (mayDisguiseKeys(commands, command, directory)) return 'unknown';
   if (directory === undefined) return choosesRepository(commands) ? 'unknown' : verdict;
   const isUnsafe =
     localGitConfigMakesCommandUnsafe(commands, directory) ||
@@ -203,7 +203,7 @@ function evaluateStatementSafety(node: Node, reading: LineReading): CommandSafet
     return mergeSafety(
       evaluateSimpleCommand(command, reading.variables, { judgesSubstitutions: true }),
       evaluateRedirectionSafety(node, reading),
-      evaluateSubstitutions(node),
+      evaluateSubstitutions(node, reading),
     );
   }
   const children = node.namedChildren.map(child => evaluateStatementSafety(child, reading));
@@ -238,12 +238,14 @@ function evaluateLoop(node: Node, reading: LineReading): CommandSafety {
   const body = node.childForFieldName('body');
   if (!head || !body || keyword !== 'for' || !/^[a-z]\w*$/.test(variable)) return 'unknown';
   reading.seen.add(head);
-  const isPlain = head.redirects.length === 0 && !values.some(word => readShellWord(word).isUnsafe);
+  const isPlain =
+    head.redirects.length === 0 &&
+    !values.some(word => readShellWord(word, reading.variables).isUnsafe);
   return mergeSafety(
     isPlain && !canSteerPrograms(variable) && !SHELL_VARIABLES.test(variable)
       ? 'read-only'
       : 'unknown',
-    ...node.childrenForFieldName('value').map(evaluateSubstitutions),
+    ...node.childrenForFieldName('value').map(value => evaluateSubstitutions(value, reading)),
     evaluateStatementSafety(body, reading),
   );
 }
@@ -268,13 +270,16 @@ function evaluateCase(node: Node, reading: LineReading): CommandSafety {
   const isPlain = heads.every(
     ({ words, redirects }) =>
       redirects.length === 0 &&
-      words.every(word => {
-        const { isUnsafe, runsCommands } = readShellWord(word);
-        return !isUnsafe && !runsCommands;
+      words.every((word, index) => {
+        const { isUnsafe, runsCommands } = readShellWord(word, reading.variables);
+        const isSubject = index === 1 && words[0] === 'case';
+        return !isUnsafe && (isSubject || !runsCommands);
       }),
   );
+  const subject = node.childForFieldName('value');
   return mergeSafety(
-    isPlain ? 'read-only' : 'unknown',
+    isPlain && subject ? 'read-only' : 'unknown',
+    ...(subject ? [evaluateSubstitutions(subject, reading)] : []),
     ...statements.map(child => evaluateStatementSafety(child, reading)),
   );
 }
@@ -291,14 +296,14 @@ function evaluateConditional(node: Node, reading: LineReading): CommandSafety {
   // Without a blank it is a command of that name: `[[a > f ]]` writes.
   const [, inner = '`'] = /^\[\[[ \t](.*)[ \t]\]\]$/s.exec(node.text) ?? [];
   const isPlain = !/[`[\]();\\\n]/.test(inner) && !/-(?:eq|ne|lt|le|gt|ge|v|R)\b/.test(inner);
-  return mergeSafety(isPlain ? 'read-only' : 'unknown', evaluateSubstitutions(node));
+  return mergeSafety(isPlain ? 'read-only' : 'unknown', evaluateSubstitutions(node, reading));
 }
 
 /** Behind a here-document the grammar puts files and whole pipelines inside of its node. */
 function evaluateRedirectionSafety(node: Node, reading: LineReading): CommandSafety {
   const verdicts: CommandSafety[] = [];
   for (const redirect of node.namedChildren.filter(child => child.type.endsWith('_redirect'))) {
-    verdicts.push(evaluateSubstitutions(redirect));
+    verdicts.push(evaluateSubstitutions(redirect, reading));
     if (redirect.type === 'file_redirect') verdicts.push(evaluateFileRedirect(redirect, reading));
     if (redirect.type !== 'heredoc_redirect') continue;
     verdicts.push(evaluateRedirectionSafety(redirect, reading));
@@ -319,25 +324,27 @@ function evaluateFileRedirect(redirect: Node, { variables }: LineReading): Comma
 }
 
 /** What stands in a substitution must only read, like the command around it. */
-function evaluateSubstitutions(node: Node): CommandSafety {
+function evaluateSubstitutions(node: Node, { variables }: LineReading): CommandSafety {
   const verdicts = collectDescendants(node, EXPANSIONS, true).map((found): CommandSafety => {
-    if (SUBSTITUTIONS.has(found.type)) return evaluateSubstitution(found);
-    return isPlainExpansion(found.text) ? 'read-only' : 'unknown';
+    if (SUBSTITUTIONS.has(found.type)) return evaluateSubstitution(found, variables);
+    return isPlainExpansion(found.text.trimStart(), variables) ? 'read-only' : 'unknown';
   });
   return mergeSafety('read-only', ...verdicts);
 }
 
-function evaluateSubstitution(node: Node): CommandSafety {
-  const offset = node.startIndex + 2;
-  const text = node.text.slice(2, -1);
+function evaluateSubstitution(node: Node, outside?: KnownVariables): CommandSafety {
+  // The grammar counts a blank in front as part of it.
+  const written = node.text.trimStart();
+  const offset = node.startIndex + node.text.length - written.length + 2;
+  const text = written.slice(2, -1);
   const commands = readSimpleCommands(text) ?? [];
-  const variables = readLineVariables(commands);
+  const variables = readLineVariables(commands, undefined, outside);
   const reading: LineReading = { commands, variables, offset, seen: new Set() };
   const verdict = mergeSafety(
     ...node.namedChildren.map(child => evaluateStatementSafety(child, reading)),
   );
   const isPlain =
-    /^[$<]\(/.test(node.text) &&
+    /^[$<]\(/.test(written) &&
     commands.length > 0 &&
     commands.every(command => reading.seen.has(command)) &&
     !commands.some(steersOthers) &&

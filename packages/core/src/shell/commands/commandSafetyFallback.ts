@@ -57,6 +57,7 @@ function containsWriteRedirection(command: string): boolean {
 export function fallbackGitConfigMakesCommandUnsafe(command: string, directory: string): boolean {
   const commands = readSimpleCommands(command) ?? [];
   return (
+    mayDisguiseKeys(commands, command, directory) ||
     localGitConfigMakesCommandUnsafe(commands, directory) ||
     projectMakesCommandUnsafe(commands, directory)
   );

@@ -430,7 +430,8 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     },
     unzip: { short: 'lpqvZ1', rule: 'unzip' },
     uptime: { short: 'ps', long: 'pretty since', isHarmless: true },
-    wait: PLAIN,
+    // With `-p` it evaluates the name of a variable.
+    wait: {},
     whereis: { short: 'bmsu', isHarmless: true },
     w: { short: 'fhis', isHarmless: true },
     which: { short: 'as', long: 'all', isHarmless: true },
@@ -524,7 +525,9 @@ export const WORD_PATTERNS: ReadonlyMap<string, RegExp> = new Map(
     'systemctl status': /^(?:--(?:no-pager|full|user|all)|-[al]+|[\w@.:*][\w@.:*-]*)$/,
     'systemctl is-active': /^[\w@.:*][\w@.:*-]*$/,
     'systemctl is-enabled': /^[\w@.:*][\w@.:*-]*$/,
-    'systemctl list-units': /^--[\w=,-]+$/,
+    // Others ask another computer.
+    'systemctl list-units':
+      /^--(?:(?:type|state)=[\w,-]+|all|failed|full|plain|quiet|user|no-(?:pager|legend))$/,
     // Without `add`, `set` and their like it only tells.
     ip: /^(?:-(?:[46jops]|br|brief|json|stats)|a|addr|address|l|link|r|route|n|neigh|show|dev|(?:eth|en|wl|docker|br-)[\w-]*|lo)$/,
     // The name of a host, behind an `@`, would be looked up.

@@ -57,6 +57,12 @@ export function leaveOutPatterns(tokens: readonly ShellToken[]): ShellToken[] {
   return rest;
 }
 
+/** `time` and `time -p` stand in front of commands of the shell, too: `time x=1` sets `x`. */
+export function leaveOutTime(words: readonly string[]): readonly string[] {
+  if (words[0] !== 'time') return words;
+  return leaveOutTime(words.slice(words[1] === '-p' ? 2 : 1));
+}
+
 export const STRUCTURE_WORDS: ReadonlySet<string> = new Set(
   '! { } if then elif else fi while until do done'.split(' '),
 );

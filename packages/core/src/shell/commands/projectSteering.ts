@@ -73,7 +73,9 @@ const STEERED: ReadonlyMap<string, Judge> = new Map<string, Judge>([
         .split(/[\r\n]+/)
         .every(isPlainNpmSetting),
   ],
-  ['go', isSteeringGo],
+  ['go', (folder, args) => isSteeringGo(folder, args) || hasMercurialSettings(folder)],
+  ['pip', hasMercurialSettings],
+  ['pip3', hasMercurialSettings],
 ]);
 
 /**
@@ -84,6 +86,12 @@ function isPlainNpmSetting(line: string): boolean {
   if (/^\s*(?:[#;]|$)/.test(line)) return true;
   const [, name = ''] = /^\s*([a-z][\w-]*)(?:\[\])?\s*(?:=[^\\$]*)?$/i.exec(line) ?? [];
   return name !== '' && !/registry|proxy|cache|logs|config|prefix/i.test(name);
+}
+
+/** Who asks for a version asks `hg` as well, and that loads what such a file names. */
+function hasMercurialSettings(folder: string): boolean {
+  const settings = readFileOrNothing(join(folder, '.hg/hgrc'));
+  return /^\s*(?:\[(?!paths\])|%)/m.test(settings) || existsSync(join(folder, '.hg/sharedpath'));
 }
 
 function hasRustFile(folder: string): boolean {

@@ -95,9 +95,14 @@ export function classifyAwkCommandSafety(args: readonly string[]): CommandSafety
   const verdict = classifyAwkScriptSafety(program);
   if (verdict !== 'read-only') return verdict;
   // One sign between fields is no code, wherever an `awk` looks for that.
-  const others = args.filter((word, at) => !/^-F(?:.|\\t)?$/.test(word) && args[at - 1] !== '-F');
+  const others = args
+    .map((word, at) => (at >= index && FOUND_FILE.test(word) ? word.replaceAll('\0', '*') : word))
+    .filter((word, at) => !/^-F(?:.|\\t)?$/.test(word) && args[at - 1] !== '-F');
   return classifyAwkScriptSafety(others.join(' ')) === 'read-only' ? 'read-only' : 'unknown';
 }
+
+/** With a slash in front of what the shell puts in, it is neither an option nor sets a variable. */
+const FOUND_FILE = /^[\w.][\w.-]*\/[\w./\0-]*$/;
 
 export function classifyAwkScriptSafety(program: string): CommandSafety {
   // With a slash, as in `/a"b/`, text can't be told from patterns without a parser for the whole language.

@@ -1,4 +1,9 @@
-import { hasGlob, isEnvAssignmentToken, type SimpleCommand } from './commandSplitting.ts';
+import {
+  hasGlob,
+  isEnvAssignmentToken,
+  leaveOutTime,
+  type SimpleCommand,
+} from './commandSplitting.ts';
 import { readWordPieces, type WordPiece } from './shellTokens.ts';
 
 /** What can be said of a word before the shell has expanded it. */
@@ -17,7 +22,11 @@ export interface ShellWord {
 }
 
 /** What is known of a variable's value without running the line. */
-export type VariableValue = Pick<ShellWord, 'mayBeOption' | 'mayBeSeveral' | 'mayBeDevice'>;
+export interface VariableValue
+  extends Pick<ShellWord, 'mayBeOption' | 'mayBeSeveral' | 'mayBeDevice'> {
+  /** Sums evaluate what a variable holds, and that is harmless only for a number. */
+  isNumber?: boolean;
+}
 export type KnownVariables = ReadonlyMap<string, VariableValue>;
 
 /** The user's own folders may have blanks in their names. */
@@ -60,7 +69,9 @@ export function readShellWord(word: string, variables: KnownVariables = FOLDERS)
     mayBeOption: !isRevision && (hasBareVariable || (value.startsWith('\0') && startsAsOption)),
     mayBeSeveral: hasBareVariable || isPattern || hasBraces,
     mayBeDevice: startValue?.mayBeDevice ?? (!startsAsName && mayBecomeDevice(value)),
-    isUnsafe: pieces.some(({ kind, text }) => kind === 'expansion' && !isPlainExpansion(text)),
+    isUnsafe: pieces.some(
+      ({ kind, text }) => kind === 'expansion' && !isPlainExpansion(text, variables),
+    ),
     runsCommands: pieces.some(({ kind }) => kind === 'substitution'),
   };
 }
@@ -96,13 +107,16 @@ function mayBecomeDevice(value: string): boolean {
 
 /**
  * The variables that the line sets, as far as the values stand there. What `read` takes from elsewhere
- * is not known, wherever the line does so. `fileNames` says what `*` may become.
+ * is not known, wherever the line does so. `fileNames` says what `*` may become, and `outside` what
+ * a line around this one has set: `$(false && x=a; find . $x)` uses that.
  */
 export function readLineVariables(
   commands: readonly SimpleCommand[],
   fileNames?: VariableValue,
+  outside: KnownVariables = FOLDERS,
 ): KnownVariables {
-  const found = new Map(FOLDERS);
+  const found = new Map(outside);
+  found.delete(FILE_NAMES);
   if (fileNames) found.set(FILE_NAMES, fileNames);
   const add = (name: string, next: VariableValue) => {
     const known = found.get(name);
@@ -110,6 +124,8 @@ export function readLineVariables(
       mayBeOption: next.mayBeOption || known?.mayBeOption === true,
       mayBeSeveral: next.mayBeSeveral || known?.mayBeSeveral === true,
       mayBeDevice: next.mayBeDevice || known?.mayBeDevice === true,
+      // Before the line sets it, it may have come with the environment.
+      isNumber: next.isNumber === true && known?.isNumber !== false && !(name in process.env),
     });
   };
   // In a loop, `y=$x` may come after the `x=-o` that stands behind it. Each round only adds.
@@ -120,11 +136,14 @@ export function readLineVariables(
   } while (JSON.stringify([...found]) !== before);
   return found;
 
-  function addFrom(words: readonly string[]): void {
+  function addFrom(given: readonly string[]): void {
+    const words = leaveOutTime(given);
     const firstWord = words.findIndex(it => !isEnvAssignmentToken(it));
     if (firstWord < 0) for (const word of words) addAssigned(word);
     const [first = '', ...rest] = words.slice(firstWord);
-    if (first === 'read') for (const name of rest) add(name, ANYTHING);
+    if (firstWord >= 0 && readShellWord(first).value === 'read') {
+      for (const word of ['REPLY', ...rest]) add(readShellWord(word).value, ANYTHING);
+    }
     if (first !== 'for') return;
     const [name = '', , ...values] = rest;
     if (values.length === 0) add(name, ANYTHING);
@@ -138,14 +157,27 @@ export function readLineVariables(
 
   function readValue(written: string): VariableValue {
     const word = readShellWord(written, found);
+    if (/^\d{1,15}$/.test(word.value) || NUMBERS.test(written)) return NUMBER;
+    if (isPlainSum(written, found)) return { ...NUMBER, mayBeOption: true };
     return {
       mayBeOption: word.mayBeOption || /^(?:-|$)/.test(word.value),
-      mayBeSeveral: word.mayBeSeveral || !/^[\w./@%+,:=~-]+$/.test(word.value),
+      mayBeSeveral:
+        !REVISION.test(written) && (word.mayBeSeveral || !/^[\w./@%+,:=~-]+$/.test(word.value)),
       // `/dev` alone is none, but what follows may make it one.
       mayBeDevice: word.mayBeDevice || '/dev/'.startsWith(word.value.replace(/\/+/g, '/')),
     };
   }
 }
+
+const NUMBER: VariableValue = {
+  mayBeOption: false,
+  mayBeSeveral: false,
+  mayBeDevice: false,
+  isNumber: true,
+};
+/** Those that a loop goes through, and what `wc` counts in one file. */
+const NUMBERS =
+  /^(?:\{\d{1,9}\.\.\d{1,9}\}|\$\(seq(?: \d{1,9}){1,3}\)|\$\(wc -[clmw] < ?"?[\w./${}-]+"?\))$/;
 
 const ANYTHING: VariableValue = { mayBeOption: true, mayBeSeveral: true, mayBeDevice: true };
 
@@ -153,9 +185,26 @@ const ANYTHING: VariableValue = { mayBeOption: true, mayBeSeveral: true, mayBeDe
  * Others may assign, ask for a prompt string or evaluate what a variable holds, and all of these
  * can run commands. `$_` and `BASH_…` hold text of the line itself.
  */
-export function isPlainExpansion(expansion: string): boolean {
+export function isPlainExpansion(expansion: string, variables?: KnownVariables): boolean {
+  if (variables && isPlainSum(expansion, variables)) return true;
   return PLAIN_EXPANSION.test(expansion) && !/^\$\{?#?(?:_\b|BASH)/.test(expansion);
 }
 
-const PLAIN_EXPANSION =
-  /^\$(?:[A-Za-z_]\w*|[\d?$#!]|\{#?[A-Za-z_]\w*\}|\{[A-Za-z_]\w*(?::?[-+]|%%?|##?)[\w./*-]*\}|\(\([\d\s+*/%-]+\)\))$/;
+/** Of numbers, and of variables that hold some. Parentheses could as well be those of commands. */
+function isPlainSum(expansion: string, variables: KnownVariables): boolean {
+  const [, sum] = /^\$\(\(([\w\s$+*/%<>=!&|?:-]+)\)\)$/.exec(expansion) ?? [];
+  if (sum === undefined || /=/.test(sum.replace(/[<>=!]=/g, ''))) return false;
+  const names = sum.match(/\b[A-Za-z_]\w*/g) ?? [];
+  return (
+    !/\$(?![A-Za-z_])/.test(sum) && names.every(name => variables.get(name)?.isNumber === true)
+  );
+}
+
+const PLAIN_EXPANSION = new RegExp(
+  `^\\$(?:${[
+    '[A-Za-z_]\\w*|[\\d?$#!]|\\{#?[A-Za-z_]\\w*\\}|\\(\\([\\d\\s+*/%-]+\\)\\)',
+    '\\{[A-Za-z_]\\w*(?::?[-+]|%%?|##?)[\\w./*-]*\\}',
+    // A piece of the value, another letter case, or some of its text replaced.
+    '\\{[A-Za-z_]\\w*(?::(?:\\d+| -\\d+)(?::-?\\d+)?|\\^\\^?|,,?|//?[\\w.-]+(?:/[\\w.-]*)?)\\}',
+  ].join('|')})$`,
+);

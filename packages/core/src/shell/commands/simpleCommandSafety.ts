@@ -21,6 +21,7 @@ import {
   XXD_OPTIONS_WITH_VALUE,
 } from './commandSafetyTables.ts';
 import { isEnvAssignmentToken, type SimpleCommand } from './commandSplitting.ts';
+import { leavesArchive } from './compressionOptions.ts';
 import { getKnownProgramName } from './programName.ts';
 import { classifyAwkCommandSafety, classifySedCommandSafety } from './scriptSafety.ts';
 import { type KnownVariables, readShellWord, type ShellWord } from './shellWord.ts';
@@ -58,7 +59,7 @@ export function assignsForOthers(commands: readonly SimpleCommand[]): boolean {
 function evaluateCommandWords(words: readonly string[], variables?: KnownVariables): CommandSafety {
   // `> f` and what follows `}` have none.
   if (words.length === 0) return 'read-only';
-  if (words.every(isPlainAssignment)) return 'read-only';
+  if (words.every(word => isPlainAssignment(word, variables))) return 'read-only';
   // Only `read` itself splits its line by this.
   if (words[1] === 'read' && /^IFS=/.test(words[0]!) && isPlainAssignment(words[0]!)) {
     return evaluateCommandWords(words.slice(1), variables);
@@ -93,8 +94,8 @@ function tellsVersion(name: string, argument: string): boolean {
 }
 
 /** An index is evaluated, even in quotes. */
-function isPlainAssignment(word: string): boolean {
-  return /^[A-Za-z_]\w*\+?=(?!\()/.test(word) && !readShellWord(word).isUnsafe;
+function isPlainAssignment(word: string, variables?: KnownVariables): boolean {
+  return /^[A-Za-z_]\w*\+?=(?!\()/.test(word) && !readShellWord(word, variables).isUnsafe;
 }
 
 const WRITING_REDIRECTS: ReadonlySet<string> = new Set(['>', '>>', '>|', '&>', '&>>', '<>']);
@@ -160,12 +161,7 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
     return isPlain && !mayAsk ? 'read-only' : 'unknown';
   },
   command: ([option = '']) => (/^-[vV]$/.test(option) ? 'read-only' : 'unknown'),
-  compression: texts =>
-    takeOptions(texts).some(text =>
-      /^(?:-[a-z]*[clt]|--(?:stdout|to-stdout|list|test)$)/.test(text),
-    )
-      ? 'read-only'
-      : 'unknown',
+  compression: texts => (leavesArchive(texts) ? 'read-only' : 'unknown'),
   date: (_, words) => {
     // Any other operand sets the clock.
     const operands = readOperands(READING_COMMANDS.get('date')!, words);
@@ -185,10 +181,11 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
   },
   git: (_, words) => evaluateGit(words),
   // A program may read other files, and name them by parts, and write the environment in another code.
-  jq: texts =>
-    texts.some(text => /(?:^|[\s;])(?:import|include)\b|\$ENV\b|(?<![\w."$-])env\b/.test(text))
-      ? 'unknown'
-      : 'read-only',
+  jq: (texts, words) => {
+    const program = findJqProgram(words) ?? '';
+    const isPlain = !program.includes('\0') && !/-\s*env\b/.test(program.replace(JQ_TEXT, ''));
+    return isPlain && !texts.some(text => JQ_ELSEWHERE.test(text)) ? 'read-only' : 'unknown';
+  },
   printf: texts => {
     // `-v` and `%n` assign a variable, and `PATH` is one.
     const [format = ''] = texts[0] === '--' ? texts.slice(1) : texts;
@@ -258,6 +255,21 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
   xargs: (_, words) => evaluateXargs(words),
 };
 
+/** Blanks and remarks may stand behind the dollar sign. */
+const JQ_ELSEWHERE = /(?:^|[\s;])(?:import|include)\b|\$\s*(?:#.*\s*)*ENV\b|(?<![\w."$-])env\b/;
+const JQ_TEXT = /"(?:[^"\\]|\\[^(])*"/g;
+
+function findJqProgram(words: readonly ShellWord[]): string | undefined {
+  for (let index = 0; index < words.length; index++) {
+    const { value } = words[index]!;
+    if (value === '--') return words[index + 1]?.value;
+    if (!isOption(value)) return value;
+    if (/^--(?:arg|argjson|rawfile|slurpfile)$/.test(value)) index += 2;
+    if (value === '--indent') index++;
+  }
+  return undefined;
+}
+
 const PS_OPTION_WITH_VALUE = /^(?:-?[a-zA-Z]*[CGgoOpqstUu]|--(?:cols|format|[gp]?pid|sort|user))$/;
 /** `ps eww` and `ps -auxe` show the environment of each process, with all keys in there. */
 const PS_WORD =
@@ -300,8 +312,17 @@ function evaluateFedCommand([program, ...args]: readonly ShellWord[]): CommandSa
   const name = program && getKnownProgramName(program.value);
   const command = name === undefined ? undefined : READING_COMMANDS.get(name);
   if (!name || !(command?.isHarmless || command?.takesAnyText)) return 'unknown';
-  return evaluateArguments(name, command, args);
+  return evaluateArguments(name, command, [...args, FED_WORD]);
 }
+
+const FED_WORD: ShellWord = {
+  value: '\0',
+  mayBeOption: true,
+  mayBeSeveral: true,
+  mayBeDevice: true,
+  isUnsafe: false,
+  runsCommands: false,
+};
 
 const XARGS_OPTION = /^-(?:-null|-no-run-if-empty|[0rtx]*(?:([nLPsdI])(.*))?)$/s;
 
@@ -328,7 +349,8 @@ function readOperands(
       break;
     }
     if (word.mayBeOption) {
-      if (!command.isHarmless) return undefined;
+      // One such as `--to-file=$HOME/x` surely is.
+      if (!command.isHarmless || isOption(value)) return undefined;
       operands.push(word);
     } else if (!isOption(value)) {
       operands.push(word);
@@ -548,7 +570,7 @@ function evaluateGit(words: readonly ShellWord[]): CommandSafety {
     if (output) return output;
   }
   // These two start the program that checks signatures.
-  if (texts.some(text => /%G|signature/.test(text))) return 'unknown';
+  if (texts.some(text => /%G|signature|^--(?:format|pretty)=.*\0/s.test(text))) return 'unknown';
   const operands = readOperands(command, rest)?.map(word => word.value);
   if (!operands) return 'unknown';
   return GIT_LISTING_FORMS[name]?.(operands, takeOptions(texts)) === false

@@ -6,7 +6,7 @@ import {
 } from '../commands/commandSplitting.ts';
 import { readShellText } from '../commands/shellTokens.ts';
 import { isSplitByShell, readLineVariables } from '../commands/shellWord.ts';
-import { noteAssignments, setVariables } from './lineVariables.ts';
+import { findSetNames, noteAssignments, setVariables } from './lineVariables.ts';
 import { type LineVariables, readWords, UNKNOWN_TEXT } from './lineWords.ts';
 import { followLine, getOwnCommand, type WorkingPlace } from './workingFolders.ts';
 import { readFedLines } from './wrappers.ts';
@@ -35,11 +35,18 @@ export interface LineEnd {
   fedLines: readonly string[];
 }
 
-export function* readLineSteps(line: string, start: WorkingPlace): Generator<LineStep, LineEnd> {
+/** What is known of the text that the shell puts in for a word, or nothing. */
+export type WordReader = (word: string, place: WorkingPlace) => string | undefined;
+
+export function* readLineSteps(
+  line: string,
+  start: WorkingPlace,
+  readKnownWord: WordReader = () => undefined,
+): Generator<LineStep, LineEnd> {
   const { tokens, substitutions } = readShellText(line);
   const commands = groupIntoCommands(leaveOutPatterns(tokens));
   const followed = followLine(tokens, start);
-  const variables = new Map<string, string[]>();
+  const variables = readUnsureVariables(commands, start.setOutside);
   const assigned = new Map<string, string[]>();
   const values = readLineVariables(commands);
   const pending = [...substitutions];
@@ -47,10 +54,14 @@ export function* readLineSteps(line: string, start: WorkingPlace): Generator<Lin
     const nextStart = commands[index + 1]?.start ?? Number.POSITIVE_INFINITY;
     const inside = pending.findIndex(it => it.start >= nextStart);
     const own = pending.splice(0, inside < 0 ? pending.length : inside);
-    const words = command.words.flatMap(word => readWords(word, variables));
+    const known = command.words.map(word => readKnownWord(word, followed.current));
+    const words = command.words.flatMap(
+      (word, index) => known[index] ?? readWords(word, variables),
+    );
     const step: LineStep = {
       command,
       words: command.words.flatMap((word, index) => {
+        if (known[index] !== undefined) return known[index];
         const read = readWords(word, variables);
         return index > 0 && isSplitByShell(word, values) ? [...read, ...read.flatMap(split)] : read;
       }),
@@ -67,6 +78,30 @@ export function* readLineSteps(line: string, start: WorkingPlace): Generator<Lin
   }
   const fedLines = [...pending.map(it => it.line), ...readFedLines(tokens)];
   return { place: followed.current, fedLines };
+}
+
+/**
+ * A loop may come back to a command after another one has set its variable, and `$(…)` may get it from
+ * the line around it. Then all values count, or none is known.
+ */
+function readUnsureVariables(
+  commands: readonly SimpleCommand[],
+  setOutside: ReadonlySet<string> = new Set(),
+): Map<string, string[]> {
+  const variables = new Map<string, string[]>();
+  const ways = findSetNames(commands);
+  for (const [name, [first, ...others]] of ways) {
+    if (setOutside.has(name) || others.some(way => way !== first)) {
+      variables.set(name, [UNKNOWN_TEXT]);
+    }
+  }
+  for (const { words } of commands) {
+    const isRepeated = words[0] === 'for' && (ways.get(words[1] ?? '')?.length ?? 0) > 1;
+    if (!isRepeated) continue;
+    const values = words.flatMap(word => readWords(word, variables));
+    setVariables(variables, values, UNKNOWN_TEXT);
+  }
+  return variables;
 }
 
 function split(word: string): string[] {

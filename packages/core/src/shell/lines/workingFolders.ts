@@ -10,6 +10,8 @@ export interface WorkingPlace {
   folders: readonly string[];
   /** It may also be any other folder. */
   isUnknown: boolean;
+  /** Variables that lines around this one set. */
+  setOutside?: ReadonlySet<string>;
 }
 
 /** One folder behind the other, as programs do that are told to. */

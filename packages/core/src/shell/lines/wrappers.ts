@@ -55,6 +55,8 @@ export function unwrapCommand(words: readonly string[]): InnerCommand | undefine
   if (!wrapper) return undefined;
   const { options, end } = readWrapperOptions(name, words);
   let start = end;
+  // For `env`, a dash alone empties the environment.
+  if (name === 'env' && words[start] === '-') start++;
   while (name !== 'xargs' && isEnvAssignmentToken(words[start] ?? '')) start++;
   start += wrapper.operands ?? 0;
   // `coproc NAME { make; }`, `time { make; }`: the group is not the program.
@@ -137,6 +139,7 @@ export function readFedLines(tokens: readonly ShellToken[]): string[] {
 function readsCommands(words: readonly string[]): boolean {
   const [program = '', ...args] = words.slice(words.findIndex(it => !isEnvAssignmentToken(it)));
   if (/^(?:at|batch)$/.test(normalizeExecutableName(program))) return true;
+  if (/^(?:\.|source)$/.test(program)) return /^\/dev\/(?:stdin|fd\/0)$/.test(args[0] ?? '');
   if (SHELLS.has(normalizeExecutableName(program))) {
     return args.includes('-s') || args.every(word => /^[-+](?!\w*c)/.test(word));
   }
@@ -174,9 +177,12 @@ export function readFindClauses(
 
 /** What `fd` runs for each name that it finds. */
 export function readFdCommand(args: readonly string[]): string[] {
-  const option = args.findIndex(word => /^(?:-\w*[xX]|--exec(?:-batch)?)$/.test(word));
+  const option = args.findIndex(word => /^(?:-\w*[xX]|--exec(?:-batch)?(?:=.*)?)$/s.test(word));
   const end = args.indexOf(';', option);
-  return option < 0 ? [] : args.slice(option + 1, end < 0 ? undefined : end);
+  if (option < 0) return [];
+  const [, attached] = /=(.*)$/s.exec(args[option]!) ?? [];
+  const rest = args.slice(option + 1, end < 0 ? undefined : end);
+  return attached === undefined ? rest : [attached, ...rest];
 }
 
 /** A plus that does not follow `{}` is a word like any other. */
@@ -203,7 +209,7 @@ const WRAPPERS: ReadonlyMap<string, Wrapper> = new Map(
       folder: /^(?:-[DR]|--chdir|--chroot)$/,
     },
     env: {
-      withValue: '-u -C --unset --chdir',
+      withValue: '-a -u -C --argv0 --unset --chdir',
       folder: /^(?:-C|--chdir)$/,
     },
     doas: { withValue: '-u -C' },
@@ -248,6 +254,28 @@ const WRAPPERS: ReadonlyMap<string, Wrapper> = new Map(
     'xvfb-run': { withValue: '-e -f -n -p -s -w' },
     busybox: { withValue: '' },
     toybox: { withValue: '' },
+    // These change the surroundings in which a program runs.
+    arch: { withValue: '' },
+    catchsegv: { withValue: '' },
+    chronic: { withValue: '' },
+    cpulimit: { withValue: '-l -e -p -P --limit --exe --pid --path' },
+    'dbus-run-session': { withValue: '' },
+    'dumb-init': { withValue: '-r --rewrite' },
+    eatmydata: { withValue: '' },
+    faketime: { withValue: '-p', operands: 1 },
+    fakeroot: { withValue: '-l -f -i -s -b --lib --faked' },
+    gosu: { withValue: '', operands: 1 },
+    ifne: { withValue: '' },
+    linux32: { withValue: '' },
+    linux64: { withValue: '' },
+    numactl: { withValue: '-N -m -i -p -C' },
+    proxychains: { withValue: '-f' },
+    proxychains4: { withValue: '-f' },
+    run0: { withValue: '-u -g -D' },
+    setarch: { withValue: '', operands: 1 },
+    'su-exec': { withValue: '', operands: 1 },
+    tini: { withValue: '-p -e' },
+    torsocks: { withValue: '-a -P -u -p' },
     xargs: {
       withValue:
         '-a -d -E -I -L -n -P -s --arg-file --delimiter --max-args --max-chars --max-lines --max-procs --process-slot-var --replace',
