@@ -75,11 +75,14 @@ export function createTestHome({
 /** Else each turn would lead to requests that no script expects. A test that wants them says so. */
 const SYSTEM_DEFAULTS = { memory: { enableManagedAutoMemory: false } };
 
+/** Without maintenance, for which each commit and fetch would start two more processes. */
 const GIT_SETTINGS = `[user]
 	name = Test User
 	email = user@example.com
 [init]
 	defaultBranch = main
+[maintenance]
+	auto = false
 `;
 
 /** What `git init` leaves, but in no time: most tests have a project, and starting git takes longer. */
