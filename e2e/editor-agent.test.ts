@@ -77,6 +77,7 @@ test('text that is not saved yet counts, and the change lands in it', async () =
   const path = join(home.project, 'notes.txt');
   writeFileSync(path, 'one\n');
   const buffers = new Map([[path, 'one\nunsaved\n']]);
+  let isFull = false;
   const client = await connect({
     capabilities: { fs: { readTextFile: true, writeTextFile: true } },
     handlers: {
@@ -86,6 +87,7 @@ test('text that is not saved yet counts, and the change lands in it', async () =
         return { content };
       },
       'fs/write_text_file': params => {
+        if (isFull) throw new Error('No room on the device');
         buffers.set(params['path'], params['content']);
         return {};
       },
@@ -116,6 +118,13 @@ test('text that is not saved yet counts, and the change lands in it', async () =
   server.addSteps({ toolCalls: [{ name: 'read_file', arguments: { file_path: path } }] }, DONE);
   await client.prompt(sessionId, 'Look again');
   expect(server.requests.at(-1)?.lastMessage).toContain('typed since');
+
+  isFull = true;
+  server.addSteps(edit('typed', 'lost'), DONE);
+  await client.prompt(sessionId, 'Write');
+  expect(server.requests.at(-1)?.lastMessage).toContain(
+    `${path} was not written: No room on the device`,
+  );
 });
 
 test('a cancelled turn ends at once with its command, and the next prompt runs', async () => {

@@ -176,6 +176,22 @@ test.each([
   expect(await judge(`cd sub && ${command}`, '')).toBe(verdict);
 });
 
+test.skipIf(process.platform === 'win32').each([
+  ['jq 1.7.1\n', 'jq . a.json', 'read-only'],
+  ['jq path:./e\n', 'jq . a.json', 'unknown'],
+  ['jq path:./e\n', 'ls | xargs jq .', 'unknown'],
+  ['jq path:./e\n', 'cat a.json', 'read-only'],
+  ['# path:./e\n', 'jq . a.json', 'read-only'],
+])('a version manager gets to read %j: %s is %s', async (versions, command, verdict) => {
+  const project = mkdtempSync(join(folder, 'versions-'));
+  mkdirSync(join(project, 'shims'));
+  writeFileSync(join(project, 'shims/jq'), '', { mode: 0o755 });
+  writeFileSync(join(project, '.tool-versions'), versions);
+  vi.stubEnv('PATH', `${join(project, 'shims')}:${process.env['PATH']}`);
+  expect(await classifyShellCommandSafety(command, project)).toBe(verdict);
+  vi.unstubAllEnvs();
+});
+
 describe('the settings of a repository', () => {
   let count = 0;
   function createRepository(settings: string): string {
