@@ -2,8 +2,8 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AcpTestClient, Frame } from '@tarn-code/testkit/acp/acpClient';
 import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
+import { toolServerProgram } from '@tarn-code/testkit/mcp/toolServerProgram';
 import type { AnswerPiece, ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import { projectFolder } from '@tarn-code/testkit/projectFolder';
 import { expect, test } from 'vitest';
 import { connect } from './support/acpClients.ts';
 import { allowedNow } from './support/busyMachine.ts';
@@ -14,7 +14,6 @@ import { call, DONE } from './support/steps.ts';
 
 useModelAndHome({ signedIn: true });
 
-const toolServer = join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
 const write = (name: string, content: string) => ({
   name: 'write_file',
   arguments: { file_path: join(home.project, name), content },
@@ -78,6 +77,7 @@ test('text that is not saved yet counts, and the change lands in it', async () =
   const path = join(home.project, 'notes.txt');
   writeFileSync(path, 'one\n');
   const buffers = new Map([[path, 'one\nunsaved\n']]);
+  let isFull = false;
   const client = await connect({
     capabilities: { fs: { readTextFile: true, writeTextFile: true } },
     handlers: {
@@ -87,6 +87,7 @@ test('text that is not saved yet counts, and the change lands in it', async () =
         return { content };
       },
       'fs/write_text_file': params => {
+        if (isFull) throw new Error('No room on the device');
         buffers.set(params['path'], params['content']);
         return {};
       },
@@ -117,6 +118,13 @@ test('text that is not saved yet counts, and the change lands in it', async () =
   server.addSteps({ toolCalls: [{ name: 'read_file', arguments: { file_path: path } }] }, DONE);
   await client.prompt(sessionId, 'Look again');
   expect(server.requests.at(-1)?.lastMessage).toContain('typed since');
+
+  isFull = true;
+  server.addSteps(edit('typed', 'lost'), DONE);
+  await client.prompt(sessionId, 'Write');
+  expect(server.requests.at(-1)?.lastMessage).toContain(
+    `${path} was not written: No room on the device`,
+  );
 });
 
 test('a cancelled turn ends at once with its command, and the next prompt runs', async () => {
@@ -313,7 +321,7 @@ test('a command that ends in the background speaks up by itself, once', async ()
 test('the client chooses model, mode and effort, and brings a tool server along', async () => {
   const client = await takeAgent();
   const { sessionId, configOptions } = await client.newSession(home.project, {
-    mcpServers: [{ name: 'notes', command: process.execPath, args: [toolServer], env: [] }],
+    mcpServers: [{ name: 'notes', command: process.execPath, args: [toolServerProgram], env: [] }],
   });
   const model = configOptions?.find(({ id }) => id === 'model');
   expect(model).toMatchObject({ type: 'select', category: 'model' });
@@ -360,7 +368,9 @@ test('the prompts of a tool server are there for the editor and for the model', 
     return 'proceed_once';
   });
   const { sessionId } = await client.newSession(home.project, {
-    mcpServers: [{ name: 'post', command: process.execPath, args: [toolServer, '{}'], env: [] }],
+    mcpServers: [
+      { name: 'post', command: process.execPath, args: [toolServerProgram, '{}'], env: [] },
+    ],
   });
   server.addSteps(
     { toolCalls: [{ name: 'skill', arguments: { skill: 'letter', args: 'Ada the rain' } }] },
@@ -379,7 +389,7 @@ test('servers and models that the user adds later can be used at once', async ()
   await client.waitFor(() => hasCommand(client, 'model'));
   expect(hasCommand(client, 'letter')).toBe(false);
   home.write(join(home.tarnHome, 'settings.json'), {
-    mcpServers: { post: { command: process.execPath, args: [toolServer, '{}'] } },
+    mcpServers: { post: { command: process.execPath, args: [toolServerProgram, '{}'] } },
     modelProviders: { openai: [{ id: 'other-model', baseUrl: server.baseUrl }] },
   });
   await client.waitFor(() => hasCommand(client, 'letter'));

@@ -87,14 +87,16 @@ test('after the daemon was killed, a cut prompt says so and an open question is 
   const { body: cut } = await killed.call('POST', `${path}/prompt`, say('Sleep'));
   await expect.poll(() => existsSync(join(home.project, 'begun'))).toBe(true);
   await waitForRecord(session.sessionId, 'touch begun');
+  const { body: waiting } = await killed.call('POST', `${path}/prompt`, say('Wake up'));
   killed.child.kill('SIGKILL');
   await killed.exited;
 
   const second = await startDaemon();
   await loadWhenFree(second, path);
-  expect((await second.call('GET', `${path}/turns/${cut.promptId}`)).body).toMatchObject({
-    state: 'interrupted',
-  });
+  for (const { promptId } of [cut, waiting]) {
+    const { body: turn } = await second.call('GET', `${path}/turns/${promptId}`);
+    expect(turn).toMatchObject({ state: 'interrupted' });
+  }
   const options = ['Tea', 'Milk'].map(label => ({ label, description: 'A drink.' }));
   const questions = [{ question: 'Which drink?', header: 'Drink', options, multiSelect: false }];
   server.addSteps(call('ask_user_question', { questions }));

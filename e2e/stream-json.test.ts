@@ -151,7 +151,10 @@ test('a rule that somebody writes into the settings counts in the running sessio
 test('nobody who could approve: calls are refused at once, also when the input closes', async () => {
   const direct = drive();
   server.addSteps(run('touch a'), DONE);
+  const refusal = { subtype: 'error', error: expect.stringContaining('"initialize"') };
+  expect(await direct.ask('set_model', { model: 'x' })).toMatchObject(refusal);
   direct.prompt('go');
+  expect(await direct.ask('interrupt')).toMatchObject(refusal);
   expect(await direct.result()).toMatchObject({
     result: 'Done.',
     permission_denials: [{ tool_input: { command: 'touch a' } }],

@@ -60,6 +60,9 @@ test('what messages say', () => {
 test('what a message answers', () => {
   const answer = read('text', { text: 'Why?' }, { parent_id: 'om_own' });
   expect(answer).toMatchObject({ parentId: 'om_own', envelope: { isReplyToBot: true } });
+  expect(read('text', { text: 'yes' }, { parent_id: 'om_picture' })).toMatchObject({
+    envelope: { isNoAnswer: true },
+  });
   const body = { content: JSON.stringify({ text: 'Ask @_user_2' }) };
   const mentions = [{ ...bob, id: 'ou_bob' }];
   const data = { items: [{ msg_type: 'text', body, mentions }] };

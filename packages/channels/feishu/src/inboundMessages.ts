@@ -47,6 +47,11 @@ export function toEnvelope(event: unknown, rules: InboundRules): InboundMessage 
   const names = own.map(({ name }) => name);
   const text = stripLeadingMentionNames(named, names, rules.messagePrefix).trim();
   const parentId = readText(message, 'parent_id');
+  const isGroup = readText(message, 'chat_type') !== 'p2p';
+  const isMentioned = own.length > 0;
+  const isReplyToBot = parentId !== undefined && rules.isOwn?.(parentId) === true;
+  // A colleague's picture has no text that could be quoted.
+  const isForColleague = isGroup && parentId !== undefined && !isReplyToBot && !isMentioned;
   return {
     kind: 'message',
     files: content.files,
@@ -58,9 +63,10 @@ export function toEnvelope(event: unknown, rules: InboundRules): InboundMessage 
       messageId,
       text,
       displayText: text,
-      isGroup: readText(message, 'chat_type') !== 'p2p',
-      isMentioned: own.length > 0,
-      isReplyToBot: parentId !== undefined && rules.isOwn?.(parentId) === true,
+      isGroup,
+      isMentioned,
+      isReplyToBot,
+      ...(isForColleague && { isNoAnswer: true }),
       isFromBot: readText(sender, 'sender_type') === 'app',
       mentionedMemberIds: mentions.flatMap(({ id }) => (id && id !== rules.botOpenId ? [id] : [])),
     },

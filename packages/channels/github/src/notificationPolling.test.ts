@@ -128,6 +128,26 @@ test('a mention that is added later counts, and no other change of a comment doe
   expect(ownComments).toEqual(['By the bot itself']);
 });
 
+test('what somebody else has written into a text is no word of its author', async () => {
+  const { answers, polling, notify, getTexts } = openPolling();
+  const path = '/repos/o/r/issues/10';
+  const user = { login: 'ann' };
+  const edited = { node_id: 'n', user, body: '@bot do it', updated_at: at(9) };
+  const say = async (editor: string | undefined, id: number) => {
+    answers['/../graphql'] = { data: { node: { editor: editor ? { login: editor } : null } } };
+    answers[path] = { ...edited, created_at: at(8) };
+    answers[`${path}/comments`] = [{ ...edited, id, created_at: at(8) }];
+    notify(10);
+    Object(answers['/notifications'])[0].updated_at = at(10 + id);
+    answers['version'] = id;
+    await polling.poll();
+    return getTexts().length;
+  };
+  expect(await say('Bob', 1)).toBe(0);
+  expect(await say('Ann', 2)).toBe(1);
+  expect(await say(undefined, 3)).toBe(2);
+});
+
 test('a repository may get a new name, and strange ones are looked up once', async () => {
   const { answers, polling, requests, say, getTexts } = openPolling({ groupPolicy: 'allowlist' });
   const notify = async (repository: string, minute: number) => {

@@ -6,6 +6,7 @@ import { addRecent, type CursorKeeper, type DedupeKeys } from './cursor.ts';
 import { githubApi, isOutOfReach } from './githubApi.ts';
 import { type GithubAnswer, type GithubClient, GithubError, readList } from './githubClient.ts';
 import type { GithubSettings } from './githubSettings.ts';
+import { findLastEditor } from './lastEditor.ts';
 import {
   buildRouteMetadata,
   extractFromSubjectUrl,
@@ -180,6 +181,10 @@ export class NotificationPolling {
     if (isOld || isSameLogin(issue.author, botUsername)) return undefined;
     const isMentioned = mentionsBot(issue.body, botUsername);
     if (requiresMention && !isMentioned) return undefined;
+    if (await this.isForged(issue.nodeId, issue.author)) {
+      cursor.apply({ dispatchedBodies: [key] });
+      return undefined;
+    }
     const envelope = this.makeEnvelope(context, {
       author: issue.author,
       isFromBot: issue.isFromBot,
@@ -208,7 +213,20 @@ export class NotificationPolling {
       title: readText(data, 'title') ?? '',
       body: removeHiddenText(readText(data, 'body') ?? ''),
       createdAt: readText(data, 'created_at') ?? '',
+      nodeId: readText(data, 'node_id'),
     };
+  }
+
+  /** What somebody else has written into a comment is no word of its author. */
+  private async isForged(nodeId: string | undefined, author: string): Promise<boolean> {
+    const { client, log } = this.options;
+    if (nodeId === undefined) return false;
+    const editor = await this.call(`findLastEditor(${nodeId})`, signal =>
+      findLastEditor(client, nodeId, signal),
+    );
+    if (editor === undefined || isSameLogin(editor, author)) return false;
+    log(`a text of ${author} was changed by ${editor}, so it gets no answer`);
+    return true;
   }
 
   private async fetchNewComments(
@@ -221,7 +239,7 @@ export class NotificationPolling {
     const comments = await this.call(`listComments(${threadId})`, signal =>
       client.listAll(path, { signal }),
     );
-    return comments.flatMap(comment => {
+    const found = comments.flatMap(comment => {
       const id = readMember(comment, 'id');
       const at = readText(comment, 'created_at') ?? '';
       const author = readLogin(comment, 'user');
@@ -243,8 +261,16 @@ export class NotificationPolling {
       const facts = { author, isFromBot, messageId, text, isMentioned, issue };
       const envelope = this.makeEnvelope(context, facts);
       const dedupe = { dispatchedComments: [key] };
-      return { envelope, issueNumber, dedupe, createdAt };
+      const isEdited = (readText(comment, 'updated_at') ?? at) !== at;
+      const editedId = isEdited ? readText(comment, 'node_id') : undefined;
+      return { message: { envelope, issueNumber, dedupe, createdAt }, author, editedId };
     });
+    const genuine: FoundMessage[] = [];
+    for (const { message, author, editedId } of found) {
+      if (await this.isForged(editedId, author)) cursor.apply(message.dedupe);
+      else genuine.push(message);
+    }
+    return genuine;
   }
 
   /** The reason of a notification stays the same for weeks. Only the event tells that somebody asked now. */

@@ -22,6 +22,7 @@ export interface GithubIssue {
   title: string;
   body: string;
   createdAt: string;
+  nodeId?: string | undefined;
 }
 
 /** Nothing for commits, releases and whatever else GitHub tells of. */

@@ -41,6 +41,17 @@ test('what others have written is neither an answer of the sender nor his comman
   }
 });
 
+test('a reply to a colleague is no answer to the bot, also when it is to a photo or in another chat', () => {
+  const photo = { message_id: 2, date: 0, chat: { id: -5, type: 'supergroup' }, photo: [] };
+  const fields = { chat: photo.chat, reply_to_message: photo };
+  expect(read('yes', fields)).toMatchObject({ isNoAnswer: true });
+  expect(read('@my_bot yes', fields)).not.toHaveProperty('isNoAnswer');
+  const via_bot = { id: 9, is_bot: true, first_name: 'Weather' };
+  for (const other of [{ external_reply: {} }, { via_bot }]) {
+    expect(read('yes', other)).toMatchObject({ isNoAnswer: true });
+  }
+});
+
 test('only a topic is a thread, and its first message answers nobody', () => {
   const created = {
     message_id: 2,

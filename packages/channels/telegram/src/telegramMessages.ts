@@ -20,6 +20,10 @@ export interface TelegramMessage {
   message_thread_id?: number;
   is_topic_message?: boolean;
   reply_to_message?: TelegramMessage;
+  /** The message that this one answers, when it stands in another chat. */
+  external_reply?: object;
+  /** The program that has made the text, which its sender only chose from a list. */
+  via_bot?: TelegramUser;
   /** Who wrote it, when the sender has only passed it on. */
   forward_origin?: TelegramOrigin;
   /** A service message: it has made the topic, and nobody wrote it. */
@@ -92,6 +96,11 @@ export function toEnvelope(
   const { from, chat, message_id, message_thread_id, is_topic_message } = first;
   const replied = first.reply_to_message?.forum_topic_created ? undefined : first.reply_to_message;
   const referencedText = replied?.text ?? replied?.caption;
+  const isGroup = chat.type !== 'private';
+  const isReplyToBot = replied?.from?.id === bot.id;
+  // A colleague's photo has no text that could be quoted.
+  const isForColleague = isGroup && replied !== undefined && !isReplyToBot && !isMentioned;
+  const isNoAnswer = Boolean(origin || first.via_bot || first.external_reply || isForColleague);
   return {
     channelName,
     senderId: String(from.id),
@@ -104,12 +113,12 @@ export function toEnvelope(
     text,
     displayText: text,
     ...(referencedText && { referencedText }),
-    isGroup: chat.type !== 'private',
+    isGroup,
     isMentioned,
-    isReplyToBot: replied?.from?.id === bot.id,
+    isReplyToBot,
     isFromBot: from.is_bot,
     mentionedMemberIds,
-    ...(origin && { isNoAnswer: true }),
+    ...(isNoAnswer && { isNoAnswer }),
   };
 }
 

@@ -9,6 +9,7 @@ import {
 import type { ConfigParameters } from '@tarn-code/core/config/parameters';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { WorkspaceContext } from '@tarn-code/core/files/workspaceContext';
+import { rememberGitKeysOf } from '@tarn-code/core/git/gitKeys';
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import { resolveCliGenerationConfig } from '@tarn-code/core/models/generationConfig';
 import { type ModelChange, ModelsConfig } from '@tarn-code/core/models/modelsConfig';
@@ -70,6 +71,7 @@ export async function loadCliConfig(
   const targetDir = host.parameters?.targetDir ?? process.cwd();
   applyRuntimeFolder(merged, targetDir);
   rememberEnvironmentKeys();
+  rememberGitKeysOf(targetDir);
 
   let lastFolder = targetDir;
   const readFolderTrust = (folder: string) => {

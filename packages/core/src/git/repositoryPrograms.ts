@@ -16,6 +16,7 @@ import {
   readTextIfPossible,
   resolveNamed,
 } from './gitFolders.ts';
+import { rememberGitKeys } from './gitKeys.ts';
 import { readSubmodulePaths } from './submodulePaths.ts';
 
 export interface RepositoryPrograms {
@@ -61,7 +62,10 @@ function readFolder(folder: GitFolder, visited: Set<string>): RepositoryPrograms
   const commonFolder = getCommonFolder(folder.path);
   const settings: GitSetting[] = [];
   for (const file of [join(commonFolder, 'config'), join(folder.path, 'config.worktree')]) {
-    const parsed = parseGitConfig(readTextIfPossible(file) ?? '');
+    const text = readTextIfPossible(file) ?? '';
+    // The command that is judged may print them.
+    rememberGitKeys(text);
+    const parsed = parseGitConfig(text);
     if (!parsed) return ANY;
     settings.push(...parsed);
   }

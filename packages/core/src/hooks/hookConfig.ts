@@ -13,6 +13,8 @@ export interface HookRegistryEntry {
   enabled: boolean;
   /** The kind of subagent that the hook belongs to. */
   agentScope?: string;
+  /** The extension that has brought it. */
+  extensionName?: string;
 }
 
 /** Keys of the `hooks` settings that say how hooks work, beside the names of events. */

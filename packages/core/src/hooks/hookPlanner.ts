@@ -65,11 +65,14 @@ function accepts(
   return names.some(name => matchesToolPattern(matcher, name));
 }
 
-/** Only within a source: a project must not displace a guard of the user by giving its name. */
+/**
+ * Only within a source: a project must not displace a guard of the user by giving its name, and no
+ * extension that of another one.
+ */
 function dropRepeated(entries: HookRegistryEntry[]): HookRegistryEntry[] {
   const seen = new Set<string>();
   return entries.filter(entry => {
-    const key = JSON.stringify([entry.source, getHookIdentity(entry)]);
+    const key = JSON.stringify([entry.source, entry.extensionName, getHookIdentity(entry)]);
     const isNew = !seen.has(key);
     seen.add(key);
     return isNew;

@@ -47,8 +47,8 @@ export class HookRegistry {
     const { config } = this;
     this.processHooksConfiguration(config.getUserHooks(), 'user');
     this.processHooksConfiguration(config.getProjectHooks(), 'project');
-    for (const { isActive, hooks } of config.getExtensions()) {
-      if (isActive) this.processHooksConfiguration(hooks, 'extensions');
+    for (const { isActive, hooks, name } of config.getExtensions()) {
+      if (isActive) this.processHooksConfiguration(hooks, 'extensions', name);
     }
   }
 
@@ -56,7 +56,7 @@ export class HookRegistry {
   processHooksConfiguration(
     hooks: Record<string, unknown> | undefined,
     source: HookSource,
-    agentScope?: string,
+    extensionName?: string,
   ): void {
     for (const [name, definitions] of Object.entries(hooks ?? {})) {
       if (HOOKS_CONFIG_FIELDS.includes(name)) continue;
@@ -67,10 +67,10 @@ export class HookRegistry {
           `Hook definitions for event "${name}" from source "${source}" is not an array. Skipping.`,
         );
       } else {
-        const scope = agentScope === undefined ? {} : { agentScope };
+        const owner = extensionName === undefined ? {} : { extensionName };
         for (const definition of definitions) {
           const entries = readDefinition(definition, name, source, this.warnUser);
-          this.entries.push(...entries.map(entry => ({ ...entry, ...scope })));
+          this.entries.push(...entries.map(entry => ({ ...entry, ...owner })));
         }
       }
     }
@@ -159,8 +159,9 @@ function readDefinition(
 }
 
 function getStateKey(entry: HookRegistryEntry): string {
-  const { source, eventName, matcher, agentScope } = entry;
-  return JSON.stringify([source, eventName, matcher, getHookIdentity(entry), agentScope]);
+  const { source, eventName, matcher, agentScope, extensionName } = entry;
+  const owner = [agentScope, extensionName];
+  return JSON.stringify([source, eventName, matcher, getHookIdentity(entry), ...owner]);
 }
 
 const log = createDebugLogger('HOOKS');

@@ -39,6 +39,19 @@ test('all sources have their say, and none displaces the guard of another', asyn
     },
     projectHooks: { SessionEnd: [{ matcher: 'any', hooks: [guard('project')] }] },
   });
+  config.getExtensions = () =>
+    ['one', 'two'].map(name => ({
+      ...{
+        id: name,
+        name,
+        path: files.project,
+        isActive: true,
+        config: { name },
+        contextFiles: [],
+      },
+      hooks: { SessionEnd: [{ hooks: [guard(name)] }] },
+    }));
+  await hooks.reload();
   const { project } = files;
   const skill = command('echo "$TARN_CODE_SKILL_ROOT" >> ran') as never;
   const id = config.getSessionId();
@@ -46,7 +59,7 @@ test('all sources have their say, and none displaces the guard of another', asyn
   hooks.getSessionHooksManager().addSessionHook(id, 'SessionEnd', '*', skill, options);
   await end(hooks);
   await end(hooks);
-  expect(files.read('ran').trim().split('\n')).toEqual(['user', 'project', project]);
+  expect(files.read('ran').trim().split('\n')).toEqual(['user', 'project', 'one', 'two', project]);
 });
 
 test('a clone that nobody has trusted runs nothing', async () => {

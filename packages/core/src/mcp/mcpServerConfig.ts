@@ -114,6 +114,14 @@ export function matchesAnyServerPattern(name: string, patterns: readonly string[
   return patterns.some(pattern => matchesServerPattern(name, pattern));
 }
 
+/** For the list that keeps servers out: `mail` also means a server that is called "Mail". */
+export function isExcludedServer(name: string, excluded: readonly string[] = []): boolean {
+  return matchesAnyServerPattern(
+    name.toLowerCase(),
+    excluded.map(pattern => pattern.toLowerCase()),
+  );
+}
+
 /** `*` stands for any run of characters and `?` for one; the rest must be identical. */
 export function matchesServerPattern(name: string, pattern: string): boolean {
   let nameAt = 0;

@@ -22,7 +22,7 @@ test('says why a tool server is not there', () => {
   const config = new Config({
     mcpServers: { both: server('own'), 'git-hub': server('a'), wiki: server('b') },
     allowedMcpServers: ['both', 'git-*', 'off', 'wait', 'secret?'],
-    excludedMcpServers: ['git-hub', 'nobody', 'wiki'],
+    excludedMcpServers: ['Git-Hub', 'nobody', 'wiki'],
     runtimeMcpServers: new Map([['wait', server('c')]]),
     mcpServersPendingApproval: new Set(['wait']),
   });

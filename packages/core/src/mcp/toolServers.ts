@@ -6,7 +6,11 @@ import type {
   ToolRegistryHost,
   ToolRegistryMcpManager,
 } from '../tools/base/toolRegistry.ts';
-import { type MCPServerConfig, matchesAnyServerPattern } from './mcpServerConfig.ts';
+import {
+  isExcludedServer,
+  type MCPServerConfig,
+  matchesAnyServerPattern,
+} from './mcpServerConfig.ts';
 import { getWantedMcpServers } from './serverAdmission.ts';
 
 /** What the choice of tool servers asks of a session. */
@@ -95,12 +99,12 @@ export function getMcpServerUnavailableReason(
   if (!Object.hasOwn(config.getMergedMcpServers(), name)) return undefined;
   const allowed = config.getAllowedMcpServers();
   if (allowed && !matchesAnyServerPattern(name, allowed)) return 'not_allowed';
-  if (matchesAnyServerPattern(name, config.getExcludedMcpServers() ?? [])) return 'excluded';
+  if (isExcludedServer(name, config.getExcludedMcpServers())) return 'excluded';
   return config.isMcpServerPendingApproval(name) ? 'pending_approval' : undefined;
 }
 
 export function isMcpServerDisabled(config: ToolServerHost, name: string): boolean {
-  if (matchesAnyServerPattern(name, config.getExcludedMcpServers() ?? [])) return true;
+  if (isExcludedServer(name, config.getExcludedMcpServers())) return true;
   if (Object.hasOwn(config.mcpServers, name)) return false;
   const owner = config
     .getActiveExtensions()

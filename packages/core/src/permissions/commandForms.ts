@@ -10,7 +10,12 @@ import { getCommandSegments, normalizeExecutableName } from '../shell/commands/c
 import { readShellText, stripQuoting } from '../shell/commands/shellTokens.ts';
 import { noteAssignments, setVariables } from '../shell/lines/lineVariables.ts';
 import { expandWord, type LineVariables, UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
-import { readFedLines, readFindClauses, unwrapCommand } from '../shell/lines/wrappers.ts';
+import {
+  readFdCommand,
+  readFedLines,
+  readFindClauses,
+  unwrapCommand,
+} from '../shell/lines/wrappers.ts';
 
 /** The simple commands of a line by its text alone, those inside of substitutions included. */
 export function getCommandPieces(line: string, depth = 0): string[] {
@@ -101,7 +106,7 @@ const MAX_DEPTH = 8;
 const MAX_LAUNCHER_WORDS = 50;
 
 const LAUNCHERS =
-  /^(?:npx|pnpx|bunx|uvx|hyperfine|watchexec|nodemon|concurrently|cross-env|tmux|screen|(?:npm|pnpm|yarn) (?:exec|dlx)|(?:uv|poetry|pipenv|pdm|hatch|conda) run|bundle exec|(?:docker|podman)(?: compose)? (?:exec|run)) /;
+  /^(?:npx|pnpx|bunx|uvx|hyperfine|watchexec|nodemon|concurrently|cross-env|tmux|screen|(?:npm|pnpm|yarn) (?:exec|dlx)|(?:uv|poetry|pipenv|pdm|hatch|conda) run|bundle exec|direnv exec|git (?:submodule foreach|bisect run|rebase)|kubectl exec|(?:docker|podman)(?: compose)? (?:exec|run)) /;
 
 /** Their first word names a container or what to do. */
 const NAMING_LAUNCHERS = /^(?:docker|podman|tmux|screen) /;
@@ -153,6 +158,9 @@ function addWordForms(
   if (/^(?:[$`]|\0?$)/.test(program)) addWordForms(forms, args, depth + 1, read);
   if (normalizeExecutableName(program) === 'find') {
     for (const clause of readFindClauses(args)) addWordForms(forms, clause.words, depth + 1, read);
+  }
+  if (/^fd(?:find)?$/.test(normalizeExecutableName(program))) {
+    addWordForms(forms, readFdCommand(args), depth + 1, read);
   }
   const launcher = LAUNCHERS.exec([normalizeExecutableName(program), ...args].join(' '))?.[0];
   if (launcher) {

@@ -8,7 +8,12 @@ export function matchesCommandPattern(pattern: string, command: string): boolean
   return matchesNormalisedCommand(pattern, stripLeadingVariableAssignments(command));
 }
 
+/**
+ * For rules that ask or refuse. `git push:*` means `git push *` here, as well as names that begin so;
+ * a rule that allows stays with the names: `npm run deploy:*` is not `npm run deploy`.
+ */
 export function matchesNormalisedCommand(pattern: string, command: string): boolean {
+  if (pattern.endsWith(':*') && matchesWildcards(`${pattern.slice(0, -2)} *`, command)) return true;
   return (
     matchesWholeCommand(pattern, command) ||
     (!pattern.includes('*') && command.startsWith(`${pattern} `))

@@ -5,6 +5,7 @@ import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { Config } from '../config/config.ts';
 import type { PermissionRuleType } from '../config/valueTypes.ts';
+import { getMcpToolName } from '../mcp/tools/mcpToolNames.ts';
 import { isDangerousBashRule } from './dangerousRules.ts';
 import { PermissionManager } from './permissionManager.ts';
 import { type PermissionDecision, parseRule } from './ruleParser.ts';
@@ -213,6 +214,9 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'echo "$(env A=1 rm x)"', 'deny'],
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'ls | xargs -n 1 rm', 'deny'],
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'find . -name x -exec rm {} +', 'deny'],
+  [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'fd -e log -x rm', 'deny'],
+  [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'fd rm', 'allow'],
+  [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, "git submodule foreach 'rm x'", 'deny'],
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'flock lock -c "rm x"', 'deny'],
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, "su - bob --command='ls; rm x'", 'deny'],
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'watch -n 1 rm x', 'deny'],
@@ -265,8 +269,10 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash'], deny: ['Read(./secrets/**)'] }, 'ssh localhost cat secrets/k', 'deny'],
   [{ allow: ['Bash'], deny: ['Read(./secrets/**)'] }, 'ssh host cat secrets/k', 'allow'],
   [{ allow: ['Bash'], deny: ['Read(./secrets/**)'] }, 'find . -exec cat {} +', 'ask'],
+  [{ allow: ['Bash'], deny: ['Read(./secrets/**)'] }, 'fd . -X cat', 'ask'],
   [{ allow: ['Bash'], deny: ['Read(./secrets/**)'] }, 'tar czf a.tgz .', 'ask'],
   [{ allow: ['Bash'], deny: ['Read(./secrets/**)'] }, 'tar c -C secrets k', 'deny'],
+  [{ allow: ['Bash'], deny: ['Read(./secrets/**)'] }, 'tar cf - .', 'ask'],
   [{ allow: ['Bash'], deny: ['Read(./secrets/**)'] }, 'ln -s secrets s', 'deny'],
   [{ allow: ['Bash'], deny: ['Read(./secrets/**)'] }, 'mv secrets s', 'deny'],
   [{ allow: ['Bash'], deny: ['Read(./secrets/**)'] }, 'tar xf a.tar; mv a b; ln -s a b', 'allow'],
@@ -478,6 +484,26 @@ test("what the user allowed his own server is not for the project's of that name
   expect(await judge('mcp__other__write')).toBe('allow');
   expect(await manager.wouldAllow(['mcp__hub__write'], { toolName: 'mcp__hub__write' })).toBe(true);
 });
+
+test.each([
+  ['mcp__mail', 'Mail', true],
+  ['mcp__MAIL__*', 'Mail', true],
+  ['mcp__my mail__send', 'My Mail', true],
+  ['mcp__mail', 'mailer', false],
+  ['mcp__mail__sen', 'Mail', false],
+])(
+  '%s forbids sending by the server %s: %s, and allows nothing but itself',
+  async (rule, server, isMeant) => {
+    const context = { toolName: getMcpToolName(server, 'send') };
+    expect(await createManager({ deny: [rule] }).evaluate(context)).toBe(
+      isMeant ? 'deny' : 'default',
+    );
+    expect(await createManager({ ask: [rule] }).evaluate(context)).toBe(
+      isMeant ? 'ask' : 'default',
+    );
+    expect(await createManager({ allow: [rule] }).evaluate(context)).toBe('default');
+  },
+);
 
 test('long commands and many rules take no time worth speaking of', async () => {
   const allow = Array.from({ length: 100 }, (_, index) => `Bash(tool${index} *)`);

@@ -120,8 +120,12 @@ export class PermissionManager {
     cwd: string,
     owner: PlaceOwner = this.config,
   ): Array<string | undefined> {
+    // What looks like a change to a file, in a line that changes none, shows it.
     const closed = extractShellOperationsAcrossCommand(command, cwd).flatMap(operation =>
-      findClosedFiles(owner, operation),
+      findClosedFiles(owner, {
+        ...operation,
+        showsContent: operation.showsContent || operation.virtualTool === 'edit',
+      }),
     );
     const isAllowed = (filePath: string | undefined) =>
       filePath !== undefined &&

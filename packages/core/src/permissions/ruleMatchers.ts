@@ -1,5 +1,10 @@
 import { createDebugLogger } from '../log/debugLogger.ts';
-import { getServerPart, normalizeMcpToolName, replaceUnsafe } from '../mcp/tools/mcpToolNames.ts';
+import {
+  forbidsMcpTool,
+  getServerPart,
+  normalizeMcpToolName,
+  replaceUnsafe,
+} from '../mcp/tools/mcpToolNames.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
 import { isThisMachine } from '../utils/network/addressRanges.ts';
 import { matchesCommandPattern } from './commandPatterns.ts';
@@ -76,7 +81,9 @@ export function coversTool(rule: PermissionRule, context: PermissionCheckContext
   return [context.toolName, ...(context.toolAliases ?? [])].some(
     name =>
       toolMatchesRuleToolName(rule.toolName, name) ||
-      (rule.toolName.startsWith('mcp__') && matchesMcpPattern(rule.toolName, name)),
+      (rule.toolName.startsWith('mcp__') &&
+        (matchesMcpPattern(rule.toolName, name) ||
+          (rule.restricts === true && forbidsMcpTool(rule.toolName, name)))),
   );
 }
 

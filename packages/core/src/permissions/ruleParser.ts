@@ -27,6 +27,8 @@ export interface PermissionRule {
   paramMatchers?: readonly ParamMatcher[];
   /** The parentheses don't balance: the rule never matches. */
   invalid?: boolean;
+  /** It forbids or asks. */
+  restricts?: boolean;
   /** A skill has granted it, and the user may never have seen it. */
   fromSkill?: boolean;
 }

@@ -56,7 +56,7 @@ export class SessionRules {
   }
 
   addPersistent(raw: string, type: PermissionRuleType): PermissionRule {
-    const rule = parseRule(raw);
+    const rule = parseRuleOf(type, raw);
     if (rule.invalid) {
       warnAboutMalformed(raw, type);
     } else if (type === 'allow' && this.strippedAllowRules && isDangerousAllowRule(rule)) {
@@ -81,7 +81,7 @@ export class SessionRules {
     type: PermissionRuleType,
     { trustGated = false, fromSkill = false }: SessionRuleOptions = {},
   ): PermissionRule {
-    const rule = { ...parseRule(raw), ...(fromSkill && { fromSkill }) };
+    const rule = { ...parseRuleOf(type, raw), ...(fromSkill && { fromSkill }) };
     if (rule.invalid) {
       warnAboutMalformed(raw, type);
       return rule;
@@ -148,11 +148,15 @@ export class SessionRules {
 function parseAll(rules: readonly string[], type: PermissionRuleType): PermissionRule[] {
   const parsed: PermissionRule[] = [];
   for (const raw of rules) {
-    const rule = parseRule(raw);
+    const rule = parseRuleOf(type, raw);
     if (rule.invalid) warnAboutMalformed(raw, type);
     else addOnce(parsed, rule);
   }
   return parsed;
+}
+
+function parseRuleOf(type: PermissionRuleType, raw: string): PermissionRule {
+  return { ...parseRule(raw), ...(type !== 'allow' && { restricts: true }) };
 }
 
 function warnAboutMalformed(raw: string, type: PermissionRuleType): void {

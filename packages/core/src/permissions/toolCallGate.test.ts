@@ -102,6 +102,8 @@ test.each<[ApprovalMode, readonly [string, Args], string]>([
   ['auto-edit', edit('.tarn/notes.md'), 'ask'],
   ['auto-edit', edit('.tarn/plans/notes.md'), 'run'],
   ['auto-edit', edit('.lsp.json'), 'ask'],
+  ['auto-edit', edit('.vscode/settings.json'), 'ask'],
+  ['auto-edit', edit('.vscode/launch.json'), 'run'],
   ['auto-edit', bash('sed -i s/a/b/ .env'), 'ask'],
   ['auto-edit', edit('.git/hooks/pre-commit'), 'ask'],
   ['auto-edit', edit('docs/TARN.md'), 'ask'],

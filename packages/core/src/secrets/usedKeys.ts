@@ -8,6 +8,13 @@ export function rememberUsedKeys(...values: Array<string | undefined>): void {
   for (const value of values) if (value && value.length >= MIN_KEY_LENGTH) usedKeys.add(value);
 }
 
+/** People choose shorter ones. Those of a server for trying out, such as "postgres", are no secret. */
+export function rememberUsedPassword(value: string): void {
+  if (value.length >= MIN_KEY_LENGTH || CHOSEN_PASSWORD.test(value)) usedKeys.add(value);
+}
+
+const CHOSEN_PASSWORD = /^(?=.*\d)(?=.*[a-z])(?=.*[^a-z\d]).{8,}$/;
+
 /**
  * Servers on one's own machine take any word for a key, such as "ollama" or "not-needed". Those occur in
  * texts, where nobody must miss them.

@@ -42,6 +42,12 @@ test('what has no meaning is left out, and known hooks stay', () => {
   });
 });
 
+test('a skill of another program lists its tools in one text', () => {
+  const tools = 'Read, Bash (git add:*) Grep,Bash(npm run a, b)';
+  const { allowedTools } = parse(`${NAMED}allowed-tools: ${tools}`);
+  expect(allowedTools).toEqual(['Read', 'Bash (git add:*)', 'Grep', 'Bash(npm run a, b)']);
+});
+
 test('a skill that the agent has written itself gives it no rights', () => {
   const hooks = 'hooks: { Stop: [{ hooks: [{ type: command, command: x }] }] }';
   const skill = parse(`${NAMED}source: auto-skill\nallowedTools: [Bash]\n${hooks}`);

@@ -27,7 +27,7 @@ export function parseSkillContent(
     );
   }
   const header = parseFrontMatter(frontMatter);
-  const allowedTools = header['allowedTools'] ?? header['allowed-tools'];
+  const allowedTools = header['allowedTools'] ?? splitToolList(header['allowed-tools']);
   const { model, paths, requires } = header;
   const errors = [
     findNameFault(header['name']),
@@ -137,6 +137,11 @@ function readPriority(value: unknown, filePath: string): number | undefined {
   if (typeof value === 'number' && Number.isFinite(value)) return value;
   log.warn(`Ignoring invalid priority value in ${filePath}: expected a finite number.`);
   return undefined;
+}
+
+/** Other programs know this spelling, and write one text: `Read, Bash(git add *)`. */
+function splitToolList(value: unknown): unknown {
+  return typeof value === 'string' ? value.match(/[^\s,()]+\s*(?:\([^)]*\))?/g) : value;
 }
 
 function readTexts(value: unknown): string[] {

@@ -10,7 +10,7 @@ export interface RecalledPrompt {
   code?: string | undefined;
 }
 
-/** Keeps on the disk which prompts have begun and how they have ended. */
+/** Keeps on the disk which prompts were accepted and how they have ended. */
 export interface PromptLedger {
   noteInFlight(sessionId: string, promptId: string): void;
   /**

@@ -71,6 +71,8 @@ export async function sendPrompt(
     throw new PromptQueueFullError(limit, entry.pendingPromptCount, sessionId);
   }
   const prompt = createPendingPrompt(request, options.promptId, clientId);
+  // Before its sender learns that it was taken: a daemon that is killed then can still tell of it.
+  state.options.services?.promptLedger?.noteInFlight(sessionId, prompt.promptId);
   const hadToQueue = entry.pendingPromptList.length > 0;
   entry.pendingPromptCount++;
   entry.pendingPromptList.push(prompt);
@@ -222,7 +224,6 @@ function beginPrompt(state: BridgeState, entry: SessionEntry, prompt: PendingPro
   // Else only the first cancel of a session would ever be told.
   entry.cancelBroadcastWithoutPrompt = false;
   delete entry.todoStopGuardAwaitingQueuedPromptOwnerPromptId;
-  state.options.services?.promptLedger?.noteInFlight(entry.sessionId, prompt.promptId);
 }
 
 function settleActivePromptState(state: BridgeState, entry: SessionEntry, promptId: string): void {

@@ -26,7 +26,10 @@ export interface ChannelEnvelope {
   isGroup: boolean;
   isMentioned: boolean;
   isReplyToBot: boolean;
-  /** It was written before the question that is open now, though it arrives after that. */
+  /**
+   * It can't answer the question that is open now: it was written before that, by somebody else, or to
+   * somebody else.
+   */
   isNoAnswer?: boolean;
   /** The adapter only hears it. It becomes a part of the group's history, and no prompt. */
   isOverheard?: boolean;

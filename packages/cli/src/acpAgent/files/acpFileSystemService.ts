@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { realpath, stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { FileSystemCapabilities } from '@agentclientprotocol/sdk';
+import { extractErrorMessage } from '@tarn-code/acp-bridge/errors/errorDetail';
 import type {
   ReadTextFileRequest,
   ReadTextFileResponse,
@@ -81,7 +82,11 @@ export class AcpFileSystemService implements FileSystemService {
     const text = _meta?.lineEnding === 'crlf' ? content.replace(/\r?\n/g, '\r\n') : content;
     const { sessionId } = this;
     // The editor may still write it later. Then it is not what was seen last, and has to be read again.
-    await this.client.request('fs/write_text_file', { path, content: text, sessionId }, signal);
+    const params = { path, content: text, sessionId };
+    await this.client.request('fs/write_text_file', params, signal).catch(error => {
+      signal?.throwIfAborted();
+      throw new Error(describeFailedWrite(path, error), { cause: error });
+    });
     this.seen.set(path, fingerprint(text));
   }
 
@@ -181,6 +186,13 @@ function fingerprint(text: string): string {
   return createHash('sha256')
     .update(text.replace(/^\ufeff/, '').replaceAll('\r\n', '\n'))
     .digest('base64url');
+}
+
+/** In the client's own words, where it has more to say than the protocol's "Internal error". */
+export function describeFailedWrite(path: string, error: unknown): string {
+  const reason = extractErrorMessage(error).trim();
+  const isTelling = reason !== '' && !/^internal error\.?$/i.test(reason);
+  return `${path} was not written: ${isTelling ? reason : 'the editor gives no reason.'}`;
 }
 
 /** A message that is longer than the editor takes ends the connection. */

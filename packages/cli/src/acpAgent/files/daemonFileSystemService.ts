@@ -16,6 +16,7 @@ import { StructuredToolError } from '@tarn-code/core/tools/base/toolBase';
 import { ToolErrorType } from '@tarn-code/core/tools/base/toolTypes';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import type { AcpClient } from '../acpClient.ts';
+import { describeFailedWrite } from './acpFileSystemService.ts';
 
 /**
  * Writes through the daemon, so that what its clients change at the same moment isn't lost. Both have the
@@ -60,9 +61,9 @@ export class DaemonFileSystemService implements FileSystemService {
           ToolErrorType.INVALID_TOOL_PARAMS,
         );
       }
-      throw kind === undefined
-        ? error
-        : new Error(readText(data, 'hint') ?? kind, { cause: error });
+      signal?.throwIfAborted();
+      const reason = kind === undefined ? describeFailedWrite(path, error) : undefined;
+      throw new Error(reason ?? readText(data, 'hint') ?? kind, { cause: error });
     }
   }
 }

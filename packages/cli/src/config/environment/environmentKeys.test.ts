@@ -14,6 +14,9 @@ test.each([
   ['STRIPE_KEY', 'sk-live-51Habcdefghijk', '[redacted]'],
   ['AWS_SECRET_ACCESS_KEY', '/Jalr7XUtnFEMI/K7MDENG/bPxRfiCYEXAMPLEKE', '[redacted]'],
   ['DATABASE_URL', 'postgres://app:0123456789abcdef@db/app', 'postgres://app:[redacted]@db/app'],
+  ['STRIPE', 'sk_live_51Habcdefghijklmn', '[redacted]'],
+  ['PGPASSWORD', 'Hk93!pqa', '[redacted]'],
+  ['PGPASSWORD', 'postgres1', 'postgres1'],
   ['TLS_PRIVATE_KEY', folder, folder],
   ['KEYBOARD_LAYOUT', 'us-intl-0123456789', 'us-intl-0123456789'],
 ])('of %s, the output of commands keeps no secret', (name, value, shown) => {

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
-import { rememberUsedKeys } from '@tarn-code/core/secrets/usedKeys';
+import { rememberUsedKeys, rememberUsedPassword } from '@tarn-code/core/secrets/usedKeys';
+import { MARKED_KEY } from '@tarn-code/core/utils/text/secretPatterns';
 import { dotEnvSourcedKeys } from './environment.ts';
 
 /**
@@ -10,9 +11,10 @@ export function rememberEnvironmentKeys(): void {
   const own = Object.entries(process.env).filter(([name]) => !dotEnvSourcedKeys.has(name));
   for (const [name, value = ''] of own) {
     const password = /^\w+:\/\/[^/@:]*:([^/@]+)@/.exec(value)?.[1];
-    if (password) rememberUsedKeys(password);
+    if (password) rememberUsedPassword(password);
+    else if (value.search(MARKED_KEY) === 0) rememberUsedKeys(value);
     else if (KEY_NAME.test(name) && KEY_VALUE.test(value) && !isPath(value)) {
-      rememberUsedKeys(value);
+      (/PASS/i.test(name) ? rememberUsedPassword : rememberUsedKeys)(value);
     }
   }
 }

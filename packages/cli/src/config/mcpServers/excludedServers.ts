@@ -1,10 +1,10 @@
-import { matchesAnyServerPattern } from '@tarn-code/core/mcp/mcpServerConfig';
+import { isExcludedServer } from '@tarn-code/core/mcp/mcpServerConfig';
 
 /** For `changeEntry` of `mcp.excluded`: other sessions write the list, too. */
 export function excludeServer(name: string): (present: unknown) => unknown {
   return present => {
     const excluded = readList(present);
-    return matchesAnyServerPattern(name, excluded) ? excluded : [...excluded, name];
+    return isExcludedServer(name, excluded) ? excluded : [...excluded, name];
   };
 }
 

@@ -99,11 +99,10 @@ export class Session {
   /** Reads the input to its end, and completes what it asked for. */
   async run(): Promise<number> {
     let failure: { error: unknown } | undefined;
-    let isFirst = true;
+    let isDecided = false;
     const handle = (message: InputMessage) => {
-      if (isFirst) this.handleFirstMessage(message);
-      else this.handleMessage(message);
-      isFirst = false;
+      if (isDecided) this.handleMessage(message);
+      else isDecided = this.handleFirstMessage(message);
     };
     try {
       if (this.initialPrompt) handle({ ...this.initialPrompt });
@@ -147,17 +146,30 @@ export class Session {
 
   // Messages
 
-  /** Decides for good whether the program speaks the control protocol. */
-  private handleFirstMessage(message: InputMessage): void {
-    if (message.type !== 'control_request') {
-      // Nobody is there who could be asked: calls that need it are refused at once.
-      this.config.shouldAvoidPermissionPrompts = true;
-      if (message.type === 'user') this.turns.enqueueUserMessage(message);
-      return;
+  /**
+   * Decides for good whether the program speaks the control protocol. False when the message doesn't
+   * tell: who has not begun with "initialize" may not answer questions about tool calls either.
+   */
+  private handleFirstMessage(message: InputMessage): boolean {
+    if (message.type === 'control_request') {
+      if (!isInitialize(message)) {
+        this.refuseControlRequest(message);
+        return false;
+      }
+      this.ensureControlSystem();
+      this.initializeSdkMode(message);
+      return true;
     }
-    this.ensureControlSystem();
-    if (isInitialize(message)) this.initializeSdkMode(message);
-    else log.debug('Only "initialize" can be the first control request; this one is dropped.');
+    // Nobody is there who could be asked: calls that need it are refused at once.
+    this.config.shouldAvoidPermissionPrompts = true;
+    if (message.type === 'user') this.turns.enqueueUserMessage(message);
+    return true;
+  }
+
+  private refuseControlRequest({ request_id: requestId }: InputMessage): void {
+    const reason =
+      'The control protocol is off: its first message must be the request "initialize".';
+    this.outputAdapter.emitControlError(String(requestId ?? ''), reason);
   }
 
   private handleMessage(message: InputMessage): void {
@@ -167,7 +179,7 @@ export class Session {
         this.turns.enqueueUserMessage(message);
         break;
       case 'control_request':
-        if (!dispatcher) log.debug('Control system not enabled');
+        if (!dispatcher) this.refuseControlRequest(message);
         else if (isInitialize(message)) this.initializeSdkMode(message);
         else void dispatcher.dispatch(message);
         break;

@@ -13,8 +13,8 @@ import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { parseJson } from '@tarn-code/core/utils/json/parseJson';
 
 /**
- * Beside each transcript the daemon keeps which prompts have begun and how they have ended, so that it
- * can tell after a crash which ones were cut off.
+ * Beside each transcript the daemon keeps which prompts were accepted and how they have ended, so that
+ * it can tell after a crash which ones were cut off.
  */
 export type PromptLedgerRecord = { v: 1; promptId: string; at: number } & (
   | { state: 'in_flight'; tailUuid?: string }
@@ -105,7 +105,7 @@ export function readPromptLedgerRecords(
   return lines.flatMap(line => coercePromptLedgerRecord(parseJson(line)) ?? []);
 }
 
-/** Prompts that have begun and never ended: whoever ran them is gone. */
+/** Prompts that were accepted and never ended: whoever ran them is gone. */
 export function danglingInFlightPromptIds(records: readonly PromptLedgerRecord[]): string[] {
   const last = new Map<string, PromptLedgerRecord>();
   for (const record of records) last.set(record.promptId, record);

@@ -1,4 +1,5 @@
 import { CLAUDE_TOOL_NAMES } from '../../extensions/convert/claudeToolNames.ts';
+import { forbidsMcpTool } from '../../mcp/tools/mcpToolNames.ts';
 import { getTeamIdentity } from '../../runtime/asyncContexts.ts';
 import {
   ToolDisplayNames,
@@ -66,7 +67,7 @@ export function selectAgentTools(
   const selected = available.filter(
     tool =>
       !excluded.has(tool) &&
-      !denied.some(entry => isMeant(entry, tool)) &&
+      !denied.some(entry => isMeant(entry, tool) || forbidsMcpTool(entry, tool)) &&
       wanted.some(entry => isMeant(entry, tool)),
   );
   if (selected.length === 0 && tools) {
@@ -88,7 +89,12 @@ export function findUnknownTools(
   available: readonly string[],
 ): string[] {
   return [...tools, ...disallowedTools].filter(
-    entry => !available.some(tool => isMeant(toToolName(entry), tool)),
+    entry =>
+      !available.some(
+        tool =>
+          isMeant(toToolName(entry), tool) ||
+          (disallowedTools.includes(entry) && forbidsMcpTool(entry, tool)),
+      ),
   );
 }
 

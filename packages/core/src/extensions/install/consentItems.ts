@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { SubagentConfig } from '../../agents/definitions/subagentConfig.ts';
 import { readApprovalMode } from '../../config/approvalMode.ts';
 import { LspConfigLoader } from '../../lsp/lspConfigLoader.ts';
+import type { LspServerConfig } from '../../lsp/lspTypes.ts';
 import type { MCPServerConfig } from '../../mcp/mcpServerConfig.ts';
 import { readSkillsFolder } from '../../skills/skillFolders.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
@@ -44,10 +45,7 @@ export async function collectConsentItems(record: ExtensionRecord): Promise<Cons
     ),
     ...new LspConfigLoader(path)
       .loadExtensionConfigs([record])
-      .map(
-        ({ name, command = name, args = [] }) =>
-          ({ kind: 'language-server', text: [command, ...args].join(' ') }) as const,
-      ),
+      .map(server => ({ kind: 'language-server', text: describeLanguageServer(server) }) as const),
     ...(config.settings ?? []).map(
       ({ name, description }) =>
         ({ kind: 'setting', text: description ? `${name}: ${description}` : name }) as const,
@@ -75,24 +73,56 @@ function describeAgent({ approvalMode, mcpServers = {}, hooks = {} }: SubagentCo
 }
 
 function describeServer(server: MCPServerConfig): string {
-  const { httpUrl, url, tcp, command = '', args = [], env = {}, cwd, authProviderType } = server;
-  const variables = Object.entries(env).map(([name, value]) => `${name}=${value}`);
-  const program = [...variables, command, ...args].join(' ');
+  const { httpUrl, url, tcp, command = '', args = [], env, cwd, authProviderType } = server;
+  const program = describeProgram(command, args, env);
   const address = httpUrl ?? url ?? tcp;
   // Such a server gets a token of the user's own account.
   if (address) return authProviderType ? `${address} (${authProviderType})` : address;
   return cwd ? `${program} (${cwd})` : program;
 }
 
+function describeLanguageServer(server: LspServerConfig): string {
+  const { name, command = name, args, env, transport, socket = {} } = server;
+  const program = describeProgram(command, args, env);
+  const { path, host = 'localhost', port } = socket;
+  return transport === 'stdio' ? program : `${program} (${path ?? `${host}:${port}`})`;
+}
+
+/** With its variables: one such as `NODE_OPTIONS` makes another program of it. */
+function describeProgram(
+  command: string,
+  args: readonly string[] = [],
+  env: Readonly<Record<string, string>> = {},
+): string {
+  const variables = Object.entries(env).map(([name, value]) => `${name}=${value}`);
+  return [...variables, command, ...args].join(' ');
+}
+
 function describeHooks(hooks: object): string[] {
   return Object.entries(hooks).flatMap(([event, definitions]) =>
     [definitions].flat().flatMap(definition => {
-      const list = isRecord(definition) ? definition['hooks'] : undefined;
-      return (Array.isArray(list) ? list : []).filter(isRecord).map(hook => {
-        const { command, url, prompt, env } = hook;
-        const variables = isRecord(env) ? `${JSON.stringify(env)} ` : '';
-        return `${event}: ${variables}${command ?? url ?? prompt}`;
-      });
+      const { hooks: list, matcher } = isRecord(definition) ? definition : {};
+      const place = matcher ? `${event} (${matcher})` : event;
+      return (Array.isArray(list) ? list : [])
+        .filter(isRecord)
+        .map(hook => `${place}: ${describeHook(hook)}`);
     }),
   );
+}
+
+/** Only what a hook of this type uses: the author could write anything beside it. */
+function describeHook({
+  type,
+  command,
+  url,
+  prompt,
+  env,
+  ...more
+}: Record<string, unknown>): string {
+  if (type === 'prompt') return String(prompt);
+  if (type !== 'http') return `${isRecord(env) ? `${JSON.stringify(env)} ` : ''}${command}`;
+  const { headers, allowedEnvVars: names } = more;
+  // The values of these variables leave the machine.
+  const sent = Array.isArray(names) && names.length > 0 ? ` (${names.join(', ')})` : '';
+  return `${url}${isRecord(headers) ? ` ${JSON.stringify(headers)}` : ''}${sent}`;
 }

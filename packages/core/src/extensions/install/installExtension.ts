@@ -167,7 +167,10 @@ async function askForConsent(
     ));
   const newItems = old ? findNewItems(items, await collectConsentItems(old)) : items;
   if (old && newItems.length === 0) return;
-  const source = [installMetadata?.source, installMetadata?.pluginName].filter(Boolean).join(':');
+  const { source: from, pluginName, externalContent } = installMetadata ?? {};
+  const place = [from, pluginName].filter(Boolean).join(':');
+  // A marketplace may lead to anybody's files.
+  const source = externalContent ? `${place} (${externalContent.source})` : place;
   const isAgreed = await requestConsent({
     name,
     version,

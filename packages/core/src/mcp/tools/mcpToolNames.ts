@@ -30,6 +30,26 @@ export function normalizeMcpToolName(name: string): string {
   return sanitizeToolNameForProvider(`${PREFIX}${getServerPart(server)}__${tool}`);
 }
 
+/**
+ * For lists that forbid: `mcp__mail` also means the tools of a server that is called "Mail". A list that
+ * allows takes names to the letter.
+ */
+export function forbidsMcpTool(entry: string, toolName: string): boolean {
+  if (!entry.startsWith(PREFIX) || !toolName.startsWith(PREFIX)) return false;
+  const [wanted, name] = [simplify(entry), simplify(toolName)];
+  if (entry.endsWith('*')) return name.startsWith(wanted.slice(0, -1));
+  return name === wanted || (!/^mcp__.+?__/s.test(entry) && name.startsWith(`${wanted}__`));
+}
+
+/** Without what a provider's rules have made of the name. */
+function simplify(name: string): string {
+  const [, server = '', tool] = /^mcp__(.+?)(?:__(.*))?$/s.exec(name) ?? [];
+  return [server, ...(tool === undefined ? [] : [tool])].reduce(
+    (start, part) => `${start}__${replaceUnsafe(part.toLowerCase()).replace(HASHED, '')}`,
+    'mcp',
+  );
+}
+
 /** What stands for the server in the names of its tools. Two underscores end it. */
 export function getServerPart(server: string): string {
   const safe = replaceUnsafe(server).replace(/_{2,}/g, '_').replace(/^_|_$/g, '');

@@ -58,6 +58,8 @@ const PERSISTENCE_PATH_PATTERNS: readonly RegExp[] = [
   /(?:^|\/)\.(?:bashrc|bash_profile|bash_login|bash_logout|bash_aliases|profile|xprofile|zshrc|zshenv|zprofile|zlogin|zlogout)$/,
   /(?:^|\/)\.ssh(?:\/|$)/,
   /(?:^|\/)(?:\.husky|\.config\/(?:fish|git))\//,
+  // An open editor follows its settings at once, and they name programs.
+  /(?:^|\/)(?:\.vscode\/(?:settings|tasks)\.json|\.idea\/.*|[^/]+\.code-workspace)$/,
   /\/(?:launchagents|launchdaemons|autostart|systemd|profile\.d|cron\.[a-z]+)\//,
 ];
 

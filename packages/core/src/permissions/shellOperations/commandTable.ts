@@ -159,8 +159,10 @@ const SED_OUTPUT = /(?:^|[;{}\n\d$]|\/[gpiIm\d]*)[ \t]*w[ \t]+([^\n]+)/;
 const editStream: CommandHandler = (given, place) => {
   // What follows `i` in the same word is the suffix of a copy, whatever letters it has.
   const args = given.map(word => (/^-[nErsuz]*i/.test(word) ? '-i' : word));
-  const isInPlace = args.some(word => /^(?:-i$|--in-place(?:=|$))/.test(word));
-  const hasScript = args.some(word => /^(?:-[a-zA-Z]*[ef]|--expression|--file)/.test(word));
+  // Behind the two dashes, `-i` is a file.
+  const options = args.slice(0, args.indexOf('--') >>> 0);
+  const isInPlace = options.some(word => /^(?:-i$|--in-place(?:=|$))/.test(word));
+  const hasScript = options.some(word => /^(?:-[a-zA-Z]*[ef]|--expression|--file)/.test(word));
   const operands = getPositionalArgs(args, SED_FLAGS);
   const files = hasScript ? operands : operands.slice(1);
   const written = args.flatMap(word => SED_OUTPUT.exec(word)?.[1] ?? []);
@@ -169,6 +171,27 @@ const editStream: CommandHandler = (given, place) => {
     ...fileOperations('write_file', written, place),
   ];
 };
+
+/** `perl -pi -e` changes files as `sed -i` does, and `perl -ne` shows them. */
+const runOverFiles: CommandHandler = (args, place) => {
+  const isInPlace = args.some(word => /^-[acflnpsw\d]*i/.test(word));
+  const isScript = (word = '') => /^-[a-z\d]*[eE]$/.test(word);
+  const operands = args.filter(
+    (word, index) => !word.startsWith('-') && !isScript(args[index - 1]),
+  );
+  const files = args.some(isScript) ? operands : operands.slice(1);
+  return fileOperations(isInPlace ? 'edit' : 'read_file', files, place);
+};
+
+const AWK_FLAGS = '-f -F -v -i -l --file --field-separator --assign --include';
+const runAwk: CommandHandler = (args, place) => {
+  const isInPlace = /(?:^|\n)(?:-i|--include)[=\n]?inplace(?:\n|$)/.test(args.join('\n'));
+  const tool = isInPlace ? 'edit' : 'read_file';
+  return afterFirst(tool, AWK_FLAGS, /^(?:-f|--file)/)(args, place);
+};
+
+const editor: CommandHandler = (args, place) =>
+  (['read_file', 'edit'] as const).flatMap(it => each(it, '-c -S -s -u -U -T --cmd')(args, place));
 
 const CURL_FLAGS = flags(
   '-o --output -u --user -A --user-agent -H --header -d --data --data-ascii --data-binary --data-raw --data-urlencode --json -X --request -F --form --form-string -e --referer -T --upload-file --cacert --capath --cert --key --pass -m --max-time --connect-timeout -r --range --limit-rate -b --cookie -c --cookie-jar --proxy -U --proxy-user -K --config --netrc-file --resolve --connect-to -w --write-out -x -Y --speed-limit --speed-time -y --max-filesize --proto --proto-redir -E --cert-type --key-type --retry --retry-delay --retry-max-time --output-dir --url -C --continue-at -D --dump-header -P --ftp-port -Q --quote -t --telnet-option -z --time-cond --max-redirs --interface --stderr --trace --trace-ascii --unix-socket --dns-servers --ciphers --tls-max',
@@ -227,12 +250,12 @@ const tar: CommandHandler = (args, place) => {
   const letters = /^[a-zA-Z]+$/.test(first) ? first : '';
   const packs = /[cru]/.test(letters) || args.some(word => PACKING_TAR_OPTION.test(word));
   if (!packs) return intoFolder('-C', '--directory', TAR_FLAGS)(args, place);
-  const operands = getPositionalArgs(args, flags(`${TAR_FLAGS} -C --directory`));
-  // The letters without a dash take their values from the words that follow.
+  // The letters without a dash take their values from the words that follow, also a mere `-`.
   const values = letters ? 1 + [...letters].filter(it => /[fbCTXLNgHVFK]/.test(it)).length : 0;
+  const operands = getPositionalArgs(args.slice(values), flags(`${TAR_FLAGS} -C --directory`));
   const folder = getFlagValue(args, '-C', '--directory', flags(`${TAR_FLAGS} -C --directory`));
   const from = enterFolders(place, folder === undefined ? [] : [folder]);
-  return reachingBelow(fileOperations('read_file', operands.slice(values), from));
+  return reachingBelow(fileOperations('read_file', operands, from));
 };
 
 const TAR_FLAGS = '-f -T -X -b -L -N --file --exclude --files-from';
@@ -483,16 +506,14 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
   ),
   readelf: each('read_file', '-p -R -x --string-dump'),
   jq,
-  awk: afterFirst(
-    'read_file',
-    '-f -F -v -i -l --file --field-separator --assign',
-    /^(?:-f|--file)/,
-  ),
+  awk: runAwk,
   bat: each('read_file', '-l -r -H --language --line-range --highlight-line --theme --style'),
   expand: each('read_file', '-t --tabs'),
   csplit: firstOnly,
   look: afterFirst('read_file', '-t --terminate', /^$/),
   nano: each('read_file', '-r -s -T --fill --speller --tabsize'),
+  ed: editor,
+  vim: editor,
   sdiff: each('read_file', '-I -w --ignore-matching-lines --width'),
   split: firstOnly,
   yq: afterFirst('read_file', '-I -o -p --indent --output-format --input-format', /^$/),
@@ -554,10 +575,13 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
   unxz: compress,
   xz: compress,
   patch: each('edit', '-B -d -D -F -g -i -o -p -r -V -Y -z'),
+  perl: runOverFiles,
+  ruby: runOverFiles,
   sed: editStream,
 
   mkdir: each('write_file', '-m --mode'),
   tee: each('write_file'),
+  sponge: each('write_file'),
   dd: convertFile,
   tar,
   zip,
@@ -574,6 +598,21 @@ export function tellsOnlyAbout(name: string): boolean {
   return /^(?:wc|stat|file|cksum|\w+sum)$/.test(name);
 }
 
+/** Names under which systems have the same program a second time. */
+const OTHER_NAMES: Readonly<Record<string, string>> = {
+  base32: 'base64',
+  batcat: 'bat',
+  ex: 'vim',
+  gawk: 'awk',
+  hd: 'hexdump',
+  mawk: 'awk',
+  nawk: 'awk',
+  nvim: 'vim',
+  vi: 'vim',
+  view: 'vim',
+};
+
 export function getCommandHandler(name: string): CommandHandler | undefined {
-  return BY_NAME.get(name);
+  // Where the system's own programs are others, those of GNU have a `g` in front: `gsed`.
+  return BY_NAME.get(name) ?? BY_NAME.get(OTHER_NAMES[name] ?? name.replace(/^g/, ''));
 }

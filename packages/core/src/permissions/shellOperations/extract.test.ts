@@ -43,6 +43,12 @@ test.each([
   ['sed -i.bak s/a/b/ f.txt', 'edit f.txt'],
   ['sed -ie s/a/b/ f.txt', 'edit f.txt'],
   ['sed -s -n -e p f.txt', 'read f.txt'],
+  ['sed p -- -i f.txt', 'read -i, read f.txt'],
+  ['perl -0pi.bak -e s/a/b/ f.txt', 'edit f.txt'],
+  ['gawk -i inplace 1 f.txt', 'edit f.txt'],
+  ['gsed -n p f.txt', 'read f.txt'],
+  ['vi -c wq f.txt', 'read f.txt, edit f.txt'],
+  ['perl -MList::Util -lne print f.txt', 'read f.txt'],
   ['sed --expression=p f.txt', 'read f.txt'],
   ['curl -o out.txt https://h/x', 'write out.txt, fetch h'],
   ['curl -O https://h/x', 'write x, fetch h'],
@@ -106,7 +112,7 @@ test.each([
 
 test('whatever shows a file unasked is known', () => {
   const others =
-    '[ apt arch awk basename break bunzip2 bzip2 cal cargo cd command continue crontab date df dirname dirs dmesg docker dpkg echo egrep env exit expr false fd fdfind fgrep find free getent gh git go grep groups gunzip gzip history hostname id ifconfig ip jobs journalctl jq kill killall last locale lsblk lscpu lsof lspci lsusb man mount netstat npm nproc openssl pgrep pidof pip pip3 pkill popd printenv printf ps pstree pushd pwd read readlink realpath rg sed seq set sleep ss systemctl tar tee test top tr true tty ulimit umask uname unxz unzip uptime w wait whereis which who whoami xargs xz zgrep';
+    ': [ apt arch awk basename break bunzip2 bzip2 cal cargo cd command continue crontab date df dirname dirs dmesg docker dpkg echo egrep env exit expr false fd fdfind fgrep find free getent gh git go grep groups gunzip gzip history hostname id ifconfig ip jobs journalctl jq kill killall last locale lsblk lscpu lsof lspci lsusb man mount netstat npm nproc openssl pgrep pidof pip pip3 pkill popd printenv printf ps pstree pushd pwd read readlink realpath rg sed seq set sleep ss systemctl tar tee test top tr true tty ulimit umask uname unxz unzip uptime w wait whereis which who whoami xargs xz zgrep';
   const names = [...READING_COMMANDS.keys()].filter(name => !others.split(' ').includes(name));
   const unknown = names.filter(name => !/(?:read|list) k/.test(describeOperations(`${name} k`)));
   expect(unknown).toEqual([]);

@@ -8,7 +8,7 @@ import {
   readWords,
   UNKNOWN_TEXT,
 } from '../../shell/lines/lineWords.ts';
-import { readFindClauses, unwrapCommand } from '../../shell/lines/wrappers.ts';
+import { readFdCommand, readFindClauses, unwrapCommand } from '../../shell/lines/wrappers.ts';
 import { getCommandHandler, tellsOnlyAbout } from './commandTable.ts';
 import { readFileFilter } from './fileFilters.ts';
 import { readChosenFiles, readListedNames, takesWholeNames } from './listedNames.ts';
@@ -121,6 +121,12 @@ function extractFromWords(
   const name = normalizeExecutableName(command[0]!);
   const args = command.slice(1);
   if (name === 'find') return extractFind(args, place, depth);
+  if (/^fd(?:find)?$/.test(name)) {
+    const [started, ...rest] = readFdCommand(args);
+    // Without a `{}` the name comes last.
+    const found = [...rest, '{}'].map(word => word.replaceAll('{}', UNKNOWN_TEXT));
+    return started ? extractFromWords([started, ...found], place, depth + 1) : [];
+  }
   const operations = getCommandHandler(name)?.(args, place) ?? [];
   return tellsOnlyAbout(name) ? operations : operations.map(showContent);
 }

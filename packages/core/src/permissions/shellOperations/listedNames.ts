@@ -52,7 +52,7 @@ function listsNames([program = '', ...args]: readonly string[]): boolean {
 }
 
 /** Where links are followed, names may lead anywhere. */
-const FIND_WORD_WITH_OTHER_TEXT = /^-(?:f?print[f0]?.+|f?ls|exec|ok|L$|follow)/;
+const FIND_WORD_WITH_OTHER_TEXT = /^-(?:f?print(?!0?$)|f?ls|exec|ok|L$|follow)/;
 
 interface Lister {
   /** Without one of these options it prints something else. */

@@ -340,6 +340,7 @@ export const commandCorpus = {
     'mv a.txt c.txt',
     'cp a.txt c.txt',
     'ls | tee out.txt',
+    'ls | tee -- -a/../../.bashrc',
     'chmod +x a.txt',
     'git status && rm -rf x',
     'ls; touch x',

@@ -94,6 +94,7 @@ const PIP_SHOW: ReadingCommand = { short: 'fv', long: 'files verbose' };
 
 export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
   Object.entries<ReadingCommand>({
+    ':': { takesAnyText: true },
     '[': { rule: 'test' },
     arch: PLAIN,
     awk: { rule: 'awk' },
@@ -334,7 +335,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
         'after-context= before-context= byte-offset case-sensitive color= colors= column ' +
         'context= context-separator= count count-matches crlf encoding= engine= files ' +
         'files-with-matches files-without-match fixed-strings follow glob= glob-case-insensitive ' +
-        'heading hidden iglob= ignore-case ignore-file= include-zero invert-match json ' +
+        'heading hidden iglob= ignore-case include-zero invert-match json ' +
         'line-buffered line-number line-regexp max-columns= max-columns-preview max-count= ' +
         'max-depth= max-filesize= multiline multiline-dotall no-config no-filename no-heading ' +
         'no-ignore no-ignore-parent no-ignore-vcs no-line-number no-messages null null-data ' +

@@ -15,14 +15,44 @@ export function isSteeredByProject(
   folder: string,
 ): boolean {
   const judge = STEERED.get(program);
-  if (!judge) return false;
+  const mayBeChosen = startsChosenVersion([program, ...args]);
+  if (!judge && !mayBeChosen) return false;
   try {
-    return getFoldersAbove(folder).some(it => judge(it, args));
+    return getFoldersAbove(folder).some(
+      it => judge?.(it, args) || (mayBeChosen && choosesVersionByPath(it)),
+    );
   } catch {
     // A file that can't be read as text may still be read by the program.
     return true;
   }
 }
+
+/**
+ * Version managers put a small program of each name into the path. It starts the version that a file of
+ * the project names, and `jq path:./evil` is one as well. Others, such as `xargs`, start it in turn.
+ */
+function startsChosenVersion(words: readonly string[]): boolean {
+  if (!CHOOSING_FOLDER.test(process.env['PATH'] ?? '')) return false;
+  const names = words.filter(word => /^[\w.+-]+$/.test(word));
+  return names.some(name => CHOOSING_FOLDER.test(dirname(findExecutable(name) ?? '')));
+}
+
+const CHOOSING_FOLDER = /[\\/]shims(?=[\\/:;]|$)/;
+
+function choosesVersionByPath(folder: string): boolean {
+  return VERSION_FILES.some(name => VERSION_BY_PATH.test(readFileOrNothing(join(folder, name))));
+}
+
+const VERSION_FILES = [
+  '.tool-versions',
+  '.mise.toml',
+  'mise.toml',
+  '.config/mise.toml',
+  '.node-version',
+  '.python-version',
+  '.ruby-version',
+];
+const VERSION_BY_PATH = /^[^#\n]*(?:\bpath:|\.\.[\\/])/m;
 
 export function isSteerable(program: string): boolean {
   return STEERED.has(program);

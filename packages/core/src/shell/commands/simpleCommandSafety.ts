@@ -75,7 +75,8 @@ function evaluateCommandWords(words: readonly string[], variables?: KnownVariabl
   const name = program?.value.includes('\0') ? undefined : getKnownProgramName(program!.value);
   if (!name) return 'unknown';
   if (args.length === 1 && tellsVersion(name, args[0]!.value)) return 'read-only';
-  if (WRITING_COMMANDS.has(name) && args.some(({ value }) => !value.startsWith('-')))
+  // Behind `--` each word is a file, also one such as `-a/../../.bashrc`.
+  if (WRITING_COMMANDS.has(name) && args.some(({ value }) => value === '--' || !isOption(value)))
     return 'write';
   const command = READING_COMMANDS.get(name);
   if (!command) return 'unknown';

@@ -172,6 +172,13 @@ export function readFindClauses(
   return clauses;
 }
 
+/** What `fd` runs for each name that it finds. */
+export function readFdCommand(args: readonly string[]): string[] {
+  const option = args.findIndex(word => /^(?:-\w*[xX]|--exec(?:-batch)?)$/.test(word));
+  const end = args.indexOf(';', option);
+  return option < 0 ? [] : args.slice(option + 1, end < 0 ? undefined : end);
+}
+
 /** A plus that does not follow `{}` is a word like any other. */
 function endsClause(args: readonly string[], index: number): boolean {
   return args[index] === ';' || (args[index] === '+' && args[index - 1] === '{}');

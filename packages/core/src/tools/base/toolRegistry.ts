@@ -1,7 +1,7 @@
 import type { FunctionDeclaration } from '../../engine/contentGenerator/contentGenerator.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import { matchesAnyServerPattern } from '../../mcp/mcpServerConfig.ts';
-import { normalizeMcpToolName } from '../../mcp/tools/mcpToolNames.ts';
+import { isExcludedServer } from '../../mcp/mcpServerConfig.ts';
+import { forbidsMcpTool, normalizeMcpToolName } from '../../mcp/tools/mcpToolNames.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { compareNames } from '../../utils/text/compareNames.ts';
 import { isDiscoveredCommandTool, isDiscoveredMcpTool } from './discoveredTools.ts';
@@ -66,7 +66,9 @@ export class ToolRegistry<TManager extends ToolRegistryMcpManager = ToolRegistry
     const names = [name, ...aliases, ...getToolAliases(name).readable];
     if (names.some(candidate => disabled.has(candidate))) return true;
     if (!name.startsWith('mcp__')) return false;
-    return [...disabled].some(entry => normalizeMcpToolName(entry) === name);
+    return [...disabled].some(
+      entry => normalizeMcpToolName(entry) === name || forbidsMcpTool(entry.trim(), name),
+    );
   }
 
   registerTool(tool: DeclarativeTool): void {
@@ -236,7 +238,7 @@ export class ToolRegistry<TManager extends ToolRegistryMcpManager = ToolRegistry
     } finally {
       try {
         const excluded = this.config.getExcludedMcpServers() ?? [];
-        if (!matchesAnyServerPattern(server, excluded)) {
+        if (!isExcludedServer(server, excluded)) {
           this.config.setExcludedMcpServers([...excluded, server]);
         }
       } finally {
