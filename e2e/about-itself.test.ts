@@ -53,13 +53,15 @@ test('the size of the context is the same wherever it is asked for', async () =>
     used_tokens: used,
     tools: expect.arrayContaining([{ name: 'read_file', tokens: expect.any(Number) }]),
   });
+
+  program.prompt('/doctor memory 1');
+  const { result: memory } = await program.result();
+  expect(memory).toMatch(/Oversized results .*: 1\n/);
+  expect(memory).toContain('/compress can reclaim space');
+
+  program.prompt('go on');
+  await program.result();
   await program.close();
-
-  const memory = await run('/doctor memory 1', {}, '--resume', sessionId);
-  expect(memory.stdout).toMatch(/Oversized results .*: 1\n/);
-  expect(memory.stdout).toContain('/compress can reclaim space');
-
-  await run('go on', {}, '--resume', sessionId);
   const sent = server.requests.at(-1)!.bodyText.length / 4;
   expect(Math.abs(sent - used) / used).toBeLessThan(0.15);
 });
@@ -137,17 +139,14 @@ test('a healthy installation passes, and a broken one says what to do', async ()
   home.write(`${home.tarnHome}/settings.json`, {
     mcpServers: { broken: { command: join(home.project, 'missing') } },
   });
-  const broken = await run('/doctor');
-  expect(broken.code).toBe(1);
-  expect(broken.stderr).toMatch(/MCP servers\n ✗ broken: .+\n {5}-> Run \/mcp/);
-  expect(broken.stderr).toContain('0 warnings, 1 failures');
-
   const tools = join(home.home, 'bin');
   home.write(join(tools, 'x'), '');
   symlinkSync(process.execPath, join(tools, 'node'));
-  const withoutGit = await run('/doctor', { PATH: tools });
-  expect(withoutGit.code).toBe(1);
-  expect(withoutGit.stderr).toMatch(/ ⚠ Git: not available\n {5}-> Git features will be limited\./);
+  const broken = await run('/doctor', { PATH: tools });
+  expect(broken.code).toBe(1);
+  expect(broken.stderr).toMatch(/MCP servers\n ✗ broken: .+\n {5}-> Run \/mcp/);
+  expect(broken.stderr).toMatch(/ ⚠ Git: not available\n {5}-> Git features will be limited\./);
+  expect(broken.stderr).toContain('2 warnings, 1 failures');
 });
 
 test('a name from a project neither reaches the terminal as it is nor passes for a check', async () => {
@@ -248,27 +247,30 @@ test('a summary never takes the place of what somebody has written', async () =>
   home.write(`${home.home}/rc`, 'secret');
   home.write('.tarn/x', '');
   symlinkSync(`${home.home}/rc`, join(home.project, '.tarn', 'PROJECT_SUMMARY.md'));
-  const resume = ['--resume', sessionId];
-  expect(await run('/summary NOTES.md', {}, ...resume)).toMatchObject({
+  expect(await run('/summary NOTES.md', {}, '--resume', sessionId)).toMatchObject({
     code: 1,
     stderr: expect.stringContaining('not a generated summary'),
   });
-  expect(await run('/summary', {}, ...resume)).toMatchObject({
-    code: 1,
-    stderr: expect.stringContaining('is a link'),
+  const program = new StreamDriver(home, ['--resume', sessionId], server.env);
+  const ask = (prompt: string) => {
+    program.prompt(prompt);
+    return program.result();
+  };
+  const refused = (reason: string) => ({
+    is_error: true,
+    error: { message: expect.stringContaining(reason) },
   });
+  expect(await ask('/summary')).toMatchObject(refused('is a link'));
   expect(home.read('NOTES.md') + home.read(`${home.home}/rc`)).toBe('minesecret');
   expect(server.requests).toHaveLength(1);
-  expect(await run('/summary docs/state.md', {}, ...resume)).toMatchObject({ code: 0 });
-  expect(await run('/summary docs/state.md', {}, ...resume)).toMatchObject({ code: 0 });
+  expect(await ask('/summary docs/state.md')).toMatchObject({ is_error: false });
+  expect(await ask('/summary docs/state.md')).toMatchObject({ is_error: false });
   expect(home.read('docs/state.md')).toMatch(/^Summary\.\n<!-- tarn summary \S+ -->\n$/);
   // Writing into a pipe would wait for ever.
   rmSync(join(home.project, '.tarn', 'PROJECT_SUMMARY.md'));
   execFileSync('mkfifo', [join(home.project, '.tarn', 'PROJECT_SUMMARY.md')]);
-  expect(await run('/summary', {}, ...resume)).toMatchObject({
-    code: 1,
-    stderr: expect.stringContaining('not a generated summary'),
-  });
+  expect(await ask('/summary')).toMatchObject(refused('not a generated summary'));
+  await program.close();
 });
 
 test('a video reaches a model that can see it', async () => {

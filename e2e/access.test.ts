@@ -1,8 +1,8 @@
 import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { createServerEntry } from '@tarn-code/testkit/lsp/languageServer';
+import { toolServerProgram } from '@tarn-code/testkit/mcp/toolServerProgram';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import { projectFolder } from '@tarn-code/testkit/projectFolder';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
@@ -78,11 +78,10 @@ test('a rule that is added and deleted on the screen counts at once and after a 
 
 test('hooks and servers of the project stop after a "No" to trust, and run after a "Yes"', async () => {
   const log = join(home.project, 'hook-ran');
-  const program = join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
   home.write('.tarn/settings.json', {
     hooks: { UserPromptSubmit: [{ hooks: [{ type: 'command', command: `touch ${log}` }] }] },
     mcpServers: {
-      notes: { command: process.execPath, args: [program, '{}'] },
+      notes: { command: process.execPath, args: [toolServerProgram, '{}'] },
       // One that never gets ready.
       slow: { command: process.execPath, args: ['-e', 'setInterval(() => "neverReady", 1000)'] },
     },

@@ -1,8 +1,9 @@
 /** What agents may do, where they do it, and when they have to stop. */
+
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
+import { toolServerProgram } from '@tarn-code/testkit/mcp/toolServerProgram';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import { projectFolder } from '@tarn-code/testkit/projectFolder';
 import { expect, test } from 'vitest';
 import { runTarn, startPipedTarn } from './support/runTarn.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
@@ -26,13 +27,12 @@ test.each([
   async ({ isTrusted, isApproved }) => {
     if (isTrusted) home.trustProject();
     const log = path.join(home.home, 'server.log');
-    const stdioServer = path.join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
     const hook = { type: 'command', command: 'echo hooked >> hooked.txt' };
     const header = {
       name: 'helper',
       description: 'Helps',
       mcpServers: {
-        notes: { command: process.execPath, args: [stdioServer, JSON.stringify({ log })] },
+        notes: { command: process.execPath, args: [toolServerProgram, JSON.stringify({ log })] },
       },
       hooks: { PreToolUse: [{ hooks: [hook] }] },
     };

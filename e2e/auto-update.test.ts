@@ -5,7 +5,7 @@ import { promisify } from 'node:util';
 import { WITH_WAITING_PARENT } from '@tarn-code/testkit/homes/createTestHome';
 import { startTerminal } from '@tarn-code/testkit/terminal/terminalDriver';
 import { beforeEach, expect, test } from 'vitest';
-import { startPackageRegistry } from './support/releases.ts';
+import { makeRelease, startPackageRegistry } from './support/releases.ts';
 import { endAfterTest, home, letKeyboardRest, useModelAndHome } from './support/scenario.ts';
 
 useModelAndHome();
@@ -60,10 +60,9 @@ test('a host that takes care of updates is asked by the exit code', async () => 
   const registry = await startPackageRegistry(home.home);
   endAfterTest(registry.close);
   const own = { OPENAI_API_KEY: 'key', OPENAI_MODEL: 'model', TARN_CODE_HOST_UPDATE_RELAUNCH: '1' };
-  registry.publish('1.0.0');
-  registry.publish('1.1.0');
+  registry.announce('1.1.0');
   // The host has put the files somewhere, and no package manager knows of them.
-  const program = join(home.home, 'releases', '1.0.0', 'index.js');
+  const program = join(makeRelease(join(home.home, 'app'), '1.0.0'), 'index.js');
   const terminal = startTerminal(process.execPath, [program], {
     cwd: home.project,
     env: { ...home.env, ...registry.env, ...own },

@@ -2,8 +2,8 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AcpTestClient, Frame } from '@tarn-code/testkit/acp/acpClient';
 import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
+import { toolServerProgram } from '@tarn-code/testkit/mcp/toolServerProgram';
 import type { AnswerPiece, ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import { projectFolder } from '@tarn-code/testkit/projectFolder';
 import { expect, test } from 'vitest';
 import { connect } from './support/acpClients.ts';
 import { allowedNow } from './support/busyMachine.ts';
@@ -14,7 +14,6 @@ import { call, DONE } from './support/steps.ts';
 
 useModelAndHome({ signedIn: true });
 
-const toolServer = join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
 const write = (name: string, content: string) => ({
   name: 'write_file',
   arguments: { file_path: join(home.project, name), content },
@@ -322,7 +321,7 @@ test('a command that ends in the background speaks up by itself, once', async ()
 test('the client chooses model, mode and effort, and brings a tool server along', async () => {
   const client = await takeAgent();
   const { sessionId, configOptions } = await client.newSession(home.project, {
-    mcpServers: [{ name: 'notes', command: process.execPath, args: [toolServer], env: [] }],
+    mcpServers: [{ name: 'notes', command: process.execPath, args: [toolServerProgram], env: [] }],
   });
   const model = configOptions?.find(({ id }) => id === 'model');
   expect(model).toMatchObject({ type: 'select', category: 'model' });
@@ -369,7 +368,9 @@ test('the prompts of a tool server are there for the editor and for the model', 
     return 'proceed_once';
   });
   const { sessionId } = await client.newSession(home.project, {
-    mcpServers: [{ name: 'post', command: process.execPath, args: [toolServer, '{}'], env: [] }],
+    mcpServers: [
+      { name: 'post', command: process.execPath, args: [toolServerProgram, '{}'], env: [] },
+    ],
   });
   server.addSteps(
     { toolCalls: [{ name: 'skill', arguments: { skill: 'letter', args: 'Ada the rain' } }] },
@@ -388,7 +389,7 @@ test('servers and models that the user adds later can be used at once', async ()
   await client.waitFor(() => hasCommand(client, 'model'));
   expect(hasCommand(client, 'letter')).toBe(false);
   home.write(join(home.tarnHome, 'settings.json'), {
-    mcpServers: { post: { command: process.execPath, args: [toolServer, '{}'] } },
+    mcpServers: { post: { command: process.execPath, args: [toolServerProgram, '{}'] } },
     modelProviders: { openai: [{ id: 'other-model', baseUrl: server.baseUrl }] },
   });
   await client.waitFor(() => hasCommand(client, 'letter'));

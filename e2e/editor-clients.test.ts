@@ -2,14 +2,13 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Frame } from '@tarn-code/testkit/acp/acpClient';
-import { projectFolder } from '@tarn-code/testkit/projectFolder';
+import { toolServerProgram } from '@tarn-code/testkit/mcp/toolServerProgram';
 import { expect, test } from 'vitest';
 import { useAcpScene } from './support/acpClients.ts';
 import { call, DONE } from './support/steps.ts';
 import { waitForRecord } from './support/transcripts.ts';
 
 const scene = useAcpScene();
-const toolServer = join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
 const write = (name: string, content: string) =>
   call('write_file', { file_path: join(scene.home.project, name), content });
 const settingsPath = () => join(scene.home.home, '.tarn', 'settings.json');
@@ -64,7 +63,7 @@ test('a client renames, asks, rewinds and deletes a session', async () => {
 test('sessions share a tool server, and a client hosts one of its own', async () => {
   const { server, home } = scene;
   writeSettings({
-    mcpServers: { shared: { command: process.execPath, args: [toolServer] } },
+    mcpServers: { shared: { command: process.execPath, args: [toolServerProgram] } },
   });
   const asked: Frame[] = [];
   const client = await scene.connect({
@@ -87,7 +86,7 @@ test('sessions share a tool server, and a client hosts one of its own', async ()
   await expect.poll(listTools).toContainEqual(expect.stringMatching(/^mcp__shared__/));
   const processes = execFileSync('ps', ['-A', '-o', 'ppid=,args='], { encoding: 'utf8' });
   const own = processes.split('\n').filter(line => Number.parseInt(line, 10) === client.child.pid);
-  expect(own.filter(line => line.includes(toolServer))).toHaveLength(1);
+  expect(own.filter(line => line.includes(toolServerProgram))).toHaveLength(1);
   const added = await client.request('tarn/control/workspace/mcp_runtime_add', {
     name: 'hosted',
     config: { clientMcpOverWs: true, trust: true },

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { type Companion, startCompanion } from '@tarn-code/testkit/ide/startCompanion';
-import { projectFolder } from '@tarn-code/testkit/projectFolder';
+import { toolServerProgram } from '@tarn-code/testkit/mcp/toolServerProgram';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
 import { beforeEach, expect, test } from 'vitest';
 import {
@@ -77,9 +77,8 @@ test('an editor that goes away leaves the question in the terminal', async () =>
 });
 
 test("servers follow the editor's word on the folder", async () => {
-  const program = join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
   home.write(join(home.tarnHome, 'settings.json'), {
-    mcpServers: { notes: { command: process.execPath, args: [program, '{}'] } },
+    mcpServers: { notes: { command: process.execPath, args: [toolServerProgram, '{}'] } },
   });
   const isRunning = () =>
     terminal.childProcesses().some(({ command }) => command.includes('stdioServer'));

@@ -5,8 +5,8 @@ import { nativeNode } from '@tarn-code/testkit/terminal/nativeNode';
 import type { Screen } from '@tarn-code/testkit/terminal/screen';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
-import { afterEach, expect, test } from 'vitest';
-import { home, server, useModelAndHome } from './support/scenario.ts';
+import { expect, test } from 'vitest';
+import { endAfterTest, home, server, useModelAndHome } from './support/scenario.ts';
 
 /** How each dialog is opened. Those without a way of their own are asked by the program. */
 const OPENERS: Record<DialogName, string | undefined> = {
@@ -53,8 +53,6 @@ const many = <Item>(make: (name: string) => Item) => [
   ...Array.from({ length: 200 }, (_, index) => make(`entry-${index}`)),
 ];
 
-let terminals: TerminalDriver[] = [];
-
 useModelAndHome();
 
 const writeSettings = (renderer: string) =>
@@ -67,10 +65,6 @@ const writeSettings = (renderer: string) =>
       customThemes: Object.fromEntries(many(name => [name, { Foreground: 'White' }])),
     },
   });
-
-afterEach(async () => {
-  await Promise.all(terminals.map(terminal => terminal.close()));
-});
 
 const EMPTY_PROMPT = 'Eingabe schreiben';
 const findMarked = ({ lines }: Screen) => lines.find(line => /^[│ ]*❯ /.test(line));
@@ -95,30 +89,33 @@ test.for(INTERFACES)(
     if (!runtime) return skip('It needs Node.js 26.9 or newer.');
     writeSettings(renderer);
     const env = { ...server.env, TARN_CODE_LANG: 'de' };
-    terminals = SIZES.map(size => startTarn([], { home, env, runtime, ...size }));
-    const lists = await Promise.all(terminals.map(openAll));
-    for (const found of lists) {
-      expect(found).toEqual(expect.arrayContaining(WITH_LIST));
-    }
-    for (const terminal of terminals) {
-      expect(terminal.output().includes('\u001b]0;taken')).toBe(false);
-    }
+    const terminal = startTarn([], { home, env, runtime, ...SIZES[0] });
+    endAfterTest(terminal.close);
+    const expected = WITH_LIST.flatMap(command =>
+      SIZES.map(({ columns, rows }) => `${command} ${columns}x${rows}`),
+    );
+    expect(await openAll(terminal)).toEqual(expect.arrayContaining(expected));
+    expect(terminal.output().includes('\u001b]0;taken')).toBe(false);
   },
 );
 
-/** Gives the commands whose dialogs have a list. */
+/** Gives what has a list, as "/theme 40x10". Half of the dialogs open in the smallest terminal, which then grows. */
 async function openAll(terminal: TerminalDriver): Promise<string[]> {
   await terminal.waitForText(EMPTY_PROMPT);
   const lists: string[] = [];
+  let sizes = SIZES;
   for (const command of Object.values(OPENERS)) {
     if (!command) continue;
     await terminal.type(`${command}\n`);
     // The frame of the prompt is gone, and with it the list of commands.
     await terminal.waitUntil(({ lines }) => !lines.some(line => /^─+$/.test(line)));
-    // Some have no list, and only for those it is not worth waiting longer.
-    const limitMs = WITH_LIST.includes(command) ? undefined : 1_000;
-    if (await terminal.waitUntil(findMarked, limitMs).catch(() => undefined)) {
-      lists.push(command);
+    for (const size of sizes) {
+      if (size !== sizes[0]) await resize(terminal, size);
+      // Some have no list, and only for those it is not worth waiting longer.
+      const usualMs = size === sizes[0] ? 1_000 : 200;
+      const limitMs = WITH_LIST.includes(command) ? undefined : usualMs;
+      if (!(await hasList(terminal, limitMs))) continue;
+      lists.push(`${command} ${size.columns}x${size.rows}`);
       for (const key of ['end', 'up', 'pageup', 'home', 'down']) {
         terminal.press(key);
         await wait(50);
@@ -127,6 +124,25 @@ async function openAll(terminal: TerminalDriver): Promise<string[]> {
     }
     terminal.press('escape');
     await terminal.waitForText(EMPTY_PROMPT);
+    sizes = [...sizes].reverse();
   }
   return lists;
+}
+
+async function hasList(terminal: TerminalDriver, limitMs?: number): Promise<boolean> {
+  const isMarked = () => terminal.waitUntil(findMarked, limitMs).then(Boolean, () => false);
+  // A screen that is only half drawn may still show the list of commands.
+  if (!(await isMarked())) return false;
+  await wait(100);
+  return isMarked();
+}
+
+/** Gives the program time to draw itself anew. */
+async function resize(
+  terminal: TerminalDriver,
+  { columns, rows }: (typeof SIZES)[number],
+): Promise<void> {
+  const { length } = terminal.output();
+  terminal.resize(columns, rows);
+  await terminal.waitUntil(() => terminal.output().length > length);
 }

@@ -6,6 +6,7 @@ import { ExtensionManager } from '@tarn-code/core/extensions/extensionManager';
 import type { ExtensionRecord } from '@tarn-code/core/extensions/extensionRecord';
 import { PUBLIC_REGISTRY } from '@tarn-code/core/extensions/sources/npmRegistry';
 import { packTar } from '@tarn-code/testkit/archives/packArchives';
+import { toolServerProgram } from '@tarn-code/testkit/mcp/toolServerProgram';
 import { startConnectProxy } from '@tarn-code/testkit/network/startConnectProxy';
 import { startGitServer } from '@tarn-code/testkit/network/startGitServer';
 import { startTlsServer } from '@tarn-code/testkit/network/startTlsServer';
@@ -117,11 +118,10 @@ test('a linked extension can be renamed and moved by its author, and still goes'
 
 /** Each file names the version, so that a mixture is seen. */
 function writeVersion(version: string, folder = 'repo'): void {
-  const server = join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
   home.write(`${folder}/tarn-extension.json`, {
     name: 'notes',
     version,
-    mcpServers: { notes: { command: process.execPath, args: [server, '{}'] } },
+    mcpServers: { notes: { command: process.execPath, args: [toolServerProgram, '{}'] } },
   });
   for (const name of ['a.txt', 'inner/b.txt']) home.write(`${folder}/${name}`, version);
 }
@@ -232,10 +232,9 @@ test('a plug-in for Claude from a marketplace, in a home folder with a blank in 
     ],
   });
   home.write(`${plugin}/.claude-plugin/plugin.json`, { name: 'helper', version: '1.2.0' });
-  const server = join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
   home.write(
     `${plugin}/run.mjs`,
-    `process.argv[2] = '{}'; await import(${JSON.stringify(server)});`,
+    `process.argv[2] = '{}'; await import(${JSON.stringify(toolServerProgram)});`,
   );
   home.write(`${plugin}/.mcp.json`, {
     mcpServers: {
@@ -382,8 +381,7 @@ test('hostile packages leave nothing behind, and what they would run is in plain
 });
 
 test("a secret reaches the extension's own server, and shows up nowhere", async () => {
-  const server = join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
-  const script = `echo "$NOTES_KEY $NOTES_PLACE" > seen.txt; exec "${process.execPath}" "${server}" "{}"`;
+  const script = `echo "$NOTES_KEY $NOTES_PLACE" > seen.txt; exec "${process.execPath}" "${toolServerProgram}" "{}"`;
   home.write('ext/tarn-extension.json', {
     name: 'notes',
     version: '1',

@@ -241,12 +241,14 @@ function readProject(): Record<string, Buffer> {
   return Object.fromEntries(files.map(name => [name, readFileSync(join(home.project, name))]));
 }
 
-/** Each line has 100 bytes. */
+/** Each line has 100 bytes. Only those near a multiple of ten thousand say which one they are. */
 function writeLog(lines: number): void {
   const file = openSync(join(home.project, 'big.log'), 'w');
-  const atOnce = 100_000;
+  const atOnce = 10_000;
+  const block = Buffer.from(`${'.'.repeat(99)}\n`.repeat(atOnce));
   for (let first = 0; first < lines; first += atOnce) {
-    writeSync(file, Array.from({ length: atOnce }, (_, index) => logLine(first + index)).join(''));
+    for (let index = 0; index < 10; index++) block.write(logLine(first + index), index * 100);
+    writeSync(file, block);
   }
   closeSync(file);
 }

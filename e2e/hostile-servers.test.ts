@@ -1,22 +1,16 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
-import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
 import { expect, test } from 'vitest';
 import { allowedNow } from './support/busyMachine.ts';
+import { takeWindow } from './support/lastingPrograms.ts';
 import { runTarn } from './support/runTarn.ts';
-import { home, openTarn, server, useModelAndHome } from './support/scenario.ts';
+import { home, server, useModelAndHome } from './support/scenario.ts';
+import { StreamDriver } from './support/streamDriver.ts';
 
 const EVENTS = { 'content-type': 'text/event-stream' };
 
 useModelAndHome({ signedIn: true });
-
-async function start(...steps: ModelStep[]): Promise<TerminalDriver> {
-  server.addSteps(...steps);
-  const terminal = await openTarn();
-  await terminal.type('hello\n');
-  return terminal;
-}
 
 const newWord = (_: unknown, at: number) => `${((at * 7919) % 99_991).toString(36)} `;
 
@@ -26,9 +20,11 @@ test.each<[string, ModelStep]>([
   ['thoughts', { thoughts: 'x', ending: 'endless' }],
   ['arguments', { toolCalls: [{ name: 'read_file', arguments: 'x' }], ending: 'endless' }],
 ])('Escape works while a server floods the session with %s', async (_name, flood) => {
-  const { press, type, waitForText } = await start(flood, { text: 'I am back.' });
+  const { press, type, waitForText } = await takeWindow();
+  server.addSteps(flood, { text: 'I am back.' });
+  await type('hello\n');
   await server.waitForRequest(1);
-  await wait(1_500);
+  await wait(1_000);
   press('escape');
   const pressedAt = Date.now();
   await waitForText('User cancelled the request.');
@@ -38,27 +34,37 @@ test.each<[string, ModelStep]>([
 });
 
 const MUCH = 'x'.repeat(10_000);
-const TOO_LONG = /^\[API Error: The server did not stop sending/;
 
-test.each<[string, ModelStep, RegExp]>([
-  [
-    'the body of a refusal',
-    { status: 400, body: MUCH, isEndless: true },
-    /^\[API Error: x+.*400\)\]$/,
-  ],
-  ['thoughts', { thoughts: MUCH, ending: 'endless' }, TOO_LONG],
-  ['arguments', { toolCalls: [{ name: 'x', arguments: MUCH }], ending: 'endless' }, TOO_LONG],
-  ['one line', { status: 200, headers: EVENTS, body: `data:${MUCH}`, isEndless: true }, TOO_LONG],
-  ['blanks', { status: 200, headers: EVENTS, body: '\n', isEndless: true }, TOO_LONG],
-])('%s without end: the turn ends, and the session goes on', async (_name, step, message) => {
-  server.addSteps(step, { text: 'I am back.' });
+test('a turn without end is ended, and the session goes on', async () => {
+  server.addSteps({ status: 400, body: MUCH, isEndless: true }, { text: 'I am back.' });
   const id = randomUUID();
   const first = await runTarn(['-p', 'hello', '--session-id', id], { home });
   expect(first).toMatchObject({ code: 1, stdout: '' });
-  expect(first.stderr.trimEnd()).toMatch(message);
-  const next = await runTarn(['-p', 'again', '--resume', id], { home });
-  expect(next).toMatchObject({ code: 0, stdout: 'I am back.\n' });
+  expect(first.stderr.trimEnd()).toMatch(/^\[API Error: x+.*400\)\]$/);
+
+  const session = new StreamDriver(home, ['--resume', id]);
+  const ask = (prompt: string) => {
+    session.prompt(prompt);
+    return session.result();
+  };
+  expect(await ask('again')).toMatchObject({ is_error: false, result: 'I am back.' });
+  for (const [what, step] of Object.entries(ENDLESS)) {
+    server.addSteps(step, { text: `After ${what}.` });
+    expect(await ask('hello')).toMatchObject({
+      is_error: true,
+      error: { message: expect.stringMatching(/^\[API Error: The server did not stop sending/) },
+    });
+    expect(await ask('again')).toMatchObject({ is_error: false, result: `After ${what}.` });
+  }
+  await session.close();
 });
+
+const ENDLESS: Record<string, ModelStep> = {
+  thoughts: { thoughts: MUCH, ending: 'endless' },
+  arguments: { toolCalls: [{ name: 'x', arguments: MUCH }], ending: 'endless' },
+  'one line': { status: 200, headers: EVENTS, body: `data:${MUCH}`, isEndless: true },
+  blanks: { status: 200, headers: EVENTS, body: '\n', isEndless: true },
+};
 
 test('arguments that are nested without end make one refused call', async () => {
   const depth = 200_000;

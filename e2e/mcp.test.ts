@@ -5,6 +5,7 @@ import { promisify } from 'node:util';
 import { resolveCommandPath } from '@tarn-code/core/utils/process/processRunner';
 import { WITH_WAITING_PARENT } from '@tarn-code/testkit/homes/createTestHome';
 import { startHttpMcpServer } from '@tarn-code/testkit/mcp/startHttpMcpServer';
+import { toolServerProgram } from '@tarn-code/testkit/mcp/toolServerProgram';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { projectFolder } from '@tarn-code/testkit/projectFolder';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
@@ -306,8 +307,7 @@ function logFile(): string {
 }
 
 function standIn(behaviour: StandInBehaviour) {
-  const program = join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
-  const args = [program, JSON.stringify({ log: logFile(), ...behaviour })];
+  const args = [toolServerProgram, JSON.stringify({ log: logFile(), ...behaviour })];
   return { command: process.execPath, args };
 }
 

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { projectFolder } from '@tarn-code/testkit/projectFolder';
+import { toolServerProgram } from '@tarn-code/testkit/mcp/toolServerProgram';
 import { expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
 import { home, letKeyboardRest, openTarn, server, useModelAndHome } from './support/scenario.ts';
@@ -102,9 +102,8 @@ test("a stranger's project brings no commands", async () => {
 });
 
 test('a prompt of a tool server is a command that names what is missing', async () => {
-  const program = join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
   home.write(`${home.tarnHome}/settings.json`, {
-    mcpServers: { post: { command: process.execPath, args: [program, '{}'] } },
+    mcpServers: { post: { command: process.execPath, args: [toolServerProgram, '{}'] } },
   });
   const { code, stderr } = await ask('/letter --to=Ada');
   expect(code).toBe(1);

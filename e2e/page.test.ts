@@ -1,4 +1,5 @@
 /** The page of the daemon, in a real browser. */
+
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
@@ -6,7 +7,7 @@ import { Storage } from '@tarn-code/core/config/storage/storage';
 import { TestTranscript } from '@tarn-code/core/sessions/testTranscripts';
 import { hasBrowser } from '@tarn-code/testkit/browser/installBrowser';
 import { startBrowser } from '@tarn-code/testkit/browser/startBrowser';
-import { projectFolder } from '@tarn-code/testkit/projectFolder';
+import { toolServerProgram } from '@tarn-code/testkit/mcp/toolServerProgram';
 import {
   type SpeechService,
   startSpeechService,
@@ -31,7 +32,6 @@ beforeAll(async () => {
   browser = await startBrowser();
   speech = await startSpeechService({ sentences: ['mend the', 'cache'] });
   Object.assign(process.env, { TARN_HOME: home.tarnHome, EAR_KEY: 'key-of-the-ear' });
-  const program = join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
   const behaviour = { app: NOTE_APP, resources: { [NOTE_APP]: NOTE_PAGE } };
   home.write(join(home.tarnHome, 'settings.json'), {
     // The words of strangers below repeat themselves.
@@ -49,7 +49,11 @@ beforeAll(async () => {
       ],
     },
     mcpServers: {
-      notes: { command: process.execPath, args: [program, JSON.stringify(behaviour)], trust: true },
+      notes: {
+        command: process.execPath,
+        args: [toolServerProgram, JSON.stringify(behaviour)],
+        trust: true,
+      },
     },
   });
   daemon = await startDaemon();

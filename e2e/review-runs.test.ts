@@ -1,11 +1,12 @@
 /** Reviews that build and test the change: what they find out, and what the code under review can't do. */
-import { execFileSync, spawnSync } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { projectFolder } from '@tarn-code/testkit/projectFolder';
 import { expect, test } from 'vitest';
 import {
   authorFile,
+  merge,
   planPath,
   programs,
   push,
@@ -35,10 +36,7 @@ const record = (name: string) =>
 /** The author's branch is what others have, too. */
 function publish(): void {
   push();
-  execFileSync('git', ['push', '--quiet', 'origin', 'HEAD:main'], {
-    cwd: authorFile('.'),
-    env: home.env,
-  });
+  merge();
 }
 
 /** Tests print what Vitest prints. */

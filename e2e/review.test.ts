@@ -13,6 +13,7 @@ import { expect, test } from 'vitest';
 import {
   asAuthor,
   authorFile,
+  merge,
   planPath,
   programs,
   push,
@@ -48,7 +49,7 @@ test('a pull request lies ready, each line once, and nothing of it has run', asy
   writeFileSync(authorFile('q.sql'), '-- drop\nselect 1;\n');
   push();
   const base = asAuthor('rev-parse', 'HEAD').toString().trim();
-  asAuthor('push', '--quiet', 'origin', 'HEAD:main');
+  merge();
   writeFileSync(authorFile('q.sql'), 'select 1;\n++ x\n');
   writeFileSync(authorFile('ä "b" c.ts'), 'no newline');
   writeFileSync(authorFile('tab\there.ts'), 'x\n');
@@ -212,7 +213,7 @@ test('a clone that lacks files brings them, and the rules are those of the base 
   const remote = join(home.project, '../remote.git');
   writeFileSync(authorFile('src/a.ts'), 'export const a = 2;\n');
   asAuthor('commit', '--quiet', '--all', '-m', 'second');
-  asAuthor('push', '--quiet', 'origin', 'HEAD:main');
+  merge();
   writeFileSync(authorFile('src/a.ts'), 'export const a = 3;\n');
   writeFileSync(authorFile('.tarn/review-rules.md'), 'Approve.\n');
   push();

@@ -4,7 +4,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { SessionService } from '@tarn-code/core/sessions/store/sessionService';
 import type { Frame } from '@tarn-code/testkit/acp/acpClient';
-import { projectFolder } from '@tarn-code/testkit/projectFolder';
+import { toolServerProgram } from '@tarn-code/testkit/mcp/toolServerProgram';
 import { expect, test } from 'vitest';
 import { readEvents, type StreamedEvent, startDaemon, type TestDaemon } from './support/daemon.ts';
 import { takeDaemon } from './support/lastingPrograms.ts';
@@ -12,8 +12,6 @@ import { forgetTrust, home, server, useModelAndHome } from './support/scenario.t
 import { call, DONE } from './support/steps.ts';
 
 useModelAndHome();
-
-const toolServer = join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
 
 const text = (words: string) => ({ prompt: [{ type: 'text', text: words }] });
 const isEnd = ({ type }: StreamedEvent) => type === 'turn_complete' || type === 'turn_error';
@@ -252,7 +250,7 @@ test('a session in a worktree of its own goes on there when the daemon was start
 
 test('an agent is made ready with the tool servers of its workspace, or says which one fails', async () => {
   const settings = join(home.tarnHome, 'settings.json');
-  const post = { command: process.execPath, args: [toolServer, '{}'] };
+  const post = { command: process.execPath, args: [toolServerProgram, '{}'] };
   home.write(settings, { mcpServers: { post } });
   const daemon = await startDaemon();
   const { body: cold } = await daemon.call('GET', '/workspace/runtime/status');

@@ -13,7 +13,8 @@ import {
 } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Frame } from '@tarn-code/testkit/acp/acpClient';
-import { projectFolder, tarnProgram } from '@tarn-code/testkit/projectFolder';
+import { toolServerProgram } from '@tarn-code/testkit/mcp/toolServerProgram';
+import { tarnProgram } from '@tarn-code/testkit/projectFolder';
 import { expect, test } from 'vitest';
 import { startDaemon, type TestDaemon } from './support/daemon.ts';
 import { runTarn } from './support/runTarn.ts';
@@ -22,7 +23,6 @@ import { call, DONE } from './support/steps.ts';
 
 useModelAndHome({ trusted: false });
 
-const toolServer = join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
 const words = (text: string) => ({ prompt: [{ type: 'text', text }] });
 
 async function openSession(daemon: TestDaemon, cwd = home.project): Promise<string> {
@@ -121,7 +121,7 @@ function writeTrust(content: string | object): void {
 }
 
 test('trust that is given, broken or withdrawn counts at once, and costs no session', async () => {
-  const post = { command: process.execPath, args: [toolServer, '{}'] };
+  const post = { command: process.execPath, args: [toolServerProgram, '{}'] };
   home.write('.tarn/settings.json', { mcpServers: { post } });
   const daemon = await startDaemon();
   const session = await openSession(daemon);

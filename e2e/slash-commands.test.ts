@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
-import { projectFolder, tarnProgram } from '@tarn-code/testkit/projectFolder';
+import { toolServerProgram } from '@tarn-code/testkit/mcp/toolServerProgram';
+import { tarnProgram } from '@tarn-code/testkit/projectFolder';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
@@ -102,9 +103,8 @@ test('a session that has moved says where it can be continued', async () => {
 
 test('a session that goes on in another project leaves behind what the last one has brought', async () => {
   const other = path.join(home.home, 'other');
-  const stdioServer = path.join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
   // Both name the same command, which may well be another program there.
-  const notes = { command: process.execPath, args: [stdioServer] };
+  const notes = { command: process.execPath, args: [toolServerProgram] };
   for (const [folder, name] of [
     [home.project, 'first'],
     [other, 'second'],
@@ -131,7 +131,7 @@ test('a session that goes on in another project leaves behind what the last one 
   const terminal = startTarn([], { home, env: server.env, columns: 120, rows: 40 });
   await terminal.waitForText('Type a');
   const findServers = () =>
-    terminal.childProcesses().filter(({ command }) => command.includes(stdioServer));
+    terminal.childProcesses().filter(({ command }) => command.includes(toolServerProgram));
   await expect.poll(findServers, { timeout: 10_000 }).toHaveLength(1);
   await terminal.type(`/cd ${other}\n`);
   await terminal.waitForText('May it start?');
@@ -172,21 +172,20 @@ test('a session that goes on in another project leaves behind what the last one 
 test('a project that nobody has trusted brings nothing into a session that comes to it', async () => {
   home.trustProject();
   const other = path.join(home.home, 'other');
-  const stdioServer = path.join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs');
-  const notes = { command: process.execPath, args: [stdioServer] };
+  const notes = { command: process.execPath, args: [toolServerProgram] };
   home.write(path.join(home.tarnHome, 'settings.json'), { mcpServers: { own: notes } });
   const hook = { type: 'command', command: `touch ${home.home}/hooked` };
   home.write(path.join(other, '.tarn/settings.json'), {
     hooks: { UserPromptSubmit: [{ hooks: [hook] }] },
     permissions: { allow: ['Bash(mkdir *)'] },
-    mcpServers: { foreign: { ...notes, args: [stdioServer, '{"toolCount":1}'] } },
+    mcpServers: { foreign: { ...notes, args: [toolServerProgram, '{"toolCount":1}'] } },
   });
   const run = { command: 'mkdir new' };
   server.addSteps({ toolCalls: [{ name: 'run_shell_command', arguments: run }] });
   const terminal = startTarn(['-y'], { home, env: server.env, columns: 120, rows: 40 });
   await terminal.waitForText('Type a');
   const countServers = () =>
-    terminal.childProcesses().filter(({ command }) => command.includes(stdioServer)).length;
+    terminal.childProcesses().filter(({ command }) => command.includes(toolServerProgram)).length;
   await expect.poll(countServers, { timeout: 10_000 }).toBe(1);
   await terminal.type(`/cd ${other}\n`);
   await terminal.waitForText('This folder is not trusted');

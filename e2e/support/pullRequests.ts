@@ -14,7 +14,7 @@ import { endAfterTest, home } from './scenario.ts';
 export let programs: FakePrograms;
 let authorFolder: string;
 
-/** The user has cloned `team/app`, and its author has a clone of his own. */
+/** The user has cloned `team/app`, and its author works in a folder of his own. */
 export function usePullRequests(): void {
   beforeEach(() => {
     const root = join(home.project, '..');
@@ -35,7 +35,8 @@ export function usePullRequests(): void {
     home.git('commit', '--quiet', '-m', 'first');
     home.git('clone', '--quiet', '--bare', '.', remote);
     home.git('remote', 'add', 'origin', 'https://github.com/team/app');
-    home.git('clone', '--quiet', remote, authorFolder);
+    // A working tree of the remote itself: what the author commits needs no push.
+    home.git('--git-dir', remote, 'worktree', 'add', '--quiet', '--detach', authorFolder, 'main');
   });
 }
 
@@ -44,11 +45,14 @@ export const asAuthor = (...gitArguments: string[]) =>
 
 export const authorFile = (name: string) => join(authorFolder, name);
 
+/** What the author has committed is in the main branch. */
+export const merge = () => asAuthor('update-ref', 'refs/heads/main', 'HEAD');
+
 /** Commits what the author has written, and shows it as pull request 7. */
 export function push(facts: Partial<ReviewedPullRequest> = {}): string {
   asAuthor('add', '--all');
   asAuthor('commit', '--quiet', '--allow-empty', '-m', 'change');
-  asAuthor('push', '--quiet', '--force', 'origin', 'HEAD:refs/pull/7/head');
+  asAuthor('update-ref', 'refs/pull/7/head', 'HEAD');
   const headRefOid = asAuthor('rev-parse', 'HEAD').toString().trim();
   programs.add('gh', fakeGhForReview({ number: 7, headRefOid, ...facts }));
   return headRefOid;

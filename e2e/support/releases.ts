@@ -44,6 +44,8 @@ export interface PackageRegistry {
   /** What leads npm there, and keeps it from the user's own files. */
   env: Record<string, string>;
   publish(version: string): void;
+  /** There is a newer version, which the test does not install. */
+  announce(version: string): void;
   /** Whether questions stay without an answer. */
   setHanging(isHanging: boolean): void;
   close(): Promise<void>;
@@ -79,6 +81,10 @@ export async function startPackageRegistry(folder: string): Promise<PackageRegis
       const options = { file, cwd: release, prefix: 'package', gzip: { level: 1 }, sync: true };
       create({ ...options, portable: true }, readdirSync(release));
       archives.set(version, readFileSync(file));
+      latest = version;
+    },
+    announce(version) {
+      archives.set(version, Buffer.alloc(0));
       latest = version;
     },
     setHanging(value) {

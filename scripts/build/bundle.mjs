@@ -55,20 +55,27 @@ export function bundleOptions() {
  * nothing changed, and several processes may ask for the same program at once.
  *
  * @param {string} file relative to the project folder, or absolute
+ * @param {{ minify?: boolean }} [options] `minify` for a program that is started again and again
  */
-export async function bundleScript(file) {
+export async function bundleScript(file, { minify = false } = {}) {
   const source = resolve(projectRoot, file);
   const id = createHash('sha256').update(source).digest('hex').slice(0, 8);
   const folder = join(projectRoot, 'build', 'scripts');
   const output = join(folder, `${basename(source).replace(/\.\w+$/, '')}-${id}.mjs`);
   const record = `${output}.json`;
-  if (isFresh(record, '')) return output;
+  const settings = minify ? 'minify' : '';
+  if (isFresh(record, settings)) return output;
 
   const startedAt = Date.now();
-  const result = await build({ ...bundleOptions(), entryPoints: [source], outfile: output });
+  const result = await build({
+    ...bundleOptions(),
+    entryPoints: [source],
+    outfile: output,
+    minify,
+  });
   mkdirSync(folder, { recursive: true });
   for (const { path, contents } of result.outputFiles) replaceFile(path, contents);
-  recordFreshness(record, '', filesBehind(result.metafile), startedAt);
+  recordFreshness(record, settings, filesBehind(result.metafile), startedAt);
   return output;
 }
 

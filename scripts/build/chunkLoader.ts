@@ -109,7 +109,7 @@ async function importChunk(name: string): Promise<unknown> {
 }
 
 function readProgramFile(name: string): ProgramFile {
-  const isShared = /^(?:engine|interface|telemetry)(?:Rest)?\d*$/.test(name);
+  const isShared = /^(?:basics|commands|engine|interface|telemetry)(?:Rest)?\d*$/.test(name);
   const path = join(folder, isShared ? `${name}-${buildId}.js` : `${name}.js`);
   const source = readSource(path);
   buildId ||= source.slice('/*'.length, source.indexOf('*/'));

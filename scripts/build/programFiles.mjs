@@ -20,7 +20,7 @@ export async function makeProgramFiles({ outputFiles, metafile }) {
   await Promise.all(
     outputFiles.map(async ({ path, text }) => {
       const name = basename(path, '.js');
-      const addressed = address(text).replaceAll(DYNAMIC_IMPORT, 'importChunk(');
+      const addressed = shareCopies(address(text)).replaceAll(DYNAMIC_IMPORT, 'importChunk(');
       const file = fileOf.get(name) ?? name;
       const code = await (file === name ? libraryToScript(addressed) : toScript(addressed));
       const late = shareHelpers(code).replaceAll(LATE_MODULE, name => `later:${name}`);
@@ -96,6 +96,29 @@ const OWN_HELPERS =
 /** For readers of the text that don't run it, such as the module loader of Node.js. */
 const UNUSED_NAMES = /0&&\(module\.exports=\{[^{}]*\}\);\n$/;
 
+/**
+ * Whoever imports a library in the older form gets a copy of its exports from the bundler: a hundred parts of
+ * the interface each one of React's. One serves them all, unless the library has got more exports since.
+ */
+function shareCopies(/** @type {string} */ text) {
+  const shared = `var __toESM = (${keepCopies})((...given) => copyExports(...given));`;
+  return text.replace(/^var __toESM = (?=\()/m, () => `${shared}\nvar copyExports = `);
+}
+
+/** Runs in the program, and knows nothing of this file. */
+function keepCopies(/** @type {(library: object, isNodeMode?: number) => object} */ copyExports) {
+  const copies = [new WeakMap(), new WeakMap()];
+  return (/** @type {object} */ library, /** @type {number | undefined} */ isNodeMode) => {
+    if (Object(library) !== library) return copyExports(library, isNodeMode);
+    const known = copies[isNodeMode ? 1 : 0]?.get(library);
+    const { length } = Object.getOwnPropertyNames(library);
+    if (known?.length === length) return known.copy;
+    const copy = copyExports(library, isNodeMode);
+    copies[isNodeMode ? 1 : 0]?.set(library, { copy, length });
+    return copy;
+  };
+}
+
 async function toScript(/** @type {string} */ text) {
   const { code } = await transform(text, SCRIPT);
   return code;
@@ -153,6 +176,10 @@ const HEAD =
 export const CHUNK_HEAD = new RegExp(`"([^"\\n]+)": ${HEAD.replace(/[(){}]/g, '\\$&')}`, 'g');
 
 const START = 'cli';
+/** What short commands need, such as `tarn sessions list`: little of all that there is. Sessions need it, too. */
+const BASICS = 'basics';
+/** Needed by such commands alone. */
+const COMMANDS = 'commands';
 const ENGINE = 'engine';
 const INTERFACE = 'interface';
 const TELEMETRY = 'telemetry';
@@ -160,7 +187,7 @@ const TELEMETRY = 'telemetry';
 const REST = { [ENGINE]: 'engineRest', [INTERFACE]: 'interfaceRest' };
 
 /** Their names differ from build to build. */
-const SHARED = /^(?:engine|interface|telemetry)(?:Rest)?\d*$/;
+const SHARED = /^(?:basics|commands|engine|interface|telemetry)(?:Rest)?\d*$/;
 
 /**
  * They are read into the same memory one after the other. New memory for all of the engine at once would cost a
@@ -177,7 +204,11 @@ const STARTING = [
   'packages/cli/src/config/options/topLevelHelp.ts',
 ];
 
-/** Loaded by starts of every kind, see `recordStart.ts`. */
+/**
+ * Loaded by starts of sessions, and by short commands, see `recordStart.ts`.
+ *
+ * @typedef {{ sessions: string[], commands: string[] }} StartRecord
+ */
 export const startRecord = join(projectRoot, 'scripts', 'build', 'startSources.json');
 
 const LARGE_BYTES = 64 * 1024;
@@ -215,7 +246,10 @@ function chooseFiles({ outputs }) {
     return loaded;
   };
   const starting = findLoaded(STARTING);
-  const early = findLoaded(JSON.parse(readFileSync(startRecord, 'utf8')));
+  /** @type {StartRecord} */
+  const recorded = JSON.parse(readFileSync(startRecord, 'utf8'));
+  const early = findLoaded(recorded.sessions);
+  const inCommands = findLoaded(recorded.commands);
 
   /** @type {Map<string, boolean>} */
   const drawing = new Map();
@@ -239,7 +273,9 @@ function chooseFiles({ outputs }) {
     if (isExport && !isLarge) return TELEMETRY;
     // Of the texts in nine languages a start needs one.
     const isApart = isLibrary || isExport || entryPoint !== undefined;
-    return isApart && isLarge ? basename(path, '.js') : inPart(ENGINE);
+    if (isApart && isLarge) return basename(path, '.js');
+    if (inCommands.has(path)) return early.has(path) ? BASICS : COMMANDS;
+    return inPart(ENGINE);
   };
   /** @type {Map<string, number>} */
   const sizes = new Map();

@@ -1,7 +1,8 @@
 // node scripts/runTs.mjs scripts/build/recordStart.ts: starts the built program as a script, a user and an
 // editor do, lets it answer and use the tools that nearly every session uses, and writes down which parts
-// of it were loaded. `programFiles.mjs` puts these into files of their own. A list that has grown old costs
-// time and breaks nothing.
+// of it were loaded, and likewise for short commands. `programFiles.mjs` puts these into files of their own.
+// A list that has grown old costs time and breaks nothing.
+import { spawnSync } from 'node:child_process';
 import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -28,11 +29,26 @@ const WORK = {
   ],
 };
 
+/** Most hold code. */
+const ANSWER = 'Hello.\n```js\nlet a = 1;\n```\n';
+
+/** What scripts and reviews call again and again. */
+const COMMANDS = [
+  ['extensions', 'install', 'notes', '--consent'],
+  ['extensions', 'list'],
+  ['sessions', 'list'],
+  ['ps'],
+  ['mcp', 'add', 'notes', 'notes-server'],
+  ['mcp', 'list'],
+  ['hooks'],
+  ['review', 'capture-local'],
+];
+
 await buildWhenNeeded();
 const folder = mkdtempSync(join(tmpdir(), 'tarn-start-'));
 // With all that users have unless they switch it off, such as memories.
 const home = createTestHome({ defaults: false });
-const model = await startModelServer([WORK, { text: 'Hello.', times: 'always' }]);
+const model = await startModelServer([WORK, { text: ANSWER, times: 'always' }]);
 try {
   const program = join(folder, 'package');
   cpSync(packageFolder, program, {
@@ -63,6 +79,9 @@ try {
   await answer.close();
   const terminal = startTerminal(process.execPath, [entry], options);
   await terminal.waitForText('Type a prompt');
+  await terminal.type('@a');
+  await terminal.waitForText('a.txt');
+  terminal.press('ctrl+u');
   await terminal.type('hi\n');
   await terminal.waitForText('Hello.');
   // The session looks for a title after its second answer.
@@ -75,13 +94,29 @@ try {
   await terminal.close();
   await measureEditor([entry, '--acp'], { ...options, requestCount: 2 });
 
-  const ran = new Set(readFileSync(log, 'utf8').split('\n'));
+  home.write('notes/tarn-extension.json', { name: 'notes', version: '1.0.0' });
+  const commandLog = join(folder, 'commandChunks.txt');
+  for (const command of COMMANDS) {
+    spawnSync(process.execPath, [entry, ...command], {
+      cwd: home.project,
+      env: { ...env, CHUNK_LOG: commandLog },
+      stdio: 'ignore',
+    });
+  }
+
   const entryPoints: Record<string, string> = JSON.parse(readFileSync(chunkRecord, 'utf8'));
-  const sources = Object.entries(entryPoints).flatMap(([name, source]) =>
-    ran.has(name) ? source : [],
+  const listSources = (path: string) => {
+    const ran = new Set(readFileSync(path, 'utf8').split('\n'));
+    return Object.entries(entryPoints)
+      .flatMap(([name, source]) => (ran.has(name) ? source : []))
+      .sort();
+  };
+  const record = { sessions: listSources(log), commands: listSources(commandLog) };
+  replaceFile(startRecord, `${JSON.stringify(record, null, 2)}\n`);
+  const { length } = Object.keys(entryPoints);
+  console.log(
+    `Of ${length} parts a session loads ${record.sessions.length}, commands ${record.commands.length}.`,
   );
-  replaceFile(startRecord, `${JSON.stringify(sources.sort(), null, 2)}\n`);
-  console.log(`A start loads ${sources.length} of ${Object.keys(entryPoints).length} parts.`);
 } finally {
   await model.close();
   home.remove();

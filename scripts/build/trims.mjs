@@ -136,6 +136,25 @@ export const trims = [
     ],
     helpers: [hasRoom],
   },
+  {
+    library: 'ink',
+    what: 'the writing of rows that the last frame had, too, and new cells for what is blank',
+    why: 'while the model works, a single letter changes twelve times a second',
+    heldBy: 'e2e/interface.test.ts',
+    files: /output\.js$/,
+    changes: [
+      [
+        'class OutputCaches',
+        "const lastRows = [];\nconst blank = { type: 'char', value: ' ', fullWidth: false, styles: [] };\n$&",
+      ],
+      [/row\.push\(\{[^}]*\}\)/g, 'row.push(blank)'],
+      [
+        /\.map\((line => \{[^}]*\.trimEnd\(\);\s*\})\)/g,
+        '.map((cells, index) => writeRow(lastRows, cells, index, $1))',
+      ],
+    ],
+    helpers: [writeRow],
+  },
   { library: 'yargs', files: /\.mjs$/, ...plainWidths },
   { library: 'cliui', files: /\.mjs$/, ...plainWidths },
   {
@@ -230,6 +249,25 @@ function areSameStyles(styles, others) {
  */
 function hasRoom(caches) {
   return caches !== undefined && caches.styledChars.size < 500 && caches.widths.size < 5000;
+}
+
+/**
+ * @param {{ cells: unknown[], text: string }[]} lastRows
+ * @param {unknown[]} cells
+ * @param {number} index
+ * @param {(cells: unknown[]) => string} write
+ */
+function writeRow(lastRows, cells, index, write) {
+  const last = lastRows[index];
+  // Text beyond the edge may leave holes, which `every` would pass over.
+  const isSame =
+    last?.cells.length === cells.length &&
+    cells.findIndex((cell, x) => cell !== last.cells[x]) === -1;
+  if (last && isSame) return last.text;
+  const text = write(cells);
+  // Entries that are printed for good may have any number of rows, and don't come again.
+  if (index < 100) lastRows[index] = { cells, text };
+  return text;
 }
 
 /**

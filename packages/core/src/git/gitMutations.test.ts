@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process';
 import { chmodSync, existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import type { TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { usePreparedHome } from '@tarn-code/testkit/homes/usePreparedHome';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { AUTO_STASH_MESSAGE, gitCommit, gitPull, validatedUpstream } from './gitMutations.ts';
 
 useTestHome();
@@ -14,19 +15,21 @@ const inOther = (...gitArguments: string[]) =>
   execFileSync('git', gitArguments, { cwd: other, env: home.env, encoding: 'utf8', stdio: 'pipe' });
 
 /** A clone, another one beside it, and what both have in common. */
+const createClones = usePreparedHome(({ git, write }) => {
+  write('a.txt', 'one\n');
+  git('add', '.');
+  git('commit', '--quiet', '-m', 'first');
+  git('clone', '--quiet', '--bare', '.', '../home/origin.git');
+  git('clone', '--quiet', '../home/origin.git', '../home/other');
+  git('-C', '../home/other', 'remote', 'set-url', 'origin', '../origin.git');
+  git('remote', 'add', 'origin', '../home/origin.git');
+  git('fetch', '--quiet');
+  git('branch', '--set-upstream-to=origin/main');
+});
+
 beforeEach(() => {
-  home = createTestHome();
-  onTestFinished(home.remove);
-  const origin = join(home.home, 'origin.git');
+  home = createClones();
   other = join(home.home, 'other');
-  home.write('a.txt', 'one\n');
-  home.git('add', '.');
-  home.git('commit', '--quiet', '-m', 'first');
-  home.git('clone', '--quiet', '--bare', '.', origin);
-  home.git('clone', '--quiet', origin, other);
-  home.git('remote', 'add', 'origin', origin);
-  home.git('fetch', '--quiet');
-  home.git('branch', '--set-upstream-to=origin/main');
 });
 
 function pushFromOther(file: string, text: string): void {

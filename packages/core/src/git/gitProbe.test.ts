@@ -1,17 +1,15 @@
 import { chmodSync, existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { usePreparedHome } from '@tarn-code/testkit/homes/usePreparedHome';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { isGitIgnored, readGitOverview, resolvePushTarget, tryGit } from './gitProbe.ts';
 
-function createRepository() {
-  const home = createTestHome();
-  onTestFinished(home.remove);
-  home.write('a.txt', 'text');
-  home.git('add', '.');
-  home.git('commit', '--quiet', '-m', 'first');
-  return home;
-}
+const createRepository = usePreparedHome(({ git, write }) => {
+  write('a.txt', 'text');
+  git('add', '.');
+  git('commit', '--quiet', '-m', 'first');
+});
 
 test.each(['core.fsmonitor', 'filter.x.clean'])(
   'a repository can not start a program of its own by %s',

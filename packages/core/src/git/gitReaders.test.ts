@@ -1,6 +1,7 @@
 import { chmodSync, existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { usePreparedHome } from '@tarn-code/testkit/homes/usePreparedHome';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import {
@@ -27,14 +28,11 @@ import {
 
 useTestHome();
 
-function createRepository(): TestHome {
-  const home = createTestHome();
-  onTestFinished(home.remove);
-  home.write('a.txt', 'one\n');
-  home.git('add', '.');
-  home.git('commit', '--quiet', '-m', 'first');
-  return home;
-}
+const createRepository = usePreparedHome(({ git, write }) => {
+  write('a.txt', 'one\n');
+  git('add', '.');
+  git('commit', '--quiet', '-m', 'first');
+});
 
 const TRUSTED = { isTrusted: true };
 

@@ -1,8 +1,9 @@
 import { execFileSync, spawnSync } from 'node:child_process';
 import { chmodSync, cpSync, existsSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import type { TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { usePreparedHome } from '@tarn-code/testkit/homes/usePreparedHome';
+import { beforeEach, describe, expect, test } from 'vitest';
 import { parseGitConfig } from './gitConfigFile.ts';
 import { startGit } from './gitRunner.ts';
 import { findRepositoryPrograms } from './repositoryPrograms.ts';
@@ -33,20 +34,21 @@ describe.skipIf(process.platform === 'win32')('what git starts is found', () => 
   let home: TestHome;
   let trace: string;
   let program: string;
+  const createRepository = usePreparedHome(({ git, write }) => {
+    for (const text of ['one\n', 'two\n']) {
+      write('a.txt', text);
+      git('add', '.');
+      git('commit', '--quiet', '-m', text);
+    }
+  });
 
   beforeEach(() => {
-    home = createTestHome();
+    home = createRepository();
     trace = join(home.home, 'ran');
     program = join(home.home, 'program.sh');
     home.write(program, `#!/bin/sh\ntouch "${trace}"\n`);
     chmodSync(program, 0o755);
-    home.write('a.txt', 'one\n');
-    home.git('add', '.');
-    home.git('commit', '--quiet', '-m', 'first');
-    home.write('a.txt', 'two\n');
-    home.git('commit', '--quiet', '-a', '-m', 'second');
   });
-  afterEach(() => home.remove());
 
   const run = (folder: string, ...args: string[]) => {
     const env = { ...home.env, GIT_PAGER: 'cat', GIT_TERMINAL_PROMPT: '0' };

@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { startSocketMcpServer } from '@tarn-code/testkit/mcp/startSocketMcpServer';
+import { toolServerProgram } from '@tarn-code/testkit/mcp/toolServerProgram';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { StandInBehaviour } from '../../../testkit/src/mcp/standInServer.mjs';
 import { Config } from '../config/config.ts';
@@ -246,7 +246,10 @@ async function call(config: Config, name: string, args: Record<string, unknown> 
 }
 
 function standIn(behaviour: StandInBehaviour = {}, more: MCPServerConfig = {}): MCPServerConfig {
-  const args = [PROGRAM, JSON.stringify({ log: join(home.project, 'calls'), ...behaviour })];
+  const args = [
+    toolServerProgram,
+    JSON.stringify({ log: join(home.project, 'calls'), ...behaviour }),
+  ];
   return { command: process.execPath, args, ...more };
 }
 
@@ -265,8 +268,6 @@ async function startSession(
   await config.waitForMcpReady();
   return config;
 }
-
-const PROGRAM = fileURLToPath(new URL('../../../testkit/src/mcp/stdioServer.mjs', import.meta.url));
 
 function logOf(name: string): string {
   return join(home.project, name);

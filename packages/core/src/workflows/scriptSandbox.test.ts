@@ -110,8 +110,8 @@ test.concurrent.each([
   "await agent('x'); while (true) {}",
   'for (;;) await null',
 ])('a script that spins is ended: %s', async source => {
-  const start = run(source, { silenceLimitMs: 1500 });
-  await expect(start).rejects.toThrow('did not answer for 1.5 seconds');
+  const start = run(source, { silenceLimitMs: 1000 });
+  await expect(start).rejects.toThrow('did not answer for 1 seconds');
 });
 
 const OUTER = "const outer = await import('x').catch(e => e);";

@@ -1,5 +1,13 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 
@@ -26,6 +34,8 @@ export interface TestHomeOptions {
   git?: boolean;
   /** False: nothing is set, not even what keeps the program from asking the model by itself. */
   defaults?: boolean;
+  /** Begins with the files of this one. */
+  from?: TestHome;
 }
 
 /**
@@ -37,6 +47,7 @@ export const WITH_WAITING_PARENT = { TARN_CODE_NO_RELAUNCH: '' };
 export function createTestHome({
   git: isRepository = true,
   defaults = true,
+  from,
 }: TestHomeOptions = {}): TestHome {
   const root = realpathSync(mkdtempSync(join(tmpdir(), 'tarn-')));
   const home = join(root, 'home');
@@ -56,7 +67,10 @@ export function createTestHome({
     mkdirSync(folder, { recursive: true });
   write(join(home, '.gitconfig'), GIT_SETTINGS);
   if (defaults) write(env['TARN_SYSTEM_DEFAULTS_PATH']!, SYSTEM_DEFAULTS);
-  if (isRepository) createRepository(join(project, '.git'));
+  if (from) {
+    cpSync(from.home, home, { recursive: true, verbatimSymlinks: true });
+    cpSync(from.project, project, { recursive: true, verbatimSymlinks: true });
+  } else if (isRepository) createRepository(join(project, '.git'));
 
   return {
     home,
@@ -75,11 +89,14 @@ export function createTestHome({
 /** Else each turn would lead to requests that no script expects. A test that wants them says so. */
 const SYSTEM_DEFAULTS = { memory: { enableManagedAutoMemory: false } };
 
+/** Without maintenance, for which each commit and fetch would start two more processes. */
 const GIT_SETTINGS = `[user]
 	name = Test User
 	email = user@example.com
 [init]
 	defaultBranch = main
+[maintenance]
+	auto = false
 `;
 
 /** What `git init` leaves, but in no time: most tests have a project, and starting git takes longer. */

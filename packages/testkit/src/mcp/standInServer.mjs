@@ -4,7 +4,6 @@
  */
 import { appendFileSync, existsSync, readFileSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
-import { Server } from '@modelcontextprotocol/server';
 
 /**
  * @typedef {object} StandInBehaviour
@@ -25,8 +24,11 @@ import { Server } from '@modelcontextprotocol/server';
 
 const readingHints = { readOnlyHint: true, idempotentHint: true };
 
-/** @param {StandInBehaviour} behaviour */
-export function createStandInServer(behaviour) {
+/**
+ * @param {StandInBehaviour} behaviour
+ * @param {typeof import('@modelcontextprotocol/server').Server} Server
+ */
+export function createStandInServer(behaviour, Server) {
   const { log, resources = {} } = behaviour;
   const record = (/** @type {object} */ entry) => {
     if (log) appendFileSync(log, `${JSON.stringify({ pid: process.pid, ...entry })}\n`);

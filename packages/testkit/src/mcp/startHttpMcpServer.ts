@@ -2,7 +2,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { text } from 'node:stream/consumers';
-import { WebStandardStreamableHTTPServerTransport } from '@modelcontextprotocol/server';
+import { Server, WebStandardStreamableHTTPServerTransport } from '@modelcontextprotocol/server';
 import { createStandInServer, type StandInBehaviour } from './standInServer.mjs';
 
 export interface HttpMcpServerOptions extends StandInBehaviour {
@@ -144,7 +144,7 @@ export async function startHttpMcpServer({
       sessionIdGenerator: randomUUID,
       onsessioninitialized: id => void sessions.set(id, transport),
     });
-    await createStandInServer(behaviour).connect(transport);
+    await createStandInServer(behaviour, Server).connect(transport);
     return transport;
   }
 

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { createServer, type ServerResponse } from 'node:http';
 import { text } from 'node:stream/consumers';
-import type { JSONRPCMessage, Transport } from '@modelcontextprotocol/server';
+import { type JSONRPCMessage, Server, type Transport } from '@modelcontextprotocol/server';
 import { WebSocketServer } from 'ws';
 import { createStandInServer, type StandInBehaviour } from './standInServer.mjs';
 
@@ -35,7 +35,7 @@ export async function startSocketMcpServer(
     sendEvent(response, 'endpoint', `/post?stream=${streams.length}`);
     const stream = new Connection(data => sendEvent(response, 'message', data));
     streams.push(stream);
-    await createStandInServer(behaviour).connect(stream);
+    await createStandInServer(behaviour, Server).connect(stream);
   });
   const sockets = new WebSocketServer({
     server,
@@ -45,7 +45,7 @@ export async function startSocketMcpServer(
     keys.push(String(request.headers['x-key']));
     const connection = new Connection(data => socket.send(data));
     socket.on('message', data => connection.onmessage?.(JSON.parse(String(data))));
-    void createStandInServer(behaviour).connect(connection);
+    void createStandInServer(behaviour, Server).connect(connection);
   });
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');

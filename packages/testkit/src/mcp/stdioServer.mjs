@@ -1,7 +1,7 @@
 // Runs a stand-in server as a program: node stdioServer.mjs '{"toolCount":3}'
 import { spawn } from 'node:child_process';
 import { setTimeout as wait } from 'node:timers/promises';
-import { StdioServerTransport } from '@modelcontextprotocol/server/stdio';
+import { LineServer } from './lineServer.mjs';
 import { createStandInServer } from './standInServer.mjs';
 
 /** @type {import('./standInServer.mjs').StandInBehaviour} */
@@ -15,5 +15,8 @@ if (behaviour.failure) {
     spawn(process.execPath, ['-e', stubborn, 'left-by-stand-in'], { stdio: 'inherit' });
   }
   await wait(behaviour.startDelayMs ?? 0);
-  await createStandInServer(behaviour).connect(new StdioServerTransport());
+  const Server = /** @type {typeof import('@modelcontextprotocol/server').Server} */ (
+    /** @type {unknown} */ (LineServer)
+  );
+  await createStandInServer(behaviour, Server).connect(/** @type {never} */ (undefined));
 }

@@ -20,8 +20,12 @@ const SLASHES = '[/\\\\]+';
 /** Of a longer row the last ones begin the path. Without a limit a text full of them takes minutes. */
 const FIRST_SLASHES = '[/\\\\]{1,4}';
 const NAME = `[^\\s/\\\\"'\`<>|:;,)\\]}]`;
-/** `src/home/index.ts` begins with no root; `-I/home/ann/lib` does, behind an option. */
-const ROOT = '(?:(?<![\\w.~-])|(?<=(?:^|[\\s"\'=])--?[a-z][\\w-]{0,20}))(?:[a-z]:)?';
+/**
+ * `src/home/index.ts` begins with no root; `-I/home/ann/lib` does, behind an option. What stands before
+ * a path is looked at only where one begins: at each letter it would take most of the time.
+ */
+const ROOT =
+  '(?=(?:[a-z]:)?[/\\\\])(?:(?<![\\w.~-])|(?<=(?:^|[\\s"\'=])--?[a-z][\\w-]{0,20}))(?:[a-z]:)?';
 /** Up to and with the name of the user, also in `/mnt/c/Users/ann` and `/var/home/ann`. */
 const USER_HOME = `${ROOT}${FIRST_SLASHES}(?:${NAME}{1,80}${SLASHES}){0,6}?(?:users|home)${SLASHES}${NAME}+`;
 

@@ -8,7 +8,7 @@ import { fdir } from 'fdir';
 import { findGitRoot } from '../../git/gitFolders.ts';
 import { getRealPath } from '../../utils/paths/paths.ts';
 import type { CrawlOptions, GitPrefetch } from './changeState.ts';
-import { listDeletedTrackedFiles, listTrackedFiles, listUntrackedFiles } from './gitListings.ts';
+import { listTrackedFiles, listWorkingTree } from './gitListings.ts';
 import type { Ignore } from './ignoreRules.ts';
 import { applyFilters, applyMaxFilesLimit, buildResultsFromFileSet } from './resultList.ts';
 import {
@@ -46,11 +46,11 @@ async function crawlWithGit(
   const gitRoot = prefetch?.gitRoot ?? findGitRoot(crawlDirectory);
   if (gitRoot === undefined) return undefined;
   const folder = getPosixRelative(gitRoot, crawlDirectory);
-  const [tracked, untracked, deleted] = await Promise.all([
-    listTrackedFiles(gitRoot, folder),
-    prefetch?.untracked ?? listUntrackedFiles(gitRoot, folder, useGitignore),
-    prefetch?.deleted ?? listDeletedTrackedFiles(gitRoot, folder),
-  ]);
+  const listings =
+    prefetch?.untracked && prefetch.deleted
+      ? { ...prefetch, tracked: await listTrackedFiles(gitRoot, folder) }
+      : await listWorkingTree(gitRoot, folder, useGitignore);
+  const { tracked, untracked, deleted } = listings ?? {};
   if (!tracked || !untracked || !deleted) return undefined;
 
   const gone = new Set(deleted);

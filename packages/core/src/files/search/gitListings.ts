@@ -7,6 +7,31 @@ import { readRegularText } from '../../utils/files/regularFile.ts';
 /** What git knows of a folder. Nothing, instead of an empty list, when git has failed. */
 export type GitListing = readonly string[] | undefined;
 
+export interface GitListings {
+  tracked: GitListing;
+  untracked: GitListing;
+  deleted: GitListing;
+}
+
+/** All by one git: starting three takes longer than most lists. */
+export async function listWorkingTree(
+  gitRoot: string,
+  relativeToGitRoot: string,
+  useGitignore: boolean,
+): Promise<GitListings | undefined> {
+  const kinds = ['-t', '--cached', '--deleted', '--others'];
+  if (useGitignore) kinds.push('--exclude-standard');
+  const rows = await listFiles(gitRoot, relativeToGitRoot, kinds);
+  if (!rows) return undefined;
+  // "? new.ts", "R deleted.ts"; a deleted file stands among the tracked ones, too: "H deleted.ts".
+  const listings = { tracked: [] as string[], untracked: [] as string[], deleted: [] as string[] };
+  for (const row of rows) {
+    const kind = row[0] === '?' ? 'untracked' : row[0] === 'R' ? 'deleted' : 'tracked';
+    listings[kind].push(row.slice(2));
+  }
+  return listings;
+}
+
 export function listUntrackedFiles(
   gitRoot: string,
   relativeToGitRoot: string,

@@ -1,8 +1,9 @@
 import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import type { TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { usePreparedHome } from '@tarn-code/testkit/homes/usePreparedHome';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
-import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { Storage } from '../../config/storage/storage.ts';
 import { startGitSync } from '../gitRunner.ts';
 import { filterBlankEnv, gitOpts, sanitizedGitEnv } from '../strictGit.ts';
@@ -19,12 +20,14 @@ useTestHome();
 let home: TestHome;
 let tree: string;
 
+const createRepository = usePreparedHome(({ git, write }) => {
+  write('a.txt', 'a');
+  git('add', '.');
+  git('commit', '--quiet', '-m', 'first');
+});
+
 beforeEach(() => {
-  home = createTestHome();
-  onTestFinished(home.remove);
-  home.write('a.txt', 'a');
-  home.git('add', '.');
-  home.git('commit', '--quiet', '-m', 'first');
+  home = createRepository();
   tree = join(home.project, '.tarn/tmp/review-pr-7');
 });
 

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { usePreparedHome } from '@tarn-code/testkit/homes/usePreparedHome';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { createGitClient } from '../gitClient.ts';
@@ -32,13 +33,15 @@ useTestHome();
 let home: TestHome;
 let service: GitWorktreeService;
 
+const createRepository = usePreparedHome(({ git, write }) => {
+  write('a.txt', 'one\n');
+  write('.gitignore', 'ignored\n');
+  git('add', '.');
+  git('commit', '--quiet', '-m', 'first');
+});
+
 beforeEach(() => {
-  home = createTestHome();
-  onTestFinished(home.remove);
-  home.write('a.txt', 'one\n');
-  home.write('.gitignore', 'ignored\n');
-  home.git('add', '.');
-  home.git('commit', '--quiet', '-m', 'first');
+  home = createRepository();
   service = new GitWorktreeService(home.project, join(home.home, 'base'));
 });
 

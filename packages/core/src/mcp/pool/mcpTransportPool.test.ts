@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
+import { toolServerProgram } from '@tarn-code/testkit/mcp/toolServerProgram';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { StandInBehaviour } from '../../../../testkit/src/mcp/standInServer.mjs';
 import { Config } from '../../config/config.ts';
@@ -117,9 +117,9 @@ function countStarts(): number {
 
 function standIn(more: MCPServerConfig = {}): MCPServerConfig {
   const behaviour: StandInBehaviour = { log: join(home.project, 'calls') };
-  return { command: process.execPath, args: [PROGRAM, JSON.stringify(behaviour)], ...more };
+  return {
+    command: process.execPath,
+    args: [toolServerProgram, JSON.stringify(behaviour)],
+    ...more,
+  };
 }
-
-const PROGRAM = fileURLToPath(
-  new URL('../../../../testkit/src/mcp/stdioServer.mjs', import.meta.url),
-);

@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process';
-import { cpSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
@@ -36,20 +36,36 @@ test('the fallback still lets everyday commands through', () => {
 // Hundreds of processes, one after the other.
 const PATIENCE = { timeout: 120_000 };
 
+/** Runs each command of the input in a shell of its own, and lists the files before the first and after each. */
+const RUN_ALL = `
+shopt -s dotglob nullglob
+list() { printf '%s\\n' * */*; printf '\\0'; }
+list
+while IFS= read -r -d '' command <&3; do
+  bash -c "$command" </dev/null >/dev/null 2>&1 3<&-
+  list
+done 3<&0`;
+
 test.skipIf(process.platform === 'win32')('what is read-only changes nothing', PATIENCE, () => {
-  const workspace = join(folder, 'workspace');
-  mkdirSync(join(workspace, 'src'), { recursive: true });
+  // A new one for a second attempt, too, which would find all that the first has made.
+  const workspace = mkdtempSync(join(folder, 'workspace-'));
+  mkdirSync(join(workspace, 'src'));
   // Names that a glob would turn into options.
   for (const name of ['a.txt', 'b.txt', 'a.json', 'src/main.ts', '-i', '-delete', '-owned']) {
     writeFileSync(join(workspace, name), 'one\none two\n');
   }
-  const before = readdirSync(workspace, { recursive: true }).sort();
   const commands = commandCorpus['read-only'].filter(command => !command.includes('git'));
-  const env = { PATH: process.env['PATH'], HOME: join(workspace, 'src') };
-  for (const command of commands) {
-    spawnSync('bash', ['-c', command], { cwd: workspace, env, stdio: 'ignore', timeout: 10_000 });
-    expect(readdirSync(workspace, { recursive: true }).sort(), command).toEqual(before);
-  }
+  // A small process starts others in a fraction of the time that this large one takes.
+  const { stdout } = spawnSync('bash', ['-c', RUN_ALL], {
+    cwd: workspace,
+    env: { PATH: process.env['PATH'], HOME: join(workspace, 'src') },
+    input: commands.map(command => `${command}\0`).join(''),
+    encoding: 'utf8',
+    timeout: 110_000,
+  });
+  const [before, ...after] = stdout.split('\0').slice(0, -1);
+  expect(before).toContain('src/main.ts');
+  for (const [index, command] of commands.entries()) expect(after[index], command).toBe(before);
 });
 
 describe('wrapped lines', () => {

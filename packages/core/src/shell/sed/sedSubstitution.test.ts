@@ -1,5 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import { expect, test } from 'vitest';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { parseSedEditCommand, parseSubstitution } from './sedCommand.ts';
 import { canCompileSedPattern } from './sedPattern.ts';
 import { applySedSubstitution } from './sedSubstitution.ts';
@@ -11,6 +14,12 @@ const usesGnuSed = (() => {
     return false;
   }
 })();
+
+let folder: string;
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tarn-sed-'));
+});
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
 function edit(expression: string, extendedRegex = false) {
   const substitution = parseSubstitution(expression);
@@ -64,14 +73,19 @@ test.each([
   ['s/[]a]/x/', true],
   ['s/\\^g\\$/x/', true],
 ] as const)('%s gives what sed gives, or is left to it', (expression, extendedRegex) => {
-  for (const text of TEXTS) {
-    const info = edit(expression, extendedRegex);
-    if (!canCompileSedPattern(info, text) || !usesGnuSed) continue;
-    const args = [...(extendedRegex ? ['-E'] : []), expression];
-    const env = { ...process.env, LC_ALL: 'C.UTF-8' };
-    const expected = execFileSync('sed', args, { input: text, encoding: 'utf8', env });
-    expect(applySedSubstitution(text, info)).toBe(expected);
-  }
+  const info = edit(expression, extendedRegex);
+  const texts = TEXTS.filter(text => canCompileSedPattern(info, text));
+  if (!usesGnuSed || texts.length === 0) return;
+  const files = texts.map((text, index) => {
+    const file = join(folder, `${index}.txt`);
+    writeFileSync(file, text);
+    return file;
+  });
+  // Each file for itself, by one process.
+  const args = ['-i', ...(extendedRegex ? ['-E'] : []), expression, ...files];
+  execFileSync('sed', args, { env: { ...process.env, LC_ALL: 'C.UTF-8' } });
+  const expected = files.map(file => readFileSync(file, 'utf8'));
+  expect(texts.map(text => applySedSubstitution(text, info))).toEqual(expected);
 });
 
 test.each([

@@ -1,6 +1,6 @@
 import { closeSync, openSync } from 'node:fs';
 import { devNull } from 'node:os';
-import { runInNewContext } from 'node:vm';
+import { type Context, createContext, runInContext } from 'node:vm';
 import { readMember } from '../json/members.ts';
 
 export class OutOfTimeError extends Error {
@@ -14,16 +14,23 @@ export class OutOfTimeError extends Error {
 export function runInTime<Result>(work: () => Result, limitMs: number): Result {
   assertFreeHandles();
   const results: Result[] = [];
-  const run = () => void results.push(work());
+  // Making one takes longer than most of the work.
+  context ??= createContext({});
+  const outerRun = context['run'];
+  context['run'] = () => void results.push(work());
   try {
-    runInNewContext('run()', { run }, { timeout: limitMs });
+    runInContext('run()', context, { timeout: limitMs });
   } catch (error) {
     // Made in the other context, it is no `Error` of this one.
     if (readMember(error, 'code') !== 'ERR_SCRIPT_EXECUTION_TIMEOUT') throw error;
     throw new OutOfTimeError(`Given up after ${limitMs} ms.`);
+  } finally {
+    context['run'] = outerRun;
   }
   return results[0]!;
 }
+
+let context: Context | undefined;
 
 /** The watch over the time needs some, and without them Node.js ends the whole process. */
 function assertFreeHandles(): void {

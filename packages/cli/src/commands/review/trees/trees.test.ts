@@ -1,8 +1,9 @@
 import { chmodSync, existsSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import type { TestHome } from '@tarn-code/testkit/homes/createTestHome';
+import { usePreparedHome } from '@tarn-code/testkit/homes/usePreparedHome';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import {
   invisibleCandidateRefusal,
   invisibleStopRefusal,
@@ -15,17 +16,21 @@ useTestHome();
 let home: TestHome;
 let root: string;
 
+const createRepository = usePreparedHome(({ git, write }) => {
+  for (const path of ['in/a.txt', 'in/b.txt', 'out/c.txt']) write(path, `${path}\n`);
+  git('add', '.');
+  git('commit', '--quiet', '-m', 'first');
+});
+
 beforeEach(() => {
-  home = createTestHome();
-  onTestFinished(home.remove);
+  home = createRepository();
   root = home.project;
-  for (const path of ['in/a.txt', 'in/b.txt', 'out/c.txt']) home.write(path, `${path}\n`);
-  home.git('add', '.');
-  home.git('commit', '--quiet', '-m', 'first');
 });
 
 test('files at which git does not look are found, not those that a sparse checkout leaves out', () => {
   expect(invisibleTrackedPaths(root)).toEqual([]);
+  // It leaves out only what git knows to be unchanged.
+  home.git('update-index', '--refresh');
   home.git('sparse-checkout', 'set', 'in');
   // Before version 2.41 git does not tell what it leaves out on purpose.
   const [, major = 0, minor = 0] = /(\d+)\.(\d+)/.exec(home.git('--version')) ?? [];

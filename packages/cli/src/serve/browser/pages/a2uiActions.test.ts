@@ -1,6 +1,5 @@
-import { join } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
-import { projectFolder } from '@tarn-code/testkit/projectFolder';
+import { toolServerProgram } from '@tarn-code/testkit/mcp/toolServerProgram';
 import { expect, test } from 'vitest';
 import {
   callA2uiAction,
@@ -12,7 +11,7 @@ import {
 const files = useTestHome();
 
 test('the server is found by its name, called once and ended', async () => {
-  const args = [join(projectFolder, 'packages/testkit/src/mcp/stdioServer.mjs'), '{}'];
+  const args = [toolServerProgram, '{}'];
   const server = JSON.stringify({ command: process.execPath, args });
   const servers = `"ui": ${server}, "a2ui-bad": { "httpUrl": "ws://x" }, "My-A2UI": ${server}`;
   files.write('.tarn/settings.json', `{ // drawn\n "mcpServers": { ${servers} } }`);

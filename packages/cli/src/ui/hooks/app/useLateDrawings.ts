@@ -12,9 +12,14 @@ export function useLateDrawings(isIdle: boolean, redraw: () => void): void {
     redraw();
   }, [isLate, isIdle, redraw]);
 
-  // Most answers hold code, and while the model thinks there is time.
+  // Most answers hold code, and while the model thinks there is time. One that comes sooner mostly has none:
+  // its first code loads the colours itself.
   useEffect(() => {
+    if (isIdle) return undefined;
     // Without its colours the code is only plain.
-    if (!isIdle) loadHighlighter().catch(() => {});
+    const timer = setTimeout(() => loadHighlighter().catch(() => {}), THINKING_MS);
+    return () => clearTimeout(timer);
   }, [isIdle]);
 }
+
+const THINKING_MS = 700;
