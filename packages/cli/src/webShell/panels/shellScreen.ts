@@ -24,6 +24,8 @@ export class ShellScreen extends Changes {
   private undrawn = 0;
   private retryTimer: ReturnType<typeof setTimeout> | undefined;
   private hasDrawn = false;
+  /** What was typed before the shell could take it. */
+  private early = '';
   private isOver = false;
 
   constructor(project: Project) {
@@ -96,6 +98,7 @@ export class ShellScreen extends Changes {
       this.announce();
     }
     if (this.state === 'open') this.connection?.write(text);
+    else if (this.state === 'opening') this.early += text;
   }
 
   private fit(element: HTMLElement): void {
@@ -153,6 +156,8 @@ export class ShellScreen extends Changes {
       // It may have become another one meanwhile.
       connection.resize(this.screen.cols, this.screen.rows);
       if (this.state !== 'ended') this.change('open');
+      if (this.early) connection.write(this.early);
+      this.early = '';
     } catch (error) {
       if (!isCurrent()) return;
       this.failure = error;
