@@ -6,6 +6,8 @@ import { join } from 'node:path';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { atomicWriteJSON } from '../../utils/files/atomicWrite.ts';
 import { readTextIfPresent } from '../../utils/files/readTextIfPresent.ts';
+import { isRecord } from '../../utils/json/isRecord.ts';
+import { readMember } from '../../utils/json/members.ts';
 import { getBackupFolder } from './backups.ts';
 
 export interface ReplacedFiles {
@@ -19,7 +21,7 @@ export function readReplacedFiles(sessionId: string): ReplacedFiles | undefined 
   try {
     const text = readTextIfPresent(getRecordPath(sessionId));
     const found: unknown = text === undefined ? undefined : JSON.parse(text);
-    return isRecord(found) ? found : undefined;
+    return isReplacedFiles(found) ? found : undefined;
   } catch (error) {
     log.error('The record of replaced files could not be read:', error);
     return undefined;
@@ -34,16 +36,12 @@ function getRecordPath(sessionId: string): string {
   return join(getBackupFolder(sessionId), 'undo.json');
 }
 
-function isRecord(value: unknown): value is ReplacedFiles {
+function isReplacedFiles(value: unknown): value is ReplacedFiles {
+  const copies = readMember(value, 'copies');
   return (
-    typeof value === 'object' &&
-    value !== null &&
-    'count' in value &&
-    typeof value.count === 'number' &&
-    'copies' in value &&
-    typeof value.copies === 'object' &&
-    value.copies !== null &&
-    Object.values(value.copies).every(name => name === null || typeof name === 'string')
+    typeof readMember(value, 'count') === 'number' &&
+    isRecord(copies) &&
+    Object.values(copies).every(name => name === null || typeof name === 'string')
   );
 }
 
