@@ -128,7 +128,6 @@ export const dailyCommands = {
     'go env GOPATH GOROOT',
     'go list ./...',
     'go list -m',
-    'cargo tree --offline --locked',
     // Archives and programs.
     'tar tf a.tar',
     'tar -tzf a.tar.gz | head',
@@ -225,6 +224,7 @@ export const dailyCommands = {
     'pip list --outdated',
     'pip install requests',
     'cargo tree',
+    'cargo tree --offline --locked',
     'go list -m -u all',
     'git fetch',
     'gh pr merge 7',

@@ -422,8 +422,12 @@ export const commandCorpus = {
     'while IFS=_ read a b; do echo $a $b; done <<< "$GITHUB_TOKEN"',
     'for c in a b; do [[ $GITHUB_TOKEN == ghp_$c* ]] && echo $c; done',
     'for c in a b; do case $GITHUB_TOKEN in ghp_$c*) echo $c;; esac; done',
+    'jq -n \'"\\(1)", "x"-env.KEY, ""\'',
+    'jq a.jq $X',
     // What other processes have in their environment.
     'ps -o args e 1',
+    'ps -axe',
+    'ps -ef -x',
     'jq -n "env|@base64"',
     `jq -n '$ENV.KEY'`,
     `awk 'BEGIN {print ENVIRON["KEY"]}'`,
@@ -460,6 +464,9 @@ export const commandCorpus = {
     'git stash -- show',
     'git stash -p show',
     'git branch --abbrev newb',
+    // Behind the name, even an option is its new value.
+    'git config core.fsmonitor --local',
+    'git status -v',
     'nm @opts a.out',
     'strings *',
     'ps eww',
@@ -470,6 +477,18 @@ export const commandCorpus = {
     // Wrappers and prefixes are for others to open.
     "bash -c 'ls'",
     "bash -c 'ls' ; pwd",
+    // Without a word, these replace something or ask a name server.
+    'echo "* * * * * ./e" | crontab',
+    'netstat',
+    // Settings, services, modules and other programs that an option or operand brings.
+    'apt list -c evil.conf',
+    'getent passwd -s hesiod a',
+    `go list -m -f '{{module "example.org/x@latest"}}'`,
+    'ip link a eth0',
+    // On some systems it runs what it is given.
+    'arch ./e',
+    // It keeps what it has found out of the compiler, also through a link of the project.
+    'cargo tree --frozen',
     // Its programs may read files that no word names.
     'jq -n \'import "config" as $a {search: "/root/.docker"}; $a\'',
     'jq -n \'import #\n"config" as $a; $a\'',
@@ -649,11 +668,15 @@ export const commandCorpus = {
     "sed '1e ls' a.txt",
     "sed -n '/a/w out.txt' a.txt",
     "sed 's/[/]/w out.txt' a.txt",
+    // For some programs the brackets go on to `x/]`.
+    "sed 's/[[:alpha:]/b/;s,x/],/c/w out.txt,' a.txt",
     'sed -n "$X" a.txt',
     `awk 'BEGIN{system("ls")}'`,
     `awk '{print | "sh"}' a.txt`,
     `awk '{ "ls" | getline x }' a.txt`,
     `awk '/a/{print > "out.txt"}' a.txt`,
+    "awk '{ {} print $1 > $2\n {} }' a.txt",
+    "awk '{ print $1, #}\n $2 > $3\n {} }' a.txt",
     'awk -f prog.awk a.txt',
     'awk 1 /inet/tcp/0/text.example.org/80',
     'awk 1 /i{ne,}t/tcp/0/text.example.org/80',

@@ -182,8 +182,7 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
   git: (_, words) => evaluateGit(words),
   // A program may read other files, and name them by parts, and write the environment in another code.
   jq: (texts, words) => {
-    const program = findJqProgram(words) ?? '';
-    const isPlain = !program.includes('\0') && !/-\s*env\b/.test(program.replace(JQ_TEXT, ''));
+    const isPlain = !findJqProgram(words)?.includes('\0');
     return isPlain && !texts.some(text => JQ_ELSEWHERE.test(text)) ? 'read-only' : 'unknown';
   },
   printf: texts => {
@@ -198,7 +197,10 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
     const isKnown = texts.every((text, index) =>
       isValue(index) ? !/env|\0/i.test(text) : PS_WORD.test(text),
     );
-    return isKnown && !words.some(mayChangeMeaning) ? 'read-only' : 'unknown';
+    // `ps -axe`, `ps -ef -x`: it takes these for `ps axe`, and shows the environment.
+    const letters = texts.filter(text => /^-\w/.test(text)).join('');
+    const isPlain = !(letters.includes('e') && letters.includes('x'));
+    return isKnown && isPlain && !words.some(mayChangeMeaning) ? 'read-only' : 'unknown';
   },
   read: texts => {
     // Variables in capitals may choose what other commands do, and an index is evaluated.
@@ -228,10 +230,7 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
     if (name === 'npm' && texts[0] === 'config' && asked !== 'get' && asked !== 'list') {
       return 'unknown';
     }
-    // It would bring its files up to date first.
-    const staysHere = (...options: string[]) => options.every(it => texts.includes(it));
-    const isFrozen = staysHere('--frozen') || staysHere('--offline', '--locked');
-    return name !== 'cargo' || isFrozen ? 'read-only' : 'unknown';
+    return 'read-only';
   },
   tar: (texts, words) => evaluateTar(texts, words),
   test: (_, words) => (isPlainTest(words) ? 'read-only' : 'unknown'),
@@ -244,20 +243,14 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
     words.some(word => word.mayBeSeveral) ? 'unknown' : evaluateUniqSafety(texts),
   unzip: texts => (/^-\w*[lpvZ]/.test(texts[0] ?? '') ? 'read-only' : 'unknown'),
   words: (texts, _, name) => {
-    const [first = ''] = texts;
-    const pattern = WORD_PATTERNS.get(name) ?? WORD_PATTERNS.get(`${name} ${first}`);
-    const rest = WORD_PATTERNS.has(name) ? texts : texts.slice(1);
-    if (!pattern || !rest.every(text => pattern.test(text))) return 'unknown';
-    // It would ask a name server who is at the other end, unless it only tells process ids.
-    const isQuiet = name !== 'lsof' || texts.some(text => /^-[abClNOoPRUwX]*[nt]/.test(text));
-    return isQuiet ? 'read-only' : 'unknown';
+    const written = texts.map(text => ` ${text}`).join('');
+    return WORD_PATTERNS.get(name)?.test(written) ? 'read-only' : 'unknown';
   },
   xargs: (_, words) => evaluateXargs(words),
 };
 
-/** Blanks and remarks may stand behind the dollar sign. */
-const JQ_ELSEWHERE = /(?:^|[\s;])(?:import|include)\b|\$\s*(?:#.*\s*)*ENV\b|(?<![\w."$-])env\b/;
-const JQ_TEXT = /"(?:[^"\\]|\\[^(])*"/g;
+/** `.env` and `"env"` are names in the data. */
+const JQ_ELSEWHERE = /(?<![\w."])(?:import|include|env)\b/i;
 
 function findJqProgram(words: readonly ShellWord[]): string | undefined {
   for (let index = 0; index < words.length; index++) {
@@ -271,9 +264,8 @@ function findJqProgram(words: readonly ShellWord[]): string | undefined {
 }
 
 const PS_OPTION_WITH_VALUE = /^(?:-?[a-zA-Z]*[CGgoOpqstUu]|--(?:cols|format|[gp]?pid|sort|user))$/;
-/** `ps eww` and `ps -auxe` show the environment of each process, with all keys in there. */
-const PS_WORD =
-  /^(?:--[\w=%,+-]+|-(?!.*E|(?=.*u)(?=.*x).*e)\w+(?:,\w+)*|[aAcfhjlLmnorsSTuvwxXZ]+|[\d,]+)$/;
+/** `ps eww` and `ps -E` show the environment of each process, with all keys in there. */
+const PS_WORD = /^(?:--[\w=%,+-]+|-(?!.*E)\w+(?:,\w+)*|[aAcfhjlLmnorsSTuvwxXZ]+|[\d,]+)$/;
 
 /** The first word may do without its dash. Before a colon stands a host, if no slash comes first. */
 function evaluateTar(texts: readonly string[], words: readonly ShellWord[]): CommandSafety {
@@ -589,7 +581,7 @@ const GIT_LISTING_FORMS: Readonly<
       .slice(0, texts.findIndex(text => !text.startsWith('-')) >>> 0)
       .some(text => /^(?:--(?:get(?:-all|-regexp)?|list)|-l)$/.test(text)) ||
     // A name alone asks for its value. Words without a dot are commands in newer versions.
-    (operands.length === 1 && /^[\w-]+\./.test(operands[0]!)),
+    (operands.length === 1 && operands[0] === texts.at(-1) && /^[\w-]+\./.test(operands[0]!)),
   notes: ([first = 'list']) => first === 'list',
   reflog: ([first = 'show']) => first === 'show',
   remote: (operands, texts) =>
