@@ -10,7 +10,7 @@ export const commandCorpus = {
     'case "$(uname -s)" in Linux*) ls ;; *) pwd ;; esac',
     'echo "$HOME $USER"',
     'echo "$(date +%F) $(git rev-parse --short HEAD)"',
-    'b=$(git branch --show-current); git log --oneline $b | head -3',
+    'b=$(git merge-base main HEAD); git log --oneline $b | head -3',
     'total=0; for f in *.md; do n=$(wc -l < $f); total=$((total+n)); done; echo $total',
     "awk '{print $1}' src/*.ts",
     'systemctl list-units --type=service --state=running',
@@ -34,7 +34,7 @@ export const commandCorpus = {
     "awk -F'|' '{print $2}' a.txt",
     "awk '$1 > 5 {print $2}' a.txt",
     'git diff $(git merge-base HEAD main)',
-    'git log $(git describe --tags --abbrev=0)..HEAD',
+    'git log $(git rev-parse v1)..HEAD',
     'git branch --merged',
     'git -P log -1',
     'gzip -dc a.gz',
@@ -368,6 +368,37 @@ export const commandCorpus = {
   ],
 
   unknown: [
+    // Branches and tags of a clone may be called `--output=x`.
+    'b=$(git branch --show-current); git log --oneline $b | head -3',
+    'git log $(git describe --tags --abbrev=0)..HEAD',
+    // A name in braces gets the number of the descriptor.
+    'cat a {PATH}<a; sort a',
+    '{ ls; } {PATH}<a; sort a',
+    // A variable may be empty, or not set yet, so that the next word takes its place.
+    'find . $x*; x=a',
+    'find "$x"-delete; x=a',
+    'cat < $x/dev/tcp/example.org/80; x=a',
+    'false && x=1; sort -k $x -- -o f',
+    'false && x=1; sort -k$x -- -o f',
+    'false && x=1; git branch --contains $x new',
+    "false && x=a; jq --arg a $x . 'env|@base64'",
+    'false && x=a; tar $x xf -t',
+    'ls | xargs -d $x : rm',
+    'ls | xargs -n$x 1 rm',
+    "x='1 rm'; ls | xargs -n $x",
+    // Several words where one stands.
+    'git config core.{pager,x}',
+    'git symbolic-ref HEA{D,X}',
+    'git branch --sort refnam{e,x}',
+    'docker top a{,x}',
+    // The second `-d` is the value of the first.
+    'read -d -d PATH < f; ls',
+    'read -d * < f',
+    'i=$(seq 3); uniq $i',
+    'awk -v a*',
+    'awk -v x=* 1',
+    'false && x=a; awk -F$x 1 src/*',
+    '\\cd src; sort *',
     // A variable may get its value from elsewhere than the line seems to say.
     'x=a; \\read x < f; find . $x',
     'x=a; time read x < f; find . $x',
