@@ -256,7 +256,19 @@ describe('the settings of a repository', () => {
     // Written backwards, nobody finds the key in what it prints.
     ['[remote "x"]\n\turl = https://a:b2c4@example.org', 'git remote -v', 'read-only'],
     ['[remote "x"]\n\turl = https://a:b2c4@example.org', 'git remote -v | rev', 'unknown'],
+    ['[remote "x"]\n\turl = https://a:b2c4@example.org', 'git remote -v | cut -c1-40', 'unknown'],
+    [
+      '[remote "x"]\n\turl = https://a:b2c4@example.org',
+      "git remote -v | awk '{print $2}'",
+      'read-only',
+    ],
     ['[remote "x"]\n\turl = https://a:b2c4@example.org', 'rev .git/config', 'unknown'],
+    [
+      '[remote "x"]\n\turl = https://a:b2c4@example.org',
+      'rev $(git rev-parse --git-dir)/config',
+      'unknown',
+    ],
+    ['[remote "x"]\n\turl = https://a:b2c4@example.org', "grep -rho 'a:..' .", 'unknown'],
     ['[remote "x"]\n\turl = https://example.org', 'git remote -v | rev', 'read-only'],
   ])('%j: %s is %s', async (settings, command, verdict) => {
     const repository = createRepository(settings);

@@ -68,6 +68,14 @@ export function choosesRepository(commands: readonly SimpleCommand[]): boolean {
   );
 }
 
+/** Whether git may look into another repository than that of the folder. */
+export function mayLookOutside(commands: readonly SimpleCommand[], directory: string): boolean {
+  return (
+    choosesRepository(commands) ||
+    readPlaces(commands, directory).some(({ folders }) => folders.length > 1)
+  );
+}
+
 interface PlacedCommand {
   program: string;
   args: string[];
