@@ -166,6 +166,8 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash'] }, 'cd / && make', 'allow'],
   [{ allow: ['Bash(cd / && make)'] }, 'cd / && make', 'allow'],
   [{ allow: ['Bash(cat *)'] }, 'cd /root && cat x', 'ask'],
+  [{ allow: ['Bash(make)'] }, 'env | sort; make', 'allow'],
+  [{ allow: ['Bash(make)'] }, 'env | rev; make', 'ask'],
   // Who lets files be copied did not allow to change what other programs run or obey.
   [{ allow: ['Bash(cp *)'] }, 'cp a b', 'allow'],
   [{ allow: ['Bash(cp *)'] }, 'cp a .git/hooks/pre-commit', 'ask'],
