@@ -47,8 +47,9 @@ const STARTING_OPTIONS: ReadonlyMap<string, RegExp> = new Map(
     rsync: / (?:-\w*e(?! ?ssh )|--(?:rsh(?![ =]ssh )|rsync-p))/,
     scp: / (?:-\w*S|.*(?:Proxy|Local)Command)/i,
     sort: / --co/,
-    // These only compress.
-    tar: /^ [a-zA-Z]*[IF]| (?:-\w*F|-\w*I(?! ?(?:zstd|xz|lz4|pigz|gzip|bzip2) )|--(?:to-c|checkpoint-a|use-c|rsh|info|new-v))/,
+    // With `-I` some only compress. An archive of another computer comes by `ssh`, and one with absolute
+    // names writes anywhere.
+    tar: /^ [a-zA-Z]*[IFP]| (?:[^\s/-][^\s/]*:|-\w*f[^\s/]*:|-\w*[FP]|-\w*I(?! ?(?:zstd|xz|lz4|pigz|gzip|bzip2) )|--(?:abs|file=[^\s/]*:|to-c|checkpoint-a|use-c|rsh|info|new-v))/,
     zip: / (?:-\w*TT|--unz)/,
   }),
 );

@@ -13,6 +13,7 @@ import { isToolEnabled } from '../tools/base/toolEnablement.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
 import { getLineForms } from './commandForms.ts';
+import { mayStartRepositoryPrograms } from './foreignRepositories.ts';
 import { findNamedPlaces } from './namedPlaces.ts';
 import { findClosedFiles, isInWorkspace, type PlaceOwner } from './openPlaces.ts';
 import {
@@ -310,7 +311,11 @@ export class PermissionManager {
       }
       if (findPossibleCommandRule(this.getRestrictions(), context, forms)) return 'ask';
     }
-    if (mayBeAllowed) return this.judgeAllowedCommands(context, line, commands);
+    if (mayBeAllowed) {
+      const decision = await this.judgeAllowedCommands(context, line, commands);
+      const isForeign = decision === 'allow' && (await this.startsForeignPrograms(context, line));
+      return isForeign ? 'ask' : decision;
+    }
     // A rule for all commands needs to know them only where others are restricted.
     const isOpen = this.rules
       .get('allow')
@@ -369,6 +374,18 @@ export class PermissionManager {
       if (closed.some(path => !approved.has(path) || left.has(path))) return 'ask';
     }
     return !rules.some(coversEveryCall) && fillsProtectedFile(line, cwd) ? 'ask' : 'allow';
+  }
+
+  /** A rule for git was given with the user's own repositories in mind. */
+  private async startsForeignPrograms(
+    context: PermissionCheckContext,
+    line: string,
+  ): Promise<boolean> {
+    if (mayRunProjectCode(this.config.isTrustedFolder())) return false;
+    const rules = this.rules.get('allow').filter(rule => coversTool(rule, context));
+    const { cwd } = this.getPathContext(context);
+    if (rules.some(coversEveryCall) || !mayStartRepositoryPrograms(line, cwd)) return false;
+    return !(await this.onlyReads(line, cwd));
   }
 
   /** The verdict of the rules on a call that is no command line. */

@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
-import { basename, dirname, isAbsolute, resolve } from 'node:path';
+import { basename, delimiter, dirname, isAbsolute, resolve } from 'node:path';
+import { findGitRoot } from '../../git/gitFolders.ts';
 import { steersRepository } from '../../git/repositoryPrograms.ts';
 import {
   getAllMemoryFilenames,
@@ -22,6 +23,7 @@ export function isAutoModeProtectedWritePath(path: string): boolean {
         pattern.test(normalised),
       ) ||
       isSettingsOfUser(candidate) ||
+      isProgramOfUser(candidate) ||
       steersRepository(candidate)
     );
   });
@@ -38,6 +40,13 @@ function isSettingsOfUser(path: string): boolean {
   return (
     basename(path).startsWith('.') && [homedir(), getRealPath(homedir())].includes(dirname(path))
   );
+}
+
+/** In `~/bin`, a file called `git` runs in every project. Projects may have programs of their own. */
+function isProgramOfUser(path: string): boolean {
+  const folder = dirname(path);
+  const isFound = (process.env['PATH'] ?? '').split(delimiter).includes(folder);
+  return isFound && findGitRoot(folder) === undefined;
 }
 
 /** Some systems ignore the case of file names. */

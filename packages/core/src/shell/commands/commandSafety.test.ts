@@ -239,6 +239,17 @@ describe('the settings of a repository', () => {
     ['[core]\n\tfsmonitor = ./e', 'git rev-parse :a', 'unknown'],
     ['[core]\n\tfsmonitor = ./e', 'git rev-parse HEAD', 'read-only'],
     ['[core]\n\tfsmonitor = true', 'git status', 'read-only'],
+    // For what has changed in submodules it looks at the files, too.
+    ['[core]\n\tfsmonitor = ./e', 'git log -p', 'unknown'],
+    // Each submodule shows its changes by programs of its own, also one that is long gone.
+    ['[diff]\n\tsubmodule = diff', 'git show', 'unknown'],
+    ['', 'git diff --submodule=diff a b', 'unknown'],
+    ['', 'git diff --submodule', 'read-only'],
+    ['[gpg]\n\tprogram = ./e', 'git rev-list --pretty=house HEAD', 'unknown'],
+    ['[gpg]\n\tprogram = ./e', 'git rev-list --format=%h HEAD', 'read-only'],
+    ['[branch]\n\tsort = -signature', 'git branch', 'unknown'],
+    ['[branch]\n\tsort = -committerdate', 'git branch', 'read-only'],
+    ['[hook "x"]\n\tcommand = ./e', 'git status', 'unknown'],
     // It starts `git status`.
     ['[core]\n\tfsmonitor = ./e', 'go list ./...', 'unknown'],
     ['', 'go list ./...', 'read-only'],

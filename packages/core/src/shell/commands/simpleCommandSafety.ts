@@ -631,4 +631,4 @@ const GIT_LISTING_FORMS: Readonly<
   worktree: (_, [first]) => first === 'list',
 };
 
-const WRITING_GIT_OUTPUT = /^(?:blame|diff|log|range-diff|show|whatchanged)$/;
+const WRITING_GIT_OUTPUT = /^(?:blame|diff|log|range-diff|show)$/;
