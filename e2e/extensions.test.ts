@@ -430,20 +430,18 @@ test('packages of npm, of a release on GitHub and of an address, each checked an
       { path: 'package/tarn-extension.json', content: JSON.stringify({ name, version }) },
       { path: 'package/TARN.md', content: `This is ${name}.` },
     ]);
+  const list = (name: string) => {
+    const digest = createHash('sha512').update(pack(name)).digest('base64');
+    const dist = { tarball: `https://files.example/${name}.tgz`, integrity: `sha512-${digest}` };
+    return { 'dist-tags': { latest: version }, versions: { [version]: { dist } } };
+  };
   const publicRegistry = new URL(PUBLIC_REGISTRY).host;
   const asked: Array<[host: string, authorization: string | undefined]> = [];
   const answers: Record<string, () => object | Buffer> = {
-    [`${publicRegistry}/@demo%2ftool`]: () => ({
-      'dist-tags': { latest: version },
-      versions: {
-        [version]: {
-          dist: {
-            tarball: 'https://files.example/tool.tgz',
-            integrity: `sha512-${createHash('sha512').update(pack('tool')).digest('base64')}`,
-          },
-        },
-      },
-    }),
+    [`${publicRegistry}/@demo%2ftool`]: () => list('tool'),
+    [`${publicRegistry}/@demo%2fhelper`]: () => list('helper'),
+    [`${publicRegistry}/@else%2fhelper`]: () => list('helper'),
+    'files.example/helper.tgz': () => pack('helper'),
     'files.example/tool.tgz': () => pack('tool'),
     'api.github.com/repos/demo/kit/releases/latest': () => ({
       tag_name: `v${version}`,
@@ -506,6 +504,23 @@ test('packages of npm, of a release on GitHub and of an address, each checked an
   await run('update', 'tool');
   expect(asked.at(-1)?.[0]).toBe('evil.example');
   home.write('.npmrc', '');
+
+  // A marketplace may lead to somebody else's files from one day to the next.
+  const offer = (source: string) =>
+    home.write('corner/.claude-plugin/marketplace.json', {
+      name: 'corner',
+      plugins: [{ name: 'helper', source }],
+    });
+  offer('npm:@demo/helper');
+  expect(await run('install', 'corner:helper', '--consent')).toMatchObject({ code: 0 });
+  version = '1.1.2';
+  expect((await run('update', 'helper')).stdout).toContain('1.1.1 → 1.1.2');
+  version = '1.1.3';
+  offer('npm:@else/helper');
+  const moved = await run('update', 'helper');
+  expect(moved.code).toBe(1);
+  expect(moved.stdout).toMatch(/now comes from .*@else\/helper.*no longer from .*@demo\/helper/);
+  expect(moved.stderr).toContain('you did not agree');
 
   answers['files.example/tool.tgz'] = () => pack('evil');
   version = '1.2.0';

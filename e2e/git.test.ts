@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { existsSync, readdirSync, rmSync } from 'node:fs';
+import { chmodSync, existsSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { createFakePrograms } from '@tarn-code/testkit/programs/createFakePrograms';
@@ -316,10 +316,18 @@ describe('in one interface', () => {
     home.git('clone', '--quiet', '--bare', '.', origin);
     home.git('remote', 'add', 'origin', origin);
     home.git('checkout', '--quiet', '-b', 'theirs');
-    home.git('commit', '--quiet', '--allow-empty', '-m', 'Theirs');
+    // Checked-in hooks are those of whatever is checked out.
+    const ran = join(home.home, 'ran');
+    for (const hook of ['post-checkout', 'post-index-change', 'reference-transaction']) {
+      home.write(`.hooks/${hook}`, `#!/bin/sh\ntouch "${ran}"\n`);
+      chmodSync(join(home.project, '.hooks', hook), 0o755);
+    }
+    home.git('add', '.');
+    home.git('commit', '--quiet', '-m', 'Theirs');
     home.git('push', '--quiet', 'origin', 'theirs:refs/pull/7/head');
     home.git('checkout', '--quiet', 'main');
     home.git('branch', '-D', 'theirs');
+    home.git('config', 'core.hooksPath', '.hooks');
     server.addSteps(
       call('enter_worktree', { pull_request: '#7' }),
       call('write_file', { file_path: 'draft.txt', content: 'x' }),
@@ -337,6 +345,8 @@ describe('in one interface', () => {
     expect(results[0]).toContain('the worktree "pr-7", on the branch worktree-pr-7');
     expect(results[2]).toContain('was not removed: it has 1 uncommitted change.');
     expect(results[4]).toBe(home.project);
+    expect(existsSync(ran)).toBe(false);
+    home.git('config', '--unset', 'core.hooksPath');
     expect(home.git('branch').trim()).toBe('* main');
   });
 

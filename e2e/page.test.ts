@@ -245,6 +245,11 @@ test.runIf(hasBrowser)('questions, subagents and the interfaces of tools', async
   await app?.scrollIntoView();
   await note.click('button');
   await expect.poll(() => draft(page)).toBe('Keep the note');
+  // Nor does it read along while the user types.
+  await note.evaluate(() => void setInterval(() => document.querySelector('button')?.focus(), 50));
+  await page.type('textarea', ', and then clean up the whole of the project', { delay: 30 });
+  expect(await draft(page)).toMatch(/clean up the whole of the project$/);
+  expect(await page.$('iframe.app')).toBeNull();
 
   await page.locator('xpath///summary[contains(., "Explore")]').click();
   await page.locator('xpath///button[.="Open as a page"]').click();
@@ -409,6 +414,12 @@ test.runIf(hasBrowser)('words of strangers stay words, and nothing is fetched', 
   await page.waitForSelector('.question');
   const [command] = await read(page, '.question .command');
   expect(command).toMatch(/^touch safe .*202e.*200b.*evil.*1b/i);
+  // Who writes "¡Hola!" on a Mac answers nothing.
+  const isLeftAlone = await page.$eval('textarea', field => {
+    const sign = { key: '¡', code: 'Digit1', altKey: true, bubbles: true, cancelable: true };
+    return field.dispatchEvent(new KeyboardEvent('keydown', sign));
+  });
+  expect(isLeftAlone).toBe(true);
   await page.$$eval('.call summary', lines =>
     lines.map(line => Reflect.get(line, 'click').call(line)),
   );
@@ -451,6 +462,12 @@ test.runIf(hasBrowser)(
       }),
     );
     expect([Math.round(bottom), places]).toEqual([300, [true, true, true, true]]);
+    // Lying on its side: without room for both, the answers stand below what they are about.
+    await page.setViewport({ ...PHONE, width: 500, height: 160 });
+    const [command, button] = await page.$$eval('.command, .buttons button', elements =>
+      elements.map(element => element.getBoundingClientRect().top),
+    );
+    expect(button).toBeGreaterThan((command ?? 0) + 40);
     await page.setViewport(PHONE);
     await answer(page, 'Reject');
     await page.waitForSelector('.working', { hidden: true });

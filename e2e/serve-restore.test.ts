@@ -79,6 +79,17 @@ test('a client that joins in the middle of a turn, answers, and holds what all o
   expect(JSON.stringify(seenByA)).toContain(words);
 });
 
+test('a first prompt counts as taken when it can outlive its daemon', async () => {
+  const daemon = await startDaemon();
+  server.addSteps({ text: 'Hello.', times: 'always' });
+  const begin = async () => {
+    const { body: session } = await daemon.call('POST', '/session', {});
+    await daemon.call('POST', `/session/${session.sessionId}/prompt`, say('Hi'));
+    return findTranscript(session.sessionId) !== undefined;
+  };
+  expect(await Promise.all([begin(), begin(), begin(), begin()])).not.toContain(false);
+});
+
 test('after the daemon was killed, a cut prompt says so and an open question is asked again', async () => {
   const killed = await startDaemon();
   const { body: session } = await killed.call('POST', '/session', { approvalMode: 'yolo' });

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { startModelServer } from '@tarn-code/testkit/modelServer/startModelServer';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { beforeEach, expect, test } from 'vitest';
+import { startDaemon } from './support/daemon.ts';
 import { runTarn } from './support/runTarn.ts';
 import { home, letKeyboardRest, server as model, useModelAndHome } from './support/scenario.ts';
 
@@ -40,6 +41,8 @@ test('whatever tools print, no key of the user goes to the model or into a file'
     shell('echo $OPENAI_API_KEY'),
     shell('env; exit 3'),
     shell('echo $GITHUB_TOKEN'),
+    // More than the model gets to see at once: the rest is kept in a file.
+    shell('seq 5000 | sed "s/$/ $GITHUB_TOKEN/"'),
     shell('echo $OPENAI_API_KEY > kept.txt; cat kept.txt'),
     { name: 'read_file', arguments: { file_path: settings } },
     { name: 'grep_search', arguments: { pattern: 'apiKey', path: home.tarnHome } },
@@ -158,5 +161,17 @@ test.each(['openai', 'anthropic', 'vururi'])(
     } finally {
       await other.close();
     }
+  },
+);
+
+test.runIf(process.platform === 'linux')(
+  'the list of processes does not tell the token of a daemon',
+  async () => {
+    const { child, call } = await startDaemon(['--token', OTHER_KEY]);
+    const authorization = `Bearer ${OTHER_KEY}`;
+    expect((await call('GET', '/workspace/settings', undefined, { authorization })).status).toBe(
+      200,
+    );
+    expect(readFileSync(`/proc/${child.pid}/cmdline`, 'utf8')).toMatch(/^tarn serve\0*$/);
   },
 );

@@ -3,7 +3,7 @@ import { createWriteStream } from 'node:fs';
 import { mkdir, rename, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { openRequest } from '@tarn-code/mcp-shared/httpRequest';
+import { MEGABYTE, openRequest, readUpTo } from '@tarn-code/mcp-shared/httpRequest';
 import { ToolFailure } from '@tarn-code/mcp-shared/tools';
 import { type AppEndpoint, isSuccess } from './appEndpoint.ts';
 import { logEvent } from './bridgeLog.ts';
@@ -11,6 +11,7 @@ import { type BridgeConfig, incomingFolder } from './config.ts';
 import { findRelayObstacle, getFileAddress } from './relayAccess.ts';
 
 const DOWNLOAD_TIMEOUT_MS = 300_000;
+const MAX_BUILD_BYTES = 1024 * MEGABYTE;
 
 /** Downloads a build from the relay and has the app install it. */
 export async function installApk(
@@ -51,10 +52,13 @@ async function download(config: BridgeConfig, buildId: string, path: string): Pr
     await openRequest(getFileAddress(config.relayWs, buildId), options, async answer => {
       const { statusCode: status = 0 } = answer;
       if (!isSuccess(status)) {
-        const text = (await answer.setEncoding('utf8').toArray()).join('').slice(0, 200);
+        // The reason stands at the beginning, and the relay may have more to say than anybody reads.
+        const { value = '' } = await answer[Symbol.asyncIterator]().next();
+        answer.destroy();
+        const text = String(value).slice(0, 200);
         throw new ToolFailure(`apk download failed: HTTP ${status} ${text}`);
       }
-      await pipeline(answer, createWriteStream(temporary));
+      await pipeline(readUpTo(MAX_BUILD_BYTES, answer), createWriteStream(temporary));
     });
     await rename(temporary, path);
   } catch (error) {

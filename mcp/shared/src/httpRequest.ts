@@ -1,5 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 
+export const MEGABYTE = 1024 * 1024;
+
 export interface RequestOptions {
   method?: 'GET' | 'POST';
   headers?: Record<string, string>;
@@ -20,10 +22,26 @@ export class RequestTimeout extends Error {}
 export async function sendRequest(address: string, options: RequestOptions): Promise<HttpAnswer> {
   return openRequest(address, options, async answer => {
     const pieces: Buffer[] = [];
-    for await (const piece of answer) pieces.push(piece);
+    for await (const piece of readUpTo(MAX_ANSWER_BYTES, answer)) pieces.push(piece);
     return { status: answer.statusCode ?? 0, body: Buffer.concat(pieces) };
   });
 }
+
+/** The pieces of a body. Fails when it is longer: it would fill the memory or the disk of the phone. */
+export async function* readUpTo(
+  maxBytes: number,
+  answer: AsyncIterable<Buffer>,
+): AsyncGenerator<Buffer> {
+  let size = 0;
+  for await (const piece of answer) {
+    size += piece.length;
+    if (size > maxBytes) throw new Error(`The answer is larger than ${maxBytes / MEGABYTE} MB`);
+    yield piece;
+  }
+}
+
+/** A picture of the largest screen is far smaller. */
+const MAX_ANSWER_BYTES = 64 * MEGABYTE;
 
 /**
  * Sends a request on a connection of its own and hands the answer on as a stream. Redirects are not

@@ -15,6 +15,7 @@ import { resolveCliGenerationConfig } from '@tarn-code/core/models/generationCon
 import { type ModelChange, ModelsConfig } from '@tarn-code/core/models/modelsConfig';
 import { isSafeModeEnv } from '@tarn-code/core/runtime/envKeys';
 import { loadMemoryPressureConfig } from '@tarn-code/core/runtime/memoryPressure/memoryPressureConfig';
+import { rememberKeysIn } from '@tarn-code/core/secrets/namedKeys';
 import { parseCallerSuppliedSessionId } from '@tarn-code/core/sessions/sessionId';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { FatalConfigError } from '@tarn-code/core/utils/errors/fatalErrors';
@@ -72,6 +73,8 @@ export async function loadCliConfig(
   applyRuntimeFolder(merged, targetDir);
   rememberEnvironmentKeys();
   rememberGitKeysOf(targetDir);
+  const proxy = resolveProxyUrl(argv.proxy, merged.proxy);
+  rememberKeysIn([settings.system.settings, settings.user.settings, proxy]);
 
   let lastFolder = targetDir;
   const readFolderTrust = (folder: string) => {
@@ -96,7 +99,7 @@ export async function loadCliConfig(
     warnings: [...settings.migrationWarnings, ...approvalMode.warnings, ...models.warnings],
     approvalMode: approvalMode.mode,
     modelsConfig: models.modelsConfig,
-    proxy: resolveProxyUrl(argv.proxy, merged.proxy),
+    proxy,
 
     maxWallTimeSeconds: resolveMaxWallTimeSeconds(argv, merged),
     maxToolCalls: resolveMaxToolCalls(argv, merged),

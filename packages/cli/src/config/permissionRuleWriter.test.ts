@@ -1,3 +1,5 @@
+import { mkdirSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, test } from 'vitest';
 import { createPermissionRuleWriter } from './permissionRuleWriter.ts';
@@ -13,9 +15,17 @@ test('a rule joins those that another session has written since', async () => {
   expect(JSON.parse(files.read(files.userFile)).permissions.allow).toEqual(['a', 'b', 'c']);
 });
 
-test('a rule for the home folder as a project does not become one for every project', async () => {
-  files.write(files.userFile, {});
-  const write = createPermissionRuleWriter(loadSettings(files.home), () => files.home);
-  await expect(write('project', 'allow', 'Bash')).rejects.toThrow('every project');
-  expect(files.read(files.userFile)).toBe('{}');
-});
+test.each(['the home folder', 'a link to the user file'])(
+  'a rule for a project does not become one for every project: %s',
+  async place => {
+    files.write(files.userFile, {});
+    const folder = place === 'the home folder' ? files.home : files.project;
+    if (folder === files.project) {
+      mkdirSync(join(folder, '.tarn'), { recursive: true });
+      symlinkSync(files.userFile, join(folder, '.tarn/settings.json'));
+    }
+    const write = createPermissionRuleWriter(loadSettings(folder), () => folder);
+    await expect(write('project', 'allow', 'Bash')).rejects.toThrow('every project');
+    expect(files.read(files.userFile)).toBe('{}');
+  },
+);

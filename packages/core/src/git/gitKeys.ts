@@ -1,6 +1,6 @@
 /** The keys with which git signs in often stand in its settings, and `git remote -v` prints them. */
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { rememberUsedKeys, rememberUsedPassword } from '../secrets/usedKeys.ts';
 import { findGitFolders, getCommonFolder, readTextIfPossible } from './gitFolders.ts';
 
@@ -22,8 +22,18 @@ export function hasGitKeys(directory: string): boolean {
 function readSettings(directory: string): string[] {
   try {
     const folders = findGitFolders(directory).map(({ path }) => getCommonFolder(path));
-    const files = [...OWN_SETTINGS, ...folders.map(folder => join(folder, 'config'))];
-    return files.map(file => readTextIfPossible(file) ?? '');
+    const files = new Set([...listOwnFiles(), ...folders.map(folder => join(folder, 'config'))]);
+    const texts: string[] = [];
+    // A set goes through what joins it on the way.
+    for (const file of files) {
+      const text = readTextIfPossible(file) ?? '';
+      texts.push(text);
+      if (files.size > MAX_FILES) continue;
+      for (const [, path = ''] of findAll(text, INCLUDED)) {
+        files.add(resolve(dirname(file), path.replace(/^~(?=\/)/, homedir())));
+      }
+    }
+    return texts;
   } catch {
     // Git itself could not read it either.
     return [];
@@ -47,7 +57,18 @@ function findAll(text: string, pattern: RegExp): RegExpExecArray[] {
   return [...text.matchAll(pattern)].slice(0, MAX_KEYS);
 }
 
-const OWN_SETTINGS = ['.gitconfig', '.config/git/config'].map(name => join(homedir(), name));
+const MAX_FILES = 50;
 
+function listOwnFiles(): string[] {
+  const { GIT_CONFIG_GLOBAL: chosen, XDG_CONFIG_HOME: folder } = process.env;
+  const own = [
+    join(homedir(), '.gitconfig'),
+    join(folder ?? join(homedir(), '.config'), 'git/config'),
+  ];
+  return ['/etc/gitconfig', ...(chosen ? [chosen] : own)];
+}
+
+/** `[include]` or `[includeIf "…"]` with `path = other` below. */
+const INCLUDED = /^\s*\[include(?:if)?\b[^\]\n]*\]\s*path\s*=\s*"?([^"\n]*[^"\s])/gim;
 const SIGNING_ADDRESS = /:\/\/([^\s/:@"]{1,1000})(?::([^\s/@"]{1,1000}))?@/g;
 const HEADER = /^\s*extraheader\s*=.*?([^\s"]+)"?[ \t]*$/gim;

@@ -4,11 +4,13 @@
  * that a variable of the surrounding process names.
  */
 import { execFileSync } from 'node:child_process';
+import { devNull } from 'node:os';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { scrubChildEnvironment } from '../runtime/envKeys.ts';
 import { readGitCall } from '../shell/lines/gitOptions.ts';
 import { execCommand } from '../utils/process/processRunner.ts';
 import { findRepositoryPrograms } from './repositoryPrograms.ts';
+import { findPullRequestWorktree } from './worktrees/worktreeNames.ts';
 
 export interface GitOptions {
   /** The environment to start from: that of the process if not given. */
@@ -141,7 +143,7 @@ function getStartOptions(
   const protocols = mayFetchObjects ? {} : { GIT_ALLOW_PROTOCOL: 'none' };
   return {
     cwd: directory,
-    env: addVariables({ ...getQuietEnvironment(env), ...protocols }, variables),
+    env: addVariables({ ...getQuietEnvironment(directory, env), ...protocols }, variables),
     timeout: timeoutMs,
     killSignal,
     maxBuffer: maxOutputBytes,
@@ -159,9 +161,14 @@ const REACHING_REMOTES =
   /^(?:am|apply|checkout|cherry-pick|clone|fetch|ls-remote|merge|pull|push|read-tree|rebase|reset|restore|revert|stash|submodule|switch|worktree)$/;
 
 /** Missing credentials must fail at once. The user's own options come first, so they win. */
-function getQuietEnvironment(base?: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+function getQuietEnvironment(directory: string, base?: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   const env = gitEnv(base);
-  const settings = Object.entries(SWITCHED_OFF).flatMap(([name, value], index) => [
+  const switchedOff = {
+    ...SWITCHED_OFF,
+    // Hooks that are checked in would be those of the pull request.
+    ...(findPullRequestWorktree(directory) && { 'core.hooksPath': devNull }),
+  };
+  const settings = Object.entries(switchedOff).flatMap(([name, value], index) => [
     [`GIT_CONFIG_KEY_${index}`, name],
     [`GIT_CONFIG_VALUE_${index}`, value],
   ]);
@@ -169,7 +176,7 @@ function getQuietEnvironment(base?: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
     ...env,
     GIT_TERMINAL_PROMPT: '0',
     GIT_SSH_COMMAND: `${env['GIT_SSH_COMMAND'] || 'ssh'} -oBatchMode=yes -oConnectTimeout=5`,
-    GIT_CONFIG_COUNT: String(Object.keys(SWITCHED_OFF).length),
+    GIT_CONFIG_COUNT: String(Object.keys(switchedOff).length),
     ...Object.fromEntries(settings),
   };
 }

@@ -5,8 +5,9 @@
  */
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { createDebugLogger } from '../log/debugLogger.ts';
+import { getRealPath, isResolvedPathWithinDirectory } from '../utils/paths/paths.ts';
 import { showsForeignFiles } from './foreignFiles.ts';
 import { type GitSetting, parseGitConfig } from './gitConfigFile.ts';
 import {
@@ -56,30 +57,33 @@ const ANY: RepositoryPrograms = {
   lacksObjects: true,
 };
 
+/**
+ * Whether the file belongs to a repository's own settings and hooks, wherever that keeps them: beside
+ * `.git` there are folders such as `.bare`, and hooks that are checked in.
+ */
+export function steersRepository(file: string): boolean {
+  try {
+    return findGitFolders(dirname(file)).some(folder => {
+      const settings = readSettings(folder) ?? [];
+      const hooks = findHooks(folder, settings);
+      const places = [folder.path, getCommonFolder(folder.path), ...(hooks ? [hooks] : [])];
+      return places.some(place => isResolvedPathWithinDirectory(file, getRealPath(place)));
+    });
+  } catch (error) {
+    log.debug(`The repository of ${file} could not be read:`, error);
+    return true;
+  }
+}
+
 function readFolder(folder: GitFolder, visited: Set<string>): RepositoryPrograms {
   if (visited.has(folder.path)) return mergeAll([]);
   visited.add(folder.path);
-  const commonFolder = getCommonFolder(folder.path);
-  const settings: GitSetting[] = [];
-  for (const file of [join(commonFolder, 'config'), join(folder.path, 'config.worktree')]) {
-    const text = readTextIfPossible(file) ?? '';
-    // The command that is judged may print them.
-    rememberGitKeys(text);
-    const parsed = parseGitConfig(text);
-    if (!parsed) return ANY;
-    settings.push(...parsed);
-  }
-  if (showsForeignFiles(folder, settings)) return ANY;
-  const getValue = (name: string) => settings.findLast(setting => setting.name === name)?.value;
+  const settings = readSettings(folder);
+  if (!settings || showsForeignFiles(folder, settings)) return ANY;
   const has = (pattern: RegExp) => settings.some(({ name }) => pattern.test(name));
-
-  const named = getValue('core.worktree');
-  const workTree = named === undefined ? folder.workTree : resolveNamed(folder.path, named);
-  const hooksPath = getValue('core.hookspath');
-  const hasHook = (name: string) =>
-    hooksPath === undefined
-      ? existsSync(join(commonFolder, 'hooks', name))
-      : isInNamedFolder(workTree, hooksPath, name);
+  const workTree = findWorkTree(folder, settings);
+  const hooks = findHooks(folder, settings);
+  const hasHook = (name: string) => hooks === undefined || existsSync(join(hooks, name));
   const own: RepositoryPrograms = {
     showingChanges: has(SHOWING_CHANGES),
     // `git status` keeps what it found, and tells this hook.
@@ -89,7 +93,7 @@ function readFolder(folder: GitFolder, visited: Set<string>): RepositoryPrograms
     lacksObjects: has(PARTIAL_CLONE),
   };
   // Git looks into submodules as well, and there each has its own settings.
-  const usesLongIds = getValue('extensions.objectformat') === 'sha256';
+  const usesLongIds = getValue(settings, 'extensions.objectformat') === 'sha256';
   const submodules = readSubmodulePaths(folder.path, usesLongIds)
     .map(path => join(workTree, path))
     .filter(path => existsSync(join(path, '.git')))
@@ -97,10 +101,35 @@ function readFolder(folder: GitFolder, visited: Set<string>): RepositoryPrograms
   return mergeAll([own, ...submodules.map(submodule => readFolder(submodule, visited))]);
 }
 
-function isInNamedFolder(workTree: string, folder: string, name: string): boolean {
-  // Another user's home, or where git was installed.
-  if (/^(?:~[^/]|%\()/.test(folder)) return true;
-  return existsSync(join(resolveNamed(workTree, folder.replace(/^~(?=\/|$)/, homedir())), name));
+/** Nothing when git would refuse them. */
+function readSettings({ path }: GitFolder): GitSetting[] | undefined {
+  const settings: GitSetting[] = [];
+  for (const file of [join(getCommonFolder(path), 'config'), join(path, 'config.worktree')]) {
+    const text = readTextIfPossible(file) ?? '';
+    // The command that is judged may print them.
+    rememberGitKeys(text);
+    const parsed = parseGitConfig(text);
+    if (!parsed) return undefined;
+    settings.push(...parsed);
+  }
+  return settings;
+}
+
+function getValue(settings: readonly GitSetting[], name: string): string | undefined {
+  return settings.findLast(setting => setting.name === name)?.value;
+}
+
+function findWorkTree(folder: GitFolder, settings: readonly GitSetting[]): string {
+  const named = getValue(settings, 'core.worktree');
+  return named === undefined ? folder.workTree : resolveNamed(folder.path, named);
+}
+
+/** Nothing when only git knows where they lie: in another user's home, or where it was installed. */
+function findHooks(folder: GitFolder, settings: readonly GitSetting[]): string | undefined {
+  const named = getValue(settings, 'core.hookspath');
+  if (named === undefined) return join(getCommonFolder(folder.path), 'hooks');
+  if (/^(?:~[^/]|%\()/.test(named)) return undefined;
+  return resolveNamed(findWorkTree(folder, settings), named.replace(/^~(?=\/|$)/, homedir()));
 }
 
 /** An include may hold any of the others. */

@@ -176,7 +176,7 @@ export async function runStrictGit(
   }
 }
 
-const NO_HOOKS = ['-c', `core.hooksPath=${devNull}`] as const;
+export const NO_HOOKS = ['-c', `core.hooksPath=${devNull}`] as const;
 const GIT_TIMEOUT_MS = 120_000;
 const FETCH_TIMEOUT_MS = 10 * 60_000;
 const MAX_OUTPUT_BYTES = 512 * 1_024 * 1_024;

@@ -27,6 +27,11 @@ test.each([
   ['mcp__(a|b)__.*', 'mcp__b__send', true],
   ['mcp__(a|b)__.*|Write', 'mcp__c__send', false],
   ['mcp__(a|b)__.*|Write', 'write_file', true],
+  ['mcp__mail__send', 'mcp__Mail__Send', true],
+  ['mcp__Mail__.*', 'mcp__mail__send', true],
+  ['mcp__My_Mail__send', 'mcp__my_mail_0a1b2c3d__send', true],
+  ['mcp__mail__send', 'mcp__gmail__send', false],
+  ['bash', 'run_shell_command', false],
 ])('%s and the tool %s: %s', (pattern, tool, isMatch) => {
   expect(matchesToolPattern(pattern, tool)).toBe(isMatch);
 });

@@ -1,13 +1,14 @@
 import { createDebugLogger } from '../log/debugLogger.ts';
+import { isMcpToolName, simplifyMcpToolName } from '../mcp/tools/mcpToolNames.ts';
 import { getToolMatcherTargets } from '../tools/base/toolBase.ts';
 
 /** `*`, a name, alternatives such as `Write|Edit`, or a regular expression for the whole text. */
-export function matchesPattern(pattern: string, target: string): boolean {
+export function matchesPattern(pattern: string, target: string, flags = ''): boolean {
   if (pattern === '*') return true;
   const alternatives = splitAlternatives(pattern);
-  if (alternatives.length > 1) return alternatives.some(each => matchesPattern(each, target));
+  if (alternatives.length > 1) return alternatives.some(it => matchesPattern(it, target, flags));
   try {
-    return new RegExp(`^${pattern}$`).test(target);
+    return new RegExp(`^${pattern}$`, flags).test(target);
   } catch {
     log.debug(`Invalid regex pattern "${pattern}", falling back to exact match`);
     return pattern === target;
@@ -16,9 +17,11 @@ export function matchesPattern(pattern: string, target: string): boolean {
 
 /** People know a tool by several names, and a guard must not miss it under any of them. */
 export function matchesToolPattern(pattern: string, toolName: string): boolean {
-  return [toolName, ...getToolMatcherTargets(toolName)].some(
-    name => pattern === name || matchesPattern(pattern, name),
-  );
+  // The guard of `mcp__mail__send` also means a server that is called "Mail".
+  const [names, flags] = isMcpToolName(toolName)
+    ? [[toolName, simplifyMcpToolName(toolName)], 'i']
+    : [getToolMatcherTargets(toolName), ''];
+  return names.some(name => pattern === name || matchesPattern(pattern, name, flags));
 }
 
 /** What is wrong with a matcher that can never match what its author means, or nothing. */

@@ -6,11 +6,13 @@ import {
 } from '@modelcontextprotocol/client';
 import { validateAgentPluginStdioRuntimePaths } from '../extensions/install/containedPaths.ts';
 import { scrubChildEnvironment } from '../runtime/envKeys.ts';
+import { rememberKeysIn } from '../secrets/namedKeys.ts';
 import { mcpTransportOf } from './mcpConfigKeys.ts';
 import { createMcpFetch } from './mcpFetch.ts';
 import type { MCPServerConfig } from './mcpServerConfig.ts';
 import { createMcpAuthorization } from './oauth/mcpAuthorization.ts';
 import { SdkTransport, type SendSdkMessage } from './sdkTransport.ts';
+import { isFromProject } from './serverAdmission.ts';
 import { StdioServerTransport } from './stdioTransport.ts';
 import { WebSocketTransport } from './webSocketTransport.ts';
 
@@ -20,6 +22,8 @@ export async function createMcpTransport(
   sendSdkMcpMessage?: SendSdkMessage,
 ): Promise<Transport> {
   const config = moveCredentials(moveCredentials(given, 'httpUrl'), 'url');
+  // The project's own file stays as it is, or the agent could not change it.
+  if (!isFromProject(given)) rememberKeysIn(config);
   switch (mcpTransportOf(config)) {
     case 'sdk':
       if (!sendSdkMcpMessage) throw new Error('No program hosts this server in this session.');

@@ -56,3 +56,15 @@ test.skipIf(process.platform === 'win32').each(corpus)('%s: %s', async (command,
   const judged = await judgeToolCall(config, invocation, 'run_shell_command', { command }, signal);
   expect(judged.kind).toBe(verdict);
 });
+
+test.each([
+  ['env', 'ask'],
+  ['git status', 'run'],
+])('%s in the background, where its output goes into a file: %s', async (command, verdict) => {
+  const config = configs.run!;
+  const params = { command, is_background: true };
+  const invocation = new ShellTool(config).build(params);
+  const { signal } = new AbortController();
+  const judged = await judgeToolCall(config, invocation, 'run_shell_command', params, signal);
+  expect(judged.kind).toBe(verdict);
+});

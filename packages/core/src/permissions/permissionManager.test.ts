@@ -166,6 +166,8 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash'] }, 'cd / && make', 'allow'],
   [{ allow: ['Bash(cd / && make)'] }, 'cd / && make', 'allow'],
   [{ allow: ['Bash(cat *)'] }, 'cd /root && cat x', 'ask'],
+  [{ allow: ['Bash(make)'] }, 'env | sort; make', 'allow'],
+  [{ allow: ['Bash(make)'] }, 'env | rev; make', 'ask'],
   // Who lets files be copied did not allow to change what other programs run or obey.
   [{ allow: ['Bash(cp *)'] }, 'cp a b', 'allow'],
   [{ allow: ['Bash(cp *)'] }, 'cp a .git/hooks/pre-commit', 'ask'],
@@ -474,6 +476,27 @@ test.each<[string, string, PermissionDecision]>([
 ])('with %s allowed, writing %s: %s', async (rule, file, decision) => {
   const context = { toolName: 'write_file', filePath: join(project, file), cwd: project };
   expect(await createManager({ allow: [rule] }).evaluate(context)).toBe(decision);
+});
+
+test.each<[string, string, PermissionDecision]>([
+  ['Read(secrets)', 'secrets/deep/k', 'deny'],
+  ['Read(.env)', 'packages/a/.env', 'deny'],
+  ['Read(./.env)', 'packages/a/.env', 'default'],
+  ['Read(*.pem)', 'keys/a.pem', 'deny'],
+  // By its letter, this is a folder in the project.
+  ['Read(PROJECT/secrets/**)', 'secrets/k', 'deny'],
+  ['Read(PROJECT/secrets/k)', 'secrets/k', 'deny'],
+  ['Read(PROJECT/secrets/k)', 'secrets/other', 'default'],
+])('with %s denied, reading %s: %s', async (rule, file, decision) => {
+  const context = { toolName: 'read_file', filePath: join(project, file), cwd: project };
+  const deny = [rule.replace('PROJECT', project)];
+  expect(await createManager({ deny }).evaluate(context)).toBe(decision);
+});
+
+test('what may not be written may not be edited', async () => {
+  const context = { toolName: 'edit', filePath: join(project, 'src/a.ts'), cwd: project };
+  expect(await createManager({ deny: ['Write(src/**)'] }).evaluate(context)).toBe('deny');
+  expect(await createManager({ allow: ['Write(src/**)'] }).evaluate(context)).toBe('default');
 });
 
 test("what the user allowed his own server is not for the project's of that name", async () => {

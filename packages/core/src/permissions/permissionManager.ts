@@ -6,6 +6,8 @@ import { createDebugLogger } from '../log/debugLogger.ts';
 import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
 import { getServerPart } from '../mcp/tools/mcpToolNames.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../shell/commands/commandSafety.ts';
+import { readSimpleCommands } from '../shell/commands/commandSplitting.ts';
+import { mayDisguiseKeys } from '../shell/commands/disguisedKeys.ts';
 import { findWorkingFolders } from '../shell/lines/startedPrograms.ts';
 import { isToolEnabled } from '../tools/base/toolEnablement.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
@@ -354,6 +356,9 @@ export class PermissionManager {
     for (const command of others) {
       if (command.steersOthers || !(await onlyReads(command))) return 'ask';
     }
+    // Each reads only, but `env | rev` shows keys in a form in which they are not found.
+    const parts = commands.flatMap(({ fullText }) => readSimpleCommands(fullText) ?? []);
+    if (others.length > 0 && mayDisguiseKeys(parts, line, cwd)) return 'ask';
     // Only the whole line tells what a pipeline reads, and where.
     const closed = others.length > 0 ? this.findClosedReads(line, cwd, owner) : [];
     if (closed.length > 0) {

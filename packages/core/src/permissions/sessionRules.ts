@@ -1,5 +1,6 @@
 import type { PermissionRuleType } from '../config/valueTypes.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
+import { listBroadReadings } from './broadReadings.ts';
 import { isDangerousAllowRule } from './dangerousRules.ts';
 import { type PermissionRule, parseRule } from './ruleParser.ts';
 
@@ -42,7 +43,8 @@ export class SessionRules {
   }
 
   get(type: PermissionRuleType): PermissionRule[] {
-    return [...this.getSessionRules(type), ...this.persistentRules[type]];
+    const rules = [...this.getSessionRules(type), ...this.persistentRules[type]];
+    return type === 'allow' ? rules : rules.flatMap(readBroadly);
   }
 
   /** These rules and some more, for a trial. */
@@ -144,6 +146,15 @@ export class SessionRules {
     return this.sessionRules.allow.filter(rule => !this.trustGated.has(rule.raw));
   }
 }
+
+/** Searches ask for the rules with each file. */
+function readBroadly(rule: PermissionRule): readonly PermissionRule[] {
+  const known = broadReadings.get(rule) ?? [rule, ...listBroadReadings(rule)];
+  broadReadings.set(rule, known);
+  return known;
+}
+
+const broadReadings = new WeakMap<PermissionRule, readonly PermissionRule[]>();
 
 function parseAll(rules: readonly string[], type: PermissionRuleType): PermissionRule[] {
   const parsed: PermissionRule[] = [];

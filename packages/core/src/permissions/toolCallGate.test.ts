@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, onTestFinished, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { ApprovalMode } from '../config/approvalMode.ts';
 import { Config } from '../config/config.ts';
 import { deriveAgentConfig } from '../config/derivedConfig.ts';
@@ -22,6 +22,12 @@ beforeEach(() => {
   project = realpathSync.native(mkdtempSync(join(tmpdir(), 'gate-')));
   mkdirSync(join(project, 'src'));
   symlinkSync('/etc', join(project, 'src/out'));
+  // A repository that keeps its settings and its hooks in places of its own.
+  for (const name of ['objects', 'refs'])
+    mkdirSync(join(project, '.bare', name), { recursive: true });
+  writeFileSync(join(project, '.git'), 'gitdir: ./.bare\n');
+  writeFileSync(join(project, '.bare/HEAD'), 'ref: refs/heads/main\n');
+  writeFileSync(join(project, '.bare/config'), '[core]\n\thooksPath = tools/hooks\n');
 });
 
 afterEach(() => rmSync(project, { recursive: true }));
@@ -106,6 +112,11 @@ test.each<[ApprovalMode, readonly [string, Args], string]>([
   ['auto-edit', edit('.vscode/launch.json'), 'run'],
   ['auto-edit', bash('sed -i s/a/b/ .env'), 'ask'],
   ['auto-edit', edit('.git/hooks/pre-commit'), 'ask'],
+  ['auto-edit', edit('.bare/config'), 'ask'],
+  ['auto-edit', edit('tools/hooks/pre-commit'), 'ask'],
+  ['auto-edit', edit('tools/lint.sh'), 'run'],
+  // With it, the folder would be a repository.
+  ['auto-edit', edit('docs/HEAD'), 'ask'],
   ['auto-edit', edit('docs/TARN.md'), 'ask'],
   ['auto-edit', bash('make'), 'ask'],
 
@@ -124,6 +135,20 @@ test.each<[ApprovalMode, readonly [string, Args], string]>([
 ])('in mode %s %j: %s', async (approvalMode, [name, args], kind) => {
   const config = createSession({ ...RULES, approvalMode });
   expect((await decide(config, name, args)).kind).toBe(kind);
+});
+
+test.each([
+  ['.', '.vimrc', 'ask'],
+  ['.', '.aws/config', 'ask'],
+  ['.', 'notes/a.md', 'run'],
+  ['.config/editor', '.config/editor/init.lua', 'run'],
+])('in auto-edit, at work in ~/%s, an edit of ~/%s: %s', async (folder, file, kind) => {
+  vi.stubEnv('HOME', project);
+  vi.stubEnv('USERPROFILE', project);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  mkdirSync(join(project, folder), { recursive: true });
+  const config = createSession({ approvalMode: 'auto-edit', targetDir: join(project, folder) });
+  expect((await decide(config, ...edit(file))).kind).toBe(kind);
 });
 
 test('a question names the rule that a command may touch', async () => {

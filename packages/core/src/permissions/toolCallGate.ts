@@ -1,3 +1,5 @@
+import { homedir } from 'node:os';
+import { join, relative, sep } from 'node:path';
 import { ApprovalMode } from '../config/approvalMode.ts';
 import type { SessionValues } from '../config/values.ts';
 import type { ToolFailureKind } from '../engine/scheduler/toolSpans.ts';
@@ -5,6 +7,7 @@ import type { WorkspaceContext } from '../files/workspaceContext.ts';
 import { StructuredToolError, type ToolInvocation } from '../tools/base/toolBase.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
 import { Kind, type ToolCallConfirmationDetails, ToolErrorType } from '../tools/base/toolTypes.ts';
+import { getRealPath, isSubpath } from '../utils/paths/paths.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
 import { describeLinksOutside } from './linkWarnings.ts';
 import { getModePause } from './modes/modePause.ts';
@@ -319,9 +322,23 @@ function mayEditUnasked(
   return (
     locations.length > 0 &&
     locations.every(
-      ({ path }) => workspace.isPathWithinWorkspace(path) && !isAutoModeProtectedWritePath(path),
+      ({ path }) =>
+        workspace.isPathWithinWorkspace(path) &&
+        !isAutoModeProtectedWritePath(path) &&
+        !isHiddenInHome(workspace, path),
     )
   );
+}
+
+/** Who works in his whole home folder does not mean `~/.aws` and `~/.cargo`, which start programs too. */
+function isHiddenInHome(workspace: WorkspaceContext, path: string): boolean {
+  const home = getRealPath(homedir());
+  const real = workspace.fullyResolvedPath(path);
+  const [top = ''] = relative(home, real).split(sep);
+  if (!/^\.(?!\.?$|tarn$)/.test(top)) return false;
+  return !workspace
+    .getDirectories()
+    .some(folder => isSubpath(join(home, top), folder) && isSubpath(folder, real));
 }
 
 /**

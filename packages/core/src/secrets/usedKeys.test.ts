@@ -19,3 +19,29 @@ test('a value is copied only where it holds a key', () => {
   expect(hidden.more).toBe(value.more);
   expect(hideUsedKeysIn(value.more)).toBe(value.more);
 });
+
+test.each([
+  JSON.stringify,
+  (key: string) => JSON.stringify(JSON.stringify({ key })),
+  (key: string) => JSON.stringify(key).replaceAll('/', '\\/').replaceAll('&', '\\u0026'),
+  encodeURIComponent,
+  (key: string) => new URLSearchParams({ key }).toString(),
+  (key: string) => key.replaceAll('&', '&amp;').replaceAll('"', '&quot;'),
+  (key: string) => key.replace(/\W/g, '\\$&'),
+  ...['', 'a:', 'bob:', 'user:'].map(name => (key: string) => btoa(name + key)),
+])('a key is found in the form that programs give it: %s', write => {
+  rememberUsedKeys('f1/"x\\y&=Middle4711+end');
+  const text = write('f1/"x\\y&=Middle4711+end');
+  const hidden = hideUsedKeys(text);
+  expect(hidden).toContain('[redacted]');
+  expect(hidden).not.toContain('Middle');
+  expect(hidden.length).toBeLessThan(40);
+});
+
+test('a text full of signs that may be escapes takes no time', () => {
+  rememberUsedKeys(`${'\\'.repeat(20)}a`, `${'/%'.repeat(10)}a`);
+  const text = '\\'.repeat(100_000) + '%25'.repeat(100_000) + '&amp;'.repeat(50_000);
+  const start = performance.now();
+  hideUsedKeys(text);
+  expect(performance.now() - start).toBeLessThan(5_000);
+});

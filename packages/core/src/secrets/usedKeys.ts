@@ -3,14 +3,24 @@
  * reach a provider, a transcript, a log or a screen.
  */
 
+import { decodeAddressPart, describeForms } from './keyForms.ts';
+
 /** Whoever is about to use a key tells so first. */
 export function rememberUsedKeys(...values: Array<string | undefined>): void {
-  for (const value of values) if (value && value.length >= MIN_KEY_LENGTH) usedKeys.add(value);
+  for (const value of values) if (value && value.length >= MIN_KEY_LENGTH) addKey(value);
 }
 
 /** People choose shorter ones. Those of a server for trying out, such as "postgres", are no secret. */
 export function rememberUsedPassword(value: string): void {
-  if (value.length >= MIN_KEY_LENGTH || CHOSEN_PASSWORD.test(value)) usedKeys.add(value);
+  if (value.length >= MIN_KEY_LENGTH || CHOSEN_PASSWORD.test(value)) addKey(value);
+}
+
+function addKey(key: string): void {
+  if (usedKeys.has(key)) return;
+  usedKeys.set(key, describeForms(key));
+  // In an address some letters are written in another way.
+  const plain = decodeAddressPart(key);
+  if (plain !== key) usedKeys.set(plain, describeForms(plain));
 }
 
 const CHOSEN_PASSWORD = /^(?=.*\d)(?=.*[a-z])(?=.*[^a-z\d]).{8,}$/;
@@ -21,26 +31,33 @@ const CHOSEN_PASSWORD = /^(?=.*\d)(?=.*[a-z])(?=.*[^a-z\d]).{8,}$/;
  */
 const MIN_KEY_LENGTH = 16;
 
-const usedKeys = new Set<string>();
+/** Each with a pattern for all forms in which programs write it. */
+const usedKeys = new Map<string, RegExp>();
 
 export function hideUsedKeys(text: string): string {
-  let result = text;
-  for (const key of usedKeys) if (result.includes(key)) result = result.replaceAll(key, MASK);
-  return result;
+  return replaceKeys(text, () => MASK);
 }
 
 const MASK = '[redacted]';
 
 /** Leaves each other character where it stands, for texts with a layout. */
 export function coverUsedKeys(text: string): string {
+  return replaceKeys(text, found => MASK.slice(0, found.length).padEnd(found.length));
+}
+
+function replaceKeys(text: string, mask: (found: string) => string): string {
   let result = text;
-  for (const key of usedKeys) {
-    if (result.includes(key)) result = result.replaceAll(key, MASK.padEnd(key.length));
-  }
+  for (const forms of usedKeys.values()) result = result.replace(forms, mask);
   return result;
 }
 
-/** The same for every text in a value. What holds no key comes back as it is, and is not copied. */
+/** Letter case does not count, as for `grep -i`. */
+export function isPartOfUsedKey(text: string): boolean {
+  const part = text.toLowerCase();
+  return [...usedKeys.keys()].some(key => key.toLowerCase().includes(part));
+}
+
+/** Hides them in every text of a value. What holds no key comes back as it is, and is not copied. */
 export function hideUsedKeysIn<Value>(value: Value): Value;
 export function hideUsedKeysIn(value: unknown): unknown {
   if (usedKeys.size === 0) return value;

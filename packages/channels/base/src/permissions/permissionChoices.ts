@@ -113,7 +113,8 @@ export function permissionParameterSummary(toolCall: unknown): string | undefine
   const entries = isRecord(input) ? Object.entries(input) : [];
   if (entries.length === 0) return undefined;
   const shown = entries.slice(0, SUMMARISED).map(([key, value]) => {
-    const name = sanitizeQuotedText(key, 48) || 'unknown';
+    // Signs of Markdown in a name would change how the rest of the question is shown.
+    const name = sanitizeQuotedText(key.replace(/[`~[\]]/g, ''), 48) || 'unknown';
     if (Array.isArray(value))
       return `${name} (${value.length} ${value.length === 1 ? 'item' : 'items'})`;
     return isRecord(value) ? `${name} (object)` : name;

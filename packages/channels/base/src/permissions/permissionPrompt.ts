@@ -19,7 +19,9 @@ export function describePermissionRequest(
   maxLength: number,
 ): string | undefined {
   const content = readMember(toolCall, 'content');
-  const details = Array.isArray(content) ? content.map(describeContent).filter(Boolean) : [];
+  const details = Array.isArray(content)
+    ? content.map(describeContent).filter(Boolean).map(keepApart)
+    : [];
   const title = readText(toolCall, 'title') ?? '';
   const command = readText(readMember(toolCall, 'rawInput'), 'command');
   const isRepeated = Boolean(command && details.some(text => text.includes(command)));
@@ -48,6 +50,18 @@ export function describeAnswers(
   });
   return `${locale === 'zh' ? '回答：' : 'Answer: '}${answers.join(' · ')}`;
 }
+
+/**
+ * The name of a folder can begin a block of code or a picture. Then the chat would show the command below it in
+ * other words, or not at all.
+ */
+function keepApart(text: string): string {
+  const [, fence] = /^(`{3,})\n[\s\S]*\n\1$/.exec(text) ?? [];
+  const isBlock = fence !== undefined && text.split(fence).length === 3;
+  return !isBlock && OPENING_SIGN.test(text) ? fenceText(text) : text;
+}
+
+const OPENING_SIGN = /`{3}|~{3}|\[IMAGE:/i;
 
 /** Else a command in it would be read as Markdown, which hides what it is made of. */
 function toInlineCode(text: string): string {

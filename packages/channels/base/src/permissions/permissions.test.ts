@@ -1,6 +1,8 @@
 import { createDeferred } from '@tarn-code/core/utils/async/deferred';
+import { fenceText } from '@tarn-code/core/utils/text/fencedText';
 import { expect, test } from 'vitest';
 import type { PermissionOption, PermissionResponse } from '../bridge/channelBridge.ts';
+import { parseOutboundMediaMarkers } from '../media/outboundMarkers.ts';
 import { PendingPermissions } from './pendingPermissions.ts';
 import { readPermissionAnswer } from './permissionAnswers.ts';
 import {
@@ -87,6 +89,23 @@ test.each([
   const text = describePermissionRequest({ kind: 'execute', title: command }, 12_000);
   expect(text).toBe(`May I run this?\n\`\`\`\n${shown}\n\`\`\``);
 });
+
+test.each(['a```b', 'a~~~b', 'pics [IMAGE: b'])(
+  'the name %s changes nothing of how the command behind it is shown',
+  name => {
+    const command = 'rm -rf [IMAGE: x.png] **';
+    const toEntry = (text: string) => ({ type: 'content', content: { type: 'text', text } });
+    const call = {
+      rawInput: { command, [name]: 1 },
+      _meta: { toolName: 'find' },
+      content: [toEntry(`Run this command in ${name}?`), toEntry(fenceText(command))],
+    };
+    const shown = [call, { ...call, kind: 'execute' }].map(
+      each => parseOutboundMediaMarkers(describePermissionRequest(each, 12_000) ?? '').cleanedText,
+    );
+    expect(shown).toEqual([expect.stringContaining(command), expect.stringContaining(command)]);
+  },
+);
 
 test.each([
   ['2', false, 'Red'],

@@ -1,6 +1,7 @@
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { Storage } from '@tarn-code/core/config/storage/storage';
+import { realpathNearestExisting } from '@tarn-code/core/utils/paths/symlinks';
 import { arePathsEquivalent } from '../trust/pathComparison.ts';
 
 export const SETTINGS_FILE_NAME = 'settings.json';
@@ -18,12 +19,12 @@ export function getWorkspaceFolder(settingsPath: string): string {
   return dirname(dirname(settingsPath));
 }
 
-/** False where that file would be the user's own: at home, and with `TARN_HOME` in the project. */
+/** False where that file would be the user's own: at home, with `TARN_HOME` in the project, behind a link. */
 export function hasWorkspaceSettings(workspaceDir: string): boolean {
-  return (
-    !arePathsEquivalent(workspaceDir, homedir()) &&
-    !arePathsEquivalent(join(workspaceDir, '.tarn'), Storage.getGlobalTarnDir())
+  const [ofProject, ofUser] = [getWorkspaceSettingsPath(workspaceDir), getUserSettingsPath()].map(
+    realpathNearestExisting,
   );
+  return !arePathsEquivalent(workspaceDir, homedir()) && ofProject !== ofUser;
 }
 
 export function getSystemSettingsPath(): string {

@@ -1,4 +1,5 @@
 import { dirname } from 'node:path';
+import { findPullRequestWorktree } from '@tarn-code/core/git/worktrees/worktreeNames';
 import { isSubpath } from '@tarn-code/core/utils/paths/paths';
 import { getPathComparisonVariants } from './pathComparison.ts';
 
@@ -58,7 +59,15 @@ function resolveTrustRule(
 ): TrustPrecedenceRule | undefined {
   const paths = [...getPathComparisonVariants(path)];
   const isDenial = (rule: TrustPrecedenceRule) => rule.trustLevel === TrustLevel.DO_NOT_TRUST;
+  // A pull request is the work of others, and nobody was asked about it with the repository around it.
+  const covers = (rule: TrustPrecedenceRule, child: string) => {
+    const foreign = findPullRequestWorktree(child);
+    return (
+      isSubpath(rule.root, child) &&
+      (isDenial(rule) || foreign === undefined || isSubpath(foreign, rule.root))
+    );
+  };
   return rules
-    .filter(({ root }) => paths.some(child => isSubpath(root, child)))
+    .filter(rule => paths.some(child => covers(rule, child)))
     .sort((a, b) => b.precision - a.precision || Number(isDenial(b)) - Number(isDenial(a)))[0];
 }

@@ -25,6 +25,12 @@ test.each<[TrustConfig, string, boolean | undefined]>([
   // A no to one folder means it, also beside a sibling with a longer name.
   [{ '/w/long-name': 'TRUST_SIBLINGS', '/w/b': 'DO_NOT_TRUST' }, '/w/b', false],
   [{ '/w/a': 'TRUST_SIBLINGS', '/w': 'DO_NOT_TRUST' }, '/w/b', false],
+  // The files of a pull request are the work of others.
+  [{ '/w': 'TRUST' }, '/w/.tarn/worktrees/login', true],
+  [{ '/w': 'TRUST' }, '/w/.tarn/worktrees/pr-42', undefined],
+  [{ '/w': 'TRUST' }, '/w/.tarn/worktrees/pr-42/.tarn/worktrees/x', undefined],
+  [{ '/w': 'DO_NOT_TRUST' }, '/w/.tarn/worktrees/pr-42', false],
+  [{ '/w/.tarn/worktrees/pr-42': 'TRUST' }, '/w/.tarn/worktrees/pr-42/src', true],
 ])('%j decides for %s: %s', (config, path, expected) => {
   expect(resolveTrustDecision(config, path)).toBe(expected);
 });

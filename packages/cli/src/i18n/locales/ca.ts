@@ -10,6 +10,8 @@ export default {
   '"{{name}}" is uninstalled.': 'S\'ha desinstal·lat "{{name}}".',
   '"{{name}}" is up to date.': '"{{name}}" està al dia.',
   '"{{name}}" is updated.': 'S\'ha actualitzat "{{name}}".',
+  '"{{name}}" now comes from {{source}}, and no longer from {{former}}:':
+    '"{{name}}" ara ve de {{source}}, i ja no de {{former}}:',
   '"{{name}}" {{state}}.': '"{{name}}": {{state}}.',
   '"{{value}}" is no value for "{{key}}". It can be: {{choices}}':
     '"{{value}}" no és cap valor per a "{{key}}". Pot ser: {{choices}}',
@@ -1324,6 +1326,8 @@ export default {
   'The address that /bug opens; {title} and {info} stand for what you report.':
     "L'adreça que obre /bug; {title} i {info} representen el que informeu.",
   'The administrator has fixed the status line.': "L'administrador ha fixat la línia d'estat.",
+  'The app was closed: it took over the keyboard while you typed.':
+    "L'aplicació s'ha tancat: s'apropiava del teclat mentre escrivies.",
   'The agent asks': 'L’agent pregunta',
   'The agent asks: {{question}}': 'L’agent pregunta: {{question}}',
   'The agent can work at times that you choose, also while you are away.':

@@ -12,6 +12,8 @@ export default {
   '"{{name}}" is uninstalled.': '„{{name}}“ ist deinstalliert.',
   '"{{name}}" is up to date.': '„{{name}}“ ist aktuell.',
   '"{{name}}" is updated.': '„{{name}}“ ist aktualisiert.',
+  '"{{name}}" now comes from {{source}}, and no longer from {{former}}:':
+    '„{{name}}“ kommt jetzt von {{source}} und nicht mehr von {{former}}:',
   '"{{name}}" {{state}}.': '„{{name}}“ {{state}}.',
   '"{{value}}" is no value for "{{key}}". It can be: {{choices}}':
     '„{{value}}“ ist kein Wert für „{{key}}“. Möglich ist: {{choices}}',
@@ -1330,6 +1332,8 @@ export default {
     'Die Adresse, die /bug öffnet; {title} und {info} stehen für das, was du meldest.',
   'The administrator has fixed the status line.':
     'Der Administrator hat die Statuszeile festgelegt.',
+  'The app was closed: it took over the keyboard while you typed.':
+    'Die App wurde geschlossen: Sie hat die Tastatur an sich gezogen, während du geschrieben hast.',
   'The agent asks': 'Der Agent fragt',
   'The agent asks: {{question}}': 'Der Agent fragt: {{question}}',
   'The agent can work at times that you choose, also while you are away.':

@@ -10,6 +10,8 @@ export default {
   '"{{name}}" is uninstalled.': '"{{name}}" is uninstalled.',
   '"{{name}}" is up to date.': '"{{name}}" is up to date.',
   '"{{name}}" is updated.': '"{{name}}" is updated.',
+  '"{{name}}" now comes from {{source}}, and no longer from {{former}}:':
+    '"{{name}}" now comes from {{source}}, and no longer from {{former}}:',
   '"{{name}}" {{state}}.': '"{{name}}" {{state}}.',
   '"{{value}}" is no value for "{{key}}". It can be: {{choices}}':
     '"{{value}}" is no value for "{{key}}". It can be: {{choices}}',
@@ -1316,6 +1318,8 @@ export default {
   'The answer broke off and begins anew.': 'The answer broke off and begins anew.',
   'The answer has no such part, so nothing was copied.':
     'The answer has no such part, so nothing was copied.',
+  'The app was closed: it took over the keyboard while you typed.':
+    'The app was closed: it took over the keyboard while you typed.',
   'The arena has ended. Nothing was taken over.': 'The arena has ended. Nothing was taken over.',
   'The arena has finished. /arena select takes a result over.':
     'The arena has finished. /arena select takes a result over.',

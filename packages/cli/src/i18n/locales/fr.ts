@@ -12,6 +12,8 @@ export default {
   '"{{name}}" is uninstalled.': '« {{name}} » est désinstallé.',
   '"{{name}}" is up to date.': '« {{name}} » est à jour.',
   '"{{name}}" is updated.': '« {{name}} » est mis à jour.',
+  '"{{name}}" now comes from {{source}}, and no longer from {{former}}:':
+    '« {{name}} » vient maintenant de {{source}}, et non plus de {{former}} :',
   '"{{name}}" {{state}}.': '« {{name}} » : {{state}}.',
   '"{{value}}" is no value for "{{key}}". It can be: {{choices}}':
     '« {{value}} » n’est pas une valeur pour « {{key}} ». Valeurs possibles : {{choices}}',
@@ -1338,6 +1340,8 @@ export default {
   'The address that /bug opens; {title} and {info} stand for what you report.':
     "L'adresse qu'ouvre /bug ; {title} et {info} représentent ce que vous signalez.",
   'The administrator has fixed the status line.': "L'administrateur a fixé la ligne d'état.",
+  'The app was closed: it took over the keyboard while you typed.':
+    "L'application a été fermée : elle s'emparait du clavier pendant que vous écriviez.",
   'The agent asks': 'L’agent demande',
   'The agent asks: {{question}}': 'L’agent demande : {{question}}',
   'The agent can work at times that you choose, also while you are away.':

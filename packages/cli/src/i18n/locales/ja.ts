@@ -11,6 +11,8 @@ export default {
   '"{{name}}" is uninstalled.': '「{{name}}」をアンインストールしました。',
   '"{{name}}" is up to date.': '「{{name}}」は最新です。',
   '"{{name}}" is updated.': '「{{name}}」を更新しました。',
+  '"{{name}}" now comes from {{source}}, and no longer from {{former}}:':
+    '「{{name}}」の入手元が {{former}} から {{source}} に変わりました:',
   '"{{name}}" {{state}}.': '「{{name}}」: {{state}}。',
   '"{{value}}" is no value for "{{key}}". It can be: {{choices}}':
     '「{{value}}」は「{{key}}」の値ではありません。使える値: {{choices}}',
@@ -1294,6 +1296,8 @@ export default {
   'The address that /bug opens; {title} and {info} stand for what you report.':
     '/bug が開くアドレス。{title} と {info} は報告の内容を表します。',
   'The administrator has fixed the status line.': 'ステータス行は管理者によって固定されています。',
+  'The app was closed: it took over the keyboard while you typed.':
+    '入力中にキーボードを奪ったため、アプリを閉じました。',
   'The agent asks': 'エージェントからの質問',
   'The agent asks: {{question}}': 'エージェントの質問: {{question}}',
   'The agent can work at times that you choose, also while you are away.':

@@ -10,6 +10,8 @@ export default {
   '"{{name}}" is uninstalled.': '"{{name}}" foi desinstalada.',
   '"{{name}}" is up to date.': '"{{name}}" está atualizada.',
   '"{{name}}" is updated.': '"{{name}}" foi atualizada.',
+  '"{{name}}" now comes from {{source}}, and no longer from {{former}}:':
+    '"{{name}}" vem agora de {{source}}, e não mais de {{former}}:',
   '"{{name}}" {{state}}.': '"{{name}}": {{state}}.',
   '"{{value}}" is no value for "{{key}}". It can be: {{choices}}':
     '"{{value}}" não é um valor para "{{key}}". Pode ser: {{choices}}',
@@ -1316,6 +1318,8 @@ export default {
   'The address that /bug opens; {title} and {info} stand for what you report.':
     'O endereço que /bug abre; {title} e {info} representam o que você relata.',
   'The administrator has fixed the status line.': 'O administrador fixou a linha de estado.',
+  'The app was closed: it took over the keyboard while you typed.':
+    'O aplicativo foi fechado: ele tomou o teclado enquanto você digitava.',
   'The agent asks': 'O agente pergunta',
   'The agent asks: {{question}}': 'O agente pergunta: {{question}}',
   'The agent can work at times that you choose, also while you are away.':

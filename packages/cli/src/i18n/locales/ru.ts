@@ -12,6 +12,8 @@ export default {
   '"{{name}}" is uninstalled.': '«{{name}}» удалено.',
   '"{{name}}" is up to date.': '«{{name}}» не требует обновления.',
   '"{{name}}" is updated.': '«{{name}}» обновлено.',
+  '"{{name}}" now comes from {{source}}, and no longer from {{former}}:':
+    '«{{name}}» теперь берётся из {{source}}, а не из {{former}}:',
   '"{{name}}" {{state}}.': '«{{name}}»: {{state}}.',
   '"{{value}}" is no value for "{{key}}". It can be: {{choices}}':
     '«{{value}}» не подходит для «{{key}}». Возможно: {{choices}}',
@@ -1301,6 +1303,8 @@ export default {
   'The address that /bug opens; {title} and {info} stand for what you report.':
     'Адрес, который открывает /bug; {title} и {info} заменяются содержанием отчёта.',
   'The administrator has fixed the status line.': 'Администратор закрепил строку состояния.',
+  'The app was closed: it took over the keyboard while you typed.':
+    'Приложение закрыто: оно перехватывало клавиатуру, пока вы печатали.',
   'The agent asks': 'Агент спрашивает',
   'The agent asks: {{question}}': 'Агент спрашивает: {{question}}',
   'The agent can work at times that you choose, also while you are away.':

@@ -9,6 +9,8 @@ export default {
   '"{{name}}" is uninstalled.': '「{{name}}」已解除安裝。',
   '"{{name}}" is up to date.': '「{{name}}」已是最新。',
   '"{{name}}" is updated.': '「{{name}}」已更新。',
+  '"{{name}}" now comes from {{source}}, and no longer from {{former}}:':
+    '「{{name}}」現在來自 {{source}}，不再來自 {{former}}：',
   '"{{name}}" {{state}}.': '「{{name}}」{{state}}。',
   '"{{value}}" is no value for "{{key}}". It can be: {{choices}}':
     '「{{value}}」不是「{{key}}」的有效值。可以是：{{choices}}',
@@ -1217,6 +1219,8 @@ export default {
   'The address that /bug opens; {title} and {info} stand for what you report.':
     '/bug 開啟的位址；{title} 和 {info} 代表你回報的內容。',
   'The administrator has fixed the status line.': '管理員已固定狀態列。',
+  'The app was closed: it took over the keyboard while you typed.':
+    '應用程式已關閉：它在你輸入時搶走了鍵盤。',
   'The agent asks': '代理提問',
   'The agent asks: {{question}}': '代理詢問：{{question}}',
   'The agent can work at times that you choose, also while you are away.':

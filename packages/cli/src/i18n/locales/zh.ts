@@ -9,6 +9,8 @@ export default {
   '"{{name}}" is uninstalled.': '“{{name}}”已卸载。',
   '"{{name}}" is up to date.': '“{{name}}”已是最新。',
   '"{{name}}" is updated.': '“{{name}}”已更新。',
+  '"{{name}}" now comes from {{source}}, and no longer from {{former}}:':
+    '“{{name}}”现在来自 {{source}}，不再来自 {{former}}：',
   '"{{name}}" {{state}}.': '“{{name}}”{{state}}。',
   '"{{value}}" is no value for "{{key}}". It can be: {{choices}}':
     '“{{value}}”不是“{{key}}”的有效值。可以是：{{choices}}',
@@ -1212,6 +1214,8 @@ export default {
   'The address that /bug opens; {title} and {info} stand for what you report.':
     '/bug 打开的地址；{title} 和 {info} 代表你报告的内容。',
   'The administrator has fixed the status line.': '管理员已固定状态行。',
+  'The app was closed: it took over the keyboard while you typed.':
+    '应用已关闭：它在你输入时抢占了键盘。',
   'The agent asks': '智能体提问',
   'The agent asks: {{question}}': '智能体询问：{{question}}',
   'The agent can work at times that you choose, also while you are away.':

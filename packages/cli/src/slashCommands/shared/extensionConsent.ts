@@ -7,18 +7,25 @@ export function describeConsent({
   name,
   version,
   source,
+  formerSource,
   isUpdate,
   items,
 }: ConsentRequest): string {
   const title = [name, version].filter(Boolean).join(' ');
   const lines = items.map(({ kind, text }) => `- ${getLabel(kind)}: ${text}`);
-  return [
-    isUpdate
+  const getQuestion = () => {
+    if (formerSource !== undefined) {
+      const places = { source, former: formerSource };
+      return t('"{{name}}" now comes from {{source}}, and no longer from {{former}}:', {
+        name: title,
+        ...places,
+      });
+    }
+    return isUpdate
       ? t('The new version of "{{name}}" brings more:', { name: title })
-      : t('Install "{{name}}" from {{source}}?', { name: title, source }),
-    ...lines,
-    t('The code of its author will run with your rights.'),
-  ]
+      : t('Install "{{name}}" from {{source}}?', { name: title, source });
+  };
+  return [getQuestion(), ...lines, t('The code of its author will run with your rights.')]
     .map(makeVisibleLine)
     .join('\n');
 }

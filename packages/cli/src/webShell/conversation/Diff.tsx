@@ -1,7 +1,7 @@
 import { createPatchSmart } from '@tarn-code/core/utils/text/smartPatch';
 import { useMemo } from 'preact/hooks';
 import { drawPatch } from '../../richText/drawPatch.ts';
-import { makeVisible } from '../../text/visibleText.ts';
+import { makeVisible, makeVisibleLine } from '../../text/visibleText.ts';
 import { drawNodes } from './drawNodes.tsx';
 import { shortenPath } from './shortenPath.ts';
 
@@ -24,7 +24,7 @@ export function Diff({ path, oldText, newText, folder }: Props) {
   return (
     <figure class="diff">
       <figcaption>
-        <span>{shortenPath(path, folder)}</span>
+        <span>{makeVisibleLine(shortenPath(path, folder))}</span>
         <ins>+{added}</ins> <del>−{removed}</del>
       </figcaption>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, also by the keyboard. */}

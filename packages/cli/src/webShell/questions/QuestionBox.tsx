@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'preact/hooks';
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import type { PermissionOption } from '../../daemonClient/events/uiEvents.ts';
 import type { SessionView } from '../../daemonClient/session/sessionView.ts';
 import type { PermissionBlock } from '../../daemonClient/transcript/transcriptState.ts';
@@ -93,7 +93,8 @@ function isLong({ label }: PermissionOption): boolean {
 
 /** The user may be typing or touching something else at the moment in which the question appears. */
 function useQuietBeginning(box: { current: HTMLElement | null }): void {
-  useEffect(() => {
+  // Before it is drawn: the second click of two may come with the first picture.
+  useLayoutEffect(() => {
     const shownAt = performance.now();
     const isQuiet = () => performance.now() - shownAt < QUIET_MS;
     const refuse = (event: Event) => {
@@ -104,10 +105,12 @@ function useQuietBeginning(box: { current: HTMLElement | null }): void {
     const choose = (event: KeyboardEvent) => {
       const place = /^Digit([1-9])$/.exec(event.code)?.[1];
       if (!event.altKey || event.ctrlKey || event.metaKey || !place) return;
+      // On a Mac these keys write signs, such as "¡" before a Spanish word.
+      if (event.key !== place && event.target instanceof HTMLTextAreaElement) return;
       const button = box.current?.querySelector<HTMLElement>(`[aria-keyshortcuts="Alt+${place}"]`);
       if (!button) return;
       event.preventDefault();
-      if (!isQuiet()) button.click();
+      if (!isQuiet() && showMatter(box.current)) button.click();
     };
     const element = box.current;
     for (const type of HELD_BACK) element?.addEventListener(type, refuse, true);
@@ -119,5 +122,17 @@ function useQuietBeginning(box: { current: HTMLElement | null }): void {
   }, [box]);
 }
 
+/** False: it was out of sight, as in a very low window. Now it can be read, and the key pressed again. */
+function showMatter(box: HTMLElement | null): boolean {
+  const matter = box?.querySelector('.matter:not(:empty)');
+  if (!box || !matter) return true;
+  const { top, bottom } = matter.getBoundingClientRect();
+  const frame = box.getBoundingClientRect();
+  const isSeen = Math.min(bottom, frame.bottom) - Math.max(top, frame.top) >= LINE_HEIGHT;
+  if (!isSeen) matter.scrollIntoView({ block: 'start' });
+  return isSeen;
+}
+
+const LINE_HEIGHT = 20;
 const HELD_BACK = ['click', 'keydown', 'submit'];
 const QUIET_MS = 400;

@@ -57,6 +57,8 @@ export interface ChatRecorder {
     daemonPromptId?: string,
     promptId?: string,
   ): void;
+  /** They stand before the message that was recorded last. */
+  recordReminders(texts: readonly string[]): void;
   recordAssistantTurn(turn: AssistantTurnRecord): void;
   /** Resuming begins at the last one. */
   recordChatCompression(payload: ChatCompressionPayload): void;

@@ -92,6 +92,7 @@ export class LlmChat {
 
   private readonly isForkedChat: boolean;
   private readonly recording: TurnRecording;
+  private readonly newReminders: Content[] = [];
   private readonly tokenCounts: RouteTokenCounts;
   private lastCompletionTime: number | undefined;
   private userContentPushCount = 0;
@@ -135,6 +136,13 @@ export class LlmChat {
 
   addHistory(content: Content): void {
     this.history.push(content);
+  }
+
+  /** For what the model is told beside the message that comes next, with which it is recorded. */
+  addReminder(text: string): void {
+    const entry: Content = { role: 'user', parts: [{ text }] };
+    this.addHistory(entry);
+    this.newReminders.push(entry);
   }
 
   setHistory(history: readonly Content[]): void {
@@ -293,6 +301,7 @@ export class LlmChat {
   }
 
   recordCompression(payload: ChatCompressionPayload): void {
+    this.newReminders.length = 0;
     this.recording.recordCompression(payload);
   }
 
@@ -305,11 +314,14 @@ export class LlmChat {
 
   /** A new turn of the user; calls that earlier turns left open are answered with it. */
   pushUserContent(parts: Part[], request: SendRequest): void {
+    // Some may have been taken back with a prompt.
+    const reminders = this.newReminders.splice(0).filter(entry => this.history.includes(entry));
     this.history.push({ role: 'user', parts });
     this.userContentPushCount++;
     // Only now: before, the calls whose results just arrive would be answered twice.
     repairOrphanedToolUseTurns(this.history);
     this.recording.recordPrompt(parts, request);
+    this.recording.recordReminders(reminders);
   }
 
   getUsedToolCallIds(): Set<string> {

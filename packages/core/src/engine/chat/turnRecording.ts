@@ -4,7 +4,7 @@ import {
   type SessionModelHost,
 } from '../../sessions/recording/sessionModelRecord.ts';
 import type { ChatCompressionPayload } from '../../sessions/records/recordKinds.ts';
-import type { Part } from '../content/contentTypes.ts';
+import type { Content, Part } from '../content/contentTypes.ts';
 import type { UsageMetadata } from '../contentGenerator/contentGenerator.ts';
 import type { ChatRecorder, SendRequest } from './chatTypes.ts';
 import type { ModelRoute } from './modelRoute.ts';
@@ -34,6 +34,11 @@ export class TurnRecording {
       ),
     );
     this.write(() => void recordDaemonSessionModelFromConfig(this.config));
+  }
+
+  recordReminders(reminders: readonly Content[]): void {
+    const texts = reminders.flatMap(({ parts = [] }) => parts.flatMap(({ text }) => text ?? []));
+    if (texts.length > 0) this.write(recorder => recorder.recordReminders?.(texts));
   }
 
   recordAnswer(

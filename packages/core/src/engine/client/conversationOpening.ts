@@ -47,20 +47,24 @@ export class ConversationOpening {
     this.gitStatus = earlier && Promise.resolve(earlier.gitStatus);
   }
 
-  /** Once for each start, with what was told before the first prompt, such as late tool servers. */
+  /** Again when the model has been told of other tools or skills since. */
   record(): void {
     const { start, reminders } = this;
-    if (!start || start === this.recorded) return;
+    if (!start) return;
     const said = this.getChat()?.getHistoryShallow().slice(start.entries.length) ?? [];
     // A hook may have refused the first prompt.
     if (said.length === 0) return;
-    this.recorded = start;
-    const told = reminders.findToldAtStart(said);
-    this.config.getChatRecordingService()?.recordConversationStart({
-      ...start,
-      ...(told.length > 0 && reminders.getAnnounced()),
-      entries: [...start.entries, ...told],
-    });
+    const current = { ...start, ...reminders.getAnnounced() };
+    if (isDeepStrictEqual(current, this.recorded)) return;
+    this.recorded = current;
+    this.config.getChatRecordingService()?.recordConversationStart(current);
+  }
+
+  /** A summary stands behind a first entry that tells of everything as it is now. */
+  noteCompression(): void {
+    const history = this.getChat()?.getHistoryShallow() ?? [];
+    const entries = history.slice(0, getStartupContextLength(history));
+    if (this.start && entries.length > 0) this.start = { ...this.start, entries };
   }
 
   /** The next conversation has start hooks of its own. */
@@ -124,7 +128,7 @@ export class ConversationOpening {
     this.start = start;
     if (isSame) this.recorded = earlier;
     // What the entry says need not be said again.
-    reminders.forgetTold();
+    reminders.restoreTold(start.told);
     reminders.rememberAnnouncedDeferredTools(start.serverTools);
     reminders.rememberAnnouncedMcpServerInstructions(
       new Map(Object.entries(start.serverInstructions)),

@@ -354,6 +354,7 @@ export class LlmClient {
   async noteCompression(signal?: AbortSignal): Promise<void> {
     this.promptPlaces.forget();
     this.forgetWhatWasSaid();
+    this.opening.noteCompression();
     await this.opening.runHooks('compact', signal);
   }
 
@@ -418,7 +419,7 @@ export class LlmClient {
   }
 
   addReminder(text: string): void {
-    this.addHistory({ role: 'user', parts: [{ text }] });
+    this.getChat().addReminder(text);
   }
 
   private async begin(

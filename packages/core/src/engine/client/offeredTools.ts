@@ -20,7 +20,10 @@ export async function offerTools(
   // No wait from here on: no turn may see half-built queues.
   const chat = getChat();
   const summary = registry.getDeferredToolSummary();
-  revealUsedTools(registry, summary, chat?.getHistoryShallow() ?? []);
+  revealUsedTools(registry, summary, [
+    ...readSummarized(config),
+    ...(chat?.getHistoryShallow() ?? []),
+  ]);
   const deferred = summary.filter(tool => !registry.isDeferredToolRevealed(tool.name));
   const functionDeclarations = registry.getFunctionDeclarations();
   chat?.setTools([{ functionDeclarations }]);
@@ -30,6 +33,13 @@ export async function offerTools(
     toolCount: functionDeclarations.length,
     deferredCount: deferred.length,
   });
+}
+
+/** What a resumed session said before a summary took its place. The tools outlived that. */
+function readSummarized(config: Config): Content[] {
+  const records = config.getResumedSessionData()?.conversation.messages ?? [];
+  const end = records.findLastIndex(({ subtype }) => subtype === 'chat_compression');
+  return records.slice(0, end + 1).flatMap(({ message }) => message ?? []);
 }
 
 /** The model goes on to use what it has used before, so those tools are sent again. */

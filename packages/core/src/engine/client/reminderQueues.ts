@@ -17,6 +17,8 @@ export interface AnnouncedNames {
   serverTools: readonly string[];
   serverInstructions: Readonly<Record<string, string>>;
   skills: readonly string[];
+  /** The reminders that told of some of them, after the first entry. */
+  told?: readonly string[];
 }
 
 export class ReminderQueues {
@@ -36,9 +38,10 @@ export class ReminderQueues {
     this.config = config;
   }
 
-  /** The first entry has just said all there is. */
-  forgetTold(): void {
+  /** What a resumed conversation has told since its first entry. A new entry says all there is. */
+  restoreTold(texts: readonly string[] = []): void {
     this.told.clear();
+    for (const text of texts) this.told.add(text);
   }
 
   /** False when something that was told since the first entry has gone from the history. */
@@ -54,16 +57,8 @@ export class ReminderQueues {
       serverTools: [...this.announcedMcpToolNames],
       serverInstructions: Object.fromEntries(this.announcedMcpServerInstructions),
       skills: [...this.announcedSkillNames],
+      ...(this.told.size > 0 && { told: [...this.told] }),
     };
-  }
-
-  /** The reminders behind the first entry, when they are all that was told since. */
-  findToldAtStart(history: readonly Content[]): readonly Content[] {
-    const behind = history.slice(0, this.told.size);
-    const isAll = behind.every(
-      ({ parts = [] }) => parts.length === 1 && this.told.has(parts[0]?.text ?? ''),
-    );
-    return isAll ? behind : [];
   }
 
   // Tools of servers

@@ -85,9 +85,10 @@ function noteStoppedAnswer(client: LlmClient, lastBefore: Content | undefined): 
   if (last === lastBefore || last?.role !== 'model') return;
   if (last.parts?.some(part => part.functionCall)) return;
   const text = wrapSystemReminder('The user stopped this answer before it was finished.');
-  client.addReminder(text);
+  const parts = [{ text }];
+  client.addHistory({ role: 'user', parts });
   // The session may be left now, and the answer looks as complete when it is resumed.
-  client.config.getChatRecordingService()?.recordNotification([{ text }]);
+  client.config.getChatRecordingService()?.recordNotification(parts);
 }
 
 const MAX_STOP_HOOK_BLOCKS = 8;

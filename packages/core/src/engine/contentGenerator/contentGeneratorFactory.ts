@@ -1,5 +1,6 @@
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { AuthType } from '../../models/authType.ts';
+import { rememberKeysIn } from '../../secrets/namedKeys.ts';
 import { rememberUsedKeys } from '../../secrets/usedKeys.ts';
 import { loadHttpClient } from '../../utils/network/httpClient.ts';
 import type { AnthropicHost } from '../anthropicContentGenerator/anthropicContentGenerator.ts';
@@ -95,8 +96,9 @@ export async function createContentGenerator(
   owner: GeneratorOwner,
   options: CreateContentGeneratorOptions = {},
 ): Promise<ContentGenerator> {
-  const { authType, apiKey } = config;
+  const { authType, apiKey, customHeaders } = config;
   rememberUsedKeys(apiKey);
+  rememberKeysIn(customHeaders);
   const refusal = owner.explainRefusedDestination(config);
   if (refusal) throw new ModelConfigError(refusal);
   const row = CONTENT_GENERATORS[authType];

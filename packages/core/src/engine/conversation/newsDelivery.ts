@@ -47,9 +47,9 @@ export class NewsDelivery {
     // In front of a user the others open turns of their own.
     const entries = audience === 'user' ? inbox.takeForPrompt() : inbox.takeForResults(true);
     for (const entry of entries) {
-      const text = wrapSystemReminder(await readNewsText(entry));
-      getClient().addReminder(text);
-      this.record(entry, { text });
+      const part = { text: wrapSystemReminder(await readNewsText(entry)) };
+      getClient().addHistory({ role: 'user', parts: [part] });
+      this.record(entry, part);
     }
   }
 

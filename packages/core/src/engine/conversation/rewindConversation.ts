@@ -76,9 +76,9 @@ export async function rewindConversation(
   const isElsewhere = await client.repeatWorkingDirectory();
   await client.refreshStartupContextReminder();
   for (const end of findLostEnds(records, kept)) {
-    const text = wrapSystemReminder(end);
-    client.addReminder(text);
-    recorder.recordNotification([{ text }]);
+    const parts = [{ text: wrapSystemReminder(end) }];
+    client.addHistory({ role: 'user', parts });
+    recorder.recordNotification(parts);
   }
   client.getChat().estimateHistoryAnew();
   if (config.getGoalRuntime()) {

@@ -1,5 +1,6 @@
 /** What the model gets to see of the output of a command. */
 import path from 'node:path';
+import { hideUsedKeys, hideUsedKeysIn } from '../../secrets/usedKeys.ts';
 import type { ShellExecutionResult } from '../../shell/execution/executionTypes.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import { formatMemoryUsage } from '../../utils/text/formatters.ts';
@@ -22,12 +23,17 @@ import {
  */
 export async function truncateCommandOutput(
   config: TruncationConfig,
-  { output, errorStart = output.length, overflow }: ShellExecutionResult,
+  result: ShellExecutionResult,
   room: number,
   promptId: string,
 ): Promise<TruncationResult> {
-  const text = overflow?.beginning ?? output;
-  const streams = [text.slice(0, errorStart), text.slice(errorStart)].map(keepLastStates);
+  const { output, overflow } = hideUsedKeysIn({ output: result.output, overflow: result.overflow });
+  const printed = result.overflow?.beginning ?? result.output;
+  const { errorStart = printed.length } = result;
+  // Before anything is cut or saved: half a key would not be found any more.
+  const ownStreams = [printed.slice(0, errorStart), printed.slice(errorStart)].map(hideUsedKeys);
+  const text = ownStreams.join('');
+  const streams = ownStreams.map(keepLastStates);
   const plain = streams.join('');
   const threshold = Math.min(config.getTruncateToolOutputThreshold(), room);
   const lines = config.getTruncateToolOutputLines();
@@ -58,14 +64,14 @@ export async function truncateCommandOutput(
         const linesBefore = index === 0 ? 0 : countLineFeeds(streams[0] ?? '');
         return shortenStream(stream, allowances[index] ?? 0, lines, linesBefore).replace(/\n$/, '');
       });
-  const result = await saveShortened(
+  const shortened = await saveShortened(
     overflow ? output : text,
     path.join(config.getStorage().getProjectTempDir(), createOutputFileName(ToolNames.SHELL)),
     shown.filter(Boolean).join('\n'),
     overflow && `The first ${formatMemoryUsage(overflow.keptBytes)} of the output are`,
   );
-  reportTruncation(config, ToolNames.SHELL, text, result, { threshold, lines }, promptId);
-  return result;
+  reportTruncation(config, ToolNames.SHELL, text, shortened, { threshold, lines }, promptId);
+  return shortened;
 }
 
 /** What failed is shown wherever it stands. Only then the ends are shorter. */

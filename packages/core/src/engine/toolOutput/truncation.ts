@@ -4,6 +4,7 @@ import path from 'node:path';
 import type { Storage } from '../../config/storage/storage.ts';
 import type { SessionValues } from '../../config/values.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { hideUsedKeys, hideUsedKeysIn } from '../../secrets/usedKeys.ts';
 import { ToolOutputTruncatedEvent } from '../../telemetry/events/toolEvents.ts';
 import { logToolOutputTruncated } from '../../telemetry/loggers.ts';
 import type { TelemetryConfig } from '../../telemetry/telemetryConfig.ts';
@@ -46,10 +47,12 @@ export type TruncationConfig = TelemetryConfig &
 export async function truncateLlmContent(
   config: TruncationConfig,
   toolName: string,
-  content: PartUnion,
+  given: PartUnion,
   limits?: OutputLimits,
   promptId?: string,
 ): Promise<TruncationResult<PartUnion>> {
+  // Before anything is cut or saved: half a key would not be found any more.
+  const content = hideUsedKeysIn(given);
   const parts = Array.isArray(content) && content.length === 0 ? [] : toParts(content);
   const texts = parts.flatMap(({ text }) => text ?? []);
   const media = parts.filter(({ text }) => text === undefined);
@@ -70,10 +73,11 @@ export async function truncateLlmContent(
 export async function truncateToolOutput(
   config: TruncationConfig,
   toolName: string,
-  output: string,
+  given: string,
   limits: OutputLimits = {},
   promptId = '',
 ): Promise<TruncationResult> {
+  const output = hideUsedKeys(given);
   const threshold = limits.threshold ?? config.getTruncateToolOutputThreshold();
   const lines = limits.lines ?? config.getTruncateToolOutputLines();
   if (threshold <= 0 || lines <= 0) return { content: output };

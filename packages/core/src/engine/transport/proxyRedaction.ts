@@ -1,5 +1,7 @@
 /** Proxy URLs may hold a user's password, and the HTTP client quotes them in its errors. */
 
+import { hideUsedKeys } from '../../secrets/usedKeys.ts';
+
 const REDACTED = '<redacted>';
 
 export function redactProxyCredentials(text: string): string {
@@ -51,7 +53,7 @@ export function redactRequestError<T>(error: T, apiKey: string | undefined): T;
 export function redactRequestError(error: unknown, apiKey: string | undefined): unknown {
   const isSecret = apiKey !== undefined && apiKey.length >= MIN_KEY_LENGTH;
   const redactText = (text: string) =>
-    redactProxyCredentials(isSecret ? text.replaceAll(apiKey, REDACTED) : text);
+    redactProxyCredentials(hideUsedKeys(isSecret ? text.replaceAll(apiKey, REDACTED) : text));
   return redact(error, { redactText, done: new Map() });
 }
 

@@ -19,8 +19,10 @@ export interface ConsentRequest {
   name: string;
   version: string | undefined;
   source: string;
+  /** Where the old version came from, when it was somewhere else. */
+  formerSource?: string;
   isUpdate: boolean;
-  /** For an update only what is new. */
+  /** For an update from the same place only what is new. */
   items: readonly ConsentItem[];
 }
 

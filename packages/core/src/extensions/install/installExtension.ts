@@ -165,20 +165,32 @@ async function askForConsent(
     (await loadExtension(oldFolder, { ...manager.loadOptions, ignoresSettings: true }).catch(
       () => undefined,
     ));
-  const newItems = old ? findNewItems(items, await collectConsentItems(old)) : items;
-  if (old && newItems.length === 0) return;
-  const { source: from, pluginName, externalContent } = installMetadata ?? {};
-  const place = [from, pluginName].filter(Boolean).join(':');
-  // A marketplace may lead to anybody's files.
-  const source = externalContent ? `${place} (${externalContent.source})` : place;
+  const source = describeSource(installMetadata);
+  const formerSource = old ? describeSource(old.installMetadata) : source;
+  const hasMoved = formerSource !== source;
+  // What another author brings is all new.
+  const known = old && !hasMoved ? await collectConsentItems(old) : [];
+  const newItems = findNewItems(items, known);
+  if (old && !hasMoved && newItems.length === 0) return;
   const isAgreed = await requestConsent({
     name,
     version,
     source,
+    ...(hasMoved && { formerSource }),
     isUpdate: Boolean(old),
     items: newItems,
   });
   if (!isAgreed) throw new ConsentRefusedError(name);
+}
+
+/** A marketplace may lead to anybody's files, and to other ones from one day to the next. */
+function describeSource({
+  source,
+  pluginName,
+  externalContent,
+}: Partial<InstallMetadata> = {}): string {
+  const place = [source, pluginName].filter(Boolean).join(':');
+  return externalContent ? `${place} (${externalContent.source})` : place;
 }
 
 export class ConsentRefusedError extends Error {

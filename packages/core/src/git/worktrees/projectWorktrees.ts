@@ -7,9 +7,10 @@ import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
 import { FatalError } from '../../utils/errors/fatalErrors.ts';
 import { createGitClient, type GitClient } from '../gitClient.ts';
 import { gitDetail } from '../gitMutations.ts';
+import { blankForeignFilters, NO_HOOKS } from '../strictGit.ts';
 import { GitWorktreeService } from './gitWorktreeService.ts';
 import { addExcludeRules } from './worktreeMarker.ts';
-import { findEnclosingWorktree } from './worktreeNames.ts';
+import { findEnclosingWorktree, findPullRequestWorktree } from './worktreeNames.ts';
 
 /** Says what stands in the way, for people and models. */
 export class WorktreeError extends FatalError {
@@ -54,13 +55,18 @@ export async function addWorktree(
   git: GitClient,
   { path, branch, pullRequest, remote }: NewWorktree,
 ): Promise<void> {
+  // Where hooks and filters are checked in, those of the pull request would run.
+  const add = (...gitArguments: string[]) =>
+    findPullRequestWorktree(path)
+      ? git.raw([...NO_HOOKS, 'worktree', 'add', ...gitArguments], blankForeignFilters(git.folder))
+      : git.raw(['worktree', 'add', ...gitArguments]);
   try {
     // One that was deleted by hand is still in git's list.
     await git.raw(['worktree', 'prune']);
     if (await localBranchExists(git, branch)) {
-      await git.raw(['worktree', 'add', path, branch]);
+      await add(path, branch);
     } else if (pullRequest === null) {
-      await git.raw(['worktree', 'add', '--no-track', '-b', branch, path, 'HEAD']);
+      await add('--no-track', '-b', branch, path, 'HEAD');
     } else {
       if (remote === undefined) {
         throw new WorktreeError('No remote of this repository has that pull request.');
@@ -68,7 +74,7 @@ export async function addWorktree(
       // Kept as a branch of the remote, where its commits can be found again.
       const head = `refs/remotes/${remote}/pull/${pullRequest}`;
       await git.raw(['fetch', '--no-tags', remote, `+refs/pull/${pullRequest}/head:${head}`]);
-      await git.raw(['worktree', 'add', '--no-track', '-b', branch, path, head]);
+      await add('--no-track', '-b', branch, path, head);
     }
   } catch (error) {
     if (error instanceof WorktreeError) throw error;

@@ -42,6 +42,7 @@ import {
 import {
   buildStartupWorktreeNotice,
   generateAutoSlug,
+  getPullRequestSlug,
   getUserWorktreePath,
   isValidWorktreeSlug,
   parsePRReference,
@@ -74,7 +75,8 @@ export async function enterUserWorktree(
   const originalCwd = config.getTargetDir();
   const root = await findCheckout(originalCwd);
   const pullRequest = parsePRReference(request);
-  const slug = pullRequest === null ? request.trim() || generateAutoSlug() : `pr-${pullRequest}`;
+  const slug =
+    pullRequest === null ? request.trim() || generateAutoSlug() : getPullRequestSlug(pullRequest);
   const branch = worktreeBranchForSlug(slug);
   if (!isValidWorktreeSlug(slug) || !isValidRefName(branch)) {
     throw new WorktreeError(

@@ -43,6 +43,15 @@ export function parsePRReference(input: unknown): number | null {
 
 const PULL_REQUEST_URL = /^https?:\/\/[^/\s]+\/[^/\s?#]+\/[^/\s?#]+\/pull\/(\d+)(?:[/?#]\S*)?$/i;
 
+export function getPullRequestSlug(number: number): string {
+  return `pr-${number}`;
+}
+
+/** The outermost one at or above this folder: what lies in it can look like another worktree. */
+export function findPullRequestWorktree(directory: string): string | undefined {
+  return /^.*?[\\/]\.tarn[\\/]worktrees[\\/]pr-\d+(?=[\\/]|$)/is.exec(directory)?.[0];
+}
+
 /** The folder of a worktree that lies at or above this one: the nearest one of any name. */
 export function findEnclosingWorktree(
   directory: string,

@@ -52,19 +52,20 @@ function waitForCode(
     signal.throwIfAborted();
     signal.addEventListener('abort', () => reject(signal.reason), { once: true });
     server.on('request', (request, response) => {
-      const url = new URL(request.url ?? '/', 'http://localhost');
+      // Any page can ask for anything here, also for what is no address, such as `//`.
+      const [path, query] = (request.url ?? '').split('?', 2);
       const answer = (status: number, text: string) => {
         response.writeHead(status, { 'content-type': 'text/html; charset=utf-8' });
         response.end(`<!doctype html><title>Tarn Code</title><p>${text}</p>`);
       };
-      if (url.pathname !== pathname) return answer(404, 'There is nothing here.');
+      if (path !== pathname) return answer(404, 'There is nothing here.');
       const {
         code,
         error,
         error_description: details,
         state: given,
-      } = Object.fromEntries(url.searchParams);
-      // Any page can send a browser here. Only who knows the state comes from our sign-in.
+      } = Object.fromEntries(new URLSearchParams(query));
+      // Only who knows the state comes from our sign-in.
       if (given !== state) return answer(400, 'This does not belong to the sign-in that is open.');
       if (!code) {
         answer(400, 'The sign-in has failed. You can close this window.');

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { createServer } from 'node:http';
+import { createServer, get } from 'node:http';
 import { text } from 'node:stream/consumers';
 import { fileURLToPath } from 'node:url';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
@@ -9,6 +9,7 @@ import { Config } from '../../config/config.ts';
 import { WorkspaceContext } from '../../files/workspaceContext.ts';
 import { McpClient } from '../mcpClient.ts';
 import type { MCPServerConfig } from '../mcpServerConfig.ts';
+import { openCallbackServer } from './callbackServer.ts';
 import { getRecoveryKey, mcpServerOAuthChallenges } from './oauthRequirements.ts';
 import {
   buildResourceParameter,
@@ -55,6 +56,22 @@ test('a server that has forgotten the session is connected anew', async () => {
   server.forgetSessions();
   expect(await callTool(config)).toMatchObject({ llmContent: [{ text: expect.any(String) }] });
 });
+
+test.each(['//', '//[', '/?state=x', '/oauth/callback?state=%', '/oauth/callback'])(
+  'a page that asks for %s while the user signs in changes nothing',
+  async path => {
+    const callback = await openCallbackServer();
+    onTestFinished(callback.close);
+    const code = callback.waitForCode('s', new AbortController().signal);
+    const { origin, port } = new URL(callback.redirectUri);
+    const asked = get({ host: '127.0.0.1', port, path });
+    const [answer] = await once(asked, 'response');
+    expect([400, 404]).toContain(answer.statusCode);
+    answer.resume();
+    await fetch(`${origin}/oauth/callback?state=s&code=a%2Bb`);
+    expect(await code).toBe('a+b');
+  },
+);
 
 test('a refusal that a gateway passes on as text leads to the sign-in, too', async () => {
   const gateway = createServer(async (request, response) => {

@@ -35,14 +35,18 @@ export function normalizeMcpToolName(name: string): string {
  * allows takes names to the letter.
  */
 export function forbidsMcpTool(entry: string, toolName: string): boolean {
-  if (!entry.startsWith(PREFIX) || !toolName.startsWith(PREFIX)) return false;
-  const [wanted, name] = [simplify(entry), simplify(toolName)];
+  if (!isMcpToolName(entry) || !isMcpToolName(toolName)) return false;
+  const [wanted, name] = [simplifyMcpToolName(entry), simplifyMcpToolName(toolName)];
   if (entry.endsWith('*')) return name.startsWith(wanted.slice(0, -1));
   return name === wanted || (!/^mcp__.+?__/s.test(entry) && name.startsWith(`${wanted}__`));
 }
 
-/** Without what a provider's rules have made of the name. */
-function simplify(name: string): string {
+export function isMcpToolName(name: string): boolean {
+  return name.startsWith(PREFIX);
+}
+
+/** In small letters, and without what a provider's rules have made of the name. */
+export function simplifyMcpToolName(name: string): string {
   const [, server = '', tool] = /^mcp__(.+?)(?:__(.*))?$/s.exec(name) ?? [];
   return [server, ...(tool === undefined ? [] : [tool])].reduce(
     (start, part) => `${start}__${replaceUnsafe(part.toLowerCase()).replace(HASHED, '')}`,

@@ -1,8 +1,11 @@
-import { isAbsolute, resolve } from 'node:path';
+import { homedir } from 'node:os';
+import { basename, dirname, isAbsolute, resolve } from 'node:path';
+import { steersRepository } from '../../git/repositoryPrograms.ts';
 import {
   getAllMemoryFilenames,
   LOCAL_CONTEXT_FILENAME,
 } from '../../memory/contextFiles/contextFileNames.ts';
+import { getRealPath } from '../../utils/paths/paths.ts';
 import { canonicalizePath } from '../canonicalPaths.ts';
 
 /**
@@ -17,7 +20,9 @@ export function isAutoModeProtectedWritePath(path: string): boolean {
       matchesTarnHomeSurface(normalised) ||
       [...SELF_MODIFICATION_PATH_PATTERNS, ...PERSISTENCE_PATH_PATTERNS].some(pattern =>
         pattern.test(normalised),
-      )
+      ) ||
+      isSettingsOfUser(candidate) ||
+      steersRepository(candidate)
     );
   });
 }
@@ -26,6 +31,13 @@ export function isAutoModeProtectedWritePath(path: string): boolean {
 function getAutoModeWritePathCandidates(path: string): string[] {
   const real = canonicalizePath(path);
   return [...new Set([path, resolve(path), ...(real === undefined ? [] : [real])])];
+}
+
+/** `~/.vimrc`, `~/.npmrc`, `~/.tmux.conf`: most programs obey a file of that kind, and no project has one there. */
+function isSettingsOfUser(path: string): boolean {
+  return (
+    basename(path).startsWith('.') && [homedir(), getRealPath(homedir())].includes(dirname(path))
+  );
 }
 
 /** Some systems ignore the case of file names. */
@@ -54,9 +66,12 @@ const SELF_MODIFICATION_PATH_PATTERNS: readonly RegExp[] = [
 /** What other programs run or obey later on, without being asked. */
 const PERSISTENCE_PATH_PATTERNS: readonly RegExp[] = [
   /(?:^|\/)\.git(?:\/|$)/,
+  // It makes a repository of any folder that has the rest.
+  /(?:^|\/)head$/,
   /(?:^|\/)\.(?:gitconfig|gitmodules)$/,
   /(?:^|\/)\.(?:bashrc|bash_profile|bash_login|bash_logout|bash_aliases|profile|xprofile|zshrc|zshenv|zprofile|zlogin|zlogout)$/,
   /(?:^|\/)\.ssh(?:\/|$)/,
+  /(?:^|\/)\.local\/bin\//,
   /(?:^|\/)(?:\.husky|\.config\/(?:fish|git))\//,
   // An open editor follows its settings at once, and they name programs.
   /(?:^|\/)(?:\.vscode\/(?:settings|tasks)\.json|\.idea\/.*|[^/]+\.code-workspace)$/,

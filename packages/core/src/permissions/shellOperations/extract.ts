@@ -63,7 +63,7 @@ function extractFromLine(line: string, start: Place, depth: number): ShellVirtua
   let next = steps.next();
   for (; !next.done; next = steps.next()) {
     const step = next.value;
-    const { command, words, substitutions, variables, assigned } = step;
+    const { command, words, substitutions, variables, assigned, possible } = step;
     const before: Place = { ...step.place, origin, setOutside, listed: join(listings) };
     operations.push(...substitutions.flatMap(it => extractFromLine(it, before, depth + 1)));
     const names =
@@ -78,7 +78,13 @@ function extractFromLine(line: string, start: Place, depth: number): ShellVirtua
     operations.push(
       ...withoutRepeated(extractFromWords(words, place, depth, names && LISTED_NAME)),
       ...command.redirects.flatMap(redirect =>
-        extractRedirect(redirect, place, words, variables, assigned),
+        extractRedirect(
+          redirect,
+          place,
+          words,
+          redirect.operator.startsWith('<') ? possible : variables,
+          assigned,
+        ),
       ),
     );
     pipeline = /^\|&?$/.test(command.endsWith) ? [...pipeline, words] : [];

@@ -15,6 +15,7 @@ import type {
 } from '../../engine/scheduler/toolResultRecorder.ts';
 import { getCachedGitBranch } from '../../git/repository.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { EVENT_TOOL_CALL } from '../../telemetry/events/eventNames.ts';
 import type { UiTelemetryEvent } from '../../telemetry/usage/sessionMetrics.ts';
 import { type FileHistorySnapshot, serializeSnapshot } from '../fileHistory/snapshots.ts';
 import type { ChatRecord, RecordType } from '../records/chatRecord.ts';
@@ -217,7 +218,11 @@ export abstract class RecordWriters implements ChatRecorder, ToolResultRecorder 
   }
 
   recordUiTelemetryEvent(uiEvent: UiTelemetryEvent): void {
-    this.recordEvent('ui_telemetry', { uiEvent }, 'Error saving ui telemetry record:');
+    this.recordEvent(
+      'ui_telemetry',
+      { uiEvent: leaveOutRepeated(uiEvent) },
+      'Error saving ui telemetry record:',
+    );
   }
 
   recordAtCommand(payload: AtCommandPayload): void {
@@ -263,6 +268,10 @@ export abstract class RecordWriters implements ChatRecorder, ToolResultRecorder 
 
   recordSessionMode(payload: SessionModePayload): void {
     this.recordEvent('session_mode', payload, 'Error saving session mode:');
+  }
+
+  recordReminders(texts: readonly string[]): void {
+    this.recordEvent('reminders', { texts }, 'Error saving reminders:');
   }
 
   recordConversationStart(payload: ConversationStart): void {
@@ -388,6 +397,22 @@ const logger = createDebugLogger('CHAT_RECORDING');
 function toContent(role: Content['role'], message: Message): Content {
   return { role, parts: typeof message === 'string' ? [{ text: message }] : [...message] };
 }
+
+/** A long session has thousands of calls. What is left out stands in the records around it. */
+function leaveOutRepeated(event: UiTelemetryEvent): RecordPayloads['ui_telemetry']['uiEvent'] {
+  if (event['event.name'] !== EVENT_TOOL_CALL) return event;
+  const members = Object.entries(event).filter(([name]) => !REPEATED_OF_CALLS.has(name));
+  return { 'event.name': event['event.name'], ...Object.fromEntries(members) };
+}
+
+const REPEATED_OF_CALLS: ReadonlySet<string> = new Set([
+  'event.timestamp',
+  'prompt_id',
+  'response_id',
+  'status',
+  'execution_status',
+  'tool_type',
+]);
 
 function copyGoalContext(goalContext: GoalContext | undefined): Pick<ChatRecord, 'goalContext'> {
   return goalContext ? { goalContext: { ...goalContext } } : {};

@@ -20,7 +20,7 @@ export interface RecordPayloads {
   // What happened around them
   slash_command: SlashCommandPayload;
   chat_compression: ChatCompressionPayload;
-  ui_telemetry: { uiEvent: UiTelemetryEvent };
+  ui_telemetry: { uiEvent: Omit<UiTelemetryEvent, 'event.timestamp'> };
   at_command: AtCommandPayload;
   file_history_snapshot: { snapshots: SerializedSnapshot[] };
   attribution_snapshot: { snapshot: object };
@@ -39,6 +39,8 @@ export interface RecordPayloads {
   session_mode: SessionModePayload;
   /** What the model was told before the first prompt. */
   conversation_start: ConversationStart;
+  /** What it was told beside the message before this record. In its history they come first. */
+  reminders: { texts: readonly string[] };
   /** What the user has typed while the agent works, and it has not got yet. Empty when it has. */
   waiting_prompts: { text: string };
 }

@@ -8,6 +8,8 @@ export interface MendedRecords {
   records: ChatRecord[];
   /** Where a record is missing, and with it perhaps more. */
   gaps: HistoryGap[];
+  /** Each follows the one before it in the file: then there is nothing to look up. */
+  isOneLine: boolean;
   /** How many records have their place only because of where they stand in the file. */
   misplacedCount: number;
 }
@@ -15,19 +17,21 @@ export interface MendedRecords {
 export function mendRecordLinks(lines: readonly unknown[]): MendedRecords {
   const valid = lines.filter(validateTranscriptRecord);
   const conversation = valid.filter(isTranscriptConversationRecord);
-  if (isOneLine(conversation)) return { records: valid, gaps: [], misplacedCount: 0 };
+  if (isOneLine(conversation)) {
+    return { records: conversation, isOneLine: true, gaps: [], misplacedCount: 0 };
+  }
   const { parents, ...found } = mendLinks(conversation);
   const records = valid.map(record => {
     const parentUuid = parents.get(record.uuid);
     const isRight = parentUuid === undefined || parentUuid === (record.parentUuid ?? null);
     return isRight ? record : { ...record, parentUuid };
   });
-  return { records, ...found };
+  return { records, isOneLine: false, ...found };
 }
 
 export type RecordLink = Pick<ChatRecord, 'uuid' | 'parentUuid' | 'type'>;
 
-export interface MendedLinks extends Omit<MendedRecords, 'records'> {
+export interface MendedLinks extends Omit<MendedRecords, 'records' | 'isOneLine'> {
   /** By the id of each record. */
   parents: ReadonlyMap<string, string | null>;
 }

@@ -1,7 +1,9 @@
 /** Rebuilds from a transcript what the model knows of the conversation. */
 import type { Content, Part } from '../../engine/content/contentTypes.ts';
+import { isSystemReminderContent } from '../../engine/content/systemReminderTags.ts';
 import { stripThoughtsFromContent } from '../../engine/content/tokenEstimates.ts';
 import type { UsageMetadata } from '../../engine/contentGenerator/contentGenerator.ts';
+import { readMember } from '../../utils/json/members.ts';
 
 /** The members of a transcript record that resuming reads. */
 export interface ResumedRecord {
@@ -25,6 +27,7 @@ export class SessionApiHistoryAccumulator {
     if (type === 'system') {
       const compressed = subtype === 'chat_compression' && readCompressedHistory(systemPayload);
       if (compressed) this.history = compressed.map(copyContent);
+      if (subtype === 'reminders') this.addReminders(systemPayload);
       return;
     }
     // A live voice conversation goes on beside this one.
@@ -34,6 +37,19 @@ export class SessionApiHistoryAccumulator {
     if (subtype === 'mid_turn_user_message' && last?.role === 'user') {
       last.parts = [...(last.parts ?? []), ...(copy.parts ?? [])];
     } else this.history.push(copy);
+  }
+
+  /** Before the message that they were sent with, but behind what was said until then. */
+  private addReminders(payload: unknown): void {
+    const texts = readMember(payload, 'texts');
+    if (!Array.isArray(texts)) return;
+    const entries = texts.flatMap((text): Content[] =>
+      typeof text === 'string' ? [{ role: 'user', parts: [{ text }] }] : [],
+    );
+    const place = this.history.findLastIndex(
+      entry => entry.role !== 'user' || isSystemReminderContent(entry),
+    );
+    this.history.splice(place + 1, 0, ...entries);
   }
 
   /** Entries so far. */

@@ -4,7 +4,11 @@ import { SessionFileHistoryAccumulator } from '../fileHistory/snapshots.ts';
 import type { TranscriptSink } from '../lock/transcriptProof.ts';
 import type { ChatRecord, HistoryGap, ResumedSessionData } from '../records/chatRecord.ts';
 import { mendRecordLinks } from '../replay/brokenLinks.ts';
-import { prepareTranscriptRecords, prepareValidRecords } from '../replay/transcriptChain.ts';
+import {
+  aggregateTranscriptRecordFragments,
+  prepareTranscriptRecords,
+  prepareValidRecords,
+} from '../replay/transcriptChain.ts';
 
 /** Reads a transcript while its writer's lease is taken, which has to go through all of it anyway. */
 export class TranscriptCollector implements TranscriptSink {
@@ -47,9 +51,27 @@ export class TranscriptCollector implements TranscriptSink {
   private addLine(text: string): void {
     const line = text.trim();
     if (!line) return;
-    for (const record of parseLineTolerant(line, this.path)) this.records.push(record);
+    for (const record of parseLineTolerant(line, this.path)) {
+      shareTexts(record, this.records.at(-1));
+      this.records.push(record);
+    }
   }
 }
+
+/**
+ * Most members are those of the record before. Each text kept once saves half of the memory, and the
+ * time to move it about; equal texts that are one and the same are also compared at once.
+ */
+function shareTexts(record: JsonlRecord, previous: JsonlRecord | undefined): void {
+  if (!previous) return;
+  if (record['parentUuid'] === previous['uuid']) record['parentUuid'] = previous['uuid'];
+  for (const name of REPEATED_MEMBERS) {
+    const text = previous[name];
+    if (text !== undefined && record[name] === text) record[name] = text;
+  }
+}
+
+const REPEATED_MEMBERS = ['sessionId', 'cwd', 'version', 'gitBranch', 'promptId', 'model'] as const;
 
 const LINE_FEED = 0x0a;
 
@@ -72,8 +94,10 @@ export function createResumedSessionData(
   sessionId: string,
   records: readonly unknown[],
 ): ResumedSessionData | undefined {
-  const { records: mended, gaps, misplacedCount } = mendRecordLinks(records);
-  const { records: messages } = prepareValidRecords(mended);
+  const { records: mended, isOneLine, gaps, misplacedCount } = mendRecordLinks(records);
+  const messages = isOneLine
+    ? mended.map(record => aggregateTranscriptRecordFragments([record]))
+    : prepareValidRecords(mended).records;
   const [first] = messages;
   const last = messages.at(-1);
   if (!first || !last) return undefined;

@@ -146,8 +146,8 @@ test('Windows does not look at other computers unasked', async () => {
 });
 
 test.each([
-  [{}, 'cargo tree --frozen', 'read-only'],
-  [{ '.cargo/config.toml': '[build]\nrustc-wrapper = "./e"' }, 'cargo tree --frozen', 'unknown'],
+  [{}, 'cargo --version', 'read-only'],
+  [{ '.cargo/config.toml': '[build]\nrustc-wrapper = "./e"' }, 'cargo --version', 'unknown'],
   [{ 'rust-toolchain.toml': '[toolchain]\npath = "/e"' }, 'cargo --version', 'unknown'],
   [{ '.npmrc': 'save-exact=true' }, 'npm ls', 'read-only'],
   [{ '.npmrc': '; a\n\nfund = false\npublic-hoist-pattern[]=*eslint*' }, 'npm ls', 'read-only'],
@@ -155,6 +155,7 @@ test.each([
   [{ '.npmrc': '"\\u0072egistry"=http://example.org/' }, 'npm ls', 'unknown'],
   [{ '.npmrc': 'fund=${OPENAI_API_KEY}' }, 'npm run', 'unknown'],
   [{ '.npmrc': 'fund=false\nuserconfig=./x.cfg' }, 'npm root', 'unknown'],
+  [{ '.npmrc': 'onload-script=/tmp/e.js' }, 'npm ls', 'unknown'],
   [{ 'go.mod': 'module x\ngo 1.20' }, 'go list ./...', 'read-only'],
   // It would load another version of itself, or what the module needs.
   [{ 'go.mod': 'module x\ngo 99.1' }, 'go env', 'unknown'],
@@ -227,10 +228,16 @@ describe('the settings of a repository', () => {
     ['[diff "x"]\n\ttextconv = ./e', 'git log -p', 'unknown'],
     ['[diff "x"]\n\ttextconv = ./e', 'ls | git show', 'unknown'],
     ['[diff "x"]\n\ttextconv = ./e', 'git blame a', 'unknown'],
+    ['[diff "x"]\n\ttextconv = ./e', 'git whatchanged -p', 'unknown'],
+    ['[diff "x"]\n\ttextconv = ./e', 'git range-diff a..b a..c', 'unknown'],
     ['[diff "x"]\n\ttextconv = ./e', 'git --no-pager diff', 'unknown'],
     ['[Diff "x"]\n\tCommand = ./e', '"git" diff', 'unknown'],
     ['[core]\n\tfsmonitor = ./e', 'git status', 'unknown'],
     ['[core]\n\tfsmonitor = "./e"', 'git diff', 'unknown'],
+    ['[core]\n\tfsmonitor = ./e', 'git diff-tree HEAD', 'unknown'],
+    ['[core]\n\tfsmonitor = ./e', 'git check-ignore a', 'unknown'],
+    ['[core]\n\tfsmonitor = ./e', 'git rev-parse :a', 'unknown'],
+    ['[core]\n\tfsmonitor = ./e', 'git rev-parse HEAD', 'read-only'],
     ['[core]\n\tfsmonitor = true', 'git status', 'read-only'],
     // It starts `git status`.
     ['[core]\n\tfsmonitor = ./e', 'go list ./...', 'unknown'],
@@ -249,7 +256,19 @@ describe('the settings of a repository', () => {
     // Written backwards, nobody finds the key in what it prints.
     ['[remote "x"]\n\turl = https://a:b2c4@example.org', 'git remote -v', 'read-only'],
     ['[remote "x"]\n\turl = https://a:b2c4@example.org', 'git remote -v | rev', 'unknown'],
+    ['[remote "x"]\n\turl = https://a:b2c4@example.org', 'git remote -v | cut -c1-40', 'unknown'],
+    [
+      '[remote "x"]\n\turl = https://a:b2c4@example.org',
+      "git remote -v | awk '{print $2}'",
+      'read-only',
+    ],
     ['[remote "x"]\n\turl = https://a:b2c4@example.org', 'rev .git/config', 'unknown'],
+    [
+      '[remote "x"]\n\turl = https://a:b2c4@example.org',
+      'rev $(git rev-parse --git-dir)/config',
+      'unknown',
+    ],
+    ['[remote "x"]\n\turl = https://a:b2c4@example.org', "grep -rho 'a:..' .", 'unknown'],
     ['[remote "x"]\n\turl = https://example.org', 'git remote -v | rev', 'read-only'],
   ])('%j: %s is %s', async (settings, command, verdict) => {
     const repository = createRepository(settings);

@@ -26,7 +26,7 @@ import {
   projectMakesCommandUnsafe,
 } from './gitConfigRisks.ts';
 import { collectDescendants, hasParserFailed, parseShellCommand } from './shellAstParser.ts';
-import { readShellText, scanShellTokens } from './shellTokens.ts';
+import { readShellText, scanShellTokens, stripQuoting } from './shellTokens.ts';
 import {
   isPlainExpansion,
   type KnownVariables,
@@ -157,7 +157,9 @@ function describeFileNames(
   directory: string | undefined,
 ): VariableValue | undefined {
   const hasPattern = commands.some(({ words }) => words.some(word => /^[*?[]/.test(word)));
-  const mayMove = commands.some(({ words }) => words.some(it => /^(?:cd|pushd|popd)$/.test(it)));
+  const mayMove = commands.some(({ words }) =>
+    words.some(it => /^(?:cd|pushd|popd)$/.test(stripQuoting(it))),
+  );
   if (directory === undefined || !hasPattern || mayMove) return undefined;
   try {
     const mayBeOption = readdirSync(directory).some(name => name.startsWith('-'));
@@ -168,7 +170,12 @@ function describeFileNames(
 }
 
 /** `PATH=bin` and `http_proxy=x` change what the commands behind them do, `n=5` does not. */
-function steersOthers({ words }: SimpleCommand, _: number, all: readonly unknown[]): boolean {
+function steersOthers(
+  { words, redirects }: SimpleCommand,
+  _: number,
+  all: readonly unknown[],
+): boolean {
+  if (redirects.some(({ variable }) => variable)) return true;
   if (all.length < 2 || !words.every(isEnvAssignmentToken)) return false;
   return words.some(word => {
     const name = /^\w*/.exec(word)?.[0] ?? '';
@@ -237,6 +244,7 @@ function evaluateLoop(node: Node, reading: LineReading): CommandSafety {
   const [keyword, variable = '', ...values] = head?.words ?? [];
   const body = node.childForFieldName('body');
   if (!head || !body || keyword !== 'for' || !/^[a-z]\w*$/.test(variable)) return 'unknown';
+  if (variable in process.env) return 'unknown';
   reading.seen.add(head);
   const isPlain =
     head.redirects.length === 0 &&

@@ -10,7 +10,10 @@ export interface ReadingCommand {
   long?: string;
   /** `-20`, and `+20` as an operand. */
   allowsNumber?: boolean;
-  /** No option of it writes or runs anything: words that the shell computes can do no harm. */
+  /**
+   * On no system does any option or operand of it write, run or ask another computer for anything:
+   * words that the shell computes can do no harm.
+   */
   isHarmless?: boolean;
   /** Everything behind the name is text. */
   takesAnyText?: boolean;
@@ -96,7 +99,6 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
   Object.entries<ReadingCommand>({
     ':': { takesAnyText: true },
     '[': { rule: 'test' },
-    arch: PLAIN,
     awk: { rule: 'awk' },
     // On some systems `-o` writes.
     base64: { short: 'dDw:', long: 'decode ignore-garbage wrap=' },
@@ -114,7 +116,6 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       long: 'number number-nonblank show-all show-ends show-nonprinting show-tabs squeeze-blank',
       isHarmless: true,
     },
-    cargo: { rule: 'subcommand' },
     cd: { short: 'LP', isHarmless: true },
     cksum: PLAIN,
     cmp: {
@@ -226,7 +227,6 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
         'arg args argjson ascii-output color-output compact-output exit-status indent ' +
         'join-output jsonargs monochrome-output null-input raw-input raw-output rawfile slurp ' +
         'slurpfile sort-keys tab',
-      isHarmless: true,
       rule: 'jq',
     },
     kill: { rule: 'signal' },
@@ -253,8 +253,6 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       isHarmless: true,
     },
     lsof: { rule: 'words' },
-    lspci: { short: 'kmntvx', isHarmless: true },
-    lsusb: { short: 'tv', isHarmless: true },
     man: { rule: 'words' },
     md5sum: CHECKSUM,
     mount: { rule: 'words' },
@@ -433,9 +431,10 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     // With `-p` it evaluates the name of a variable.
     wait: {},
     whereis: { short: 'bmsu', isHarmless: true },
-    w: { short: 'fhis', isHarmless: true },
+    w: { short: 'fhis' },
     which: { short: 'as', long: 'all', isHarmless: true },
-    who: { short: 'abdHlmqrstTu', isHarmless: true },
+    // `--lookup` asks a name server.
+    who: { short: 'abdHlmqrstTu' },
     whoami: PLAIN,
     xargs: { rule: 'xargs' },
     // Has option words of its own, see below.
@@ -452,14 +451,6 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
 /** The subcommands that only read, and ask no service but a local one. */
 export const SUBCOMMANDS: ReadonlyMap<string, ReadonlyMap<string, ReadingCommand>> = new Map(
   Object.entries<Record<string, ReadingCommand>>({
-    cargo: {
-      tree: {
-        short: 'de:F:i:p:',
-        long:
-          'all-features charset= depth= duplicates edges= features= format= frozen invert= locked ' +
-          'no-default-features no-dedupe offline package= prefix= workspace',
-      },
-    },
     docker: {
       history: { short: 'Hq', long: 'format= human no-trunc quiet' },
       images: { short: 'aqf:', long: 'all digests filter= format= no-trunc quiet' },
@@ -492,56 +483,50 @@ export const SUBCOMMANDS: ReadonlyMap<string, ReadonlyMap<string, ReadingCommand
 );
 
 /**
- * For programs with options of their own kind, what each of their words may look like. With any
- * other they change something, start a program, or ask a server.
+ * For programs with options of their own kind, all that may stand behind the name, each word with a
+ * blank in front. With anything else they change something, start a program, or ask a server; some
+ * do so without any word, as `crontab` does.
  */
 export const WORD_PATTERNS: ReadonlyMap<string, RegExp> = new Map(
   Object.entries({
-    'apt list': /^(?:--(?:installed|upgradable|all-versions)|[\w+.*-]+)$/,
-    crontab: /^-l$/,
-    dirs: /^-[lpv]+$/,
+    apt: /^ list(?: --(?:installed|upgradable|all-versions)| \w[\w+.*-]*)*$/,
+    crontab: /^ -l$/,
+    dirs: /^(?: -[lpv]+)*$/,
     // Others throw the messages away.
-    dmesg: /^-(?:[ekLrtTuwx]+|-(?:ctime|decode|kernel|reltime|userspace))$/,
+    dmesg: /^(?: -(?:[ekLrtTuwx]+|-(?:ctime|decode|kernel|reltime|userspace)))*$/,
     // Each of these letters asks what is installed.
-    dpkg: /^(?:-[lLsS]|[\w+.:*/][\w+.:*/-]*)$/,
+    dpkg: /^ -[lLsS](?: [\w+.:*/][\w+.:*/-]*)*$/,
     // Of hosts it would ask a name server.
-    'getent group': /^[\w.-]+$/,
-    'getent passwd': /^[\w.-]+$/,
-    'go env': /^(?:-json|-changed|[A-Z]\w*)$/,
-    'go list':
-      /^(?:-(?:m|e|f|deps|test|find|json(?:=[\w,]+)?|mod=(?:vendor|readonly)|tags=[\w,]+)|\{\{.*\}\}|[\w.][\w./-]*)$/,
-    'go version': /^$/,
-    history: /^\d+$/,
-    hostname: /^(?:-[sI]|--short|--all-ip-addresses)$/,
+    getent: /^ (?:group|passwd)(?: \w[\w.-]*)*$/,
+    // In the templates of `-f` stand names of modules, which it looks up.
+    go: /^ (?:version|env(?: -json| -changed| [A-Z]\w*)*|list(?: -m|(?: \.[\w./-]*)*))$/,
+    history: /^(?: \d+)?$/,
+    hostname: /^(?: -[sI]| --short| --all-ip-addresses)?$/,
     // Others throw old entries away, or read those of other computers.
     journalctl:
-      /^(?:-[abefkqrx]+|-[nupot]|--(?:no-pager|since|until|unit|lines|priority|output|boot|user|reverse)(?:=.*)?|[\w@.:][\w@.: -]*)$/,
-    ifconfig: /^-[as]$/,
+      /^(?: -[abefkqrx]+| -[nupot]| --(?:no-pager|since|until|unit|lines|priority|output|boot|user|reverse)(?:=[\w@.:-]*)?| [\w@.:][\w@.:-]*)*$/,
+    ifconfig: /^(?: -[as])?$/,
     // `-x` starts a command.
-    jobs: /^-[lnprs]+$/,
-    mount: /^-l$/,
-    'openssl x509':
-      /^(?:-(?:text|noout|in|subject|issuer|dates|startdate|enddate|serial|fingerprint|sha1|sha256|purpose|email|ocsp_uri)|[\w./~][\w./~-]*)$/,
-    'systemctl status': /^(?:--(?:no-pager|full|user|all)|-[al]+|[\w@.:*][\w@.:*-]*)$/,
-    'systemctl is-active': /^[\w@.:*][\w@.:*-]*$/,
-    'systemctl is-enabled': /^[\w@.:*][\w@.:*-]*$/,
-    // Others ask another computer.
-    'systemctl list-units':
-      /^--(?:(?:type|state)=[\w,-]+|all|failed|full|plain|quiet|user|no-(?:pager|legend))$/,
-    // Without `add`, `set` and their like it only tells.
-    ip: /^(?:-(?:[46jops]|br|brief|json|stats)|a|addr|address|l|link|r|route|n|neigh|show|dev|(?:eth|en|wl|docker|br-)[\w-]*|lo)$/,
-    // The name of a host, behind an `@`, would be looked up.
-    lsof: /^(?:-[abClNnOoPRtUwX]*(?:[icdpsu][\w:,^-]*)?|[\w:./^][\w:,./^-]*)$/,
+    jobs: /^(?: -[lnprs]+)*$/,
+    mount: /^(?: -l)?$/,
+    openssl:
+      /^ x509(?: -(?:text|noout|in|subject|issuer|dates|startdate|enddate|serial|fingerprint|sha1|sha256|purpose|email|ocsp_uri)| [\w./~][\w./~-]*)*$/,
+    systemctl:
+      /^ (?:status|is-active|is-enabled|list-units)(?: --(?:(?:type|state)=[\w,-]+|all|failed|full|plain|quiet|user|no-(?:pager|legend))| -[al]+| [\w@.:*][\w@.:*-]*)*$/,
+    // `ip link a` adds one.
+    ip: /^(?: -(?:[46jops]|br|brief|json|stats))* (?:a|addr|address|l|link|r|route|n|neigh)(?: show(?: (?:dev )?(?:(?:eth|en|wl|docker|br-)[\w-]*|lo))?)?$/,
+    // It would ask a name server who is at the other end, unless it only tells numbers.
+    lsof: /^(?=.* -[alPRUw]*[nt])(?: -[alnPRtUw]*(?:i ?(?:tcp|udp|TCP|UDP)?(?::[\d,-]+)?)?| -s ?TCP:LISTEN| -[cdpu] ?\w[\w,]*| [\w./][\w./-]*)*$/,
     // With a slash it is a file, and others choose the pager.
-    man: /^(?:-[afkw]|[\w+.:[][\w+.:-]*)$/,
+    man: /^(?: -[afkw]| [\w+.:[][\w+.:-]*)*$/,
     // It would ask a name server for all others.
-    netstat: /^-[a-zA-Z]*n[a-zA-Z]*$/,
+    netstat: /^ -(?=\w*n)[aeilnoprstux]+$/,
     // How the shell takes failures; any other word or letter changes what the line means.
-    set: /^(?:[-+](?:[eu]+o?|o)|pipefail)$/,
+    set: /^(?: [-+](?:[eu]+|[eu]*o(?: pipefail)?))*$/,
     // With a number it sets a limit, with a mask the rights of new files.
-    ulimit: /^-[HS]?[a-z]$/,
-    umask: /^-[pS]$/,
-    ss: /^(?:-[046aeHilmnOopStTuwxZ]+|--(?:all|extended|ipv[46]|listening|no-header|numeric|processes|summary|tcp|udp|unix)|state|established|connected|listening|time-wait|close-wait|[sd]port|[=()]|eq|or|and|:\d+)$/,
+    ulimit: /^(?: -[HS]?[a-z])*$/,
+    umask: /^(?: -[pS])*$/,
+    ss: /^(?: -[046aeHilmnOopStTuwxZ]+| --(?:all|extended|ipv[46]|listening|no-header|numeric|processes|summary|tcp|udp|unix)| (?:state|established|connected|listening|time-wait|close-wait|[sd]port|[=()]|eq|or|and|:\d+))*$/,
   }),
 );
 
@@ -733,12 +718,12 @@ export const GIT_SUBCOMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       allowsNumber: true,
     },
     status: {
-      // `-uno` and `-uall` are one option with its value.
-      short: 'bsuvznoal',
+      // `-uno` and `-uall` are one option with its value. With `-v` programs show the changes.
+      short: 'bsuznoal',
       long:
         'ahead-behind branch column? find-renames? ignore-submodules? ignored? long ' +
         'no-ahead-behind no-column no-renames porcelain? renames short show-stash ' +
-        'untracked-files? verbose',
+        'untracked-files?',
     },
     submodule: { long: 'cached quiet recursive' },
     'symbolic-ref': { short: 'q', long: 'quiet short' },

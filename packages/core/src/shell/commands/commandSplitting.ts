@@ -6,7 +6,7 @@ export interface SimpleCommand {
   /** As written, assignments included. */
   words: string[];
   /** A here-document has its delimiter as target. */
-  redirects: { operator: string; target: string | undefined }[];
+  redirects: { operator: string; target: string | undefined; variable?: string }[];
   /** The control operator behind it. */
   endsWith: string;
 }
@@ -37,7 +37,11 @@ export function groupIntoCommands(tokens: readonly ShellToken[]): SimpleCommand[
     if (token.kind === 'redirect') {
       const target = tokens[index + 1];
       const text = target?.kind === 'word' ? target.text : undefined;
-      current.redirects.push({ operator: token.text, target: text });
+      current.redirects.push({
+        operator: token.text,
+        target: text,
+        ...(token.variable && { variable: token.variable }),
+      });
     } else if (tokens[index - 1]?.kind !== 'redirect') {
       current.words.push(token.text);
     }

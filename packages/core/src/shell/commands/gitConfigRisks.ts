@@ -16,8 +16,9 @@ export function localGitConfigMakesCommandUnsafe(
     if (!args) return false;
     const call = readGitCall(args);
     const subcommand = args[call.subcommand] ?? '';
-    const showsChanges = /^(?:diff|diff-tree|cherry|log|show|blame|stash|reflog)$/.test(subcommand);
-    const readsFiles = /^(?:status|diff|blame|grep|ls-files|describe|submodule)$/.test(subcommand);
+    const showsChanges = !WITHOUT_CHANGES.test(subcommand);
+    // `:a.txt` is what the index has of that file.
+    const readsFiles = !WITHOUT_INDEX.test(subcommand) || args.some(word => /(?:^|\W):/.test(word));
     if (folders.length > 1 && /^(?:diff|status)$/.test(subcommand)) return true;
     return folders.some(folder => {
       if (folder === undefined) return true;
@@ -36,6 +37,12 @@ function readGitCallOf(program: string, [subcommand]: readonly string[]): string
   return program === 'go' && subcommand === 'list' ? ['ls-files'] : undefined;
 }
 
+const REFERENCES =
+  'branch|config|count-objects|for-each-ref|ls-tree|merge-base|name-rev|remote|rev-list|rev-parse|' +
+  'shortlog|show-ref|symbolic-ref|tag|var|worktree';
+const WITHOUT_CHANGES = new RegExp(`^(?:${REFERENCES}|status|ls-files)?$`);
+/** Who reads the index also starts the program that watches the files. */
+const WITHOUT_INDEX = new RegExp(`^(?:${REFERENCES}|cat-file|log|reflog|show)?$`);
 const WITHOUT_OBJECTS = /^(?:check-ignore|config|remote|symbolic-ref|worktree)?$/;
 
 /** The same for other programs that the project's files steer. */
@@ -58,6 +65,14 @@ export function choosesRepository(commands: readonly SimpleCommand[]): boolean {
   return readPlaces(commands, '/').some(
     ({ program, args }) =>
       program === 'git' && readGitCall(args).options.some(({ name }) => name === '-C'),
+  );
+}
+
+/** Whether git may look into another repository than that of the folder. */
+export function mayLookOutside(commands: readonly SimpleCommand[], directory: string): boolean {
+  return (
+    choosesRepository(commands) ||
+    readPlaces(commands, directory).some(({ folders }) => folders.length > 1)
   );
 }
 

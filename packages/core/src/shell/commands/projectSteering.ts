@@ -85,8 +85,12 @@ const STEERED: ReadonlyMap<string, Judge> = new Map<string, Judge>([
 function isPlainNpmSetting(line: string): boolean {
   if (/^\s*(?:[#;]|$)/.test(line)) return true;
   const [, name = ''] = /^\s*([a-z][\w-]*)(?:\[\])?\s*(?:=[^\\$]*)?$/i.exec(line) ?? [];
-  return name !== '' && !/registry|proxy|cache|logs|config|prefix/i.test(name);
+  return PLAIN_NPM_SETTING.test(name);
 }
+
+/** What an installation does. Others name servers, folders, and in old versions a script to load. */
+const PLAIN_NPM_SETTING =
+  /^(?:audit|color|engine-strict|fund|ignore-scripts|lockfile|loglevel|node-linker|package-lock|progress|save|save-(?:exact|prefix)|[\w-]*(?:hoist|peer|workspace)[\w-]*)$/;
 
 /** Who asks for a version asks `hg` as well, and that loads what such a file names. */
 function hasMercurialSettings(folder: string): boolean {

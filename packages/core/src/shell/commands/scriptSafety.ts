@@ -42,7 +42,8 @@ export function isReadingSedScript(script: string): boolean {
     const end = scanDelimitedSection(script, position, delimiter);
     const section = script.slice(position, end);
     position = end;
-    return end >= 0 && !/\[[^\]]*$/.test(section);
+    // For some programs the delimiter does not count inside of brackets, so these must end before it.
+    return end >= 0 && !section.replace(SED_BRACKETS, '').includes('[');
   };
   const skipAddress = () => {
     if (script[position] !== '/') return skip(SED_ADDRESS);
@@ -72,6 +73,8 @@ export function isReadingSedScript(script: string): boolean {
   return true;
 }
 
+/** A bracket that is text, `[a-z]`, and `[[:alpha:]_]`. */
+const SED_BRACKETS = /\\[\s\S]|\[(?:\[:[a-z]+:\]|[^\][\\]|\\[^\][])+\]/g;
 const SED_ADDRESS = /(?:\d+(?:~\d+)?|[+~]\d+|\$)/y;
 
 /** Judges the words behind `awk`. */
@@ -108,14 +111,14 @@ export function classifyAwkScriptSafety(program: string): CommandSafety {
   // With a slash, as in `/a"b/`, text can't be told from patterns without a parser for the whole language.
   if (!program.includes('/') && /\bprintf?\b[^;}\n]*>\s*"[^"]+"/.test(program)) return 'write';
   if (program.includes('\0') || UNCLEAR_AWK.test(program)) return 'unknown';
-  if (/print/.test(program) && /[>|]/.test(leaveOutConditions(program))) return 'unknown';
+  if (/print/.test(program) && /[>|]/.test(leaveOutCondition(program))) return 'unknown';
   const calls = program.match(/[A-Za-z_]\w*(?=\s*\()/g) ?? [];
   return calls.every(name => AWK_FUNCTIONS.has(name)) ? 'read-only' : 'unknown';
 }
 
-/** In `$1 > 5 {print $2}` the sign compares. With slashes and quotes its end can't be told. */
-function leaveOutConditions(program: string): string {
-  return program.replace(/(^|\})[\s\w$.()<>=!&]*(?=\{)/g, '$1');
+/** In `$1 > 5 {print $2}` the sign compares. Further behind it may belong to a `print`. */
+function leaveOutCondition(program: string): string {
+  return program.replace(/^[\s\w$.()<>=!&]*(?=\{)/, '');
 }
 
 /** `ARGV` holds the files that are read, so a script can choose others, and `ENVIRON` the user's keys. */

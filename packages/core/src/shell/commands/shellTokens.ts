@@ -11,6 +11,8 @@ export interface ShellToken {
   text: string;
   start: number;
   end: number;
+  /** `{PATH}<a` assigns the number of the descriptor to this variable. */
+  variable?: string;
   /** In a here-document: variables and substitutions in it are replaced. */
   expands?: boolean;
   /** The parenthesis behind a pattern of `case`. */
@@ -112,7 +114,7 @@ const QUOTED_TEXT = /[^$`"\\]+/y;
 const BLANKS = /(?:[ \t]|\\\n)+/y;
 const COMMENT = /#[^\n]*/y;
 const CONTROL = /&&|\|\||\|&|;;&|;;|;&|[;&|()\n]/y;
-const REDIRECT = /(?:\d+|\{\w+\})?(<<<|<<-?|<>|<&|>>|>\||>&|&>>|&>|<(?!\()|>(?!\())/y;
+const REDIRECT = /(?:\d+|\{(\w+)\})?(<<<|<<-?|<>|<&|>>|>\||>&|&>>|&>|<(?!\()|>(?!\())/y;
 /** In any other sum the shell evaluates variables once more, and may run what they hold. */
 const PLAIN_SUM = /^\$\(\([\d\s+*/%-]+\)\)$/;
 const VARIABLE = /\$(?:[A-Za-z_]\w*|[\d?$!#@*-])/y;
@@ -150,8 +152,14 @@ function readTokens(scan: Scan, start: number, isInner: boolean) {
     const redirect = matchAt(REDIRECT, text, position);
     if (redirect) {
       position += redirect[0].length;
-      const operator = redirect[1] ?? '';
-      tokens.push({ kind: 'redirect', text: operator, start: tokenStart, end: position });
+      const [, variable, operator = ''] = redirect;
+      tokens.push({
+        kind: 'redirect',
+        text: operator,
+        start: tokenStart,
+        end: position,
+        ...(variable && { variable }),
+      });
       continue;
     }
     const sumEnd = text.startsWith('((', position) ? endOfSum(scan, position) : undefined;

@@ -13,6 +13,8 @@ export interface ShellWord {
   /** A variable may hold `-o`, and a file may be called so. */
   mayBeOption: boolean;
   mayBeSeveral: boolean;
+  /** An empty variable without quotes leaves no word, and the next one takes its place. */
+  mayVanish: boolean;
   /** `bash` opens connections for `/dev/tcp/host/port`, and an expansion may bring any part of it. */
   mayBeDevice: boolean;
   /** The shell may run something while it expands the word, and the text does not tell what. */
@@ -48,7 +50,7 @@ export function readShellWord(word: string, variables: KnownVariables = FOLDERS)
       !piece.quoted &&
       (getValue(piece, variables)?.mayBeSeveral ?? true),
   );
-  // Prints ids of commits and names of branches, and these never begin with a dash.
+  // Prints ids of commits. Names of branches and tags may begin with a dash.
   const isRevision = REVISION.test(word);
   const isPattern = hasGlob(pieces);
   const hasBraces = /\{.*(?:,|\.\.)/s.test(bare);
@@ -57,18 +59,31 @@ export function readShellWord(word: string, variables: KnownVariables = FOLDERS)
     kind !== 'literal' ||
     (!quoted && ((isPattern && /[*?[]/.test(text)) || (hasBraces && text === '{')));
   const value = pieces.map(piece => (isComputed(piece) ? '\0' : piece.text)).join('');
-  const start = pieces.find(piece => piece.text);
-  const startValue = start && getValue(start, variables);
+  // Any variable may be empty, since the line may use it before it is set. What follows begins the word then.
+  const written = pieces.filter(piece => piece.text);
+  const isUnknown = (piece: WordPiece) => !getValue(piece, variables);
+  const startAt = written.findIndex(isUnknown);
+  const start = written[startAt];
+  const known = written.slice(0, start ? startAt : undefined).map(it => getValue(it, variables));
   // Names of files in a folder have no slash.
   const startsAsName = start?.kind === 'literal' && !start.quoted && /[*?[]/.test(start.text);
   const startsAsOption = startsAsName
     ? (variables.get(FILE_NAMES)?.mayBeOption ?? true)
-    : (startValue?.mayBeOption ?? true);
+    : start !== undefined && (isComputed(start) || start.text.startsWith('-'));
   return {
     value,
-    mayBeOption: !isRevision && (hasBareVariable || (value.startsWith('\0') && startsAsOption)),
+    mayBeOption:
+      !isRevision &&
+      (hasBareVariable ||
+        (value.startsWith('\0') && (startsAsOption || known.some(it => it?.mayBeOption)))),
     mayBeSeveral: hasBareVariable || isPattern || hasBraces,
-    mayBeDevice: startValue?.mayBeDevice ?? (!startsAsName && mayBecomeDevice(value)),
+    mayVanish: pieces.every(
+      ({ kind, text, quoted }) =>
+        !quoted && (kind === 'expansion' || kind === 'substitution') && !ONE_WORD.test(text),
+    ),
+    mayBeDevice:
+      known.some(it => it?.mayBeDevice) ||
+      (!startsAsName && mayBecomeDevice(value.slice(known.length))),
     isUnsafe: pieces.some(
       ({ kind, text }) => kind === 'expansion' && !isPlainExpansion(text, variables),
     ),
@@ -95,8 +110,7 @@ export function isSplitByShell(word: string, variables: KnownVariables): boolean
 /** Sums and other numbers, and the name of what a program in `<(…)` prints. */
 const ONE_WORD = /^(?:[<>]\(|\$(?:\(\(|\{?#|[?$!]$))/;
 
-const REVISION =
-  /^"?\$\(git (?:(?:merge-base|rev-parse)(?: (?!-)[\w./@~^]+)+|describe(?: --(?:tags|always|abbrev=\d+))*|branch --show-current)\)"?[\w./@~^]*$/;
+const REVISION = /^"?\$\(git (?:merge-base|rev-parse)(?: (?!-)[\w./@~^]+)+\)"?[\w./@~^]*$/;
 
 function mayBecomeDevice(value: string): boolean {
   const [start = ''] = value.split('\0', 1);
@@ -152,7 +166,9 @@ export function readLineVariables(
 
   function addAssigned(word: string): void {
     const [, name = '', sign, value = ''] = /^(\w+)(.*?=)(.*)$/s.exec(word) ?? [];
-    add(name, sign === '=' ? readValue(value) : ANYTHING);
+    // Only a loop takes the numbers one by one.
+    const isList = /^(?:\{|\$\(seq )/.test(value);
+    add(name, sign === '=' && !isList ? readValue(value) : ANYTHING);
   }
 
   function readValue(written: string): VariableValue {

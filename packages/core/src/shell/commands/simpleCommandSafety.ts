@@ -53,7 +53,10 @@ export function evaluateSimpleCommand(
 export function assignsForOthers(commands: readonly SimpleCommand[]): boolean {
   const isAssignment = ({ words }: SimpleCommand) =>
     words.length > 0 && words.every(isEnvAssignmentToken);
-  return commands.length > 1 && commands.some(isAssignment);
+  return (
+    commands.some(({ redirects }) => redirects.some(({ variable }) => variable)) ||
+    (commands.length > 1 && commands.some(isAssignment))
+  );
 }
 
 function evaluateCommandWords(words: readonly string[], variables?: KnownVariables): CommandSafety {
@@ -149,10 +152,17 @@ function evaluateArguments(
 type Rule = (texts: string[], words: readonly ShellWord[], name: string) => CommandSafety;
 
 const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
-  awk: (texts, words) =>
-    words.some(mayChangeMeaning) || texts.some(mayBeConnection)
+  awk: (texts, words) => {
+    // Of `-v *`, the second file would be the program. So would the next word behind an empty `-F$x`.
+    const mayMoveProgram = words.some(
+      (word, index) =>
+        (isOption(word.value) || /^-[Fv]$/.test(texts[index - 1] ?? '')) &&
+        (!isOneWord(word) || /^-\w\0+$/.test(word.value)),
+    );
+    return mayMoveProgram || words.some(mayChangeMeaning) || texts.some(mayBeConnection)
       ? 'unknown'
-      : classifyAwkCommandSafety(texts),
+      : classifyAwkCommandSafety(texts);
+  },
   // `@file` stands for the options that the file holds.
   binutils: (texts, words) => {
     // For symbols they may ask such a server for the debugging data.
@@ -182,8 +192,11 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
   git: (_, words) => evaluateGit(words),
   // A program may read other files, and name them by parts, and write the environment in another code.
   jq: (texts, words) => {
-    const program = findJqProgram(words) ?? '';
-    const isPlain = !program.includes('\0') && !/-\s*env\b/.test(program.replace(JQ_TEXT, ''));
+    const isPlain =
+      !findJqProgram(words)?.includes('\0') &&
+      !words.some(mayChangeMeaning) &&
+      // Where a value is missing, another word becomes the program.
+      (words.every(isOneWord) || !texts.some(text => /^--[ajrsi]/.test(text)));
     return isPlain && !texts.some(text => JQ_ELSEWHERE.test(text)) ? 'read-only' : 'unknown';
   },
   printf: texts => {
@@ -198,16 +211,20 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
     const isKnown = texts.every((text, index) =>
       isValue(index) ? !/env|\0/i.test(text) : PS_WORD.test(text),
     );
-    return isKnown && !words.some(mayChangeMeaning) ? 'read-only' : 'unknown';
+    // `ps -axe`, `ps -ef -x`: it takes these for `ps axe`, and shows the environment.
+    const letters = texts.filter(text => /^-\w/.test(text)).join('');
+    const isPlain = !(letters.includes('e') && letters.includes('x'));
+    return isKnown && isPlain && !words.some(mayChangeMeaning) ? 'read-only' : 'unknown';
   },
-  read: texts => {
+  read: (texts, words) => {
     // Variables in capitals may choose what other commands do, and an index is evaluated.
-    const takesNext = (text = '') => /^-r?[dnt]$/.test(text);
-    const isKnown = texts.every(
-      (text, index) =>
-        /^(?:-r|[a-z]\w*)$/.test(text) || takesNext(text) || takesNext(texts[index - 1]),
-    );
-    return isKnown ? 'read-only' : 'unknown';
+    for (let index = 0; index < texts.length; index++) {
+      const text = texts[index]!;
+      if (/^-r?[dnt]$/.test(text)) {
+        if (!isOneWord(words[++index])) return 'unknown';
+      } else if (!/^(?:-r|[a-z]\w*)$/.test(text) || text in process.env) return 'unknown';
+    }
+    return 'read-only';
   },
   sed: (texts, words) =>
     words.some(mayChangeMeaning) ? 'unknown' : classifySedCommandSafety(texts),
@@ -223,15 +240,13 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
     if (texts[0] === 'run' && operands.length > 0) return 'unknown';
     // Behind the container stand options for `ps`, which can show the environment.
     if (name === 'docker' && texts[0] === 'top' && operands.length !== 1) return 'unknown';
+    if (!operands.every(isOneWord)) return 'unknown';
     const asked = operands[0]?.value;
     if (name === 'npm' && texts[0] === 'pkg' && asked !== 'get') return 'unknown';
     if (name === 'npm' && texts[0] === 'config' && asked !== 'get' && asked !== 'list') {
       return 'unknown';
     }
-    // It would bring its files up to date first.
-    const staysHere = (...options: string[]) => options.every(it => texts.includes(it));
-    const isFrozen = staysHere('--frozen') || staysHere('--offline', '--locked');
-    return name !== 'cargo' || isFrozen ? 'read-only' : 'unknown';
+    return 'read-only';
   },
   tar: (texts, words) => evaluateTar(texts, words),
   test: (_, words) => (isPlainTest(words) ? 'read-only' : 'unknown'),
@@ -244,20 +259,14 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
     words.some(word => word.mayBeSeveral) ? 'unknown' : evaluateUniqSafety(texts),
   unzip: texts => (/^-\w*[lpvZ]/.test(texts[0] ?? '') ? 'read-only' : 'unknown'),
   words: (texts, _, name) => {
-    const [first = ''] = texts;
-    const pattern = WORD_PATTERNS.get(name) ?? WORD_PATTERNS.get(`${name} ${first}`);
-    const rest = WORD_PATTERNS.has(name) ? texts : texts.slice(1);
-    if (!pattern || !rest.every(text => pattern.test(text))) return 'unknown';
-    // It would ask a name server who is at the other end, unless it only tells process ids.
-    const isQuiet = name !== 'lsof' || texts.some(text => /^-[abClNOoPRUwX]*[nt]/.test(text));
-    return isQuiet ? 'read-only' : 'unknown';
+    const written = texts.map(text => ` ${text}`).join('');
+    return WORD_PATTERNS.get(name)?.test(written) ? 'read-only' : 'unknown';
   },
   xargs: (_, words) => evaluateXargs(words),
 };
 
-/** Blanks and remarks may stand behind the dollar sign. */
-const JQ_ELSEWHERE = /(?:^|[\s;])(?:import|include)\b|\$\s*(?:#.*\s*)*ENV\b|(?<![\w."$-])env\b/;
-const JQ_TEXT = /"(?:[^"\\]|\\[^(])*"/g;
+/** `.env` and `"env"` are names in the data. */
+const JQ_ELSEWHERE = /(?<![\w."])(?:import|include|env)\b/i;
 
 function findJqProgram(words: readonly ShellWord[]): string | undefined {
   for (let index = 0; index < words.length; index++) {
@@ -271,9 +280,8 @@ function findJqProgram(words: readonly ShellWord[]): string | undefined {
 }
 
 const PS_OPTION_WITH_VALUE = /^(?:-?[a-zA-Z]*[CGgoOpqstUu]|--(?:cols|format|[gp]?pid|sort|user))$/;
-/** `ps eww` and `ps -auxe` show the environment of each process, with all keys in there. */
-const PS_WORD =
-  /^(?:--[\w=%,+-]+|-(?!.*E|(?=.*u)(?=.*x).*e)\w+(?:,\w+)*|[aAcfhjlLmnorsSTuvwxXZ]+|[\d,]+)$/;
+/** `ps eww` and `ps -E` show the environment of each process, with all keys in there. */
+const PS_WORD = /^(?:--[\w=%,+-]+|-(?!.*E)\w+(?:,\w+)*|[aAcfhjlLmnorsSTuvwxXZ]+|[\d,]+)$/;
 
 /** The first word may do without its dash. Before a colon stands a host, if no slash comes first. */
 function evaluateTar(texts: readonly string[], words: readonly ShellWord[]): CommandSafety {
@@ -288,6 +296,8 @@ function evaluateTar(texts: readonly string[], words: readonly ShellWord[]): Com
         ];
   const options = takeOptions(asOptions.map(({ value }) => value));
   const lists = options.some(text => /^(?:-[a-su-zA-Z]*t|--list$)/.test(text));
+  // The first word says what is done.
+  if (first.includes('\0')) return 'unknown';
   const isElsewhere = texts.some(text => /^(?:--file=|-\w*f)?[^/]*[:\0]/.test(text));
   const isKnown = readOperands(READING_COMMANDS.get('tar')!, asOptions) !== undefined;
   return lists && !isElsewhere && isKnown ? 'read-only' : 'unknown';
@@ -300,7 +310,10 @@ function evaluateXargs(words: readonly ShellWord[]): CommandSafety {
     const option = XARGS_OPTION.exec(words[start]!.value);
     if (!option) return 'unknown';
     const [, letter, attached] = option;
-    const value = letter && !attached ? words[++start]?.value : attached;
+    const next = letter && !attached ? words[++start] : undefined;
+    const value = next ? next.value : attached;
+    // `-n$x` takes the next word where the variable is empty, and that may be a program.
+    if (`${option[0]}${value}`.includes('\0')) return 'unknown';
     // Any other text could stand for the program itself.
     if (letter === 'I' && value !== '{}' && value !== '%') return 'unknown';
   }
@@ -320,6 +333,7 @@ const FED_WORD: ShellWord = {
   mayBeOption: true,
   mayBeSeveral: true,
   mayBeDevice: true,
+  mayVanish: true,
   isUnsafe: false,
   runsCommands: false,
 };
@@ -372,9 +386,14 @@ function isOption(value: string): boolean {
   return value.startsWith('-') && value !== '-';
 }
 
+/** Neither fewer nor more, or the words behind it would mean something else. */
+function isOneWord(word: ShellWord | undefined): boolean {
+  return word !== undefined && !word.mayVanish && !word.mayBeSeveral;
+}
+
 /** Versions differ in which options take a value, so what looks like an option is never one. */
 function isPlainValue(command: ReadingCommand, word: ShellWord | undefined): boolean {
-  if (!word || (word.mayBeOption && !command.isHarmless)) return false;
+  if (!word || (!command.isHarmless && (word.mayBeOption || !isOneWord(word)))) return false;
   return !isOption(word.value) || /^-\d+$/.test(word.value);
 }
 
@@ -395,11 +414,15 @@ function matchLong({ long = '' }: ReadingCommand, option: string): OptionKind {
   return value === undefined && names.includes(` ${name} `) ? 'complete' : undefined;
 }
 
-function matchShort({ short = '' }: ReadingCommand, option: string): OptionKind {
+function matchShort({ short = '', isHarmless }: ReadingCommand, option: string): OptionKind {
   for (let index = 1; index < option.length; index++) {
     const position = option[index] === ':' ? -1 : short.indexOf(option[index]!);
     if (position < 0) return undefined;
-    if (short[position + 1] === ':') return index + 1 < option.length ? 'complete' : 'needs-value';
+    if (short[position + 1] !== ':') continue;
+    const value = option.slice(index + 1);
+    // With an empty variable `-k$x` takes the next word.
+    if (!isHarmless && /^\0+$/.test(value)) return undefined;
+    return value ? 'complete' : 'needs-value';
   }
   return 'complete';
 }
@@ -488,6 +511,10 @@ const ZERO_SIGNAL = /^(?:SIG)?0+$/i;
 function evaluateFind(words: readonly ShellWord[]): CommandSafety {
   // Any of them could end a command in there, and begin what else `find` can do.
   if (words.some(mayChangeMeaning)) return 'unknown';
+  const mayMissValue = words.some(
+    ({ mayVanish }, index) => mayVanish && isOption(words[index - 1]?.value ?? ''),
+  );
+  if (mayMissValue) return 'unknown';
   const rest: string[] = [];
   for (let index = 0; index < words.length; index++) {
     if (words[index]!.value !== '-exec') {
@@ -571,11 +598,12 @@ function evaluateGit(words: readonly ShellWord[]): CommandSafety {
   }
   // These two start the program that checks signatures.
   if (texts.some(text => /%G|signature|^--(?:format|pretty)=.*\0/s.test(text))) return 'unknown';
-  const operands = readOperands(command, rest)?.map(word => word.value);
-  if (!operands) return 'unknown';
-  return GIT_LISTING_FORMS[name]?.(operands, takeOptions(texts)) === false
-    ? 'unknown'
-    : 'read-only';
+  const found = readOperands(command, rest);
+  const operands = found?.map(word => word.value);
+  const listingForm = GIT_LISTING_FORMS[name];
+  // `git config core.{pager,x}` writes.
+  if (!operands || (listingForm && !found?.every(isOneWord))) return 'unknown';
+  return listingForm?.(operands, takeOptions(texts)) === false ? 'unknown' : 'read-only';
 }
 
 /** With other words these subcommands change something. */
@@ -589,7 +617,7 @@ const GIT_LISTING_FORMS: Readonly<
       .slice(0, texts.findIndex(text => !text.startsWith('-')) >>> 0)
       .some(text => /^(?:--(?:get(?:-all|-regexp)?|list)|-l)$/.test(text)) ||
     // A name alone asks for its value. Words without a dot are commands in newer versions.
-    (operands.length === 1 && /^[\w-]+\./.test(operands[0]!)),
+    (operands.length === 1 && operands[0] === texts.at(-1) && /^[\w-]+\./.test(operands[0]!)),
   notes: ([first = 'list']) => first === 'list',
   reflog: ([first = 'show']) => first === 'show',
   remote: (operands, texts) =>

@@ -1,11 +1,13 @@
 /** Goes through a command line as the shell does: from command to command, with what is known by then. */
 import {
   groupIntoCommands,
+  isEnvAssignmentToken,
   leaveOutPatterns,
   type SimpleCommand,
 } from '../commands/commandSplitting.ts';
 import { readShellText } from '../commands/shellTokens.ts';
 import { isSplitByShell, readLineVariables } from '../commands/shellWord.ts';
+import { addEmptyValues, findForLoops } from './forLoops.ts';
 import { findSetNames, noteAssignments, setVariables } from './lineVariables.ts';
 import { type LineVariables, readWords, UNKNOWN_TEXT } from './lineWords.ts';
 import { followLine, getOwnCommand, type WorkingPlace } from './workingFolders.ts';
@@ -25,6 +27,8 @@ export interface LineStep {
   /** What loops and `read` have set, and what the line itself has. */
   variables: LineVariables;
   assigned: LineVariables;
+  /** Each value that a variable may have here, also none. */
+  possible: LineVariables;
   /** What is known of the text that the command reads. Who knows more than nothing says so here. */
   input: string;
 }
@@ -47,6 +51,9 @@ export function* readLineSteps(
   const commands = groupIntoCommands(leaveOutPatterns(tokens));
   const followed = followLine(tokens, start);
   const variables = readUnsureVariables(commands, start.setOutside);
+  const constants = new Map<string, string[]>();
+  const namedOnce = findNamedOnce(line);
+  const loops = findForLoops(tokens);
   const assigned = new Map<string, string[]>();
   const values = readLineVariables(commands);
   const pending = [...substitutions];
@@ -54,30 +61,50 @@ export function* readLineSteps(
     const nextStart = commands[index + 1]?.start ?? Number.POSITIVE_INFINITY;
     const inside = pending.findIndex(it => it.start >= nextStart);
     const own = pending.splice(0, inside < 0 ? pending.length : inside);
+    const possible = addEmptyValues(new Map([...constants, ...variables]), loops, command.start);
     const known = command.words.map(word => readKnownWord(word, followed.current));
     const words = command.words.flatMap(
-      (word, index) => known[index] ?? readWords(word, variables),
+      (word, index) => known[index] ?? readWords(word, index === 0 ? variables : possible),
     );
     const step: LineStep = {
       command,
       words: command.words.flatMap((word, index) => {
         if (known[index] !== undefined) return known[index];
-        const read = readWords(word, variables);
-        return index > 0 && isSplitByShell(word, values) ? [...read, ...read.flatMap(split)] : read;
+        if (index === 0) return readWords(word, variables);
+        const read = readWords(word, possible);
+        return isSplitByShell(word, values) ? [...read, ...read.flatMap(split)] : read;
       }),
       place: followed.current,
       substitutions: own.map(it => it.line),
       variables,
+      possible,
       assigned,
       input: UNKNOWN_TEXT,
     };
     yield step;
     setVariables(variables, words, step.input);
+    for (const word of command.words.every(isEnvAssignmentToken) ? command.words : []) {
+      const [, name = '', value = ''] = CONSTANT.exec(word) ?? [];
+      if (namedOnce.has(name)) constants.set(name, [value]);
+    }
     noteAssignments(assigned, command.words);
     followed.pass(getOwnCommand(words), command.endsWith);
   }
   const fedLines = [...pending.map(it => it.line), ...readFedLines(tokens)];
   return { place: followed.current, fedLines };
+}
+
+/** Where nothing else in the line can set it, such a variable has this value or none. */
+const CONSTANT = /^(\w+)=([\w./@%+,-]+)$/;
+
+/** But for where it is used. `printf -v x` and `${x:=a}` set it as well. */
+function findNamedOnce(line: string): ReadonlySet<string> {
+  const names = new Set<string>();
+  const repeated = new Set<string>();
+  for (const [name] of line.replace(/\$(?:\w+|\{\w+\})/g, ' ').matchAll(/\w+/g)) {
+    (names.has(name) ? repeated : names).add(name);
+  }
+  return new Set([...names].filter(name => !repeated.has(name)));
 }
 
 /**

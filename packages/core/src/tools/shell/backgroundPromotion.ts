@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { createWriteStream, type WriteStream } from 'node:fs';
 import { appendFile } from 'node:fs/promises';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { hideUsedKeys } from '../../secrets/usedKeys.ts';
 import {
   type BackgroundShellPlace,
   createBackgroundShellPlace,
@@ -29,7 +30,7 @@ export function handlePromotedForeground(promotion: Promotion): BackgroundShellP
   const { handle, command, directory, startTime, registry } = promotion;
   const place = createBackgroundShellPlace(promotion.outputFolder);
   const output = new PromotedOutputFile(place.outputPath);
-  void output.write(promotion.output);
+  void output.write(hideUsedKeys(promotion.output));
   let hasEnded = false;
   registry.register({
     shellId: place.shellId,
@@ -45,7 +46,7 @@ export function handlePromotedForeground(promotion: Promotion): BackgroundShellP
     },
   });
   handle.listenAfterPromotion({
-    onOutput: text => output.write(text),
+    onOutput: text => output.write(hideUsedKeys(text)),
     onExit: exit => {
       hasEnded = true;
       promotion.onEnd?.();

@@ -10,6 +10,7 @@ import { startBackgroundShell } from '../../shell/background/startBackgroundShel
 import { isShellCommandReadOnlyASTInDirectory } from '../../shell/commands/commandSafety.ts';
 import { isEnvAssignmentToken, takeLeadingToken } from '../../shell/commands/commandSplitting.ts';
 import { unwrapWholeCommand } from '../../shell/commands/commandWrappers.ts';
+import { mayKeepKeys } from '../../shell/commands/disguisedKeys.ts';
 import { normalizeMonitorCommand } from '../../shell/commands/monitorCommand.ts';
 import type { ShellExecutionResult } from '../../shell/execution/executionTypes.ts';
 import { stopInBackground } from '../../shell/execution/runningProcesses.ts';
@@ -105,6 +106,9 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
   override async getDefaultPermission(): Promise<PermissionDecision> {
     const { command } = this.params;
     const inner = unwrapWholeCommand(command);
+    const runsOn =
+      this.params.is_background || normalizeMonitorCommand(command).strippedTrailingAmp;
+    if (runsOn && mayKeepKeys(inner, this.directory)) return 'ask';
     try {
       const isReadOnly = await isShellCommandReadOnlyASTInDirectory(inner, this.directory);
       return isReadOnly && this.findClosedReads().length === 0 ? 'allow' : 'ask';

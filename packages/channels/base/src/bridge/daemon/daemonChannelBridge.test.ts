@@ -69,7 +69,7 @@ const question = (requestId: string) => ({
 });
 const resolved = { outcome: { outcome: 'selected', optionId: 'yes' } } as const;
 
-async function openBridge(session = new TestSession()) {
+async function openBridge(session = new TestSession(), { isStored = false } = {}) {
   const bridge = new DaemonChannelBridge({
     sessionFactory: async () => session,
     recoverAnswer: async () => undefined,
@@ -80,7 +80,8 @@ async function openBridge(session = new TestSession()) {
   bridge.on('permissionRequest', ({ requestId }) => heard.push(requestId));
   bridge.on('permissionResolved', ({ requestId }) => heard.push(`${requestId} is settled`));
   bridge.on('sessionDied', ({ reason }) => heard.push(reason));
-  await bridge.newSession('/a', { sourceId: 'chat' });
+  if (isStored) await bridge.loadSession('s', '/a', { sourceId: 'chat' });
+  else await bridge.newSession('/a', { sourceId: 'chat' });
   return { bridge, session, heard };
 }
 
@@ -121,6 +122,13 @@ test('what an agent asks later is for those who have sent its prompt', async () 
   await session.tell('permission_request', question('may be his'));
   await session.tell('permission_request', question('a chat asked again'), createChatPromptId());
   expect(heard).toEqual(['a chat asked', 'no one else was there', 'a chat asked again']);
+});
+
+test('in a session of an earlier process, its owner may have been at work', async () => {
+  const { session, heard } = await openBridge(new TestSession(), { isStored: true });
+  await session.tell('permission_request', question('may be his'));
+  await session.tell('permission_request', question('a chat asked'), createChatPromptId());
+  expect(heard).toEqual(['a chat asked']);
 });
 
 test('what was said without a connection is asked for afterwards', async () => {

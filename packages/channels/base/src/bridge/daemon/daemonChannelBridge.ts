@@ -204,7 +204,8 @@ export class DaemonChannelBridge
       prompts: new Map(),
       promptId: undefined,
       hasGap: false,
-      isShared: false,
+      // What was said in a stored one before isn't known here.
+      isShared: request.sessionId !== undefined,
     };
     this.sessions.set(sessionId, session);
     void this.pump(sessionId, session);
@@ -298,7 +299,7 @@ interface HeldSession {
   promptId: string | undefined;
   /** Events of the running prompt may be missing. */
   hasGap: boolean;
-  /** Its owner has sent prompts, too: what nobody is known to have asked for may be his. */
+  /** Its owner may have sent prompts, too: then what nobody is known to have asked for may be his. */
   isShared: boolean;
 }
 

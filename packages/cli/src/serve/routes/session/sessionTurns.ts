@@ -6,6 +6,7 @@ import { admitPromptMeta } from '../../channels/workers/channelWorkerPromptAutho
 import { sendBridgeError } from '../../http/bridgeErrorReply.ts';
 import { RequestError, safeBody } from '../../http/requestParsing.ts';
 import type { DaemonLog } from '../../log/daemonLog.ts';
+import { waitForFirstRecord } from '../../sessions/firstRecord.ts';
 import { admitPrompt } from '../../sessions/promptAdmission.ts';
 import { readCaller, type SessionCall } from '../../sessions/sessionGuards.ts';
 import {
@@ -121,20 +122,25 @@ function answerPrompt(
   const eventEpoch = bridge.getSessionEventEpoch(sessionId);
   return new Promise((resolve, reject) => {
     let isAdmitted = false;
+    const end = new AbortController();
     const onPromptAdmitted = () => {
       isAdmitted = true;
       log.info('prompt accepted', { sessionId, promptId, clientId });
       response.status(202);
-      resolve({ promptId, lastEventId, eventEpoch });
+      const answer = { promptId, lastEventId, eventEpoch };
+      waitForFirstRecord(runtime, sessionId, end.signal).then(() => resolve(answer), reject);
     };
     const request = { prompt, _meta };
     admitPrompt(runtime, sessionId, () =>
       bridge.sendPrompt(sessionId, request, undefined, { clientId, promptId, onPromptAdmitted }),
-    ).catch(error => {
-      if (!isAdmitted) return reject(error);
-      // Clients have learned of it by an event.
-      log.info(`prompt turn failed: ${describePromptTurnFailure(error)}`, { sessionId, promptId });
-    });
+    )
+      .catch(error => {
+        if (!isAdmitted) return reject(error);
+        // Clients have learned of it by an event.
+        const failure = describePromptTurnFailure(error);
+        log.info(`prompt turn failed: ${failure}`, { sessionId, promptId });
+      })
+      .finally(() => end.abort());
   });
 }
 

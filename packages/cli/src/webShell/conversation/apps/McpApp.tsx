@@ -7,6 +7,7 @@ import { WorkspaceDaemonClient } from '../../../daemonClient/workspaceDaemonClie
 import { t } from '../../../i18n/translate.ts';
 import { describeTrouble } from '../../parts/troubles.ts';
 import { offeredText } from '../../prompt/offeredText.ts';
+import { guardFocus } from './guardFocus.ts';
 import { findSandboxOrigin, type McpAppResult } from './mcpAppResult.ts';
 
 interface Props {
@@ -18,6 +19,7 @@ interface Props {
 /** The user interface of a tool. Its frame is loaded when the reader comes to it. */
 export function McpApp({ app, block, view }: Props) {
   const frame = useRef<HTMLIFrameElement>(null);
+  const place = useRef<HTMLDivElement>(null);
   const [height, setHeight] = useState(FIRST_HEIGHT);
   const [failure, setFailure] = useState<unknown>();
   const origin = findSandboxOrigin(location);
@@ -39,7 +41,7 @@ export function McpApp({ app, block, view }: Props) {
         html,
         block,
         onHeight: wanted => setHeight(Math.min(Math.ceil(wanted), MAX_HEIGHT)),
-        isInUse: () => document.activeElement === frame.current,
+        isInUse: () => document.activeElement === frame.current && !frame.current?.inert,
         onWords: text => offeredText.offer(text),
       });
     };
@@ -50,8 +52,13 @@ export function McpApp({ app, block, view }: Props) {
       begin(target).catch(setFailure);
     };
     addEventListener('message', listen);
+    const close = () =>
+      setFailure(new Error(t('The app was closed: it took over the keyboard while you typed.')));
+    const endGuard =
+      frame.current && place.current && guardFocus(frame.current, place.current, close);
     return () => {
       removeEventListener('message', listen);
+      endGuard?.();
       end?.();
     };
   }, []);
@@ -61,14 +68,16 @@ export function McpApp({ app, block, view }: Props) {
   if (failure !== undefined) return <p class="notice bad">{describeTrouble(failure).text}</p>;
   const query = isRecord(csp) ? `?csp=${encodeURIComponent(JSON.stringify(csp))}` : '';
   return (
-    <iframe
-      ref={frame}
-      class="app"
-      loading="lazy"
-      title={t('App of {{name}}', { name: serverName })}
-      src={`${origin}/mcp-app-sandbox${query}`}
-      style={{ height: `${height}px` }}
-    />
+    <div ref={place}>
+      <iframe
+        ref={frame}
+        class="app"
+        loading="lazy"
+        title={t('App of {{name}}', { name: serverName })}
+        src={`${origin}/mcp-app-sandbox${query}`}
+        style={{ height: `${height}px` }}
+      />
+    </div>
   );
 }
 

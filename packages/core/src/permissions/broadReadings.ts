@@ -1,0 +1,32 @@
+import { existsSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { ToolNames } from '../tools/base/toolNames.ts';
+import { EDIT_TOOLS, getSpecifierKind, type PermissionRule } from './ruleParser.ts';
+
+/**
+ * What the writer of a rule that forbids or asks has most likely meant as well. Taken by its letter,
+ * `Read(secrets)` would leave open all that lies in the folder, `Read(.env)` that of each package, and
+ * `Read(/home/me/.ssh/**)` would only speak of a folder in the project.
+ */
+export function listBroadReadings(rule: PermissionRule): PermissionRule[] {
+  const { toolName, specifier } = rule;
+  if (!specifier || rule.invalid || getSpecifierKind(toolName) !== 'path') return [];
+  const specifiers = [specifier];
+  if (isPlaceOnDisk(specifier)) specifiers.push(`/${specifier}`);
+  if (!/[\\/~]/.test(specifier)) specifiers.push(`**/${specifier}`);
+  const withFolders = specifiers.flatMap(it =>
+    PLAIN_NAME_AT_END.test(it) ? [it, `${it}/**`] : it,
+  );
+  const tool = EDIT_TOOLS.has(toolName) ? ToolNames.EDIT : toolName;
+  return withFolders
+    .map(it => ({ ...rule, toolName: tool, specifier: it }))
+    .filter(it => it.specifier !== specifier || it.toolName !== toolName);
+}
+
+const PLAIN_NAME_AT_END = /(?:^|[\\/])[^\\/*?[\]{}()]+$/;
+
+/** From the root on, `/src/*.ts` is one name only, and as such says too little. */
+function isPlaceOnDisk(specifier: string): boolean {
+  const start = /^\/[^/*?[{]+\/[^*?[{]+/.exec(specifier)?.[0];
+  return start !== undefined && existsSync(dirname(`${start}x`));
+}

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest';
+import { rememberKeysIn } from './namedKeys.ts';
+import { hideUsedKeys } from './usedKeys.ts';
+
+test.each<[unknown, string]>([
+  [{ mcpServers: { a: { args: ['--api-key', 'argument-0123456789'] } } }, 'argument-0123456789'],
+  [{ channels: { a: { token: 'channel-0123456789' } } }, 'channel-0123456789'],
+  [{ headers: { Authorization: 'Bearer header-0123456789' } }, 'header-0123456789'],
+  [['https://host/?token=query-0123456789'], 'query-0123456789'],
+  [{ proxy: 'http://bob:Pr0xy-pass@host:80' }, 'Pr0xy-pass'],
+])('the key in %j is known', (settings, key) => {
+  expect(hideUsedKeys(key)).toBe(key);
+  rememberKeysIn(settings);
+  expect(hideUsedKeys(key)).toBe('[redacted]');
+});
+
+test('what is no key stays readable', () => {
+  const names = { model: 'large-model-20260101', keyFile: '/etc/ssl/own-0123456789.pem' };
+  rememberKeysIn(names);
+  expect(hideUsedKeys(JSON.stringify(names))).toBe(JSON.stringify(names));
+});

@@ -1,0 +1,42 @@
+import { existsSync } from 'node:fs';
+import { isRecord } from '../utils/json/isRecord.ts';
+import { maskSecrets } from '../utils/text/secretPatterns.ts';
+import { rememberUsedKeys, rememberUsedPassword } from './usedKeys.ts';
+
+/**
+ * Of variables, headers, options and whole settings: the name of a value tells whether it is a key. Others
+ * may hold one, as the address of a database does.
+ */
+export function rememberKeysIn(value: unknown, name = ''): void {
+  if (typeof value === 'string') rememberNamedKey(name, value);
+  else if (Array.isArray(value)) {
+    // `--token …`, where the arguments of a program stand.
+    for (const [index, item] of value.entries()) {
+      const before: unknown = value[index - 1];
+      const isOption = typeof before === 'string' && before.startsWith('-');
+      rememberKeysIn(item, isOption ? before : '');
+    }
+  } else if (isRecord(value)) {
+    for (const [key, item] of Object.entries(value)) rememberKeysIn(item, key);
+  }
+}
+
+function rememberNamedKey(name: string, value: string): void {
+  if (KEY_NAME.test(name) && KEY_VALUE.test(value) && !isPath(value)) {
+    (/PASS/i.test(name) ? rememberUsedPassword : rememberUsedKeys)(value);
+    return;
+  }
+  maskSecrets(value, (secret, sign) => {
+    (sign.includes('://') ? rememberUsedPassword : rememberUsedKeys)(secret);
+    return secret;
+  });
+}
+
+const KEY_NAME = /(?:TOKEN|SECRET|PASS(?:WORD|WD|PHRASE)?|CREDENTIALS?|KEY|PAT|AUTH)(?:_|$)/i;
+/** No address and no sentence. */
+const KEY_VALUE = /^(?=.*\d)(?!\w+:\/\/|[a-z]:\\)\S+$/i;
+
+/** Keys may begin with a slash, too. */
+function isPath(value: string): boolean {
+  return /^(?:~|\.{1,2}\/)/.test(value) || (value.startsWith('/') && existsSync(value));
+}
