@@ -85,7 +85,8 @@ function readFolder(folder: GitFolder, visited: Set<string>): RepositoryPrograms
   const hooks = findHooks(folder, settings);
   const hasHook = (name: string) => hooks === undefined || existsSync(join(hooks, name));
   const own: RepositoryPrograms = {
-    showingChanges: has(SHOWING_CHANGES),
+    // Of a signature, the program that checks it may ask the signer's servers.
+    showingChanges: has(SHOWING_CHANGES) || settings.some(({ value }) => value.includes('%G')),
     // `git status` keeps what it found, and tells this hook.
     readingFiles: settings.some(isReadingFiles) || hasHook('post-index-change'),
     fetchingObjects:
@@ -137,7 +138,7 @@ const INCLUDE = /^include(?:if)?\./;
 
 /** Comparing merges anew starts the programs that merge. */
 const SHOWING_CHANGES =
-  /^(?:diff\.external|diff\..*\.(?:command|textconv)|gpg\.(?:.*\.)?program|log\.diffmerges|include(?:if)?\..*)$/s;
+  /^(?:diff\.external|diff\..*\.(?:command|textconv)|gpg\.(?:.*\.)?program|log\.(?:diffmerges|showsignature)|include(?:if)?\..*)$/s;
 
 const PARTIAL_CLONE = /^(?:extensions\.partialclone|remote\..*\.(?:promisor|partialclonefilter))$/s;
 const TRANSPORT_PROGRAM =
@@ -147,7 +148,7 @@ function isReadingFiles({ name, value }: GitSetting): boolean {
   if (name === 'core.fsmonitor') return !/^(?:true|false|yes|no|on|off|\d*)$/i.test(value);
   // Large file storage puts its own filter into the settings of many repositories.
   if (/^filter\..*\.(?:clean|process)$/s.test(name)) return !/^git-lfs [\w -]+(?:%f)?$/.test(value);
-  return INCLUDE.test(name);
+  return INCLUDE.test(name) || /^lfs\.extension\./.test(name);
 }
 
 const log = createDebugLogger('GIT');

@@ -5,6 +5,7 @@ import {
   getAllMemoryFilenames,
   LOCAL_CONTEXT_FILENAME,
 } from '../../memory/contextFiles/contextFileNames.ts';
+import { readFileStatus } from '../../utils/files/fileStatus.ts';
 import { getRealPath } from '../../utils/paths/paths.ts';
 import { canonicalizePath } from '../canonicalPaths.ts';
 
@@ -22,6 +23,7 @@ export function isAutoModeProtectedWritePath(path: string): boolean {
         pattern.test(normalised),
       ) ||
       isSettingsOfUser(candidate) ||
+      hasOtherNames(candidate) ||
       steersRepository(candidate)
     );
   });
@@ -38,6 +40,12 @@ function isSettingsOfUser(path: string): boolean {
   return (
     basename(path).startsWith('.') && [homedir(), getRealPath(homedir())].includes(dirname(path))
   );
+}
+
+/** One of them may be that of a settings file. Nothing tells where they are. */
+function hasOtherNames(path: string): boolean {
+  const status = readFileStatus(path);
+  return status?.isFile() === true && status.nlink > 1;
 }
 
 /** Some systems ignore the case of file names. */
