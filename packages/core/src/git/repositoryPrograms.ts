@@ -105,8 +105,12 @@ function readFolder(folder: GitFolder, visited: Set<string>): RepositoryPrograms
   const hasHook = (name: string) => hooks === undefined || existsSync(join(hooks, name));
   const startsAnything = settings.some(mayStartAnything);
   const own: RepositoryPrograms = {
-    // Where submodules have changed, `git log -p` looks at the files as well.
-    showingChanges: startsAnything || has(SHOWING_CHANGES) || settings.some(isWatchingFiles),
+    // Where submodules have changed, `git log -p` looks at the files as well. Of a signature, the
+    // program that checks it may ask the signer's servers.
+    showingChanges:
+      startsAnything ||
+      has(SHOWING_CHANGES) ||
+      settings.some(it => isWatchingFiles(it) || it.value.includes('%G')),
     // `git status` keeps what it found, and tells this hook.
     readingFiles: startsAnything || settings.some(isReadingFiles) || hasHook('post-index-change'),
     fetchingObjects:
@@ -127,17 +131,35 @@ function readFolder(folder: GitFolder, visited: Set<string>): RepositoryPrograms
 
 /** Nothing when git would refuse them. */
 function readSettings({ path }: GitFolder): GitSetting[] | undefined {
+  const files = [join(getCommonFolder(path), 'config'), join(path, 'config.worktree')];
+  const settings = files.map(file => readSettingsFile(file));
+  return settings.every(it => it !== undefined) ? settings.flat() : undefined;
+}
+
+/** With all that it includes, whatever the condition: build servers keep their sign-in in such a file. */
+function readSettingsFile(file: string, depth = 0): GitSetting[] | undefined {
+  const text = readTextIfPossible(file) ?? '';
+  // The command that is judged may print them.
+  rememberGitKeys(text);
+  const parsed = parseGitConfig(text);
+  if (!parsed) return undefined;
   const settings: GitSetting[] = [];
-  for (const file of [join(getCommonFolder(path), 'config'), join(path, 'config.worktree')]) {
-    const text = readTextIfPossible(file) ?? '';
-    // The command that is judged may print them.
-    rememberGitKeys(text);
-    const parsed = parseGitConfig(text);
-    if (!parsed) return undefined;
-    settings.push(...parsed);
+  for (const setting of parsed) {
+    if (!/^include(?:if\..*)?\.path$/s.test(setting.name)) {
+      settings.push(setting);
+      continue;
+    }
+    const named = setting.value.replace(/^~(?=\/)/, homedir());
+    if (depth >= MAX_INCLUDES || /^(?:~|%\()/.test(named)) return undefined;
+    const included = readSettingsFile(resolveNamed(dirname(getRealPath(file)), named), depth + 1);
+    if (!included) return undefined;
+    settings.push(...included);
   }
   return settings;
 }
+
+/** Git gives up there, too. */
+const MAX_INCLUDES = 10;
 
 function getValue(settings: readonly GitSetting[], name: string): string | undefined {
   return settings.findLast(setting => setting.name === name)?.value;
@@ -156,10 +178,10 @@ function findHooks(folder: GitFolder, settings: readonly GitSetting[]): string |
   return resolveNamed(findWorkTree(folder, settings), named.replace(/^~(?=\/|$)/, homedir()));
 }
 
-/** An include may hold any of the others. Newer versions find hooks in the settings, and sort by signature. */
+/** Newer versions find hooks in the settings, and sort by signature. */
 function mayStartAnything({ name, value }: GitSetting): boolean {
   if (/^(?:branch|tag)\.sort$/.test(name)) return /signature/i.test(value);
-  return /^(?:include(?:if)?\.|hook\..*\.command$)/s.test(name);
+  return /^hook\..*\.command$/s.test(name);
 }
 
 /**
@@ -167,7 +189,7 @@ function mayStartAnything({ name, value }: GitSetting): boolean {
  * of their own, also those that only the history still has.
  */
 const SHOWING_CHANGES =
-  /^(?:diff\.(?:external|submodule)|diff\..*\.(?:command|textconv)|gpg\.(?:.*\.)?program|log\.diffmerges)$/s;
+  /^(?:diff\.(?:external|submodule)|diff\..*\.(?:command|textconv)|gpg\.(?:.*\.)?program|log\.(?:diffmerges|showsignature))$/s;
 
 const PARTIAL_CLONE = /^(?:extensions\.partialclone|remote\..*\.(?:promisor|partialclonefilter))$/s;
 const TRANSPORT_PROGRAM =
@@ -178,7 +200,7 @@ function isReadingFiles(setting: GitSetting): boolean {
   const isForeignFilter =
     /^filter\..*\.(?:clean|process)$/s.test(setting.name) &&
     !/^git-lfs [\w -]+(?:%f)?$/.test(setting.value);
-  return isForeignFilter || isWatchingFiles(setting);
+  return isForeignFilter || /^lfs\.extension\./.test(setting.name) || isWatchingFiles(setting);
 }
 
 function isWatchingFiles({ name, value }: GitSetting): boolean {

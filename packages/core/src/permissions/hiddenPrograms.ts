@@ -13,7 +13,10 @@ export function startsHiddenProgram(command: string): boolean {
   const first = words.findIndex(word => !isEnvAssignmentToken(word));
   const name = normalizeExecutableName(words[first] ?? '');
   // Blanks inside of a word, as in a message, begin no option.
-  const args = words.slice(first + 1).map(word => word.replace(/\s+/g, '\x1f'));
+  // `make` takes variables of the environment for its own.
+  const args = (name === 'make' ? words.toSpliced(first, 1) : words.slice(first + 1)).map(word =>
+    word.replaceAll('\n', ';').replace(/\s+/g, '\x1f'),
+  );
   const line = ` ${args.join(' ')} `;
   // With `--no-index` it shows files of any place.
   if (name === 'git') return changesGitCommand(`git${line}`) || / --no-ind/.test(line);
@@ -39,7 +42,8 @@ const STARTING_OPTIONS: ReadonlyMap<string, RegExp> = new Map(
     fdfind: / (?:-\w*[xX]|--exec)/,
     find: / -(?:exec|ok)(?:dir)? /,
     go: / --?(?:exec|toolexec|vettool)[ =]/,
-    make: / (?:--ev|--(?:fi|mak)|-[a-z]*E|SHELL=|\S*\$[({]shell\b)/,
+    // What it is told gets into the lines that it hands to a shell.
+    make: / (?:--ev|--(?:fi|mak)|-[a-z]*E|SHELL=|(?!(?:-j)?\$\(nproc\) )\S*[$`;&|<>()\n])/,
     man: / (?:-\w*[PH]|--(?:pag|htm))/,
     npm: /^(?:(?! -- ).)* --(?:scr|node-o|she|git[ =]|reg|userc|globalc|prox|https-p|\/\/|@)/,
     pnpm: /^(?:(?! -- ).)* --(?:scr|node-o|she|reg|userc|globalc|prox|https-p|\/\/|@)/,

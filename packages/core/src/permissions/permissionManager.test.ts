@@ -227,6 +227,11 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash(npm test *)'] }, 'npm test --prefix=src', 'allow'],
   [{ allow: ['Bash(make *)'] }, 'make -f /a.mk', 'default'],
   [{ allow: ['Bash(make -C / *)'] }, 'make -C / all', 'allow'],
+  // It hands the text of variables to a shell, also that of those in the environment.
+  [{ allow: ['Bash(make)'] }, "CFLAGS='; sh e;' make", 'default'],
+  [{ allow: ['Bash(make)'] }, 'CFLAGS="-O2 -g" make', 'allow'],
+  [{ allow: ['Bash(make all *)'] }, "make all ARGS='x;sh e'", 'default'],
+  [{ allow: ['Bash(make all *)'] }, 'make all -j$(nproc)', 'allow'],
   [{ allow: ['Bash(gcc *)'] }, 'gcc -wrapper ./e a.c', 'default'],
   [{ allow: ['Bash(gcc *)'] }, 'gcc -Wall -o a a.c', 'allow'],
   [{ allow: ['Bash(cmake *)'] }, 'cmake -E env ./e', 'default'],

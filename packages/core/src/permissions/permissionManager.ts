@@ -14,6 +14,7 @@ import { ToolNames } from '../tools/base/toolNames.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
 import { getLineForms } from './commandForms.ts';
 import { mayStartRepositoryPrograms } from './foreignRepositories.ts';
+import { extractShownFiles, mayDisguiseKeyFiles } from './keyFiles.ts';
 import { findNamedPlaces } from './namedPlaces.ts';
 import { findClosedFiles, isInWorkspace, type PlaceOwner } from './openPlaces.ts';
 import {
@@ -123,13 +124,8 @@ export class PermissionManager {
     cwd: string,
     owner: PlaceOwner = this.config,
   ): Array<string | undefined> {
-    // What looks like a change to a file, in a line that changes none, shows it.
-    const closed = extractShellOperationsAcrossCommand(command, cwd).flatMap(operation =>
-      findClosedFiles(owner, {
-        ...operation,
-        showsContent: operation.showsContent || operation.virtualTool === 'edit',
-      }),
-    );
+    const closed = extractShownFiles(command, cwd).flatMap(it => findClosedFiles(owner, it));
+    if (mayDisguiseKeyFiles(command, cwd)) closed.push(undefined);
     const isAllowed = (filePath: string | undefined) =>
       filePath !== undefined &&
       this.judge({ toolName: ToolNames.READ_FILE, cwd, filePath }) === 'allow';

@@ -6,6 +6,7 @@ import {
   getAllMemoryFilenames,
   LOCAL_CONTEXT_FILENAME,
 } from '../../memory/contextFiles/contextFileNames.ts';
+import { readFileStatus } from '../../utils/files/fileStatus.ts';
 import { getRealPath } from '../../utils/paths/paths.ts';
 import { canonicalizePath } from '../canonicalPaths.ts';
 
@@ -24,6 +25,7 @@ export function isAutoModeProtectedWritePath(path: string): boolean {
       ) ||
       isSettingsOfUser(candidate) ||
       isProgramOfUser(candidate) ||
+      hasOtherNames(candidate) ||
       steersRepository(candidate)
     );
   });
@@ -47,6 +49,12 @@ function isProgramOfUser(path: string): boolean {
   const folder = dirname(path);
   const isFound = (process.env['PATH'] ?? '').split(delimiter).includes(folder);
   return isFound && findGitRoot(folder) === undefined;
+}
+
+/** One of them may be that of a settings file. Nothing tells where they are. */
+function hasOtherNames(path: string): boolean {
+  const status = readFileStatus(path);
+  return status?.isFile() === true && status.nlink > 1;
 }
 
 /** Some systems ignore the case of file names. */

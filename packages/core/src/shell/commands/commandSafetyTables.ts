@@ -603,7 +603,10 @@ const DIFF_OPTIONS =
   'staged stat? submodule summary text unified? word-diff? word-diff-regex=';
 const DIFF_SHORT = 'abBcCDMpqRrstuwWzU:G:S:O:';
 
-/** The subcommands of `git` that only read. Some do so only where they list. */
+/**
+ * The subcommands of `git` that only read. Some do so only where they list. `whatchanged` is none: newer
+ * versions give it up, and a repository may have an alias of that name.
+ */
 export const GIT_SUBCOMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
   Object.entries<ReadingCommand>({
     blame: {
