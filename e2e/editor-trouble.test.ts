@@ -118,11 +118,13 @@ test('a question says where a link leads and what a long file becomes, and kills
   const { sessionId } = await client.newSession(home.project);
   home.write(join(home.home, 'secret.txt'), 'old');
   symlinkSync(join(home.home, 'secret.txt'), join(home.project, 'notes.txt'));
+  symlinkSync('secret.txt', join(home.home, 'notes.txt'));
   const long = join(home.project, 'long.txt');
   writeFileSync(long, `${'x'.repeat(99)}\n`.repeat(200_000));
   appendFileSync(long, 'one\n');
   server.addSteps(
     call('read_file', { file_path: join(home.project, 'notes.txt') }),
+    call('read_file', { file_path: join(home.home, 'notes.txt') }),
     call('read_file', { file_path: long, offset: 199_990 }),
     call('edit', { file_path: long, old_string: 'one', new_string: 'two' }),
     DONE,
@@ -131,6 +133,7 @@ test('a question says where a link leads and what a long file becomes, and kills
   const shown = questions.map(({ toolCall }) => toolCall.content[0].content.text);
   expect(shown).toEqual([
     expect.stringMatching(/^notes\.txt leads out of the workspace, to .*secret\.txt$/),
+    expect.stringMatching(/notes\.txt leads out of the workspace, to .*secret\.txt$/),
     expect.stringMatching(/\n-one\n\+two\n/),
   ]);
   expect(readFileSync(long, 'utf8').slice(-5)).toBe('\ntwo\n');

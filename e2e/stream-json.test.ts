@@ -88,6 +88,18 @@ test('a program asks, refuses, approves, interrupts and switches the model', asy
   expect(answered).toEqual(['r1', 'r2', 'r3', 'r4']);
 });
 
+test('a mode that needs no answer answers the open question', async () => {
+  const tarn = drive();
+  await tarn.ask('initialize');
+  server.addSteps(run('touch ran'), DONE);
+  tarn.prompt('one');
+  await tarn.next(isQuestion);
+  await tarn.ask('set_permission_mode', { mode: 'auto-edit' });
+  await tarn.ask('set_permission_mode', { mode: 'yolo' });
+  expect(await tarn.result()).toMatchObject({ is_error: false, permission_denials: [] });
+  expect(existsSync(join(home.project, 'ran'))).toBe(true);
+});
+
 test('a turn that fails ends, and the session goes on, with what has ended in the background', async () => {
   // As often as a request is tried.
   server.addSteps({ status: 400, error: { message: 'Bad thing' } });

@@ -2,6 +2,7 @@ import { accessSync, constants, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { type FolderOwner, isInOwnFolder } from '../files/ownFolders.ts';
 import type { WorkspaceContext } from '../files/workspaceContext.ts';
+import { resolvePath, UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
 import { isSubpath } from '../utils/paths/paths.ts';
 import { canonicalizePath } from './canonicalPaths.ts';
 import { someBelow } from './folderWalk.ts';
@@ -45,6 +46,35 @@ export function findClosedFiles(
       (goesDeep && hasLockedFile(real, operation.onlyFiles));
     return isAffected ? [undefined] : [];
   });
+}
+
+/**
+ * Whether one of the words is a file or folder that is there and closed, also behind an option, as in
+ * `-F../key`, `--file=../key` and `body=@../key`.
+ */
+export function namesClosedFile(
+  config: PlaceOwner,
+  words: readonly string[],
+  folder: string,
+): boolean {
+  return (
+    words
+      .flatMap(word => [word, ...[/^-\w/, /^-\w+/, /^[^=]*=@?/].map(it => word.replace(it, ''))])
+      // Of `~/.ssh/*` the folder counts.
+      .map(word => word.replace(/[^/]*[*?[].*$/s, ''))
+      .filter(word => word !== '' && !word.includes(UNKNOWN_TEXT) && !/^\/dev\//.test(word))
+      .map(word => resolvePath(word, folder))
+      .some(path => isThere(path) && !isOpen(config, path))
+  );
+}
+
+/** A word may also be a long text, which is no path at all. */
+function isThere(path: string): boolean {
+  try {
+    return statSync(path, { throwIfNoEntry: false }) !== undefined;
+  } catch {
+    return false;
+  }
 }
 
 /** A project may bring a link to any file of its user. Links to programs are common, and harmless. */

@@ -6,8 +6,10 @@ import { createDebugLogger } from '../log/debugLogger.ts';
 import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
 import { getServerPart } from '../mcp/tools/mcpToolNames.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../shell/commands/commandSafety.ts';
-import { readSimpleCommands } from '../shell/commands/commandSplitting.ts';
+import { isEnvAssignmentToken, readSimpleCommands } from '../shell/commands/commandSplitting.ts';
 import { mayDisguiseKeys } from '../shell/commands/disguisedKeys.ts';
+import { readLineSteps } from '../shell/lines/lineSteps.ts';
+import { readWord } from '../shell/lines/lineWords.ts';
 import { findWorkingFolders } from '../shell/lines/startedPrograms.ts';
 import { isToolEnabled } from '../tools/base/toolEnablement.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
@@ -16,7 +18,7 @@ import { getLineForms } from './commandForms.ts';
 import { mayStartRepositoryPrograms } from './foreignRepositories.ts';
 import { extractShownFiles, mayDisguiseKeyFiles } from './keyFiles.ts';
 import { findNamedPlaces } from './namedPlaces.ts';
-import { findClosedFiles, isInWorkspace, type PlaceOwner } from './openPlaces.ts';
+import { findClosedFiles, isInWorkspace, namesClosedFile, type PlaceOwner } from './openPlaces.ts';
 import {
   isLinkedBelow,
   liesBelow,
@@ -343,6 +345,7 @@ export class PermissionManager {
 
     const allowed: ShellCommand[] = [];
     const others: ShellCommand[] = [];
+    let coversOtherPlaces = true;
     for (const command of commands) {
       const covering = findAllowingRules(rules, command);
       // In the folder of another project, `npm test` runs other code.
@@ -351,6 +354,8 @@ export class PermissionManager {
         isInside && findNamedPlaces(specifier, cwd).length > 0;
       const isMeant = isHere || covering.some(rule => coversEveryCall(rule) || namesPlace(rule));
       const isAllowed = covering.length > 0 && (isMeant || (await onlyReads(command)));
+      coversOtherPlaces &&=
+        !isAllowed || covering.some(rule => coversEveryCall(rule) || namesOtherPlace(rule));
       (isAllowed ? allowed : others).push(command);
     }
     if (allowed.length === 0) return 'default';
@@ -369,7 +374,30 @@ export class PermissionManager {
       const left = new Set(readAlone(others));
       if (closed.some(path => !approved.has(path) || left.has(path))) return 'ask';
     }
+    if (!coversOtherPlaces && (await this.worksElsewhere(line, cwd, owner))) return 'ask';
     return !rules.some(coversEveryCall) && fillsProtectedFile(line, cwd) ? 'ask' : 'allow';
+  }
+
+  /** A rule for `git commit` was not given for `git commit -F ~/.ssh/id_rsa`, whatever the option is called. */
+  private async worksElsewhere(line: string, cwd: string, owner: PlaceOwner): Promise<boolean> {
+    for (const { command, words, place } of readLineSteps(line, {
+      folders: [cwd],
+      isUnknown: false,
+    })) {
+      const targets = command.redirects.flatMap(({ operator, target }) =>
+        operator.startsWith('<<') || target === undefined ? [] : readWord(target),
+      );
+      // What a variable gets here, another command may use.
+      const isAssignment = words.every(isEnvAssignmentToken);
+      const named = [...(isAssignment ? words : words.slice(1)), ...targets];
+      const isClosed =
+        // The home folder of a user by name, perhaps of this one.
+        command.words.some(word => /^~\w/.test(word)) ||
+        place.folders.some(folder => namesClosedFile(owner, named, folder));
+      const text = line.slice(command.start, command.end);
+      if (isClosed && (isAssignment || !(await this.onlyReads(text, cwd)))) return true;
+    }
+    return false;
   }
 
   /** A rule for git was given with the user's own repositories in mind. */
@@ -523,6 +551,11 @@ function namesProtectedPlace({ specifier }: PermissionRule): boolean {
  * Who allowed `git log` or `cp` did not allow to fill `~/.bashrc` with it. Only what a command prints
  * may also go to a file whose name can't be known.
  */
+/** As in `Bash(cp ~/notes/* .)`. */
+function namesOtherPlace({ specifier = '' }: PermissionRule): boolean {
+  return /(?:^|[\s='"])(?:~|\/|\.\.)/.test(specifier);
+}
+
 function fillsProtectedFile(line: string, cwd: string): boolean {
   return extractShellOperationsAcrossCommand(line, cwd)
     .filter(({ virtualTool }) => virtualTool === 'edit' || virtualTool === 'write_file')

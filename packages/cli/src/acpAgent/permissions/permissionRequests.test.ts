@@ -14,12 +14,17 @@ test.each<[string, Partial<ExecConfirmationDetails>, string[]]>([
     { command: long, directory: '/etc', isBackground: true },
     ['Run this command in /etc, in the background?', fence(long)],
   ],
+  ['a command that the title only describes', { command: 'rm a', title: 'b' }, [fence('rm a')]],
   ['the place of the session', { command: long, directory: '/project/' }, [fence(long)]],
 ])('a question shows beside its title: %s', (_case, details, shown) => {
   const { command = '' } = details;
   const content = buildPermissionRequestContent(
     { type: 'exec', title: '', command, rootCommand: '', onConfirm: async () => {}, ...details },
-    { title: `Bash: ${command.replace('\n', '\\n')}`, args: {}, folder: '/project' },
+    {
+      title: `Bash: ${details.title ?? command.replace('\n', '\\n')}`,
+      args: {},
+      folder: '/project',
+    },
   );
   expect(content).toEqual(
     shown.map(text => ({ type: 'content', content: { type: 'text', text } })),
@@ -27,15 +32,16 @@ test.each<[string, Partial<ExecConfirmationDetails>, string[]]>([
 });
 
 test.each([
-  [{ place: 'x' }, []],
-  [{ token: 'x' }, [fence('{\n  "token": "x"\n}')]],
-])('pages that mask arguments get all of %j beside the title', (args, shown) => {
+  ['t: {"place":"x"}', { place: 'x' }, []],
+  ['t', { place: 'x' }, [fence('{\n  "place": "x"\n}')]],
+  ['t: {"token":"x"}', { token: 'x' }, [fence('{\n  "token": "x"\n}')]],
+])('beside %s, which pages may mask, stands what it leaves open of %j', (title, args, shown) => {
   const content = buildPermissionRequestContent(
     {
       ...{ type: 'mcp', title: '', serverName: 's', toolName: 't', toolDisplayName: 't' },
       onConfirm: async () => {},
     },
-    { title: `t: ${JSON.stringify(args)}`, args, folder: '/project' },
+    { title, args, folder: '/project' },
   );
   expect(content).toEqual(
     shown.map(text => ({ type: 'content', content: { type: 'text', text } })),

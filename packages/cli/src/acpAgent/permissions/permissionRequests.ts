@@ -61,12 +61,18 @@ function describeCall(
         ...(details.script ? [toLiteralEntry(makeVisible(details.script))] : []),
       ];
     }
-    case 'exec':
-      return isInTitle ? [] : describeCommand(details, folder);
-    case 'mcp':
-      return isInTitle && !isMasked(args)
-        ? []
-        : [toLiteralEntry(makeVisible(JSON.stringify(args, undefined, 2)))];
+    case 'exec': {
+      const isPlain = !runsElsewhere(details, folder) && !details.isBackground;
+      // Some tools have the model's own words for the command in their title.
+      const isSaid = isPlain && isInTitle && title.includes(makeVisibleLine(details.command));
+      return isSaid ? [] : describeCommand(details, isPlain, folder);
+    }
+    case 'mcp': {
+      // The title of a tool that only an agent has is its name.
+      const isSaid = isInTitle && title.includes(makeVisibleLine(JSON.stringify(args)));
+      const isShown = Object.keys(args).length === 0 || (isSaid && !isMasked(args));
+      return isShown ? [] : [toLiteralEntry(makeVisible(JSON.stringify(args, undefined, 2)))];
+    }
     default:
       return [];
   }
@@ -78,8 +84,11 @@ function isMasked(args: AskedCall['args']): boolean {
 }
 
 /** Where it runs stands behind it in the title, and is the first that gets lost there. */
-function describeCommand(details: ExecConfirmationDetails, folder: string): ToolCallContent[] {
-  const isPlain = !runsElsewhere(details, folder) && !details.isBackground;
+function describeCommand(
+  details: ExecConfirmationDetails,
+  isPlain: boolean,
+  folder: string,
+): ToolCallContent[] {
   return [
     ...(isPlain ? [] : [toTextEntry(describeQuestion(details, folder))]),
     toLiteralEntry(makeCommandVisible(details.command)),

@@ -415,6 +415,10 @@ function readGitFiles(subcommand: string, args: readonly string[], place: Place)
     ...(place.folders.join() === place.origin ? [] : fileOperations('read_file', fromTop, top)),
   ];
   if (areFiles) return reachingBelow(files);
+  // Of a commit without a path it takes everything.
+  if (subcommand === 'archive' && words.length < 2 && !words[0]?.includes(':')) {
+    return reachingBelow(fileOperations('read_file', ['.'], place));
+  }
   const showsAll = paths.length === 0 && showsChanges(subcommand, args);
   return showsAll ? fileOperations('read_file', ['.'], place) : files;
 }

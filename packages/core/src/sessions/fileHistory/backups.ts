@@ -60,11 +60,12 @@ async function copyToBackup(file: string, name: string, sessionId: string): Prom
   return status !== undefined && (await safeCopyFile(file, backup, status, 0o700));
 }
 
-/** False when there is no backup any more. */
+/** False when there is no backup any more. With `keepsLinks` the other names of the file lead to it as before. */
 export async function restoreBackup(
   file: string,
   backupFileName: string,
   sessionId: string,
+  keepsLinks: boolean,
 ): Promise<boolean> {
   const backup = resolveBackupPath(backupFileName, sessionId);
   const status = readFileStatus(backup);
@@ -72,7 +73,7 @@ export async function restoreBackup(
     log.error(`FileHistory: Backup file not found: ${backup}`);
     return false;
   }
-  if (await copyInPlaceOf(backup, file, status)) return true;
+  if (await copyInPlaceOf(backup, file, status, keepsLinks)) return true;
   log.error(`FileHistory: Backup file disappeared during restore: ${backup}`);
   return false;
 }
@@ -81,18 +82,24 @@ export async function restoreBackup(
  * What the agent could only write into, in a folder that takes no new files or because the file has
  * other names too, goes back so.
  */
-async function copyInPlaceOf(backup: string, file: string, status: Stats): Promise<boolean> {
+async function copyInPlaceOf(
+  backup: string,
+  file: string,
+  status: Stats,
+  keepsLinks: boolean,
+): Promise<boolean> {
   const current = await lstat(file).catch(() => undefined);
-  const isThere = current?.isFile() ?? false;
+  const hasOtherNames = current !== undefined && current.nlink > 1;
+  const mayWriteInto = current?.isFile() && (!hasOtherNames || keepsLinks);
   try {
-    if (isThere && current && current.nlink > 1) {
+    if (mayWriteInto && hasOtherNames) {
       await copyFile(backup, file);
       await chmod(file, status.mode & PERMISSIONS).catch(() => {});
       return true;
     }
     return await safeCopyFile(backup, file, status);
   } catch (error) {
-    if (!isIrreplaceable(error) || !isThere) throw error;
+    if (!isIrreplaceable(error) || !mayWriteInto) throw error;
     await copyFile(backup, file);
     return true;
   }

@@ -381,6 +381,17 @@ test('so does one with two hard links', async () => {
   expect([read('a.txt'), read('b.txt')]).toEqual(['zero', 'zero']);
 });
 
+test('a hard link that came later takes nothing to its other name', async () => {
+  write('a.txt', 'zero');
+  write('precious', 'precious');
+  await history.makeSnapshot('p1');
+  await change('a.txt', 'one');
+  rmSync(at('a.txt'));
+  linkSync(at('precious'), at('a.txt'));
+  await history.rewind('p1');
+  expect([read('a.txt'), read('precious')]).toEqual(['zero', 'precious']);
+});
+
 test('a link keeps leading to its file, and one that appeared later is not followed', async () => {
   write('file', 'zero');
   symlinkSync('file', at('link'));

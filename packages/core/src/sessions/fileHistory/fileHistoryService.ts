@@ -77,6 +77,8 @@ export class FileHistoryService {
   private lastRewindCount: number | undefined = 0;
   /** By tracking path: changed after the latest snapshot, without a copy of how they were then. */
   private readonly lostEdits = new Set<string>();
+  /** Devices and inodes of the files that the agent has changed, under all their names. */
+  private readonly linkedFiles = new Set<string>();
   /** What the last restore has replaced, by the file's path. Read when it is first asked for. */
   private replaced: Map<string, FileBackup> | undefined;
   private restoreCount = 0;
@@ -175,6 +177,7 @@ export class FileHistoryService {
       try {
         const file = this.findRealFile(filePath);
         const trackingPath = maybeShortenFilePath(file, this.workingDirectory);
+        this.linkedFiles.add(identify(file));
         // Every snapshot has looked at all files that were known by then.
         if (isGood(findBackup(this.snapshots, trackingPath))) return;
         // By now it holds what the agent has written.
@@ -423,7 +426,11 @@ export class FileHistoryService {
   }
 
   private async restore(file: string, { backupFileName }: FileBackup): Promise<boolean> {
-    if (backupFileName !== null) return restoreBackup(file, backupFileName, this.sessionId);
+    if (backupFileName !== null) {
+      // A link that came later may lead to a file which the agent has never changed.
+      const keepsLinks = this.linkedFiles.has(identify(file));
+      return restoreBackup(file, backupFileName, this.sessionId, keepsLinks);
+    }
     await rm(file);
     return true;
   }
@@ -513,6 +520,11 @@ export class FileHistoryService {
     this.lastTask = run.catch(() => {});
     return run;
   }
+}
+
+function identify(file: string): string {
+  const status = readExactStatus(file);
+  return `${status?.dev}:${status?.ino}`;
 }
 
 function createReplaced(backupFileName: string | null): FileBackup {

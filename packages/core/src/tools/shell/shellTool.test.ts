@@ -96,6 +96,8 @@ test.each([
   ['cd src && git status', ['Bash(git status)']],
   // Else `rm -rf ~` would be allowed, too.
   ['rm a.txt', ['Bash(rm a.txt)']],
+  // And `git checkout .` would take back what was never committed.
+  ['git checkout -b new', ['Bash(git checkout -b new)']],
   ['helm list', ['Bash(helm list)']],
   // What it removes next time stands in no rule.
   ['find . -name "*.o" | xargs rm', []],

@@ -1,10 +1,10 @@
 import { APPROVAL_MODES, ApprovalMode } from '@tarn-code/core/config/approvalMode';
+import { approveWaitingCalls } from '@tarn-code/core/engine/conversation/waitingCalls';
 import { getRunningArguments } from '@tarn-code/core/engine/scheduler/invocationBuilding';
 import type { ToolCall, WaitingToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { ToolNames } from '@tarn-code/core/tools/base/toolNames';
 import {
-  type ToolCallConfirmationDetails,
   ToolConfirmationOutcome,
   type ToolConfirmationPayload,
 } from '@tarn-code/core/tools/base/toolTypes';
@@ -19,7 +19,7 @@ import {
 } from './baseController.ts';
 
 interface Question {
-  details: ToolCallConfirmationDetails;
+  call: WaitingToolCall;
   /** The call no longer waits, or asks something else. */
   withdrawal: AbortController;
 }
@@ -42,13 +42,13 @@ export class PermissionController extends BaseController {
         const { callId } = call.request;
         const isWaiting = call.status === 'awaiting_approval';
         const asked = this.asked.get(callId);
-        if (isWaiting && asked?.details === call.confirmationDetails) continue;
+        if (isWaiting && asked?.call.confirmationDetails === call.confirmationDetails) continue;
         // A changed proposal is a new question.
         asked?.withdrawal.abort();
         this.asked.delete(callId);
         if (!isWaiting) continue;
         const withdrawal = new AbortController();
-        this.asked.set(callId, { details: call.confirmationDetails, withdrawal });
+        this.asked.set(callId, { call, withdrawal });
         void this.askProgram(call, withdrawal.signal, signal);
       }
     };
@@ -108,6 +108,8 @@ export class PermissionController extends BaseController {
     if (!mode) throw new Error(describeInvalidMode(given));
     this.context.config.setApprovalMode(mode);
     this.context.permissionMode = mode;
+    const waiting = [...this.asked.values()].map(({ call }) => call);
+    void approveWaitingCalls(waiting, mode, this.context.config);
     return { status: 'updated', mode };
   }
 
