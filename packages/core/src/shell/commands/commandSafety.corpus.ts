@@ -821,6 +821,8 @@ export const commandCorpus = {
     'git diff --ext-diff',
     'git log --show-signature',
     "git log --format='%G?'",
+    'git rev-list --format=%+GK HEAD',
+    'git rev-parse --show-superproject-working-tree',
     'git log --textconv',
     'git grep -O foo',
     'git grep --open-files-in-pager=./e foo',

@@ -597,7 +597,8 @@ function evaluateGit(words: readonly ShellWord[]): CommandSafety {
   // These two start the program that checks signatures.
   const isFormat = (text = '') => /^--(?:format|pretty)(?:=|$)/.test(text);
   const mayCheck = (text: string, before?: string) =>
-    /%G|signature/.test(text) || (text.includes('\0') && (isFormat(text) || isFormat(before)));
+    /%[-+ ]?G|signature/.test(text) ||
+    (text.includes('\0') && (isFormat(text) || isFormat(before)));
   if (texts.some((text, index) => mayCheck(text, texts[index - 1]))) return 'unknown';
   const found = readOperands(command, rest);
   const operands = found?.map(word => word.value);
