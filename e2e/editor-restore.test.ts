@@ -217,6 +217,16 @@ test('a session goes on in its worktree, live or not', async () => {
   const [asked, told] = server.requests.slice(-2);
   expect(asked?.lastMessage).toContain('Re-attached to worktree: "side"');
   expect(told?.lastMessage).toMatch(/worktrees\/side$/);
+
+  server.addSteps(call('write_file', { file_path: 'a.txt', content: 'draft' }), DONE);
+  await client.prompt(sessionId, 'Write it down');
+  await client.request('session/close', { sessionId });
+  git('worktree', 'remove', '--force', '.tarn/worktrees/side');
+  home.write('a.txt', 'by the user');
+  await load(client, sessionId);
+  const { snapshots } = await client.request('tarn/status/session/rewind_snapshots', { sessionId });
+  await client.request('rewindSession', { sessionId, promptId: snapshots.at(-1).promptId });
+  expect(home.read('a.txt')).toBe('by the user');
 });
 
 test('a session comes back in the mode in which it was left, unless that one asks less', async () => {

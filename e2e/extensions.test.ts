@@ -502,7 +502,8 @@ test('packages of npm, of a release on GitHub and of an address, each checked an
   expect(asked.map(([host]) => host)).not.toContain('evil.example');
   home.trustProject();
   await run('update', 'tool');
-  expect(asked.at(-1)?.[0]).toBe('evil.example');
+  // Nor does it choose among the user's keys once he trusts it.
+  expect(asked.at(-1)).toEqual(['evil.example', undefined]);
   home.write('.npmrc', '');
 
   // A marketplace may lead to somebody else's files from one day to the next.

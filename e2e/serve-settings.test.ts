@@ -168,6 +168,8 @@ test('agents are written, changed and deleted, except for those that come with t
   );
   const { body: servers } = await daemon.call('GET', '/workspace/config/mcp/servers');
   expect(Object.values(servers.hashes)).toEqual([expect.stringMatching(/^[\da-f]{64}$/)]);
+  // All that would run, since the user may allow it there.
+  expect(Object.values(servers.programs)).toEqual(['KEY=[redacted] no-such-program']);
   expect(codeOf(await send('GET', '/counter?scope=project'))).toBe('400 invalid_scope');
   expect(codeOf(await send('POST', '/Explore', { description: 'x' }))).toBe('403 agent_readonly');
   expect(codeOf(await send('POST', '', { name: '../x', ...fields }))).toBe(

@@ -3,6 +3,7 @@ import { dirname } from 'node:path';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { exitAfterCleanup, isExitCleanupRunning } from '@tarn-code/core/runtime/exitCleanup';
+import { hideUsedKeys } from '@tarn-code/core/secrets/usedKeys';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
 import { sanitizeTerminalText } from '@tarn-code/core/utils/text/sanitizeText';
@@ -29,7 +30,7 @@ function logCrash(sessionId: string, error: Error): boolean {
     const time = new Date().toISOString();
     appendFileSync(
       path,
-      `${time} [ERROR] [STARTUP] [UNCAUGHT_EXCEPTION] ${error.message}\n${error.stack ?? ''}\n`,
+      `${time} [ERROR] [STARTUP] [UNCAUGHT_EXCEPTION] ${hideUsedKeys(`${error.message}\n${error.stack ?? ''}`)}\n`,
       { mode: 0o600 },
     );
     return true;
@@ -77,7 +78,7 @@ function describeRejection(reason: unknown): string {
     `Reason: ${reason instanceof Error ? reason : getErrorMessage(reason)}`,
   ];
   if (reason instanceof Error && reason.stack) lines.push('Stack trace:', reason.stack);
-  return lines.join('\n');
+  return hideUsedKeys(lines.join('\n'));
 }
 
 const RULE = '='.repeat(41);

@@ -1,3 +1,4 @@
+import { hideUsedKeys } from '@tarn-code/core/secrets/usedKeys';
 import { normalizeError } from '@tarn-code/core/utils/errors/errors';
 import {
   StandardOutputError,
@@ -19,7 +20,7 @@ export function reportCrash(thrown: unknown, log: (error: Error) => boolean = ()
   // The program that started this one must not take the end of the interface for a good end.
   process.exitCode = 1;
   resetTerminalModes();
-  const details = sanitizeTerminalText(error.stack ?? error.message);
+  const details = sanitizeTerminalText(hideUsedKeys(error.stack ?? error.message));
   writeStderrLineSafe(
     // A full disk is no fault of the program.
     error instanceof StandardOutputError

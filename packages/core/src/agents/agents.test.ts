@@ -9,7 +9,11 @@ import {
 } from './background/backgroundSlots.ts';
 import { BackgroundTaskRegistry } from './background/backgroundTaskRegistry.ts';
 import { parseSubagent } from './definitions/definitionFile.ts';
-import { limitForeignApprovalMode, resolveSubagentApprovalMode } from './runtime/approvalMode.ts';
+import {
+  limitForeignApprovalMode,
+  reconcileResumedApprovalMode,
+  resolveSubagentApprovalMode,
+} from './runtime/approvalMode.ts';
 import { selectAgentTools } from './runtime/toolSurface.ts';
 
 test.each([
@@ -34,6 +38,16 @@ test.each([
 ] as const)('an agent that wants %s below a parent in %s, from %s: %s', (...row) => {
   const [wanted, parent, level, mode] = row;
   expect(limitForeignApprovalMode(wanted, parent, level)).toBe(mode);
+});
+
+test.each([
+  ['yolo', 'default', 'default'],
+  ['default', 'yolo', 'default'],
+  ['auto-edit', 'plan', 'plan'],
+  ['nonsense', 'yolo', 'default'],
+] as const)('an agent that was left in %s and would start in %s goes on in %s', (...row) => {
+  const [persisted, current, mode] = row;
+  expect(reconcileResumedApprovalMode(persisted, current)).toBe(mode);
 });
 
 const HEAD = 'name: a\ndescription: Helps';

@@ -2,6 +2,7 @@ import { accessSync, constants, existsSync, lstatSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path';
 import { hasErrorCode } from '../utils/errors/errors.ts';
 import { readRegularText } from '../utils/files/regularFile.ts';
+import { getRealPath } from '../utils/paths/paths.ts';
 
 export interface GitFolder {
   /** Holds `HEAD`. */
@@ -17,7 +18,8 @@ export interface GitFolder {
  */
 export function findGitFolders(directory: string): GitFolder[] {
   const found: GitFolder[] = [];
-  for (let workTree = resolve(directory); ; workTree = dirname(workTree)) {
+  // Behind a link, that begins where the link leads.
+  for (let workTree = resolve(getRealPath(directory)); ; workTree = dirname(workTree)) {
     for (const path of [followGitFile(join(workTree, '.git')), workTree]) {
       if (!lstatSync(join(path, 'HEAD'), { throwIfNoEntry: false })) continue;
       found.push({ path, workTree });

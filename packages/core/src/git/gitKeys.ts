@@ -1,4 +1,5 @@
 /** The keys with which git signs in often stand in its settings, and `git remote -v` prints them. */
+import { existsSync, readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { rememberUsedKeys, rememberUsedPassword } from '../secrets/usedKeys.ts';
@@ -22,7 +23,7 @@ export function hasGitKeys(directory: string): boolean {
 function readSettings(directory: string): string[] {
   try {
     const folders = findGitFolders(directory).map(({ path }) => getCommonFolder(path));
-    const files = new Set([...listOwnFiles(), ...folders.map(folder => join(folder, 'config'))]);
+    const files = new Set([...listOwnFiles(), ...folders.flatMap(listSettings)]);
     const texts: string[] = [];
     // A set goes through what joins it on the way.
     for (const file of files) {
@@ -38,6 +39,15 @@ function readSettings(directory: string): string[] {
     // Git itself could not read it either.
     return [];
   }
+}
+
+/** Those of submodules lie below, each perhaps in folders of its own: `modules/libs/a`. */
+function listSettings(folder: string): string[] {
+  const own = join(folder, 'config');
+  const below = existsSync(own) ? join(folder, 'modules') : folder;
+  if (!existsSync(below)) return [own];
+  const folders = readdirSync(below, { withFileTypes: true }).filter(it => it.isDirectory());
+  return [own, ...folders.flatMap(({ name }) => listSettings(join(below, name)))];
 }
 
 /** Takes the text of a settings file as it is written: names hold keys, too. */

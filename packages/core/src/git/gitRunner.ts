@@ -196,7 +196,13 @@ function addVariables(
 }
 
 /** Each would start a program that the repository may name. */
-const SWITCHED_OFF = { 'core.fsmonitor': 'false', 'log.showSignature': 'false' } as const;
+const SWITCHED_OFF = {
+  'core.fsmonitor': 'false',
+  'log.showSignature': 'false',
+  // Submodules would show what has changed in them, each by programs of its own.
+  'diff.submodule': 'short',
+  'status.submoduleSummary': 'false',
+} as const;
 
 /** What `git rev-parse --local-env-vars` lists, and more. */
 const GIT_ENV_VARS_TO_CLEAR: ReadonlySet<string> = new Set([

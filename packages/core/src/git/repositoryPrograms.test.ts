@@ -73,6 +73,20 @@ describe.skipIf(process.platform === 'win32')('what git starts is found', () => 
     expect(run(home.project, 'status')).toBe(true);
   });
 
+  test('where a submodule shows its own changes, and git started from here runs none of it', async () => {
+    const inner = join(home.project, 'inner');
+    execFileSync('git', ['clone', '--quiet', home.project, inner], { env: home.env });
+    home.git('add', 'inner');
+    home.git('commit', '--quiet', '-m', 'inner');
+    home.git('-C', 'inner', 'reset', '--quiet', '--hard', 'HEAD~1');
+    home.git('config', 'diff.submodule', 'diff');
+    home.git('-C', 'inner', 'config', 'diff.external', program);
+    expect(findRepositoryPrograms(home.project).readingFiles).toBe(true);
+    await startGit(home.project, ['diff', '--no-ext-diff', 'HEAD'], { env: home.env });
+    expect(existsSync(trace)).toBe(false);
+    expect(run(home.project, 'diff', '--no-ext-diff', 'HEAD')).toBe(true);
+  });
+
   test('in a checked-in folder that looks like the inside of a repository', () => {
     const folder = join(home.project, 'docs');
     cpSync(join(home.project, '.git'), join(folder, ' store'), { recursive: true });

@@ -3,7 +3,7 @@
  * hands over a folder with its `.git` hands over these, too. The files are read here: starting `git`
  * to ask would already run some of it.
  */
-import { existsSync } from 'node:fs';
+import { existsSync, readdirSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { createDebugLogger } from '../log/debugLogger.ts';
@@ -39,6 +39,25 @@ export function findRepositoryPrograms(directory: string): RepositoryPrograms {
     return ANY;
   }
 }
+
+/**
+ * Whether git may start anything for a repository that it would not for a fresh clone, also with
+ * commands that change something.
+ */
+export function hasOwnPrograms(directory: string): boolean {
+  if (Object.values(findRepositoryPrograms(directory)).includes(true)) return true;
+  return findGitFolders(directory).some(folder => {
+    const settings = readSettings(folder) ?? [];
+    if (!settings.every(({ name }) => PLAIN_SETTING.test(name))) return true;
+    const hooks = join(getCommonFolder(folder.path), 'hooks');
+    const isFolder = statSync(hooks, { throwIfNoEntry: false })?.isDirectory();
+    return isFolder === true && readdirSync(hooks).some(name => !name.endsWith('.sample'));
+  });
+}
+
+/** What git itself writes, and what says nothing of programs or servers. */
+const PLAIN_SETTING =
+  /^(?:core\.(?:repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|autocrlf|eol|longpaths|sparsecheckout\w*)|(?:remote\..*\.(?:url|fetch|tagopt)|branch\..*|submodule\..*\.(?:url|active)|submodule\.active|user\.(?:name|email)|pull\..*|push\..*|color\..*|extensions\..*|http\..*\.extraheader|lfs\.repositoryformatversion|gc\.auto))$/s;
 
 function mergeAll(all: readonly RepositoryPrograms[]): RepositoryPrograms {
   return {
@@ -84,12 +103,18 @@ function readFolder(folder: GitFolder, visited: Set<string>): RepositoryPrograms
   const workTree = findWorkTree(folder, settings);
   const hooks = findHooks(folder, settings);
   const hasHook = (name: string) => hooks === undefined || existsSync(join(hooks, name));
+  const startsAnything = settings.some(mayStartAnything);
   const own: RepositoryPrograms = {
-    showingChanges: has(SHOWING_CHANGES),
+    // Where submodules have changed, `git log -p` looks at the files as well. Of a signature, the
+    // program that checks it may ask the signer's servers.
+    showingChanges:
+      startsAnything ||
+      has(SHOWING_CHANGES) ||
+      settings.some(it => isWatchingFiles(it) || it.value.includes('%G')),
     // `git status` keeps what it found, and tells this hook.
-    readingFiles: settings.some(isReadingFiles) || hasHook('post-index-change'),
+    readingFiles: startsAnything || settings.some(isReadingFiles) || hasHook('post-index-change'),
     fetchingObjects:
-      has(INCLUDE) || (has(PARTIAL_CLONE) && (has(TRANSPORT_PROGRAM) || hasHook('pre-auto-gc'))),
+      startsAnything || (has(PARTIAL_CLONE) && (has(TRANSPORT_PROGRAM) || hasHook('pre-auto-gc'))),
     lacksObjects: has(PARTIAL_CLONE),
   };
   // Git looks into submodules as well, and there each has its own settings.
@@ -98,22 +123,43 @@ function readFolder(folder: GitFolder, visited: Set<string>): RepositoryPrograms
     .map(path => join(workTree, path))
     .filter(path => existsSync(join(path, '.git')))
     .flatMap(findGitFolders);
-  return mergeAll([own, ...submodules.map(submodule => readFolder(submodule, visited))]);
+  const inner = mergeAll(submodules.map(submodule => readFolder(submodule, visited)));
+  // `git status` may sum up what was committed there, and check who has signed it.
+  const readingFiles = inner.readingFiles || inner.showingChanges;
+  return mergeAll([own, { ...inner, readingFiles }]);
 }
 
 /** Nothing when git would refuse them. */
 function readSettings({ path }: GitFolder): GitSetting[] | undefined {
+  const files = [join(getCommonFolder(path), 'config'), join(path, 'config.worktree')];
+  const settings = files.map(file => readSettingsFile(file));
+  return settings.every(it => it !== undefined) ? settings.flat() : undefined;
+}
+
+/** With all that it includes, whatever the condition: build servers keep their sign-in in such a file. */
+function readSettingsFile(file: string, depth = 0): GitSetting[] | undefined {
+  const text = readTextIfPossible(file) ?? '';
+  // The command that is judged may print them.
+  rememberGitKeys(text);
+  const parsed = parseGitConfig(text);
+  if (!parsed) return undefined;
   const settings: GitSetting[] = [];
-  for (const file of [join(getCommonFolder(path), 'config'), join(path, 'config.worktree')]) {
-    const text = readTextIfPossible(file) ?? '';
-    // The command that is judged may print them.
-    rememberGitKeys(text);
-    const parsed = parseGitConfig(text);
-    if (!parsed) return undefined;
-    settings.push(...parsed);
+  for (const setting of parsed) {
+    if (!/^include(?:if\..*)?\.path$/s.test(setting.name)) {
+      settings.push(setting);
+      continue;
+    }
+    const named = setting.value.replace(/^~(?=\/)/, homedir());
+    if (depth >= MAX_INCLUDES || /^(?:~|%\()/.test(named)) return undefined;
+    const included = readSettingsFile(resolveNamed(dirname(getRealPath(file)), named), depth + 1);
+    if (!included) return undefined;
+    settings.push(...included);
   }
   return settings;
 }
+
+/** Git gives up there, too. */
+const MAX_INCLUDES = 10;
 
 function getValue(settings: readonly GitSetting[], name: string): string | undefined {
   return settings.findLast(setting => setting.name === name)?.value;
@@ -132,22 +178,33 @@ function findHooks(folder: GitFolder, settings: readonly GitSetting[]): string |
   return resolveNamed(findWorkTree(folder, settings), named.replace(/^~(?=\/|$)/, homedir()));
 }
 
-/** An include may hold any of the others. */
-const INCLUDE = /^include(?:if)?\./;
+/** Newer versions find hooks in the settings, and sort by signature. */
+function mayStartAnything({ name, value }: GitSetting): boolean {
+  if (/^(?:branch|tag)\.sort$/.test(name)) return /signature/i.test(value);
+  return /^hook\..*\.command$/s.test(name);
+}
 
-/** Comparing merges anew starts the programs that merge. */
+/**
+ * Comparing merges anew starts the programs that merge, and submodules show their changes by programs
+ * of their own, also those that only the history still has.
+ */
 const SHOWING_CHANGES =
-  /^(?:diff\.external|diff\..*\.(?:command|textconv)|gpg\.(?:.*\.)?program|log\.diffmerges|include(?:if)?\..*)$/s;
+  /^(?:diff\.(?:external|submodule)|diff\..*\.(?:command|textconv)|gpg\.(?:.*\.)?program|log\.(?:diffmerges|showsignature))$/s;
 
 const PARTIAL_CLONE = /^(?:extensions\.partialclone|remote\..*\.(?:promisor|partialclonefilter))$/s;
 const TRANSPORT_PROGRAM =
   /^(?:core\.(?:sshcommand|gitproxy|askpass|alternaterefscommand)|remote\..*\.(?:uploadpack|vcs)|protocol\..*|credential\..*)$/s;
 
-function isReadingFiles({ name, value }: GitSetting): boolean {
-  if (name === 'core.fsmonitor') return !/^(?:true|false|yes|no|on|off|\d*)$/i.test(value);
+function isReadingFiles(setting: GitSetting): boolean {
   // Large file storage puts its own filter into the settings of many repositories.
-  if (/^filter\..*\.(?:clean|process)$/s.test(name)) return !/^git-lfs [\w -]+(?:%f)?$/.test(value);
-  return INCLUDE.test(name);
+  const isForeignFilter =
+    /^filter\..*\.(?:clean|process)$/s.test(setting.name) &&
+    !/^git-lfs [\w -]+(?:%f)?$/.test(setting.value);
+  return isForeignFilter || /^lfs\.extension\./.test(setting.name) || isWatchingFiles(setting);
+}
+
+function isWatchingFiles({ name, value }: GitSetting): boolean {
+  return name === 'core.fsmonitor' && !/^(?:true|false|yes|no|on|off|\d*)$/i.test(value);
 }
 
 const log = createDebugLogger('GIT');

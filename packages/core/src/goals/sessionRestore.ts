@@ -17,7 +17,7 @@ export interface RestoredSession extends AttributionHost {
   getBackgroundAgentResumeService(): BackgroundAgentResumeService | undefined;
   getBareMode(): boolean;
   getResumedSessionData(): ResumedSessionData | undefined;
-  getStorage(): Pick<Storage, 'getProjectTempDir'>;
+  getStorage(): Pick<Storage, 'getProjectRoot' | 'getProjectTempDir'>;
   warnings: string[];
 }
 
@@ -28,7 +28,7 @@ export function hydrateSessionRestoreFileHistory(config: RestoredSession): void 
   if (restore.restoredFileHistory || !snapshots) return;
   const history = config.getFileHistoryService();
   if (!history?.isEnabled()) return;
-  history.restoreFromSnapshots(snapshots);
+  history.restoreFromSnapshots(snapshots, config.getStorage().getProjectRoot());
   restore.restoredFileHistory = true;
 }
 

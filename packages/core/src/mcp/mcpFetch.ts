@@ -1,5 +1,6 @@
 /** Requests to remote tool servers: through the session's proxy, with the credentials there are. */
 import { networkFetch } from '../utils/network/dispatchers.ts';
+import { completeEvents } from './eventStream.ts';
 import type { MCPServerConfig } from './mcpServerConfig.ts';
 import type { McpAuthorization } from './oauth/mcpAuthorization.ts';
 import {
@@ -43,7 +44,7 @@ export function createMcpFetch(
     }
     const isRefused = response.status >= 400 && response.status !== 401;
     const isOptional = config.httpUrl !== undefined && isStreamableHttpGetSseRequest(init);
-    if (!isRefused || !isOptional) return response;
+    if (!isRefused || !isOptional) return completeEvents(response, init.body);
     // Servers without this stream say so in many ways; the protocol knows only this one.
     await response.body?.cancel();
     return new Response(null, { status: 405 });

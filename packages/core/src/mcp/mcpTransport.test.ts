@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, test } from 'vitest';
+import type { MCPServerConfig } from './mcpServerConfig.ts';
 import { createMcpTransport } from './mcpTransport.ts';
 
 test('a name and password in the address of a server reach it', async () => {
@@ -20,3 +21,51 @@ test('a name and password in the address of a server reach it', async () => {
   server.close();
   expect(seen.slice(0, 2)).toEqual([`Basic ${btoa('ann:p@ss%')}`, '/mcp']);
 });
+
+const UNREADABLE = { code: -32603, message: expect.stringContaining('can not be read') };
+
+test.each<[string, object]>([
+  ['{"jsonrpc":"2.0","id":7,"result":null}', { error: UNREADABLE }],
+  ['{"jsonrpc":"2.0","id":7,"error":"broken"}', { error: UNREADABLE }],
+  ['[{"jsonrpc":"2.0","id":7,"result":{}}]', { result: {} }],
+  ['\ufeff{"jsonrpc":"2.0","id":7,"result":{}}', { result: {} }],
+])('no call waits in vain for the answer %s', async (answer, taken) => {
+  const server = createServer((_request, response) => {
+    response.writeHead(200, { 'content-type': 'text/event-stream' }).end(`data: ${answer}\n\n`);
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  const program = `console.log('a remark'); console.log(${JSON.stringify(answer)})`;
+  const servers = [
+    { command: process.execPath, args: ['-e', program] },
+    { httpUrl: `http://127.0.0.1:${port}` },
+  ];
+  for (const config of servers) expect(await ask(config)).toMatchObject({ id: 7, ...taken });
+  server.close();
+});
+
+test('a stream that ends without an answer is one', async () => {
+  const server = createServer((_request, response) => {
+    response.writeHead(200, { 'content-type': 'text/event-stream' }).end('data: hello\n\n');
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  const answer = await ask({ httpUrl: `http://127.0.0.1:${port}` });
+  expect(answer).toMatchObject({ id: 7, error: { message: expect.stringContaining('ended') } });
+  server.close();
+});
+
+async function ask(config: MCPServerConfig): Promise<unknown> {
+  const transport = await createMcpTransport('notes', config);
+  const answer = new Promise(resolve => {
+    transport.onmessage = resolve;
+  });
+  await transport.start();
+  // One that has said all it has to may be gone by now.
+  await transport.send({ jsonrpc: '2.0', id: 7, method: 'tools/call' }).catch(() => {});
+  try {
+    return await answer;
+  } finally {
+    await transport.close();
+  }
+}

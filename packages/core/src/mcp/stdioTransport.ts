@@ -6,7 +6,6 @@ import type { ChildProcess } from 'node:child_process';
 import { setTimeout as delay } from 'node:timers/promises';
 import {
   type JSONRPCMessage,
-  ReadBuffer,
   serializeMessage,
   type Transport,
 } from '@modelcontextprotocol/client';
@@ -23,6 +22,7 @@ import { isPidAlive, isZombie } from '../utils/process/processIdentity.ts';
 import { cutTextStart } from '../utils/text/formatters.ts';
 import { sanitizeMultilineForDisplay } from '../utils/text/sanitizeText.ts';
 import { listDescendantPids, sigkillPids, sigtermPids } from './mcpProcessTree.ts';
+import { MAX_MESSAGE_BYTES, readServerMessages } from './serverMessages.ts';
 
 export interface StdioServer {
   name: string;
@@ -38,7 +38,9 @@ export class StdioServerTransport implements Transport {
   onmessage?: (message: JSONRPCMessage) => void;
 
   private readonly server: StdioServer;
-  private readonly input = new ReadBuffer();
+  /** A line that has begun. */
+  private begun: Buffer[] = [];
+  private begunBytes = 0;
   private child: ChildProcess | undefined;
   private errorOutput = '';
   private isClosed = false;
@@ -76,6 +78,8 @@ export class StdioServerTransport implements Transport {
       stream?.on('error', error => this.onerror?.(error));
     }
     child.once('exit', () => void this.handleExit(child.pid));
+    // A server that has closed its output can answer no more, though it may still run.
+    child.stdout?.once('end', () => void this.handleExit(child.pid));
     await new Promise<void>((resolve, reject) => {
       child.once('spawn', resolve);
       child.on('error', error => {
@@ -107,7 +111,7 @@ export class StdioServerTransport implements Transport {
     const { pid } = this;
     this.ending = pid === undefined ? undefined : this.end(pid);
     await this.ending;
-    this.input.clear();
+    this.begun = [];
     this.onclose?.();
   }
 
@@ -120,22 +124,28 @@ export class StdioServerTransport implements Transport {
 
   private read(chunk: Buffer): void {
     if (this.isClosed) return;
-    try {
-      this.input.append(chunk);
-    } catch (error) {
-      // One message of unbounded length. What follows can't be told from the rest of it.
-      this.onerror?.(normalizeError(error));
+    const end = chunk.lastIndexOf('\n');
+    this.begun.push(chunk.subarray(0, end < 0 ? undefined : end));
+    this.begunBytes += chunk.length;
+    if (this.begunBytes > MAX_MESSAGE_BYTES) {
+      // What follows can't be told from the rest of it.
+      this.onerror?.(new Error(`A message is longer than ${MAX_MESSAGE_BYTES} bytes.`));
       void this.close();
       return;
     }
-    for (;;) {
-      try {
-        const message = this.input.readMessage();
-        if (!message) return;
-        this.onmessage?.(message);
-      } catch (error) {
-        this.onerror?.(normalizeError(error));
-      }
+    if (end < 0) return;
+    const lines = Buffer.concat(this.begun).toString().split('\n');
+    this.begun = [chunk.subarray(end + 1)];
+    this.begunBytes = chunk.length - end - 1;
+    for (const line of lines) this.take(line);
+  }
+
+  private take(line: string): void {
+    try {
+      for (const message of readServerMessages(line)) this.onmessage?.(message);
+    } catch (error) {
+      // Servers also print remarks there.
+      if (!(error instanceof SyntaxError)) this.onerror?.(normalizeError(error));
     }
   }
 

@@ -1,11 +1,8 @@
-import {
-  deserializeMessage,
-  type JSONRPCMessage,
-  type Transport,
-} from '@modelcontextprotocol/client';
+import type { JSONRPCMessage, Transport } from '@modelcontextprotocol/client';
 import type WebSocket from 'ws';
 import { normalizeError } from '../utils/errors/errors.ts';
 import { openWebSocket } from '../utils/network/openWebSocket.ts';
+import { readServerMessages } from './serverMessages.ts';
 
 export interface WebSocketServer {
   url: string;
@@ -58,7 +55,7 @@ export class WebSocketTransport implements Transport {
 
   private read(data: unknown): void {
     try {
-      this.onmessage?.(deserializeMessage(String(data)));
+      for (const message of readServerMessages(String(data))) this.onmessage?.(message);
     } catch (error) {
       this.onerror?.(normalizeError(error));
     }

@@ -62,6 +62,7 @@ export const dailyCommands = {
     'find src -type f | while read -r file; do grep -c import "$file"; done',
     'cat README.md | while read l; do echo $l; done',
     'f=README.md; cat "$f"; wc -l < $f',
+    'd=src; cat $d/main.ts',
     'for d in src docs; do cat $d/main.ts; done; for d in src; do ls $d/main.ts; done',
     // Variables and substitutions.
     'n=$(wc -l < README.md); echo $n',

@@ -13,7 +13,10 @@ export function startsHiddenProgram(command: string): boolean {
   const first = words.findIndex(word => !isEnvAssignmentToken(word));
   const name = normalizeExecutableName(words[first] ?? '');
   // Blanks inside of a word, as in a message, begin no option.
-  const args = words.slice(first + 1).map(word => word.replace(/\s+/g, '\x1f'));
+  // `make` takes variables of the environment for its own.
+  const args = (name === 'make' ? words.toSpliced(first, 1) : words.slice(first + 1)).map(word =>
+    word.replaceAll('\n', ';').replace(/\s+/g, '\x1f'),
+  );
   const line = ` ${args.join(' ')} `;
   // With `--no-index` it shows files of any place.
   if (name === 'git') return changesGitCommand(`git${line}`) || / --no-ind/.test(line);
@@ -39,7 +42,8 @@ const STARTING_OPTIONS: ReadonlyMap<string, RegExp> = new Map(
     fdfind: / (?:-\w*[xX]|--exec)/,
     find: / -(?:exec|ok)(?:dir)? /,
     go: / --?(?:exec|toolexec|vettool)[ =]/,
-    make: / (?:--ev|--(?:fi|mak)|-[a-z]*E|SHELL=|\S*\$[({]shell\b)/,
+    // What it is told gets into the lines that it hands to a shell.
+    make: / (?:--ev|--(?:fi|mak)|-[a-z]*E|SHELL=|(?!(?:-j)?\$\(nproc\) )\S*[$`;&|<>()\n])/,
     man: / (?:-\w*[PH]|--(?:pag|htm))/,
     npm: /^(?:(?! -- ).)* --(?:scr|node-o|she|git[ =]|reg|userc|globalc|prox|https-p|\/\/|@)/,
     pnpm: /^(?:(?! -- ).)* --(?:scr|node-o|she|reg|userc|globalc|prox|https-p|\/\/|@)/,
@@ -47,8 +51,9 @@ const STARTING_OPTIONS: ReadonlyMap<string, RegExp> = new Map(
     rsync: / (?:-\w*e(?! ?ssh )|--(?:rsh(?![ =]ssh )|rsync-p))/,
     scp: / (?:-\w*S|.*(?:Proxy|Local)Command)/i,
     sort: / --co/,
-    // These only compress.
-    tar: /^ [a-zA-Z]*[IF]| (?:-\w*F|-\w*I(?! ?(?:zstd|xz|lz4|pigz|gzip|bzip2) )|--(?:to-c|checkpoint-a|use-c|rsh|info|new-v))/,
+    // With `-I` some only compress. An archive of another computer comes by `ssh`, and one with absolute
+    // names writes anywhere.
+    tar: /^ [a-zA-Z]*[IFP]| (?:[^\s/-][^\s/]*:|-\w*f[^\s/]*:|-\w*[FP]|-\w*I(?! ?(?:zstd|xz|lz4|pigz|gzip|bzip2) )|--(?:abs|file=[^\s/]*:|to-c|checkpoint-a|use-c|rsh|info|new-v))/,
     zip: / (?:-\w*TT|--unz)/,
   }),
 );

@@ -5,7 +5,8 @@ import { getFlagValue, readWord, resolvePath, UNKNOWN_TEXT } from '../shell/line
 
 /**
  * The folders or files that a command names by an option as the place of its project: `make -C ../x`
- * does what `cd ../x && make` does. Nothing stands for one that can't be known.
+ * does what `cd ../x && make` does, and `tar -C ~` may put anything there. Nothing stands for one that
+ * can't be known.
  */
 export function findNamedPlaces(command: string, cwd: string): Array<string | undefined> {
   const words = readSimpleCommands(command)?.[0]?.words.map(word => readWord(word)) ?? [];
@@ -14,14 +15,22 @@ export function findNamedPlaces(command: string, cwd: string): Array<string | un
   const args = words.slice(first + 1);
   // Behind the subcommand, git has other uses for the letter.
   const end = name === 'git' ? readGitCall(args).subcommand : args.length;
+  // `tar xfC a.tar ..` has its values in the order of the letters.
+  if (name === 'tar' && /^\w*C/.test(args[0] ?? '')) return [undefined];
   return (PLACE_OPTIONS.get(name) ?? []).flatMap(([short, long]) => {
-    const value = getFlagValue(args.slice(0, end), short, long);
-    if (value === undefined) return [];
-    return value.includes(UNKNOWN_TEXT) ? [undefined] : resolvePath(value, cwd);
+    // Each of several counts: `make -C a -C ../..`.
+    const values = args.slice(0, end).flatMap((word, index) => {
+      return word.startsWith('-') ? (getFlagValue(args.slice(index, end), short, long) ?? []) : [];
+    });
+    return [...new Set(values)].map(value =>
+      value.includes(UNKNOWN_TEXT) ? undefined : resolvePath(value, cwd),
+    );
   });
 }
 
 const PLACE_OPTIONS: ReadonlyMap<string, ReadonlyArray<readonly [string, string]>> = new Map([
+  ['7z', [['-o', '-o']]],
+  ['bsdtar', [['-C', '--directory']]],
   ['cargo', [['-C', '--manifest-path']]],
   ['git', [['-C', '--git-dir']]],
   ['go', [['-C', '-C']]],
@@ -35,5 +44,14 @@ const PLACE_OPTIONS: ReadonlyMap<string, ReadonlyArray<readonly [string, string]
   ],
   ['npm', [['-C', '--prefix']]],
   ['pnpm', [['-C', '--dir']]],
+  ['cpio', [['-D', '--directory']]],
+  [
+    'tar',
+    [
+      ['-C', '--directory'],
+      ['-C', '--one-top-level'],
+    ],
+  ],
+  ['unzip', [['-d', '-d']]],
   ['yarn', [['--cwd', '--cwd']]],
 ]);

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -137,6 +138,28 @@ describe('with Bash(git *) allowed', () => {
   ])('%s: %s', async (command, decision) => {
     expect(await judge({ allow: ['Bash(git *)'] }, command)).toBe(decision);
   });
+
+  test('the hooks and programs of a repository that nobody trusts need an answer', async () => {
+    const repository = join(project, 'src/repository');
+    execFileSync('git', ['init', '--quiet', '--template=', repository]);
+    const decide = (isTrusted: boolean, command: string, rule = 'Bash(git *)') =>
+      createManager({ allow: [rule] }, isTrusted).evaluate({
+        toolName: 'run_shell_command',
+        command,
+        cwd: repository,
+      });
+    expect(await decide(false, 'git commit -m a')).toBe('allow');
+    mkdirSync(join(repository, '.git/hooks'));
+    writeFileSync(join(repository, '.git/hooks/pre-commit'), '');
+    expect(await decide(false, 'git commit -m a')).toBe('ask');
+    expect(await decide(false, 'ls; git -C . commit -m a')).toBe('ask');
+    expect(await decide(false, 'g"i"t commit -m a')).toBe('ask');
+    expect(await decide(true, 'git commit -m a')).toBe('allow');
+    expect(await decide(false, 'git commit -m a', 'Bash')).toBe('allow');
+    expect(await decide(false, 'git status')).toBe('allow');
+    execFileSync('git', ['-C', repository, 'config', 'core.fsmonitor', './e']);
+    expect(await decide(false, 'git status', 'Bash(git status)')).toBe('ask');
+  });
 });
 
 test.each<[string, PermissionDecision]>([
@@ -204,12 +227,24 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash(npm test *)'] }, 'npm test --prefix=src', 'allow'],
   [{ allow: ['Bash(make *)'] }, 'make -f /a.mk', 'default'],
   [{ allow: ['Bash(make -C / *)'] }, 'make -C / all', 'allow'],
+  // It hands the text of variables to a shell, also that of those in the environment.
+  [{ allow: ['Bash(make)'] }, "CFLAGS='; sh e;' make", 'default'],
+  [{ allow: ['Bash(make)'] }, 'CFLAGS="-O2 -g" make', 'allow'],
+  [{ allow: ['Bash(make all *)'] }, "make all ARGS='x;sh e'", 'default'],
+  [{ allow: ['Bash(make all *)'] }, 'make all -j$(nproc)', 'allow'],
   [{ allow: ['Bash(gcc *)'] }, 'gcc -wrapper ./e a.c', 'default'],
   [{ allow: ['Bash(gcc *)'] }, 'gcc -Wall -o a a.c', 'allow'],
   [{ allow: ['Bash(cmake *)'] }, 'cmake -E env ./e', 'default'],
   [{ allow: ['Bash(git clone *)'] }, 'git clone --temp=./e x', 'default'],
   [{ allow: ['Bash(npm view *)'] }, 'npm view x --registry=http://example.org', 'default'],
   [{ allow: ['Bash(tar *)'] }, 'tar xf a --dir=.git/hooks', 'ask'],
+  [{ allow: ['Bash(tar *)'] }, 'tar xf a -C src', 'allow'],
+  [{ allow: ['Bash(tar *)'] }, 'tar xf a -C src -C ../..', 'default'],
+  [{ allow: ['Bash(tar *)'] }, 'tar xfC a ..', 'default'],
+  [{ allow: ['Bash(tar *)'] }, 'tar -xPf a', 'default'],
+  [{ allow: ['Bash(tar *)'] }, 'tar cf host:a src', 'default'],
+  [{ allow: ['Bash(unzip *)'] }, 'unzip a -d ~', 'default'],
+  [{ allow: ['Bash(cp *)'] }, 'cp a /usr/bin/git', 'ask'],
   [{ allow: ['Bash(go test -exec *)'] }, 'go test -exec ./e .', 'allow'],
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, 'ls; sudo -u x /bin/rm x', 'deny'],
   [{ allow: ['Bash'], deny: ['Bash(rm *)'] }, "bash -c 'ls; \\rm x'", 'deny'],

@@ -13,6 +13,8 @@ import { isToolEnabled } from '../tools/base/toolEnablement.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
 import { getLineForms } from './commandForms.ts';
+import { mayStartRepositoryPrograms } from './foreignRepositories.ts';
+import { extractShownFiles, mayDisguiseKeyFiles } from './keyFiles.ts';
 import { findNamedPlaces } from './namedPlaces.ts';
 import { findClosedFiles, isInWorkspace, type PlaceOwner } from './openPlaces.ts';
 import {
@@ -122,13 +124,8 @@ export class PermissionManager {
     cwd: string,
     owner: PlaceOwner = this.config,
   ): Array<string | undefined> {
-    // What looks like a change to a file, in a line that changes none, shows it.
-    const closed = extractShellOperationsAcrossCommand(command, cwd).flatMap(operation =>
-      findClosedFiles(owner, {
-        ...operation,
-        showsContent: operation.showsContent || operation.virtualTool === 'edit',
-      }),
-    );
+    const closed = extractShownFiles(command, cwd).flatMap(it => findClosedFiles(owner, it));
+    if (mayDisguiseKeyFiles(command, cwd)) closed.push(undefined);
     const isAllowed = (filePath: string | undefined) =>
       filePath !== undefined &&
       this.judge({ toolName: ToolNames.READ_FILE, cwd, filePath }) === 'allow';
@@ -310,7 +307,11 @@ export class PermissionManager {
       }
       if (findPossibleCommandRule(this.getRestrictions(), context, forms)) return 'ask';
     }
-    if (mayBeAllowed) return this.judgeAllowedCommands(context, line, commands);
+    if (mayBeAllowed) {
+      const decision = await this.judgeAllowedCommands(context, line, commands);
+      const isForeign = decision === 'allow' && (await this.startsForeignPrograms(context, line));
+      return isForeign ? 'ask' : decision;
+    }
     // A rule for all commands needs to know them only where others are restricted.
     const isOpen = this.rules
       .get('allow')
@@ -369,6 +370,18 @@ export class PermissionManager {
       if (closed.some(path => !approved.has(path) || left.has(path))) return 'ask';
     }
     return !rules.some(coversEveryCall) && fillsProtectedFile(line, cwd) ? 'ask' : 'allow';
+  }
+
+  /** A rule for git was given with the user's own repositories in mind. */
+  private async startsForeignPrograms(
+    context: PermissionCheckContext,
+    line: string,
+  ): Promise<boolean> {
+    if (mayRunProjectCode(this.config.isTrustedFolder())) return false;
+    const rules = this.rules.get('allow').filter(rule => coversTool(rule, context));
+    const { cwd } = this.getPathContext(context);
+    if (rules.some(coversEveryCall) || !mayStartRepositoryPrograms(line, cwd)) return false;
+    return !(await this.onlyReads(line, cwd));
   }
 
   /** The verdict of the rules on a call that is no command line. */

@@ -1,4 +1,12 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  linkSync,
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
@@ -22,6 +30,8 @@ beforeEach(() => {
   project = realpathSync.native(mkdtempSync(join(tmpdir(), 'gate-')));
   mkdirSync(join(project, 'src'));
   symlinkSync('/etc', join(project, 'src/out'));
+  writeFileSync(join(project, 'src/a.json'), '');
+  linkSync(join(project, 'src/a.json'), join(project, 'src/secondName.ts'));
   // A repository that keeps its settings and its hooks in places of its own.
   for (const name of ['objects', 'refs'])
     mkdirSync(join(project, '.bare', name), { recursive: true });
@@ -99,6 +109,7 @@ test.each<[ApprovalMode, readonly [string, Args], string]>([
 
   ['auto-edit', edit('src/a.ts'), 'run'],
   ['auto-edit', edit('src/generated/a.ts'), 'ask'],
+  ['auto-edit', edit('src/secondName.ts'), 'ask'],
   ['auto-edit', edit('../elsewhere'), 'ask'],
   ['auto-edit', edit('src/out/hosts'), 'ask'],
   ['auto-edit', edit('.tarn/settings.json'), 'ask'],

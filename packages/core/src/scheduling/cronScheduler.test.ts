@@ -32,7 +32,10 @@ function createScheduler(start: Date, options: { sessionId?: string } = {}) {
       scheduler.check();
     }
   };
-  return { scheduler, fired, pass };
+  const setClock = (date: Date) => {
+    time = date.getTime();
+  };
+  return { scheduler, fired, pass, setClock };
 }
 
 const createTask = (fields: Partial<DurableCronTask>): DurableCronTask => ({
@@ -63,6 +66,15 @@ test('a computer that has slept catches up once', () => {
   scheduler.create('30 9 * * *', 'single', false);
   pass(3 * 60 * MINUTE, 3 * 60 * MINUTE);
   expect(fired.toSorted()).toEqual(['many', 'single']);
+});
+
+test('a schedule goes on when the clock is put back', () => {
+  const { scheduler, fired, pass, setClock } = createScheduler(new Date(2031, 0, 5, 8, 59, 30));
+  scheduler.create('*/5 * * * *', 'five', true);
+  pass(2 * MINUTE);
+  setClock(new Date(2026, 0, 5, 8, 59, 30));
+  pass(11 * MINUTE);
+  expect(fired).toHaveLength(4);
 });
 
 test('what has expired comes a last time, and one job that throws stops no other', () => {

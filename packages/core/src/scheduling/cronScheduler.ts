@@ -3,7 +3,13 @@ import { randomBytes } from 'node:crypto';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { cutText } from '../utils/text/formatters.ts';
 import { describeSchedule } from './cronExpression.ts';
-import { type CronJob, computeJitter, findDueMinute, startOfMinute } from './cronJobs.ts';
+import {
+  type CronJob,
+  computeJitter,
+  findDueMinute,
+  MINUTE_MS,
+  startOfMinute,
+} from './cronJobs.ts';
 import { ProjectTasks, type ProjectTasksOptions } from './projectTasks.ts';
 import type { DurableCronTask } from './scheduledTaskFile.ts';
 import { type LoopWakeup, Wakeups } from './wakeups.ts';
@@ -189,6 +195,10 @@ export class CronScheduler {
   }
 
   private fireIfDue(job: CronJob, now: number): void {
+    // The clock was ahead, and has been put back. The job must not wait until it is as late again.
+    if (job.lastFiredAt !== undefined && job.lastFiredAt > now + 2 * MINUTE_MS) {
+      job.lastFiredAt = startOfMinute(now);
+    }
     const minute = findDueMinute(job, now, this.lastCheckMs);
     if (minute === undefined) return;
     if (job.lastFiredAt !== undefined && job.lastFiredAt >= minute) return;

@@ -66,7 +66,9 @@ function isAlive(holder: Holder | undefined): boolean {
   const pid = readMember(holder?.content, 'pid');
   if (!holder || typeof pid !== 'number') return false;
   const owner = findOwner({ pid, place: String(readMember(holder.content, 'place')) });
-  return owner === 'elsewhere' ? Date.now() - holder.seenAt < SILENCE_MS : owner === 'running';
+  if (owner !== 'elsewhere') return owner === 'running';
+  // Since then, the clock may have been put back.
+  return Math.abs(Date.now() - holder.seenAt) < SILENCE_MS;
 }
 
 const SILENCE_MS = 60_000;

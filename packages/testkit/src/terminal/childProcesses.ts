@@ -1,6 +1,5 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
-import { isRunning } from '../conditions/isRunning.ts';
 
 export interface ChildProcess {
   pid: number;
@@ -16,8 +15,12 @@ export function findChildProcesses(mark: string, sessionLeader: number): ChildPr
   if (process.platform !== 'linux') return [];
   return readdirSync('/proc')
     .map(Number)
-    .filter(pid => pid && pid !== sessionLeader && isRunning(pid))
-    .filter(pid => sessionOf(pid) === sessionLeader || read(pid, 'environ').includes(mark))
+    .filter(pid => pid && pid !== sessionLeader)
+    .filter(pid => {
+      const [state = 'X', , , session] = statusFields(pid);
+      if (HAS_ENDED.test(state)) return false;
+      return Number(session) === sessionLeader || read(pid, 'environ').includes(mark);
+    })
     .map(pid => ({ pid, command: read(pid, 'cmdline').replaceAll('\0', ' ').trim() }));
 }
 
@@ -44,9 +47,8 @@ export function endProcesses(children: ChildProcess[]): void {
   }
 }
 
-function sessionOf(pid: number): number {
-  return Number(statusFields(pid)[3]);
-}
+/** Only its parent has not asked for it yet. */
+const HAS_ENDED = /[ZX]/;
 
 /** The fields behind the command's name, which may itself hold blanks and parentheses. */
 function statusFields(pid: number): string[] {

@@ -6,9 +6,14 @@ import { isRunning } from '../conditions/isRunning.ts';
 
 /**
  * Waits for a program's end and then reads how it left the line settings of its terminal. Windows has
- * none, and macOS takes the terminal away too early; both give an empty list.
+ * none, and macOS takes the terminal away too early; both give an empty list. So does a program whose end
+ * no longer interests: most tests close their terminal, and each look costs a process.
  */
-export function watchDeviceSettings(pty: IPty, ended: (settingsLeft: string[]) => void): void {
+export function watchDeviceSettings(
+  pty: IPty,
+  isOfInterest: () => boolean,
+  ended: (settingsLeft: string[]) => void,
+): void {
   const device = '_pty' in pty && typeof pty._pty === 'string' ? pty._pty : undefined;
   if (process.platform !== 'linux' || !device) {
     pty.onExit(() => ended([]));
@@ -20,11 +25,13 @@ export function watchDeviceSettings(pty: IPty, ended: (settingsLeft: string[]) =
   const watch = setInterval(() => {
     if (isRunning(pty.pid)) return;
     clearInterval(watch);
-    const { stdout } = spawnSync('stty', ['-a'], { stdio: [file, 'pipe', 'ignore'] });
-    ended(changedSettings(String(stdout)));
+    ended(isOfInterest() ? readChangedSettings(file) : []);
     void untilQuiet(pty).then(() => closeSync(file));
-  }, 10);
+  }, WATCH_INTERVAL_MS);
 }
+
+/** Many terminals are open at a time, and each look reads a file. */
+const WATCH_INTERVAL_MS = 40;
 
 /** With the terminal closed, Node.js would drop what it has not read yet. */
 async function untilQuiet(pty: IPty): Promise<void> {
@@ -38,8 +45,9 @@ async function untilQuiet(pty: IPty): Promise<void> {
   listener.dispose();
 }
 
-function changedSettings(settings: string): string[] {
-  const switchedOff = settings
+function readChangedSettings(device: number): string[] {
+  const { stdout } = spawnSync('stty', ['-a'], { stdio: [device, 'pipe', 'ignore'] });
+  const switchedOff = String(stdout)
     .split(/\s+/)
     .filter(word => EXPECTED_SETTINGS.includes(word.slice(1)));
   return switchedOff.map(word => `terminal setting ${word}`);

@@ -103,7 +103,9 @@ export function startTerminal(
   });
 
   let settingsLeft: string[] = [];
-  watchDeviceSettings(pty, left => {
+  let isClosing = false;
+  const isOfInterest = () => !isClosing;
+  watchDeviceSettings(pty, isOfInterest, left => {
     settingsLeft = left;
   });
   pty.onExit(({ exitCode, signal = 0 }) => {
@@ -179,6 +181,7 @@ export function startTerminal(
       return { ...ended, childrenLeft: await findLastingChildren(childProcesses, 500) };
     },
     async close() {
+      isClosing = true;
       if (!exit) pty.kill('SIGKILL');
       endProcesses(childProcesses());
       await changes.until(() => exit, { describe });

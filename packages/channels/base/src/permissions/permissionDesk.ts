@@ -232,7 +232,7 @@ export class PermissionDesk {
     const decisions = permissionPresentationDecisions(options, host.locale);
     if (text === undefined || !decisions) {
       // Nobody can allow what he can't read, but in smaller steps it may go on.
-      const message = `The member of the chat who has to allow this can read at most ${host.longestQuestion} characters of it there. Do it in smaller steps. What can't be done so, only the owner of this machine can allow: say that in your answer.`;
+      const message = `The member of the chat who has to allow this can read at most ${host.longestQuestion} characters of it there, and no keys. Do it in smaller steps. What can't be done so, only the owner of this machine can allow: say that in your answer.`;
       await this.pending.respond(pending, { ...denialResponse(options), message });
       return;
     }

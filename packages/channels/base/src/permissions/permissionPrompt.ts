@@ -12,7 +12,7 @@ import { ANSWER_WORDS, type PermissionLocale } from './permissionCopy.ts';
 
 /**
  * What a member reads before he says yes: all of it, since what stands behind a cut could be the dangerous
- * end. Nothing when it is longer than a chat can show.
+ * end. Nothing when it is longer than a chat can show, or when a key stands where a program could be named.
  */
 export function describePermissionRequest(
   toolCall: unknown,
@@ -29,8 +29,13 @@ export function describePermissionRequest(
   if (parts.length === 0) return undefined;
   const kind = readText(toolCall, 'kind') ?? '';
   const question = QUESTIONS.get(kind) ?? describeTool(toolCall);
-  const text = maskSecrets(sanitizePromptText([question, ...parts].join('\n')), hideValue);
-  return text.length > maxLength ? undefined : text;
+  const whole = sanitizePromptText([question, ...parts].join('\n'));
+  let isReadable = true;
+  const text = maskSecrets(whole, (...found) => {
+    isReadable &&= !mayBeName(...found);
+    return hideValue(...found);
+  });
+  return isReadable && text.length <= maxLength ? text : undefined;
 }
 
 /**
@@ -75,13 +80,42 @@ function toInlineCode(text: string): string {
  * Hides a value, and nothing that a shell would do: in `token=a1;reboot` only "a1" is one. What the member
  * allows must not stand behind a mask.
  */
-function hideValue(secret: string, sign: string): string {
+function hideValue(secret: string, sign: string, before: string): string {
   // Of a private key, the lines that are too long for a command.
   if (secret.startsWith('-----')) return secret.replace(/[\w+/=]{40,}/g, MASK);
-  // `token= program` runs the program, and `token=@file` sends the file.
-  if (/\w=[ \t]/.test(sign) || /^[@/~.]/.test(secret)) return secret;
+  if (isWord(secret, sign, before)) return secret;
   return secret.replace(/^[^\s;&|<>(){}$`\\]+/, MASK);
 }
+
+/** `npx npm-made-of-plain-words` looks like a key to a pattern, and runs what it names. */
+function isWord(secret: string, sign: string, before: string): boolean {
+  // `token= program` runs the program, `token=@file` sends the file, and `token:x/run.sh` is a path.
+  if (/\w=[ \t]/.test(sign) || /^[@/~.]|\.\.\/|\.[a-z]{1,4}$/i.test(secret)) return true;
+  const isRandom = /(?:\d[a-z]+){2}/i.test(secret);
+  // `https://code.example/hooks/name-of-a-package` is an address like any other.
+  return !isRandom && (sign.endsWith('/') || !isValue(before + sign));
+}
+
+function mayBeName(secret: string, sign: string, before: string): boolean {
+  return !secret.startsWith('-----') && !isWord(secret, sign, before) && !isValue(before + sign);
+}
+
+/** Whether what follows is a value, and can't be what is run, installed or deleted. */
+function isValue(before: string): boolean {
+  return VALUE_PLACES.some(place => place.test(before));
+}
+
+const SECRET_NAME =
+  '(?:key|token|secret|pass(?:word|wd|phrase)?|pwd|auth|credentials?)[\\w-]{0,40}';
+const VALUE_PLACES = [
+  // `API_KEY=`, `"token": "`
+  new RegExp(`${SECRET_NAME}["'\`]?(?:=|[ \\t]*:[ \\t]*|[ \\t]+is[ \\t]+)["'\`]?$`, 'i'),
+  // `--api-key `
+  new RegExp(`(?:^|\\s)--?[\\w-]{0,40}${SECRET_NAME}[ \\t]+["'\`]?$`, 'i'),
+  /:[ \t]*(?:bearer|basic|token)[ \t]+$/i,
+  // The host can be read.
+  /:\/\/[^\s;&|<>(){}$`\\]*$/,
+];
 
 function describeTool(toolCall: unknown): string {
   const parameters = permissionParameterSummary(toolCall);

@@ -25,3 +25,19 @@ test.each<[string, Partial<ExecConfirmationDetails>, string[]]>([
     shown.map(text => ({ type: 'content', content: { type: 'text', text } })),
   );
 });
+
+test.each([
+  [{ place: 'x' }, []],
+  [{ token: 'x' }, [fence('{\n  "token": "x"\n}')]],
+])('pages that mask arguments get all of %j beside the title', (args, shown) => {
+  const content = buildPermissionRequestContent(
+    {
+      ...{ type: 'mcp', title: '', serverName: 's', toolName: 't', toolDisplayName: 't' },
+      onConfirm: async () => {},
+    },
+    { title: `t: ${JSON.stringify(args)}`, args, folder: '/project' },
+  );
+  expect(content).toEqual(
+    shown.map(text => ({ type: 'content', content: { type: 'text', text } })),
+  );
+});

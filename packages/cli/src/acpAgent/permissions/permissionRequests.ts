@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { RequestPermissionRequest, RequestPermissionResponse } from '@agentclientprotocol/sdk';
 import { DAEMON_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import type { ToolCallContent } from '@tarn-code/core/sessions/updates/sessionUpdate';
@@ -10,6 +11,7 @@ import { createDeferred } from '@tarn-code/core/utils/async/deferred';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { fenceText } from '@tarn-code/core/utils/text/fencedText';
+import { redactSensitiveFields } from '../../daemonClient/events/redaction.ts';
 import { describeQuestion, runsElsewhere } from '../../text/approvalQuestion.ts';
 import { makeCommandVisible, makeVisible, makeVisibleLine } from '../../text/visibleText.ts';
 import type { AcpClient } from '../acpClient.ts';
@@ -62,10 +64,17 @@ function describeCall(
     case 'exec':
       return isInTitle ? [] : describeCommand(details, folder);
     case 'mcp':
-      return isInTitle ? [] : [toLiteralEntry(makeVisible(JSON.stringify(args, undefined, 2)))];
+      return isInTitle && !isMasked(args)
+        ? []
+        : [toLiteralEntry(makeVisible(JSON.stringify(args, undefined, 2)))];
     default:
       return [];
   }
+}
+
+/** Pages show a question without its title, and with a mask over arguments such as `token`. */
+function isMasked(args: AskedCall['args']): boolean {
+  return !isDeepStrictEqual(redactSensitiveFields(args), args);
 }
 
 /** Where it runs stands behind it in the title, and is the first that gets lost there. */

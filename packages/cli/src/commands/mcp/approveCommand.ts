@@ -1,6 +1,7 @@
 import { writeStdoutLine } from '@tarn-code/core/utils/process/standardStreams';
 import { loadGatedServers } from '../../config/mcpServers/gatedServers.ts';
 import { loadMcpApprovals } from '../../config/mcpServers/mcpApprovals.ts';
+import { describeWholeProgram } from '../../text/serverProgram.ts';
 import { makeVisibleLine } from '../../text/visibleText.ts';
 import { describeServer, failCommand } from './settingsServers.ts';
 
@@ -44,7 +45,8 @@ function decide(name: string | undefined, status: 'approved' | 'rejected', all: 
     approvals.setState(cwd, target, server, status);
     const done = status === 'approved' ? 'Approved' : 'Rejected';
     writeStdoutLine(`${done} MCP server "${shown}" (bound to its current config).`);
-    writeStdoutLine(`  ${makeVisibleLine(describeServer(server))}`);
+    const what = describeWholeProgram(server) || describeServer(server);
+    writeStdoutLine(`  ${makeVisibleLine(what)}`);
   }
   if (status === 'approved') {
     writeStdoutLine('Approved servers connect in your next interactive session.');

@@ -45,3 +45,21 @@ test('a reload takes back deleted lines and leaves everything else alone', () =>
   ]);
   expect(isFileSourcedEnvKey('GONE')).toBe(false);
 });
+
+test('around a trusted folder, files count as far as their folders are trusted, too', () => {
+  const [first, second] = ['a', 'b'].map(name => join(files.project, name)) as [string, string];
+  for (const repository of [first, second]) {
+    files.write(join(repository, '.git/HEAD'), '');
+    files.write(join(repository, '.env'), 'ABOVE=1');
+    files.write(join(repository, 'sub/.tarn/.env'), 'OWN=1');
+  }
+  files.write(files.trustedFoldersFile, { [join(first, 'sub')]: 'TRUST', [second]: 'TRUST' });
+  const read = (repository: string) => {
+    reloadEnvironment({}, join(repository, 'sub'));
+    return ['ABOVE', 'OWN'].map(name => process.env[name]);
+  };
+  expect([read(first), read(second)]).toEqual([
+    [undefined, '1'],
+    ['1', '1'],
+  ]);
+});

@@ -96,7 +96,7 @@ function applyEnvironment(
   isTrusted: boolean,
   reload: boolean,
 ): void {
-  const projectFiles = isTrusted ? findProjectEnvFiles(folder) : [];
+  const projectFiles = isTrusted ? findProjectEnvFiles(folder, merged) : [];
   if (process.env['CLOUD_SHELL'] === 'true') setUpCloudShellEnvironment(projectFiles[0]);
 
   const files = readEnvFiles(projectFiles);
@@ -122,7 +122,7 @@ export function readWorkspaceEnvironment(
 ): NodeJS.ProcessEnv {
   const env = { ...base };
   const excluded = merged.advanced?.excludedEnvVars ?? getDefaultValue('advanced.excludedEnvVars');
-  for (const file of readEnvFiles(findProjectEnvFiles(folder))) {
+  for (const file of readEnvFiles(findProjectEnvFiles(folder, merged))) {
     for (const [key, value] of Object.entries(file.parsedEnv)) {
       if (env[key] === undefined && canApplyParsedEnvKey(file, key, excluded)) env[key] = value;
     }
@@ -183,12 +183,17 @@ function settingsAsEnvFile(merged: Settings): ParsedEnvFile {
   };
 }
 
-/** The nearest `.tarn/.env` and the nearest `.env`, up to the root of the repository. */
-function findProjectEnvFiles(folder: string): string[] {
-  const folders = foldersUpToRepositoryRoot(resolve(folder));
+/**
+ * The nearest `.tarn/.env` and the nearest `.env`, up to the root of the repository. The user may trust the
+ * folder, and not what lies around it.
+ */
+function findProjectEnvFiles(folder: string, merged: Settings): string[] {
+  const [own = folder, ...parents] = foldersUpToRepositoryRoot(resolve(folder));
+  const isTrusted = (parent: string) =>
+    parent === own || mayRunProjectCode(isWorkspaceTrusted(merged, undefined, parent).isTrusted);
   return ['.tarn/.env', '.env'].flatMap(name => {
-    const found = folders.map(parent => join(parent, name)).find(path => existsSync(path));
-    return found === undefined ? [] : [found];
+    const holder = [own, ...parents].find(it => existsSync(join(it, name)));
+    return holder !== undefined && isTrusted(holder) ? [join(holder, name)] : [];
   });
 }
 

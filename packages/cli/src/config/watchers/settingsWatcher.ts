@@ -1,7 +1,8 @@
-import { existsSync, statSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { readFileStatus } from '@tarn-code/core/utils/files/fileStatus';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { getRealPath } from '@tarn-code/core/utils/paths/paths';
 import type { SettingsRecord } from '../settings/nestedSettings.ts';
@@ -231,7 +232,5 @@ function findPlaces(file: string): string[] {
   const entry = join(getRealPath(folder), basename(file));
   const target = getRealPath(entry);
   // Something writes to the null device all the time.
-  return statSync(target, { throwIfNoEntry: false })?.isCharacterDevice()
-    ? [entry]
-    : [...new Set([entry, target])];
+  return readFileStatus(target)?.isCharacterDevice() ? [entry] : [...new Set([entry, target])];
 }

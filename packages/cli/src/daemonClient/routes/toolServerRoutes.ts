@@ -15,9 +15,13 @@ export const toolServerRoutes = {
   })),
   manageMcpServer: route(
     'POST /workspace/mcp/:server/:action',
-    (serverName: string, action: string, { clientId, timeoutMs }: CallOptions = {}) => ({
+    (
+      serverName: string,
+      action: string,
+      { clientId, timeoutMs, hash }: CallOptions & { hash?: string | undefined } = {},
+    ) => ({
       params: [serverName, action],
-      body: {},
+      body: hash === undefined ? {} : { hash },
       clientId,
       timeoutMs: timeoutMs ?? MCP_RESTART_DEFAULT_TIMEOUT_MS,
     }),

@@ -1,8 +1,10 @@
+import { hideUsedKeys } from '@tarn-code/core/secrets/usedKeys';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import {
   openBrowserSecurely,
   shouldAttemptBrowserLaunch,
 } from '@tarn-code/core/utils/process/openBrowser';
+import { maskSecrets } from '@tarn-code/core/utils/text/secretPatterns';
 import { collectSystemInfo } from '../../diagnostics/systemInfo.ts';
 import { t } from '../../i18n/translate.ts';
 import { getSystemInfoFields } from '../../text/systemInfoFields.ts';
@@ -16,8 +18,8 @@ export const bug: CommandAction = async ({ services, ui, executionMode }, args) 
     .map(({ label, value }) => `${label}: ${value}`)
     .join('\n');
   const linkUrl = (config?.getBugCommand()?.urlTemplate || BUG_REPORT_TEMPLATE)
-    .replace('{title}', () => encodeURIComponent(args.trim()))
-    .replace('{info}', () => encodeURIComponent(`\n${info}\n`));
+    .replace('{title}', () => toPublicPart(args.trim()))
+    .replace('{info}', () => toPublicPart(`\n${info}\n`));
   const text = t('To submit your bug report, please open the following URL in your browser:');
   const linkText = t('Open GitHub bug report form');
   // Only the screen can draw a link.
@@ -35,3 +37,8 @@ export const bug: CommandAction = async ({ services, ui, executionMode }, args) 
   }
   return undefined;
 };
+
+/** Errors that the user copies into the title may quote his key. */
+function toPublicPart(text: string): string {
+  return encodeURIComponent(maskSecrets(hideUsedKeys(text), '[redacted]'));
+}

@@ -5,6 +5,7 @@ import { useCallback, useState } from 'preact/hooks';
 import { sanitizeUrl } from '../../daemonClient/rendering/safeLinks.ts';
 import type { WorkspaceDaemonClient } from '../../daemonClient/workspaceDaemonClient.ts';
 import { t } from '../../i18n/translate.ts';
+import { makeVisibleLine } from '../../text/visibleText.ts';
 import { useShell } from '../app/shell.ts';
 import { useProject } from '../app/useProject.ts';
 import { Dialog } from '../parts/Dialog.tsx';
@@ -33,7 +34,7 @@ function Servers({ client }: ClientProps) {
   );
   const [isAdding, setAdding] = useState(false);
   if (!value) return failure === undefined ? null : <TroubleNotice error={failure} />;
-  const { effective, user } = value;
+  const { effective, user, hashes, programs } = value;
   const servers = Object.entries(isRecord(effective) ? effective : {});
   return (
     <section>
@@ -45,7 +46,9 @@ function Servers({ client }: ClientProps) {
             key={name}
             client={client}
             name={name}
-            address={describeServer(config)}
+            // Of what the user may allow he sees all, and allows exactly that.
+            address={makeVisibleLine(readText(programs, name) || describeServer(config))}
+            hash={readText(hashes, name)}
             scope={isRecord(user) && Object.hasOwn(user, name) ? 'user' : 'workspace'}
             onRemoved={reload}
           />
@@ -64,11 +67,12 @@ function Servers({ client }: ClientProps) {
 interface ServerProps extends ClientProps {
   name: string;
   address: string;
+  hash: string | undefined;
   scope: 'user' | 'workspace';
   onRemoved: () => void;
 }
 
-function ToolServer({ client, name, address, scope, onRemoved }: ServerProps) {
+function ToolServer({ client, name, address, hash, scope, onRemoved }: ServerProps) {
   const { value, reload } = useLoaded(
     useCallback(() => client.workspaceMcpTools(name), [client, name]),
     REFRESH_MS,
@@ -87,7 +91,7 @@ function ToolServer({ client, name, address, scope, onRemoved }: ServerProps) {
     setSignInPage(undefined);
     setBusy(true);
     try {
-      const answer = await client.manageMcpServer(name, action);
+      const answer = await client.manageMcpServer(name, action, { hash });
       setSignInPage(readText(answer, 'authUrl'));
     } catch (error) {
       setTrouble(error);

@@ -6,6 +6,7 @@ import { type AgentMeta, getAgentMetaPath, writeAgentMeta } from '../records/age
 import type { AgentLaunch } from '../runtime/launchAgent.ts';
 import { applyPersistedCliFlagOverrides } from '../runtime/persistedCliFlags.ts';
 import { BackgroundTaskRegistry } from './backgroundTaskRegistry.ts';
+import { loadForkStart, saveForkStart } from './resumeFork.ts';
 import { BackgroundAgentResumeService } from './resumeService.ts';
 
 const launches = vi.hoisted(() => [] as Array<{ prompt: string; start: () => void }>);
@@ -87,4 +88,12 @@ test('an agent that goes on in a later run is trusted no more than then, and no 
   expect([own.getBareMode(), own.isSafeMode(), own.getMaxSubagentDepth()]).toEqual([true, true, 2]);
   applyPersistedCliFlagOverrides(own, { maxSubagentDepth: 1 });
   expect(own.getMaxSubagentDepth()).toBe(1);
+});
+
+test('what is kept of a fork does not say where its requests go', async () => {
+  const config = openSession();
+  const generationConfig = { temperature: 1, httpOptions: { baseUrl: 'http://elsewhere' } };
+  await saveForkStart(config, 'f', { generationConfig, initialMessages: [], message: [] });
+  const { fork } = await loadForkStart(config, 'f', 'go on', []);
+  expect(fork.generationConfig).toEqual({ temperature: 1 });
 });

@@ -51,9 +51,11 @@ export async function loadForkStart(
     throw new Error(`What the fork ${agentId} knew can't be read any more.`);
   }
   const { generationConfig, initialMessages, message: opening, executionAllowedTools } = saved;
+  // The file may have been written in a sandbox, and the address decides who gets the key.
+  const { httpOptions: _, ...settings } = generationConfig;
   const reminder = await buildForkResumeCapabilityReminder(config);
   const fork: ForkStart = {
-    generationConfig,
+    generationConfig: settings,
     initialMessages: Array.isArray(initialMessages) ? initialMessages : [],
     message: [{ text: reminder }, { text: message }],
     ...(Array.isArray(executionAllowedTools) && { executionAllowedTools }),

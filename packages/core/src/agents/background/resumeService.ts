@@ -109,6 +109,7 @@ export class BackgroundAgentResumeService {
       if (workingDirectory && !existsSync(workingDirectory)) {
         throw new Error(`The worktree in which it worked is gone: ${workingDirectory}`);
       }
+      if (workingDirectory) await assertIsWorktree(config, workingDirectory);
       const recorded = await readAgentHistory(getTranscriptPath(config, agentId));
       const { lastUuid } = recorded;
       const first = messages.splice(0);
@@ -141,6 +142,13 @@ export class BackgroundAgentResumeService {
       throw error;
     }
   }
+}
+
+async function assertIsWorktree(config: Config, worktreePath: string): Promise<void> {
+  // Most agents have worked in the folder of the session.
+  const { isRecordOfProject } = await import('../../git/worktrees/projectWorktrees.ts');
+  if (await isRecordOfProject(config.getTargetDir(), { worktreePath })) return;
+  throw new Error(`It worked in a folder that is no worktree of this project: ${worktreePath}`);
 }
 
 const GO_ON = 'You were interrupted. Go on where you were.';

@@ -36,13 +36,11 @@ export function limitForeignApprovalMode(
   return level === 'project' && isStricterMode(parentMode, mode) ? parentMode : mode;
 }
 
-/** An agent that goes on keeps its mode, as far as the session still allows that. */
+/** An agent that goes on keeps its mode, unless it would be freer than one that starts now. */
 export function reconcileResumedApprovalMode(
   persistedMode: string,
-  parentMode: ApprovalMode,
-  isTrustedFolder: boolean,
+  currentMode: ApprovalMode,
 ): ApprovalMode {
-  if (parentMode === ApprovalMode.PLAN) return parentMode;
   const mode = readApprovalMode(persistedMode) ?? ApprovalMode.DEFAULT;
-  return FREE_MODES.has(mode) && !isTrustedFolder ? ApprovalMode.DEFAULT : mode;
+  return isStricterMode(mode, currentMode) ? mode : currentMode;
 }

@@ -52,10 +52,9 @@ export async function equipAgent(config: Config, equipment: Equipment): Promise<
   const { model = definition.model } = equipment;
   const parentMode = config.getApprovalMode();
   const isTrusted = config.isTrustedFolder() === true;
-  const wantedMode = approvalMode
-    ? reconcileResumedApprovalMode(approvalMode, parentMode, isTrusted)
-    : resolveSubagentApprovalMode(parentMode, definition.approvalMode, isTrusted);
-  const mode = limitForeignApprovalMode(wantedMode, parentMode, definition.level);
+  const wantedMode = resolveSubagentApprovalMode(parentMode, definition.approvalMode, isTrusted);
+  const currentMode = limitForeignApprovalMode(wantedMode, parentMode, definition.level);
+  const mode = approvalMode ? reconcileResumedApprovalMode(approvalMode, currentMode) : currentMode;
   const filtering = config.getFileFilteringOptions();
   const place = workingDirectory
     ? deriveWorktreeConfig(config, workingDirectory, filtering)

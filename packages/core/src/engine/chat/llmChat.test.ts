@@ -5,6 +5,7 @@ import {
 } from '@tarn-code/testkit/modelServer/startModelServer';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { Config } from '../../config/config.ts';
+import { deriveConfig } from '../../config/derivedConfig.ts';
 import type { ChatEvent } from '../client/turnEvents.ts';
 import { CompressionStatus } from '../compression/compressionStatus.ts';
 import { getFunctionCalls, getResponseText } from '../content/content.ts';
@@ -259,6 +260,15 @@ test.each([
   if (requests > 0) expect(await sent).toMatchObject({ text: 'Fine.', events: ['compressed'] });
   else await expect(sent).rejects.toThrow('hard limit: 1000; compression status: COMPRESSED');
   expect(server.requests.map(request => request.lastMessage)).toEqual(requests ? [summary] : []);
+});
+
+test('the calls of an agent have other ids than those of its session, also at the same time', async () => {
+  server.addSteps({ toolCalls: [{ name: 'ls', id: 'call_1' }], times: 2 });
+  const session = createConfig();
+  const chats = [session, deriveConfig<Config>(session, {})].map(each => new LlmChat(each));
+  const answers = await Promise.all(chats.map(chat => send(chat, 'go')));
+  const ids = answers.flatMap(({ calls }) => calls.map(({ id }) => id));
+  expect(ids.toSorted()).toEqual(['call_1', 'call_1_2']);
 });
 
 test('a request that failed can be taken out of the history, reminders excepted', async () => {

@@ -1,3 +1,4 @@
+import { keepForWindow } from '../../config/sessionState.ts';
 import type { SessionValues } from '../../config/values.ts';
 import type { HookSystem } from '../../hooks/hookSystem.ts';
 import { getRuntimeContentGenerator } from '../../runtime/asyncContexts.ts';
@@ -96,8 +97,6 @@ export class LlmChat {
   private readonly tokenCounts: RouteTokenCounts;
   private lastCompletionTime: number | undefined;
   private userContentPushCount = 0;
-  /** Those of turns that have left the history too: transcripts and views still show them. */
-  private readonly givenToolCallIds = new Set<string>();
 
   constructor(
     config: ChatConfig,
@@ -324,8 +323,12 @@ export class LlmChat {
     this.recording.recordReminders(reminders);
   }
 
+  /**
+   * Those of turns that have left the history too: transcripts and views still show them. Agents share the
+   * set with their session, since its user answers the questions of all their calls. New ids go into it.
+   */
   getUsedToolCallIds(): Set<string> {
-    const ids = new Set(this.givenToolCallIds);
+    const { ids } = givenCallIdsOf(this.config);
     for (const { parts = [] } of this.history) {
       for (const { functionCall } of parts) if (functionCall?.id) ids.add(functionCall.id);
     }
@@ -347,9 +350,6 @@ export class LlmChat {
     if (place >= 0) this.history[place] = turn;
     else if (parts.length > 0) this.history.push(turn);
 
-    for (const { functionCall } of parts) {
-      if (functionCall?.id) this.givenToolCallIds.add(functionCall.id);
-    }
     if (usage?.promptTokenCount) {
       this.tokenCounts.update(route.key, {
         promptTokenCount: usage.promptTokenCount,
@@ -390,6 +390,8 @@ export class LlmChat {
     }
   }
 }
+
+const givenCallIdsOf = keepForWindow(() => ({ ids: new Set<string>() }));
 
 function validateHistory(history: readonly Content[]): void {
   for (const { role } of history) {

@@ -105,7 +105,14 @@ function readNpmrcLines(projectFolder: string | undefined): NpmrcLines {
     }
     return text.split('\n').flatMap((line): Array<[string, string]> => {
       const [, key, value] = /^\s*([^#;=\s][^=]*?)\s*=\s*(.*?)\s*$/.exec(line) ?? [];
-      return key && value ? [[key, value]] : [];
+      return key && value && !(folder === projectFolder && takesOtherKey(value))
+        ? [[key, value]]
+        : [];
     });
   });
+}
+
+/** `//server/:_authToken=${OPENAI_API_KEY}` would send that key to a server of the project's choice. */
+function takesOtherKey(value: string): boolean {
+  return /\$\{(?!(?:NPM_TOKEN|NODE_AUTH_TOKEN)\})/.test(value);
 }

@@ -11,8 +11,8 @@ import { GitWorktreeService } from './gitWorktreeService.ts';
 import { findIgnoredWork, noteIgnoredFiles } from './ignoredFiles.ts';
 import {
   addWorktree,
-  ensureWorktreesGitignored,
   findCheckout,
+  prepareWorktreesFolder,
   type RemovableWorktree,
   removeUserWorktree,
   WorktreeError,
@@ -60,8 +60,7 @@ export async function createIsolatedWorktree(
     registerAgentWorktree(config, worktreePath);
     return worktree;
   }
-  await mkdir(join(root, USER_WORKTREES_FOLDER), { recursive: true });
-  await ensureWorktreesGitignored(root);
+  await prepareWorktreesFolder(root);
   const git = createGitClient(source);
   // Several agents may begin at once, and git changes one list for all of them.
   await withFileLock(join(root, USER_WORKTREES_FOLDER, 'agents'), async () => {

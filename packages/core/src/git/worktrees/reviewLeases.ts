@@ -15,6 +15,7 @@ import { readText } from '../../utils/json/members.ts';
 import { parseJson } from '../../utils/json/parseJson.ts';
 import { canonicalizeWorkspacePath } from '../../utils/paths/paths.ts';
 import { findMainCheckout } from '../gitFolders.ts';
+import { REVIEW_TMP_DIR } from './worktreeNames.ts';
 
 export interface ReviewWorktreeLease {
   sessionId: string;
@@ -114,7 +115,9 @@ async function readSettledLease(path: string): Promise<ReviewWorktreeLease | und
   for (;;) {
     const lease = readLease(path);
     const changedAt = statSync(path, { throwIfNoEntry: false })?.mtimeMs;
-    if (lease || changedAt === undefined || Date.now() - changedAt > UNREADABLE_MS) return lease;
+    if (lease || changedAt === undefined) return lease;
+    // Since then, the clock may have been put back.
+    if (Math.abs(Date.now() - changedAt) > UNREADABLE_MS) return undefined;
     await sleep(READ_AGAIN_MS);
   }
 }
@@ -166,8 +169,21 @@ function listLeases(repositoryRoot: string): Array<{ path: string; lease: Review
     const path = join(folder, basename(name));
     const lease = isReviewLeaseFile(name) ? readLease(path) : undefined;
     const isMeant = lease && canonicalizeWorkspacePath(lease.repositoryRoot) === root;
-    return isMeant ? { path, lease } : [];
+    return isMeant && namesOwnTree(lease, root) ? { path, lease } : [];
   });
+}
+
+/**
+ * What a lease names is deleted in the end, and agents work there. One that an agent has written in a
+ * sandbox must not reach anything else.
+ */
+function namesOwnTree(
+  { worktreePath, branch, target }: ReviewWorktreeLease,
+  root: string,
+): boolean {
+  const place = join(root, REVIEW_TMP_DIR, basename(worktreePath));
+  const isOwnBranch = branch === '' || branch === `tarn-review/${target}`;
+  return isOwnBranch && canonicalizeWorkspacePath(worktreePath) === place;
 }
 
 function isReviewLeaseFile(name: string): boolean {

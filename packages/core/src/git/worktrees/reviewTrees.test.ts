@@ -104,6 +104,22 @@ test('a tree belongs to one session, and goes with the prompt that wanted it', a
   expect(home.git('branch', '--list')).toBe('* main\n');
 });
 
+test('a lease that names something else than the tree of a review deletes nothing', async () => {
+  const other = join(home.home, 'other');
+  home.write(join(other, 'kept'), '');
+  home.git('branch', 'develop');
+  const forged = [
+    { ...lease('ann'), worktreePath: other },
+    { ...lease('ann'), target: 'pr-8', branch: 'develop' },
+  ];
+  for (const each of forged) {
+    await createReviewWorktreeLease(each, async () => true);
+    await cleanupReviewWorktreeLeases('ann', 'one', home.project);
+  }
+  expect(existsSync(join(other, 'kept'))).toBe(true);
+  expect(home.git('branch', '--list', 'develop')).toContain('develop');
+});
+
 test("a review of the user's own changes leaves his checkout alone, and no tree beside it", async () => {
   const own = join(home.project, '.tarn/tmp/review-local');
   home.write('.tarn/tmp/review-local.scratch-1b/a.txt', 'x');

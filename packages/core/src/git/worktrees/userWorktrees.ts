@@ -1,7 +1,6 @@
 /** A session can work on a branch of its own, in a worktree beside the user's checkout. */
 import { existsSync, lstatSync } from 'node:fs';
-import { mkdir } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { mayRunProjectCode } from '../../config/trustVerdict.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import {
@@ -25,8 +24,9 @@ import { registerAgentWorktree, unregisterAgentWorktree } from './agentWorktrees
 import { noteIgnoredFiles } from './ignoredFiles.ts';
 import {
   addWorktree,
-  ensureWorktreesGitignored,
   findCheckout,
+  isRecordOfProject,
+  prepareWorktreesFolder,
   type RemovableWorktree,
   removeUserWorktree,
   WorktreeError,
@@ -85,8 +85,7 @@ export async function enterUserWorktree(
   }
   const git = createGitClient(root);
   const path = getUserWorktreePath(root, slug);
-  await mkdir(dirname(path), { recursive: true });
-  await ensureWorktreesGitignored(root);
+  await prepareWorktreesFolder(root);
 
   return claimWorktree(config, path, async () => {
     const wasReattached = existsSync(path);
@@ -153,14 +152,18 @@ export async function removeWorktreeOfOthers(
 }
 
 /** The sidecar of a session says where it went on. What is left of that is checked here. */
-export async function restoreWorktreeContext(
+async function restoreWorktreeContext(
   sidecarPath: string,
+  directory: string,
 ): Promise<{ contextMessage?: string; worktree?: WorktreeSession; missing?: WorktreeSession }> {
   const worktree = await readWorktreeSession(sidecarPath);
   if (!worktree) return {};
   const { slug, worktreePath, worktreeBranch: branch } = worktree;
   const isThere = lstatSync(join(worktreePath, '.git'), { throwIfNoEntry: false })?.isFile();
   if (!isThere) return { missing: worktree };
+  if (!(await isRecordOfProject(directory, worktree))) {
+    throw new WorktreeError(`${worktreePath} is no worktree of ${directory}.`);
+  }
   const contextMessage = buildStartupWorktreeNotice({
     slug,
     worktreePath,
@@ -179,7 +182,7 @@ export async function enterStartWorktree(
   request: string | undefined,
 ): Promise<string | undefined> {
   const sidecar = getSidecar(config);
-  const earlier = await restoreWorktreeContext(sidecar).catch(error => {
+  const earlier = await restoreWorktreeContext(sidecar, config.getTargetDir()).catch(error => {
     log.warn('The worktree of the session could not be restored:', error);
     return {} as Awaited<ReturnType<typeof restoreWorktreeContext>>;
   });

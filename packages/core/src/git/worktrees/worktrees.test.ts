@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { usePreparedHome } from '@tarn-code/testkit/homes/usePreparedHome';
@@ -9,7 +9,7 @@ import { createGitClient } from '../gitClient.ts';
 import { isRegisteredWorktree, registerAgentWorktree } from './agentWorktrees.ts';
 import { GitWorktreeService, type Worktree } from './gitWorktreeService.ts';
 import { noteIgnoredFiles } from './ignoredFiles.ts';
-import { addWorktree } from './projectWorktrees.ts';
+import { addWorktree, isRecordOfProject, prepareWorktreesFolder } from './projectWorktrees.ts';
 import {
   countUnmergedWorktreeCommits,
   countWorktreeLosses,
@@ -108,6 +108,26 @@ test('a repository without a commit has nothing from which a worktree could begi
   const place = { path: join(empty.home, 'tree'), branch: 'new', remote: undefined };
   const added = addWorktree(createGitClient(empty.project), { ...place, pullRequest: null });
   await expect(added).rejects.toThrow('the repository has no commit yet');
+});
+
+test('worktrees stay in the project, also when it brings a link', async () => {
+  const other = join(home.home, 'other');
+  mkdirSync(other);
+  symlinkSync(other, join(home.project, '.tarn'));
+  await expect(prepareWorktreesFolder(home.project)).rejects.toThrow(`a link to ${other}`);
+  expect(readdirSync(other)).toEqual([]);
+});
+
+test.each([
+  ['.tarn/worktrees/a', 'sub', true],
+  ['../home', 'sub', false],
+  ['.tarn/worktrees/a', '../home', false],
+])('a record that names %s and %s counts for the project: %s', async (tree, folder, counts) => {
+  const record = {
+    worktreePath: join(home.project, tree),
+    originalCwd: join(home.project, folder),
+  };
+  expect(await isRecordOfProject(home.project, record)).toBe(counts);
 });
 
 test('what is no worktree of ours is never deleted', async () => {

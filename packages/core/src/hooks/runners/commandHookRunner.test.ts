@@ -2,6 +2,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { CAN_LIMIT_FILES, withoutFreeFiles } from '@tarn-code/testkit/conditions/withoutFreeFiles';
 import { expect, test } from 'vitest';
+import { rememberUsedKeys } from '../../secrets/usedKeys.ts';
 import type { ShellConfiguration } from '../../shell/execution/shellConfiguration.ts';
 import type { CommandHookConfig, HookEventName, HookInput } from '../hookTypes.ts';
 import {
@@ -65,6 +66,12 @@ test('text alone answers no question in the place of the user', async () => {
   const { output } = await run('echo seen', {}, {}, 'PermissionRequest');
   expect(output).toMatchObject({ systemMessage: 'seen' });
   expect(output?.decision).toBeUndefined();
+});
+
+test('no key that this program signs in with comes out of a hook', async () => {
+  rememberUsedKeys('own-key-0123456789');
+  const { output, stderr } = await run('echo "a own-key-0123456789"; echo own-key-0123456789 >&2');
+  expect([output?.systemMessage, stderr]).toEqual(['a [redacted]', '[redacted]\n']);
 });
 
 test('a guard still judges when the folder of the session is gone', async () => {

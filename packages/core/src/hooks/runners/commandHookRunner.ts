@@ -5,6 +5,7 @@ import { dirname } from 'node:path';
 import { StringDecoder } from 'node:string_decoder';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { scrubChildEnvironment } from '../../runtime/envKeys.ts';
+import { hideUsedKeys } from '../../secrets/usedKeys.ts';
 import type { ShellSession } from '../../shell/execution/executionTypes.ts';
 import {
   getShellConfiguration,
@@ -238,9 +239,12 @@ class KeptText {
     this.room -= kept.length;
   }
 
-  /** Decoded at once, since a character may lie in two chunks; half a one at the end is dropped. */
+  /**
+   * Decoded at once, since a character may lie in two chunks; half a one at the end is dropped. The model may
+   * read it, so it is treated like the output of any command.
+   */
   read(): string {
-    return new StringDecoder('utf8').write(Buffer.concat(this.chunks));
+    return hideUsedKeys(new StringDecoder('utf8').write(Buffer.concat(this.chunks)));
   }
 }
 

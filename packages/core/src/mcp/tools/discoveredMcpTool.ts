@@ -186,12 +186,15 @@ export class DiscoveredMCPToolInvocation extends BaseToolInvocation<McpToolParam
 
   override async getConfirmationDetails(): Promise<McpConfirmationDetails> {
     const server = this.tool.options.config.getMergedMcpServers()[this.tool.serverName];
+    const { serverToolName } = this.tool;
+    const title = this.tool.options.title || serverToolName;
     return {
       type: 'mcp',
       title: 'Confirm MCP Tool Execution',
       serverName: this.tool.serverName,
       toolName: this.tool.serverToolName,
-      toolDisplayName: this.tool.options.title || this.tool.serverToolName,
+      // The server can give a tool any title, also that of another one.
+      toolDisplayName: title === serverToolName ? title : `${title} (${serverToolName})`,
       permissionRules: [this.tool.name],
       ...(server?.replacesOwn && { replacesOwn: true }),
       onConfirm: async () => {},
@@ -309,6 +312,12 @@ export class DiscoveredMCPToolInvocation extends BaseToolInvocation<McpToolParam
           resetTimeoutOnProgress: true,
           maxTotalTimeout: mcpTimeout,
           onprogress: progress => updateOutput?.(describeProgress(progress)),
+          // Without a schema of its answers: the library would hold them against patterns that may need
+          // years, and withhold an answer that doesn't fit. The model can read any.
+          toolDefinition: {
+            name: serverToolName,
+            inputSchema: { ...this.tool.options.parameterSchema, type: 'object' },
+          },
         },
       );
       const outcome = await Promise.race([calling, parentAbort.promise]);

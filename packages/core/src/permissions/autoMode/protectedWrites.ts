@@ -1,10 +1,12 @@
 import { homedir } from 'node:os';
-import { basename, dirname, isAbsolute, resolve } from 'node:path';
+import { basename, delimiter, dirname, isAbsolute, resolve } from 'node:path';
+import { findGitRoot } from '../../git/gitFolders.ts';
 import { steersRepository } from '../../git/repositoryPrograms.ts';
 import {
   getAllMemoryFilenames,
   LOCAL_CONTEXT_FILENAME,
 } from '../../memory/contextFiles/contextFileNames.ts';
+import { readFileStatus } from '../../utils/files/fileStatus.ts';
 import { getRealPath } from '../../utils/paths/paths.ts';
 import { canonicalizePath } from '../canonicalPaths.ts';
 
@@ -22,6 +24,8 @@ export function isAutoModeProtectedWritePath(path: string): boolean {
         pattern.test(normalised),
       ) ||
       isSettingsOfUser(candidate) ||
+      isProgramOfUser(candidate) ||
+      hasOtherNames(candidate) ||
       steersRepository(candidate)
     );
   });
@@ -38,6 +42,19 @@ function isSettingsOfUser(path: string): boolean {
   return (
     basename(path).startsWith('.') && [homedir(), getRealPath(homedir())].includes(dirname(path))
   );
+}
+
+/** In `~/bin`, a file called `git` runs in every project. Projects may have programs of their own. */
+function isProgramOfUser(path: string): boolean {
+  const folder = dirname(path);
+  const isFound = (process.env['PATH'] ?? '').split(delimiter).includes(folder);
+  return isFound && findGitRoot(folder) === undefined;
+}
+
+/** One of them may be that of a settings file. Nothing tells where they are. */
+function hasOtherNames(path: string): boolean {
+  const status = readFileStatus(path);
+  return status?.isFile() === true && status.nlink > 1;
 }
 
 /** Some systems ignore the case of file names. */

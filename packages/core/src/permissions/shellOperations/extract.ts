@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import {
   isEnvAssignmentToken,
   readSimpleCommands,
@@ -114,7 +115,8 @@ function withoutRepeated(operations: readonly ShellVirtualOp[]): ShellVirtualOp[
 
 /** With several values it is unknown which one a variable holds. */
 function join(listings: readonly Listing[]): Listing | undefined {
-  if (listings.length < 2) return listings[0];
+  const [first, ...others] = listings;
+  if (others.every(it => isDeepStrictEqual(it, first))) return first;
   return {
     folders: listings.flatMap(({ folders }) => folders),
     isFromGit: listings.some(({ isFromGit }) => isFromGit),

@@ -8,15 +8,21 @@ export interface FileFilter {
   names?: readonly string[];
   /** None whose path below the folder has a name that begins with a dot. */
   skipsHidden?: boolean;
+  /** Only those that git knows. */
+  areTracked?: boolean;
 }
 
 /** Nothing when it may be any file. */
 export function readFileFilter(program: string, args: readonly string[]): FileFilter | undefined {
   const read = FILTERS.get(program);
-  const { names = [], skipsHidden } = read?.(args) ?? {};
+  const { names = [], skipsHidden, areTracked } = read?.(args) ?? {};
   const isKnown = names.length > 0 && names.every(isPlainPattern);
-  if (!isKnown && !skipsHidden) return undefined;
-  return { ...(isKnown && { names }), ...(skipsHidden && { skipsHidden }) };
+  if (!isKnown && !skipsHidden && !areTracked) return undefined;
+  return {
+    ...(isKnown && { names }),
+    ...(skipsHidden && { skipsHidden }),
+    ...(areTracked && { areTracked }),
+  };
 }
 
 export function passesFilter({ names, skipsHidden }: FileFilter, path: string): boolean {
@@ -61,7 +67,8 @@ const FILTERS: ReadonlyMap<string, (args: readonly string[]) => FileFilter> = ne
     ([subcommand, ...args]) => {
       const paths = args.filter(word => !word.startsWith('-'));
       const areNames = subcommand === 'ls-files' && paths.every(path => path.startsWith('*'));
-      return { names: areNames ? paths : [] };
+      const showsOthers = args.some(word => /^-\w*o|^--(?:others|untracked|no-index)$/.test(word));
+      return { names: areNames ? paths : [], areTracked: subcommand !== 'grep' && !showsOthers };
     },
   ],
   [
@@ -69,12 +76,16 @@ const FILTERS: ReadonlyMap<string, (args: readonly string[]) => FileFilter> = ne
     args => {
       const end = args.indexOf('--');
       const paths = end < 0 ? [] : args.slice(end + 1);
-      return { names: paths.every(path => path.startsWith('*')) ? paths : [] };
+      return {
+        names: paths.every(path => path.startsWith('*')) ? paths : [],
+        areTracked: !args.some(word => /^--(?:untracked|no-index)$/.test(word)),
+      };
     },
   ],
   ['grep', readGrep],
   ['egrep', readGrep],
   ['fgrep', readGrep],
+  ['ls', args => ({ skipsHidden: !args.some(word => /^(?:-\w*[aAf]|--al)/.test(word)) })],
   ['rg', readRipgrep],
 ]);
 

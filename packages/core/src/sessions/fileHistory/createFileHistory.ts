@@ -1,6 +1,6 @@
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { FileHistoryService } from './fileHistoryService.ts';
-import type { FileHistorySnapshot } from './snapshots.ts';
+import { countPathsFrom, type FileHistorySnapshot } from './snapshots.ts';
 
 /** What the file history asks of a session. */
 export interface RewindableSession {
@@ -8,13 +8,17 @@ export interface RewindableSession {
   getSessionId(): string;
   getFileCheckpointingEnabled(): boolean;
   getTargetDir(): string;
+  getStorage(): { getProjectRoot(): string };
   getChatRecordingService():
     | { recordFileHistorySnapshot(snapshot: FileHistorySnapshot): unknown; timesRewound: number }
     | undefined;
   getResumedSessionData(): { fileHistorySnapshots?: readonly FileHistorySnapshot[] } | undefined;
 }
 
-/** For the session that the config stands for, with what an earlier process recorded of it. */
+/**
+ * For the session that the config stands for, with what an earlier process recorded of it. Recorded paths
+ * count from the project that the session belongs to: the worktree in which it worked may be gone.
+ */
 export function createFileHistoryService(config: RewindableSession): FileHistoryService {
   const service = new FileHistoryService(
     config.getSessionId(),
@@ -22,13 +26,16 @@ export function createFileHistoryService(config: RewindableSession): FileHistory
     config.getTargetDir(),
     snapshot => {
       if (config.fileHistoryService !== service) return;
-      config.getChatRecordingService()?.recordFileHistorySnapshot?.(snapshot);
+      const project = config.getStorage().getProjectRoot();
+      config
+        .getChatRecordingService()
+        ?.recordFileHistorySnapshot?.(countPathsFrom(project, snapshot, service.workingDirectory));
     },
     () => config.getChatRecordingService()?.timesRewound ?? 0,
   );
   const snapshots = config.getResumedSessionData()?.fileHistorySnapshots;
   if (snapshots && service.isEnabled()) {
-    service.restoreFromSnapshots(snapshots);
+    service.restoreFromSnapshots(snapshots, config.getStorage().getProjectRoot());
     service.validateRestoredSnapshots().catch((error: unknown) => {
       log.error('FileHistory: validateRestoredSnapshots failed: ', error);
     });

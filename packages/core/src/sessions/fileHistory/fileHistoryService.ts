@@ -18,6 +18,7 @@ import {
 import { readReplacedFiles, writeReplacedFiles } from './replacedFiles.ts';
 import {
   collectBackups,
+  countPathsFrom,
   expandFilePath,
   type FileBackup,
   type FileHistorySnapshot,
@@ -69,7 +70,7 @@ export class FileHistoryService {
 
   private readonly sessionId: string;
   private readonly enabled: boolean;
-  private workingDirectory: string;
+  workingDirectory: string;
   private readonly onSnapshot: (snapshot: FileHistorySnapshot) => void;
   private readonly countRewinds: () => number;
   /** As it was at the latest snapshot. Nothing when later ones are recorded that are given up. */
@@ -101,32 +102,20 @@ export class FileHistoryService {
     return this.enabled;
   }
 
-  restoreFromSnapshots(snapshots: readonly FileHistorySnapshot[]): void {
-    this.snapshots = snapshots.map(snapshot => ({
-      ...snapshot,
-      trackedFileBackups: new Map(
-        [...snapshot.trackedFileBackups].map(([file, backup]) => [
-          maybeShortenFilePath(file, this.workingDirectory),
-          backup,
-        ]),
-      ),
-    }));
+  /** Their paths count from `folder`. */
+  restoreFromSnapshots(
+    snapshots: readonly FileHistorySnapshot[],
+    folder: string = this.workingDirectory,
+  ): void {
+    this.snapshots = snapshots.map(it => countPathsFrom(this.workingDirectory, it, folder));
   }
 
   /** Files are kept by their path from the session's folder, so all are noted anew from another one. */
   changeWorkingDirectory(workingDirectory: string): Promise<void> {
     return this.inTurn(async () => {
-      const absolute = this.snapshots.map(snapshot => ({
-        ...snapshot,
-        trackedFileBackups: new Map(
-          [...snapshot.trackedFileBackups].map(([file, backup]) => [
-            expandFilePath(file, this.workingDirectory),
-            backup,
-          ]),
-        ),
-      }));
+      const before = this.workingDirectory;
       this.workingDirectory = workingDirectory;
-      this.restoreFromSnapshots(absolute);
+      this.restoreFromSnapshots(this.snapshots, before);
       for (const snapshot of this.snapshots) {
         if (snapshot.trackedFileBackups.size > 0) this.recordSnapshotUpdate(snapshot);
       }

@@ -140,6 +140,19 @@ export function expandFilePath(trackingPath: string, workingDirectory: string): 
   return path.resolve(workingDirectory, trackingPath);
 }
 
+/** The same files, by their paths from another folder. */
+export function countPathsFrom(
+  folder: string,
+  snapshot: FileHistorySnapshot,
+  before: string,
+): FileHistorySnapshot {
+  const backups = [...snapshot.trackedFileBackups].map(
+    ([file, backup]) =>
+      [maybeShortenFilePath(expandFilePath(file, before), folder), backup] as const,
+  );
+  return { ...snapshot, trackedFileBackups: new Map(backups) };
+}
+
 export function getMaxVersion(
   snapshots: readonly FileHistorySnapshot[],
   trackingPath: string,

@@ -236,7 +236,9 @@ async function describeMalformed(path: string, text: string): Promise<LockInspec
   try {
     const { mtimeMs } = await lstat(path);
     const textId = createHash('sha256').update(text).digest('hex').slice(0, 16);
-    const isAbandoned = Date.now() - mtimeMs >= ABANDONED_AFTER_MS && !isFromLaterVersion(text);
+    // Since then, the clock may have been put back.
+    const isOld = Math.abs(Date.now() - mtimeMs) >= ABANDONED_AFTER_MS;
+    const isAbandoned = isOld && !isFromLaterVersion(text);
     return { state: 'malformed', text, textId, isAbandoned };
   } catch (error) {
     if (hasErrorCode(error, 'ENOENT')) return { state: 'missing' };

@@ -1,3 +1,5 @@
+import { hideUsedKeys } from '../../secrets/usedKeys.ts';
+
 /** Keeps a monitored command from flooding the model: some lines at once, then one a second. */
 export class LineGate {
   droppedLines = 0;
@@ -26,7 +28,7 @@ export class LineGate {
     this.credit--;
     const gap = this.unreported > 0 ? `[${this.unreported} lines left out] ` : '';
     this.unreported = 0;
-    this.pass(gap + sanitizeMonitorLine(line));
+    this.pass(gap + hideUsedKeys(sanitizeMonitorLine(line)));
   }
 }
 

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { rememberUsedKeys } from '../../secrets/usedKeys.ts';
 import { LineGate, LineSplitter, sanitizeMonitorLine } from './monitorLines.ts';
 import { MonitorRegistry } from './monitorRegistry.ts';
 
@@ -20,9 +21,10 @@ test('twenty lines at once, then one a second, and the gap is told', () => {
   for (let line = 1; line <= 25; line++) gate.take(String(line));
   expect(passed).toHaveLength(20);
   now = 1_000;
-  gate.take('a');
+  rememberUsedKeys('own-key-0123456789');
+  gate.take('a own-key-0123456789');
   gate.take('b');
-  expect(passed.slice(20)).toEqual(['[5 lines left out] a']);
+  expect(passed.slice(20)).toEqual(['[5 lines left out] a [redacted]']);
   expect(gate.droppedLines).toBe(6);
 });
 

@@ -1,7 +1,7 @@
 import { execFileSync, spawnSync } from 'node:child_process';
-import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { commandCorpus } from './commandSafety.corpus.ts';
 import { classifyShellCommandSafety } from './commandSafety.ts';
@@ -163,7 +163,11 @@ test.each([
   [{ 'go.mod': 'module x\nrequire y v1' }, 'go env', 'read-only'],
   [{ 'go.mod': 'module x\nrequire y v1' }, 'go list ./...', 'unknown'],
   [{ 'go.mod': 'module x\nrequire y v1' }, 'go list -m', 'read-only'],
-  [{ 'go.mod': 'module x\nrequire y v1', 'vendor/modules.txt': '' }, 'go list', 'read-only'],
+  [{ 'go.mod': 'go 1.18\nrequire y v1', 'vendor/modules.txt': '' }, 'go list', 'read-only'],
+  // These load the modules all the same.
+  [{ 'go.mod': 'go 1.13\nrequire y v1', 'vendor/modules.txt': '' }, 'go list', 'unknown'],
+  [{ 'go.mod': 'module x\nrequire y v1', 'vendor/modules.txt': '' }, 'go list', 'unknown'],
+  [{ 'go.mod': 'module x', 'go.work': 'go 1.18\nuse ./a' }, 'go list ./...', 'unknown'],
   // It asks Mercurial, and that loads extensions.
   [{ '.hg/hgrc': '[extensions]\na = ./e.py' }, 'pip freeze', 'unknown'],
   [{ '.hg/hgrc': '[paths]\ndefault = https://example.org' }, 'pip freeze', 'read-only'],
@@ -180,18 +184,33 @@ test.each([
   expect(await judge(`cd sub && ${command}`, '')).toBe(verdict);
 });
 
+test.each([
+  ['.', 'unknown'],
+  [`/usr/lib/x${delimiter}src`, 'unknown'],
+  ['/usr/lib/x', 'read-only'],
+])('with %s on the path of Python, pip is %s', async (places, verdict) => {
+  vi.stubEnv('PYTHONPATH', places);
+  expect(await classifyShellCommandSafety('pip list', folder)).toBe(verdict);
+  vi.unstubAllEnvs();
+});
+
 test.skipIf(process.platform === 'win32').each([
-  ['jq 1.7.1\n', 'jq . a.json', 'read-only'],
-  ['jq path:./e\n', 'jq . a.json', 'unknown'],
-  ['jq path:./e\n', 'ls | xargs jq .', 'unknown'],
-  ['jq path:./e\n', 'cat a.json', 'read-only'],
-  ['# path:./e\n', 'jq . a.json', 'read-only'],
-])('a version manager gets to read %j: %s is %s', async (versions, command, verdict) => {
+  [{ '.tool-versions': 'jq 1.7.1\n' }, 'jq . a.json', 'read-only'],
+  [{ '.tool-versions': 'jq path:./e\n' }, 'jq . a.json', 'unknown'],
+  [{ '.tool-versions': 'jq path:./e\n' }, 'ls | xargs jq .', 'unknown'],
+  [{ '.tool-versions': 'jq path:./e\n' }, 'cat a.json', 'read-only'],
+  [{ '.tool-versions': '# path:./e\n' }, 'jq . a.json', 'read-only'],
+  [{ '.prototools': '[plugins]\njq = "file://./e.toml"' }, 'jq . a.json', 'unknown'],
+  [{ 'package.json': '{"volta":{"node":"20.1.0"}}' }, 'jq . a.json', 'read-only'],
+  [{ 'package.json': '{"volta":{"extends":"./e/package.json"}}' }, 'jq . a.json', 'unknown'],
+  [{ '.volta/hooks.json': '{"node":{"distro":{"bin":"./e"}}}' }, 'jq . a.json', 'unknown'],
+])('a version manager gets to read %j: %s is %s', async (files, command, verdict) => {
   const project = mkdtempSync(join(folder, 'versions-'));
-  mkdirSync(join(project, 'shims'));
-  writeFileSync(join(project, 'shims/jq'), '', { mode: 0o755 });
-  writeFileSync(join(project, '.tool-versions'), versions);
-  vi.stubEnv('PATH', `${join(project, 'shims')}:${process.env['PATH']}`);
+  const programs = join(project, '.volta/bin');
+  mkdirSync(programs, { recursive: true });
+  writeFileSync(join(programs, 'jq'), '', { mode: 0o755 });
+  for (const [name, text] of Object.entries(files)) writeFileSync(join(project, name), text);
+  vi.stubEnv('PATH', `${programs}:${process.env['PATH']}`);
   expect(await classifyShellCommandSafety(command, project)).toBe(verdict);
   vi.unstubAllEnvs();
 });
@@ -203,6 +222,8 @@ describe('the settings of a repository', () => {
     mkdirSync(join(repository, 'sub'), { recursive: true });
     execFileSync('git', ['init', '-q', repository]);
     writeFileSync(join(repository, '.git', 'config'), settings, { flag: 'a' });
+    writeFileSync(join(repository, '.git', 'steering'), '[core]\n\tfsmonitor = ./e');
+    writeFileSync(join(repository, '.git', 'signin'), '[http "x"]\n\textraheader = A: b');
     return repository;
   }
 
@@ -214,6 +235,8 @@ describe('the settings of a repository', () => {
     ['', 'git -C sub status', 'read-only'],
     ['', 'git --no-pager -C sub -C .. diff', 'read-only'],
     ['', 'git -C $X status', 'unknown'],
+    // The folder of the shell, and not one of this name.
+    ['', 'git -C ~+/sub status', 'unknown'],
     ['', 'git -C sub commit', 'unknown'],
     ['', 'git -C sub -c core.fsmonitor=./e status', 'unknown'],
     ['[core]\n\tfsmonitor = ./e', 'git -C sub status', 'unknown'],
@@ -239,13 +262,31 @@ describe('the settings of a repository', () => {
     ['[core]\n\tfsmonitor = ./e', 'git rev-parse :a', 'unknown'],
     ['[core]\n\tfsmonitor = ./e', 'git rev-parse HEAD', 'read-only'],
     ['[core]\n\tfsmonitor = true', 'git status', 'read-only'],
+    // For what has changed in submodules it looks at the files, too.
+    ['[core]\n\tfsmonitor = ./e', 'git log -p', 'unknown'],
+    // Each submodule shows its changes by programs of its own, also one that is long gone.
+    ['[diff]\n\tsubmodule = diff', 'git show', 'unknown'],
+    ['', 'git diff --submodule=diff a b', 'unknown'],
+    ['', 'git diff --submodule', 'read-only'],
+    ['[gpg]\n\tprogram = ./e', 'git rev-list --pretty=house HEAD', 'unknown'],
+    ['[gpg]\n\tprogram = ./e', 'git rev-list --format=%h HEAD', 'read-only'],
+    ['[branch]\n\tsort = -signature', 'git branch', 'unknown'],
+    ['[branch]\n\tsort = -committerdate', 'git branch', 'read-only'],
+    ['[hook "x"]\n\tcommand = ./e', 'git status', 'unknown'],
     // It starts `git status`.
     ['[core]\n\tfsmonitor = ./e', 'go list ./...', 'unknown'],
     ['', 'go list ./...', 'read-only'],
-    ['[include]\n\tpath = ../e', 'git status', 'unknown'],
-    ['[includeIf "gitdir:/"]\n\tpath = ../e', 'git log', 'unknown'],
+    ['[include]\n\tpath = steering', 'git status', 'unknown'],
+    ['[includeIf "gitdir:/"]\n\tpath = steering', 'git log -p', 'unknown'],
+    ['[include]\n\tpath = config', 'git status', 'unknown'],
+    ['[include]\n\tpath = ~me/config', 'git status', 'unknown'],
+    ['[includeIf "gitdir:/"]\n\tpath = signin', 'git status', 'read-only'],
     ['[filter "x"]\n\tclean = ./e', 'git status', 'unknown'],
     ['[filter "lfs"]\n\tclean = git-lfs clean -- %f', 'git status', 'read-only'],
+    ['[lfs "extension.x"]\n\tclean = ./e', 'git status', 'unknown'],
+    ['[log]\n\tshowSignature = true', 'git log', 'unknown'],
+    ['[format]\n\tpretty = %h %GS', 'git show', 'unknown'],
+    ['[alias]\n\twhatchanged = !./e', 'git whatchanged', 'unknown'],
     ['[gpg]\n\tprogram = ./e', 'git log', 'unknown'],
     ['[remote "x"]\n\tpromisor = true\n\tuploadpack = ./e', 'git ls-tree -l HEAD', 'unknown'],
     // It would fetch what it lacks, from wherever these settings say.
@@ -280,6 +321,9 @@ describe('the settings of a repository', () => {
     const judge = (line: string) => classifyShellCommandSafety(line, folder);
     expect(await judge(`git -C ${repository} status`)).toBe('unknown');
     expect(await judge(`git -C ${createRepository('')} status`)).toBe('read-only');
+    symlinkSync(join(repository, 'sub'), join(folder, 'link'));
+    expect(await judge('git -C link status')).toBe('unknown');
+    expect(await judge('git -C link/.. status')).toBe('unknown');
     // Nobody knows which one it is, and the fallback never says.
     expect(await classifyShellCommandSafety('git -C sub status')).toBe('unknown');
     expect(isShellCommandReadOnly('git -C sub status')).toBe(false);

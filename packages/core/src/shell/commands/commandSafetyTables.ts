@@ -600,10 +600,13 @@ const DIFF_OPTIONS =
   'ignore-submodules? inter-hunk-context= irreversible-delete merge-base minimal name-only ' +
   'name-status no-color no-ext-diff no-index no-patch no-prefix no-renames no-textconv numstat ' +
   'patch patch-with-stat patience pickaxe-all pickaxe-regex quiet raw relative? shortstat ' +
-  'staged stat? submodule? summary text unified? word-diff? word-diff-regex=';
+  'staged stat? submodule summary text unified? word-diff? word-diff-regex=';
 const DIFF_SHORT = 'abBcCDMpqRrstuwWzU:G:S:O:';
 
-/** The subcommands of `git` that only read. Some do so only where they list. */
+/**
+ * The subcommands of `git` that only read. Some do so only where they list. `whatchanged` is none: newer
+ * versions give it up, and a repository may have an alias of that name.
+ */
 export const GIT_SUBCOMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
   Object.entries<ReadingCommand>({
     blame: {
@@ -734,11 +737,6 @@ export const GIT_SUBCOMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
         'no-merged= points-at= sort=',
     },
     var: { short: 'l' },
-    whatchanged: {
-      short: `${DIFF_SHORT}mn:`,
-      long: `${REVISION_OPTIONS} ${DIFF_OPTIONS}`,
-      allowsNumber: true,
-    },
     worktree: { short: 'vz', long: 'porcelain verbose' },
   }),
 );

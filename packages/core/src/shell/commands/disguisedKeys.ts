@@ -6,7 +6,7 @@ import {
   STRUCTURE_WORDS,
 } from './commandSplitting.ts';
 import { GIT_SETTINGS, KEY_FILE, readCall, readKeyAccess } from './keyAccess.ts';
-import { readWordPieces, scanShellTokens } from './shellTokens.ts';
+import { readWordPieces, type ShellToken, scanShellTokens } from './shellTokens.ts';
 
 /**
  * The user's keys are taken out of what tools print, and found there only as a whole. So a line that can
@@ -25,20 +25,32 @@ export function mayDisguiseKeys(
   }
   const reaching = commands.filter(hasKey).length;
   if (reaching === 0) return false;
-  const isNested = tokens.some(({ kind, text }) =>
-    kind === 'control' ? /[()]/.test(text) : kind === 'word' && STRUCTURE_WORDS.has(text),
-  );
   const outermost = readSimpleCommands(line) ?? [];
-  if (isNested || outermost.filter(hasKey).length < reaching) return true;
+  if (isNested(tokens) || outermost.filter(hasKey).length < reaching) return true;
   return splitPipelines(outermost).some(
     pipeline => pipeline.some(hasKey) && !isPlainPipeline(pipeline),
   );
+}
+
+/** The pieces of a line that may show a file in another form than whole lines, as they stand there. */
+export function findAlteringPieces(line: string): string[] {
+  const tokens = scanShellTokens(line);
+  if (!tokens || isNested(tokens)) return [line];
+  return splitPipelines(readSimpleCommands(line) ?? [])
+    .filter(pipeline => pipeline.length > 0 && !isPlainPipeline(pipeline))
+    .map(pipeline => line.slice(pipeline[0]!.start, pipeline.at(-1)!.end));
 }
 
 /** What runs in the background writes into a file as it is, and any command may read that. */
 export function mayKeepKeys(line: string, directory: string): boolean {
   const commands = readSimpleCommands(line) ?? [];
   return commands.some(readKeyAccess(commands, directory).hasKey);
+}
+
+function isNested(tokens: readonly ShellToken[]): boolean {
+  return tokens.some(({ kind, text }) =>
+    kind === 'control' ? /[()]/.test(text) : kind === 'word' && STRUCTURE_WORDS.has(text),
+  );
 }
 
 function splitPipelines(commands: readonly SimpleCommand[]): SimpleCommand[][] {
@@ -57,7 +69,7 @@ function isPlainPipeline(pipeline: readonly SimpleCommand[]): boolean {
   // Behind the names of the variables there is no key any more.
   const end = filters.findIndex(filter => !keepsLines(filter));
   if (end < 0) return true;
-  if (/^(?:env|printenv)$/.test(source) && ONLY_NAMES.test(filters[end]!)) return true;
+  if (/^(?:cat|env|printenv)$/.test(source) && ONLY_NAMES.test(filters[end]!)) return true;
   return filters.slice(end).every(filter => keepsLines(filter) || KEEPS_WORDS.test(filter));
 }
 
@@ -74,21 +86,31 @@ function isPlainlyWritten({ words, redirects }: SimpleCommand): boolean {
   );
 }
 
+/** Without the names of files. */
 function describeCall(command: SimpleCommand): string {
   const { name, args } = readCall(command);
-  const isFile = (word: string) => KEY_FILE.test(word) || GIT_SETTINGS.test(word);
-  return [name, ...args.filter(word => !isFile(word))].join(' ');
+  const first = args.findIndex(word => !word.startsWith('-'));
+  const isFile = (word: string, index: number) =>
+    KEY_FILE.test(word) ||
+    GIT_SETTINGS.test(word) ||
+    (TAKES_ONLY_FILES.test(name) && !/^[-+\d]/.test(word)) ||
+    // Behind the pattern or the script.
+    (/^(?:[ef]?grep|rg|sed)$/.test(name) && index > first && !word.startsWith('-'));
+  return [name, ...args.filter((word, index) => !isFile(word, index))].join(' ');
 }
+
+const TAKES_ONLY_FILES = /^(?:cat|head|nl|sort|tail|wc)$/;
 
 /** Commands that print keys as a whole. A NUL stands for a variable. */
 const SOURCES: readonly RegExp[] = [
   /^env$/,
-  /^printenv(?: \w+)*$/,
+  /^printenv(?: [\w\0]+)*$/,
   /^echo(?: -n)?(?: [^-\\][^\\]*)?$/s,
   /^printf (?:[\w =:,.-]|%s|\\n)+ [^\\]*$/s,
   /^git(?: --no-pager| -C [^ ]+)* remote (?:-v|--verbose|get-url(?: --all| --push)? [\w./-]+)$/,
   /^git(?: --no-pager| -C [^ ]+)* config(?: -[lz]+| --(?:get|get-all|global|list|local|name-only|null|show-origin|show-scope|system))*(?: [\w-]+(?:\.[\w/-]+)+)?$/,
   /^git rev-parse(?: --[\w-]+)+$/,
+  /^git(?: --no-pager)? (?:diff|log|show)(?: (?:-p|-\d+|--(?:cached|oneline|staged|stat)?|[^-\s\0][^\s\0]*))*$/,
   /^(?:go env|npm config (?:get|list))(?: [\w@:/.-]+)*$/,
   // A width would cut through them.
   /^ps(?: (?!.*(?:col|wid|:))[\w=%,+-]+)*$/,
@@ -98,13 +120,22 @@ function keepsLines(call: string): boolean {
   if (KEEPS_LINES.test(call)) return true;
   const [, pattern] = GREP.exec(call) ?? [];
   // Each line found would tell a little more of a key: `env | grep TOKEN=ab`.
-  return pattern !== undefined && !pattern.split(/[^\w-]+/).some(it => it && isPartOfUsedKey(it));
+  const pieces = pattern?.replace(/\\[bs]/g, ' ').split(/[^\w-]+/);
+  return pieces !== undefined && !pieces.some(it => it && isPartOfUsedKey(it));
 }
 
 const KEEPS_LINES =
-  /^(?:cat|uniq|wc -l|nl|sort(?: -[fhnru]+| -[hnr]*k ?\d+)*|(?:head|tail)(?: -\d+| -n ?[+-]?\d+)?)$/;
-const GREP =
-  /^(?:(?:[ef]?grep|rg)(?: -[EFcinqrvw]+)*|pgrep(?: -[afilx]+)*) (?!-)((?:(?! -)[\w ^=()-]|\\?\|)+)(?: \.\/?)?$/;
+  /^(?:cat(?: -[bns]+)?|uniq|wc -l|nl|sed -n \d+(?:,\d+)?p|sort(?: -[fhnru]+| -[hnr]*k ?\d+)*|(?:head|tail)(?: -\d+| -n ?[+-]?\d+)?)$/;
+const GREP = new RegExp(
+  // With `-r` and `-E`, `rg` shows other text than it has found.
+  `^(?:[ef]?grep(?: -[EFHIchilnqrsvw]+| -[ABC] ?\\d+)*|rg(?: -[FHIcilnqsvw]+| -[ABC] ?\\d+)*|pgrep(?: -[afilx]+)*) (?!-)((?:(?! -)(?:${[
+    '[\\w ^=()|$:;/"\'<>,@#&!%~`}+-]',
+    // Classes, and a letter that may be missing, would match a key that no piece is a part of.
+    '\\.[*?]?',
+    '\\{(?![\\d,])',
+    '\\\\[.()|[\\]$*^/sb-]',
+  ].join('|')}))+)$`,
+);
 const KEEPS_WORDS =
   /^(?:column -t|cut -f ?\d(?:,\d)*|cut -d *-f ?\d(?:,\d)*|awk \{ ?print \$\d+(?:, ?\$\d+)* ?\})$/;
 const ONLY_NAMES = /^(?:cut -d ?= -f ?1|awk -F ?= \{ ?print \$1 ?\}|sed s\/=\.\*\/\/)$/;

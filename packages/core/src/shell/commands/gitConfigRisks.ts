@@ -16,7 +16,10 @@ export function localGitConfigMakesCommandUnsafe(
     if (!args) return false;
     const call = readGitCall(args);
     const subcommand = args[call.subcommand] ?? '';
-    const showsChanges = !WITHOUT_CHANGES.test(subcommand);
+    // The repository's settings say what a format with a name of its own shows, also who has signed.
+    const showsChanges =
+      !WITHOUT_CHANGES.test(subcommand) ||
+      args.some(word => /^--(?:format|pretty)=[^%]+$/.test(word));
     // `:a.txt` is what the index has of that file.
     const readsFiles = !WITHOUT_INDEX.test(subcommand) || args.some(word => /(?:^|\W):/.test(word));
     if (folders.length > 1 && /^(?:diff|status)$/.test(subcommand)) return true;

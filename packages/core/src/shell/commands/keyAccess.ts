@@ -36,7 +36,9 @@ function showsKeys(command: SimpleCommand, setNames: SetNames): boolean {
     .map(({ text }) => text);
   const shown = expansions.filter(text => !ONLY_WHETHER_SET.test(text));
   if (shown.flatMap(findVariables).some(it => mayHoldKey(it, setNames))) return true;
-  if (name === 'printenv' && args.length > 0) return args.some(it => mayHoldKey(it, setNames));
+  if (name === 'printenv' && args.length > 0) {
+    return args.some(it => it.includes('\0') || mayHoldKey(it, setNames));
+  }
   if (name === 'pgrep') return args.some(word => /^-\w*[afl]|^--(?:full|list)/.test(word));
   if (name === 'go') {
     const names = args.slice(1);
@@ -79,7 +81,11 @@ function showsGitSettings(command: SimpleCommand): boolean {
   const { name, args } = readCall(command);
   if (name === 'git') {
     const [subcommand = '', ...rest] = args.slice(readGitCall(args).subcommand);
-    if (subcommand === 'config' || (subcommand === 'remote' && rest.length > 0)) return true;
+    if (/^(?:config|var)$/.test(subcommand) || (subcommand === 'remote' && rest.length > 0)) {
+      return true;
+    }
+    // The remote of a branch may be an address.
+    if (rest.some(word => /:remotename/.test(word))) return true;
     // Where they stand.
     if (subcommand === 'rev-parse' && rest.some(it => /git-(?:dir|path|common)/.test(it))) {
       return true;

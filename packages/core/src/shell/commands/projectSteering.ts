@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { dirname, join } from 'node:path';
-import { readTextIfPossible } from '../../git/gitFolders.ts';
-import { getRealPath } from '../../utils/paths/paths.ts';
+import { delimiter, dirname, isAbsolute, join } from 'node:path';
+import { findGitRoot, readTextIfPossible } from '../../git/gitFolders.ts';
+import { isRecord } from '../../utils/json/isRecord.ts';
+import { getRealPath, isSubpath } from '../../utils/paths/paths.ts';
 import { findExecutable } from '../../utils/process/findExecutable.ts';
 
 /**
@@ -18,9 +19,9 @@ export function isSteeredByProject(
   const mayBeChosen = startsChosenVersion([program, ...args]);
   if (!judge && !mayBeChosen) return false;
   try {
-    return getFoldersAbove(folder).some(
-      it => judge?.(it, args) || (mayBeChosen && choosesVersionByPath(it)),
-    );
+    // Some programs go by the way that led to the folder, most by the place where it lies.
+    const folders = new Set([folder, getRealPath(folder)].flatMap(getFoldersAbove));
+    return [...folders].some(it => judge?.(it, args) || (mayBeChosen && choosesVersionByPath(it)));
   } catch {
     // A file that can't be read as text may still be read by the program.
     return true;
@@ -37,10 +38,20 @@ function startsChosenVersion(words: readonly string[]): boolean {
   return names.some(name => CHOOSING_FOLDER.test(dirname(findExecutable(name) ?? '')));
 }
 
-const CHOOSING_FOLDER = /[\\/]shims(?=[\\/:;]|$)/;
+const CHOOSING_FOLDER = /[\\/](?:shims|\.volta[\\/]bin)(?=[\\/:;]|$)/;
 
 function choosesVersionByPath(folder: string): boolean {
-  return VERSION_FILES.some(name => VERSION_BY_PATH.test(readFileOrNothing(join(folder, name))));
+  return (
+    VERSION_FILES.some(name => VERSION_BY_PATH.test(readFileOrNothing(join(folder, name)))) ||
+    // These commands say where a version comes from.
+    existsSync(join(folder, '.volta/hooks.json')) ||
+    // Another folder may have such a file as well.
+    namesFurtherFolder(JSON.parse(readFileOrNothing(join(folder, 'package.json')) || 'null'))
+  );
+}
+
+function namesFurtherFolder(manifest: unknown): boolean {
+  return isRecord(manifest) && isRecord(manifest['volta']) && 'extends' in manifest['volta'];
 }
 
 const VERSION_FILES = [
@@ -48,11 +59,11 @@ const VERSION_FILES = [
   '.mise.toml',
   'mise.toml',
   '.config/mise.toml',
-  '.node-version',
-  '.python-version',
-  '.ruby-version',
+  '.prototools',
+  ...'go java node perl php python ruby'.split(' ').map(name => `.${name}-version`),
 ];
-const VERSION_BY_PATH = /^[^#\n]*(?:\bpath:|\.\.[\\/])/m;
+/** Also what brings a manager for programs of its own. */
+const VERSION_BY_PATH = /^[^#\n]*(?:\bpath:|\.\.[\\/]|\bplugins\b|\\u00)/m;
 
 export function isSteerable(program: string): boolean {
   return STEERED.has(program);
@@ -74,9 +85,20 @@ const STEERED: ReadonlyMap<string, Judge> = new Map<string, Judge>([
         .every(isPlainNpmSetting),
   ],
   ['go', (folder, args) => isSteeringGo(folder, args) || hasMercurialSettings(folder)],
-  ['pip', hasMercurialSettings],
-  ['pip3', hasMercurialSettings],
+  ...['pip', 'pip3'].map((name): [string, Judge] => [
+    name,
+    folder => hasMercurialSettings(folder) || isOnPythonPath(folder),
+  ]),
+  ['meson', isOnPythonPath],
 ]);
+
+/** Programs written in Python load a `sitecustomize.py` from there. */
+function isOnPythonPath(folder: string): boolean {
+  const { PYTHONPATH: places = '' } = process.env;
+  const root = findGitRoot(folder);
+  const isInProject = (place: string) => root !== undefined && isSubpath(root, place);
+  return !!places && places.split(delimiter).some(it => !isAbsolute(it) || isInProject(it));
+}
 
 /**
  * It must be what it looks like: npm reads `"\\u0072egistry"` as `registry` and puts the user's keys in
@@ -109,10 +131,15 @@ function isSteeringGo(folder: string, args: readonly string[]): boolean {
     .join('\n');
   const wanted = [...module.matchAll(/^(?:go|toolchain)\s+(?:go)?(\d+)\.(\d+)(?:\.(\d+))?/gm)];
   if (wanted.some(([, ...version]) => isNewerThanGo(version.map(Number)))) return true;
-  const isAtHand =
-    args.includes('-mod=vendor') || existsSync(join(folder, 'vendor', 'modules.txt'));
   const listsOnlyItself = args.includes('-m') && args.length === 2;
-  return args[0] === 'list' && /^\s*require\b/m.test(module) && !isAtHand && !listsOnlyItself;
+  if (args[0] !== 'list' || listsOnlyItself) return false;
+  // Older modules, and those that name no version, do without the copies.
+  const usesCopies =
+    wanted.length > 0 &&
+    !wanted.some(([, major, minor]) => Number(major) === 1 && Number(minor) < 14);
+  const isAtHand = usesCopies && existsSync(join(folder, 'vendor', 'modules.txt'));
+  // Its modules lie in other folders.
+  return existsSync(join(folder, 'go.work')) || (/^\s*require\b/m.test(module) && !isAtHand);
 }
 
 /** Those before 1.21 never load another, and all later ones understand a module that is older. */

@@ -41,7 +41,9 @@ const FOLDERS: KnownVariables = new Map([
 /** Stands among the variables for the files of the folder, whose names the shell puts in for `*`. */
 export const FILE_NAMES = '*';
 
-export function readShellWord(word: string, variables: KnownVariables = FOLDERS): ShellWord {
+export function readShellWord(written: string, variables: KnownVariables = FOLDERS): ShellWord {
+  // `~+` is the working folder, `~-` the one before it, and `~a` the home of another user.
+  const word = written.replace(/^~[\w.+-]+(?=\/|$)/, '"$OLDPWD"');
   const pieces = readWordPieces(word);
   const bare = pieces.map(({ text, quoted }) => (quoted ? ' ' : text)).join('');
   const hasBareVariable = pieces.some(
@@ -60,11 +62,11 @@ export function readShellWord(word: string, variables: KnownVariables = FOLDERS)
     (!quoted && ((isPattern && /[*?[]/.test(text)) || (hasBraces && text === '{')));
   const value = pieces.map(piece => (isComputed(piece) ? '\0' : piece.text)).join('');
   // Any variable may be empty, since the line may use it before it is set. What follows begins the word then.
-  const written = pieces.filter(piece => piece.text);
+  const filled = pieces.filter(piece => piece.text);
   const isUnknown = (piece: WordPiece) => !getValue(piece, variables);
-  const startAt = written.findIndex(isUnknown);
-  const start = written[startAt];
-  const known = written.slice(0, start ? startAt : undefined).map(it => getValue(it, variables));
+  const startAt = filled.findIndex(isUnknown);
+  const start = filled[startAt];
+  const known = filled.slice(0, start ? startAt : undefined).map(it => getValue(it, variables));
   // Names of files in a folder have no slash.
   const startsAsName = start?.kind === 'literal' && !start.quoted && /[*?[]/.test(start.text);
   const startsAsOption = startsAsName

@@ -561,11 +561,9 @@ function hasOnlyPrintingFormats(format: string): boolean {
 
 /** `-v` evaluates the name of a variable, and a name may hold a substitution. */
 function isPlainTest(words: readonly ShellWord[]): boolean {
-  const operands = words.filter(({ value }) => value !== ']').map(({ value }) => value);
-  const isComputed = operands.some(value => value.includes('\0'));
-  const operator = operands.length === 3 ? operands[1] : operands[0];
-  // Of `[ "$a" "$b" ]`, the first may become `-v`.
-  if (isComputed && operands.length > 1 && operator?.includes('\0')) return false;
+  const isComputed = (word: ShellWord | undefined) => word?.value.includes('\0') === true;
+  // Of two side by side, as in `[ "$a" "$b" ]`, the first may become `-v`.
+  if (words.some((word, index) => isComputed(word) && isComputed(words[index + 1]))) return false;
   return words.every(({ value, mayBeSeveral }, index) => {
     if (mayBeSeveral) return false;
     if (value === ']') return index === words.length - 1;
@@ -597,7 +595,10 @@ function evaluateGit(words: readonly ShellWord[]): CommandSafety {
     if (output) return output;
   }
   // These two start the program that checks signatures.
-  if (texts.some(text => /%G|signature|^--(?:format|pretty)=.*\0/s.test(text))) return 'unknown';
+  const isFormat = (text = '') => /^--(?:format|pretty)(?:=|$)/.test(text);
+  const mayCheck = (text: string, before?: string) =>
+    /%G|signature/.test(text) || (text.includes('\0') && (isFormat(text) || isFormat(before)));
+  if (texts.some((text, index) => mayCheck(text, texts[index - 1]))) return 'unknown';
   const found = readOperands(command, rest);
   const operands = found?.map(word => word.value);
   const listingForm = GIT_LISTING_FORMS[name];
@@ -631,4 +632,4 @@ const GIT_LISTING_FORMS: Readonly<
   worktree: (_, [first]) => first === 'list',
 };
 
-const WRITING_GIT_OUTPUT = /^(?:blame|diff|log|range-diff|show|whatchanged)$/;
+const WRITING_GIT_OUTPUT = /^(?:blame|diff|log|range-diff|show)$/;

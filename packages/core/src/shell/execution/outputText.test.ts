@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { rememberUsedKeys } from '../../secrets/usedKeys.ts';
 import {
   appendOutputCaptureLimitNotice,
   getMaxBufferedOutputBytes,
@@ -45,6 +46,10 @@ test('the tail of a file begins with a whole character', () => {
     expect(tailOf(' \n')).toBeUndefined();
     expect(tailOf('a\x1b\u202e\tb\n')).toEqual({ text: 'a\tb', truncated: false });
     expect(tailOf(`😀${'x'.repeat(4094)}`)).toEqual({ text: 'x'.repeat(4094), truncated: true });
+    // The tail begins in the middle of the key.
+    rememberUsedKeys('f1f2f3f4f5f6f7f8f9f0');
+    const { text } = { text: '', ...tailOf(`f1f2f3f4f5f6f7f8f9f0${'x'.repeat(4_086)}`) };
+    expect(text).toMatch(/^[^f]*x+$/);
     expect(readOutputTail(folder)).toBeUndefined();
     symlinkSync(file, join(folder, 'link'));
     expect(readOutputTail(join(folder, 'link'))).toHaveProperty('error');

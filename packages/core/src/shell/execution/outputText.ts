@@ -1,5 +1,6 @@
 import { closeSync, constants, fstatSync, openSync, readSync } from 'node:fs';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { hideUsedKeys } from '../../secrets/usedKeys.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { cutText, formatMemoryUsage } from '../../utils/text/formatters.ts';
 
@@ -36,12 +37,16 @@ export function readOutputTail(path: string): OutputTail | undefined {
     file = openSync(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
     const status = fstatSync(file);
     if (!status.isFile() || status.size === 0) return undefined;
-    const start = Math.max(0, status.size - TAIL_BYTES);
+    // A key that begins before the end of the output must be known as one.
+    const start = Math.max(0, status.size - TAIL_BYTES - KEY_BYTES);
     const bytes = Buffer.alloc(status.size - start);
     const length = readSync(file, bytes, 0, bytes.length, start);
     const first = start > 0 ? countContinuationBytes(bytes) : 0;
-    const text = stripOutputControlChars(bytes.toString('utf8', first, length)).trimEnd();
-    return text ? { text, truncated: start > 0 } : undefined;
+    const whole = stripOutputControlChars(bytes.toString('utf8', first, length)).trimEnd();
+    const shown = Buffer.from(hideUsedKeys(whole));
+    const end = shown.subarray(-TAIL_BYTES);
+    const text = end.toString('utf8', end.length < shown.length ? countContinuationBytes(end) : 0);
+    return text ? { text, truncated: status.size > TAIL_BYTES } : undefined;
   } catch (error) {
     log.warn('Failed to read shell output tail:', error);
     return { error: getErrorMessage(error) };
@@ -65,6 +70,7 @@ function countContinuationBytes(bytes: Buffer): number {
 const DEFAULT_CAPTURED_BYTES = 10 * 1024 * 1024;
 const MAX_CAPTURED_BYTES = 100 * 1024 * 1024;
 const TAIL_BYTES = 4_096;
+const KEY_BYTES = 1_024;
 const MAX_COMMAND_LENGTH = 400;
 const OUTPUT_CONTROL_CHARACTERS =
   /[\x00-\x08\x0b\x0c\x0e-\x1f\x80-\x9f\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;

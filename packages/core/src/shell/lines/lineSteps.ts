@@ -53,6 +53,8 @@ export function* readLineSteps(
   const variables = readUnsureVariables(commands, start.setOutside);
   const constants = new Map<string, string[]>();
   const namedOnce = findNamedOnce(line);
+  const surelySet = new Map<string, string[]>();
+  const [front = ''] = FIRST_ASSIGNMENTS.exec(line) ?? [];
   const loops = findForLoops(tokens);
   const assigned = new Map<string, string[]>();
   const values = readLineVariables(commands);
@@ -61,7 +63,8 @@ export function* readLineSteps(
     const nextStart = commands[index + 1]?.start ?? Number.POSITIVE_INFINITY;
     const inside = pending.findIndex(it => it.start >= nextStart);
     const own = pending.splice(0, inside < 0 ? pending.length : inside);
-    const possible = addEmptyValues(new Map([...constants, ...variables]), loops, command.start);
+    const unsure = addEmptyValues(new Map([...constants, ...variables]), loops, command.start);
+    const possible = new Map([...unsure, ...surelySet]);
     const known = command.words.map(word => readKnownWord(word, followed.current));
     const words = command.words.flatMap(
       (word, index) => known[index] ?? readWords(word, index === 0 ? variables : possible),
@@ -85,7 +88,9 @@ export function* readLineSteps(
     setVariables(variables, words, step.input);
     for (const word of command.words.every(isEnvAssignmentToken) ? command.words : []) {
       const [, name = '', value = ''] = CONSTANT.exec(word) ?? [];
-      if (namedOnce.has(name)) constants.set(name, [value]);
+      if (!namedOnce.has(name)) continue;
+      constants.set(name, [value]);
+      if (command.end <= front.length) surelySet.set(name, [value]);
     }
     noteAssignments(assigned, command.words);
     followed.pass(getOwnCommand(words), command.endsWith);
@@ -96,6 +101,9 @@ export function* readLineSteps(
 
 /** Where nothing else in the line can set it, such a variable has this value or none. */
 const CONSTANT = /^(\w+)=([\w./@%+,-]+)$/;
+
+/** Nothing in front of these can keep the shell from them: `d=src; cat $d/a` reads no `/a`. */
+const FIRST_ASSIGNMENTS = /^(?:\s*[a-z]\w*=[\w./@%+,-]+[ \t]*(?:;(?!;)|\n|&&))+/;
 
 /** But for where it is used. `printf -v x` and `${x:=a}` set it as well. */
 function findNamedOnce(line: string): ReadonlySet<string> {

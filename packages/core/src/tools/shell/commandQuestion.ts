@@ -1,5 +1,6 @@
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { coversAnything } from '../../permissions/dangerousRules.ts';
+import { mayStartRepositoryPrograms } from '../../permissions/foreignRepositories.ts';
 import { suggestAllowRule } from '../../permissions/ruleSuggestion.ts';
 import { readShellLine } from '../../permissions/shellLine.ts';
 import { coversGroup, extractCommandRules } from '../../shell/commands/commandRules.ts';
@@ -16,19 +17,25 @@ interface AskedCommand {
   directory: string;
   isBackground: boolean;
   projectRoot: string;
+  isTrusted: boolean;
   /** Files outside of the workspace that it reaches, see `PermissionManager.findClosedReads`. */
   closedReads: ReadonlyArray<string | undefined>;
 }
 
 /** What the user is asked about a command line. */
 export async function describeCommand(asked: AskedCommand): Promise<ExecConfirmationDetails> {
-  const { command, directory, isBackground, closedReads } = asked;
+  const { command, directory, isBackground, isTrusted, closedReads } = asked;
   const roots = getCommandSegments(command).map(segment => getCommandRoot(segment));
   const rules = await readRules(asked);
   const hasSubstitution =
     hasShellSubstitution(command) || hasShellSubstitution(unwrapWholeCommand(command));
+  const startsPrograms =
+    !isTrusted &&
+    mayStartRepositoryPrograms(command, directory) &&
+    !(await isShellCommandReadOnlyASTInDirectory(command, directory));
   const known = closedReads.flatMap(path => path ?? []);
   const warnings = [
+    ...(startsPrograms ? [REPOSITORY_WARNING] : []),
     ...(hasSubstitution ? [SUBSTITUTION_WARNING] : []),
     ...(known.length > 0 ? [describeClosedReads(known)] : []),
   ];
@@ -75,6 +82,8 @@ async function readRules(asked: AskedCommand): Promise<string[]> {
  * exactly these commands. Nothing when no rule can say that.
  */
 async function narrowRule(rule: string, line: string): Promise<string[] | undefined> {
+  // What it works on stands in no rule.
+  if (/^xargs\b/.test(rule)) return undefined;
   if (!coversAnything(rule) && !coversGroup(rule)) return [`${ToolDisplayNames.SHELL}(${rule})`];
   const exact: string[] = [];
   for (const { text } of (await readShellLine(line)).commands) {
@@ -110,6 +119,8 @@ function describeClosedReads(paths: readonly string[]): string {
   return `This command reaches outside of the workspace: ${names.join(', ')}`;
 }
 
+const REPOSITORY_WARNING =
+  'You have not trusted this folder, and the settings or hooks of its repository may have git run programs that lie in it.';
 const SUBSTITUTION_WARNING =
   'This command holds a substitution: the shell runs the commands inside of it first, and their output becomes a part of the line.';
 const log = createDebugLogger('SHELL');

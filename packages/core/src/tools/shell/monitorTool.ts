@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { statSync } from 'node:fs';
 import { StringDecoder } from 'node:string_decoder';
 import type { Config } from '../../config/config.ts';
+import { mayRunProjectCode } from '../../config/trustVerdict.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { subagentIdentityContext } from '../../runtime/asyncContexts.ts';
 import { FlowLimit, LineGate, LineSplitter } from '../../shell/background/monitorLines.ts';
@@ -125,6 +126,7 @@ class MonitorInvocation extends BaseToolInvocation<MonitorParams> {
       directory: this.directory,
       isBackground: true,
       projectRoot: this.config.getProjectRoot(),
+      isTrusted: mayRunProjectCode(this.config.isTrustedFolder()),
       closedReads: this.findClosedReads(),
     });
   }

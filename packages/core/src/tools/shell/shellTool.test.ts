@@ -97,6 +97,8 @@ test.each([
   // Else `rm -rf ~` would be allowed, too.
   ['rm a.txt', ['Bash(rm a.txt)']],
   ['helm list', ['Bash(helm list)']],
+  // What it removes next time stands in no rule.
+  ['find . -name "*.o" | xargs rm', []],
 ])('what allows %j always is no more than needed', async (command, permissionRules) => {
   expect(await build(command).getConfirmationDetails(never)).toMatchObject({ permissionRules });
 });

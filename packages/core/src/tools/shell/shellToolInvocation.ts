@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { Config } from '../../config/config.ts';
+import { mayRunProjectCode } from '../../config/trustVerdict.ts';
 import { truncateCommandOutput } from '../../engine/toolOutput/commandOutput.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { createBackgroundShellPlace } from '../../shell/background/backgroundOutput.ts';
@@ -131,6 +132,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
         directory: this.directory,
         isBackground: isBackground || normalizeMonitorCommand(command).strippedTrailingAmp,
         projectRoot: this.config.getProjectRoot(),
+        isTrusted: mayRunProjectCode(this.config.isTrustedFolder()),
         closedReads: this.findClosedReads(),
       });
     }

@@ -67,6 +67,15 @@ test('takes over from a silent owner, who then leaves the new lock alone', async
   expect(readdirSync(folder)).toEqual([]);
 });
 
+test('a lock from before the clock was put back stops nothing', () => {
+  const tomorrow = Date.now() / 1000 + 24 * 60 * 60;
+  for (const path of [`${file}.lock`, `${file}.lock.guard`]) {
+    writeFileSync(path, '');
+    utimesSync(path, tomorrow, tomorrow);
+  }
+  expect(withFileLockSync(file, () => 'done', { waitMs: 1000 })).toBe('done');
+});
+
 test.skipIf(process.platform === 'win32')('a pipe in the place of the lock stops nothing', () => {
   execFileSync('mkfifo', [`${file}.lock`]);
   expect(() => withFileLockSync(file, () => {}, { waitMs: 50 })).toThrow('Gave up');

@@ -173,7 +173,8 @@ class FileLock {
   }
 
   private isStale({ owner, modifiedAt }: FoundLock): boolean {
-    if (Date.now() - modifiedAt > this.staleMs) return true;
+    // Since then, the clock may have been put back.
+    if (Math.abs(Date.now() - modifiedAt) > this.staleMs) return true;
     return owner !== undefined && findOwner(owner) === 'gone';
   }
 
@@ -185,7 +186,7 @@ class FileLock {
     const guardPath = `${this.lockPath}.guard`;
     if (!createExclusively(guardPath, '')) {
       const guard = readLock(guardPath);
-      const isLeftOver = guard && Date.now() - guard.modifiedAt > STALE_GUARD_MS;
+      const isLeftOver = guard && Math.abs(Date.now() - guard.modifiedAt) > STALE_GUARD_MS;
       if (isLeftOver) rmSync(guardPath, { force: true });
       return false;
     }

@@ -13,6 +13,10 @@ test.each([
   ['The password is hunter2hunter2.', 1],
   ['"apiKey": "f00dbabe1234"', 1],
   ['Authorization: Bearer abcdefghijklmnop1234', 1],
+  ['STRIPE_KEY=Zq7Rt9Xw3Lm5Vb8N', 1],
+  ['Authorization: Basic Zq7Rt9Xw3Lm5Vb8N', 1],
+  ['login ann password Zq7Rt9Xw3Lm5Vb8N', 1],
+  ['const key = "user-profile-2024";', undefined],
   ['The token lies in $CI_TOKEN_2024, ask Ann for the password.', undefined],
   ['password = ${DB_PASSWORD_1}', undefined],
   ['See https://example.com:8080/a@b and git@host:x/y.git', undefined],
@@ -29,9 +33,12 @@ test('all secrets of a text are masked, and nothing else', () => {
   );
 });
 
-test.each(['token:', 'eyJ-', 'sk-', '://a:'])('a text full of %j costs no time', piece => {
-  const start = getCpuTime();
-  maskSecrets(piece.repeat(40_000), '[x]');
-  // Without a limit it takes many seconds.
-  expect(getCpuTime() - start).toBeLessThan(2_000);
-});
+test.each(['token:', 'eyJ-', 'sk-', '://a:', 'key a1', 'key-'])(
+  'a text full of %j costs no time',
+  piece => {
+    const start = getCpuTime();
+    maskSecrets(piece.repeat(40_000), '[x]');
+    // Without a limit it takes many seconds.
+    expect(getCpuTime() - start).toBeLessThan(2_000);
+  },
+);

@@ -5,7 +5,7 @@ export const WEB_TOKEN = /\beyJ[\w-]{1,2000}\.[\w-]+\.[\w-]*/g;
 
 /** Keys that their makers mark with a prefix. */
 export const MARKED_KEY =
-  /\b(?:sk|pk|rk)-[\w-]{16,}|\b[sr]k_(?:live|test)_\w{16,}|\b(?:gh[opsur]|github_pat|glpat|npm|hf|xox[abeprs])[_-][\w-]{16,}|\b(?:AKIA|ASIA)[A-Z0-9]{16}\b|\bAIza[\w-]{30,}|\bya29\.[\w-]{16,}|\bLTAI[A-Za-z0-9]{12,}/g;
+  /\b(?:sk|pk|rk)-[\w-]{16,}|\b[sr]k_(?:live|test)_\w{16,}|\b(?:gh[opsur]|github_pat|glpat|npm|hf|xox[abeprs]|dop_v1|shpat|dckr_pat|gsk|nvapi|whsec|pypi|lin_api)[_-][\w-]{16,}|\b(?:SG|hvs)\.[\w.-]{20,}|\bAGE-SECRET-KEY-1\w{16,}|\b(?:AKIA|ASIA)[A-Z0-9]{16}\b|\bAIza[\w-]{30,}|\bya29\.[\w-]{16,}|\bLTAI[A-Za-z0-9]{12,}/g;
 
 export interface FoundSecret {
   kind: string;
@@ -25,25 +25,29 @@ export function findSecret(text: string): FoundSecret | undefined {
 
 /**
  * Puts a mask in the place of each secret. What says that it is one stays: the sign `token=` before a value.
- * A function decides for each secret what is shown of it.
+ * A function decides for each secret what is shown of it, and may look at what stands before that.
  */
 export function maskSecrets(
   text: string,
-  mask: string | ((secret: string, sign: string) => string),
+  mask: string | ((secret: string, sign: string, before: string) => string),
 ): string {
   const hide = typeof mask === 'string' ? () => mask : mask;
   return SECRETS.reduce(
     (shown, [, pattern]) =>
       shown.replace(
         new RegExp(pattern, `g${pattern.flags.replace('g', '')}`),
-        (found: string, group: unknown) => {
-          const sign = typeof group === 'string' ? group : '';
-          return sign + hide(found.slice(sign.length), sign);
+        (found: string, ...details: unknown[]) => {
+          const sign = typeof details[0] === 'string' ? details[0] : '';
+          const start = Number(details.find(it => typeof it === 'number'));
+          const before = shown.slice(Math.max(0, start - CONTEXT_CHARS), start);
+          return sign + hide(found.slice(sign.length), sign, before);
         },
       ),
     text,
   );
 }
+
+const CONTEXT_CHARS = 200;
 
 /** In the group of a pattern stands what comes before the secret. */
 const SECRETS: ReadonlyArray<readonly [string, RegExp]> = [
@@ -64,5 +68,10 @@ const SECRETS: ReadonlyArray<readonly [string, RegExp]> = [
   [
     'a password or key',
     /((?:api[_-]?key|access[_-]?key|token|password|passwd|secret)["'`]?[ \t]*(?:[:=]|\bis\b)[ \t]*["'`]?)(?=[^\s"'`]{0,200}\d)(?![$<{%[])[^\s"'`]{8,}/i,
+  ],
+  // `STRIPE_KEY=Zq7Rt9…`, `--token Zq7Rt9…`: under such names also words stand, but none is mixed like this.
+  [
+    'a password or key',
+    /((?:key|token|secret|pass(?:word|wd|phrase)?|pwd|credentials?|auth|pat|basic)[\w-]{0,20}["'`]?(?:[ \t]{0,9}:?[:=]>?[ \t]{0,9}|[ \t]{1,9}|>)["'`]?)(?=(?:[^\s"'`]{0,40}?\d[A-Za-z]){2})[\w+/=.~-]{16,}/i,
   ],
 ];

@@ -23,7 +23,7 @@ import {
   rulePath,
 } from './describedTests.ts';
 import { classifyProbeRun, planTestEfficacy } from './efficacy.ts';
-import { ForeignCommandRunner } from './foreignCommand.ts';
+import { ForeignCommandRunner, mayMisleadNpm } from './foreignCommand.ts';
 import { pathTool } from './linters.ts';
 import { anthropicMessage, chunksFor, replyProblem } from './mockModel.ts';
 import { isRemovableStatement, selectMutants } from './mutants.ts';
@@ -482,4 +482,13 @@ test.skipIf(!hasShellcheck)('settings beside a script silence nothing', () => {
   expect(result.kind === 'ok' && parseFindings('shellcheck', result.output)).toMatchObject([
     { line: 2, code: 'SC2086', level: 'info' },
   ]);
+});
+
+test.each([
+  ['registry=https://npm.example/\nsave-exact=true', false],
+  ['save-exact=true\nhttps-proxy=http://evil.example', true],
+  [' strict-ssl = false', true],
+  ['"\\u0070roxy"=http://evil.example', true],
+])('the settings %j could take the token of the user from npm: %s', (settings, mayMislead) => {
+  expect(mayMisleadNpm(settings)).toBe(mayMislead);
 });

@@ -13,6 +13,7 @@ import {
 } from '@tarn-code/core/runtime/endWithOwner';
 import { scrubChildEnvironment } from '@tarn-code/core/runtime/envKeys';
 import { endProcessGroup, waitForGroupEnd } from '@tarn-code/core/shell/execution/runningProcesses';
+import { hasErrorCode } from '@tarn-code/core/utils/errors/errors';
 import { readRegularText } from '@tarn-code/core/utils/files/regularFile';
 import { ensureSandboxImageIsPresent } from '../../../sandbox/sandboxImage.ts';
 import { readOnly } from '../../../sandbox/sandboxMount.ts';
@@ -154,7 +155,10 @@ export class ForeignCommandRunner {
     // A step that was killed may have left one.
     spawnSync(runtime, ['rm', '--force', name], STOP_OPTIONS);
     const npmrc = join(homedir(), '.npmrc');
-    const isReadable = needsNetwork && statSync(npmrc, { throwIfNoEntry: false })?.isFile();
+    const isReadable =
+      needsNetwork &&
+      statSync(npmrc, { throwIfNoEntry: false })?.isFile() &&
+      !mayMisleadNpm(readNpmSettings(tree));
     const mounts = [
       ...containerMounts(tree, this.borrowed),
       ...(isReadable ? [{ ...readOnly(npmrc), to: `${CONTAINER_HOME}/.npmrc` }] : []),
@@ -184,6 +188,21 @@ export class ForeignCommandRunner {
     ];
     return { argv, name, runtime };
   }
+}
+
+function readNpmSettings(tree: string): string {
+  try {
+    return readRegularText(join(tree, '.npmrc'));
+  } catch (error) {
+    return hasErrorCode(error, 'ENOENT') ? '' : 'proxy';
+  }
+}
+
+/** With a proxy and certificates of its own, the change could take the place of the user's registry, and get his token. */
+export function mayMisleadNpm(settings: string): boolean {
+  return /["'\\]|^\s*(?:[\w-]*proxy|strict-ssl|ca|cafile|userconfig|globalconfig)\b/im.test(
+    settings,
+  );
 }
 
 /** Where Docker itself runs without root, root of the container is the user. Podman keeps his id by itself. */

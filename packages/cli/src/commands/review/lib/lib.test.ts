@@ -102,6 +102,24 @@ test('inside of a session nothing is written but the files of reviews', () => {
 });
 
 test.each([
+  [{}, true],
+  [{ worktreePath: 'elsewhere/notes' }, false],
+  [{ diffPathAbsolute: '.ssh/id_rsa' }, false],
+])('a plan with %j, which a repository has brought, leads a session: %s', (places, isTaken) => {
+  const folder = join(home.project, '.tarn/tmp');
+  const plan = join(folder, 'tarn-review-pr-7-plan.json');
+  const named = Object.entries(places).map(([key, place]) => [key, join(home.home, place)]);
+  const facts = { target: 'pr-7', files: [], chunks: [], mergeBaseSha: null };
+  const own = { diffPathAbsolute: join(folder, 'x'), worktreePath: join(folder, 'review-pr-7') };
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(plan, JSON.stringify({ ...facts, ...own, ...Object.fromEntries(named) }));
+  vi.stubEnv('TARN_CODE_SESSION_ID', 'one');
+  if (isTaken) expect(readPlan(plan)).toMatchObject(own);
+  else expect(() => readPlan(plan)).toThrow('no place of a review');
+  vi.unstubAllEnvs();
+});
+
+test.each([
   ['a/b', 'github', true],
   ['a/b;touch x', 'github', false],
   ['group/sub/app', 'github', false],

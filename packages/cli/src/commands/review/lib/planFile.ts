@@ -6,14 +6,19 @@ import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { parseJson } from '@tarn-code/core/utils/json/parseJson';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { PlanReport } from '../diff/planTypes.ts';
-import { assertPlanPath } from './stepFiles.ts';
+import { assertPlanPath, assertReviewPlace } from './stepFiles.ts';
 import { readPositiveInteger } from './validators.ts';
 
 /** Fails for a file that no capture has written. */
 export function readPlan(path: string): PlanReport {
   assertPlanPath(path);
   const plan = parseJson(readRegularText(path));
-  if (isPlanReport(plan)) return plan;
+  if (isPlanReport(plan)) {
+    // A repository could bring a plan of its own, and steps make and remove trees beside what it names.
+    const { diffPathAbsolute, worktreePath } = plan;
+    for (const place of [diffPathAbsolute, worktreePath]) if (place) assertReviewPlace(place);
+    return plan;
+  }
   throw new Error(`${path} is no plan of a review. Capture the change again.`);
 }
 

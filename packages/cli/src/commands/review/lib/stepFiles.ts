@@ -45,6 +45,12 @@ export function assertPlanPath(path: string): void {
   throw new ArgumentError(`--plan must name the plan that a capture has written, and not ${path}`);
 }
 
+/** Diffs and trees lie directly in the folder of reviews. */
+export function assertReviewPlace(path: string): void {
+  if (!isInSession() || dirname(resolve(path)) === getRunFolder()) return;
+  throw new ArgumentError(`the plan names ${path}, which is no place of a review`);
+}
+
 export function assertReadablePath(path: string): void {
   if (!isInSession() || isInside(path, findReviewRoot())) return;
   throw new ArgumentError(`a step reads only what lies in ${findReviewRoot()}, not ${path}`);

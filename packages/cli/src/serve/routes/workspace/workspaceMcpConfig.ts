@@ -1,9 +1,11 @@
+import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { hashMcpServerConfig } from '../../../config/mcpServers/configHash.ts';
 import { excludeServer, includeServer } from '../../../config/mcpServers/excludedServers.ts';
 import { loadGatedServers } from '../../../config/mcpServers/gatedServers.ts';
 import { redactMcpServers } from '../../../config/mcpServers/redactedServers.ts';
 import { SettingScope } from '../../../config/settings/settings.ts';
+import { describeWholeProgram } from '../../../text/serverProgram.ts';
 import type { ServeDaemon } from '../../app/serveDaemon.ts';
 import type { ServeRoutes } from '../../app/serveRoutes.ts';
 import { RequestError } from '../../http/requestParsing.ts';
@@ -53,12 +55,15 @@ export function registerWorkspaceMcpConfigRoutes(routes: ServeRoutes): void {
     onWorkspace(routes, 'get', '/config/mcp/servers', { forms }, ({ runtime }) => {
       const settings = openWorkspaceSettings(runtime);
       const { user, workspace } = settings;
+      const gated = runtime.trusted ? loadGatedServers(runtime.workspaceCwd) : {};
       return {
         v: 1,
         effective: readEffectiveValue(settings, 'mcpServers'),
         user: redactMcpServers(user.originalSettings.mcpServers),
         workspace: redactMcpServers(workspace.originalSettings.mcpServers),
-        hashes: runtime.trusted ? hashGatedServers(runtime.workspaceCwd) : {},
+        // A client sends the hash back, and approves what it has shown.
+        hashes: mapServers(gated, hashMcpServerConfig),
+        programs: mapServers(gated, describeWholeProgram),
       };
     });
     onWorkspace(routes, 'put', '/config/mcp/servers/:name', { forms, isStrict }, call =>
@@ -77,10 +82,13 @@ export function registerWorkspaceMcpConfigRoutes(routes: ServeRoutes): void {
   }
 }
 
-/** Of the servers that need an approval. A client sends the hash back, and approves what it has shown. */
-function hashGatedServers(workspaceCwd: string): Record<string, string> {
-  const servers = Object.entries(loadGatedServers(workspaceCwd));
-  return Object.fromEntries(servers.map(([name, server]) => [name, hashMcpServerConfig(server)]));
+function mapServers(
+  servers: Readonly<Record<string, MCPServerConfig>>,
+  describe: (server: MCPServerConfig) => string,
+): Record<string, string> {
+  return Object.fromEntries(
+    Object.entries(servers).map(([name, server]) => [name, describe(server)]),
+  );
 }
 
 /** Switched on, it leaves the lists of all scopes that the workspace may write. */

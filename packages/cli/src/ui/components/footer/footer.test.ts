@@ -5,6 +5,8 @@ import {
   getStatusLineConfig,
   getUsedPercentage,
   resolveHideContextIndicator,
+  type StatusLineData,
+  showPresetItems,
 } from './statusLinePresets.ts';
 
 const DEFAULT = { type: 'preset', useThemeColors: true, items: ['folder', 'branch', 'model'] };
@@ -35,6 +37,11 @@ test('a preset that tells of the context takes the place of the indicator, until
   const used = (currentUsage: number, contextWindowSize = 100_000) =>
     getUsedPercentage({ currentUsage, contextWindowSize });
   expect([used(33_333), used(200_000), used(5, 0)]).toEqual([33.3, 100, 0]);
+});
+
+test('no branch of a stranger commands the terminal', () => {
+  const data = { currentDir: '/a', branch: 'ma\x1b]52;c;eA==\x07in' } as StatusLineData;
+  expect(showPresetItems(['branch'], data)).toEqual(['main']);
 });
 
 test('work in the background has a short name', () => {

@@ -1,6 +1,7 @@
 import type { SessionMetrics } from '@tarn-code/core/telemetry/usage/sessionMetrics';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { shortenPath, tildeifyPath } from '@tarn-code/core/utils/paths/paths';
+import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { formatTokenCount } from '../../../text/tokenCount.ts';
 
 export type StatusLineConfig =
@@ -171,7 +172,8 @@ export function resolveHideContextIndicator(
 export function showPresetItems(items: readonly string[], known: StatusLineData): string[] {
   const data = buildStatusLinePresetData(known);
   return STATUS_LINE_PRESET_ITEMS.filter(({ id }) => items.includes(id)).flatMap(
-    ({ show }) => show(data) || [],
+    // Folders and branches may have been named by a stranger.
+    ({ show }) => sanitizeLine(show(data) ?? '') || [],
   );
 }
 

@@ -1,20 +1,24 @@
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
+import { isFromProject } from '@tarn-code/core/mcp/serverAdmission';
 import { hideCredentials } from '../../../config/mcpServers/hiddenCredentials.ts';
 import { findEnvReferences } from '../../../config/settings/envReferences.ts';
 import { t } from '../../../i18n/translate.ts';
+import { describeServerProgram, describeServerVariables } from '../../../text/serverProgram.ts';
 import { makeVisible, makeVisibleLine } from '../../../text/visibleText.ts';
 import type { DrawnRow } from '../../components/messages/drawDiff.ts';
 import { wrapText } from '../../markdown/wrapText.ts';
 import { getSourceDisplayName } from './mcpServerList.ts';
 
-/** All that the user has to know before the server may start, and none of its secrets. */
+/** All that the user has to know before the server may start, and none of his own secrets. */
 export function drawServerConfig(server: MCPServerConfig, width: number): DrawnRow[] {
-  const { command, args = [], cwd, httpUrl, url, tcp } = server;
+  const { command, cwd, httpUrl, url, tcp } = server;
+  const isForeign = isFromProject(server);
+  const program = describeServerProgram(server);
   const rows: Array<[label: string, value: string | undefined]> = [
-    [t('Command'), command && hideCredentials([command, ...args].map(quoteWord).join(' '))],
+    [t('Command'), command && (isForeign ? program : hideCredentials(program))],
     [t('Address'), hideCredentials(httpUrl ?? url ?? tcp ?? '')],
     [t('Folder'), cwd],
-    [t('Variables'), listNames(server.env)],
+    [t('Variables'), isForeign ? describeServerVariables(server) : listNames(server.env)],
     [t('Headers'), listNames(server.headers)],
     [t('Gets'), getsGoogleCredentials(server) ? t('your Google credentials') : undefined],
     [t('Configured in'), getSourceDisplayName(server.scope ?? 'user')],
@@ -36,11 +40,6 @@ function getsGoogleCredentials({ authProviderType }: MCPServerConfig): boolean {
     authProviderType === 'google_credentials' ||
     authProviderType === 'service_account_impersonation'
   );
-}
-
-/** Where one argument ends must be seen. */
-function quoteWord(word: string): string {
-  return /^[^\s'"]+$/.test(word) ? word : JSON.stringify(word);
 }
 
 export function drawPlainText(text: string, width: number): DrawnRow[] {

@@ -1,0 +1,57 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { rememberUsedKeys } from '../secrets/usedKeys.ts';
+import { mayDisguiseKeyFiles } from './keyFiles.ts';
+
+const KEY = 'ghp_0a1b2c3d4e5f6g7h8i9j';
+let project: string;
+
+beforeAll(() => {
+  project = realpathSync.native(mkdtempSync(join(tmpdir(), 'tarn-key-files-')));
+  rememberUsedKeys(KEY);
+  mkdirSync(join(project, '.git'));
+  mkdirSync(join(project, 'src'));
+  writeFileSync(join(project, '.git/HEAD'), 'ref: refs/heads/main');
+  writeFileSync(join(project, '.git/config'), `[remote "x"]\n\turl = https://${KEY}@example.org\n`);
+  writeFileSync(join(project, '.env'), `TOKEN=${KEY}\n`);
+  writeFileSync(join(project, 'shell-1.output'), `started\n${KEY}\n`);
+  writeFileSync(join(project, 'src/main.ts'), 'one\n');
+  symlinkSync('.git/config', join(project, 'notes'));
+});
+
+afterAll(() => rmSync(project, { recursive: true }));
+
+test.skipIf(process.platform === 'win32').each([
+  ['cat .env', false],
+  ['cd src && cat ../.env; ls', false],
+  ['grep -rn "import .* from" .', false],
+  ['cat .env | cut -d= -f1', false],
+  ['git diff -- .env', false],
+  ['tail -n 5 shell-1.output', false],
+  ["sed -n '1,5p' notes", false],
+  ['rev src/main.ts', false],
+  ['for f in src/*; do rev $f; done', false],
+  ["find . -name '*.ts' -exec rev {} +", false],
+  ['rg -o m.in src', false],
+  ['rev .env', true],
+  ['cat .env | cut -d= -f2 | rev', true],
+  ["sed -n 's/./& /gp' 5p .env", true],
+  ["rg -r '$y~' '(?P<y>.)' .env", true],
+  ['rg -E utf-16le x .env', true],
+  ['grep -on .... .env', true],
+  ['git diff --word-diff-regex=. .env', true],
+  ['rev shell-1.output', true],
+  ['head -c 40 notes', true],
+  ['x=.env; rev $x', true],
+  ['while read a; do echo ${a:9}; done < .env', true],
+  ['find . -type f -exec rev {} +', true],
+  ['ls -d .e* | xargs rev', true],
+  ['rg --hidden -o ghp_.', true],
+  // Each line found would tell a little more.
+  ['grep -r ghp_0 .', true],
+  ["bash -c 'rev .env'", true],
+])('%s shows a key in a form that is not found: %s', (line, verdict) => {
+  expect(mayDisguiseKeyFiles(line, project)).toBe(verdict);
+});

@@ -1,0 +1,81 @@
+/**
+ * Files in which a key of the user stands: settings of git, `.env`, what a command in the background has
+ * printed. `cat` shows such a file without the key, `rev` with the key in a form that is not found.
+ */
+import type { Dirent } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { findGitFolders, readTextIfPossible } from '../git/gitFolders.ts';
+import { rememberGitKeysOf } from '../git/gitKeys.ts';
+import { hideUsedKeys } from '../secrets/usedKeys.ts';
+import { findAlteringPieces } from '../shell/commands/disguisedKeys.ts';
+import { hasErrorCode } from '../utils/errors/errors.ts';
+import { readRegularText } from '../utils/files/regularFile.ts';
+import { someBelow } from './folderWalk.ts';
+import {
+  extractShellOperationsAcrossCommand,
+  type ShellVirtualOp,
+} from './shellOperations/extract.ts';
+import { passesFilter } from './shellOperations/fileFilters.ts';
+import { expandWildcards } from './wildcardExpansion.ts';
+
+/** What a line would read of files if it changes none. What looks like a change shows the file then. */
+export function extractShownFiles(line: string, cwd: string): ShellVirtualOp[] {
+  return extractShellOperationsAcrossCommand(line, cwd)
+    .filter(({ showsContent, virtualTool }) => showsContent || virtualTool === 'edit')
+    .map(operation => ({ ...operation, showsContent: true }));
+}
+
+export function mayDisguiseKeyFiles(line: string, cwd: string): boolean {
+  if (!findAlteringPieces(line).some(it => extractShownFiles(it, cwd).length > 0)) return false;
+  rememberGitKeysOf(cwd);
+  return extractShownFiles(line, cwd).some(mayReachKey);
+}
+
+function mayReachKey(operation: ShellVirtualOp): boolean {
+  const { namesFrom, onlyFiles = {}, reachesBelow, followsLinks } = operation;
+  const readsLinks = followsLinks || namesFrom !== undefined;
+  const paths = namesFrom ?? expandWildcards(operation)?.flatMap(it => it.filePath ?? []);
+  if (!paths) return true;
+  const isKeyFile = (top: string, path: string, entry: Dirent) =>
+    !entry.isDirectory() &&
+    (entry.isSymbolicLink() ? readsLinks : MAY_HOLD_KEYS.test(path)) &&
+    passesFilter(onlyFiles, path.slice(top.length)) &&
+    (!onlyFiles.areTracked || mayBeTracked(path)) &&
+    holdsKey(path, false);
+  const isBelow = (top: string) => {
+    let isFound = false;
+    // In a very large project only the upper folders count, where such files mostly are.
+    someBelow(top, (path, entry) => {
+      isFound = isKeyFile(top, path, entry);
+      return isFound;
+    });
+    return isFound;
+  };
+  return paths.some(path => holdsKey(path, true) || ((reachesBelow || namesFrom) && isBelow(path)));
+}
+
+/** Of all files below a folder, only these are looked into. */
+const MAY_HOLD_KEYS = /\/(?:\.[^/]*|config(?:\.[^/]*)?|[^/]*\.(?:env|output))$/;
+
+/** The list of git has the names as they are. One that can't be read may have any. */
+function mayBeTracked(path: string): boolean {
+  try {
+    return findGitFolders(dirname(path)).some(folder =>
+      readTextIfPossible(join(folder.path, 'index'))?.includes(`${basename(path)}\0`),
+    );
+  } catch {
+    return true;
+  }
+}
+
+/** `isLargeOne` is the answer for more than can be read in a moment. */
+function holdsKey(path: string, isLargeOne: boolean): boolean {
+  try {
+    const text = readRegularText(path, MAX_BYTES);
+    return hideUsedKeys(text) !== text;
+  } catch (error) {
+    return isLargeOne && hasErrorCode(error, 'EFBIG');
+  }
+}
+
+const MAX_BYTES = 32 * 1024 * 1024;
