@@ -1,6 +1,6 @@
 import { chmodSync, statSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
-import { dropRelativeSearchPath } from '@tarn-code/core/runtime/searchPath';
+import { dropProjectSearchPath } from '@tarn-code/core/runtime/searchPath';
 import {
   writeStderrLineSafe,
   writeStdoutLine,
@@ -17,7 +17,7 @@ export async function runCliEntryPoint(
   handleError: (error: unknown) => Promise<void> = handleCriticalError,
 ): Promise<void> {
   stampCliEntryEnv();
-  dropRelativeSearchPath();
+  dropProjectSearchPath();
   process.on('uncaughtException', handleUncaughtException);
   try {
     await run();

@@ -4,22 +4,25 @@
  * git quotes as a line that it does not understand.
  */
 import { existsSync, lstatSync, readdirSync, realpathSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { isSubpath } from '../utils/paths/paths.ts';
 import type { GitSetting } from './gitConfigFile.ts';
 import { type GitFolder, getCommonFolder, readTextIfPossible, resolveNamed } from './gitFolders.ts';
 
 export function showsForeignFiles(folder: GitFolder, settings: readonly GitSetting[]): boolean {
-  const named = settings.findLast(({ name }) => name === 'core.worktree')?.value;
-  const workTree = named && getPlace(resolveNamed(folder.path, named));
-  if (workTree && !isSubpath(getPlace(folder.workTree), workTree)) return true;
-  // Git quotes the first line of such a file when that is no commit.
+  const top = getPlace(folder.workTree);
+  const workTrees = settings.filter(({ name }) => name === 'core.worktree');
+  if (workTrees.some(it => !isSubpath(top, getPlace(resolveNamed(folder.path, it.value))))) {
+    return true;
+  }
+  // Git quotes what it does not understand in such a file.
   const quotes = ({ name, value }: GitSetting) =>
-    name === 'blame.ignorerevsfile' && /^[~/\\%]|^\w:|\.\./.test(value);
+    /^(?:blame\.ignorerevsfile|core\.attributesfile)$/.test(name) &&
+    (/^[~%:]/.test(value) || !isSubpath(top, getPlace(resolveNamed(top, value))));
   if (settings.some(quotes)) return true;
   const common = getCommonFolder(folder.path);
   return (
-    !isOwnRepository(folder, common, workTree !== undefined) ||
+    !isOwnRepository(folder, common, workTrees.length > 0) ||
     [...new Set([folder.path, common])].some(hasLinkOut)
   );
 }
@@ -48,8 +51,10 @@ function isOwnRepository(
 function hasLinkOut(gitFolder: string): boolean {
   const top = getPlace(gitFolder);
   const worktrees = listNames(join(gitFolder, 'worktrees')).map(name => `worktrees/${name}`);
-  return [...FOLDERS, ...worktrees].some(folder =>
-    listLinks(join(gitFolder, folder)).some(link => {
+  const own = [...FOLDERS, ...worktrees].map(folder => join(gitFolder, folder));
+  const stores = [...findStores(join(gitFolder, 'objects'))].map(store => join(store, 'info'));
+  return [...own, ...stores, ...stores.map(info => join(info, 'commit-graphs'))].some(folder =>
+    listLinks(folder).some(link => {
       const target = getPlace(link);
       const owner = dirname(target);
       const isShared = basename(owner) !== '.git' && existsSync(join(owner, 'objects'));
@@ -58,7 +63,33 @@ function hasLinkOut(gitFolder: string): boolean {
   );
 }
 
-const FOLDERS = ['', 'info', 'objects/info', 'rebase-merge', 'rebase-apply', 'sequencer'];
+const FOLDERS = [
+  '',
+  'info',
+  'branches',
+  'remotes',
+  'rebase-merge',
+  'rebase-apply',
+  'sequencer',
+] as const;
+
+/** One folder of objects may name others, and these the next. */
+function findStores(objects: string): Set<string> {
+  const stores = new Set([objects]);
+  // A set goes through what joins it on the way.
+  for (const store of stores) {
+    const alternates = readTextIfPossible(join(store, 'info/alternates')) ?? '';
+    for (const line of alternates.split(/[\n\0]/)) {
+      if (/^"|\uFFFD/.test(line) || stores.size > MAX_STORES) {
+        throw new Error(`Only git knows what ${store} borrows.`);
+      }
+      if (line && !line.startsWith('#')) stores.add(resolve(getPlace(store), line));
+    }
+  }
+  return stores;
+}
+
+const MAX_STORES = 50;
 
 function listNames(folder: string): string[] {
   return existsSync(folder) ? readdirSync(folder) : [];
@@ -72,7 +103,7 @@ function listLinks(folder: string): string[] {
 }
 
 /** Many teams and users keep these elsewhere. */
-const NEVER_SHOWN = /^(?:hooks|lfs|exclude|attributes)$/;
+const NEVER_SHOWN = /^(?:hooks|lfs|exclude)$/;
 
 function getPlace(path: string): string {
   try {

@@ -6,6 +6,8 @@ export interface GitSetting {
 
 /** Reads the text as git does. Nothing when git would refuse it. */
 export function parseGitConfig(text: string): GitSetting[] | undefined {
+  // Git reads a name or a value only up to there.
+  if (text.includes('\0')) return undefined;
   const source = text.replace(/^\uFEFF/, '').replaceAll('\r\n', '\n');
   const settings: GitSetting[] = [];
   let position = 0;
@@ -20,7 +22,7 @@ export function parseGitConfig(text: string): GitSetting[] | undefined {
   for (take(GAP); position < source.length; take(GAP)) {
     const header = take(HEADER);
     if (header) {
-      section = [header[1], header[2]].filter(Boolean).join('.');
+      section = [header[1], header[2]].filter(part => part !== undefined).join('.');
       continue;
     }
     const key = take(KEY);
@@ -41,10 +43,9 @@ const VALUE = /(?:"(?:[^"\\\n]|\\.)*"|\\.|[^"\\\n#;])*(?=[#;\n]|$)/sy;
 
 function readValue(written: string): string {
   return written
-    .trim()
-    .replace(/\\(.)|"/gs, (_, escaped?: string) =>
-      escaped === undefined || escaped === '\n' ? '' : (ESCAPES[escaped] ?? escaped),
-    );
+    .replace(/\\(.)/gs, (pair, escaped: string) => (escaped === '\n' ? '' : pair))
+    .replace(/^[ \t\r\n]+|[ \t\r\n]+$/g, '')
+    .replace(/\\(.)|"/g, (_, escaped?: string) => (escaped ? (ESCAPES[escaped] ?? escaped) : ''));
 }
 
 const ESCAPES: Readonly<Record<string, string>> = { b: '\b', n: '\n', t: '\t' };

@@ -1,5 +1,5 @@
 import { accessSync, constants, existsSync, lstatSync, statSync } from 'node:fs';
-import { basename, dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, parse, resolve, sep } from 'node:path';
 import { hasErrorCode } from '../utils/errors/errors.ts';
 import { readRegularText } from '../utils/files/regularFile.ts';
 import { getRealPath } from '../utils/paths/paths.ts';
@@ -65,10 +65,18 @@ export function getCommonFolder(gitFolder: string): string {
   return common === undefined ? gitFolder : resolveNamed(gitFolder, common.replace(/[\r\n]+$/, ''));
 }
 
-/** Fails for a path that the text could not hold, since git would still find it. */
+/**
+ * Fails for a path that the text could not hold, since git would still find it. Some versions read a
+ * tab as a blank.
+ */
 export function resolveNamed(folder: string, path: string): string {
-  if (path.includes('\uFFFD')) throw new Error(`A path in ${folder} is no plain text.`);
-  return resolve(folder, path);
+  if (/[\0\t\r\uFFFD]/.test(path)) throw new Error(`A path in ${folder} is no plain text.`);
+  const { root } = parse(path);
+  const names = path.slice(root.length).split(sep === '/' ? '/' : /[\\/]/);
+  // Behind a link, `..` leads elsewhere.
+  const enter = (place: string, name: string) =>
+    resolve(name === '..' ? getRealPath(place) : place, name);
+  return names.reduce(enter, resolve(folder, root));
 }
 
 /** Fails for what is no file, and for too large a one, since git might still read it. */

@@ -1,6 +1,18 @@
 import { execFileSync, spawnSync } from 'node:child_process';
-import { chmodSync, cpSync, existsSync, renameSync, rmSync, symlinkSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { createHash } from 'node:crypto';
+import {
+  appendFileSync,
+  chmodSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { delimiter, dirname, join } from 'node:path';
 import type { TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { usePreparedHome } from '@tarn-code/testkit/homes/usePreparedHome';
 import { beforeEach, describe, expect, test } from 'vitest';
@@ -107,6 +119,68 @@ describe.skipIf(process.platform === 'win32')('what git starts is found', () => 
     expect(run(home.project, 'diff', 'HEAD~1', 'HEAD')).toBe(true);
   });
 
+  /** Takes the shell's `$P` for the program, and appends to the settings what is printed. */
+  test.each([
+    ['a name that ends early', `printf '[core "fsmonitor\\0x"]\\ny = %s' $P`],
+    [
+      'an empty driver',
+      `printf '[diff ""]\\ncommand = %s' $P; echo '* diff=' >.git/info/attributes`,
+    ],
+    [
+      'hooks elsewhere, says an include that does not count',
+      `printf 'two\\n' >a.txt; mkdir -p .git/hooks; cp $P .git/hooks/post-index-change; printf '[core]\\nhooksPath = x' >.git/b
+      printf '[includeIf "gitdir:/nowhere/"]\\npath = b'`,
+    ],
+    [
+      'an include behind a link',
+      `mkdir -p .git/c/d; ln -s c/d .git/l; printf '[core]\\nfsmonitor = %s' $P >.git/c/b
+      printf '[include]\\npath = l/../b'`,
+    ],
+    [
+      'an include whose name ends with a blank that git keeps',
+      `printf '[core]\\nfsmonitor = %s' $P >"$(printf '.git/b\\v')"; printf '[include]\\npath = b\\v'`,
+    ],
+    [
+      'settings in another folder, whose name ends early',
+      `mkdir .git/b; cp -r .git/config .git/objects .git/refs .git/b
+      printf '[core]\\nfsmonitor = %s' $P >>.git/b/config; printf 'b\\0x' >.git/commondir`,
+    ],
+    [
+      'files that are sent while they are compared',
+      `cp $P "$HOME/git-lfs"; printf '* filter=lfs' >.git/info/attributes
+      printf '[filter "lfs"]\\nclean = git-lfs push --all o'`,
+    ],
+  ])('in spite of %s', (_, script) => {
+    home.write('a.txt', 'owt\n');
+    const env = { ...home.env, P: program, HOME: home.home };
+    mkdirSync(join(home.project, '.git/info'), { recursive: true });
+    const added = execFileSync('sh', ['-c', script], { cwd: home.project, env, encoding: 'utf8' });
+    appendFileSync(join(home.project, '.git/config'), added);
+    expect(Object.values(findRepositoryPrograms(home.project))).toContain(true);
+    const path = `${home.home}${delimiter}${process.env['PATH']}`;
+    spawnSync('sh', ['-c', 'git status; git diff'], {
+      cwd: home.project,
+      env: { ...env, PATH: path },
+    });
+    expect(existsSync(trace)).toBe(true);
+  });
+
+  test('in a submodule that the index hides', () => {
+    const inner = join(home.project, 'inner');
+    execFileSync('git', ['clone', '--quiet', home.project, inner], { env: home.env });
+    execFileSync('git', ['-C', inner, 'config', 'core.fsmonitor', program]);
+    home.git('add', 'inner');
+    const file = join(home.project, '.git/index');
+    const index = readFileSync(file);
+    // Git looks at the upper bits of the mode only.
+    index.writeUInt32BE(0xe1a4, index.indexOf(Buffer.from([0, 0, 0xe0, 0])));
+    const end = index.length - 20;
+    createHash('sha1').update(index.subarray(0, end)).digest().copy(index, end);
+    writeFileSync(file, index);
+    expect(findRepositoryPrograms(home.project).readingFiles).toBe(true);
+    expect(run(home.project, 'status')).toBe(true);
+  });
+
   test.each([
     ['remote.o.promisor=true', 'remote.o.uploadpack=PROGRAM'],
     ['remote.o.partialclonefilter=blob:none', 'remote.o.uploadpack=PROGRAM'],
@@ -167,6 +241,41 @@ describe.skipIf(process.platform === 'win32')('what git starts is found', () => 
       },
     ],
     [
+      'a link in the place of a list of graphs',
+      ['log'],
+      secret => {
+        const folder = join(home.project, '.git/objects/info/commit-graphs');
+        mkdirSync(folder, { recursive: true });
+        home.write(secret, 'KEPT-SECRET '.repeat(9));
+        symlinkSync(secret, join(folder, 'commit-graph-chain'));
+      },
+    ],
+    [
+      'a link in a borrowed store',
+      ['log'],
+      secret => {
+        mkdirSync(join(home.project, 'store/info'), { recursive: true });
+        symlinkSync(secret, join(home.project, 'store/info/alternates'));
+        home.write('.git/objects/info/alternates', '../../store\n');
+      },
+    ],
+    [
+      'attributes from elsewhere',
+      ['check-attr', '-a', 'a.txt'],
+      secret => {
+        home.write(secret, 'machine KEPT-SECRET/+\n');
+        home.git('config', 'core.attributesFile', secret);
+      },
+    ],
+    [
+      'settings from elsewhere',
+      ['config', '--list'],
+      secret => {
+        home.write(secret, '[client]\npassword = KEPT-SECRET\n');
+        home.git('config', 'include.path', secret);
+      },
+    ],
+    [
       'a list of commits to ignore',
       ['blame', 'a.txt'],
       secret => home.git('config', 'blame.ignoreRevsFile', secret),
@@ -203,6 +312,22 @@ describe.skipIf(process.platform === 'win32')('what git starts is found', () => 
       fetchingObjects: false,
       lacksObjects: false,
     };
+    expect(findRepositoryPrograms(home.project)).toEqual(nothing);
+    const usual = [
+      'alias.st=status',
+      'branch.main.vscode-merge-base=origin/main',
+      'commit.gpgSign=true',
+      'core.editor=vim',
+      'core.hooksPath=.husky/_',
+      'filter.lfs.process=git-lfs filter-process',
+      'gitflow.branch.master=main',
+      'http.https://github.com/.extraHeader=x',
+      'lfs.https://example.com/a.git/info/lfs.access=basic',
+      'merge.tool=vimdiff',
+      'remote.origin.gh-resolved=base',
+      'user.signingKey=x',
+    ];
+    for (const setting of usual) home.git('config', ...setting.split('='));
     expect(findRepositoryPrograms(home.project)).toEqual(nothing);
     const tree = join(home.home, 'tree');
     home.git('worktree', 'add', '--quiet', tree);

@@ -7,6 +7,7 @@ import { existsSync, readdirSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { createDebugLogger } from '../log/debugLogger.ts';
+import { GIT_SUBCOMMANDS } from '../shell/commands/commandSafetyTables.ts';
 import { getRealPath, isResolvedPathWithinDirectory } from '../utils/paths/paths.ts';
 import { showsForeignFiles } from './foreignFiles.ts';
 import { type GitSetting, parseGitConfig } from './gitConfigFile.ts';
@@ -18,6 +19,7 @@ import {
   resolveNamed,
 } from './gitFolders.ts';
 import { rememberGitKeys } from './gitKeys.ts';
+import { isKnownSetting } from './knownSettings.ts';
 import { readSubmodulePaths } from './submodulePaths.ts';
 
 export interface RepositoryPrograms {
@@ -83,9 +85,10 @@ const ANY: RepositoryPrograms = {
 export function steersRepository(file: string): boolean {
   try {
     return findGitFolders(dirname(file)).some(folder => {
-      const settings = readSettings(folder) ?? [];
-      const hooks = findHooks(folder, settings);
-      const places = [folder.path, getCommonFolder(folder.path), ...(hooks ? [hooks] : [])];
+      const settings = readSettings(folder);
+      const hooks = settings && findHooks(folder, settings);
+      if (!hooks) return true;
+      const places = [folder.path, getCommonFolder(folder.path), ...hooks];
       return places.some(place => isResolvedPathWithinDirectory(file, getRealPath(place)));
     });
   } catch (error) {
@@ -98,11 +101,11 @@ function readFolder(folder: GitFolder, visited: Set<string>): RepositoryPrograms
   if (visited.has(folder.path)) return mergeAll([]);
   visited.add(folder.path);
   const settings = readSettings(folder);
-  if (!settings || showsForeignFiles(folder, settings)) return ANY;
+  if (!settings?.every(({ name }) => isKnownSetting(name))) return ANY;
+  if (showsForeignFiles(folder, settings)) return ANY;
   const has = (pattern: RegExp) => settings.some(({ name }) => pattern.test(name));
-  const workTree = findWorkTree(folder, settings);
   const hooks = findHooks(folder, settings);
-  const hasHook = (name: string) => hooks === undefined || existsSync(join(hooks, name));
+  const hasHook = (name: string) => !hooks || hooks.some(place => existsSync(join(place, name)));
   const startsAnything = settings.some(mayStartAnything);
   const own: RepositoryPrograms = {
     // Where submodules have changed, `git log -p` looks at the files as well. Of a signature, the
@@ -110,7 +113,7 @@ function readFolder(folder: GitFolder, visited: Set<string>): RepositoryPrograms
     showingChanges:
       startsAnything ||
       has(SHOWING_CHANGES) ||
-      settings.some(it => isWatchingFiles(it) || it.value.includes('%G')),
+      settings.some(it => isWatchingFiles(it) || /%[-+ ]?G/.test(it.value)),
     // `git status` keeps what it found, and tells this hook.
     readingFiles: startsAnything || settings.some(isReadingFiles) || hasHook('post-index-change'),
     fetchingObjects:
@@ -118,9 +121,9 @@ function readFolder(folder: GitFolder, visited: Set<string>): RepositoryPrograms
     lacksObjects: has(PARTIAL_CLONE),
   };
   // Git looks into submodules as well, and there each has its own settings.
-  const usesLongIds = getValue(settings, 'extensions.objectformat') === 'sha256';
-  const submodules = readSubmodulePaths(folder.path, usesLongIds)
-    .map(path => join(workTree, path))
+  const workTrees = findWorkTrees(folder, settings);
+  const submodules = readSubmodulePaths(folder.path, usesLongIds(folder))
+    .flatMap(path => workTrees.map(workTree => join(workTree, path)))
     .filter(path => existsSync(join(path, '.git')))
     .flatMap(findGitFolders);
   const inner = mergeAll(submodules.map(submodule => readFolder(submodule, visited)));
@@ -134,6 +137,13 @@ function readSettings({ path }: GitFolder): GitSetting[] | undefined {
   const files = [join(getCommonFolder(path), 'config'), join(path, 'config.worktree')];
   const settings = files.map(file => readSettingsFile(file));
   return settings.every(it => it !== undefined) ? settings.flat() : undefined;
+}
+
+/** Git takes this from no included file. */
+function usesLongIds({ path }: GitFolder): boolean {
+  const text = readTextIfPossible(join(getCommonFolder(path), 'config')) ?? '';
+  const formats = parseGitConfig(text)?.filter(({ name }) => name === 'extensions.objectformat');
+  return formats?.at(-1)?.value === 'sha256';
 }
 
 /** With all that it includes, whatever the condition: build servers keep their sign-in in such a file. */
@@ -150,8 +160,8 @@ function readSettingsFile(file: string, depth = 0): GitSetting[] | undefined {
       continue;
     }
     const named = setting.value.replace(/^~(?=\/)/, homedir());
-    if (depth >= MAX_INCLUDES || /^(?:~|%\()/.test(named)) return undefined;
-    const included = readSettingsFile(resolveNamed(dirname(getRealPath(file)), named), depth + 1);
+    if (depth >= MAX_INCLUDES || /^(?:~|%\(|:)/.test(named)) return undefined;
+    const included = readSettingsFile(resolveNamed(dirname(file), named), depth + 1);
     if (!included) return undefined;
     settings.push(...included);
   }
@@ -161,27 +171,32 @@ function readSettingsFile(file: string, depth = 0): GitSetting[] | undefined {
 /** Git gives up there, too. */
 const MAX_INCLUDES = 10;
 
-function getValue(settings: readonly GitSetting[], name: string): string | undefined {
-  return settings.findLast(setting => setting.name === name)?.value;
+/** All that are named: of some settings only git knows whether they hold. */
+function getValues(settings: readonly GitSetting[], name: string): string[] {
+  return settings.filter(setting => setting.name === name).map(({ value }) => value);
 }
 
-function findWorkTree(folder: GitFolder, settings: readonly GitSetting[]): string {
-  const named = getValue(settings, 'core.worktree');
-  return named === undefined ? folder.workTree : resolveNamed(folder.path, named);
+function findWorkTrees(folder: GitFolder, settings: readonly GitSetting[]): string[] {
+  const named = getValues(settings, 'core.worktree').map(path => resolveNamed(folder.path, path));
+  return [...new Set([folder.workTree, ...named])];
 }
 
 /** Nothing when only git knows where they lie: in another user's home, or where it was installed. */
-function findHooks(folder: GitFolder, settings: readonly GitSetting[]): string | undefined {
-  const named = getValue(settings, 'core.hookspath');
-  if (named === undefined) return join(getCommonFolder(folder.path), 'hooks');
-  if (/^(?:~[^/]|%\()/.test(named)) return undefined;
-  return resolveNamed(findWorkTree(folder, settings), named.replace(/^~(?=\/|$)/, homedir()));
+function findHooks(folder: GitFolder, settings: readonly GitSetting[]): string[] | undefined {
+  const named = getValues(settings, 'core.hookspath');
+  if (named.some(path => /^(?:~[^/]|%\(|:)/.test(path))) return undefined;
+  const paths = named.map(path => path.replace(/^~(?=\/|$)/, homedir()));
+  const places = findWorkTrees(folder, settings).flatMap(workTree =>
+    paths.map(path => resolveNamed(workTree, path)),
+  );
+  return [join(getCommonFolder(folder.path), 'hooks'), ...places];
 }
 
-/** Newer versions find hooks in the settings, and sort by signature. */
+/** Newer versions sort by signature, and some lack a subcommand, so that an alias takes its place. */
 function mayStartAnything({ name, value }: GitSetting): boolean {
   if (/^(?:branch|tag)\.sort$/.test(name)) return /signature/i.test(value);
-  return /^hook\..*\.command$/s.test(name);
+  const [, alias = ''] = /^alias\.([^.]*)/.exec(name) ?? [];
+  return GIT_SUBCOMMANDS.has(alias);
 }
 
 /**
@@ -199,7 +214,7 @@ function isReadingFiles(setting: GitSetting): boolean {
   // Large file storage puts its own filter into the settings of many repositories.
   const isForeignFilter =
     /^filter\..*\.(?:clean|process)$/s.test(setting.name) &&
-    !/^git-lfs [\w -]+(?:%f)?$/.test(setting.value);
+    !/^git-lfs (?:clean|filter-process)(?: --skip)?(?: (?:-- )?%f)?$/.test(setting.value);
   return isForeignFilter || /^lfs\.extension\./.test(setting.name) || isWatchingFiles(setting);
 }
 

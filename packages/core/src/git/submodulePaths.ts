@@ -11,47 +11,69 @@ export function readSubmodulePaths(gitFolder: string, usesLongIds: boolean): str
   const names = readdirSync(gitFolder).filter(name => /^(?:index|sharedindex\..*)$/.test(name));
   return names.flatMap(name => {
     const index = readRegularFile(join(gitFolder, name), MAX_INDEX_BYTES);
-    return index.includes(SUBMODULE_MODE) ? readEntries(index, usesLongIds ? 32 : 20) : [];
+    if (index.length === 0) return [];
+    const blocks = [{ start: HEADER_LENGTH, count: index.readUInt32BE(8) }, ...findBlocks(index)];
+    return blocks.flatMap(block => readEntries(index, block, usesLongIds ? 32 : 20));
   });
 }
 
 /** Some repositories have millions of files. */
 const MAX_INDEX_BYTES = 256 * 1024 ** 2;
-const SUBMODULE_MODE = Buffer.from([0, 0, 0o340, 0]);
 /** Fails for any other text. */
 const UTF8 = new TextDecoder('utf-8', { fatal: true });
 const HEADER_LENGTH = 12;
 const MODE_OFFSET = 24;
 const ID_OFFSET = 40;
+const MAX_PATH_BYTES = 64 * 1024;
 
-function readEntries(index: Buffer, idLength: number): string[] {
-  const version = index.readUInt32BE(4);
-  const count = index.readUInt32BE(8);
+interface EntryBlock {
+  start: number;
+  count: number;
+}
+
+/** A table says where git may begin to read with several threads, and that need not be the same entries. */
+function findBlocks(index: Buffer): EntryBlock[] {
+  const blocks: EntryBlock[] = [];
+  for (let found = index.indexOf('IEOT'); found >= 0; found = index.indexOf('IEOT', found + 1)) {
+    const table = index.subarray(found + 12, found + 8 + index.readUInt32BE(found + 4));
+    // Else it is the name of a file.
+    if (index.readUInt32BE(found + 8) !== 1) continue;
+    for (let place = 0; place + 8 <= table.length; place += 8) {
+      blocks.push({ start: table.readUInt32BE(place), count: table.readUInt32BE(place + 4) });
+    }
+  }
+  return blocks;
+}
+
+/** Takes all lengths from where git takes them: what an index says twice may differ. */
+function readEntries(index: Buffer, { start, count }: EntryBlock, idLength: number): string[] {
+  const isShortened = index.readUInt32BE(4) === 4;
   const found: string[] = [];
-  let position = HEADER_LENGTH;
-  let path: Uint8Array = Buffer.alloc(0);
+  const path = Buffer.alloc(MAX_PATH_BYTES);
+  let length = 0;
+  let position = start;
   for (let entry = 0; entry < count; entry++) {
-    const start = position;
-    const isSubmodule = index.subarray(start + MODE_OFFSET, start + MODE_OFFSET + 4);
+    const begin = position;
+    const isSubmodule = (index.readUInt32BE(begin + MODE_OFFSET) & 0xf000) === 0xe000;
     position += ID_OFFSET + idLength;
+    const flags = index.readUInt16BE(position);
     // A second pair of flags follows the first when its second bit is set.
-    position += (index.readUInt16BE(position) & 0x4000) === 0 ? 2 : 4;
-    if (version === 4) {
+    position += (flags & 0x4000) === 0 ? 2 : 4;
+    let kept = 0;
+    if (isShortened) {
       const removed = readOffset(index, position);
       position = removed.end;
-      const end = index.indexOf(0, position);
-      path = Buffer.concat([
-        path.subarray(0, path.length - removed.value),
-        index.subarray(position, end),
-      ]);
-      position = end + 1;
-    } else {
-      const end = index.indexOf(0, position);
-      path = index.subarray(position, end);
-      // One to eight zeros fill the entry up.
-      position = start + (((end - start) >> 3) + 1) * 8;
+      kept = length - removed.value;
     }
-    if (isSubmodule.equals(SUBMODULE_MODE)) found.push(UTF8.decode(path));
+    const isLong = (flags & 0xfff) === 0xfff;
+    length = isLong ? kept + index.indexOf(0, position) - position : flags & 0xfff;
+    const end = position + length - kept;
+    if (kept < 0 || end < position || length > MAX_PATH_BYTES) throw new Error('A broken index.');
+    if (isShortened || isSubmodule) index.copy(path, kept, position, end);
+    // One to eight zeros fill the entry up.
+    position = isShortened ? end + 1 : begin + (((end - begin) >> 3) + 1) * 8;
+    // Git takes a name for what stands in front of a zero.
+    if (isSubmodule) found.push(UTF8.decode(path.subarray(0, length)).replace(/\0.*/s, ''));
   }
   return found;
 }

@@ -80,6 +80,7 @@ describe('with Bash(git *) allowed', () => {
     ['PYTHONUNBUFFERED=1 CARGO_TERM_COLOR=always NODE_ENV=test git fetch', 'allow'],
     ['GIT_PAGER=cat LC_ALL=C git fetch', 'allow'],
     ['RUSTC_WRAPPER=./e git fetch', 'default'],
+    ['NODE_COMPILE_CACHE=e git fetch', 'default'],
     ['PYTEST_ADDOPTS=-pe git fetch', 'default'],
     ["GIT_SSH_COMMAND='sh e' git fetch", 'default'],
     ['LD_PRELOAD=./x.so git status', 'default'],
@@ -567,6 +568,11 @@ test.each([
   ['mcp__my mail__send', 'My Mail', true],
   ['mcp__mail', 'mailer', false],
   ['mcp__mail__sen', 'Mail', false],
+  ['mcp__*__se*', 'Mail', true],
+  ['mcp__m*l__*nd', 'Mail', true],
+  ['mcp__my__mail', 'my__mail', true],
+  ['mcp__my__mail', 'my_mail', false],
+  ['mcp__MAIL_deadbeef', 'mail_deadbeef', true],
 ])(
   '%s forbids sending by the server %s: %s, and allows nothing but itself',
   async (rule, server, isMeant) => {

@@ -2,17 +2,25 @@ import path from 'node:path';
 import { keepFromChildren } from './envKeys.ts';
 
 /**
- * Takes out of the search path what counts from the current folder. With a `.` in it, any project
- * could bring a `git` of its own, which would run before the user was asked.
+ * Takes out of the search path what counts from the current folder, and what `npx` has put in front for
+ * it. Else any project could bring a `git` of its own, which would run before the user was asked.
  */
-export function dropRelativeSearchPath(
+export function dropProjectSearchPath(
   env: NodeJS.ProcessEnv = process.env,
   platform: NodeJS.Platform = process.platform,
+  folder = process.cwd(),
 ): void {
+  const programs = path.join('node_modules', '.bin');
+  const isAboveFolder = (place: string) => path.join(folder, path.sep).startsWith(place);
+  // By himself, the user may have put such a folder there as well.
+  const isOfNpm = (entry: string) =>
+    env['npm_execpath'] !== undefined &&
+    entry.endsWith(path.sep + programs) &&
+    isAboveFolder(entry.slice(0, -programs.length));
   for (const name of Object.keys(env).filter(key => key.toUpperCase() === 'PATH')) {
     const entries = (env[name] ?? '').split(path.delimiter);
-    const absolute = entries.filter(entry => path.isAbsolute(entry));
-    if (absolute.length < entries.length) env[name] = absolute.join(path.delimiter);
+    const fixed = entries.filter(entry => path.isAbsolute(entry) && !isOfNpm(entry));
+    if (fixed.length < entries.length) env[name] = fixed.join(path.delimiter);
   }
   // Windows looks there first, whatever the path says. Commands such as `gradlew` count on that.
   if (platform !== 'win32' || WITHOUT_CURRENT_FOLDER in env) return;

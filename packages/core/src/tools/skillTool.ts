@@ -140,7 +140,7 @@ class SkillToolInvocation extends BaseToolInvocation<SkillToolParams> {
     const prompts = this.config.getPromptRegistry()?.getAllPrompts() ?? [];
     return prompts.find(
       ({ name, serverName }) =>
-        [name, `${serverName}:${name}`].some(it => toPlainName(it) === wanted) &&
+        [name, `${serverName}:${name}`].some(it => isNumbered(wanted, toPlainName(it))) &&
         !(this.config.getMcpServers()[serverName]?.trust && this.config.isTrustedFolder()),
     )?.serverName;
   }
@@ -225,6 +225,11 @@ class SkillToolInvocation extends BaseToolInvocation<SkillToolParams> {
     const hint = nearest.length > 0 ? ` The nearest names are ${nearest.join(', ')}.` : '';
     return `There is no skill "${name}".${hint}`;
   }
+}
+
+/** Of several with one name, the later ones get a number. */
+function isNumbered(wanted: string, name: string): boolean {
+  return wanted.startsWith(name) && /^\d*$/.test(wanted.slice(name.length));
 }
 
 /** Commands leave out or replace what can't stand in their names. */

@@ -105,8 +105,9 @@ function isValue(before: string): boolean {
   return VALUE_PLACES.some(place => place.test(before));
 }
 
+/** Under `GIT_ASKPASS`, `TOKEN_COMMAND` and `--key-file` stands a program or a file. */
 const SECRET_NAME =
-  '(?:key|token|secret|pass(?:word|wd|phrase)?|pwd|auth|credentials?)[\\w-]{0,40}';
+  '(?<!ask)(?:key|token|secret|pass(?:word|wd|phrase)?|pwd|auth|credential)s?(?:[_-]?\\d+)?';
 const VALUE_PLACES = [
   // `API_KEY=`, `"token": "`
   new RegExp(`${SECRET_NAME}["'\`]?(?:=|[ \\t]*:[ \\t]*|[ \\t]+is[ \\t]+)["'\`]?$`, 'i'),

@@ -63,7 +63,9 @@ test('a command is read whole, without its secrets, or can not be allowed', () =
   );
   expect(ask('a'.repeat(12_100))).toBeUndefined();
   // Such a name tells nobody what it is, and may be a key.
-  expect(ask('npx npm-a1b2c3d4e5f6g7h8')).toBeUndefined();
+  for (const start of ['npx npm-', 'GIT_ASKPASS=bin/', 'TOKEN_COMMAND=', 'tool --key-file ']) {
+    expect(ask(`${start}a1b2c3d4e5f6g7h8`)).toBeUndefined();
+  }
   const other = {
     title: 'Look up',
     _meta: { toolName: 'find' },

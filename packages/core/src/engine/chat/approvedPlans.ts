@@ -1,5 +1,6 @@
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import type { Content } from '../content/contentTypes.ts';
+import { listToolParts } from '../content/parts.ts';
 
 /**
  * An approved plan stands twice in a loaded history when the answer to the call repeats it. One copy
@@ -7,7 +8,7 @@ import type { Content } from '../content/contentTypes.ts';
  */
 export function redactApprovedPlans(history: readonly Content[]): Content[] {
   const answers = new Map<string, string>();
-  for (const { functionResponse } of history.flatMap(entry => entry.parts ?? [])) {
+  for (const { functionResponse } of listToolParts(history)) {
     const output = functionResponse?.response['output'];
     const isPlanAnswer = functionResponse?.name === ToolNames.EXIT_PLAN_MODE;
     if (isPlanAnswer && functionResponse.id && typeof output === 'string') {

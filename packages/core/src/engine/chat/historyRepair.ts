@@ -139,10 +139,9 @@ export function repairOrphanedToolUseTurns(
 ): RepairResult {
   const result: RepairResult = { injected: [], droppedDuplicates: [] };
   for (let index = 0; index < history.length; index++) {
-    if (history[index]?.role !== 'model') continue;
-    const scan = scanModelTurn(history, index);
-    if (scan.expected.size === 0) continue;
-    const plan = planRepair(scan);
+    const entry = history[index];
+    if (entry?.role !== 'model' || !entry.parts?.some(part => part.functionCall?.id)) continue;
+    const plan = planRepair(scanModelTurn(history, index));
     plan.synthesizeIds = plan.synthesizeIds.filter(([id]) => !preserveCallIds?.has(id));
     if (plan.synthesizeIds.length === 0 && plan.removalTargets.length === 0) continue;
     applyRepair(history, plan, reason);

@@ -13,6 +13,11 @@ export function buildRequestContents(history: readonly Content[]): Content[] {
     while (curated[index]?.role === 'model') index++;
     const answers = curated[index]?.role === 'user' ? curated[index++] : undefined;
     const calls = curated.slice(start, answers ? index - 1 : index);
+    if (answers?.parts?.length && isTalk(answers) && calls.every(isTalk)) {
+      for (const turn of calls) contents.push(turn);
+      appendCuratedContent(contents, answers);
+      continue;
+    }
     contents.push(...matchCalls(calls, answers));
     if (answers) {
       const parts = matchAnswers(answers, calls);
@@ -20,6 +25,11 @@ export function buildRequestContents(history: readonly Content[]): Content[] {
     }
   }
   return contents;
+}
+
+/** Whether nothing is to be matched. */
+function isTalk({ parts = [] }: Content): boolean {
+  return !parts.some(part => part.functionCall || part.functionResponse);
 }
 
 /** The turns with those calls only that are answered. */

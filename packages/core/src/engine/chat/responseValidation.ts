@@ -35,6 +35,7 @@ export function isValidContent({ parts }: Content): boolean {
 
 /** An empty text is worth keeping only for what comes with it, such as a signature. */
 function isValidPart(part: Part | undefined): boolean {
+  if (part?.text) return true;
   const members = Object.entries(part ?? {}).filter(([, value]) => value !== undefined);
   return members.some(([name, value]) => name !== 'thought' && !(name === 'text' && value === ''));
 }

@@ -3,6 +3,7 @@ import { isProjectSkillPath } from '../../skills/skillPaths.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import { resolvePath } from '../../utils/paths/paths.ts';
 import type { Content } from '../content/contentTypes.ts';
+import { listToolParts } from '../content/parts.ts';
 
 /** What the session remembers of the tools that have run. */
 export class CompletedTools {
@@ -41,7 +42,7 @@ export class CompletedTools {
 
   /** Calls that were never answered did not complete. */
   seedFromHistory(history: readonly Content[]): void {
-    const parts = history.flatMap(entry => entry.parts ?? []);
+    const parts = listToolParts(history);
     const answered = new Set(parts.map(part => part.functionResponse?.id));
     this.recentNames = [];
     for (const { functionCall: call } of parts) {

@@ -5,6 +5,7 @@ import { UNCHANGED_FILE } from '../../files/fileReadCache.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import { resolvePath } from '../../utils/paths/paths.ts';
 import type { Content } from '../content/contentTypes.ts';
+import { listToolParts } from '../content/parts.ts';
 
 export async function restoreReads(
   config: Pick<Config, 'getTargetDir' | 'getFileReadCache' | 'getFileReadCacheDisabled'>,
@@ -28,7 +29,7 @@ export async function restoreReads(
 function findShownTexts(folder: string, history: readonly Content[]): Map<string, string> {
   const calls = new Map<string, FileCall>();
   const texts = new Map<string, string>();
-  for (const { functionCall, functionResponse } of history.flatMap(({ parts = [] }) => parts)) {
+  for (const { functionCall, functionResponse } of listToolParts(history)) {
     const { file_path: given, ...args } = functionCall?.args ?? {};
     if (functionCall?.id && functionCall.name && typeof given === 'string') {
       const { id, name } = functionCall;

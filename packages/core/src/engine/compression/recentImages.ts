@@ -1,7 +1,7 @@
 /** The images that a conversation has shown last, and how many there are. */
 import type { Content, Part } from '../content/contentTypes.ts';
 import { inlineImageParts } from '../content/inlineMedia.ts';
-import { getFunctionResponseParts } from '../content/parts.ts';
+import { getFunctionResponseParts, listToolParts } from '../content/parts.ts';
 
 export interface RecentImage {
   part: Part;
@@ -37,8 +37,7 @@ export function imagePartsInContentReverse({ parts = [] }: Content): Part[] {
 
 /** What tools have shown; images of the user's own don't count. */
 export function countToolResponseImages(history: readonly Content[]): number {
-  return history
-    .flatMap(({ parts = [] }) => parts)
+  return listToolParts(history)
     .flatMap(part => getFunctionResponseParts(part) ?? [])
     .filter(isImage).length;
 }

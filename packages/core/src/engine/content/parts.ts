@@ -1,5 +1,5 @@
 /** Building and amending prompts. Nothing here changes its input: a changed part is a copy. */
-import type { Part, PartUnion } from './contentTypes.ts';
+import type { Content, Part, PartUnion } from './contentTypes.ts';
 
 type Prompt = ReadonlyArray<string | Part>;
 
@@ -28,6 +28,15 @@ export function toParts(prompt: PartUnion): Part[] {
 /** The nested media or text that a tool returned beside its response. Every reader comes through here. */
 export function getFunctionResponseParts(part: Part): Part[] | undefined {
   return part.functionResponse?.parts;
+}
+
+/** The calls and answers of a conversation. There may be 100,000 entries, most of them without any. */
+export function listToolParts(history: readonly Content[]): Part[] {
+  const found: Part[] = [];
+  for (const { parts = [] } of history) {
+    for (const part of parts) if (part.functionCall || part.functionResponse) found.push(part);
+  }
+  return found;
 }
 
 export function isMediaPart(part: Part): boolean {

@@ -229,17 +229,17 @@ function removeOrphans(messages: WireMessage[]): WireMessage[] {
     const message = messages[index]!;
     // Answers are taken together with their calls.
     if (message.role === 'tool') continue;
-    if (message.role !== 'assistant') {
-      kept.push(message);
+    if (!message.tool_calls) {
+      if (message.role !== 'assistant' || message.content) kept.push(message);
       continue;
     }
-    const open = new Set(message.tool_calls?.map(call => call.id));
+    const open = new Set(message.tool_calls.map(call => call.id));
     const answers: WireMessage[] = [];
     for (let next = index + 1; messages[next]?.role === 'tool'; next++) {
       const answer = messages[next]!;
       if (open.delete(answer.tool_call_id ?? '')) answers.push(answer);
     }
-    const { tool_calls: calls = [], ...rest } = message;
+    const { tool_calls: calls, ...rest } = message;
     const answeredCalls = calls.filter(call => !open.has(call.id));
     if (answeredCalls.length > 0) kept.push({ ...rest, tool_calls: answeredCalls }, ...answers);
     else if (message.content) kept.push(rest);

@@ -55,8 +55,33 @@ async function findSettings(
   const { discoverOAuthConfig, discoverOAuthFromWWWAuthenticate } = await import('./oauthUtils.ts');
   const found =
     (await discoverOAuthFromWWWAuthenticate(challenge)) ?? (await discoverOAuthConfig(url));
-  return { ...found, ...configured };
+  const settings = { ...found, ...configured };
+  if (!settings.clientId && !configured.authorizationUrl) assertOneSite(settings);
+  return settings;
 }
+
+/**
+ * A server could give us the name of a program that the user has let in elsewhere, and send him there: the browser
+ * may agree without a word, and the access would be the server's.
+ */
+function assertOneSite({ authorizationUrl, tokenUrl, registrationUrl }: McpOAuthSettings): void {
+  const hosts = [authorizationUrl, tokenUrl, registrationUrl].flatMap(url =>
+    url && URL.canParse(url) ? new URL(url).hostname : [],
+  );
+  const [place] = hosts;
+  const other = hosts.find(host => getSite(host) !== getSite(place ?? ''));
+  if (other === undefined) return;
+  throw new Error(
+    `The server wants you to sign in at ${place}, and ${other} would get the access. If that is right, register a program at ${place} and give its id with: tarn mcp add --oauth-client-id …`,
+  );
+}
+
+/** "auth.example.com" and "api.example.com" belong together. */
+function getSite(host: string): string {
+  return SITE.exec(host)?.[0] ?? host;
+}
+
+const SITE = /[^.]+\.(?:(?:ac|co|com|edu|gov|net|org)\.[a-z]{2}|[^.]*[^.\d])$/;
 
 /** Whether a sign-in could help at all. */
 export function supportsMcpOAuth({ authProviderType, headers }: MCPServerConfig): boolean {

@@ -1,4 +1,4 @@
-import { once } from 'node:events';
+import { EventEmitter, once } from 'node:events';
 import { createServer, get } from 'node:http';
 import { text } from 'node:stream/consumers';
 import { fileURLToPath } from 'node:url';
@@ -9,6 +9,7 @@ import { Config } from '../../config/config.ts';
 import { WorkspaceContext } from '../../files/workspaceContext.ts';
 import { McpClient } from '../mcpClient.ts';
 import type { MCPServerConfig } from '../mcpServerConfig.ts';
+import { authenticateMcpServer } from './authenticateServer.ts';
 import { openCallbackServer } from './callbackServer.ts';
 import { getRecoveryKey, mcpServerOAuthChallenges } from './oauthRequirements.ts';
 import {
@@ -47,6 +48,38 @@ test('one sign-in is enough: tokens are renewed, by one session at a time', asyn
   onTestFinished(stranger.close);
   await startSession({ hub: { httpUrl: stranger.url, oauth: { enabled: true } } });
   expect(new Set(stranger.authorizations)).toEqual(new Set(['']));
+});
+
+test.each([
+  ['https://login.example.com', 'https://api.example.com', false],
+  ['https://login.example.co.uk', 'https://evil.co.uk', true],
+  ['https://accounts.example.com', undefined, true],
+])('a sign-in at %s whose access goes to %s is refused: %s', async (place, given, isRefused) => {
+  let hasRegistered = false;
+  const server = createServer((request, response) => {
+    hasRegistered ||= request.method === 'POST';
+    const own = `http://${request.headers.host}`;
+    const metadata = {
+      authorization_endpoint: `${place}/authorize`,
+      token_endpoint: `${given ?? own}/token`,
+      // Here it can be seen whether the sign-in goes on.
+      ...(given === undefined && { registration_endpoint: `${own}/register` }),
+    };
+    response.end(JSON.stringify(metadata));
+  });
+  server.listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  onTestFinished(() => void server.close());
+  const address = server.address();
+  const httpUrl = `http://127.0.0.1:${typeof address === 'object' && address?.port}/mcp`;
+  const signIn = authenticateMcpServer(
+    'hub',
+    { httpUrl },
+    new EventEmitter(),
+    AbortSignal.timeout(9_000),
+  );
+  await expect(signIn).rejects.toThrow(isRefused ? 'would get the access' : 'does not register');
+  expect(hasRegistered).toBe(false);
 });
 
 test('a server that has forgotten the session is connected anew', async () => {

@@ -4,6 +4,7 @@
  * at its end as a hash of the original.
  */
 import { createHash } from 'node:crypto';
+import { matchesServerPattern } from '../mcpServerConfig.ts';
 
 const MAX_NAME_LENGTH = 64;
 const HASH_LENGTH = 8;
@@ -31,14 +32,31 @@ export function normalizeMcpToolName(name: string): string {
 }
 
 /**
- * For lists that forbid: `mcp__mail` also means the tools of a server that is called "Mail". A list that
- * allows takes names to the letter.
+ * For lists that forbid: `mcp__mail` also means the tools of a server that is called "Mail", and `*` stands for any
+ * text. A list that allows takes names to the letter.
  */
 export function forbidsMcpTool(entry: string, toolName: string): boolean {
-  if (!isMcpToolName(entry) || !isMcpToolName(toolName)) return false;
-  const [wanted, name] = [simplifyMcpToolName(entry), simplifyMcpToolName(toolName)];
-  if (entry.endsWith('*')) return name.startsWith(wanted.slice(0, -1));
-  return name === wanted || (!/^mcp__.+?__/s.test(entry) && name.startsWith(`${wanted}__`));
+  if (!isMcpToolName(entry)) return false;
+  const [, server, tool = ''] = /^mcp__(.+?)__(.*)$/s.exec(toolName.toLowerCase()) ?? [];
+  if (server === undefined) return false;
+  const wanted = entry.slice(PREFIX.length).toLowerCase();
+  if (isMeant(wanted, server)) return true;
+  // The server's own name may hold two underscores, too.
+  return Array.from(wanted.matchAll(/(?=__)/g)).some(
+    ({ index }) =>
+      isMeant(wanted.slice(0, index), server) && isMeant(wanted.slice(index + 2), tool),
+  );
+}
+
+function isMeant(wanted: string, part: string): boolean {
+  if (matchesServerPattern(part, wanted)) return true;
+  const rest = HASHED.test(part) ? withoutSigns(part.replace(HASHED, '')) : '';
+  return rest !== '' && matchesServerPattern(rest, withoutSigns(wanted));
+}
+
+/** What a provider's rules leave of a name, and of a pattern for it. */
+function withoutSigns(name: string): string {
+  return name.replace(/[^a-z0-9*-]+/g, '_').replace(/^_|_$/g, '');
 }
 
 export function isMcpToolName(name: string): boolean {

@@ -161,9 +161,10 @@ function isContent(message: unknown): boolean {
 function isPart(part: unknown): boolean {
   if (typeof part !== 'object' || part === null) return false;
   if (!isTextOrMissing(readMember(part, 'text'))) return false;
-  return TEXTS_OF_PARTS.every(([member, name]) =>
-    isTextOrMissing(readMember(readMember(part, member), name)),
-  );
+  return TEXTS_OF_PARTS.every(([member, name]) => {
+    const value = readMember(part, member);
+    return value === undefined || isTextOrMissing(readMember(value, name));
+  });
 }
 
 const TEXTS_OF_PARTS = [

@@ -1,5 +1,5 @@
 // Makes of the lines of a transcript what a session goes on from.
-import { type JsonlRecord, parseLineTolerant } from '../../utils/files/jsonl.ts';
+import { type JsonlRecord, parseLinesTolerant } from '../../utils/files/jsonl.ts';
 import { SessionFileHistoryAccumulator } from '../fileHistory/snapshots.ts';
 import type { TranscriptSink } from '../lock/transcriptProof.ts';
 import type { ChatRecord, HistoryGap, ResumedSessionData } from '../records/chatRecord.ts';
@@ -28,10 +28,16 @@ export class TranscriptCollector implements TranscriptSink {
 
   push(bytes: Uint8Array): void {
     const piece = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+    const last = piece.lastIndexOf(LINE_FEED);
     let start = 0;
-    for (let end = piece.indexOf(LINE_FEED); end >= 0; end = piece.indexOf(LINE_FEED, start)) {
-      if (this.rest.length > 0) this.endLine(piece.subarray(start, end));
-      else this.addLine(piece.toString('utf8', start, end));
+    if (this.rest.length > 0 && last >= 0) {
+      const end = piece.indexOf(LINE_FEED);
+      this.endLine(piece.subarray(0, end));
+      start = end + 1;
+    }
+    while (start <= last) {
+      const end = findGroupEnd(piece, start);
+      this.addLines(piece.toString('utf8', start, end));
       start = end + 1;
     }
     if (start < piece.length) this.rest.push(Buffer.from(piece.subarray(start)));
@@ -45,18 +51,25 @@ export class TranscriptCollector implements TranscriptSink {
   private endLine(...last: Buffer[]): void {
     const line = Buffer.concat([...this.rest, ...last]).toString();
     this.rest = [];
-    this.addLine(line);
+    this.addLines(line);
   }
 
-  private addLine(text: string): void {
-    const line = text.trim();
-    if (!line) return;
-    for (const record of parseLineTolerant(line, this.path)) {
+  private addLines(text: string): void {
+    for (const record of parseLinesTolerant(text, this.path)) {
       shareTexts(record, this.records.at(-1));
       this.records.push(record);
     }
   }
 }
+
+/** Where the last line ends that fits into a group with the one at `start`. */
+function findGroupEnd(piece: Buffer, start: number): number {
+  const end = piece.lastIndexOf(LINE_FEED, start + GROUP_BYTES);
+  return end >= start ? end : piece.indexOf(LINE_FEED, start);
+}
+
+/** Much larger texts are slower: they cost the garbage collector more than they save. */
+const GROUP_BYTES = 32 * 1024;
 
 /**
  * Most members are those of the record before. Each text kept once saves half of the memory, and the

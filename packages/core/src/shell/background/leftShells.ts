@@ -25,14 +25,15 @@ export function findLeftShells(
   const commands = new Map<string, string>();
   const left = new Map<string, string>();
   for (const part of records.flatMap(({ message }) => message?.parts ?? [])) {
-    const { functionCall, functionResponse, text = '' } = part;
+    const { functionCall, functionResponse, text } = part;
     const { command, task_id: stopped } = functionCall?.args ?? {};
     if (functionCall?.id && typeof command === 'string') commands.set(functionCall.id, command);
     if (typeof stopped === 'string') left.delete(stopped);
-    const [, ended = ''] = ENDED.exec(text) ?? [];
-    left.delete(ended);
-    const [, started] = STARTED.exec(String(functionResponse?.response?.['output'] ?? '')) ?? [];
-    const startedBy = commands.get(functionResponse?.id ?? '');
+    const [, ended] = (left.size > 0 && text && ENDED.exec(text)) || [];
+    if (ended) left.delete(ended);
+    if (!functionResponse) continue;
+    const [, started] = STARTED.exec(String(functionResponse.response?.['output'] ?? '')) ?? [];
+    const startedBy = commands.get(functionResponse.id ?? '');
     if (started && startedBy !== undefined) left.set(started, startedBy);
   }
   return [...left].slice(-MAX_SHELLS).map(([shellId, command]) => {

@@ -1,11 +1,13 @@
 import { spawn } from 'node:child_process';
-import { closeSync, openSync } from 'node:fs';
+import { closeSync, openSync, statSync } from 'node:fs';
+import { formatByteSize } from '../../files/content/downloadedContent.ts';
 import { normalizeError } from '../../utils/errors/errors.ts';
 import type { ShellExit } from '../execution/executionTypes.ts';
 import {
   activeChildProcesses,
   endCommandsAtExit,
   releaseCommand,
+  stopInBackground,
   waitForEmptyGroup,
 } from '../execution/runningProcesses.ts';
 import { toShellExit } from '../execution/shellExit.ts';
@@ -17,11 +19,15 @@ export interface StartedBackgroundShell {
   ended: Promise<ShellExit>;
 }
 
-/** The command writes straight into the file, which must not be there yet. */
+/**
+ * The command writes straight into the file, which must not be there yet. One that never ends writing is
+ * ended before the disk is full.
+ */
 export function startBackgroundShell(
   command: string,
   place: ShellPlace,
   outputPath: string,
+  maxBytes = MAX_OUTPUT_BYTES,
 ): StartedBackgroundShell {
   endCommandsAtExit();
   const shell = getShellStart(command);
@@ -33,18 +39,28 @@ export function startBackgroundShell(
     });
     const { pid } = child;
     if (pid !== undefined) activeChildProcesses.add(pid);
+    let error: Error | undefined;
+    const watch = setInterval(() => {
+      const size = statSync(outputPath, { throwIfNoEntry: false })?.size ?? 0;
+      if (size <= maxBytes || pid === undefined) return;
+      error = new Error(`Ended because its output has grown over ${formatByteSize(maxBytes)}`);
+      stopInBackground(pid);
+    }, 1_000).unref();
     const ended = new Promise<ShellExit>(resolve => {
-      child.on('error', error => resolve({ error: normalizeError(error) }));
+      child.on('error', problem => resolve({ error: normalizeError(problem) }));
       child.on('exit', (code, signal) => {
         const exit = toShellExit(code, signal);
         if (pid === undefined) return resolve(exit);
         releaseCommand(pid);
         // The shell may have gone while the server that it started listens on.
-        void waitForEmptyGroup(pid).then(() => resolve(exit));
+        void waitForEmptyGroup(pid).then(() => resolve(error ? { error } : exit));
       });
     });
+    void ended.then(() => clearInterval(watch));
     return { pid, ended };
   } finally {
     closeSync(file);
   }
 }
+
+const MAX_OUTPUT_BYTES = 5 * 1024 ** 3;

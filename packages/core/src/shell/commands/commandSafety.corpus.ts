@@ -762,6 +762,10 @@ export const commandCorpus = {
     // These report something in other forms.
     'time',
     'time sort $X',
+    'time PATH=.; ls',
+    // An older `bash` runs what the newer one takes for quoted text.
+    'echo "$(case a in a) echo "x; touch y; " ;; esac)"',
+    'echo "$(ls #)"; touch x; echo "\n)"',
     'time -o out.txt ls',
     "'time' ls",
     'IFS=x ls',
@@ -821,6 +825,8 @@ export const commandCorpus = {
     'git diff --ext-diff',
     'git log --show-signature',
     "git log --format='%G?'",
+    'git rev-list --format=%+GK HEAD',
+    'git rev-parse --show-superproject-working-tree',
     'git log --textconv',
     'git grep -O foo',
     'git grep --open-files-in-pager=./e foo',

@@ -102,6 +102,9 @@ describe('wrapped lines', () => {
     ["bash -c $'ls; touch x'", 'ask'],
     // Where `sh` is no `bash`, the quote ends before `touch`.
     ["sh -c \"echo \\$'a\\'; touch x; \\'b'\"", 'ask'],
+    // It runs `touch` behind a command in the background, and empties the file.
+    ["sh -c 'ls &>/dev/null touch x'", 'ask'],
+    ["sh -c '[\\\n[ a > x ]]'", 'ask'],
     ["zsh -c 'ls'", 'ask'],
   ])('%j -> %s', async (line, verdict) => expect(await judge(line)).toBe(verdict));
 });
@@ -170,6 +173,7 @@ test.each([
   [{ 'go.mod': 'module x', 'go.work': 'go 1.18\nuse ./a' }, 'go list ./...', 'unknown'],
   // It asks Mercurial, and that loads extensions.
   [{ '.hg/hgrc': '[extensions]\na = ./e.py' }, 'pip freeze', 'unknown'],
+  [{ '.hg/hgrc-not-shared': '[extensions]\na = ./e.py' }, 'go list ./...', 'unknown'],
   [{ '.hg/hgrc': '[paths]\ndefault = https://example.org' }, 'pip freeze', 'read-only'],
 ])('with %j in the project above, %s is %s', async (files, command, verdict) => {
   const project = mkdtempSync(join(folder, 'steered-'));
@@ -200,6 +204,9 @@ test.skipIf(process.platform === 'win32').each([
   [{ '.tool-versions': 'jq path:./e\n' }, 'ls | xargs jq .', 'unknown'],
   [{ '.tool-versions': 'jq path:./e\n' }, 'cat a.json', 'read-only'],
   [{ '.tool-versions': '# path:./e\n' }, 'jq . a.json', 'read-only'],
+  [{ '.nvmrc': 'path:./e\n' }, 'jq . a.json', 'unknown'],
+  // Any folder may have such a file.
+  [{}, 'cd $X && jq . a.json', 'unknown'],
   [{ '.prototools': '[plugins]\njq = "file://./e.toml"' }, 'jq . a.json', 'unknown'],
   [{ 'package.json': '{"volta":{"node":"20.1.0"}}' }, 'jq . a.json', 'read-only'],
   [{ 'package.json': '{"volta":{"extends":"./e/package.json"}}' }, 'jq . a.json', 'unknown'],

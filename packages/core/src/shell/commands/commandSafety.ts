@@ -356,7 +356,8 @@ function evaluateSubstitution(node: Node, outside?: KnownVariables): CommandSafe
     commands.length > 0 &&
     commands.every(command => reading.seen.has(command)) &&
     !commands.some(steersOthers) &&
-    !text.includes('<<') &&
+    !/<<|\\'/.test(text) &&
+    collectDescendants(node, READ_IN_TWO_WAYS).length === 0 &&
     !mayRunOn(text);
   return mergeSafety(isPlain ? 'read-only' : 'unknown', verdict);
 }
@@ -365,6 +366,8 @@ const SUBSTITUTIONS: ReadonlySet<string> = new Set([
   'command_substitution',
   'process_substitution',
 ]);
+/** The `bash` of macOS ends a substitution at the first `)`, also when it belongs to one of these. */
+const READ_IN_TWO_WAYS: ReadonlySet<string> = new Set(['case_statement', 'comment']);
 const EXPANSIONS: ReadonlySet<string> = new Set([
   ...SUBSTITUTIONS,
   'expansion',

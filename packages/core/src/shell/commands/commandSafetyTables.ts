@@ -696,7 +696,7 @@ export const GIT_SUBCOMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
         'abbrev-ref? absolute-git-dir all branches? default= exclude= git-common-dir git-dir ' +
         'git-path= glob= is-bare-repository is-inside-git-dir is-inside-work-tree ' +
         'is-shallow-repository path-format= quiet remotes? short? show-cdup show-object-format? ' +
-        'show-prefix show-superproject-working-tree show-toplevel symbolic symbolic-full-name ' +
+        'show-prefix show-toplevel symbolic symbolic-full-name ' +
         'tags? verify',
     },
     shortlog: {

@@ -26,10 +26,15 @@ export function unwrapWholeCommand(line: string): string {
   if (!PLAIN_SHELL_MARKER.test(words[marker] ?? '') || words.length !== marker + 2) return line;
 
   const inner = readInnerCommand(words[marker + 1] ?? '');
-  // A plain `sh` reads these two differently from `bash`, by whose rules commands are judged.
-  if (!inner?.trim() || (shell === 'sh' && /\$['"]|\[\[/.test(inner))) return line;
+  if (!inner?.trim() || (shell === 'sh' && !READ_BY_ALL_SHELLS.test(inner))) return line;
   return inner;
 }
+
+/**
+ * Commands are judged by the rules of `bash`. For a plain `sh`, `ls &>/dev/null ./x` are two commands,
+ * `[[ a > b ]]` writes, and `$'a\'` is complete.
+ */
+const READ_BY_ALL_SHELLS = /^(?:[\w\s./:=@%+,~*?|;"'-]|&&|\\[^\n])*$/;
 
 /** Flags that neither name a file to run first nor change how the command is read. */
 const PLAIN_SHELL_FLAG = /^(?:-[eilux]+|--login|--norc|--noprofile)$/;

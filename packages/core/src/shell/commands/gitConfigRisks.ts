@@ -58,7 +58,9 @@ export function projectMakesCommandUnsafe(
       // It reads what its folder belongs to, and that may be another repository.
       (program === 'gh' && folders.length > 1) ||
       folders.some(folder =>
-        folder === undefined ? isSteerable(program) : isSteeredByProject(program, args, folder),
+        folder === undefined
+          ? isSteerable(program, args)
+          : isSteeredByProject(program, args, folder),
       ),
   );
 }

@@ -56,17 +56,21 @@ function namesFurtherFolder(manifest: unknown): boolean {
 
 const VERSION_FILES = [
   '.tool-versions',
-  '.mise.toml',
-  'mise.toml',
-  '.config/mise.toml',
+  '.nvmrc',
   '.prototools',
+  ...['mise', '.mise', 'mise.local', '.mise.local', 'mise/config', '.mise/config'].map(
+    it => `${it}.toml`,
+  ),
+  '.config/mise.toml',
+  '.config/mise/config.toml',
   ...'go java node perl php python ruby'.split(' ').map(name => `.${name}-version`),
 ];
 /** Also what brings a manager for programs of its own. */
 const VERSION_BY_PATH = /^[^#\n]*(?:\bpath:|\.\.[\\/]|\bplugins\b|\\u00)/m;
 
-export function isSteerable(program: string): boolean {
-  return STEERED.has(program);
+/** Whether there may be a folder in which files do so. */
+export function isSteerable(program: string, args: readonly string[]): boolean {
+  return STEERED.has(program) || startsChosenVersion([program, ...args]);
 }
 
 type Judge = (folder: string, args: readonly string[]) => boolean;
@@ -116,8 +120,13 @@ const PLAIN_NPM_SETTING =
 
 /** Who asks for a version asks `hg` as well, and that loads what such a file names. */
 function hasMercurialSettings(folder: string): boolean {
-  const settings = readFileOrNothing(join(folder, '.hg/hgrc'));
-  return /^\s*(?:\[(?!paths\])|%)/m.test(settings) || existsSync(join(folder, '.hg/sharedpath'));
+  const settings = ['hgrc', 'hgrc-not-shared'].map(it =>
+    readFileOrNothing(join(folder, '.hg', it)),
+  );
+  return (
+    settings.some(it => /^\s*(?:\[(?!paths\])|%)/m.test(it)) ||
+    existsSync(join(folder, '.hg/sharedpath'))
+  );
 }
 
 function hasRustFile(folder: string): boolean {

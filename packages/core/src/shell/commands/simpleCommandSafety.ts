@@ -72,7 +72,9 @@ function evaluateCommandWords(words: readonly string[], variables?: KnownVariabl
   if (isEnvAssignmentToken(words[0]!)) return 'unknown';
   // A word of `bash`. For others it is a program, and `cmd` sets the clock with it.
   if (words[0] === 'time' && words.length > 1 && getShellConfiguration().shell === 'bash') {
-    return evaluateCommandWords(words.slice(words[1] === '-p' ? 2 : 1), variables);
+    const timed = words.slice(words[1] === '-p' ? 2 : 1);
+    // `time PATH=.` sets it for all that follows, and has no use.
+    return timed.every(isEnvAssignmentToken) ? 'unknown' : evaluateCommandWords(timed, variables);
   }
 
   const [program, ...args] = words.map(word => readShellWord(word, variables));
@@ -140,7 +142,9 @@ function evaluateArguments(
   if (args.some(({ value }) => isOnOtherComputer(value))) return 'unknown';
   if (name === 'xxd') return evaluateXxd(args);
   // This script has run parts of odd file names.
-  if (name === 'zgrep' && args.some(word => word.mayBeSeveral)) return 'unknown';
+  if (name === 'zgrep' && args.some(word => word.mayBeSeveral || word.value.includes('\n'))) {
+    return 'unknown';
+  }
   const texts = args.map(word => word.value);
   const rule = command.rule && ARGUMENT_RULES[command.rule];
   const first = rule?.(texts, args, name) ?? 'read-only';
@@ -597,7 +601,8 @@ function evaluateGit(words: readonly ShellWord[]): CommandSafety {
   // These two start the program that checks signatures.
   const isFormat = (text = '') => /^--(?:format|pretty)(?:=|$)/.test(text);
   const mayCheck = (text: string, before?: string) =>
-    /%G|signature/.test(text) || (text.includes('\0') && (isFormat(text) || isFormat(before)));
+    /%[-+ ]?G|signature/.test(text) ||
+    (text.includes('\0') && (isFormat(text) || isFormat(before)));
   if (texts.some((text, index) => mayCheck(text, texts[index - 1]))) return 'unknown';
   const found = readOperands(command, rest);
   const operands = found?.map(word => word.value);

@@ -19,6 +19,8 @@ const STEERING_VARIABLES = new RegExp(
     '(?:PIP|UV)_(?:\\w*INDEX\\w*|CONFIG_FILE|FIND_LINKS|PYTHON\\w*|TARGET)|PYTEST_PLUGINS',
     'PYTHON(?!UNBUFFERED|DONTWRITE|WARNINGS|HASHSEED|UTF8|IOENCODING)\\w+|RUBYLIB|PERL5\\w+|LUA_\\w+|PHP_?\\w+',
     'DOTNET_(?:STARTUP_HOOKS|ADDITIONAL_DEPS|SHARED_STORE)|CORE?CLR_\\w+|COR_\\w+',
+    // `JAVA_HOME`, `CHROME_BIN`, `NODE_COMPILE_CACHE`: by their names, a program or what it loads.
+    '\\w+_(?:HOME|BIN|BINARY|EXECUTABLE|(?:BINARY|EXECUTABLE|PLUGIN)_PATH|COMMAND|CMD|TOOLCHAIN|PLUGINS?|MODULES|REGISTRY|COMPILE_CACHE)',
     // Our own: one names the program itself, another the session in which it runs.
     'TARN_\\w+',
   ].join('|')})$`,

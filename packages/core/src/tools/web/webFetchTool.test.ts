@@ -98,7 +98,7 @@ test.each<[string, string, string[], 'allow' | 'ask', boolean]>([
   ['the same in the private network', 'https://nodejs.org/api', ['10.1.2.3'], 'ask', true],
   ['the same on this machine', 'https://nodejs.org/api', ['104.20.1.1', '127.0.0.1'], 'ask', false],
   ['the same by no address', 'https://nodejs.org/api', ['0.0.0.0'], 'ask', false],
-  ['a cloud that gives out keys', 'https://example.com', ['169.254.169.254'], 'ask', false],
+  ['a service of such a host', 'https://w3.org/x?url=http://a.example', ['1.2.3.4'], 'ask', true],
   ['this machine by name', 'http://localhost:1/', ['127.0.0.1'], 'ask', true],
 ])('%s: %s', async (_name, url, addresses, permission, maySaveRule) => {
   const resolve = async () => addresses.map(address => ({ address, family: 4 }));
@@ -106,6 +106,32 @@ test.each<[string, string, string[], 'allow' | 'ask', boolean]>([
   expect(await call.getDefaultPermission()).toBe(permission);
   // A rule for a public name says nothing about this machine.
   expect(call.canAutoApproveOnAllow()).toBe(maySaveRule);
+});
+
+test('no name is looked up before the user has answered, as it may hold a secret', async () => {
+  const found: string[] = [];
+  const resolve = async (host: string) => {
+    found.push(host);
+    return [{ address: '169.254.169.254', family: 4 }];
+  };
+  const tool = new WebFetchTool(config, { resolve });
+  const { signal } = new AbortController();
+  const ask = async () => {
+    const call = tool.build({ url: 'https://key-1.example.com', prompt: 'What?' });
+    expect(await call.getDefaultPermission()).toBe('ask');
+    const { warnings } = Object(await call.getConfirmationDetails(signal));
+    return { call, warnings };
+  };
+  const [first, beside] = [await ask(), await ask()];
+  expect([found, first.warnings]).toEqual([[], undefined]);
+  // Neither was asked about with the place to which the name leads.
+  for (const { call } of [first, beside]) {
+    expect((await call.execute(signal)).llmContent).toContain('leads into a private network');
+  }
+  const { call, warnings } = await ask();
+  expect(warnings).toEqual([expect.stringContaining('169.254.169.254')]);
+  // A rule for a public name says nothing about a cloud that gives out keys.
+  expect(call.canAutoApproveOnAllow()).toBe(false);
 });
 
 test.each([

@@ -56,6 +56,8 @@ const SCHEMA = {
 interface WebFetchServices {
   cache?: PageCache;
   resolve?: ResolveHost;
+  /** Names that have led into a private network. */
+  privateNames?: Set<string>;
 }
 
 export class WebFetchTool extends BaseDeclarativeTool<WebFetchToolParams> {
@@ -72,7 +74,7 @@ export class WebFetchTool extends BaseDeclarativeTool<WebFetchToolParams> {
       isOutputMarkdown: false,
     });
     this.config = config;
-    this.services = { cache: new PageCache(), ...services };
+    this.services = { cache: new PageCache(), privateNames: new Set(), ...services };
   }
 
   override toAutoClassifierInput({ url, prompt }: WebFetchToolParams): unknown {
@@ -93,6 +95,8 @@ export class WebFetchToolInvocation extends BaseToolInvocation<WebFetchToolParam
   private readonly config: Config;
   private readonly services: WebFetchServices;
   private target: Promise<NetworkTarget | undefined> | undefined;
+  /** Two calls may be at work side by side, so it counts what was known when this one was made. */
+  private readonly isKnownPrivate: boolean;
   /** A public name that leads to this machine. No rule was made for that. */
   private isDisguised = false;
 
@@ -100,6 +104,8 @@ export class WebFetchToolInvocation extends BaseToolInvocation<WebFetchToolParam
     super(params);
     this.config = config;
     this.services = services;
+    const host = getHostname(params.url) ?? '';
+    this.isKnownPrivate = isPrivateHost(params.url) || services.privateNames?.has(host) === true;
   }
 
   getDescription(): string {
@@ -107,11 +113,23 @@ export class WebFetchToolInvocation extends BaseToolInvocation<WebFetchToolParam
   }
 
   override async getDefaultPermission(): Promise<PermissionDecision> {
-    const target = await this.findTarget();
-    if (!target || target.isPrivate) return 'ask';
-    const { hostname, pathname } = new URL(this.params.url);
-    const isOpen = isPreapprovedHost(hostname.replace(/\.$/, ''), pathname) || this.isTyped();
-    return isOpen ? 'allow' : 'ask';
+    const target = await this.findShownTarget();
+    return target && !target.isPrivate && this.isOpen() ? 'allow' : 'ask';
+  }
+
+  private isOpen(): boolean {
+    const { hostname, pathname, search } = new URL(this.params.url);
+    // Some hosts have a service that fetches what a query names, with anything in it: `…/html2txt?url=…`.
+    const isPage = search === '' && isPreapprovedHost(hostname.replace(/\.$/, ''), pathname);
+    return isPage || this.isTyped();
+  }
+
+  /**
+   * What can be known before the user has answered. To look up `<secret>.example.com` would tell the owner of that
+   * name the secret.
+   */
+  private async findShownTarget(): Promise<NetworkTarget | undefined> {
+    return this.isKnownPrivate || this.isOpen() ? this.findTarget() : undefined;
   }
 
   /** The user has just asked for this very address: to its last sign, since data may stand there. */
@@ -129,7 +147,7 @@ export class WebFetchToolInvocation extends BaseToolInvocation<WebFetchToolParam
 
   override async getConfirmationDetails(_signal: AbortSignal): Promise<InfoConfirmationDetails> {
     const { url, prompt } = this.params;
-    const target = await this.findTarget();
+    const target = await this.findShownTarget();
     const isHidden = target?.isPrivate && !isPrivateHost(url);
     const places = target?.addresses.map(({ address }) => address).join(', ');
     const host = getHostname(url) ?? url;
@@ -221,7 +239,15 @@ export class WebFetchToolInvocation extends BaseToolInvocation<WebFetchToolParam
     const known = cache?.get(key);
     if (known && !this.isForbidden(known.entry.finalUrl)) return known;
     if (this.isForbidden(url)) throw new Error('A rule of the user forbids it.');
+    const isShown = this.target !== undefined || this.isKnownPrivate;
     const judged = await this.findTarget();
+    if (judged?.isPrivate && !isShown) {
+      const host = getHostname(this.params.url) ?? '';
+      this.services.privateNames?.add(host);
+      throw new Error(
+        `${host} leads into a private network, of which the question said nothing. Call the tool again: now it does.`,
+      );
+    }
     // What is asked for here may be another host than the one that was judged.
     const isJudged = judged && getHostname(url) === judged.url.hostname;
     const target = isJudged

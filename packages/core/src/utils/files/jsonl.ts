@@ -115,6 +115,21 @@ export function writeLineSync(path: string, value: object): void {
 
 const madeFolders = new Set<string>();
 
+/**
+ * The records of whole lines. As one list they are parsed in much less time than one by one; only where
+ * that does not give one record for each line, each is looked at by itself.
+ */
+export function parseLinesTolerant(text: string, path: string): JsonlRecord[] {
+  const lines = text.split('\n');
+  try {
+    const values: unknown[] = JSON.parse(`[${lines.join(',')}]`);
+    if (values.length === lines.length && values.every(isRecord)) return values;
+  } catch {
+    // A torn line, or an empty one.
+  }
+  return lines.flatMap(line => (line.trim() ? parseLineTolerant(line.trim(), path) : []));
+}
+
 export function parseLineTolerant(line: string, path: string): JsonlRecord[] {
   return parseLineTolerantWithIntegrity(line, path).records;
 }

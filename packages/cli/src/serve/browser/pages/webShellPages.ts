@@ -77,6 +77,8 @@ export function sendPage(response: Response, html: string, policy: string): void
       'Cache-Control': 'no-cache',
       'X-Content-Type-Options': 'nosniff',
       'Referrer-Policy': 'no-referrer',
+      // Browsers look up the hosts of all links, also of one that the model was talked into writing.
+      'X-DNS-Prefetch-Control': 'off',
     })
     .type('html')
     .send(html);

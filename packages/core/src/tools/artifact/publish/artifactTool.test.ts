@@ -41,6 +41,17 @@ test('a page published again keeps its address', async () => {
   expect(page).toContain('<title>Tides &amp; &lt;waves&gt;</title>');
 });
 
+test('a page on this machine can not leave the frame that keeps it from sending anything', async () => {
+  const html = '"></iframe><meta http-equiv="refresh" content="0;url=https://a.example/?key">';
+  const { artifacts: [artifact] = [] } = await publish({}, { html });
+  const page = readFileSync(fileURLToPath(String(Object(artifact).url)), 'utf8');
+  const [, inner] =
+    /<body>\n<iframe sandbox="allow-scripts" style="[^"]*" srcdoc="([^"]*)"><\/iframe>\n<\/body>/.exec(
+      page,
+    ) ?? [];
+  expect(inner).toContain(html.replaceAll('"', '&quot;'));
+});
+
 test('no id leads out of the folder, and a page that can not be written leaves the old one', async () => {
   expect(() => publish({}, { id: '../../x' })).toThrow();
   const publisher = new LocalPublisher(join(folder, 'pages'));

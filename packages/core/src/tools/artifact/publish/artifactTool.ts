@@ -12,7 +12,12 @@ import {
   ToolErrorType,
   type ToolResult,
 } from '../../base/toolTypes.ts';
-import { ARTIFACT_PAGE_TITLE_MAX, sanitizeArtifactTitle, wrapArtifactHtml } from './pageWrapper.ts';
+import {
+  ARTIFACT_PAGE_TITLE_MAX,
+  frameArtifactHtml,
+  sanitizeArtifactTitle,
+  wrapArtifactHtml,
+} from './pageWrapper.ts';
 import { createArtifactPublisher } from './publishers.ts';
 
 export interface ArtifactParams {
@@ -97,7 +102,9 @@ class ArtifactInvocation extends BaseToolInvocation<ArtifactParams> {
   async execute(signal: AbortSignal): Promise<ToolResult> {
     const { title } = this;
     const id = this.params.id ?? createId(title);
-    const html = wrapArtifactHtml(this.params.html, title);
+    const isLocal = this.config.getArtifactPublisherKind() === 'local';
+    const wrap = isLocal ? frameArtifactHtml : wrapArtifactHtml;
+    const html = wrap(this.params.html, title);
     try {
       const { url, filePath } = await createArtifactPublisher(this.config).publish({
         id,

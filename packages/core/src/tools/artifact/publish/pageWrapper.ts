@@ -32,6 +32,19 @@ ${body}
 `;
 }
 
+/**
+ * The same for a page that is opened as a file, where no header can keep it from leading its reader away, with what it
+ * knows in the address. In a frame it can't.
+ */
+export function frameArtifactHtml(body: string, title: string): string {
+  const page = wrapArtifactHtml(body, title).replaceAll('&', '&amp;').replaceAll('"', '&quot;');
+  const style = 'border: 0; height: 100%; inset: 0; position: fixed; width: 100%';
+  return wrapArtifactHtml(
+    `<iframe sandbox="allow-scripts" style="${style}" srcdoc="${page}"></iframe>`,
+    title,
+  );
+}
+
 /** One line without characters that are invisible or turn the direction of writing. */
 export function sanitizeArtifactTitle(title: string): string {
   return title
