@@ -375,7 +375,7 @@ test('of changes of his own the user hears again what is open, until he mends it
     step('capture-local'),
     call('read_file', { file_path: plan.replace('plan.json', 'diff.patch') }),
     step(`findings --plan '${plan}' --in - <<'DRAFT'\n${draft}\nDRAFT`),
-    step(`findings --plan '${plan}' --in - < '${join(home.home, '.gitconfig')}'`),
+    step(`findings --plan '${plan}' --in - < src/a.ts`),
     step(`compose-review --plan '${plan}'`),
     DONE,
   );

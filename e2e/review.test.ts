@@ -122,7 +122,7 @@ test('the model reviews a pull request without a question, and nothing is left',
     call('glob', { pattern: '**/user.ts', path: tree }),
     // What runs unasked writes no other file, reads none, and is no other program.
     step(`comment-body 1 --kind inline --repo team/app --out ${join(home.home, '.bashrc')}`),
-    step(`parse-args --stdin < '${join(home.home, '.gitconfig')}'`),
+    step(`parse-args --stdin < src/a.ts`),
     call('run_shell_command', {
       command: 'TARN_CODE_CLI=./x.sh; "${TARN_CODE_CLI:-tarn}" review parse-args 7',
     }),

@@ -1,6 +1,6 @@
 import { mcpTransportOf } from '@tarn-code/core/mcp/mcpConfigKeys';
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
-import { findEnvReferences } from '../config/settings/envReferences.ts';
+import { findVariableReferences } from './variableReferences.ts';
 
 /**
  * What a project's server starts, whole. The user is asked about it, and what a mask hides would run all the
@@ -15,7 +15,7 @@ export function describeServerVariables({ env = {} }: MCPServerConfig): string {
   return Object.entries(env)
     .map(([name, value]) => {
       // What it takes of the user's own variables is said all the same.
-      const hidden = findEnvReferences(value).join(' ') || '[redacted]';
+      const hidden = findVariableReferences(value).join(' ') || '[redacted]';
       return `${name}=${KEY_NAME.test(name) ? hidden : quoteWord(value)}`;
     })
     .join(' ');

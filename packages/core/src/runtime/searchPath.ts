@@ -8,7 +8,7 @@ import { keepFromChildren } from './envKeys.ts';
 export function dropProjectSearchPath(
   env: NodeJS.ProcessEnv = process.env,
   platform: NodeJS.Platform = process.platform,
-  folder = process.cwd(),
+  folder = getCurrentFolder(),
 ): void {
   const programs = path.join('node_modules', '.bin');
   const isAboveFolder = (place: string) => path.join(folder, path.sep).startsWith(place);
@@ -29,3 +29,12 @@ export function dropProjectSearchPath(
 }
 
 const WITHOUT_CURRENT_FOLDER = 'NoDefaultCurrentDirectoryInExePath';
+
+/** Where it is gone, nothing of a project can lie. The program says so later. */
+function getCurrentFolder(): string {
+  try {
+    return process.cwd();
+  } catch {
+    return path.sep;
+  }
+}

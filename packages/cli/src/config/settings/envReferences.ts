@@ -1,4 +1,5 @@
 import { isInternalSecretEnvVar } from '@tarn-code/core/runtime/envKeys';
+import { VARIABLE_REFERENCE } from '../../text/variableReferences.ts';
 
 export type ExtraVariables = Readonly<Record<string, string>>;
 
@@ -7,7 +8,7 @@ export type ExtraVariables = Readonly<Record<string, string>>;
  * and so do the session's id, which is filled in later, and this program's own secrets.
  */
 export function resolveEnvVarsInString(text: string, extra: ExtraVariables = {}): string {
-  return text.replace(REFERENCE, (reference, bare: string | undefined, braced: string) => {
+  return text.replace(VARIABLE_REFERENCE, (reference, bare: string | undefined, braced: string) => {
     const name = bare ?? braced;
     if (FILLED_IN_LATER.has(name.toUpperCase()) || isInternalSecretEnvVar(name)) return reference;
     const given = Object.hasOwn(extra, name) ? extra[name] : undefined;
@@ -15,12 +16,6 @@ export function resolveEnvVarsInString(text: string, extra: ExtraVariables = {})
   });
 }
 
-/** As they are written. */
-export function findEnvReferences(text: string): string[] {
-  return text.match(REFERENCE) ?? [];
-}
-
-const REFERENCE = /\$(?:(\w+)|\{([^}]+)\})/g;
 const FILLED_IN_LATER: ReadonlySet<string> = new Set(['SESSION_ID', 'TARN_CODE_SESSION_ID']);
 
 /** The same for every text inside a value. The result is new, the input stays as it was. */

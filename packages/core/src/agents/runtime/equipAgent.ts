@@ -1,4 +1,6 @@
 /** Gives an agent a config of its own: its tools see its folder, its approval mode and its model. */
+
+import type { ApprovalMode } from '../../config/approvalMode.ts';
 import type { Config } from '../../config/config.ts';
 import { deriveStayingConfig, deriveWorktreeConfig } from '../../config/derivedConfig.ts';
 import { keepInherited } from '../../config/sessionState.ts';
@@ -32,8 +34,10 @@ const DEFAULT_MAX_DEPTH = 3;
 export interface Equipment {
   definition: SubagentConfig;
   agentId: string;
+  /** From what the user was told when he had it started. */
+  approvalMode?: ApprovalMode | undefined;
   /** Those of an earlier run. */
-  approvalMode?: string | undefined;
+  earlierMode?: string | undefined;
   model?: string | undefined;
   persistedCliFlags?: PersistedCliFlags | undefined;
   /** If that is not the folder of the session or agent that starts this one. */
@@ -48,13 +52,16 @@ export interface EquippedAgent {
 }
 
 export async function equipAgent(config: Config, equipment: Equipment): Promise<EquippedAgent> {
-  const { definition, agentId, approvalMode, workingDirectory, persistedCliFlags } = equipment;
+  const { definition, agentId, earlierMode, workingDirectory, persistedCliFlags } = equipment;
   const { model = definition.model } = equipment;
   const parentMode = config.getApprovalMode();
   const isTrusted = config.isTrustedFolder() === true;
   const wantedMode = resolveSubagentApprovalMode(parentMode, definition.approvalMode, isTrusted);
   const currentMode = limitForeignApprovalMode(wantedMode, parentMode, definition.level);
-  const mode = approvalMode ? reconcileResumedApprovalMode(approvalMode, currentMode) : currentMode;
+  const ownMode = earlierMode
+    ? reconcileResumedApprovalMode(earlierMode, currentMode)
+    : currentMode;
+  const mode = equipment.approvalMode ?? ownMode;
   const filtering = config.getFileFilteringOptions();
   const place = workingDirectory
     ? deriveWorktreeConfig(config, workingDirectory, filtering)

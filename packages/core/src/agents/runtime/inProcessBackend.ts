@@ -32,7 +32,7 @@ export interface AgentSpawnConfig {
   workingDirectory?: string;
   model?: string;
   /** That of its definition if not given. */
-  approvalMode?: string;
+  approvalMode?: ApprovalMode;
   /** There for the members of a team. */
   team?: TeamIdentity;
   /** It works as in mode `auto`, whatever the session does. */

@@ -106,7 +106,7 @@ async function launchAlone(config: Config, launch: AgentLaunch): Promise<Launche
   const { own, runtimeView, cleanup } = await equipAgent(config, {
     definition,
     agentId,
-    approvalMode: earlier?.approvalMode,
+    earlierMode: earlier?.approvalMode,
     model: earlier?.model,
     persistedCliFlags: earlier?.persistedCliFlags,
     workingDirectory: place.workingDirectory,

@@ -1,9 +1,9 @@
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import { isFromProject } from '@tarn-code/core/mcp/serverAdmission';
 import { hideCredentials } from '../../../config/mcpServers/hiddenCredentials.ts';
-import { findEnvReferences } from '../../../config/settings/envReferences.ts';
 import { t } from '../../../i18n/translate.ts';
 import { describeServerProgram, describeServerVariables } from '../../../text/serverProgram.ts';
+import { findVariableReferences } from '../../../text/variableReferences.ts';
 import { makeVisible, makeVisibleLine } from '../../../text/visibleText.ts';
 import type { DrawnRow } from '../../components/messages/drawDiff.ts';
 import { wrapText } from '../../markdown/wrapText.ts';
@@ -31,7 +31,7 @@ export function drawServerConfig(server: MCPServerConfig, width: number): DrawnR
 /** The values may be secret. Where they take over variables of the user, those are named. */
 function listNames(values: Readonly<Record<string, string>> = {}): string {
   return Object.entries(values)
-    .map(([name, value]) => [name, ...findEnvReferences(value)].join('='))
+    .map(([name, value]) => [name, ...findVariableReferences(value)].join('='))
     .join(', ');
 }
 
