@@ -50,12 +50,26 @@ export function hasOwnPrograms(directory: string): boolean {
   if (Object.values(findRepositoryPrograms(directory)).includes(true)) return true;
   return findGitFolders(directory).some(folder => {
     const settings = readSettings(folder) ?? [];
-    if (!settings.every(({ name }) => PLAIN_SETTING.test(name))) return true;
+    if (!settings.every(it => PLAIN_SETTING.test(it.name) || isLfsFilter(it))) return true;
     const hooks = join(getCommonFolder(folder.path), 'hooks');
     const isFolder = statSync(hooks, { throwIfNoEntry: false })?.isDirectory();
-    return isFolder === true && readdirSync(hooks).some(name => !name.endsWith('.sample'));
+    const isOwnHook = (name: string) =>
+      !name.endsWith('.sample') && !LFS_HOOK.test(readTextIfPossible(join(hooks, name)) ?? '');
+    return isFolder === true && readdirSync(hooks).some(isOwnHook);
   });
 }
+
+/** Build servers check out with large file storage, which puts this into each clone. */
+function isLfsFilter({ name, value }: GitSetting): boolean {
+  if (name === 'filter.lfs.required') return true;
+  return (
+    /^filter\.lfs\.(?:clean|smudge|process)$/.test(name) &&
+    /^git-lfs (?:clean|smudge|filter-process)(?: --skip)?(?: -- %f)?$/.test(value)
+  );
+}
+
+const LFS_HOOK =
+  /^#!\/bin\/sh\ncommand -v git-lfs >\/dev\/null 2>&1 \|\| \{ (?:echo|printf) >&2(?: "(?:[^"`$\\]|\\n)*")+; exit 2; \}\ngit lfs [a-z-]+ "\$@"\n?$/;
 
 /** What git itself writes, and what says nothing of programs or servers. */
 const PLAIN_SETTING =

@@ -151,6 +151,21 @@ describe('with Bash(git *) allowed', () => {
       });
     expect(await decide(false, 'git commit -m a')).toBe('allow');
     mkdirSync(join(repository, '.git/hooks'));
+    // Build servers check out with large file storage.
+    execFileSync('git', ['-C', repository, 'config', 'filter.lfs.clean', 'git-lfs clean -- %f']);
+    const start = '#!/bin/sh\ncommand -v git-lfs >/dev/null 2>&1 || { echo >&2';
+    const writeHook = (message: string) =>
+      writeFileSync(
+        join(repository, '.git/hooks/pre-push'),
+        `${start} ${message}; exit 2; }\ngit lfs pre-push "$@"\n`,
+      );
+    writeHook('"\\nRemove \'.git/hooks/pre-push\'.\\n"');
+    expect(await decide(false, 'git push')).toBe('allow');
+    for (const message of ['"$(./e)"', '"\\" "|./e; "', 'a; ./e']) {
+      writeHook(message);
+      expect(await decide(false, 'git push')).toBe('ask');
+    }
+    rmSync(join(repository, '.git/hooks/pre-push'));
     writeFileSync(join(repository, '.git/hooks/pre-commit'), '');
     expect(await decide(false, 'git commit -m a')).toBe('ask');
     expect(await decide(false, 'ls; git -C . commit -m a')).toBe('ask');
