@@ -89,7 +89,8 @@ test.skipIf(process.platform === 'win32')('words stay what they seem', PATIENCE,
   }
   expect(lines).toContain('x=a; sort "$x"');
 
-  const { stdout } = spawnSync('bash', ['-c', RUN_ALL], {
+  // With a socket as its input, it may take itself for a remote shell, and read the user's own settings.
+  const { stdout } = spawnSync('bash', ['--norc', '-c', RUN_ALL], {
     cwd: folder,
     input: lines.map(line => `${line}\0`).join(''),
     encoding: 'utf8',
