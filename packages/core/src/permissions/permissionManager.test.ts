@@ -207,6 +207,10 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash(cat *)'] }, 'cd /root && cat x', 'ask'],
   [{ allow: ['Bash(make)'] }, 'env | sort; make', 'allow'],
   [{ allow: ['Bash(make)'] }, 'env | rev; make', 'ask'],
+  [{ allow: ['Bash(make)'] }, 'printf "%s\\n" a b | sort; make', 'allow'],
+  [{ allow: ['Bash(make)'] }, 'printf "%s\\n" a $API_KEY; make', 'allow'],
+  // Where the key stands then tells how it begins.
+  [{ allow: ['Bash(make)'] }, 'printf "%s\\n" a $API_KEY b | sort; make', 'ask'],
   // Who lets files be copied did not allow to change what other programs run or obey.
   [{ allow: ['Bash(cp *)'] }, 'cp a b', 'allow'],
   [{ allow: ['Bash(cp *)'] }, 'cp a .git/hooks/pre-commit', 'ask'],

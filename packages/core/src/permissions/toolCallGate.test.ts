@@ -15,6 +15,7 @@ import { Config } from '../config/config.ts';
 import { deriveAgentConfig } from '../config/derivedConfig.ts';
 import type { ConfigParameters } from '../config/parameters.ts';
 import { StandardFileSystemService } from '../files/fileSystemService.ts';
+import { rememberUsedKeys } from '../secrets/usedKeys.ts';
 import { AskUserQuestionTool } from '../tools/askUserQuestionTool.ts';
 import { TestTool } from '../tools/base/testTools.ts';
 import type { DeclarativeTool, ToolInvocation } from '../tools/base/toolBase.ts';
@@ -32,6 +33,8 @@ beforeEach(() => {
   symlinkSync('/etc', join(project, 'src/out'));
   writeFileSync(join(project, 'src/a.json'), '');
   linkSync(join(project, 'src/a.json'), join(project, 'src/secondName.ts'));
+  rememberUsedKeys('f1f2f3f4f5f6f7f8f9f0');
+  writeFileSync(join(project, 'src/keys.yml'), 'token: f1f2f3f4f5f6f7f8f9f0');
   // A repository that keeps its settings and its hooks in places of its own.
   for (const name of ['objects', 'refs'])
     mkdirSync(join(project, '.bare', name), { recursive: true });
@@ -108,6 +111,7 @@ test.each<[ApprovalMode, readonly [string, Args], string]>([
   ['yolo', ['locked', {}], 'refuse'],
 
   ['auto-edit', edit('src/a.ts'), 'run'],
+  ['auto-edit', edit('src/keys.yml'), 'ask'],
   ['auto-edit', edit('src/generated/a.ts'), 'ask'],
   ['auto-edit', edit('src/secondName.ts'), 'ask'],
   ['auto-edit', edit('../elsewhere'), 'ask'],
