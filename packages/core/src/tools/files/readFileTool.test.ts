@@ -52,6 +52,14 @@ test('an unchanged file is not sent twice, a changed one is', async () => {
   expect((await read(whole)).llmContent).toBe('three\n');
 });
 
+test('a question names all of a long path', async () => {
+  const file = path.join(folder, 'private '.repeat(12), 'a', 'b.txt');
+  const details = await build({ file_path: file }).getConfirmationDetails(
+    new AbortController().signal,
+  );
+  expect(details).toMatchObject({ prompt: expect.stringContaining(file) });
+});
+
 test('who changes no files reads the number of each line', async () => {
   write('one\ntwo\nthree\n');
   const disabled = new Set(['edit', 'write_file']);
