@@ -48,14 +48,21 @@ export function findRepositoryPrograms(directory: string): RepositoryPrograms {
  */
 export function hasOwnPrograms(directory: string): boolean {
   if (Object.values(findRepositoryPrograms(directory)).includes(true)) return true;
+  if (hasOwnSettings(directory)) return true;
   return findGitFolders(directory).some(folder => {
-    const settings = readSettings(folder) ?? [];
-    if (!settings.every(it => PLAIN_SETTING.test(it.name) || isLfsFilter(it))) return true;
     const hooks = join(getCommonFolder(folder.path), 'hooks');
     const isFolder = statSync(hooks, { throwIfNoEntry: false })?.isDirectory();
     const isOwnHook = (name: string) =>
       !name.endsWith('.sample') && !LFS_HOOK.test(readTextIfPossible(join(hooks, name)) ?? '');
     return isFolder === true && readdirSync(hooks).some(isOwnHook);
+  });
+}
+
+/** The same where hooks and filters are switched off, but not what brings commits from elsewhere. */
+export function hasOwnSettings(directory: string): boolean {
+  return findGitFolders(directory).some(folder => {
+    const settings = readSettings(folder);
+    return !settings?.every(it => PLAIN_SETTING.test(it.name) || isLfsFilter(it));
   });
 }
 

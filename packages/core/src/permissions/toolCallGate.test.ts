@@ -22,12 +22,14 @@ import type { DeclarativeTool, ToolInvocation } from '../tools/base/toolBase.ts'
 import { ToolRegistry } from '../tools/base/toolRegistry.ts';
 import { ReadFileTool } from '../tools/files/readFileTool.ts';
 import { ShellTool } from '../tools/shell/shellTool.ts';
+import { noteSelfRunCommand } from './autoMode/steeringFiles.ts';
 import { PermissionManager } from './permissionManager.ts';
 import { decideToolCall } from './toolCallGate.ts';
 
 let project: string;
 
 beforeEach(() => {
+  noteSelfRunCommand('bash "$TARN_CODE_PROJECT_DIR/tools/guard.sh" --strict');
   project = realpathSync.native(mkdtempSync(join(tmpdir(), 'gate-')));
   mkdirSync(join(project, 'src'));
   symlinkSync('/etc', join(project, 'src/out'));
@@ -130,6 +132,8 @@ test.each<[ApprovalMode, readonly [string, Args], string]>([
   ['auto-edit', edit('.bare/config'), 'ask'],
   ['auto-edit', edit('tools/hooks/pre-commit'), 'ask'],
   ['auto-edit', edit('tools/lint.sh'), 'run'],
+  ['auto-edit', edit('tools/guard.sh'), 'ask'],
+  ['auto-edit', bash('sed -i s/a/b/ tools/guard.sh'), 'ask'],
   // With it, the folder would be a repository.
   ['auto-edit', edit('docs/HEAD'), 'ask'],
   ['auto-edit', edit('docs/TARN.md'), 'ask'],

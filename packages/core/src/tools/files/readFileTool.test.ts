@@ -61,6 +61,14 @@ test('a long line is not cut through a key of the user', async () => {
   );
 });
 
+test('a question names all of a long path', async () => {
+  const file = path.join(folder, 'private '.repeat(12), 'a', 'b.txt');
+  const details = await build({ file_path: file }).getConfirmationDetails(
+    new AbortController().signal,
+  );
+  expect(details).toMatchObject({ prompt: expect.stringContaining(file) });
+});
+
 test('who changes no files reads the number of each line', async () => {
   write('one\ntwo\nthree\n');
   const disabled = new Set(['edit', 'write_file']);
