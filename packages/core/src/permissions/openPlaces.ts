@@ -6,6 +6,7 @@ import { resolvePath, UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
 import { isSubpath } from '../utils/paths/paths.ts';
 import { canonicalizePath } from './canonicalPaths.ts';
 import { someBelow } from './folderWalk.ts';
+import { leadsToForeignTree } from './foreignTrees.ts';
 import { isMisleading, isMisleadingPath, mayIndexMislead } from './misleadingNames.ts';
 import type { ShellVirtualOp } from './shellOperations/extract.ts';
 import { type FileFilter, passesFilter } from './shellOperations/fileFilters.ts';
@@ -64,7 +65,7 @@ export function namesClosedFile(
       .map(word => word.replace(/[^/]*[*?[].*$/s, ''))
       .filter(word => word !== '' && !word.includes(UNKNOWN_TEXT) && !/^\/dev\//.test(word))
       .map(word => resolvePath(word, folder))
-      .some(path => isThere(path) && !isOpen(config, path))
+      .some(path => isThere(path) && (!isOpen(config, path) || leadsToForeignTree(path, folder)))
   );
 }
 
