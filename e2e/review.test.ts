@@ -94,6 +94,10 @@ test('a pull request lies ready, each line once, and nothing of it has run', asy
   const { issues, issuesPath } = JSON.parse(context.stdout);
   expect(issues).toEqual(['team/app#3']);
   expect(readFileSync(issuesPath, 'utf8')).toMatch(/by its author: T\n\n修复\n[\s\S]*It is slow\./);
+  const other = ['--issue', 'me/private#1'];
+  expect(await review(['issue-context', '--plan', planPath(), ...other])).toMatchObject({
+    code: 2,
+  });
   const rules = await review(['load-rules', '--plan', planPath()]);
   expect(rules.stdout).toContain('Loaded 1 rule source(s)');
   await review(['cleanup', '--plan', planPath()]);
@@ -324,6 +328,12 @@ test('what stands in the way is said on one line', async () => {
       ['fetch-pr', '7', '--repo', 'a/b;touch x'],
       2,
       'fetch-pr: expected owner/repo, got "a/b;touch x"\n',
+    ],
+    // With its plan a step runs unasked, so it reads of no other repository.
+    [
+      ['comment-status', '--plan', planPath(), '--repo', 'me/private'],
+      2,
+      'comment-status: --plan names the pull request already: leave out all others\n',
     ],
     [['plan-diff', '/etc/passwd'], 2, expect.stringMatching(/^plan-diff: a step reads only .*\n$/)],
   ] as const;

@@ -68,12 +68,18 @@ export function hasOwnPrograms(directory: string): boolean {
   }
 }
 
-function startsMoreThanClone(folder: GitFolder, usual?: RegExp): boolean {
-  const settings = readSettings(folder);
+/** Undefined are settings that can't be read. */
+function isAsCloned(settings: readonly GitSetting[] | undefined, usual?: RegExp): boolean {
   const isUsual = (it: GitSetting) =>
     PLAIN_SETTING.test(it.name) || isLfsFilter(it) || usual?.test(it.name);
+  return settings?.every(isUsual) === true;
+}
+
+function startsMoreThanClone(folder: GitFolder, usual?: RegExp): boolean {
+  const settings = readSettings(folder);
   // The steps of a rebase that waits to go on may be commands.
-  if (!settings?.every(isUsual) || existsSync(join(folder.path, 'rebase-merge'))) return true;
+  const isRebasing = existsSync(join(folder.path, 'rebase-merge'));
+  if (!settings || isRebasing || !isAsCloned(settings, usual)) return true;
   const hooks = findHooks(folder, settings);
   return !hooks || hooks.some(hasOwnHook);
 }
@@ -99,6 +105,16 @@ function listStoredSubmodules(gitFolder: string): GitFolder[] {
     });
   };
   return listBelow(join(gitFolder, 'modules'));
+}
+
+/** The same where hooks and filters are switched off, but not what brings commits from elsewhere. */
+export function hasOwnSettings(directory: string): boolean {
+  try {
+    return findGitFolders(directory).some(folder => !isAsCloned(readSettings(folder)));
+  } catch (error) {
+    log.debug(`The repository of ${directory} could not be read:`, error);
+    return true;
+  }
 }
 
 /** Build servers check out with large file storage, which puts this into each clone. */
