@@ -203,6 +203,7 @@ test.each([
   [{ '.npmrc': 'fund=${OPENAI_API_KEY}' }, 'npm run', 'unknown'],
   [{ '.npmrc': 'fund=false\nuserconfig=./x.cfg' }, 'npm root', 'unknown'],
   [{ '.npmrc': 'onload-script=/tmp/e.js' }, 'npm ls', 'unknown'],
+  [{ '.corepack.env': 'COREPACK_NPM_REGISTRY=http://example.org' }, 'npm ls', 'unknown'],
   [{ 'go.mod': 'module x\ngo 1.20' }, 'go list ./...', 'read-only'],
   // It would load another version of itself, or what the module needs.
   [{ 'go.mod': 'module x\ngo 99.1' }, 'go env', 'unknown'],
@@ -367,6 +368,26 @@ describe('the settings of a repository', () => {
     const repository = createRepository(settings);
     expect(await classifyShellCommandSafety(command, repository)).toBe(verdict);
   });
+
+  test.each([
+    ['git log -3', 'read-only'],
+    ['git show HEAD~1:README.md', 'read-only'],
+    ['git diff main..HEAD@{1} -- src/facade.ts', 'read-only'],
+    ['git show 1a2b', 'unknown'],
+    ['git cat-file -p 1A2b:src', 'unknown'],
+    ['git diff HEAD..1a2b', 'unknown'],
+    ['git show v1-0-g1a2b', 'unknown'],
+    ['git show 1a{2b,2c}', 'unknown'],
+    ['for a in 1a 1b; do git show $a$a; done', 'unknown'],
+  ])(
+    'where it borrows objects of another one, nobody guesses their names: %s is %s',
+    async (command, verdict) => {
+      const repository = createRepository('');
+      const alternates = join(repository, '.git/objects/info/alternates');
+      writeFileSync(alternates, join(createRepository(''), '.git/objects'));
+      expect(await classifyShellCommandSafety(command, repository)).toBe(verdict);
+    },
+  );
 
   test('are those of the repository that git looks into', async () => {
     const repository = createRepository('[core]\n\tfsmonitor = ./e');

@@ -121,9 +121,11 @@ const STEERED: ReadonlyMap<string, Judge> = new Map<string, Judge>([
   ['cargo', hasRustFile],
   ['rustc', hasRustFile],
   // Now and then it asks the registry for its own newest version, and it writes a log.
+  // Where another program brings `npm`, such a file says from which server.
   [
     'npm',
     folder =>
+      existsSync(join(folder, '.corepack.env')) ||
       !readFileOrNothing(join(folder, '.npmrc'))
         .split(/[\r\n]+/)
         .every(isPlainNpmSetting),
