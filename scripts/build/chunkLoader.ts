@@ -96,11 +96,11 @@ function defineExports(exports: object, getters: Record<string, () => unknown>):
   }
 }
 
-/** Stands before the modules of Node.js that are loaded when something of them is used. */
+/** Stands before what is loaded when something of it is used: modules of Node.js, and some libraries. */
 const LATER = 'later:';
 
 function requireLater(name: string): object {
-  return new Proxy({}, { get: (_, key) => requireOther(name)[key] });
+  return new Proxy({}, { get: (_, key) => Reflect.get(Object(loadChunk(name)), key) });
 }
 
 /** Whatever is no chunk comes from outside of the program. */
