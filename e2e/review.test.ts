@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import {
   appendFileSync,
   chmodSync,
@@ -94,6 +94,10 @@ test('a pull request lies ready, each line once, and nothing of it has run', asy
   const { issues, issuesPath } = JSON.parse(context.stdout);
   expect(issues).toEqual(['team/app#3']);
   expect(readFileSync(issuesPath, 'utf8')).toMatch(/by its author: T\n\n修复\n[\s\S]*It is slow\./);
+  const other = ['--issue', 'me/private#1'];
+  expect(await review(['issue-context', '--plan', planPath(), ...other])).toMatchObject({
+    code: 2,
+  });
   const rules = await review(['load-rules', '--plan', planPath()]);
   expect(rules.stdout).toContain('Loaded 1 rule source(s)');
   await review(['cleanup', '--plan', planPath()]);
@@ -296,6 +300,20 @@ test('local changes are captured with new files, and what is not seen is named',
   home.git('update-index', '--no-assume-unchanged', 'src/other.ts');
   home.write('src/ü new.ts', 'y\n');
   expect((await capture()).result.nothingToReview).toBeUndefined();
+
+  // Such an index comes only with a folder that was handed over.
+  home.write('.-/key', '');
+  home.write('../key', 'secret');
+  home.git('add', '.-/key');
+  const index = readFileSync(join(home.project, '.git/index'));
+  index.write('../key', index.indexOf('.-/key'));
+  const end = index.length - 20;
+  createHash('sha1').update(index.subarray(0, end)).digest().copy(index, end);
+  writeFileSync(join(home.project, '.git/index'), index);
+  expect(await review(['capture-local'])).toMatchObject({
+    code: 1,
+    stderr: expect.stringContaining('names a file outside of it: ../key'),
+  });
 });
 
 test('what stands in the way is said on one line', async () => {
@@ -310,6 +328,12 @@ test('what stands in the way is said on one line', async () => {
       ['fetch-pr', '7', '--repo', 'a/b;touch x'],
       2,
       'fetch-pr: expected owner/repo, got "a/b;touch x"\n',
+    ],
+    // With its plan a step runs unasked, so it reads of no other repository.
+    [
+      ['comment-status', '--plan', planPath(), '--repo', 'me/private'],
+      2,
+      'comment-status: --plan names the pull request already: leave out all others\n',
     ],
     [['plan-diff', '/etc/passwd'], 2, expect.stringMatching(/^plan-diff: a step reads only .*\n$/)],
   ] as const;

@@ -1,6 +1,7 @@
 import type { SessionValues } from '../config/values.ts';
 import type { ExtensionRecord } from '../extensions/extensionRecord.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
+import { noteSelfRunCommand } from '../permissions/autoMode/steeringFiles.ts';
 import { isRecord } from '../utils/json/isRecord.ts';
 import {
   getHookIdentity,
@@ -146,16 +147,16 @@ function readDefinition(
   if (matcherFault) {
     warnUser(`${place} may never run. Its matcher is "${matcher}", but ${matcherFault}.`);
   }
-  return hooks
-    .filter(hook => validateHookConfig(hook, eventName, source, warnUser))
-    .map(config => ({
-      config,
-      source,
-      eventName,
-      enabled: true,
-      ...(matcher && { matcher }),
-      ...(sequential === true && { sequential }),
-    }));
+  const usable = hooks.filter(hook => validateHookConfig(hook, eventName, source, warnUser));
+  for (const hook of usable) if (hook.type === 'command') noteSelfRunCommand(hook.command);
+  return usable.map(config => ({
+    config,
+    source,
+    eventName,
+    enabled: true,
+    ...(matcher && { matcher }),
+    ...(sequential === true && { sequential }),
+  }));
 }
 
 function getStateKey(entry: HookRegistryEntry): string {

@@ -2,15 +2,42 @@ import { existsSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { ToolNames } from '../tools/base/toolNames.ts';
 import { EDIT_TOOLS, getSpecifierKind, type PermissionRule } from './ruleParser.ts';
+import { readHost } from './shellOperations/operations.ts';
 
 /**
  * What the writer of a rule that forbids or asks has most likely meant as well. Taken by its letter,
- * `Read(secrets)` would leave open all that lies in the folder, `Read(.env)` that of each package, and
- * `Read(/home/me/.ssh/**)` would only speak of a folder in the project.
+ * `Read(secrets)` would leave open all that lies in the folder, `Read(.env)` that of each package,
+ * `Read(/home/me/.ssh/**)` would only speak of a folder in the project, and `WebFetch(*.example.org)`
+ * of nothing at all.
  */
 export function listBroadReadings(rule: PermissionRule): PermissionRule[] {
   const { toolName, specifier } = rule;
-  if (!specifier || rule.invalid || getSpecifierKind(toolName) !== 'path') return [];
+  if (!specifier || rule.invalid || rule.paramMatchers) return [];
+  const kind = getSpecifierKind(toolName);
+  if (kind === 'path') return listPathReadings(rule, specifier);
+  const plain = specifier.trim();
+  if (kind !== 'command' && /^(?:domain:)?\*+$/i.test(plain)) {
+    const { specifier: _, ...anyCall } = rule;
+    return [anyCall];
+  }
+  const meant =
+    kind === 'domain'
+      ? readMeantHost(plain)
+      : kind === 'literal'
+        ? plain.replace(/^\/|[:\s]+\*$/g, '')
+        : plain;
+  return meant && meant !== specifier ? [{ ...rule, specifier: meant }] : [];
+}
+
+/** Of `https://*.example.org:8080/docs/*`, the host. Each stands for its subdomains, too. */
+function readMeantHost(specifier: string): string | undefined {
+  const [, host = ''] =
+    /^(?:domain:)?\s*(?:[a-z][\w+.-]*:\/\/)?(?:\*\.)?(.*)$/is.exec(specifier) ?? [];
+  return readHost(host);
+}
+
+function listPathReadings(rule: PermissionRule, specifier: string): PermissionRule[] {
+  const { toolName } = rule;
   const specifiers = [specifier];
   if (isPlaceOnDisk(specifier)) specifiers.push(`/${specifier}`);
   if (!/[\\/~]/.test(specifier)) specifiers.push(`**/${specifier}`);

@@ -1,4 +1,4 @@
-import { hasOwnPrograms } from '../git/repositoryPrograms.ts';
+import { hasOwnPrograms, hasOwnSettings } from '../git/repositoryPrograms.ts';
 import { splitCommands } from '../shell/commands/commandSplitting.ts';
 import { readStartedPrograms } from '../shell/lines/startedPrograms.ts';
 import { findNamedPlaces } from './namedPlaces.ts';
@@ -8,12 +8,14 @@ import { findNamedPlaces } from './namedPlaces.ts';
  * nobody trusts, "git status" says nothing of them.
  */
 export function mayStartRepositoryPrograms(line: string, directory: string): boolean {
+  const programs = readStartedPrograms(line, directory);
+  const placesOf = (names: RegExp) =>
+    programs.filter(({ name }) => names.test(name)).flatMap(({ place }) => place.folders);
+  // The steps of our own reviews run no hooks and filters, but they fetch.
+  if (placesOf(/^(?:tarn|review)$/).some(hasOwnSettings)) return true;
   // GitHub's own program asks git, too.
-  const programs = readStartedPrograms(line, directory).filter(({ name }) =>
-    /^(?:git|gh)$/.test(name),
-  );
-  if (programs.length === 0) return false;
-  const named = splitCommands(line).flatMap(command => findNamedPlaces(command, directory));
-  const places = [...programs.flatMap(({ place }) => place.folders), ...named];
+  const places: Array<string | undefined> = placesOf(/^(?:git|gh)$/);
+  if (places.length === 0) return false;
+  places.push(...splitCommands(line).flatMap(command => findNamedPlaces(command, directory)));
   return places.some(place => place !== undefined && hasOwnPrograms(place));
 }

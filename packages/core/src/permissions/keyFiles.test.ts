@@ -18,6 +18,8 @@ beforeAll(() => {
   writeFileSync(join(project, '.env'), `TOKEN=${KEY}\n`);
   writeFileSync(join(project, 'shell-1.output'), `started\n${KEY}\n`);
   writeFileSync(join(project, 'src/main.ts'), 'one\n');
+  mkdirSync(join(project, 'deploy'));
+  writeFileSync(join(project, 'deploy/web.yml'), `token: ${KEY}\n`);
   symlinkSync('.git/config', join(project, 'notes'));
 });
 
@@ -52,6 +54,10 @@ test.skipIf(process.platform === 'win32').each([
   // Each line found would tell a little more.
   ['grep -r ghp_0 .', true],
   ["bash -c 'rev .env'", true],
+  ['grep -rn token deploy', false],
+  ["grep -rn token deploy --include='*.ts' | cut -c 9-", false],
+  ['grep -rn token deploy | cut -c 9-', true],
+  ['grep -rho "token: ..." deploy', true],
 ])('%s shows a key in a form that is not found: %s', (line, verdict) => {
   expect(mayDisguiseKeyFiles(line, project)).toBe(verdict);
 });

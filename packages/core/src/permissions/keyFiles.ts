@@ -36,12 +36,16 @@ function mayReachKey(operation: ShellVirtualOp): boolean {
   const readsLinks = followsLinks || namesFrom !== undefined;
   const paths = namesFrom ?? expandWildcards(operation)?.flatMap(it => it.filePath ?? []);
   if (!paths) return true;
+  let room = MAX_SETTINGS_FILES;
   const isKeyFile = (top: string, path: string, entry: Dirent) =>
     !entry.isDirectory() &&
-    (entry.isSymbolicLink() ? readsLinks : MAY_HOLD_KEYS.test(path)) &&
+    (!entry.isSymbolicLink() || readsLinks) &&
     passesFilter(onlyFiles, path.slice(top.length)) &&
+    (entry.isSymbolicLink() ||
+      MAY_HOLD_KEYS.test(path) ||
+      (SETTINGS_FILE.test(entry.name) && room-- > 0)) &&
     (!onlyFiles.areTracked || mayBeTracked(path)) &&
-    holdsKey(path, false);
+    holdsUsedKey(path);
   const isBelow = (top: string) => {
     let isFound = false;
     // In a very large project only the upper folders count, where such files mostly are.
@@ -51,11 +55,17 @@ function mayReachKey(operation: ShellVirtualOp): boolean {
     });
     return isFound;
   };
-  return paths.some(path => holdsKey(path, true) || ((reachesBelow || namesFrom) && isBelow(path)));
+  return paths.some(
+    path => holdsUsedKey(path, true) || ((reachesBelow || namesFrom) && isBelow(path)),
+  );
 }
 
 /** Of all files below a folder, only these are looked into. */
 const MAY_HOLD_KEYS = /\/(?:\.[^/]*|config(?:\.[^/]*)?|[^/]*\.(?:env|output))$/;
+/** And these, which are many in some projects. Those of the upper folders come first. */
+const SETTINGS_FILE =
+  /\.(?:ya?ml|json[5c]?|toml|ini|conf|cfg|properties|tf|tfvars|pem|key|xml|plist|sh|ps1|sql|txt)$/i;
+const MAX_SETTINGS_FILES = 2_000;
 
 /** The list of git has the names as they are. One that can't be read may have any. */
 function mayBeTracked(path: string): boolean {
@@ -69,7 +79,7 @@ function mayBeTracked(path: string): boolean {
 }
 
 /** `isLargeOne` is the answer for more than can be read in a moment. */
-function holdsKey(path: string, isLargeOne: boolean): boolean {
+export function holdsUsedKey(path: string, isLargeOne = false): boolean {
   try {
     const text = readRegularText(path, MAX_BYTES);
     return hideUsedKeys(text) !== text;

@@ -119,6 +119,7 @@ export function buildPermissionCheckContext(
 const SUBJECTS: Readonly<Record<string, readonly string[]>> = {
   [ToolNames.SKILL]: ['skill'],
   [ToolNames.AGENT]: ['subagent_type'],
+  [ToolNames.READ_MCP_RESOURCE]: ['server'],
 };
 
 function describeDenial(

@@ -1,13 +1,14 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { Config } from '../config/config.ts';
 import type { PermissionRuleType } from '../config/valueTypes.ts';
 import { getMcpToolName } from '../mcp/tools/mcpToolNames.ts';
 import { isDangerousBashRule } from './dangerousRules.ts';
+import { buildPermissionCheckContext } from './permissionFlow.ts';
 import { PermissionManager } from './permissionManager.ts';
 import { type PermissionDecision, parseRule } from './ruleParser.ts';
 import { suggestAllowRule } from './ruleSuggestion.ts';
@@ -150,6 +151,9 @@ describe('with Bash(git *) allowed', () => {
         cwd: repository,
       });
     expect(await decide(false, 'git commit -m a')).toBe('allow');
+    const step = '"${TARN_CODE_CLI:-tarn}" review fetch-pr 7';
+    const stepRule = 'Bash("${TARN_CODE_CLI:-tarn}" review fetch-pr *)';
+    expect(await decide(false, step, stepRule)).toBe('allow');
     mkdirSync(join(repository, '.git/hooks'));
     // Build servers check out with large file storage.
     execFileSync('git', ['-C', repository, 'config', 'filter.lfs.clean', 'git-lfs clean -- %f']);
@@ -173,9 +177,42 @@ describe('with Bash(git *) allowed', () => {
     expect(await decide(true, 'git commit -m a')).toBe('allow');
     expect(await decide(false, 'git commit -m a', 'Bash')).toBe('allow');
     expect(await decide(false, 'git status')).toBe('allow');
+    // The steps of a review run no hooks, but they fetch.
+    expect(await decide(false, step, stepRule)).toBe('allow');
+    execFileSync('git', ['-C', repository, 'config', 'remote.origin.vcs', 'ext']);
+    expect(await decide(false, step, stepRule)).toBe('ask');
+    expect(await decide(true, step, stepRule)).toBe('allow');
     execFileSync('git', ['-C', repository, 'config', 'core.fsmonitor', './e']);
     expect(await decide(false, 'git status', 'Bash(git status)')).toBe('ask');
   });
+
+  test.each([
+    ['submodule', 'modules/libs/a/hooks/post-checkout', 'ask'],
+    ['submodule', 'modules/libs/a/modules/b/hooks/post-checkout', 'ask'],
+    ['submodule', 'modules/libs/a/hooks/post-checkout.sample', 'allow'],
+    ['rebase', 'rebase-merge/git-rebase-todo', 'ask'],
+  ])(
+    'git %s in a repository that nobody trusts, with %s: %s',
+    async (subcommand, file, decision) => {
+      const repository = join(project, 'src/hosted');
+      rmSync(repository, { recursive: true, force: true });
+      execFileSync('git', ['init', '--quiet', '--template=', repository]);
+      for (const submodule of ['modules/libs/a', 'modules/libs/a/modules/b']) {
+        mkdirSync(join(repository, '.git', submodule), { recursive: true });
+        writeFileSync(join(repository, '.git', submodule, 'HEAD'), 'ref: refs/heads/main\n');
+        writeFileSync(join(repository, '.git', submodule, 'config'), '[core]\nworktree = ../../x');
+      }
+      mkdirSync(dirname(join(repository, '.git', file)), { recursive: true });
+      writeFileSync(join(repository, '.git', file), 'exec ./e\n');
+      const manager = createManager({ allow: ['Bash(git *)'] }, false);
+      const call = {
+        toolName: 'run_shell_command',
+        command: `git ${subcommand} a`,
+        cwd: repository,
+      };
+      expect(await manager.evaluate(call)).toBe(decision);
+    },
+  );
 });
 
 test.each<[string, PermissionDecision]>([
@@ -207,6 +244,10 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash(cat *)'] }, 'cd /root && cat x', 'ask'],
   [{ allow: ['Bash(make)'] }, 'env | sort; make', 'allow'],
   [{ allow: ['Bash(make)'] }, 'env | rev; make', 'ask'],
+  [{ allow: ['Bash(make)'] }, 'printf "%s\\n" a b | sort; make', 'allow'],
+  [{ allow: ['Bash(make)'] }, 'printf "%s\\n" a $API_KEY; make', 'allow'],
+  // Where the key stands then tells how it begins.
+  [{ allow: ['Bash(make)'] }, 'printf "%s\\n" a $API_KEY b | sort; make', 'ask'],
   // Who lets files be copied did not allow to change what other programs run or obey.
   [{ allow: ['Bash(cp *)'] }, 'cp a b', 'allow'],
   [{ allow: ['Bash(cp *)'] }, 'cp a .git/hooks/pre-commit', 'ask'],
@@ -702,6 +743,42 @@ test('which tools are offered', async () => {
   const names = ['edit', 'grep_search', 'run_shell_command', 'tool_search', 'mcp__db__query'];
   const statuses = await Promise.all(names.map(name => manager.getToolRegistrationStatus(name)));
   expect(statuses).toEqual(['registered', 'disabled', 'deferred', 'registered', 'registered']);
+});
+
+test.each<[string, string, Record<string, unknown>, PermissionDecision]>([
+  ['WebFetch(*.evil.example)', 'web_fetch', { url: 'https://a.evil.example/' }, 'deny'],
+  ['WebFetch(domain:*.evil.example)', 'web_fetch', { url: 'https://evil.example/' }, 'deny'],
+  ['WebFetch(https://evil.example:8080/*)', 'web_fetch', { url: 'https://evil.example/' }, 'deny'],
+  ['WebFetch(evil.*)', 'web_fetch', { url: 'https://evil.example/' }, 'deny'],
+  ['WebFetch(bücher.example)', 'web_fetch', { url: 'https://bücher.example/' }, 'deny'],
+  ['WebFetch(fd00::5)', 'web_fetch', { url: 'http://[fd00::5]/' }, 'deny'],
+  ['WebFetch(*.evil.example)', 'web_fetch', { url: 'https://notevil.example/' }, 'allow'],
+  ['WebFetch(*)', 'web_fetch', { url: 'https://example.org/' }, 'deny'],
+  ['WebSearch(*)', 'web_search', { query: 'x' }, 'deny'],
+  ['mcp__mail(*)', 'mcp__mail__send', { to: 'x' }, 'deny'],
+  ['mcp__mail__send(to=*@evil.example)', 'mcp__mail__send', { to: ['a@evil.example'] }, 'deny'],
+  ['mcp__mail__send(force=true)', 'mcp__mail__send', { force: true }, 'deny'],
+  ['mcp__mail__send(force=true)', 'mcp__mail__send', { force: false }, 'allow'],
+  ['Skill(/deploy)', 'skill', { skill: 'deploy' }, 'deny'],
+  ['Skill(deploy:*)', 'skill', { skill: 'deploy' }, 'deny'],
+  ['Skill(deploy:*)', 'skill', { skill: 'deployer' }, 'allow'],
+  ['Bash( rm *)', 'run_shell_command', { command: 'rm x' }, 'deny'],
+])('denied by %s: %s with %j: %s', async (rule, toolName, toolParams, decision) => {
+  const allow = ['WebFetch', 'WebSearch', 'mcp__mail', 'Skill', 'Bash'];
+  const call = buildPermissionCheckContext(toolName, toolParams, project);
+  expect(await createManager({ allow, deny: [rule] }).evaluate(call)).toBe(decision);
+});
+
+test.each([
+  ['read_file', { file_path: '/x/!(a)' }, undefined],
+  ['read_file', { file_path: '/x/@(a|b)' }, undefined],
+  ['read_file', { file_path: '/x/(a)' }, 'Read(//x/(a))'],
+  ['skill', { skill: '*' }, undefined],
+  // Another server was not asked about.
+  ['read_mcp_resource', { server: 'files', uri: 'a:b' }, 'ReadMcpResource(files)'],
+])('who always allows %s with %j allows no more than that: %s', (toolName, toolParams, rule) => {
+  const call = buildPermissionCheckContext(toolName, toolParams, project);
+  expect(suggestAllowRule({ ...call, projectRoot: project })).toBe(rule);
 });
 
 test('who always allows to read a link has not allowed what it leads to tomorrow', async () => {

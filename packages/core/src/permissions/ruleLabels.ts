@@ -6,6 +6,7 @@ const DISPLAY_NAME_TO_VERB: Readonly<Record<string, string>> = {
   Edit: 'edit files',
   WebFetch: 'fetch from',
   WebSearch: 'search the web',
+  ReadMcpResource: 'read documents of the server',
 };
 
 /** Says in words what an answer that allows always would allow. */

@@ -6,7 +6,7 @@ import {
   replaceUnsafe,
 } from '../mcp/tools/mcpToolNames.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
-import { isThisMachine } from '../utils/network/addressRanges.ts';
+import { isThisMachine, parseMappedIpv4, toPlainHost } from '../utils/network/addressRanges.ts';
 import { matchesCommandPattern } from './commandPatterns.ts';
 import type { PlaceOwner } from './openPlaces.ts';
 import { matchesPathPattern, type PathMatchMode } from './pathPatterns.ts';
@@ -51,7 +51,7 @@ export function matchesRule(
 ): boolean {
   if (!coversTool(rule, context)) return false;
   if (rule.paramMatchers) {
-    return evaluateParamMatchers(rule.paramMatchers, context.toolParams, rule.raw);
+    return evaluateParamMatchers(rule.paramMatchers, context.toolParams, rule);
   }
   const { specifier } = rule;
   if (specifier === undefined) return true;
@@ -67,7 +67,11 @@ export function matchesRule(
       );
     }
     case 'domain':
-      return domain !== undefined && matchesDomainPattern(specifier, domain);
+      return (
+        domain !== undefined &&
+        (matchesDomainPattern(specifier, domain) ||
+          (rule.restricts === true && matchesParamValuePattern(specifier, domain)))
+      );
     case 'literal':
       return (
         context.specifier !== undefined && matchesParamValuePattern(specifier, context.specifier)
@@ -110,9 +114,10 @@ export function matchesDomainPattern(specifier: string, domain: string): boolean
   return host === pattern || host.endsWith(`.${pattern}`);
 }
 
-/** A name may end in a dot, which only says that it is complete. */
+/** An address may be written with brackets, or as one of the other kind. */
 function normaliseHost(host: string): string {
-  return host.trim().toLowerCase().replace(/\.$/, '');
+  const plain = toPlainHost(host.trim());
+  return parseMappedIpv4(plain) ?? plain;
 }
 
 /** `mcp__files` names a server with all its tools, `mcp__files__read` one of them. */
@@ -149,16 +154,27 @@ export function matchesParamValuePattern(pattern: string, value: string): boolea
 export function evaluateParamMatchers(
   matchers: readonly ParamMatcher[],
   toolParams: Readonly<Record<string, unknown>> | undefined,
-  ruleRaw: string,
+  { raw, restricts = false }: Pick<PermissionRule, 'raw' | 'restricts'>,
 ): boolean {
   return matchers.every(({ key, valuePattern }) => {
     const value = toolParams && Object.hasOwn(toolParams, key) ? toolParams[key] : undefined;
     const isText = typeof value === 'string' || typeof value === 'number';
     if (isText && matchesParamValuePattern(valuePattern, String(value))) return true;
+    // What is forbidden for one recipient is so for a list that names him.
+    if (restricts && listTexts(value).some(it => matchesParamValuePattern(valuePattern, it))) {
+      return true;
+    }
     const found = isText || value === undefined || value === null ? String(value) : typeof value;
-    log.debug(`Rule ${ruleRaw}: "${key}" should be "${valuePattern}", found ${found}.`);
+    log.debug(`Rule ${raw}: "${key}" should be "${valuePattern}", found ${found}.`);
     return false;
   });
+}
+
+function listTexts(value: unknown): string[] {
+  if (value === undefined || value === null) return [];
+  return typeof value === 'object'
+    ? Object.values(value).flatMap(listTexts)
+    : [String(value).trim()];
 }
 
 const log = createDebugLogger('PERMISSIONS');

@@ -30,13 +30,13 @@ function getSpecifier(context: PermissionCheckContext): string | undefined {
     case 'path': {
       // A link may lead elsewhere tomorrow.
       const target = filePath && canonicalizePath(filePath);
-      if (!target || /[*?[{\\]/.test(target)) return undefined;
+      if (!target || /[*?[{\\]|[@!+]\(/.test(target)) return undefined;
       return `/${makeRelative(target, canonicalizePath(projectRoot) ?? projectRoot)}`;
     }
     case 'domain':
       return domain;
     case 'literal':
-      return context.specifier ?? '';
+      return context.specifier?.includes('*') ? undefined : (context.specifier ?? '');
   }
 }
 

@@ -2,7 +2,12 @@ import type { Node } from 'web-tree-sitter';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { hasShellSubstitution, isReadByBash } from '../shell/commands/commandSafetyFallback.ts';
 import { groupIntoCommands, leaveOutPatterns } from '../shell/commands/commandSplitting.ts';
-import { collectDescendants, parseShellCommand } from '../shell/commands/shellAstParser.ts';
+import {
+  collectDescendants,
+  hasSubstitutions,
+  parseShellCommand,
+  SUBSTITUTIONS,
+} from '../shell/commands/shellAstParser.ts';
 import { readShellText } from '../shell/commands/shellTokens.ts';
 import { isPlainExpansion } from '../shell/commands/shellWord.ts';
 import { canSteerPrograms } from '../shell/commands/steeringVariables.ts';
@@ -158,19 +163,11 @@ function isRedirect(node: Node): boolean {
   return node.type.endsWith('_redirect');
 }
 
-const SUBSTITUTIONS: ReadonlySet<string> = new Set([
-  'command_substitution',
-  'process_substitution',
-]);
-
 /** Our own reader has found a command where the tree has none. */
 function missesCommand(root: Node, line: string): boolean {
   const { tokens, substitutions, isComplete } = readShellText(line);
   if (!isComplete) return true;
-  const known = collectDescendants(root, SUBSTITUTIONS);
-  const isKnown = (start: number) =>
-    known.some(node => node.startIndex < start && start < node.endIndex);
-  if (!substitutions.every(({ start }) => isKnown(start))) return true;
+  if (!hasSubstitutions(root, substitutions)) return true;
 
   const nodes = collectDescendants(root, STATEMENTS);
   const starts = new Set(nodes.map(node => node.startIndex));

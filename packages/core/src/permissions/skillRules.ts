@@ -2,16 +2,21 @@ import type { PermissionManager } from './permissionManager.ts';
 
 /**
  * A loaded skill may use its tools unasked. One that comes with the project needs the user's trust.
- * `${TARN_CODE_SKILL_ROOT}` stands for the folder of the skill, as in its hooks: a rule for one of its
- * scripts covers no other script of that name.
+ * Its rules name places by the variables that its commands have, too: a rule for one of its scripts
+ * covers no other script of that name.
  */
 export function applySkillAllowedTools(
   manager: Pick<PermissionManager, 'addSessionRule'>,
   allowedTools: readonly string[],
-  { trustGated, skillRoot }: { trustGated: boolean; skillRoot?: string },
+  { trustGated, ...places }: { trustGated: boolean; skillRoot?: string; projectDir?: string },
 ): void {
+  const { skillRoot, projectDir } = places;
+  const values = { TARN_CODE_SKILL_ROOT: skillRoot, TARN_CODE_PROJECT_DIR: projectDir };
   for (const rule of allowedTools) {
-    const own = skillRoot ? rule.replaceAll('${TARN_CODE_SKILL_ROOT}', () => skillRoot) : rule;
+    const own = Object.entries(values).reduce(
+      (text, [name, value]) => (value ? text.replaceAll(`\${${name}}`, () => value) : text),
+      rule,
+    );
     manager.addSessionRule(own, 'allow', { trustGated, fromSkill: true });
   }
 }

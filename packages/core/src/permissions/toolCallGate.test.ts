@@ -15,23 +15,28 @@ import { Config } from '../config/config.ts';
 import { deriveAgentConfig } from '../config/derivedConfig.ts';
 import type { ConfigParameters } from '../config/parameters.ts';
 import { StandardFileSystemService } from '../files/fileSystemService.ts';
+import { rememberUsedKeys } from '../secrets/usedKeys.ts';
 import { AskUserQuestionTool } from '../tools/askUserQuestionTool.ts';
 import { TestTool } from '../tools/base/testTools.ts';
 import type { DeclarativeTool, ToolInvocation } from '../tools/base/toolBase.ts';
 import { ToolRegistry } from '../tools/base/toolRegistry.ts';
 import { ReadFileTool } from '../tools/files/readFileTool.ts';
 import { ShellTool } from '../tools/shell/shellTool.ts';
+import { noteSelfRunCommand } from './autoMode/steeringFiles.ts';
 import { PermissionManager } from './permissionManager.ts';
 import { decideToolCall } from './toolCallGate.ts';
 
 let project: string;
 
 beforeEach(() => {
+  noteSelfRunCommand('bash "$TARN_CODE_PROJECT_DIR/tools/guard.sh" --strict');
   project = realpathSync.native(mkdtempSync(join(tmpdir(), 'gate-')));
   mkdirSync(join(project, 'src'));
   symlinkSync('/etc', join(project, 'src/out'));
   writeFileSync(join(project, 'src/a.json'), '');
   linkSync(join(project, 'src/a.json'), join(project, 'src/secondName.ts'));
+  rememberUsedKeys('f1f2f3f4f5f6f7f8f9f0');
+  writeFileSync(join(project, 'src/keys.yml'), 'token: f1f2f3f4f5f6f7f8f9f0');
   // A repository that keeps its settings and its hooks in places of its own.
   for (const name of ['objects', 'refs'])
     mkdirSync(join(project, '.bare', name), { recursive: true });
@@ -108,6 +113,7 @@ test.each<[ApprovalMode, readonly [string, Args], string]>([
   ['yolo', ['locked', {}], 'refuse'],
 
   ['auto-edit', edit('src/a.ts'), 'run'],
+  ['auto-edit', edit('src/keys.yml'), 'ask'],
   ['auto-edit', edit('src/generated/a.ts'), 'ask'],
   ['auto-edit', edit('src/secondName.ts'), 'ask'],
   ['auto-edit', edit('../elsewhere'), 'ask'],
@@ -126,6 +132,8 @@ test.each<[ApprovalMode, readonly [string, Args], string]>([
   ['auto-edit', edit('.bare/config'), 'ask'],
   ['auto-edit', edit('tools/hooks/pre-commit'), 'ask'],
   ['auto-edit', edit('tools/lint.sh'), 'run'],
+  ['auto-edit', edit('tools/guard.sh'), 'ask'],
+  ['auto-edit', bash('sed -i s/a/b/ tools/guard.sh'), 'ask'],
   // With it, the folder would be a repository.
   ['auto-edit', edit('docs/HEAD'), 'ask'],
   ['auto-edit', edit('docs/TARN.md'), 'ask'],

@@ -9,6 +9,7 @@ import { ToolNames } from '../tools/base/toolNames.ts';
 import { Kind, type ToolCallConfirmationDetails, ToolErrorType } from '../tools/base/toolTypes.ts';
 import { getRealPath, isSubpath } from '../utils/paths/paths.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
+import { holdsUsedKey } from './keyFiles.ts';
 import { describeLinksOutside } from './linkWarnings.ts';
 import { getModePause } from './modes/modePause.ts';
 import type { PermissionFlowConfig } from './permissionFlow.ts';
@@ -325,6 +326,8 @@ function mayEditUnasked(
       ({ path }) =>
         workspace.isPathWithinWorkspace(path) &&
         !isAutoModeProtectedWritePath(path) &&
+        // A change can take a key apart, and then it is shown.
+        !holdsUsedKey(path) &&
         !isHiddenInHome(workspace, path),
     )
   );

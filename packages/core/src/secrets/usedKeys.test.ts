@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest';
-import { coverUsedKeys, hideUsedKeys, hideUsedKeysIn, rememberUsedKeys } from './usedKeys.ts';
+import {
+  coverUsedKeys,
+  hideUsedKeys,
+  hideUsedKeysIn,
+  maySearchTellKey,
+  rememberUsedKeys,
+} from './usedKeys.ts';
 
 const KEY = 'a-key-of-some-length';
 rememberUsedKeys(KEY, 'ollama', undefined, '');
@@ -44,4 +50,21 @@ test('a text full of signs that may be escapes takes no time', () => {
   const start = performance.now();
   hideUsedKeys(text);
   expect(performance.now() - start).toBeLessThan(5_000);
+});
+
+test('each line of a private key is one, and what says that it is one stays', () => {
+  const lines = ['MIICdwIBADANBgkqhkiG9w0BAQEF', 'xdgMuk3mNWJcQ0fbbpJS1rZF2wO8'];
+  const head = '-----BEGIN PRIVATE KEY-----';
+  rememberUsedKeys([head, ...lines, ''].join('\n'));
+  expect(hideUsedKeys([...lines, head].join(' '))).toBe(`[redacted] [redacted] ${head}`);
+});
+
+test('whoever asks whether a text is in a key soon gets the same answer for all texts', () => {
+  const key = 'zz1yy2xx3ww4vv5uu6';
+  rememberUsedKeys(key);
+  const alphabet = [...'0123456789abcdefghijklmnopqrstuvwxyz'];
+  let found = 'zz';
+  for (const _ of key) found += alphabet.find(sign => maySearchTellKey(found + sign)) ?? '';
+  expect(found).not.toContain(key.slice(0, 9));
+  expect(maySearchTellKey('path')).toBe(true);
 });

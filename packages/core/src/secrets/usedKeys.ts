@@ -21,7 +21,12 @@ function addKey(key: string): void {
   // In an address some letters are written in another way.
   const plain = decodeAddressPart(key);
   if (plain !== key) usedKeys.set(plain, describeForms(plain));
+  // `env | sort` shows a private key line by line, and not in its order.
+  for (const line of key.split(/\s+/)) if (line !== key && KEY_LINE.test(line)) addKey(line);
 }
+
+/** None of those that say what kind of key it is: they stand in other files, too. */
+const KEY_LINE = /^[\w+/=]{16,}$/;
 
 const CHOSEN_PASSWORD = /^(?=.*\d)(?=.*[a-z])(?=.*[^a-z\d]).{8,}$/;
 
@@ -38,7 +43,12 @@ export function hideUsedKeys(text: string): string {
   return replaceKeys(text, () => MASK);
 }
 
-const MASK = '[redacted]';
+export const MASK = '[redacted]';
+
+/** With a sign of the caller's own in the place of each. */
+export function replaceUsedKeys(text: string, sign: string): string {
+  return replaceKeys(text, () => sign);
+}
 
 /** Leaves each other character where it stands, for texts with a layout. */
 export function coverUsedKeys(text: string): string {
@@ -51,10 +61,29 @@ function replaceKeys(text: string, mask: (found: string) => string): string {
   return result;
 }
 
-/** Letter case does not count, as for `grep -i`. */
-export function isPartOfUsedKey(text: string): boolean {
+/**
+ * Whether a search for the text may tell something of a key. Letter case does not count, as for `grep -i`.
+ *
+ * A "yes" tells it as well, also when nothing is searched then. So after a few of them all texts get one: else a key
+ * could be asked for letter by letter.
+ */
+export function maySearchTellKey(text: string): boolean {
   const part = text.toLowerCase();
-  return [...usedKeys.keys()].some(key => key.toLowerCase().includes(part));
+  const isPart = [...usedKeys.keys()].some(key => key.toLowerCase().includes(part));
+  if (isPart && toldParts.size < MAX_TOLD_PARTS) toldParts.add(part);
+  return isPart || toldParts.size >= MAX_TOLD_PARTS;
+}
+
+const toldParts = new Set<string>();
+const MAX_TOLD_PARTS = 5;
+
+/** For a thread of this process, which knows no keys of its own. */
+export function getUsedKeys(): ReadonlyMap<string, RegExp> {
+  return usedKeys;
+}
+
+export function takeUsedKeys(keys: ReadonlyMap<string, RegExp>): void {
+  for (const [key, forms] of keys) usedKeys.set(key, forms);
 }
 
 /** Hides them in every text of a value. What holds no key comes back as it is, and is not copied. */

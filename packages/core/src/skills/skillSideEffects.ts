@@ -1,6 +1,7 @@
 /** What a skill brings along beside its text. It lasts as long as the session. */
 import { dirname } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
+import type { Storage } from '../config/storage/storage.ts';
 import { mayRunProjectCode } from '../config/trustVerdict.ts';
 import type { HookEventName } from '../hooks/hookTypes.ts';
 import type { SessionHooksManager } from '../hooks/sessionHooksManager.ts';
@@ -11,6 +12,7 @@ import type { SkillConfig, SkillHookMatcher } from './skillConfig.ts';
 
 export interface SideEffectsHost {
   getSessionId(): string;
+  getStorage(): Pick<Storage, 'getProjectDir'>;
   isTrustedFolder(): boolean | undefined;
   getPermissionManager(): Pick<PermissionManager, 'addSessionRule'> | undefined;
   getHookSystem(): { getSessionHooksManager(): SessionHooksManager } | undefined;
@@ -25,6 +27,7 @@ export function applySkillSideEffects(config: SideEffectsHost, skill: SkillConfi
     applySkillAllowedTools(manager, allowedTools, {
       trustGated: level === 'project',
       skillRoot: dirname(skill.filePath),
+      projectDir: config.getStorage().getProjectDir(),
     });
   }
   applySkillHooks(config, skill);

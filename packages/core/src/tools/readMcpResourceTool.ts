@@ -6,6 +6,7 @@ import {
   formatMcpResourceContents,
   MAX_MCP_RESOURCE_BLOB_CHARS,
 } from '../mcp/tools/mcpResources.ts';
+import { judgeServerUse } from '../permissions/serverRules.ts';
 import { defineTool } from './base/defineTool.ts';
 import { BaseToolInvocation } from './base/toolBase.ts';
 import { ToolNames } from './base/toolNames.ts';
@@ -49,6 +50,8 @@ export class ReadMcpResourceToolInvocation extends BaseToolInvocation<ReadMcpRes
 
   /** An address that the server has not listed may do anything, so the user is asked. */
   override async getDefaultPermission(): Promise<PermissionDecision> {
+    const ruled = judgeServerUse(this.config.getPermissionManager(), this.params.server);
+    if (ruled !== 'allow') return ruled;
     const listed = this.config.getResourceRegistry()?.getResourcesByServer(this.params.server);
     return listed?.some(({ uri }) => uri === this.params.uri) ? 'allow' : 'ask';
   }

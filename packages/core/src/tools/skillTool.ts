@@ -1,6 +1,8 @@
 import type { Config } from '../config/config.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
+import { judgeServerUse } from '../permissions/serverRules.ts';
 import { isUsable, toEntries } from '../skills/availableSkills.ts';
+import { toCommandName } from '../skills/commandName.ts';
 import { recordAutoSkillUsage } from '../skills/curator/autoSkillCurator.ts';
 import { isSkillEnabled } from '../skills/isSkillEnabled.ts';
 import { LoadedSkills, loadSkillText } from '../skills/loadedSkills.ts';
@@ -102,7 +104,8 @@ class SkillToolInvocation extends BaseToolInvocation<SkillToolParams> {
     loaded: LoadedSkills,
     getNames: () => string[],
   ) {
-    super(params);
+    // Rules know a skill by this name, and "/deploy" is no other one.
+    super({ ...params, skill: toCommandName(params.skill.trim().replace(/^\//, '')) });
     this.config = config;
     this.manager = manager;
     this.loaded = loaded;
@@ -120,7 +123,10 @@ class SkillToolInvocation extends BaseToolInvocation<SkillToolParams> {
 
   /** A prompt of a tool server gets the arguments, just as a tool of that server would. */
   override async getDefaultPermission(): Promise<PermissionDecision> {
-    return (await this.findReceiver()) === undefined ? 'allow' : 'ask';
+    const manager = this.config.getPermissionManager();
+    const ruled = (await this.findPrompts()).map(it => judgeServerUse(manager, it.serverName));
+    if (ruled.includes('deny')) return 'deny';
+    return ruled.includes('ask') || (await this.findReceiver()) !== undefined ? 'ask' : 'allow';
   }
 
   override async getConfirmationDetails(signal: AbortSignal): Promise<ToolCallConfirmationDetails> {
@@ -134,19 +140,24 @@ class SkillToolInvocation extends BaseToolInvocation<SkillToolParams> {
   /** The server that would read the arguments, unless the user lets its tools run unasked. */
   private async findReceiver(): Promise<string | undefined> {
     if (!this.params.args?.trim()) return undefined;
+    const isAsked = ({ serverName }: { serverName: string }) =>
+      !(this.config.getMcpServers()[serverName]?.trust && this.config.isTrustedFolder());
+    return (await this.findPrompts()).find(isAsked)?.serverName;
+  }
+
+  /** Those of tool servers that may be meant, when it is no skill. */
+  private async findPrompts(): Promise<Array<{ serverName: string }>> {
     const skill = await this.manager.loadSkill(this.name);
-    if (skill && isSkillEnabled(this.config, skill)) return undefined;
+    if (skill && isSkillEnabled(this.config, skill)) return [];
     const wanted = toPlainName(this.name);
     const prompts = this.config.getPromptRegistry()?.getAllPrompts() ?? [];
-    return prompts.find(
-      ({ name, serverName }) =>
-        [name, `${serverName}:${name}`].some(it => isNumbered(wanted, toPlainName(it))) &&
-        !(this.config.getMcpServers()[serverName]?.trust && this.config.isTrustedFolder()),
-    )?.serverName;
+    return prompts.filter(({ name, serverName }) =>
+      [name, `${serverName}:${name}`].some(it => isNumbered(wanted, toPlainName(it))),
+    );
   }
 
   private get name(): string {
-    return this.params.skill.trim().replace(/^\//, '');
+    return this.params.skill;
   }
 
   async execute(): Promise<ToolResult> {

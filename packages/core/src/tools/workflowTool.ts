@@ -62,9 +62,11 @@ class WorkflowToolInvocation extends BaseToolInvocation<WorkflowToolParams> {
   private shownScript: string | undefined;
 
   constructor(params: WorkflowToolParams, config: Config) {
-    super(params);
+    const scriptPath = params.scriptPath && resolvePath(config.getTargetDir(), params.scriptPath);
+    // Rules speak of the file itself, and not of a way to it such as `trusted/../other.js`.
+    super({ ...params, ...(scriptPath && { scriptPath }) });
     this.config = config;
-    this.scriptPath = params.scriptPath && resolvePath(config.getTargetDir(), params.scriptPath);
+    this.scriptPath = scriptPath;
   }
 
   setCallId(callId: string): void {

@@ -2,6 +2,7 @@ import { createHash, timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
 import type { Gate, Refusal } from './gate.ts';
 import { type ListenerIdentity, listenerIdentityOf } from './listenerIdentity.ts';
+import { isFromOtherUser } from './otherUsers.ts';
 
 export interface Credentials {
   /** Requests through this listener need no token at all. */
@@ -39,7 +40,7 @@ export function createBearerGate(
 ): Gate {
   return request => {
     const listener = listenerIdentityOf(request);
-    if (credentials.isOpen(listener)) return undefined;
+    if (credentials.isOpen(listener)) return isFromOtherUser(request) ? OTHER_USER : undefined;
     const token = readToken(request);
     if (!token || !credentials.verify(token, listener)) return UNAUTHORIZED;
     authenticated.add(request);
@@ -57,4 +58,12 @@ export function hashToken(token: string): Buffer {
 }
 
 const authenticated = new WeakSet<IncomingMessage>();
+const OTHER_USER: Refusal = {
+  status: 403,
+  body: {
+    error:
+      'Without a token, this daemon works for the user who has started it only. Set TARN_SERVER_TOKEN for it to let others in.',
+    code: 'other_user',
+  },
+};
 const UNAUTHORIZED: Refusal = { status: 401, body: { error: 'Unauthorized' } };

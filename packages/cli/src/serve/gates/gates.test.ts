@@ -6,6 +6,7 @@ import { hostAllowlist } from './hostGate.ts';
 import { createMutationGate } from './mutationGate.ts';
 import { MutableOriginAllowlist, parseAllowOriginPatterns } from './originAllowlist.ts';
 import { judgeOrigin } from './originGate.ts';
+import { isOtherUsersEnd } from './otherUsers.ts';
 import { isPreAuthWebShellRequest } from './webShellPreauth.ts';
 
 const ask = (headers: Record<string, string>, more: object = {}) =>
@@ -69,6 +70,27 @@ test.each<[Record<string, string>, object, number | undefined]>([
   const [strict, plain] = [true, false].map(isStrict => createMutationGate(rules)({ isStrict }));
   expect(strict?.(ask(headers, more))?.status).toBe(status);
   expect(plain?.(ask(headers, more))).toBeUndefined();
+});
+
+const LISTENER = '0: 0100007F:1CFC 00000000:0000 0A 0:0 00:0 0 1000 0 11 1';
+const OUR_END = '1: 0100007F:1CFC 0100007F:D2F0 01 0:0 00:0 0 1000 0 12 1';
+const callerEnd = (rest: string) => `2: 0100007F:D2F0 0100007F:1CFC 01 0:0 00:0 0 ${rest}`;
+
+test.each([
+  ['of the same user', [LISTENER, OUR_END, callerEnd('1000 0 13 1')], false],
+  ['of root', [LISTENER, OUR_END, callerEnd('0 0 13 1')], false],
+  ['of another user', [LISTENER, OUR_END, callerEnd('65534 0 13 1')], true],
+  ['that has hung up', [LISTENER, OUR_END, callerEnd('0 0 0 3')], true],
+  ['that is gone', [LISTENER], true],
+  [
+    'of another user, with the ports of an own one on another address',
+    [LISTENER, callerEnd('1000 0 13 1'), callerEnd('33 0 14 1')],
+    true,
+  ],
+  ['on a system that tells nothing', ['sl local_address rem_address st'], false],
+])('a caller %s', (_whose, rows, isOther) => {
+  const ports = { localPort: 0x1cfc, remotePort: 0xd2f0 };
+  expect(isOtherUsersEnd(rows.join('\n'), { ...ports, userId: 1000 })).toBe(isOther);
 });
 
 test.each([

@@ -4,6 +4,7 @@ import { isAuthenticated } from './bearerAuth.ts';
 import type { Gate, Refusal } from './gate.ts';
 import { isLoopbackBind, listenerIdentityOf } from './listenerIdentity.ts';
 import { isOwnOrigin } from './originGate.ts';
+import { isFromOtherUser } from './otherUsers.ts';
 
 export interface OperatorRules {
   tokenConfigured: boolean;
@@ -40,7 +41,8 @@ export function isTrustedLoopbackCaller(request: IncomingMessage): boolean {
     listenerIdentityOf(request).kind === 'primary' &&
     isLoopbackBind(socket.remoteAddress ?? '') &&
     (origin === undefined || isOwnOrigin(request, origin)) &&
-    !Object.keys(headers).some(name => name === 'forwarded' || name.startsWith('x-forwarded-'))
+    !Object.keys(headers).some(name => name === 'forwarded' || name.startsWith('x-forwarded-')) &&
+    !isFromOtherUser(request)
   );
 }
 

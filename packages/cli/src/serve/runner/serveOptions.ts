@@ -353,7 +353,7 @@ export function describeServeOptions(): string {
     'tarn serve [options]',
     '',
     'Serves the sessions of a project to programs of yours, over HTTP on this machine.',
-    'Other users of this machine can reach it, too: set TARN_SERVER_TOKEN where there are any.',
+    'On macOS and Windows (also below WSL), other users of this machine can use it, too: set TARN_SERVER_TOKEN where there are any.',
     '',
     ...rows,
   ].join('\n');

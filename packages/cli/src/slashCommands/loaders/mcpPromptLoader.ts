@@ -2,10 +2,10 @@ import type { Config } from '@tarn-code/core/config/config';
 import type { Part } from '@tarn-code/core/engine/content/contentTypes';
 import type { McpPrompt } from '@tarn-code/core/mcp/mcpClient';
 import { mcpBlockToParts } from '@tarn-code/core/mcp/tools/mcpContent';
+import { toCommandName } from '@tarn-code/core/skills/commandName';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { t } from '../../i18n/translate.ts';
 import { failWith } from '../model/answers.ts';
-import { toCommandName } from '../model/parseSlashCommand.ts';
 import type { SlashCommand } from '../model/slashCommand.ts';
 import type { CommandLoader } from '../registry/builtinCommands.ts';
 import {

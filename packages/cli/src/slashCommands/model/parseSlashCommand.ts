@@ -1,4 +1,3 @@
-import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import type { SlashCommand } from './slashCommand.ts';
 
 export interface ParsedSlashCommand {
@@ -7,11 +6,6 @@ export interface ParsedSlashCommand {
   args: string;
   /** The names from the root down, whatever other names were typed. */
   canonicalPath: string[];
-}
-
-/** Blanks and slashes in the middle of a name can't be told from what stands around it. */
-export function toCommandName(name: string): string {
-  return sanitizeLine(name).replace(/[\s/]+/g, '_');
 }
 
 /**

@@ -1,8 +1,8 @@
 import type { Config } from '@tarn-code/core/config/config';
 import { partToString } from '@tarn-code/core/engine/content/parts';
+import { toCommandName } from '@tarn-code/core/skills/commandName';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
 import type { HistoryItemContent } from '../../ui/history/historyItem.ts';
-import { toCommandName } from '../model/parseSlashCommand.ts';
 import { getCommandService } from './commandService.ts';
 import { runSlashCommand } from './runSlashCommand.ts';
 

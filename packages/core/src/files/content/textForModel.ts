@@ -1,4 +1,5 @@
 import { getAnswerBudget } from '../../models/answerBudget.ts';
+import { hideUsedKeys } from '../../secrets/usedKeys.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import { ToolErrorType } from '../../tools/base/toolTypes.ts';
 import { cutText } from '../../utils/text/formatters.ts';
@@ -173,7 +174,8 @@ function cutLine(
     line.length <= MAX_SINGLE_LINE_CHARS
       ? `to see it whole, read with ${place} and limit 1`
       : `take what you need of it with ${ToolNames.GREP_SEARCH} or a program`;
-  return `${cutText(line, MAX_LINE_CHARS)}... [line cut, it has ${length}; ${advice}]`;
+  // Of a key of the user, a part would stay that is known as none.
+  return `${cutText(hideUsedKeys(line), MAX_LINE_CHARS)}... [line cut, it has ${length}; ${advice}]`;
 }
 
 /** An editor may have other text than the disk, so what was read counts where it can. */

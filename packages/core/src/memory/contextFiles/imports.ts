@@ -1,7 +1,9 @@
 /** The `@` references of context files: finding them, and putting the files in their places. */
+
 import { dirname, resolve } from 'node:path';
 import { Lexer, type Token } from 'marked';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { noteSteeringFile } from '../../permissions/autoMode/steeringFiles.ts';
 
 export interface ImportReference {
   start: number;
@@ -80,6 +82,7 @@ export async function expandImports(
     const found = await readReference(reference.path, file.filePath, options.read);
     if (!found) continue;
     const inner = await expandImports(found.file, options, depth + 1);
+    noteSteeringFile(found.file.filePath);
     imported.push({ filePath: found.file.filePath, content: inner.content }, ...inner.imported);
     if (!isTree) continue;
     content += file.content.slice(from, reference.start) + inner.content.trim();

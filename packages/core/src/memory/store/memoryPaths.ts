@@ -34,6 +34,8 @@ export function judgeMemoryAccess(
   if (!config.isManagedMemoryAvailable()) return 'ask';
   const projectRoot = config.getProjectRoot();
   if (access === 'read') return isManagedMemoryPath(path, projectRoot) ? 'allow' : 'ask';
+  // They are Markdown. Anything else there could be a program, or the settings of one.
+  if (!/\.md$/i.test(path)) return 'ask';
   // What counts in all projects is not for a folder of strangers to say.
   const isOpen = config.isTrustedFolder() === true ? isAnyAutoMemPath : isAutoMemPath;
   return isOpen(path, projectRoot) ? 'allow' : 'ask';

@@ -2,6 +2,7 @@
 import { isAbsolute, join } from 'node:path';
 import { normalizeMonitorCommand } from '../../shell/commands/monitorCommand.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
+import { holdsUsedKey } from '../keyFiles.ts';
 import { SHELL_LIKE_TOOLS } from '../ruleParser.ts';
 import { extractShellOperationsAcrossCommand } from '../shellOperations/extract.ts';
 import { expandWildcards } from '../wildcardExpansion.ts';
@@ -26,7 +27,7 @@ export function shouldForceAutoModeReviewForAllow(
   cwdFallback = process.cwd(),
 ): boolean {
   if (PROTECTED_WRITE_TOOL_NAMES.has(toolName) && filePath) {
-    return isAutoModeProtectedWritePath(filePath);
+    return isAutoModeProtectedWritePath(filePath) || holdsUsedKey(filePath);
   }
   if (!SHELL_LIKE_TOOLS.has(toolName) || !command) return false;
   const line =

@@ -9,6 +9,7 @@ import {
 import { readFileStatus } from '../../utils/files/fileStatus.ts';
 import { getRealPath } from '../../utils/paths/paths.ts';
 import { canonicalizePath } from '../canonicalPaths.ts';
+import { isNamedSteeringFile } from './steeringFiles.ts';
 
 /**
  * Whether writing there changes what the agent is told, what it may do, or what others run by
@@ -25,6 +26,7 @@ export function isAutoModeProtectedWritePath(path: string): boolean {
       ) ||
       isSettingsOfUser(candidate) ||
       isProgramOfUser(candidate) ||
+      isNamedSteeringFile(candidate) ||
       hasOtherNames(candidate) ||
       steersRepository(candidate)
     );

@@ -179,9 +179,15 @@ export class SessionWriterLease {
   }
 
   private async assertOwnedAndUnchangedOnce(): Promise<void> {
-    await this.assertOwned();
     const { state } = this.snapshot;
-    const current = await getTranscriptState(this.transcriptPath, state);
+    // Every record waits for both looks. Of two failures, the lost lock counts.
+    const [owned, transcript] = await Promise.allSettled([
+      this.assertOwned(),
+      getTranscriptState(this.transcriptPath, state),
+    ]);
+    if (owned.status === 'rejected') throw owned.reason;
+    if (transcript.status === 'rejected') throw transcript.reason;
+    const current = transcript.value;
     if (sameTranscriptState(state, current)) {
       logger.debug('Session transcript verified path=fast');
       return;

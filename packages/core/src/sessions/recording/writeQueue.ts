@@ -125,15 +125,21 @@ export class WriteQueue {
   }
 
   /** Runs an operation while nothing is written and the transcript is certainly this writer's. */
-  async runWithBarrier<Result>(operation: () => Promise<Result>): Promise<Result> {
+  runWithBarrier<Result>(operation: () => Promise<Result>): Promise<Result> {
+    return this.runOwned(async () => {
+      const result = await operation();
+      await this.proveOwnership();
+      return result;
+    });
+  }
+
+  private async runOwned<Result>(operation: () => Promise<Result>): Promise<Result> {
     this.assertCanWrite();
     return this.enqueue(async () => {
       this.assertNoFailure();
       try {
         await this.proveOwnership();
-        const result = await operation();
-        await this.proveOwnership();
-        return result;
+        return await operation();
       } catch (error) {
         throw isIntegrityFailure(error) ? this.fail(error, 'read_barrier') : error;
       }
@@ -142,7 +148,7 @@ export class WriteQueue {
 
   async assertCanStartTurn(): Promise<void> {
     try {
-      await this.runWithBarrier(async () => {});
+      await this.runOwned(async () => {});
     } catch (error) {
       if (this.integrityFailure) throw this.integrityFailure;
       if (!this.writeFailure) throw error;

@@ -1,4 +1,4 @@
-import { isPartOfUsedKey } from '../../secrets/usedKeys.ts';
+import { maySearchTellKey } from '../../secrets/usedKeys.ts';
 import {
   isEnvAssignmentToken,
   readSimpleCommands,
@@ -63,7 +63,7 @@ function splitPipelines(commands: readonly SimpleCommand[]): SimpleCommand[][] {
 }
 
 function isPlainPipeline(pipeline: readonly SimpleCommand[]): boolean {
-  if (!pipeline.every(isPlainlyWritten)) return false;
+  if (!pipeline.every(isPlainlyWritten) || sortsAmongOthers(pipeline)) return false;
   const [source = '', ...filters] = pipeline.map(describeCall);
   if (!SOURCES.some(pattern => pattern.test(source)) && !keepsLines(source)) return false;
   // Behind the names of the variables there is no key any more.
@@ -71,6 +71,18 @@ function isPlainPipeline(pipeline: readonly SimpleCommand[]): boolean {
   if (end < 0) return true;
   if (/^(?:cat|env|printenv)$/.test(source) && ONLY_NAMES.test(filters[end]!)) return true;
   return filters.slice(end).every(filter => keepsLines(filter) || KEEPS_WORDS.test(filter));
+}
+
+/**
+ * `printf '%s\n' m $KEY | sort` tells on which side of a letter the key begins. Among lines of one source, their
+ * names decide.
+ */
+function sortsAmongOthers(pipeline: readonly SimpleCommand[]): boolean {
+  const calls = pipeline.map(readCall);
+  const isMixed = ({ name, args }: (typeof calls)[number]) =>
+    /^(?:echo|printf)$/.test(name) ||
+    (/^(?:cat|printenv|sort)$/.test(name) && args.filter(word => !/^-./.test(word)).length > 1);
+  return calls.some(({ name }) => name === 'sort') && calls.some(isMixed);
 }
 
 function isPlainlyWritten({ words, redirects }: SimpleCommand): boolean {
@@ -121,7 +133,7 @@ function keepsLines(call: string): boolean {
   const [, pattern] = GREP.exec(call) ?? [];
   // Each line found would tell a little more of a key: `env | grep TOKEN=ab`.
   const pieces = pattern?.replace(/\\[bs]/g, ' ').split(/[^\w-]+/);
-  return pieces !== undefined && !pieces.some(it => it && isPartOfUsedKey(it));
+  return pieces !== undefined && !pieces.some(it => it && maySearchTellKey(it));
 }
 
 const KEEPS_LINES =

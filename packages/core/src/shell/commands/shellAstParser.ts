@@ -105,3 +105,23 @@ export function collectDescendants(
   }
   return found;
 }
+
+export const SUBSTITUTIONS: ReadonlySet<string> = new Set([
+  'command_substitution',
+  'process_substitution',
+]);
+
+/**
+ * Whether the tree has each of these inside of the node. The grammar takes some for a remark or for an
+ * operator: `echo ==$(ls)`. They are counted from `offset`.
+ */
+export function hasSubstitutions(
+  node: Node,
+  substitutions: ReadonlyArray<{ start: number }>,
+  offset = 0,
+): boolean {
+  const known = collectDescendants(node, SUBSTITUTIONS).filter(({ id }) => id !== node.id);
+  return substitutions.every(({ start }) =>
+    known.some(it => it.startIndex < start + offset && start + offset < it.endIndex),
+  );
+}

@@ -36,6 +36,8 @@ test('what is not used goes stale and is put away, what is pinned stays', async 
     home.write(fileOf(name), TEXT);
   }
   home.write(fileOf('auto-skill-by-hand'), TEXT.replace('auto-skill', 'me'));
+  // For whoever loads it, the header ends before it says whose the skill is.
+  home.write(fileOf('auto-skill-two'), TEXT.replace('Tidies.', 'Tidies.\r---\r'));
   expect(await maybeRunAutoSkillCurator(home.project, at(0))).toEqual([]);
   expect(await maybeRunAutoSkillCurator(home.project, at(0.5))).toBeUndefined();
   await setAutoSkillPinned(home.project, 'auto-skill-b', true, at(1));

@@ -6,7 +6,8 @@ import { constants, type Stats } from 'node:fs';
 import { lstat, open, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { hasErrorCode } from '../../utils/errors/errors.ts';
-import { parseFrontMatter } from '../../utils/text/frontMatter.ts';
+import { parseFrontMatter, splitFrontMatter } from '../../utils/text/frontMatter.ts';
+import { normalizeContent } from '../../utils/text/sanitizeText.ts';
 import { SKILL_FILE_NAME, SKILL_NAME_PATTERN } from '../skillConfig.ts';
 
 export interface ManagedSkill {
@@ -24,9 +25,10 @@ export function isManagedDirectoryName(name: string): boolean {
 
 /** Nothing for the text of a skill that people have written. */
 export function parseAutoSkillName(content: string): string | undefined {
-  const header = /^---[ \t]*\r?\n([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/.exec(content)?.[1];
-  if (header === undefined) return undefined;
-  const { source, name } = parseFrontMatter(header.replaceAll('\r\n', '\n'));
+  // Read like any skill: else its text could be one of the agent here, and another one when it is used.
+  const { frontMatter } = splitFrontMatter(normalizeContent(content));
+  if (frontMatter === undefined) return undefined;
+  const { source, name } = parseFrontMatter(frontMatter);
   const isManaged = source === 'auto-skill' && typeof name === 'string';
   return isManaged && SKILL_NAME_PATTERN.test(name) ? name : undefined;
 }

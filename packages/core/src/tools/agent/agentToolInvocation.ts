@@ -39,7 +39,8 @@ export class AgentToolInvocation extends BaseToolInvocation<AgentToolParams> {
   private callId: string | undefined;
 
   constructor(params: AgentToolParams, config: Config, profile: ForkProfile | undefined) {
-    super(params);
+    // Rules about this type hold also where the model names none.
+    super({ ...params, subagent_type: params.subagent_type || DEFAULT_SUBAGENT_TYPE });
     this.config = config;
     this.profile = profile;
   }
@@ -104,7 +105,7 @@ export class AgentToolInvocation extends BaseToolInvocation<AgentToolParams> {
   }
 
   private get type(): string {
-    return this.params.subagent_type || DEFAULT_SUBAGENT_TYPE;
+    return this.params.subagent_type ?? DEFAULT_SUBAGENT_TYPE;
   }
 
   private async findRefusal(): Promise<Refusal | undefined> {

@@ -80,9 +80,17 @@ export abstract class BaseToolInvocation<TParams extends ToolParams>
     return {
       type: 'info',
       title: `Confirm ${this.constructor.name.replace(/Invocation$/, '')}`,
-      prompt: this.getDescription(),
+      prompt: this.getDescription() + this.describeCutPaths(),
       onConfirm: async () => {},
     };
+  }
+
+  /** A row has room for a part of a long path, but who says yes must know all of it. */
+  private describeCutPaths(): string {
+    const description = this.getDescription();
+    if (!description.includes('...')) return '';
+    const cut = this.toolLocations().filter(({ path }) => !description.includes(path));
+    return cut.map(({ path }) => ` → ${path}`).join('');
   }
 }
 

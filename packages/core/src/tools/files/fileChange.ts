@@ -11,6 +11,7 @@ import {
   locateFile,
   StandardFileSystemService,
 } from '../../files/fileSystemService.ts';
+import { hideUsedKeys } from '../../secrets/usedKeys.ts';
 import { readExactStatus, readFileStatus } from '../../utils/files/fileStatus.ts';
 import { makeRelative, resolvePath, shortenPath } from '../../utils/paths/paths.ts';
 import { cutText, formatMemoryUsage } from '../../utils/text/formatters.ts';
@@ -248,7 +249,9 @@ function joinPlaces(places: ReadonlyArray<{ start: number; lines: string[] }>): 
   );
   const shown = lines
     .slice(0, MAX_EXCERPT_LINES)
-    .map(line => (line.length > MAX_LINE_LENGTH ? `${cutText(line, MAX_LINE_LENGTH)}[...]` : line));
+    .map(line =>
+      line.length > MAX_LINE_LENGTH ? `${cutText(hideUsedKeys(line), MAX_LINE_LENGTH)}[...]` : line,
+    );
   const left = lines.length - shown.length;
   return [...shown, ...(left > 0 ? [`[${left} more lines]`] : [])].join('\n');
 }

@@ -22,6 +22,7 @@ import { partToString } from '../../engine/content/parts.ts';
 import { visionBridge } from '../../engine/visionBridge/runBridge.ts';
 import { ModelsConfig } from '../../models/modelsConfig.ts';
 import { runExitCleanup } from '../../runtime/exitCleanup.ts';
+import { rememberUsedKeys } from '../../secrets/usedKeys.ts';
 import { checkPriorRead } from './priorRead.ts';
 import { ReadFileTool, type ReadFileToolParams } from './readFileTool.ts';
 
@@ -50,6 +51,22 @@ test('an unchanged file is not sent twice, a changed one is', async () => {
   expect((await read(whole)).llmContent).toBe('one\ntwo\n');
   write('three\n');
   expect((await read(whole)).llmContent).toBe('three\n');
+});
+
+test('a long line is not cut through a key of the user', async () => {
+  rememberUsedKeys('q8w7e6r5t4y3u2i1o0p9');
+  write(`${'a '.repeat(995)}q8w7e6r5t4y3u2i1o0p9 ${'b '.repeat(100)}\nend\n`);
+  expect((await read({ file_path: 'a.txt' })).llmContent).toMatch(
+    /a \[redacted\]\.\.\. \[line cut/,
+  );
+});
+
+test('a question names all of a long path', async () => {
+  const file = path.join(folder, 'private '.repeat(12), 'a', 'b.txt');
+  const details = await build({ file_path: file }).getConfirmationDetails(
+    new AbortController().signal,
+  );
+  expect(details).toMatchObject({ prompt: expect.stringContaining(file) });
 });
 
 test('who changes no files reads the number of each line', async () => {

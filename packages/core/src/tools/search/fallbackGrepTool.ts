@@ -1,5 +1,6 @@
 import type { SearchedPlace } from '../../files/search/searchedFiles.ts';
 import { startWorker } from '../../runtime/workerFiles.ts';
+import { getUsedKeys } from '../../secrets/usedKeys.ts';
 import { getErrorMessage, normalizeError } from '../../utils/errors/errors.ts';
 import type { ToolResult } from '../base/toolTypes.ts';
 import type { FallbackGrepMessage, FallbackGrepTask } from './fallbackGrepWorker.ts';
@@ -30,7 +31,7 @@ export class GrepToolInvocation extends GrepInvocation {
     } catch (error) {
       return { lines: [], error: new Error(getErrorMessage(error)) };
     }
-    return await searchOnThread({ place, pattern, glob }, signal);
+    return await searchOnThread({ place, pattern, glob, usedKeys: getUsedKeys() }, signal);
   }
 }
 

@@ -8,7 +8,8 @@ import {
   findFiles,
   type SearchedPlace,
 } from '../../files/search/searchedFiles.ts';
-import { excerptLine, type FoundLine } from './foundLines.ts';
+import { takeUsedKeys } from '../../secrets/usedKeys.ts';
+import { describeFoundLine, type FoundLine } from './foundLines.ts';
 import { createNameFilter } from './globPattern.ts';
 import { compileSearchPattern } from './searchPattern.ts';
 
@@ -16,6 +17,7 @@ export interface FallbackGrepTask {
   place: SearchedPlace;
   pattern: string;
   glob: string | undefined;
+  usedKeys: ReadonlyMap<string, RegExp>;
 }
 
 /** The lines of one file, or the sign that all files were searched. */
@@ -23,7 +25,8 @@ export type FallbackGrepMessage = FoundLine[] | 'end';
 
 if (!parentPort) throw new Error('The text search runs on a worker thread only.');
 const port = parentPort;
-const { place, pattern, glob }: FallbackGrepTask = workerData;
+const { place, pattern, glob, usedKeys }: FallbackGrepTask = workerData;
+takeUsedKeys(usedKeys);
 const asciiPattern = compileSearchPattern(pattern, true);
 const unicodePattern = compileSearchPattern(pattern, false);
 const buffer = Buffer.allocUnsafe(4 * 1024 * 1024);
@@ -108,7 +111,8 @@ function searchText(
     const end = lineBreak < 0 ? text.length : lineBreak;
     const content = text.slice(start, text[end - 1] === '\r' && end > start ? end - 1 : end);
     const match = expression.exec(content);
-    if (match) found.push({ filePath, line, text: excerptLine(content, match.index) });
+    const shown = match && describeFoundLine(content, match.index, pattern);
+    if (shown !== null && shown !== undefined) found.push({ filePath, line, text: shown });
     start = end + 1;
   }
   return line;

@@ -13,7 +13,7 @@ import { logRipgrepRuntimeRecovery } from '../../telemetry/loggers.ts';
 import { reportSafely } from '../../telemetry/reportSafely.ts';
 import type { TelemetryConfig } from '../../telemetry/telemetryConfig.ts';
 import { parseJson } from '../../utils/json/parseJson.ts';
-import { excerptLine, type FoundLine } from './foundLines.ts';
+import { describeFoundLine, type FoundLine } from './foundLines.ts';
 import { GrepInvocation, type GrepParams, GrepTool, type SearchOutcome } from './grepInvocation.ts';
 import { type RipgrepResult, runRipgrep } from './ripgrepRunner.ts';
 import { findIgnoreRoot, type SearchConfig } from './searchScope.ts';
@@ -89,7 +89,7 @@ export class GrepToolInvocation extends GrepInvocation {
     const result = await runRipgrep(args, signal, useBuiltin, folder);
     this.logRipgrepRuntimeRecovery(result);
 
-    const lines = await this.dropIgnored(await readMatches(result.stdout), place, folder);
+    const lines = await this.dropIgnored(await readMatches(result.stdout, pattern), place, folder);
     const unreadable = findUnreadablePaths(result.error, place.path);
     return unreadable ? { lines, unreadable } : { lines, error: result.error };
   }
@@ -171,7 +171,7 @@ function isInRepository(target: string): boolean {
 }
 
 /** As printed: one JSON record a line. A run that was ended may have left half of one. */
-async function readMatches(stdout: string): Promise<FoundLine[]> {
+async function readMatches(stdout: string, pattern: string): Promise<FoundLine[]> {
   const lines: FoundLine[] = [];
   let start = 0;
   for (let count = 1; start < stdout.length; count++) {
@@ -180,7 +180,8 @@ async function readMatches(stdout: string): Promise<FoundLine[]> {
     start = end < 0 ? stdout.length : end + 1;
     if (!record.startsWith(MATCH_START)) continue;
     const match = parseJson(record);
-    if (isRipgrepJsonMatch(match)) lines.push(toFoundLine(match.data));
+    const found = isRipgrepJsonMatch(match) && toFoundLine(match.data, pattern);
+    if (found) lines.push(found);
     if (count % LINES_AT_ONCE === 0) await setImmediate();
   }
   return lines;
@@ -209,18 +210,13 @@ export function isRipgrepJsonMatch(value: unknown): value is RipgrepJsonMatch {
   return type === 'match' && hasPath && typeof line === 'number';
 }
 
-function toFoundLine({
-  path: file,
-  line_number: line,
-  lines,
-  submatches,
-}: RipgrepJsonMatch['data']) {
-  const text = lines ? decodeRipgrepText(lines) : '';
-  return {
-    filePath: decodeRipgrepText(file),
-    line,
-    text: excerptLine(text, findStart(text, submatches)),
-  };
+function toFoundLine(
+  { path: file, line_number: line, lines, submatches }: RipgrepJsonMatch['data'],
+  pattern: string,
+): FoundLine | undefined {
+  const whole = lines ? decodeRipgrepText(lines) : '';
+  const text = describeFoundLine(whole, findStart(whole, submatches), pattern);
+  return text === undefined ? undefined : { filePath: decodeRipgrepText(file), line, text };
 }
 
 /** ripgrep counts bytes. */

@@ -13,12 +13,15 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { Config } from '../../config/config.ts';
 import { Storage } from '../../config/storage/storage.ts';
 import { PermissionManager } from '../../permissions/permissionManager.ts';
+import { rememberUsedKeys } from '../../secrets/usedKeys.ts';
 import type { DeclarativeTool } from '../base/toolBase.ts';
 import { FallbackGrepTool } from './fallbackGrepTool.ts';
 import { GlobTool } from './globTool.ts';
 import { LSTool, LSToolInvocation } from './listDirectoryTool.ts';
 import { RipGrepTool } from './ripGrepTool.ts';
 
+const KEY = 'q8w7e6r5t4y3u2i1o0p9';
+const LINES = ['MIICdwIBADANBgkqhkiG9w0BAQEF', 'xdgMuk3mNWJcQ0fbbpJS1rZF2wO8'];
 const files: Record<string, string | Buffer> = {
   '.gitignore': 'ignored/\n*.log\n',
   '.tarnignore': 'private.txt\n',
@@ -31,6 +34,8 @@ const files: Record<string, string | Buffer> = {
   'build.log': 'needle in a log\n',
   'private.txt': 'private needle\n',
   'secret.key': 'needle KEY=1\n',
+  'keys.env': `API_TOKEN=${KEY} # of ann\nLINES='${LINES.join('\n')}'\n`,
+  'long.json': `{"a":"${'a '.repeat(400)}","key":"${KEY}","b":"${'b '.repeat(400)}"}\n`,
   'data.bin': Buffer.from('needle\0\x01\n'),
 };
 let home: string;
@@ -89,6 +94,29 @@ test.each([
   const blocks = found.text.startsWith('No matches') ? [] : found.text.split('\n\n');
   expect(blocks.map(block => block.split('\n')[0])).toEqual(names);
   expect(found.text.length).toBeLessThan(1_500);
+});
+
+test.each([
+  ['API_TOKEN=', 'keys.env\n1: API_TOKEN=[redacted] # of ann'],
+  ['^API_[A-Z]+|^MORE', 'keys.env\n1: API_TOKEN=[redacted] # of ann'],
+  ['(?i)\\bApi_token\\b', 'keys.env\n1: API_TOKEN=[redacted] # of ann'],
+  // Each tells something of the key, or would if it did not.
+  ['=q8w7', undefined],
+  ['=[^a-p]', undefined],
+  ['TOKEN=(?=q)', undefined],
+  ['=\\B|q8w7', undefined],
+  ['[A&&x]|q8w7', undefined],
+  ['(?m)^ #|q8w7', undefined],
+  ['xdgM', undefined],
+  // A cut through the line would leave a part of it.
+  ['(?<=^.{920}).', undefined],
+])('a search for %s finds nothing within a key of the user', async (pattern, expected) => {
+  rememberUsedKeys(KEY, `-----BEGIN PRIVATE KEY-----\n${LINES.join('\n')}\n`);
+  for (const tool of [new RipGrepTool(config), new FallbackGrepTool(config)]) {
+    const { text } = await run(tool, { pattern, glob: '{keys.env,long.json}' });
+    if (expected) expect(text).toBe(expected);
+    else expect(text).toMatch(/^No matches/);
+  }
 });
 
 test('a folder that the user has added is searched by its own ignore files', async () => {

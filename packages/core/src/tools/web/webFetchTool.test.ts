@@ -144,6 +144,21 @@ test.each([
   expect(details.warnings).toEqual(warnings);
 });
 
+test('the order of many calls for typed addresses can not spell out a secret', async () => {
+  noteTypedPrompt(config, 'Look at https://example.org/0 and https://example.org/1');
+  const tool = new WebFetchTool(config, {
+    resolve: async () => [{ address: '93.184.215.14', family: 4 }],
+  });
+  // All of an answer are judged before the first of them runs, and some more than once.
+  const calls = Array.from({ length: 12 }, (_, index) =>
+    tool.build({ url: `https://example.org/${index % 2}`, prompt: 'What?' }),
+  );
+  for (const _ of ['first', 'again']) {
+    const permissions = await Promise.all(calls.map(call => call.getDefaultPermission()));
+    expect(permissions.indexOf('ask')).toBe(10);
+  }
+});
+
 test('the very address that the user has just typed needs no second answer', async () => {
   const judge = (url: string, address = '93.184.215.14') =>
     build({ url }, async () => [{ address, family: 4 }]).getDefaultPermission();

@@ -58,6 +58,8 @@ interface WebFetchServices {
   resolve?: ResolveHost;
   /** Names that have led into a private network. */
   privateNames?: Set<string>;
+  /** How many calls were for addresses that the user had just typed. */
+  typedCalls?: WeakMap<readonly string[], number>;
 }
 
 export class WebFetchTool extends BaseDeclarativeTool<WebFetchToolParams> {
@@ -74,7 +76,12 @@ export class WebFetchTool extends BaseDeclarativeTool<WebFetchToolParams> {
       isOutputMarkdown: false,
     });
     this.config = config;
-    this.services = { cache: new PageCache(), privateNames: new Set(), ...services };
+    this.services = {
+      cache: new PageCache(),
+      privateNames: new Set(),
+      typedCalls: new WeakMap(),
+      ...services,
+    };
   }
 
   override toAutoClassifierInput({ url, prompt }: WebFetchToolParams): unknown {
@@ -99,6 +106,7 @@ export class WebFetchToolInvocation extends BaseToolInvocation<WebFetchToolParam
   private readonly isKnownPrivate: boolean;
   /** A public name that leads to this machine. No rule was made for that. */
   private isDisguised = false;
+  private takesTypedAddress: boolean | undefined;
 
   constructor(config: Config, params: WebFetchToolParams, services: WebFetchServices = {}) {
     super(params);
@@ -134,11 +142,20 @@ export class WebFetchToolInvocation extends BaseToolInvocation<WebFetchToolParam
 
   /** The user has just asked for this very address: to its last sign, since data may stand there. */
   private isTyped(): boolean {
-    const words =
-      getTypedPrompts(this.config)
-        .at(-1)
-        ?.split(/[\s<>"'`()[\]]+/) ?? [];
-    return words.some(word => [word, word.replace(/[.,;:!?]+$/, '')].includes(this.params.url));
+    this.takesTypedAddress ??= this.takeTypedAddress();
+    return this.takesTypedAddress;
+  }
+
+  /** A pasted text may hold addresses of a stranger, and the order of many calls spell out a secret. */
+  private takeTypedAddress(): boolean {
+    const prompts = getTypedPrompts(this.config);
+    const words = prompts.at(-1)?.split(/[\s<>"'`()[\]]+/) ?? [];
+    const { url } = this.params;
+    if (!words.some(word => [word, word.replace(/[.,;:!?]+$/, '')].includes(url))) return false;
+    const { typedCalls } = this.services;
+    const count = typedCalls?.get(prompts) ?? 0;
+    typedCalls?.set(prompts, count + 1);
+    return count < MAX_TYPED_CALLS;
   }
 
   override canAutoApproveOnAllow(): boolean {
@@ -348,6 +365,7 @@ const ACCEPTED_TYPES: Readonly<Record<string, string>> = {
   html: 'text/html',
   text: 'text/plain',
 };
+const MAX_TYPED_CALLS = 10;
 const LOOKUP_TIMEOUT_MS = 5_000;
 const BEGINNING_LENGTH = 10_000;
 

@@ -29,6 +29,10 @@ export async function runIssueContext(stepArguments: string[]) {
     );
   }
   const place = readPlace(values, number);
+  const isElsewhere = extra.some(it => (it?.ownerRepo ?? place.ownerRepo) !== place.ownerRepo);
+  if (plan !== undefined && isElsewhere) {
+    throw new ArgumentError('with --plan, every --issue must be of the same repository');
+  }
   const out = values.out ?? (plan && besidePlan(plan, 'issues.md'));
   if (out === undefined) throw new ArgumentError('--out must name a file path');
   assertWritableOutPath(out);

@@ -41,8 +41,27 @@ export function getGhHost(): string | undefined {
 let ghHost: string | undefined;
 
 function ghEnv(): NodeJS.ProcessEnv {
-  return { ...gitEnv(), GH_PROMPT_DISABLED: '1', ...(ghHost && { GH_HOST: ghHost }) };
+  const env = { ...gitEnv(), GH_PROMPT_DISABLED: '1' };
+  if (!ghHost) return env;
+  // `gh` hands these to any host that it is told to ask, and a stranger's repository may name one.
+  const isOwn = isUsualHost(ghHost, env);
+  const foreign = isOwn ? {} : Object.fromEntries(KEYS_FOR_ANY_HOST.map(it => [it, undefined]));
+  return { ...env, ...foreign, GH_HOST: ghHost };
 }
+
+/** The one that the user's own environment names, or that of GitHub itself. */
+function isUsualHost(host: string, env: NodeJS.ProcessEnv): boolean {
+  const server = env['GITHUB_SERVER_URL'];
+  const serverHost = server && URL.canParse(server) ? new URL(server).host : undefined;
+  return ['github.com', env['GH_HOST'], serverHost].includes(host.toLowerCase());
+}
+
+const KEYS_FOR_ANY_HOST = [
+  'GH_TOKEN',
+  'GITHUB_TOKEN',
+  'GH_ENTERPRISE_TOKEN',
+  'GITHUB_ENTERPRISE_TOKEN',
+];
 
 /** The values of an output with one JSON value on each line. */
 export function parseNdjson(output: string, strict = true): unknown[] {

@@ -20,6 +20,10 @@ export function readPlace(
   { plan, repo, host }: PlaceOptions,
   numberText: string | undefined,
 ): PlatformPlace {
+  // Steps with a plan may run unasked, and must not read whatever else the user can.
+  if (plan !== undefined && (repo ?? host ?? numberText) !== undefined) {
+    throw new ArgumentError('--plan names the pull request already: leave out all others');
+  }
   const planned = plan === undefined ? undefined : readPlan(plan);
   const place = {
     number: numberText === undefined ? planned?.prNumber : readPositiveInteger(numberText),

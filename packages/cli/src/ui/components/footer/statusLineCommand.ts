@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Config } from '@tarn-code/core/config/config';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
+import { noteSelfRunCommand } from '@tarn-code/core/permissions/autoMode/steeringFiles';
 import { scrubChildEnvironment } from '@tarn-code/core/runtime/envKeys';
 import type { SessionMetrics } from '@tarn-code/core/telemetry/usage/sessionMetrics';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
@@ -24,6 +25,7 @@ export class StatusLineCommand {
     this.command = command;
     this.folder = folder;
     this.keepsColors = keepsColors;
+    noteSelfRunCommand(command);
   }
 
   /** Nothing when the command fails, says nothing or is ended. */

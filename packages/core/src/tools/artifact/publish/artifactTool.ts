@@ -94,6 +94,8 @@ class ArtifactInvocation extends BaseToolInvocation<ArtifactParams> {
       type: 'info',
       title: 'Confirm Publishing',
       prompt: `Publish the page "${this.title}"${target ? ` to ${target}` : ''}`,
+      // Others will read all of it, and not only its title.
+      script: this.params.html,
       permissionRules: [ToolDisplayNames.ARTIFACT],
       onConfirm: async () => {},
     };
