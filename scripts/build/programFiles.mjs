@@ -24,10 +24,7 @@ export async function makeProgramFiles({ outputFiles, metafile }) {
       const file = fileOf.get(name) ?? name;
       const code = await (file === name ? libraryToScript(addressed) : toScript(addressed));
       const late = shareHelpers(code).replaceAll(LATE_MODULE, name => `later:${name}`);
-      members.set(file, [
-        ...(members.get(file) ?? []),
-        toChunk(name, late),
-      ]);
+      members.set(file, [...(members.get(file) ?? []), toChunk(name, late)]);
     }),
   );
 
