@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import {
   appendFileSync,
   chmodSync,
@@ -310,6 +310,20 @@ test('local changes are captured with new files, and what is not seen is named',
   home.git('update-index', '--no-assume-unchanged', 'src/other.ts');
   home.write('src/ü new.ts', 'y\n');
   expect((await capture()).result.nothingToReview).toBeUndefined();
+
+  // Such an index comes only with a folder that was handed over.
+  home.write('.-/key', '');
+  home.write('../key', 'secret');
+  home.git('add', '.-/key');
+  const index = readFileSync(join(home.project, '.git/index'));
+  index.write('../key', index.indexOf('.-/key'));
+  const end = index.length - 20;
+  createHash('sha1').update(index.subarray(0, end)).digest().copy(index, end);
+  writeFileSync(join(home.project, '.git/index'), index);
+  expect(await review(['capture-local'])).toMatchObject({
+    code: 1,
+    stderr: expect.stringContaining('names a file outside of it: ../key'),
+  });
 });
 
 test('what stands in the way is said on one line', async () => {

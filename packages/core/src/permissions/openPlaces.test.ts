@@ -69,6 +69,23 @@ describe.skipIf(process.platform === 'win32')('names that are passed on', () => 
     expect(PASSED_ON.filter(command => !mayShowOthers(command))).toEqual([]);
   });
 
+  test.each(['git ls-files | xargs cat', 'git grep text', 'git grep -n text -- "*.txt"'])(
+    'pass a link in the place of a folder: %s',
+    command => {
+      const link = (name: string, target: string) =>
+        symlinkSync(join(root, target), join(project, name));
+      mkdirSync(join(root, 'elsewhere'), { recursive: true });
+      write('src/a.txt');
+      write('sub/a.txt');
+      execFileSync('git', ['-C', project, 'add', '.']);
+      link('other', 'elsewhere');
+      expect(mayShowOthers(command)).toBe(false);
+      rmSync(join(project, 'sub'), { recursive: true });
+      link('sub', 'elsewhere');
+      expect(mayShowOthers(command)).toBe(true);
+    },
+  );
+
   test.each(['x ', '--files0-from=', '-f'])('may stand in the index alone: %j', name => {
     write(`${name}/etc/shadow`);
     execFileSync('git', ['add', '.'], { cwd: project });

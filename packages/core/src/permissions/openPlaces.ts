@@ -2,6 +2,7 @@ import { accessSync, constants, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { type FolderOwner, isInOwnFolder } from '../files/ownFolders.ts';
 import type { WorkspaceContext } from '../files/workspaceContext.ts';
+import { findPassedLinks } from '../git/repositoryPrograms.ts';
 import { resolvePath, UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
 import { isSubpath } from '../utils/paths/paths.ts';
 import { canonicalizePath } from './canonicalPaths.ts';
@@ -36,13 +37,18 @@ export function findClosedFiles(
   if (!paths || (expanded && operation.hasWildcards && expanded.some(isMisleadingPath))) {
     return [undefined];
   }
+  // Git opens what it has listed, also where a link has taken the place of a folder.
+  const listed = namesFrom?.[0] ?? filePath;
+  const isFolder = statSync(listed, { throwIfNoEntry: false })?.isDirectory();
+  const passed = operation.isNamedByGit ? findPassedLinks(isFolder ? listed : start) : [];
+  if (!passed || passed.some(link => !isOpen(config, link))) return [undefined];
   const goesDeep = operation.reachesBelow || namesFrom !== undefined;
   return paths.flatMap(path => {
     const real = canonicalizePath(path) ?? path;
     if (!isOpen(config, path)) return goesDeep ? `${real.replace(/\/+$/, '')}/**` : real;
     const isAffected =
       (namesFrom && mayLeadOut(config, real, { passesNamesOn: true })) ||
-      (operation.isNamedByGit && mayIndexMislead(real)) ||
+      (namesFrom && operation.isNamedByGit && mayIndexMislead(real)) ||
       (operation.followsLinks && mayLeadOut(config, real, { goesThrough: true })) ||
       (goesDeep && hasLockedFile(real, operation.onlyFiles));
     return isAffected ? [undefined] : [];

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { Config } from '../config/config.ts';
@@ -189,6 +189,34 @@ describe('with Bash(git *) allowed', () => {
     execFileSync('git', ['-C', repository, 'config', 'core.fsmonitor', './e']);
     expect(await decide(false, 'git status', 'Bash(git status)')).toBe('ask');
   });
+
+  test.each([
+    ['submodule', 'modules/libs/a/hooks/post-checkout', 'ask'],
+    ['submodule', 'modules/libs/a/modules/b/hooks/post-checkout', 'ask'],
+    ['submodule', 'modules/libs/a/hooks/post-checkout.sample', 'allow'],
+    ['rebase', 'rebase-merge/git-rebase-todo', 'ask'],
+  ])(
+    'git %s in a repository that nobody trusts, with %s: %s',
+    async (subcommand, file, decision) => {
+      const repository = join(project, 'src/hosted');
+      rmSync(repository, { recursive: true, force: true });
+      execFileSync('git', ['init', '--quiet', '--template=', repository]);
+      for (const submodule of ['modules/libs/a', 'modules/libs/a/modules/b']) {
+        mkdirSync(join(repository, '.git', submodule), { recursive: true });
+        writeFileSync(join(repository, '.git', submodule, 'HEAD'), 'ref: refs/heads/main\n');
+        writeFileSync(join(repository, '.git', submodule, 'config'), '[core]\nworktree = ../../x');
+      }
+      mkdirSync(dirname(join(repository, '.git', file)), { recursive: true });
+      writeFileSync(join(repository, '.git', file), 'exec ./e\n');
+      const manager = createManager({ allow: ['Bash(git *)'] }, false);
+      const call = {
+        toolName: 'run_shell_command',
+        command: `git ${subcommand} a`,
+        cwd: repository,
+      };
+      expect(await manager.evaluate(call)).toBe(decision);
+    },
+  );
 });
 
 test.each<[string, PermissionDecision]>([
