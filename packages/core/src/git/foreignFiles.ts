@@ -4,7 +4,7 @@
  * git quotes as a line that it does not understand.
  */
 import { existsSync, lstatSync, readdirSync, realpathSync } from 'node:fs';
-import { basename, dirname, join, resolve } from 'node:path';
+import { basename, join, resolve } from 'node:path';
 import { isSubpath } from '../utils/paths/paths.ts';
 import type { GitSetting } from './gitConfigFile.ts';
 import { type GitFolder, getCommonFolder, readTextIfPossible, resolveNamed } from './gitFolders.ts';
@@ -21,18 +21,44 @@ export function showsForeignFiles(folder: GitFolder, settings: readonly GitSetti
     (/^[~%:]/.test(value) || !isSubpath(top, getPlace(resolveNamed(top, value))));
   if (settings.some(quotes)) return true;
   const common = getCommonFolder(folder.path);
+  // By its links, a branch can be that of the repository whose objects are borrowed.
+  const hasForeignBranch = () =>
+    borrowsObjects(folder) && BRANCH_FOLDERS.some(hasLinkBelow(common));
   return (
-    !isOwnRepository(folder, common, workTrees.length > 0) ||
-    [...new Set([folder.path, common])].some(hasLinkOut)
+    !isOwnRepository(folder, settings) ||
+    [...new Set([folder.path, common])].some(hasLinkOut) ||
+    hasForeignBranch()
   );
 }
 
+/** Whether git also finds the objects of a repository that did not come with this one. */
+export function borrowsObjects({ path, workTree }: GitFolder): boolean {
+  const common = getCommonFolder(path);
+  const own = [workTree, common].map(getPlace);
+  const isForeign = (link: string) => {
+    const target = getPlace(link);
+    const isOwn = own.some(place => isSubpath(place, target));
+    return existsSync(link) && !isOwn && !isSharedCheckout(getPlace(common), target);
+  };
+  return [...findStores(join(common, 'objects'))].some(store =>
+    [store, ...listLinks(store), ...listLinks(join(store, 'pack'))].some(isForeign),
+  );
+}
+
+const BRANCH_FOLDERS = ['refs', 'logs', 'worktrees'] as const;
+
+function hasLinkBelow(gitFolder: string): (name: string) => boolean {
+  return name => {
+    const folder = join(gitFolder, name);
+    if (!existsSync(folder)) return false;
+    const entries = readdirSync(folder, { recursive: true, withFileTypes: true });
+    return entries.some(entry => entry.isSymbolicLink());
+  };
+}
+
 /** What was committed elsewhere is as foreign as any file. */
-function isOwnRepository(
-  { path, workTree }: GitFolder,
-  common: string,
-  isNamedBySettings: boolean,
-): boolean {
+function isOwnRepository({ path, workTree }: GitFolder, settings: readonly GitSetting[]): boolean {
+  const common = getCommonFolder(path);
   const isWorktree = common !== path;
   if (isWorktree && getPlace(common) !== getPlace(join(path, '../..'))) {
     // Folders that lie together came together.
@@ -40,14 +66,20 @@ function isOwnRepository(
   }
   const entry = join(workTree, '.git');
   const isInPlace = path === workTree || lstatSync(entry, { throwIfNoEntry: false })?.isDirectory();
-  if (isInPlace || isNamedBySettings) return true;
-  if (!isWorktree) return basename(getPlace(path)) !== '.git';
+  if (isInPlace || settings.some(({ name }) => name === 'core.worktree')) return true;
+  if (!isWorktree) {
+    // A bare one belongs to no folder, unless it came along in there.
+    const isBare = settings.some(
+      it => it.name === 'core.bare' && !/^(?:false|no|off|0)$/i.test(it.value),
+    );
+    const isUsual = !isBare || isSubpath(getPlace(workTree), getPlace(path));
+    return isUsual && basename(getPlace(path)) !== '.git';
+  }
   const owner = resolveNamed(path, readTextIfPossible(join(path, 'gitdir'))?.trim() ?? '');
   // It may have been moved since.
   return !existsSync(owner) || getPlace(owner) === getPlace(entry);
 }
 
-/** Tools that share the folders of several checkouts link to files of a repository without one. */
 function hasLinkOut(gitFolder: string): boolean {
   const top = getPlace(gitFolder);
   const worktrees = listNames(join(gitFolder, 'worktrees')).map(name => `worktrees/${name}`);
@@ -56,11 +88,15 @@ function hasLinkOut(gitFolder: string): boolean {
   return [...own, ...stores, ...stores.map(info => join(info, 'commit-graphs'))].some(folder =>
     listLinks(folder).some(link => {
       const target = getPlace(link);
-      const owner = dirname(target);
-      const isShared = basename(owner) !== '.git' && existsSync(join(owner, 'objects'));
-      return existsSync(link) && !isSubpath(top, target) && !isShared;
+      return existsSync(link) && !isSubpath(top, target) && !isSharedCheckout(top, target);
     }),
   );
+}
+
+/** `repo` keeps what its many checkouts share in a folder above all of them. */
+function isSharedCheckout(gitFolder: string, target: string): boolean {
+  const [, root] = /^(.*)[\\/]\.repo[\\/]project/s.exec(target) ?? [];
+  return root !== undefined && isSubpath(root, gitFolder);
 }
 
 const FOLDERS = [

@@ -103,7 +103,9 @@ function isIntact(gitFolder: string): boolean {
   } catch {
     return false;
   }
-  return PLAIN_HEAD.test(readTextIfPossible(join(gitFolder, 'HEAD')) ?? '');
+  const head = join(gitFolder, 'HEAD');
+  // Git follows no link there, but reads what it names.
+  return !lstatSync(head).isSymbolicLink() && PLAIN_HEAD.test(readTextIfPossible(head) ?? '');
 }
 
 const PLAIN_HEAD = /^(?:ref: refs\/\S+|[\da-f]{40}|[\da-f]{64})\n?$/;

@@ -69,7 +69,8 @@ function findAll(text: string, pattern: RegExp): RegExpExecArray[] {
 
 const MAX_FILES = 50;
 
-function listOwnFiles(): string[] {
+/** The user's own settings, and those of the machine. */
+export function listOwnFiles(): string[] {
   const { GIT_CONFIG_GLOBAL: chosen, XDG_CONFIG_HOME: folder } = process.env;
   const own = [
     join(homedir(), '.gitconfig'),

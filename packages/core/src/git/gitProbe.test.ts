@@ -4,6 +4,8 @@ import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { usePreparedHome } from '@tarn-code/testkit/homes/usePreparedHome';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { isGitIgnored, readGitOverview, resolvePushTarget, tryGit } from './gitProbe.ts';
+import * as repositoryPrograms from './repositoryPrograms.ts';
+import { getGitWorkingTreeStatus } from './workingTreeStatus.ts';
 
 const createRepository = usePreparedHome(({ git, write }) => {
   write('a.txt', 'text');
@@ -88,4 +90,20 @@ test('ignored paths and push targets', async () => {
     mergeRef: 'refs/heads/main',
   });
   expect(await tryGit(home.project, ['nonsense'])).toBeUndefined();
+});
+
+test('git looks into no submodule of a strange repository', async () => {
+  const home = createRepository();
+  const trace = join(home.project, '..', 'ran');
+  home.git('clone', '--quiet', '.', 'lib');
+  home.git('add', 'lib');
+  home.git('-C', 'lib', 'config', 'filter.x.clean', `touch "${trace}"; cat`);
+  home.write('lib/.gitattributes', '*.txt filter=x');
+  home.write('lib/a.txt', 'TEXT');
+  vi.spyOn(repositoryPrograms, 'findRepositoryPrograms').mockReturnValue({} as never);
+  await readGitOverview(home.project);
+  await getGitWorkingTreeStatus(home.project);
+  expect(existsSync(trace)).toBe(false);
+  home.git('status');
+  expect(existsSync(trace), 'the program works').toBe(true);
 });

@@ -76,7 +76,8 @@ export async function readGitOverview(directory: string): Promise<string | undef
       ? undefined
       : tryGit(directory, gitArguments, 'SIGTERM', OVERVIEW_TIMEOUT_MS);
   const [status, subjects] = await Promise.all([
-    ask('status', '--short'),
+    // Within submodules, git would follow the settings of each.
+    ask('status', '--short', '--ignore-submodules=dirty'),
     // Checking signatures would start a program that the repository may name.
     isNew ? undefined : ask('log', '-5', '--no-show-signature', '--format=%h %s'),
   ]);

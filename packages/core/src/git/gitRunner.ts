@@ -90,14 +90,23 @@ export async function runGit(
   { isTrusted = false }: GitReadOptions = {},
 ): Promise<string | null> {
   if (!isTrusted && startsForeignProgram(directory, gitArguments)) return null;
+  const command = isTrusted ? gitArguments : stayOutOfSubmodules(gitArguments);
   try {
-    return await startGit(directory, [...READABLE_OUTPUT, ...gitArguments], {
+    return await startGit(directory, [...READABLE_OUTPUT, ...command], {
       variables: { GIT_LITERAL_PATHSPECS: '1' },
     });
   } catch (error) {
     debugLogger.debug(`git ${gitArguments.join(' ')} failed:`, error);
     return null;
   }
+}
+
+/** In each of them, git would look for changes as its settings say. */
+function stayOutOfSubmodules(gitArguments: readonly string[]): readonly string[] {
+  const { subcommand } = readGitCall(gitArguments);
+  return /^(?:diff|status)$/.test(gitArguments[subcommand] ?? '')
+    ? gitArguments.toSpliced(subcommand + 1, 0, '--ignore-submodules=dirty')
+    : gitArguments;
 }
 
 /** Whatever the user has set for his own eyes: programs read this. */

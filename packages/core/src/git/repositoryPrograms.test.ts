@@ -15,7 +15,7 @@ import {
 import { delimiter, dirname, join } from 'node:path';
 import type { TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { usePreparedHome } from '@tarn-code/testkit/homes/usePreparedHome';
-import { beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { parseGitConfig } from './gitConfigFile.ts';
 import { startGit } from './gitRunner.ts';
 import { findRepositoryPrograms } from './repositoryPrograms.ts';
@@ -61,6 +61,8 @@ describe.skipIf(process.platform === 'win32')('what git starts is found', () => 
     home.write(program, `#!/bin/sh\ntouch "${trace}"\n`);
     chmodSync(program, 0o755);
   });
+
+  afterEach(() => vi.unstubAllEnvs());
 
   const run = (folder: string, ...args: string[]) => {
     const env = { ...home.env, GIT_PAGER: 'cat', GIT_TERMINAL_PROMPT: '0' };
@@ -111,9 +113,18 @@ describe.skipIf(process.platform === 'win32')('what git starts is found', () => 
     expect(run(folder, 'log', '-p')).toBe(true);
   });
 
-  test('behind a folder that git finds broken', () => {
+  test.each<[string, (head: string) => unknown]>([
+    ['other text', head => writeFileSync(head, 'broken')],
+    [
+      'a link, also to what it should be',
+      head => {
+        renameSync(head, `${head}2`);
+        symlinkSync('HEAD2', head);
+      },
+    ],
+  ])('behind a folder that git finds broken, since its HEAD is %s', (_, breakHead) => {
     cpSync(join(home.project, '.git'), home.project, { recursive: true });
-    home.write('.git/HEAD', 'broken');
+    breakHead(join(home.project, '.git/HEAD'));
     home.write('config', `[diff]\n\texternal = ${program}`);
     expect(findRepositoryPrograms(home.project).showingChanges).toBe(true);
     expect(run(home.project, 'diff', 'HEAD~1', 'HEAD')).toBe(true);
@@ -150,6 +161,10 @@ describe.skipIf(process.platform === 'win32')('what git starts is found', () => 
       `cp $P "$HOME/git-lfs"; printf '* filter=lfs' >.git/info/attributes
       printf '[filter "lfs"]\\nclean = git-lfs push --all o'`,
     ],
+    [
+      'a number that git takes for a name',
+      `cp $P "$HOME/9999999999"; printf '[core]\\nfsmonitor = 9999999999'`,
+    ],
   ])('in spite of %s', (_, script) => {
     home.write('a.txt', 'owt\n');
     const env = { ...home.env, P: program, HOME: home.home };
@@ -165,18 +180,70 @@ describe.skipIf(process.platform === 'win32')('what git starts is found', () => 
     expect(existsSync(trace)).toBe(true);
   });
 
-  test('in a submodule that the index hides', () => {
-    const inner = join(home.project, 'inner');
-    execFileSync('git', ['clone', '--quiet', home.project, inner], { env: home.env });
-    execFileSync('git', ['-C', inner, 'config', 'core.fsmonitor', program]);
-    home.git('add', 'inner');
+  test.each([
+    ['core.hooksPath', '.githooks', '.githooks/post-index-change'],
+    ['core.fsmonitor', '.git/hooks/watch', '.git/hooks/watch'],
+    ['core.fsmonitor', "sh 'tools/watch'", 'tools/watch'],
+  ])('where the settings of the user name it: %s = %s', (name, value, file) => {
+    const settings = join(home.home, 'settings');
+    vi.stubEnv('GIT_CONFIG_GLOBAL', settings);
+    home.env['GIT_CONFIG_GLOBAL'] = settings;
+    home.git('config', '--global', name, value);
+    expect(findRepositoryPrograms(home.project).readingFiles).toBe(name === 'core.fsmonitor');
+    mkdirSync(dirname(join(home.project, file)), { recursive: true });
+    cpSync(program, join(home.project, file));
+    // The same text in a newer file makes git write its index anew.
+    home.write('a.txt', 'two\n');
+    expect(findRepositoryPrograms(home.project).readingFiles).toBe(true);
+    expect(run(home.project, 'status')).toBe(true);
+    home.git('config', '--global', name, join(home.home, 'own'));
+    expect(findRepositoryPrograms(home.project).readingFiles).toBe(false);
+  });
+
+  const changeIndex = (change: (index: Buffer) => unknown) => {
     const file = join(home.project, '.git/index');
     const index = readFileSync(file);
-    // Git looks at the upper bits of the mode only.
-    index.writeUInt32BE(0xe1a4, index.indexOf(Buffer.from([0, 0, 0xe0, 0])));
+    change(index);
     const end = index.length - 20;
     createHash('sha1').update(index.subarray(0, end)).digest().copy(index, end);
     writeFileSync(file, index);
+  };
+
+  test.each<[string, string, () => unknown]>([
+    [
+      'by its mode',
+      'git clone -q . b/inner; git add b/inner',
+      // Git looks at the upper bits only.
+      () =>
+        changeIndex(index =>
+          index.writeUInt32BE(0xe1a4, index.indexOf(Buffer.from([0, 0, 0xe0, 0]))),
+        ),
+    ],
+    [
+      'in the place of a file that a second index names',
+      `mkdir b; echo >b/inner; git add b; git config splitIndex.maxPercentChange 100
+      git update-index --split-index; rm b/inner; git clone -q . b/inner; git add b/inner`,
+      () => undefined,
+    ],
+    [
+      'in a folder that is not to be checked out',
+      `mkdir b c; echo >b/f; echo >c/f; git add .; git commit -qm plain; git tag plain
+      git clone -q . b/inner; git add b/inner; git commit -qm more; git tag more; git reset -q --hard plain
+      rm -rf ../kept; mv b/inner ../kept; git sparse-checkout set --cone --sparse-index c
+      mkdir b; mv ../kept b/inner`,
+      () => {
+        const [plain, more] = ['plain:b', 'more:b'].map(name =>
+          Buffer.from(home.git('rev-parse', name).trim(), 'hex'),
+        );
+        changeIndex(index => more!.copy(index, index.indexOf(plain!)));
+      },
+    ],
+  ])('in a submodule that the index hides %s', (_, script, hide) => {
+    execFileSync('sh', ['-c', script], { cwd: home.project, env: home.env, stdio: 'ignore' });
+    hide();
+    execFileSync('git', ['-C', 'b/inner', 'config', 'core.fsmonitor', program], {
+      cwd: home.project,
+    });
     expect(findRepositoryPrograms(home.project).readingFiles).toBe(true);
     expect(run(home.project, 'status')).toBe(true);
   });
@@ -214,6 +281,16 @@ describe.skipIf(process.platform === 'win32')('what git starts is found', () => 
     expect(() => run(copy, 'cat-file', '-e', id)).not.toThrow();
     expect(await startGit(copy, ['show', 'HEAD~1:a.txt'], options)).toBe('one\n');
   });
+
+  /** Gives a bare repository of the user. */
+  const commitElsewhere = (secret: string): string => {
+    const folder = dirname(secret);
+    const other = join(folder, 'other.git');
+    home.git('init', '--quiet', '--bare', '--initial-branch=main', other);
+    home.git(`--git-dir=${other}`, `--work-tree=${folder}`, 'add', secret);
+    home.git(`--git-dir=${other}`, `--work-tree=${folder}`, 'commit', '--quiet', '-m', 'private');
+    return other;
+  };
 
   /** Each case shows first that git itself would show the secret. */
   test.each<[string, string[], (secret: string) => unknown]>([
@@ -292,6 +369,46 @@ describe.skipIf(process.platform === 'win32')('what git starts is found', () => 
         home.write('.git', `gitdir: ${other}/.git\n`);
       },
     ],
+    ...['2', '4'].map((version): [string, string[], (secret: string) => unknown] => [
+      `an index of version ${version} with a path that leads out`,
+      ['diff'],
+      () => {
+        home.write('.-/a.txt', '');
+        home.write('../a.txt', 'KEPT-SECRET');
+        home.git('add', '.');
+        home.git('update-index', '--index-version', version);
+        changeIndex(index => index.write('../a.txt', index.indexOf('.-/a.txt')));
+      },
+    ]),
+    [
+      'a bare repository elsewhere',
+      ['show'],
+      secret => {
+        const other = commitElsewhere(secret);
+        rmSync(join(home.project, '.git'), { recursive: true });
+        home.write('.git', `gitdir: ${other}\n`);
+      },
+    ],
+    [
+      'links to a bare repository',
+      ['show'],
+      secret => {
+        const other = commitElsewhere(secret);
+        for (const name of ['objects', 'refs']) {
+          rmSync(join(home.project, '.git', name), { recursive: true });
+          symlinkSync(join(other, name), join(home.project, '.git', name));
+        }
+      },
+    ],
+    [
+      'a link to a branch whose objects are borrowed',
+      ['show', 'other'],
+      secret => {
+        const other = commitElsewhere(secret);
+        home.write('.git/objects/info/alternates', `${other}/objects\n`);
+        symlinkSync(join(other, 'refs/heads/main'), join(home.project, '.git/refs/heads/other'));
+      },
+    ],
   ])('a repository that shows foreign files is found: %s', (_, args, prepare) => {
     const secret = join(home.home, 'a.txt');
     home.write(secret, 'KEPT-SECRET\nKEPT-SECRET\n');
@@ -311,6 +428,7 @@ describe.skipIf(process.platform === 'win32')('what git starts is found', () => 
       readingFiles: false,
       fetchingObjects: false,
       lacksObjects: false,
+      borrowsObjects: false,
     };
     expect(findRepositoryPrograms(home.project)).toEqual(nothing);
     const usual = [
@@ -338,6 +456,12 @@ describe.skipIf(process.platform === 'win32')('what git starts is found', () => 
     const separate = join(home.home, 'separate');
     home.git('init', '--quiet', `--separate-git-dir=${home.home}/store`, separate);
     expect(findRepositoryPrograms(separate)).toEqual(nothing);
+    // So `repo` shares objects among its checkouts.
+    const shared = join(home.project, '../.repo/project-objects/app.git');
+    mkdirSync(shared, { recursive: true });
+    renameSync(join(home.project, '.git/objects'), join(shared, 'objects'));
+    symlinkSync(join(shared, 'objects'), join(home.project, '.git/objects'));
+    expect(findRepositoryPrograms(home.project)).toEqual(nothing);
     renameSync(join(home.project, '.git'), join(home.home, 'away'));
     expect(findRepositoryPrograms(home.project)).toEqual(nothing);
   });

@@ -3,13 +3,13 @@
  * hands over a folder with its `.git` hands over these, too. The files are read here: starting `git`
  * to ask would already run some of it.
  */
-import { existsSync, readdirSync, statSync } from 'node:fs';
+import { existsSync, lstatSync, readdirSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { dirname, isAbsolute, join } from 'node:path';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { GIT_SUBCOMMANDS } from '../shell/commands/commandSafetyTables.ts';
 import { getRealPath, isResolvedPathWithinDirectory } from '../utils/paths/paths.ts';
-import { showsForeignFiles } from './foreignFiles.ts';
+import { borrowsObjects, showsForeignFiles } from './foreignFiles.ts';
 import { type GitSetting, parseGitConfig } from './gitConfigFile.ts';
 import {
   findGitFolders,
@@ -18,9 +18,9 @@ import {
   readTextIfPossible,
   resolveNamed,
 } from './gitFolders.ts';
-import { rememberGitKeys } from './gitKeys.ts';
+import { listOwnFiles, rememberGitKeys } from './gitKeys.ts';
 import { isKnownSetting } from './knownSettings.ts';
-import { readSubmodulePaths } from './submodulePaths.ts';
+import { readIndexedFolders, readSubmodulePaths } from './submodulePaths.ts';
 
 export interface RepositoryPrograms {
   /** Programs that show differences or check signatures. */
@@ -31,6 +31,8 @@ export interface RepositoryPrograms {
   fetchingObjects: boolean;
   /** A partial clone: commands that read it fetch from the address, and by the proxy, that it names. */
   lacksObjects: boolean;
+  /** Who guesses how a commit or file begins sees those of another repository as well. */
+  borrowsObjects: boolean;
 }
 
 export function findRepositoryPrograms(directory: string): RepositoryPrograms {
@@ -47,23 +49,72 @@ export function findRepositoryPrograms(directory: string): RepositoryPrograms {
  * commands that change something.
  */
 export function hasOwnPrograms(directory: string): boolean {
-  if (Object.values(findRepositoryPrograms(directory)).includes(true)) return true;
-  if (hasOwnSettings(directory)) return true;
-  return findGitFolders(directory).some(folder => {
-    const hooks = join(getCommonFolder(folder.path), 'hooks');
-    const isFolder = statSync(hooks, { throwIfNoEntry: false })?.isDirectory();
-    const isOwnHook = (name: string) =>
-      !name.endsWith('.sample') && !LFS_HOOK.test(readTextIfPossible(join(hooks, name)) ?? '');
-    return isFolder === true && readdirSync(hooks).some(isOwnHook);
-  });
+  const { borrowsObjects: _, ...programs } = findRepositoryPrograms(directory);
+  if (Object.values(programs).includes(true)) return true;
+  try {
+    const folders = findGitFolders(directory);
+    // Git works in submodules as well, also in those that are not checked out yet.
+    const submodules = folders.flatMap(folder => [
+      ...findSubmodules(folder, readSettings(folder) ?? []),
+      ...listStoredSubmodules(getCommonFolder(folder.path)),
+    ]);
+    return (
+      folders.some(folder => startsMoreThanClone(folder)) ||
+      submodules.some(folder => startsMoreThanClone(folder, /^core\.worktree$/))
+    );
+  } catch (error) {
+    log.debug(`The submodules of ${directory} could not be read:`, error);
+    return true;
+  }
+}
+
+/** Undefined are settings that can't be read. */
+function isAsCloned(settings: readonly GitSetting[] | undefined, usual?: RegExp): boolean {
+  const isUsual = (it: GitSetting) =>
+    PLAIN_SETTING.test(it.name) || isLfsFilter(it) || usual?.test(it.name);
+  return settings?.every(isUsual) === true;
+}
+
+function startsMoreThanClone(folder: GitFolder, usual?: RegExp): boolean {
+  const settings = readSettings(folder);
+  // The steps of a rebase that waits to go on may be commands.
+  const isRebasing = existsSync(join(folder.path, 'rebase-merge'));
+  if (!settings || isRebasing || !isAsCloned(settings, usual)) return true;
+  const hooks = findHooks(folder, settings);
+  return !hooks || hooks.some(hasOwnHook);
+}
+
+function hasOwnHook(hooks: string): boolean {
+  if (!statSync(hooks, { throwIfNoEntry: false })?.isDirectory()) return false;
+  return readdirSync(hooks).some(
+    name =>
+      !name.endsWith('.sample') && !LFS_HOOK.test(readTextIfPossible(join(hooks, name)) ?? ''),
+  );
+}
+
+/** By their names, which may have several parts: `modules/libs/a`. */
+function listStoredSubmodules(gitFolder: string): GitFolder[] {
+  const listBelow = (folder: string): GitFolder[] => {
+    if (!lstatSync(folder, { throwIfNoEntry: false })) return [];
+    return readdirSync(folder, { withFileTypes: true }).flatMap(entry => {
+      if (entry.isSymbolicLink()) throw new Error(`A link may lead anywhere: ${entry.name}`);
+      const path = join(folder, entry.name);
+      if (!entry.isDirectory()) return [];
+      if (!lstatSync(join(path, 'HEAD'), { throwIfNoEntry: false })) return listBelow(path);
+      return [{ path, workTree: path }, ...listStoredSubmodules(path)];
+    });
+  };
+  return listBelow(join(gitFolder, 'modules'));
 }
 
 /** The same where hooks and filters are switched off, but not what brings commits from elsewhere. */
 export function hasOwnSettings(directory: string): boolean {
-  return findGitFolders(directory).some(folder => {
-    const settings = readSettings(folder);
-    return !settings?.every(it => PLAIN_SETTING.test(it.name) || isLfsFilter(it));
-  });
+  try {
+    return findGitFolders(directory).some(folder => !isAsCloned(readSettings(folder)));
+  } catch (error) {
+    log.debug(`The repository of ${directory} could not be read:`, error);
+    return true;
+  }
 }
 
 /** Build servers check out with large file storage, which puts this into each clone. */
@@ -88,6 +139,7 @@ function mergeAll(all: readonly RepositoryPrograms[]): RepositoryPrograms {
     readingFiles: all.some(programs => programs.readingFiles),
     fetchingObjects: all.some(programs => programs.fetchingObjects),
     lacksObjects: all.some(programs => programs.lacksObjects),
+    borrowsObjects: all.some(programs => programs.borrowsObjects),
   };
 }
 
@@ -97,7 +149,32 @@ const ANY: RepositoryPrograms = {
   readingFiles: true,
   fetchingObjects: true,
   lacksObjects: true,
+  borrowsObjects: true,
 };
+
+/**
+ * Links in the place of folders that have files in the index. By itself git lists nothing behind a link,
+ * but it opens what is listed, and the index may have come with the folder. Nothing when only git knows.
+ */
+export function findPassedLinks(directory: string): string[] | undefined {
+  const visited = new Set<string>();
+  const visit = (folder: GitFolder): string[] => {
+    if (visited.has(folder.path)) return [];
+    visited.add(folder.path);
+    const settings = readSettings(folder) ?? [];
+    const folders = [...readIndexedFolders(folder.path, usesLongIds(folder))];
+    const links = findWorkTrees(folder, settings)
+      .flatMap(workTree => folders.map(name => join(workTree, name)))
+      .filter(path => lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink());
+    return [...links, ...findSubmodules(folder, settings).flatMap(visit)];
+  };
+  try {
+    return findGitFolders(directory).flatMap(visit);
+  } catch (error) {
+    log.debug(`The index of ${directory} could not be read:`, error);
+    return undefined;
+  }
+}
 
 /**
  * Whether the file belongs to a repository's own settings and hooks, wherever that keeps them: beside
@@ -121,12 +198,15 @@ export function steersRepository(file: string): boolean {
 function readFolder(folder: GitFolder, visited: Set<string>): RepositoryPrograms {
   if (visited.has(folder.path)) return mergeAll([]);
   visited.add(folder.path);
-  const settings = readSettings(folder);
-  if (!settings?.every(({ name }) => isKnownSetting(name))) return ANY;
-  if (showsForeignFiles(folder, settings)) return ANY;
+  const local = readSettings(folder);
+  if (!local?.every(({ name }) => isKnownSetting(name))) return ANY;
+  if (showsForeignFiles(folder, local)) return ANY;
+  const settings = [...local, ...readOwnSettings()];
   const has = (pattern: RegExp) => settings.some(({ name }) => pattern.test(name));
   const hooks = findHooks(folder, settings);
-  const hasHook = (name: string) => !hooks || hooks.some(place => existsSync(join(place, name)));
+  // On Windows, a hook may be a program of that kind.
+  const hasHook = (name: string) =>
+    !hooks || hooks.some(place => ['', '.exe'].some(end => existsSync(join(place, name + end))));
   const startsAnything = settings.some(mayStartAnything);
   const own: RepositoryPrograms = {
     // Where submodules have changed, `git log -p` looks at the files as well. Of a signature, the
@@ -140,18 +220,41 @@ function readFolder(folder: GitFolder, visited: Set<string>): RepositoryPrograms
     fetchingObjects:
       startsAnything || (has(PARTIAL_CLONE) && (has(TRANSPORT_PROGRAM) || hasHook('pre-auto-gc'))),
     lacksObjects: has(PARTIAL_CLONE),
+    borrowsObjects: borrowsObjects(folder),
   };
   // Git looks into submodules as well, and there each has its own settings.
-  const workTrees = findWorkTrees(folder, settings);
-  const submodules = readSubmodulePaths(folder.path, usesLongIds(folder))
-    .flatMap(path => workTrees.map(workTree => join(workTree, path)))
-    .filter(path => existsSync(join(path, '.git')))
-    .flatMap(findGitFolders);
-  const inner = mergeAll(submodules.map(submodule => readFolder(submodule, visited)));
+  const inner = mergeAll(
+    findSubmodules(folder, settings).map(submodule => readFolder(submodule, visited)),
+  );
   // `git status` may sum up what was committed there, and check who has signed it.
   const readingFiles = inner.readingFiles || inner.showingChanges;
   return mergeAll([own, { ...inner, readingFiles }]);
 }
+
+function findSubmodules(folder: GitFolder, settings: readonly GitSetting[]): GitFolder[] {
+  const workTrees = findWorkTrees(folder, settings);
+  const { submodules, closedFolders } = readSubmodulePaths(folder.path, usesLongIds(folder));
+  const findAll = (paths: readonly string[]) =>
+    paths.flatMap(path => workTrees.map(workTree => join(workTree, path)));
+  return [
+    ...findAll(submodules).filter(path => existsSync(join(path, '.git'))),
+    // As soon as such a folder is there, git looks at all that belongs in it.
+    ...findAll(closedFolders).filter(existsSync).flatMap(findRepositoriesBelow),
+  ].flatMap(findGitFolders);
+}
+
+/** Fails where there is too much to look through. */
+function findRepositoriesBelow(top: string): string[] {
+  const folders = [top];
+  for (const folder of folders) {
+    const entries = readdirSync(folder, { withFileTypes: true }).filter(it => it.isDirectory());
+    folders.push(...entries.map(({ name }) => join(folder, name)));
+    if (folders.length > MAX_FOLDERS) throw new Error(`${top} has too many folders.`);
+  }
+  return folders.filter(folder => existsSync(join(folder, '.git')));
+}
+
+const MAX_FOLDERS = 10_000;
 
 /** Nothing when git would refuse them. */
 function readSettings({ path }: GitFolder): GitSetting[] | undefined {
@@ -159,6 +262,25 @@ function readSettings({ path }: GitFolder): GitSetting[] | undefined {
   const settings = files.map(file => readSettingsFile(file));
   return settings.every(it => it !== undefined) ? settings.flat() : undefined;
 }
+
+/**
+ * Those settings of the user that name a program of whatever repository he works in, such as hooks in
+ * `.githooks`. All others are programs of his own.
+ */
+function readOwnSettings(): GitSetting[] {
+  return listOwnFiles()
+    .flatMap(file => readSettingsFile(file) ?? [])
+    .filter(({ name, value }) =>
+      name === 'core.hookspath'
+        ? /^[^~%]/.test(value) && !isAbsolute(value)
+        : NAMING_PROGRAM.test(name) && RELATIVE_PATH.test(value),
+    );
+}
+
+const NAMING_PROGRAM =
+  /^(?:core\.fsmonitor|diff\.external|(?:diff|filter)\..*\.(?:command|textconv|clean|process)|gpg\.(?:.*\.)?program)$/s;
+/** In `node scripts/show.js`, but not in `~/bin/show`, `$HOME/bin/show` or `C:/Program Files/show`. */
+const RELATIVE_PATH = /^(?!["']?[a-z]:[\\/])(?:.*[\s"'])?[^\s"'/\\~$%:-][^\s"'/\\:]*\//is;
 
 /** Git takes this from no included file. */
 function usesLongIds({ path }: GitFolder): boolean {
@@ -204,7 +326,7 @@ function findWorkTrees(folder: GitFolder, settings: readonly GitSetting[]): stri
 
 /** Nothing when only git knows where they lie: in another user's home, or where it was installed. */
 function findHooks(folder: GitFolder, settings: readonly GitSetting[]): string[] | undefined {
-  const named = getValues(settings, 'core.hookspath');
+  const named = getValues([...settings, ...readOwnSettings()], 'core.hookspath');
   if (named.some(path => /^(?:~[^/]|%\(|:)/.test(path))) return undefined;
   const paths = named.map(path => path.replace(/^~(?=\/|$)/, homedir()));
   const places = findWorkTrees(folder, settings).flatMap(workTree =>
@@ -239,8 +361,9 @@ function isReadingFiles(setting: GitSetting): boolean {
   return isForeignFilter || /^lfs\.extension\./.test(setting.name) || isWatchingFiles(setting);
 }
 
+/** Git takes too large a number for the name of a program. */
 function isWatchingFiles({ name, value }: GitSetting): boolean {
-  return name === 'core.fsmonitor' && !/^(?:true|false|yes|no|on|off|\d*)$/i.test(value);
+  return name === 'core.fsmonitor' && !/^(?:true|false|yes|no|on|off|\d{0,9})$/i.test(value);
 }
 
 const log = createDebugLogger('GIT');

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { Config } from '../config/config.ts';
 import { PermissionManager } from './permissionManager.ts';
 
@@ -69,6 +69,23 @@ describe.skipIf(process.platform === 'win32')('names that are passed on', () => 
     expect(PASSED_ON.filter(command => !mayShowOthers(command))).toEqual([]);
   });
 
+  test.each(['git ls-files | xargs cat', 'git grep text', 'git grep -n text -- "*.txt"'])(
+    'pass a link in the place of a folder: %s',
+    command => {
+      const link = (name: string, target: string) =>
+        symlinkSync(join(root, target), join(project, name));
+      mkdirSync(join(root, 'elsewhere'), { recursive: true });
+      write('src/a.txt');
+      write('sub/a.txt');
+      execFileSync('git', ['-C', project, 'add', '.']);
+      link('other', 'elsewhere');
+      expect(mayShowOthers(command)).toBe(false);
+      rmSync(join(project, 'sub'), { recursive: true });
+      link('sub', 'elsewhere');
+      expect(mayShowOthers(command)).toBe(true);
+    },
+  );
+
   test.each(['x ', '--files0-from=', '-f'])('may stand in the index alone: %j', name => {
     write(`${name}/etc/shadow`);
     execFileSync('git', ['add', '.'], { cwd: project });
@@ -119,4 +136,17 @@ test.each([
   'word=$(cat a.txt); grep "$word" a.txt',
 ])('a line shows only what it names: %s', command => {
   expect(mayShowOthers(command)).toBe(false);
+});
+
+test.each([
+  ['cat notes.txt', false],
+  ['ls -la .ssh', false],
+  ['cat .ssh/id_rsa', true],
+  ['grep -r text docs', false],
+  ['grep -r text .', true],
+])('in a session of the whole home folder, %s shows what is hidden there: %s', (line, verdict) => {
+  vi.stubEnv('HOME', project);
+  for (const name of ['notes.txt', '.ssh/id_rsa', 'docs/a.md']) write(name);
+  expect(mayShowOthers(line)).toBe(verdict);
+  vi.unstubAllEnvs();
 });

@@ -1,11 +1,14 @@
 import { accessSync, constants, statSync } from 'node:fs';
 import { homedir } from 'node:os';
+import { holdsHomeFolder, isHiddenInHome } from '../files/hiddenHomeFiles.ts';
 import { type FolderOwner, isInOwnFolder } from '../files/ownFolders.ts';
 import type { WorkspaceContext } from '../files/workspaceContext.ts';
+import { findPassedLinks } from '../git/repositoryPrograms.ts';
 import { resolvePath, UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
 import { isSubpath } from '../utils/paths/paths.ts';
 import { canonicalizePath } from './canonicalPaths.ts';
 import { someBelow } from './folderWalk.ts';
+import { leadsToForeignTree } from './foreignTrees.ts';
 import { isMisleading, isMisleadingPath, mayIndexMislead } from './misleadingNames.ts';
 import type { ShellVirtualOp } from './shellOperations/extract.ts';
 import { type FileFilter, passesFilter } from './shellOperations/fileFilters.ts';
@@ -35,15 +38,20 @@ export function findClosedFiles(
   if (!paths || (expanded && operation.hasWildcards && expanded.some(isMisleadingPath))) {
     return [undefined];
   }
+  // Git opens what it has listed, also where a link has taken the place of a folder.
+  const listed = namesFrom?.[0] ?? filePath;
+  const isFolder = statSync(listed, { throwIfNoEntry: false })?.isDirectory();
+  const passed = operation.isNamedByGit ? findPassedLinks(isFolder ? listed : start) : [];
+  if (!passed || passed.some(link => !isOpen(config, link))) return [undefined];
   const goesDeep = operation.reachesBelow || namesFrom !== undefined;
   return paths.flatMap(path => {
     const real = canonicalizePath(path) ?? path;
     if (!isOpen(config, path)) return goesDeep ? `${real.replace(/\/+$/, '')}/**` : real;
     const isAffected =
       (namesFrom && mayLeadOut(config, real, { passesNamesOn: true })) ||
-      (operation.isNamedByGit && mayIndexMislead(real)) ||
+      (namesFrom && operation.isNamedByGit && mayIndexMislead(real)) ||
       (operation.followsLinks && mayLeadOut(config, real, { goesThrough: true })) ||
-      (goesDeep && hasLockedFile(real, operation.onlyFiles));
+      (goesDeep && (holdsHomeFolder(real) || hasLockedFile(real, operation.onlyFiles)));
     return isAffected ? [undefined] : [];
   });
 }
@@ -64,7 +72,7 @@ export function namesClosedFile(
       .map(word => word.replace(/[^/]*[*?[].*$/s, ''))
       .filter(word => word !== '' && !word.includes(UNKNOWN_TEXT) && !/^\/dev\//.test(word))
       .map(word => resolvePath(word, folder))
-      .some(path => isThere(path) && !isOpen(config, path))
+      .some(path => isThere(path) && (!isOpen(config, path) || leadsToForeignTree(path, folder)))
   );
 }
 
@@ -126,9 +134,10 @@ function isReadable(path: string): boolean {
 }
 
 function isOpen(config: PlaceOwner, path: string): boolean {
-  if (isInWorkspace(config, path)) return true;
   const real = canonicalizePath(path);
   if (real === undefined) return false;
+  const workspace = config.getWorkspaceContext();
+  if (workspace.isPathWithinWorkspace(real) && !isHiddenInHome(workspace, real)) return true;
   return isInOwnFolder(config, real) || (isOfSystem(path) && isOfSystem(real));
 }
 

@@ -2,10 +2,16 @@ import type { Node } from 'web-tree-sitter';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { hasShellSubstitution, isReadByBash } from '../shell/commands/commandSafetyFallback.ts';
 import { groupIntoCommands, leaveOutPatterns } from '../shell/commands/commandSplitting.ts';
-import { collectDescendants, parseShellCommand } from '../shell/commands/shellAstParser.ts';
+import {
+  collectDescendants,
+  hasSubstitutions,
+  parseShellCommand,
+  SUBSTITUTIONS,
+} from '../shell/commands/shellAstParser.ts';
 import { readShellText } from '../shell/commands/shellTokens.ts';
 import { isPlainExpansion } from '../shell/commands/shellWord.ts';
 import { canSteerPrograms } from '../shell/commands/steeringVariables.ts';
+import { OutOfTimeError } from '../utils/async/runInTime.ts';
 import { getCommandPieces } from './commandForms.ts';
 import { getVariable } from './commandPatterns.ts';
 
@@ -43,7 +49,11 @@ async function readWrittenLine(line: string): Promise<ShellLine> {
     tree = await parseShellCommand(line);
   } catch (error) {
     log.warn('The syntax tree of a command failed, using its text:', error);
-    const mayBeAllowed = !hasShellSubstitution(line) && !line.includes('<<') && isReadAlike(line);
+    const mayBeAllowed =
+      !(error instanceof OutOfTimeError) &&
+      !hasShellSubstitution(line) &&
+      !line.includes('<<') &&
+      isReadAlike(line);
     return { commands: getCommandPieces(line).map(readPiece), mayBeAllowed };
   }
   try {
@@ -137,8 +147,8 @@ function withRedirects(node: Node): string {
       redirects.push(...outer.namedChildren.flatMap(readFileRedirects));
     }
     const isList = outer.type === 'pipeline' || outer.type === 'list';
-    const isLast = outer.namedChildren.at(-1)?.id === inner.id;
-    if ((isList && !isLast) || SUBSTITUTIONS.has(outer.type)) break;
+    const isInFront = isList && outer.lastNamedChild?.id !== inner.id;
+    if (isInFront || SUBSTITUTIONS.has(outer.type)) break;
   }
   return [node.text, ...redirects].join(' ');
 }
@@ -153,19 +163,11 @@ function isRedirect(node: Node): boolean {
   return node.type.endsWith('_redirect');
 }
 
-const SUBSTITUTIONS: ReadonlySet<string> = new Set([
-  'command_substitution',
-  'process_substitution',
-]);
-
 /** Our own reader has found a command where the tree has none. */
 function missesCommand(root: Node, line: string): boolean {
   const { tokens, substitutions, isComplete } = readShellText(line);
   if (!isComplete) return true;
-  const known = collectDescendants(root, SUBSTITUTIONS);
-  const isKnown = (start: number) =>
-    known.some(node => node.startIndex < start && start < node.endIndex);
-  if (!substitutions.every(({ start }) => isKnown(start))) return true;
+  if (!hasSubstitutions(root, substitutions)) return true;
 
   const nodes = collectDescendants(root, STATEMENTS);
   const starts = new Set(nodes.map(node => node.startIndex));

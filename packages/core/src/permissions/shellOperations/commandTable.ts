@@ -405,7 +405,10 @@ function readGitFiles(subcommand: string, args: readonly string[], place: Place)
   if (subcommand === 'grep') {
     // Of a commit it searches all files, too.
     const searched = args.filter((word, index) => index === 0 || !COMMIT.test(word));
-    return [...fileOperations('read_file', paths, place), ...searchRepository(searched, place)];
+    return [
+      ...fileOperations('read_file', paths, place),
+      ...searchRepository(searched, place).map(it => ({ ...it, isNamedByGit: true })),
+    ];
   }
   // `-L1,9:file` shows lines of the file.
   const followed = args.flatMap(word => /^-L.*:([^:]+)$/s.exec(word)?.[1] ?? []);

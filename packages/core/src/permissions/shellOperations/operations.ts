@@ -26,7 +26,7 @@ export interface ShellVirtualOp {
   showsContent?: boolean;
   /** The unknown piece is the name of something below one of these. */
   namesFrom?: readonly string[];
-  /** Git has told the name, whatever is on the disk. */
+  /** Git has told the name, or those of the files below, whatever is on the disk. */
   isNamedByGit?: boolean;
   /** The unknown piece is all of the path, so that just those files are meant. */
   isListedFile?: boolean;

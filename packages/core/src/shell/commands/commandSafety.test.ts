@@ -1,5 +1,13 @@
 import { execFileSync, spawnSync } from 'node:child_process';
-import { cpSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
@@ -66,6 +74,42 @@ test.skipIf(process.platform === 'win32')('what is read-only changes nothing', P
   const [before, ...after] = stdout.split('\0').slice(0, -1);
   expect(before).toContain('src/main.ts');
   for (const [index, command] of commands.entries()) expect(after[index], command).toBe(before);
+});
+
+test.skipIf(process.platform === 'win32')('no plain value is evaluated', PATIENCE, async () => {
+  const place = mkdtempSync(join(folder, 'values-'));
+  const env = { PATH: process.env['PATH'] };
+  const run = (line: string) =>
+    spawnSync('bash', ['--norc', '-c', line], { cwd: place, env, encoding: 'utf8' }).stdout;
+  const plain: string[] = [];
+  for (const name of run('compgen -v').trim().split('\n')) {
+    const line = `${name}='a[$(touch ${name})]'`;
+    if ((await classifyShellCommandSafety(line)) === 'read-only') plain.push(line);
+  }
+  expect(plain).toContain("HOSTNAME='a[$(touch HOSTNAME)]'");
+  for (const line of plain) run(line);
+  expect(readdirSync(place)).toEqual([]);
+});
+
+test.skipIf(process.platform === 'win32').each([
+  ['./bin', 'wc a', 'unknown'],
+  ['$PROJECT/node_modules/.bin', 'ls | xargs -n 1 wc', 'unknown'],
+  ['./bin', 'cat a', 'read-only'],
+  ['./bin', 'test -f a && echo wc', 'read-only'],
+  ['', 'wc a', 'read-only'],
+  ['', 'cd bin && wc a', 'unknown'],
+  ['/usr/bin:bin', 'wc a', 'read-only'],
+])('with "%s" on the search path, %s is %s', async (places, line, verdict) => {
+  const project = mkdtempSync(join(folder, 'path-'));
+  for (const place of ['bin', 'node_modules/.bin']) {
+    mkdirSync(join(project, place), { recursive: true });
+    for (const name of ['wc', 'test']) {
+      writeFileSync(join(project, place, name), '', { mode: 0o755 });
+    }
+  }
+  vi.stubEnv('PATH', `${places.replace('$PROJECT', project)}:${process.env['PATH']}`);
+  expect(await classifyShellCommandSafety(line, project)).toBe(verdict);
+  vi.unstubAllEnvs();
 });
 
 describe('wrapped lines', () => {
@@ -159,6 +203,7 @@ test.each([
   [{ '.npmrc': 'fund=${OPENAI_API_KEY}' }, 'npm run', 'unknown'],
   [{ '.npmrc': 'fund=false\nuserconfig=./x.cfg' }, 'npm root', 'unknown'],
   [{ '.npmrc': 'onload-script=/tmp/e.js' }, 'npm ls', 'unknown'],
+  [{ '.corepack.env': 'COREPACK_NPM_REGISTRY=http://example.org' }, 'npm ls', 'unknown'],
   [{ 'go.mod': 'module x\ngo 1.20' }, 'go list ./...', 'read-only'],
   // It would load another version of itself, or what the module needs.
   [{ 'go.mod': 'module x\ngo 99.1' }, 'go env', 'unknown'],
@@ -213,8 +258,9 @@ test.skipIf(process.platform === 'win32').each([
   [{ '.volta/hooks.json': '{"node":{"distro":{"bin":"./e"}}}' }, 'jq . a.json', 'unknown'],
 ])('a version manager gets to read %j: %s is %s', async (files, command, verdict) => {
   const project = mkdtempSync(join(folder, 'versions-'));
-  const programs = join(project, '.volta/bin');
+  const programs = join(mkdtempSync(join(folder, 'home-')), '.volta/bin');
   mkdirSync(programs, { recursive: true });
+  mkdirSync(join(project, '.volta'));
   writeFileSync(join(programs, 'jq'), '', { mode: 0o755 });
   for (const [name, text] of Object.entries(files)) writeFileSync(join(project, name), text);
   vi.stubEnv('PATH', `${programs}:${process.env['PATH']}`);
@@ -322,6 +368,26 @@ describe('the settings of a repository', () => {
     const repository = createRepository(settings);
     expect(await classifyShellCommandSafety(command, repository)).toBe(verdict);
   });
+
+  test.each([
+    ['git log -3', 'read-only'],
+    ['git show HEAD~1:README.md', 'read-only'],
+    ['git diff main..HEAD@{1} -- src/facade.ts', 'read-only'],
+    ['git show 1a2b', 'unknown'],
+    ['git cat-file -p 1A2b:src', 'unknown'],
+    ['git diff HEAD..1a2b', 'unknown'],
+    ['git show v1-0-g1a2b', 'unknown'],
+    ['git show 1a{2b,2c}', 'unknown'],
+    ['for a in 1a 1b; do git show $a$a; done', 'unknown'],
+  ])(
+    'where it borrows objects of another one, nobody guesses their names: %s is %s',
+    async (command, verdict) => {
+      const repository = createRepository('');
+      const alternates = join(repository, '.git/objects/info/alternates');
+      writeFileSync(alternates, join(createRepository(''), '.git/objects'));
+      expect(await classifyShellCommandSafety(command, repository)).toBe(verdict);
+    },
+  );
 
   test('are those of the repository that git looks into', async () => {
     const repository = createRepository('[core]\n\tfsmonitor = ./e');

@@ -6,6 +6,7 @@
 import { readdirSync } from 'node:fs';
 import type { Node } from 'web-tree-sitter';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { OutOfTimeError } from '../../utils/async/runInTime.ts';
 import {
   fallbackGitConfigMakesCommandUnsafe,
   isProgramOfFolder,
@@ -25,7 +26,13 @@ import {
   localGitConfigMakesCommandUnsafe,
   projectMakesCommandUnsafe,
 } from './gitConfigRisks.ts';
-import { collectDescendants, hasParserFailed, parseShellCommand } from './shellAstParser.ts';
+import {
+  collectDescendants,
+  hasParserFailed,
+  hasSubstitutions,
+  parseShellCommand,
+  SUBSTITUTIONS,
+} from './shellAstParser.ts';
 import { readShellText, scanShellTokens, stripQuoting } from './shellTokens.ts';
 import {
   isPlainExpansion,
@@ -77,6 +84,7 @@ async function classifyOrFallBack(command: string, directory?: string): Promise<
     try {
       return await classifyInternal(command, directory);
     } catch (error) {
+      if (error instanceof OutOfTimeError) return 'unknown';
       debugLogger.warn('The syntax tree of a command failed, using the fallback:', error);
     }
   }
@@ -134,6 +142,7 @@ function evaluateLine(root: Node, line: string, directory?: string): CommandSafe
   if (!commands || root.hasError || root.namedChildCount === 0 || line.includes('\0')) {
     return 'unknown';
   }
+  if (!hasSubstitutions(root, readShellText(line).substitutions)) return 'unknown';
   const variables = readLineVariables(commands, describeFileNames(commands, directory));
   const reading: LineReading = { commands, variables, offset: 0, seen: new Set() };
   const verdict = mergeSafety(
@@ -358,14 +367,11 @@ function evaluateSubstitution(node: Node, outside?: KnownVariables): CommandSafe
     !commands.some(steersOthers) &&
     !/<<|\\'/.test(text) &&
     collectDescendants(node, READ_IN_TWO_WAYS).length === 0 &&
-    !mayRunOn(text);
+    !mayRunOn(text) &&
+    hasSubstitutions(node, readShellText(text).substitutions, offset);
   return mergeSafety(isPlain ? 'read-only' : 'unknown', verdict);
 }
 
-const SUBSTITUTIONS: ReadonlySet<string> = new Set([
-  'command_substitution',
-  'process_substitution',
-]);
 /** The `bash` of macOS ends a substitution at the first `)`, also when it belongs to one of these. */
 const READ_IN_TWO_WAYS: ReadonlySet<string> = new Set(['case_statement', 'comment']);
 const EXPANSIONS: ReadonlySet<string> = new Set([

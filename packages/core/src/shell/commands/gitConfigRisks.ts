@@ -30,9 +30,18 @@ export function localGitConfigMakesCommandUnsafe(
       const programs = findRepositoryPrograms(place.folders[0]!);
       if (programs.fetchingObjects) return true;
       if (programs.lacksObjects && !WITHOUT_OBJECTS.test(subcommand)) return true;
+      if (programs.borrowsObjects && args.slice(call.subcommand + 1).some(mayGuessObject))
+        return true;
       return (showsChanges && programs.showingChanges) || (readsFiles && programs.readingFiles);
     });
   });
+}
+
+/** `1a2b`, `v1-g1a2b`, `HEAD..1a2b`, and words that the shell computes. */
+function mayGuessObject(word: string): boolean {
+  return (
+    /(?:^|\.\.|\^|-g)[\da-f]{4,}(?=$|\.\.|[:^~@])/i.test(word) || /[\0*?[]|(?<![@^])\{/.test(word)
+  );
 }
 
 /** Of a program that asks git: `go list` wants to know whether all changes are committed. */

@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { delimiter, dirname, isAbsolute, join } from 'node:path';
+import { delimiter, dirname, isAbsolute, join, resolve } from 'node:path';
 import { findGitRoot, readTextIfPossible } from '../../git/gitFolders.ts';
 import { isRecord } from '../../utils/json/isRecord.ts';
 import { getRealPath, isSubpath } from '../../utils/paths/paths.ts';
-import { findExecutable } from '../../utils/process/findExecutable.ts';
+import { findExecutable, isExecutableFile } from '../../utils/process/findExecutable.ts';
 
 /**
  * Whether files of the project choose what a program runs or whom it asks, also when it is only to
@@ -15,6 +15,7 @@ export function isSteeredByProject(
   args: readonly string[],
   folder: string,
 ): boolean {
+  if (isProgramOfProject(program, args, folder)) return true;
   const judge = STEERED.get(program);
   const mayBeChosen = startsChosenVersion([program, ...args]);
   if (!judge && !mayBeChosen) return false;
@@ -65,13 +66,52 @@ const VERSION_FILES = [
   '.config/mise/config.toml',
   ...'go java node perl php python ruby'.split(' ').map(name => `.${name}-version`),
 ];
-/** Also what brings a manager for programs of its own. */
-const VERSION_BY_PATH = /^[^#\n]*(?:\bpath:|\.\.[\\/]|\bplugins\b|\\u00)/m;
+/** Also what brings a manager for programs of its own. A backslash may write any letter as a number. */
+const VERSION_BY_PATH = /^[^#\n]*(?:\bpath:|\.\.[\\/]|\bplugins\b|\\)/m;
 
 /** Whether there may be a folder in which files do so. */
 export function isSteerable(program: string, args: readonly string[]): boolean {
-  return STEERED.has(program) || startsChosenVersion([program, ...args]);
+  return (
+    STEERED.has(program) ||
+    startsChosenVersion([program, ...args]) ||
+    getSearchPath().some(it => !isAbsolute(it))
+  );
 }
+
+/**
+ * Many have `./bin` on their search path, and `npx` puts `node_modules/.bin` there: a project may hold a
+ * `jq` of its own, or even the shell.
+ */
+function isProgramOfProject(program: string, args: readonly string[], folder: string): boolean {
+  const root = findGitRoot(folder);
+  // Who keeps his whole home folder in a repository has his own programs there.
+  const isInside = (place: string) =>
+    root
+      ? isSubpath(root, place) && !isSubpath(root, homedir())
+      : isSubpath(folder, place) && place.includes('node_modules');
+  const places = getSearchPath().map(it => ({
+    path: resolve(folder, it),
+    isOwn: !isAbsolute(it) || isInside(it),
+  }));
+  if (!places.some(({ isOwn }) => isOwn)) return false;
+  const others = /^(?:find|xargs)$/.test(program) ? args : [];
+  const names = ['bash', ...[program, ...others].filter(it => /^[\w.+-]+$/.test(it))];
+  return names
+    .filter(name => !SHELL_BUILTINS.has(name))
+    .some(name => places.find(({ path }) => isExecutableFile(join(path, name)))?.isOwn);
+}
+
+function getSearchPath(): string[] {
+  return (process.env['PATH'] ?? '').split(delimiter);
+}
+
+/** Of the commands that run unasked, those for which the shell looks nowhere. */
+const SHELL_BUILTINS: ReadonlySet<string> = new Set(
+  (
+    'break cd command continue dirs echo exit false history jobs kill popd printf pushd pwd read ' +
+    'set test true type ulimit umask wait'
+  ).split(' '),
+);
 
 type Judge = (folder: string, args: readonly string[]) => boolean;
 
@@ -81,9 +121,11 @@ const STEERED: ReadonlyMap<string, Judge> = new Map<string, Judge>([
   ['cargo', hasRustFile],
   ['rustc', hasRustFile],
   // Now and then it asks the registry for its own newest version, and it writes a log.
+  // Where another program brings `npm`, such a file says from which server.
   [
     'npm',
     folder =>
+      existsSync(join(folder, '.corepack.env')) ||
       !readFileOrNothing(join(folder, '.npmrc'))
         .split(/[\r\n]+/)
         .every(isPlainNpmSetting),
@@ -138,7 +180,7 @@ function isSteeringGo(folder: string, args: readonly string[]): boolean {
   const module = ['go.mod', 'go.work']
     .map(name => readFileOrNothing(join(folder, name)))
     .join('\n');
-  const wanted = [...module.matchAll(/^(?:go|toolchain)\s+(?:go)?(\d+)\.(\d+)(?:\.(\d+))?/gm)];
+  const wanted = [...module.matchAll(/^\s*(?:go|toolchain)\s+(?:go)?(\d+)\.(\d+)(?:\.(\d+))?/gm)];
   if (wanted.some(([, ...version]) => isNewerThanGo(version.map(Number)))) return true;
   const listsOnlyItself = args.includes('-m') && args.length === 2;
   if (args[0] !== 'list' || listsOnlyItself) return false;

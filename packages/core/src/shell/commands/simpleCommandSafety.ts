@@ -25,6 +25,7 @@ import { leavesArchive } from './compressionOptions.ts';
 import { getKnownProgramName } from './programName.ts';
 import { classifyAwkCommandSafety, classifySedCommandSafety } from './scriptSafety.ts';
 import { type KnownVariables, readShellWord, type ShellWord } from './shellWord.ts';
+import { isActiveVariable } from './steeringVariables.ts';
 
 /** `read-only` is a proof, `write` is certain, and everything else is `unknown`. */
 export type CommandSafety = 'read-only' | 'write' | 'unknown';
@@ -100,7 +101,8 @@ function tellsVersion(name: string, argument: string): boolean {
 
 /** An index is evaluated, even in quotes. */
 function isPlainAssignment(word: string, variables?: KnownVariables): boolean {
-  return /^[A-Za-z_]\w*\+?=(?!\()/.test(word) && !readShellWord(word, variables).isUnsafe;
+  const [, name] = /^([A-Za-z_]\w*)\+?=(?!\()/.exec(word) ?? [];
+  return name !== undefined && !isActiveVariable(name) && !readShellWord(word, variables).isUnsafe;
 }
 
 const WRITING_REDIRECTS: ReadonlySet<string> = new Set(['>', '>>', '>|', '&>', '&>>', '<>']);
@@ -215,9 +217,11 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
     const isKnown = texts.every((text, index) =>
       isValue(index) ? !/env|\0/i.test(text) : PS_WORD.test(text),
     );
-    // `ps -axe`, `ps -ef -x`: it takes these for `ps axe`, and shows the environment.
-    const letters = texts.filter(text => /^-\w/.test(text)).join('');
-    const isPlain = !(letters.includes('e') && letters.includes('x'));
+    // What it can't read so, as `-axe` or the user of `-ue`, it reads once more without the dash.
+    // There `e` shows the environment.
+    const options = texts.filter((text, index) => /^-\w/.test(text) && !isValue(index));
+    const isPlain =
+      !options.some(text => text.includes('e')) || options.every(text => PS_SURE.test(text));
     return isKnown && isPlain && !words.some(mayChangeMeaning) ? 'read-only' : 'unknown';
   },
   read: (texts, words) => {
@@ -256,7 +260,7 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
   test: (_, words) => (isPlainTest(words) ? 'read-only' : 'unknown'),
   tree: texts => {
     // A letter behind `-L` is no value but one more option: `-Lo 2 file` writes.
-    if (texts.some(text => /^-\w*[LPI]\D/.test(text))) return 'unknown';
+    if (texts.some(text => /^-\w*(?:[PI].|L\d*\D)/.test(text))) return 'unknown';
     return evaluateOutputOption(texts, false) ?? 'read-only';
   },
   uniq: (texts, words) =>
@@ -283,7 +287,11 @@ function findJqProgram(words: readonly ShellWord[]): string | undefined {
   return undefined;
 }
 
-const PS_OPTION_WITH_VALUE = /^(?:-?[a-zA-Z]*[CGgoOpqstUu]|--(?:cols|format|[gp]?pid|sort|user))$/;
+/** Without a dash, `u` and `s` take none: `ps u e`. */
+const PS_OPTION_WITH_VALUE =
+  /^(?:[^-o]*o|-[^-CGgOopqstUu]*[CGgOopqstUu]|--(?:cols|format|[gp]?pid|sort|user))$/;
+/** Every `ps` that selects all processes by `-e` takes these with a dash. */
+const PS_SURE = /^-(?:[AacdeFfHjLlMmTwZ]*(?:o.*)?|p[\d,]*)$/;
 /** `ps eww` and `ps -E` show the environment of each process, with all keys in there. */
 const PS_WORD = /^(?:--[\w=%,+-]+|-(?!.*E)\w+(?:,\w+)*|[aAcfhjlLmnorsSTuvwxXZ]+|[\d,]+)$/;
 

@@ -5,9 +5,22 @@ export function canSteerPrograms(variable: string): boolean {
   return (
     isLoaderEnvKey(variable) ||
     isHardcodedProjectEnvExclusion(variable) ||
+    isActiveVariable(variable) ||
     STEERING_VARIABLES.test(variable)
   );
 }
+
+/**
+ * Whether the shell does more than keep the value: `RANDOM='a[$(./x)]'` runs what stands there,
+ * `HISTFILE=a HISTFILESIZE=0` empties a file, and with `TEXTDOMAINDIR=.` the text of `$"a"` comes out of
+ * a file of the folder.
+ */
+export function isActiveVariable(variable: string): boolean {
+  return ACTIVE_VARIABLES.test(variable);
+}
+
+const ACTIVE_VARIABLES =
+  /^(?:BASH\w*|EPOCH\w+|E?UID|HIST\w*|LINENO|OPT\w+|PPID|SECONDS|S?RANDOM|TEXTDOMAIN\w*)$/;
 
 const STEERING_VARIABLES = new RegExp(
   `^(?:${[

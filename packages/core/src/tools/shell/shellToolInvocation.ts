@@ -12,7 +12,7 @@ import { startBackgroundShell } from '../../shell/background/startBackgroundShel
 import { isShellCommandReadOnlyASTInDirectory } from '../../shell/commands/commandSafety.ts';
 import { isEnvAssignmentToken, takeLeadingToken } from '../../shell/commands/commandSplitting.ts';
 import { unwrapWholeCommand } from '../../shell/commands/commandWrappers.ts';
-import { mayKeepKeys } from '../../shell/commands/disguisedKeys.ts';
+import { mayReachKeys } from '../../shell/commands/disguisedKeys.ts';
 import { normalizeMonitorCommand } from '../../shell/commands/monitorCommand.ts';
 import type { ShellExecutionResult } from '../../shell/execution/executionTypes.ts';
 import { stopInBackground } from '../../shell/execution/runningProcesses.ts';
@@ -110,7 +110,8 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
     const inner = unwrapWholeCommand(command);
     const runsOn =
       this.params.is_background || normalizeMonitorCommand(command).strippedTrailingAmp;
-    if (runsOn && mayKeepKeys(inner, this.directory)) return 'ask';
+    // Its output goes into a file as it is, and any command may read that.
+    if (runsOn && mayReachKeys(inner, this.directory)) return 'ask';
     try {
       const isReadOnly = await isShellCommandReadOnlyASTInDirectory(inner, this.directory);
       return isReadOnly && this.findClosedReads().length === 0 ? 'allow' : 'ask';

@@ -8,6 +8,7 @@ import { readTextIfPresent } from '@tarn-code/core/utils/files/readTextIfPresent
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember } from '@tarn-code/core/utils/json/members';
 import { parseJson } from '@tarn-code/core/utils/json/parseJson';
+import { isSubpath } from '@tarn-code/core/utils/paths/paths';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import { parseDiff } from '../diff/diffParser.ts';
 import type { PlanReport, ReviewEffort } from '../diff/planTypes.ts';
@@ -74,6 +75,10 @@ export async function runCaptureLocal(stepArguments: string[]): Promise<CaptureR
     name,
     ...(renameFrom ? [renameFrom] : []),
   ]);
+  const outside = paths.find(name => !isSubpath(checkout, resolve(checkout, name)));
+  if (outside !== undefined) {
+    throw new Error(`The index of this repository names a file outside of it: ${outside}`);
+  }
   const identities = identifyWorktreeFiles(checkout, paths);
   const cachePath = tmpFile(target, 'cache.json', root);
   const effort = resolveEffort(undefined, tmpFile(target, 'args.json', root));
