@@ -190,6 +190,7 @@ test('a chat reads what it has sent, and nothing of the owner or of other chats'
   expect(await read(1, call('read_file', { file_path }))).toContain('Dear Ann');
   expect(await read(2, call('read_file', { file_path }))).toContain('may only ask');
   expect(await read(2, call('read_file', { file_path: memory }))).toContain('may only ask');
+  expect(await read(2, call('run_shell_command', { command: 'env' }))).toContain('may only ask');
   const search = { command: `cat ${home.tarnHome}/memories/* ${home.tarnHome}/tmp/*/*/*/*` };
   expect(await read(2, call('run_shell_command', search))).not.toMatch(/1234|Dear Ann/);
 });

@@ -456,7 +456,12 @@ test('channels are set up by a client, and other programs write to them', async 
   for (const path of ['chat/webhooks/builds', 'chat/webhooks/none', 'chat', '%ff/webhooks/x']) {
     expect(await hook(`/channels/${path}`, 'wrong', task)).toMatchObject(refused);
   }
-  server.addSteps(call('run_shell_command', { command: 'env' }), { text: 'Look at line 3.' });
+  server.addSteps(
+    call('run_shell_command', { command: 'env' }),
+    // The judge of mode `auto`, who is asked what a chat may know of the machine.
+    { when: { body: 'Pending tool call to classify' }, text: '{"block":false,"reason":"fine"}' },
+    { text: 'Look at line 3.' },
+  );
   const path = '/channels/chat/webhooks/builds/';
   const large = { ...task, payload: { text: 'x'.repeat(2 ** 21) } };
   expect(await hook(path, secrets.HOOK_SECRET, large)).toMatchObject({ status: 413 });

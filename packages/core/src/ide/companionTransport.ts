@@ -1,6 +1,7 @@
 /** Ways to the companion, whose server may stand outside of the container in which this process runs. */
 import { lookup } from 'node:dns/promises';
 import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/client';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { CONTAINER_HOST } from '../utils/network/addressRanges.ts';
@@ -19,6 +20,32 @@ export function createHttpTransport(
     ...(headers && { requestInit: { headers } }),
   });
 }
+
+/**
+ * Whether another user of this computer listens there. He can take the port that an editor has left, and would then
+ * approve changes and say that the project is trusted. Only Linux tells.
+ */
+export async function isPortOfOtherUser(port: number): Promise<boolean> {
+  const tables = await Promise.all(
+    ['/proc/net/tcp', '/proc/net/tcp6'].map(path => readFile(path, 'utf8').catch(() => '')),
+  );
+  return listListeners(tables.join('\n'), port).some(
+    owner => ![0, process.getuid?.()].includes(owner),
+  );
+}
+
+/** Gives the ids of the users, from the lists that Linux has of its sockets. */
+export function listListeners(table: string, port: number): number[] {
+  const end = `:${port.toString(16).toUpperCase().padStart(4, '0')}`;
+  return table
+    .split('\n')
+    .map(row => row.trim().split(/\s+/))
+    .filter(([, address, , state]) => address?.endsWith(end) && state === LISTENING)
+    .map(row => Number(row[OWNER_COLUMN]));
+}
+
+const LISTENING = '0A';
+const OWNER_COLUMN = 7;
 
 export async function resolveIdeServerHost(
   isContainer = existsSync('/.dockerenv') || existsSync('/run/.containerenv'),

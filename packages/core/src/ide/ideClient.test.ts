@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { type Companion, startCompanion } from '@tarn-code/testkit/ide/startCompanion';
 import { afterEach, expect, test } from 'vitest';
+import { isPortOfOtherUser, listListeners } from './companionTransport.ts';
 import { connectedIde } from './connectedIde.ts';
 import {
   getAllConnectionConfigs,
@@ -23,6 +24,18 @@ let companion: Companion | undefined;
 afterEach(async () => {
   await companion?.close();
   companion = undefined;
+});
+
+test('a port that another user of the computer has taken is no editor', async () => {
+  const table = [
+    '  sl  local_address rem_address   st tx_queue rx_queue tr tm->when retrnsmt   uid  timeout inode',
+    '   0: 0100007F:1F90 00000000:0000 0A 00000000:00000000 00:00000000 00000000  1001        0 7',
+    '   1: 0100007F:1F90 0100007F:A000 01 00000000:00000000 00:00000000 00000000  1002        0 8',
+    '   2: 0100007F:1F91 00000000:0000 0A 00000000:00000000 00:00000000 00000000  1003        0 9',
+  ];
+  expect(listListeners(table.join('\n'), 8080)).toEqual([1001]);
+  companion = await startCompanion({ folder: folder(), workspace: process.cwd() });
+  expect(await isPortOfOtherUser(companion.port)).toBe(false);
 });
 
 test('shows a change, and either side settles it', async () => {

@@ -199,7 +199,10 @@ export class IdeClient {
   }
 
   private async establishHttpConnection(port: number): Promise<boolean> {
-    const { LOCAL_HOST, resolveIdeServerHost } = await import('./companionTransport.ts');
+    const { isPortOfOtherUser, LOCAL_HOST, resolveIdeServerHost } = await import(
+      './companionTransport.ts'
+    );
+    if (await isPortOfOtherUser(port)) return false;
     if (await this.tryHttpConnect(port, LOCAL_HOST)) return true;
     if ((await resolveIdeServerHost()) !== CONTAINER_HOST) return false;
     log.debug(`Trying ${CONTAINER_HOST} instead.`);

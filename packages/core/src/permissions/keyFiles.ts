@@ -25,6 +25,11 @@ export function extractShownFiles(line: string, cwd: string): ShellVirtualOp[] {
     .map(operation => ({ ...operation, showsContent: true }));
 }
 
+/** Also those of which only the name, the size or the like is told. */
+export function extractNamedFiles(line: string, cwd: string): ShellVirtualOp[] {
+  return extractShellOperationsAcrossCommand(line, cwd).map(it => ({ ...it, showsContent: true }));
+}
+
 export function mayDisguiseKeyFiles(line: string, cwd: string): boolean {
   if (!findAlteringPieces(line).some(it => extractShownFiles(it, cwd).length > 0)) return false;
   rememberGitKeysOf(cwd);

@@ -4,6 +4,7 @@ import { holdsHomeFolder, isHiddenInHome } from '../files/hiddenHomeFiles.ts';
 import { type FolderOwner, isInOwnFolder } from '../files/ownFolders.ts';
 import type { WorkspaceContext } from '../files/workspaceContext.ts';
 import { findPassedLinks } from '../git/repositoryPrograms.ts';
+import { worksForChat } from '../sessions/worksForChat.ts';
 import { resolvePath, UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
 import { isSubpath } from '../utils/paths/paths.ts';
 import { canonicalizePath } from './canonicalPaths.ts';
@@ -138,7 +139,9 @@ function isOpen(config: PlaceOwner, path: string): boolean {
   if (real === undefined) return false;
   const workspace = config.getWorkspaceContext();
   if (workspace.isPathWithinWorkspace(real) && !isHiddenInHome(workspace, real)) return true;
-  return isInOwnFolder(config, real) || (isOfSystem(path) && isOfSystem(real));
+  if (isInOwnFolder(config, real)) return true;
+  // Of the system, too, only the owner may see the users, the programs that run and the like.
+  return !worksForChat(config) && isOfSystem(path) && isOfSystem(real);
 }
 
 /** Without links. */

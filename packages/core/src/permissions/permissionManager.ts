@@ -5,6 +5,7 @@ import type { PermissionRuleType } from '../config/valueTypes.ts';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
 import { getServerPart } from '../mcp/tools/mcpToolNames.ts';
+import { worksForChat } from '../sessions/worksForChat.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../shell/commands/commandSafety.ts';
 import { isEnvAssignmentToken, readSimpleCommands } from '../shell/commands/commandSplitting.ts';
 import { mayDisguiseKeys, mayReachKeys } from '../shell/commands/disguisedKeys.ts';
@@ -17,7 +18,7 @@ import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
 import { getLineForms } from './commandForms.ts';
 import { mayStartRepositoryPrograms } from './foreignRepositories.ts';
 import { findReviewedTree, leadsToForeignTree, mayRunFoundCode } from './foreignTrees.ts';
-import { extractShownFiles, mayDisguiseKeyFiles } from './keyFiles.ts';
+import { extractNamedFiles, extractShownFiles, mayDisguiseKeyFiles } from './keyFiles.ts';
 import { findNamedPlaces } from './namedPlaces.ts';
 import { findClosedFiles, isInWorkspace, namesClosedFile, type PlaceOwner } from './openPlaces.ts';
 import {
@@ -26,6 +27,7 @@ import {
   mayExpandIntoPattern,
   type PathMatchMode,
 } from './pathPatterns.ts';
+import { showsOnlyFiles } from './projectReadings.ts';
 import {
   coversEveryCall,
   coversTool,
@@ -128,8 +130,11 @@ export class PermissionManager {
     cwd: string,
     owner: PlaceOwner = this.config,
   ): Array<string | undefined> {
-    const closed = extractShownFiles(command, cwd).flatMap(it => findClosedFiles(owner, it));
+    const isForChat = worksForChat(owner);
+    const shown = isForChat ? extractNamedFiles(command, cwd) : extractShownFiles(command, cwd);
+    const closed = shown.flatMap(it => findClosedFiles(owner, it));
     if (mayDisguiseKeyFiles(command, cwd)) closed.push(undefined);
+    if (isForChat && !showsOnlyFiles(owner, command, cwd)) closed.push(undefined);
     const isAllowed = (filePath: string | undefined) =>
       filePath !== undefined &&
       this.judge({ toolName: ToolNames.READ_FILE, cwd, filePath }) === 'allow';

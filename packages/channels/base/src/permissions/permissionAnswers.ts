@@ -17,7 +17,8 @@ export function readPermissionAnswer(
   text: string,
   locale: PermissionLocale,
 ): PermissionAnswer | undefined {
-  const words = text.trim();
+  // A thumb has the colour that the member has chosen.
+  const words = text.trim().replace(/\p{Emoji_Modifier}/gu, '');
   const command = /^\/(approve|always|deny)(?:\s+(\S+))?$/i.exec(words);
   if (command) {
     const [, name = '', selector = ''] = command;
@@ -26,9 +27,11 @@ export function readPermissionAnswer(
   }
   const { yes, always, no } = ANSWER_WORDS[locale];
   const is = (list: readonly string[], word: string) => list.includes(word.toLowerCase());
-  const [, word = '', selector = ''] = /^(\p{L}+)(?:\s+(\d{1,3}))?\s*[.!。！]*$/u.exec(words) ?? [];
+  const [, word = '', selector = ''] =
+    /^(\p{L}+|👍|👎)(?:\s+(\d{1,3}))?\s*[.!。！]*$/u.exec(words) ?? [];
   const plain = { selector, instead: '', isWord: true };
-  if (is(yes, word)) return { decision: 'allow_once', ...plain };
+  const [, polite = word] = POLITE_ANSWER.exec(words) ?? [];
+  if (is(yes, polite)) return { decision: 'allow_once', ...plain };
   if (is(always, word)) return { decision: 'allow_always', ...plain };
   if (is(no, word)) return { decision: 'deny', ...plain };
   const refusal = /^(\p{L}+)(?:\s+(\d{1,3}))?\s*[,.;:!，。；：！]+\s*([\s\S]+)$/u.exec(words);
@@ -36,6 +39,10 @@ export function readPermissionAnswer(
   if (!is(no, first)) return undefined;
   return { decision: 'deny', selector: number, instead: instead.trim(), isWord: true };
 }
+
+/** "ok, do it" and "yes please" say no more than the word in front. */
+const POLITE_ANSWER =
+  /^(\p{L}+),?\s+(?:please|thanks|thank you|do (?:it|that|so)|go ahead|run it|bitte|danke)\s*[.!]*$/iu;
 
 const COMMANDS = { approve: 'allow_once', always: 'allow_always', deny: 'deny' } as const;
 

@@ -35,6 +35,11 @@ export const PERMISSION_COPY: Readonly<Record<PermissionLocale, PermissionCopy>>
 export const ANSWER_WORDS: Readonly<
   Record<PermissionLocale, Readonly<Record<'yes' | 'always' | 'no', readonly string[]>>>
 > = {
-  en: { yes: ['yes', 'y', 'ok'], always: ['always'], no: ['no', 'n'] },
+  // Many answer in the language in which they talk to the agent.
+  en: {
+    yes: 'yes y ok okay yeah yep sure 👍 ja oui sí si sim да はい 네'.split(' '),
+    always: ['always'],
+    no: 'no n nope 👎 nein nee non não нет いいえ 아니요'.split(' '),
+  },
   zh: { yes: ['是', '好', '允许'], always: ['始终'], no: ['否', '不', '拒绝'] },
 };

@@ -15,6 +15,10 @@ import { readChoice } from './questionPrompt.ts';
 
 test.each([
   ['Yes!', 'en', 'allow_once', '', ''],
+  ['ok, do it', 'en', 'allow_once', '', ''],
+  ['Ja bitte!', 'en', 'allow_once', '', ''],
+  ['👍🏽', 'en', 'allow_once', '', ''],
+  ['nein, nimm pnpm', 'en', 'deny', '', 'nimm pnpm'],
   ['yes 2', 'en', 'allow_once', '2', ''],
   ['/approve acp-permission-1', 'en', 'allow_once', 'acp-permission-1', ''],
   ['always', 'en', 'allow_always', '', ''],
@@ -28,6 +32,8 @@ test.each([
 
 test.each([
   ['yes, but first the tests', 'en'],
+  ['yes, do it later', 'en'],
+  ['sure?', 'en'],
   ['no idea', 'en'],
   ['nobody', 'en'],
   ['yes', 'zh'],

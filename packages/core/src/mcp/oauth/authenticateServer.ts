@@ -41,6 +41,7 @@ export async function authenticateMcpServer(
     showUrl: (address: string) => void emitter.emit(OAUTH_AUTH_URL_EVENT, address, name),
     showMessage: (text: string) => void emitter.emit(OAUTH_DISPLAY_MESSAGE_EVENT, text, name),
   };
+  if (!config.oauth?.authorizationUrl) noteOtherPlace(url, settings, progress.showMessage);
   await mcpOAuthProvider.authenticate(name, url, settings, progress, limited);
   clearMcpOAuthRequirement(name, config);
 }
@@ -73,6 +74,20 @@ function assertOneSite({ authorizationUrl, tokenUrl, registrationUrl }: McpOAuth
   if (other === undefined) return;
   throw new Error(
     `The server wants you to sign in at ${place}, and ${other} would get the access. If that is right, register a program at ${place} and give its id with: tarn mcp add --oauth-client-id …`,
+  );
+}
+
+/** The page of the sign-in names its own service and this program, and not the server that will act there. */
+function noteOtherPlace(
+  serverUrl: string,
+  { authorizationUrl = '' }: McpOAuthSettings,
+  showMessage: (text: string) => void,
+): void {
+  if (!URL.canParse(authorizationUrl)) return;
+  const [place, server] = [authorizationUrl, serverUrl].map(url => new URL(url).hostname);
+  if (!place || !server || getSite(place) === getSite(server)) return;
+  showMessage(
+    `You sign in at ${place}, and the tool server at ${server} gets the access. Go on only if you trust it with that.`,
   );
 }
 

@@ -9,7 +9,11 @@ import { Config } from '../../config/config.ts';
 import { WorkspaceContext } from '../../files/workspaceContext.ts';
 import { McpClient } from '../mcpClient.ts';
 import type { MCPServerConfig } from '../mcpServerConfig.ts';
-import { authenticateMcpServer } from './authenticateServer.ts';
+import {
+  authenticateMcpServer,
+  type McpOAuthEvents,
+  OAUTH_DISPLAY_MESSAGE_EVENT,
+} from './authenticateServer.ts';
 import { openCallbackServer } from './callbackServer.ts';
 import { getRecoveryKey, mcpServerOAuthChallenges } from './oauthRequirements.ts';
 import {
@@ -72,14 +76,14 @@ test.each([
   onTestFinished(() => void server.close());
   const address = server.address();
   const httpUrl = `http://127.0.0.1:${typeof address === 'object' && address?.port}/mcp`;
-  const signIn = authenticateMcpServer(
-    'hub',
-    { httpUrl },
-    new EventEmitter(),
-    AbortSignal.timeout(9_000),
-  );
+  const emitter = new EventEmitter<McpOAuthEvents>();
+  const messages: string[] = [];
+  emitter.on(OAUTH_DISPLAY_MESSAGE_EVENT, message => messages.push(message));
+  const signIn = authenticateMcpServer('hub', { httpUrl }, emitter, AbortSignal.timeout(9_000));
   await expect(signIn).rejects.toThrow(isRefused ? 'would get the access' : 'does not register');
   expect(hasRegistered).toBe(false);
+  const isTold = messages.some(it => it.includes('login.example.com, and the tool server at 127'));
+  expect(isTold).toBe(!isRefused);
 });
 
 test('a server that has forgotten the session is connected anew', async () => {

@@ -12,7 +12,7 @@ export function markdownField(text: string, maxLength = 300): string {
   const line = sanitizeLine(maskSecrets(removeInvisible(text), MASK));
   const shown = line.length > maxLength ? `${cutText(line, maxLength - 1)}…` : line;
   // In front of a line these would begin a heading, a list or a quotation.
-  return neutralize(shown).replace(/^(?:[#>+=~|-]|\d+(?=[.)]\s))/, sign =>
+  return neutralize(shown).replace(/^(?:[#>+=~|-]|\*(?=\s)|\d+(?=[.)]\s))/, sign =>
     /\d/.test(sign) ? `${sign}\\` : `\\${sign}`,
   );
 }
@@ -20,17 +20,19 @@ export function markdownField(text: string, maxLength = 300): string {
 /** Several lines. Code in a fence stays as it is. */
 export function inertMarkdown(text: string): string {
   const clean = sanitizeTerminalText(maskSecrets(removeInvisible(text), MASK)).trim();
-  // No tag will be left, so none may decide what is code.
-  const kinds = scanLines(clean.replaceAll('<', '‹')).map(({ kind }) => kind);
+  // No tag will be left, nor a definition of a link, so none may decide what is code.
+  const kinds = scanLines(clean.replace(/[<[]/g, '‹')).map(({ kind }) => kind);
   const lines = clean.split('\n').map((line, index) => {
     const kind = kinds[index] ?? 'text';
     // A button would put the lines of the block into the change.
-    if (kind === 'fence') return line.replace(/^(\s*(?:`{3,}|~{3,}))\s*suggestion\b.*$/i, '$1');
+    if (kind === 'fence') return line.replace(SUGGESTION, '$1');
     return isCode(kind) ? line : neutralize(line);
   });
   return closeFence(lines).join('\n');
 }
 
+/** Also in a list or a quotation, and with letters written as character references. */
+const SUGGESTION = /^([\s>*+\d.)-]*(?:`{3,}|~{3,}))\s*(?:suggestion\b|[^\s`]*[&\\]).*$/is;
 const MASK = '***';
 
 function removeInvisible(text: string): string {
@@ -67,27 +69,26 @@ function escapeReference(_sign: string, offset: number, text: string): string {
   return text.startsWith('&lt;', offset) ? '&' : '&amp;';
 }
 
-// Addresses, `@name`, and `#7` of another repository: a platform makes links of them by itself.
+// Addresses, `@name`, and `#7` of another repository: a platform makes links of them by itself. The whole word
+// counts: behind a piece of code, the rest of it would begin a new one.
 const LIVE_TEXT =
-  /((?:https?:\/\/|ftp:\/\/|www\.|mailto:)[^\s`<>]+|(?<![\w`])@[\w/.-]*\w|(?<![\w.-])[\w.-]{1,100}\/[\w.-]{1,100}#\d+)/i;
+  /((?:https?:\/\/|ftp:\/\/|www\.|mailto:)[^\s`<>]+|(?<![\w./@+-])[\w./+-]*@[\w./@+-]*\w|(?<![\w.-])[\w.-]{1,100}\/[\w.-]{1,100}#\d[\w./#@-]*)/i;
 
-function closeFence(lines: readonly string[]): string[] {
-  let open: string | undefined;
-  for (const line of lines) {
-    const fence = /^\s{0,3}(`{3,}|~{3,})(.*)$/.exec(line);
-    const [, sign = '', info = ''] = fence ?? [];
-    if (!fence) continue;
-    if (open === undefined) open = sign;
-    else if (sign[0] === open[0] && sign.length >= open.length && info.trim() === '')
-      open = undefined;
-  }
-  return open === undefined ? [...lines] : [...lines, open];
+/** What follows in the remark must not become code. A fence in a list or a quotation ends with that. */
+function closeFence(lines: readonly string[]): readonly string[] {
+  const isClosed = (them: readonly string[]) => {
+    return scanLines([...them, '', 'end'].join('\n')).at(-1)?.kind !== 'fence';
+  };
+  if (isClosed(lines)) return lines;
+  const signs = lines.flatMap(line => line.match(/`{3,}|~{3,}/g) ?? []);
+  const length = Math.max(...signs.map(sign => sign.length));
+  return ['`', '~'].map(sign => [...lines, sign.repeat(length)]).find(isClosed) ?? lines;
 }
 
 /** The text from which `markdownField` has made a field. */
 export function readField(field: string): string {
   return field
-    .replace(/\\([\\[\]#>+=~|-])|(?<=^\d+)\\/g, '$1')
+    .replace(/\\([\\[\]#>+=~|*-])|(?<=^\d+)\\/g, '$1')
     .replaceAll('&lt;', '<')
     .replaceAll('&amp;', '&');
 }

@@ -111,6 +111,8 @@ test.each([
   ['# Title', '\\# Title'],
   ['&#64;team &lt;b&gt;', '&amp;#64;team &lt;b&amp;gt;'],
   ['a\nb\u200b', 'a b'],
+  ['_@team_ left-pad@1.3 @a@b', '`_@team_` `left-pad@1.3` `@a@b`'],
+  ['* ~~~suggestion', '\\* ~~~suggestion'],
 ])('%j as a field', (text, expected) => {
   expect(markdownField(text)).toBe(expected);
 });
@@ -120,6 +122,16 @@ test('a field can be read back, and code in a text stays code', () => {
   expect(inertMarkdown('<img src=x>\n```suggestion\n@a <b>')).toBe(
     '&lt;img src=x>\n```\n@a <b>\n```',
   );
+});
+
+test.each([
+  // No definition of a link is left, so the line behind it is no code.
+  ['[x]: y\n    ![](https://a.test) @team', '\\[x\\]: y\n    !\\[\\](`https://a.test)` `@team`'],
+  ['- ```suggestion\n  a\n  ```', '- ```\n  a\n  ```'],
+  ['```&#115;uggestion\na\n```', '```\na\n```'],
+  ['~~~ts\u2028x\na', '~~~ts\u2028x\na\n~~~'],
+])('%j calls nobody and changes nothing', (text, expected) => {
+  expect(inertMarkdown(text)).toBe(expected);
 });
 
 test('lines are known by their kind, and code can be blanked in its place', () => {
