@@ -1,4 +1,4 @@
-import { basename } from 'node:path';
+import { ApprovalMode } from '../config/approvalMode.ts';
 import { mayRunProjectCode } from '../config/trustVerdict.ts';
 import type { SessionValues } from '../config/values.ts';
 import type { PermissionRuleType } from '../config/valueTypes.ts';
@@ -19,6 +19,7 @@ import { mayStartRepositoryPrograms } from './foreignRepositories.ts';
 import { extractShownFiles, mayDisguiseKeyFiles } from './keyFiles.ts';
 import { findNamedPlaces } from './namedPlaces.ts';
 import { findClosedFiles, isInWorkspace, namesClosedFile, type PlaceOwner } from './openPlaces.ts';
+import { fillsProtectedFile, replacesWork } from './outputFiles.ts';
 import {
   isLinkedBelow,
   liesBelow,
@@ -59,7 +60,12 @@ export interface PermissionManagerHost
   extends PlaceOwner,
     Pick<
       SessionValues,
-      'getPermissionsAsk' | 'getCoreTools' | 'getVisibleTools' | 'getProjectRoot' | 'getTargetDir'
+      | 'getApprovalMode'
+      | 'getPermissionsAsk'
+      | 'getCoreTools'
+      | 'getVisibleTools'
+      | 'getProjectRoot'
+      | 'getTargetDir'
     > {
   getPermissionsAllow(): readonly string[];
   getPermissionsDeny(): readonly string[];
@@ -375,7 +381,10 @@ export class PermissionManager {
       if (closed.some(path => !approved.has(path) || left.has(path))) return 'ask';
     }
     if (!coversOtherPlaces && (await this.worksElsewhere(line, cwd, owner))) return 'ask';
-    return !rules.some(coversEveryCall) && fillsProtectedFile(line, cwd) ? 'ask' : 'allow';
+    if (rules.some(coversEveryCall)) return 'allow';
+    const replaces =
+      this.config.getApprovalMode() !== ApprovalMode.AUTO_EDIT && replacesWork(line, cwd);
+    return replaces || fillsProtectedFile(line, cwd) ? 'ask' : 'allow';
   }
 
   /** A rule for `git commit` was not given for `git commit -F ~/.ssh/id_rsa`, whatever the option is called. */
@@ -547,35 +556,10 @@ function namesProtectedPlace({ specifier }: PermissionRule): boolean {
   return specifier !== undefined && isAutoModeProtectedWritePath(specifier.replace(/\*+/g, 'x'));
 }
 
-/**
- * Who allowed `git log` or `cp` did not allow to fill `~/.bashrc` with it. Only what a command prints
- * may also go to a file whose name can't be known.
- */
 /** As in `Bash(cp ~/notes/* .)`. */
 function namesOtherPlace({ specifier = '' }: PermissionRule): boolean {
   return /(?:^|[\s='"])(?:~|\/|\.\.)/.test(specifier);
 }
-
-function fillsProtectedFile(line: string, cwd: string): boolean {
-  return extractShellOperationsAcrossCommand(line, cwd)
-    .filter(({ virtualTool }) => virtualTool === 'edit' || virtualTool === 'write_file')
-    .flatMap(operation => expandWildcards(operation) ?? [operation])
-    .some(
-      ({ filePath = '', hasWildcards, isOutput, namedLike }) =>
-        isAutoModeProtectedWritePath(filePath) ||
-        findNames(namedLike).some(name => isAutoModeProtectedWritePath(`${filePath}/${name}`)) ||
-        (isOutput && hasWildcards && COMPUTED_NAME.test(filePath)),
-    );
-}
-
-function findNames(filePath: string | undefined): string[] {
-  if (filePath === undefined) return [];
-  const found = expandWildcards({ virtualTool: 'list_directory', filePath, hasWildcards: true });
-  return (found ?? []).map(it => basename(it.filePath ?? ''));
-}
-
-/** The line may make `.profile` of it. With an ending such as `.log`, it is nothing of that kind. */
-const COMPUTED_NAME = /\/(?:\*|\.[^/]*\*)[^/.]*$/;
 
 const EXEMPT_TOOLS: ReadonlySet<string> = new Set([
   ToolNames.STRUCTURED_OUTPUT,

@@ -112,10 +112,14 @@ function readPlaces(commands: readonly SimpleCommand[], directory: string): Plac
       // Many lines begin with a `cd` to where they run anyway. Behind a link, `..` leads elsewhere.
       const stays = next !== undefined && next === from;
       if (!stays || args.some(word => word.includes('..'))) folders.push(next);
+      // A line with more of them could keep us busy for hours.
+      if (folders.length > MAX_FOLDERS) folders.splice(0, folders.length, undefined, undefined);
     }
     return { program: name, args, folders: [...folders] };
   });
 }
+
+const MAX_FOLDERS = 8;
 
 /** `time -p` and settings for the one command. */
 function isInFront(word: string, index: number): boolean {

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, lstatSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, dirname, isAbsolute, join, resolve } from 'node:path';
 import { findGitRoot, readTextIfPossible } from '../../git/gitFolders.ts';
@@ -43,6 +43,7 @@ const CHOOSING_FOLDER = /[\\/](?:shims|\.volta[\\/]bin)(?=[\\/:;]|$)/;
 
 function choosesVersionByPath(folder: string): boolean {
   return (
+    VERSION_FILES.some(name => isLink(join(folder, name))) ||
     VERSION_FILES.some(name => VERSION_BY_PATH.test(readFileOrNothing(join(folder, name)))) ||
     // These commands say where a version comes from.
     existsSync(join(folder, '.volta/hooks.json')) ||
@@ -126,6 +127,7 @@ const STEERED: ReadonlyMap<string, Judge> = new Map<string, Judge>([
     'npm',
     folder =>
       existsSync(join(folder, '.corepack.env')) ||
+      isLink(join(folder, 'package.json')) ||
       !readFileOrNothing(join(folder, '.npmrc'))
         .split(/[\r\n]+/)
         .every(isPlainNpmSetting),
@@ -177,6 +179,7 @@ function hasRustFile(folder: string): boolean {
 
 /** It loads the version of itself that the module wants, and for a list the modules that it needs. */
 function isSteeringGo(folder: string, args: readonly string[]): boolean {
+  if (['go.mod', 'go.work', 'go.sum'].some(name => isLink(join(folder, name)))) return true;
   const module = ['go.mod', 'go.work']
     .map(name => readFileOrNothing(join(folder, name)))
     .join('\n');
@@ -212,6 +215,11 @@ function getFoldersAbove(folder: string): string[] {
     if (dirname(current) === current) break;
   }
   return folders;
+}
+
+/** It may lead to a key, and the program quotes what it can't use: `npm pkg get` shows all of the file. */
+function isLink(file: string): boolean {
+  return lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink() === true;
 }
 
 function readFileOrNothing(file: string): string {
