@@ -15,7 +15,7 @@ import { isToolEnabled } from '../tools/base/toolEnablement.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
 import { getLineForms } from './commandForms.ts';
-import { mayStartRepositoryPrograms } from './foreignRepositories.ts';
+import { mayStartRepositoryPrograms, showsByForeignCode } from './foreignRepositories.ts';
 import { extractShownFiles, mayDisguiseKeyFiles } from './keyFiles.ts';
 import { findNamedPlaces } from './namedPlaces.ts';
 import { findClosedFiles, isInWorkspace, namesClosedFile, type PlaceOwner } from './openPlaces.ts';
@@ -127,7 +127,11 @@ export class PermissionManager {
     owner: PlaceOwner = this.config,
   ): Array<string | undefined> {
     const closed = extractShownFiles(command, cwd).flatMap(it => findClosedFiles(owner, it));
-    if (mayDisguiseKeyFiles(command, cwd)) closed.push(undefined);
+    const isTrusted = mayRunProjectCode(this.config.isTrustedFolder());
+    const isForeign = (folder: string) => !isTrusted || !isInWorkspace(owner, folder);
+    if (mayDisguiseKeyFiles(command, cwd) || showsByForeignCode(command, cwd, isForeign)) {
+      closed.push(undefined);
+    }
     const isAllowed = (filePath: string | undefined) =>
       filePath !== undefined &&
       this.judge({ toolName: ToolNames.READ_FILE, cwd, filePath }) === 'allow';
@@ -409,7 +413,7 @@ export class PermissionManager {
     const rules = this.rules.get('allow').filter(rule => coversTool(rule, context));
     const { cwd } = this.getPathContext(context);
     if (rules.some(coversEveryCall) || !mayStartRepositoryPrograms(line, cwd)) return false;
-    return !(await this.onlyReads(line, cwd));
+    return !(await this.onlyReads(line, cwd)) || showsByForeignCode(line, cwd);
   }
 
   /** The verdict of the rules on a call that is no command line. */
