@@ -7,7 +7,7 @@ import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
 import { getServerPart } from '../mcp/tools/mcpToolNames.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../shell/commands/commandSafety.ts';
 import { isEnvAssignmentToken, readSimpleCommands } from '../shell/commands/commandSplitting.ts';
-import { mayDisguiseKeys } from '../shell/commands/disguisedKeys.ts';
+import { mayDisguiseKeys, mayReachKeys } from '../shell/commands/disguisedKeys.ts';
 import { readLineSteps } from '../shell/lines/lineSteps.ts';
 import { readWord } from '../shell/lines/lineWords.ts';
 import { findWorkingFolders } from '../shell/lines/startedPrograms.ts';
@@ -16,6 +16,7 @@ import { ToolNames } from '../tools/base/toolNames.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
 import { getLineForms } from './commandForms.ts';
 import { mayStartRepositoryPrograms, showsByForeignCode } from './foreignRepositories.ts';
+import { findReviewedTree, leadsToForeignTree, mayRunFoundCode } from './foreignTrees.ts';
 import { extractShownFiles, mayDisguiseKeyFiles } from './keyFiles.ts';
 import { findNamedPlaces } from './namedPlaces.ts';
 import { findClosedFiles, isInWorkspace, namesClosedFile, type PlaceOwner } from './openPlaces.ts';
@@ -48,6 +49,7 @@ import {
 } from './shellOperations/extract.ts';
 import {
   allowsWholeLine,
+  coversForeignTrees,
   findAllowingRules,
   mayRestrictCommand,
   restrictsCommand,
@@ -332,7 +334,15 @@ export class PermissionManager {
   ): Promise<PermissionDecision> {
     const { owner = this.config } = context;
     const { cwd } = this.getPathContext(context);
-    const rules = this.rules.get('allow').filter(rule => coversTool(rule, context));
+    const given = this.rules.get('allow').filter(rule => coversTool(rule, context));
+    // What a skill brings no user has approved, and its programs may tell or send what they are given.
+    const isOpenToSkills = !given.some(it => it.fromSkill) || !mayReachKeys(line, cwd);
+    const isForeign = (place: string | undefined) =>
+      place !== undefined && leadsToForeignTree(place, this.config.getTargetDir());
+    const runsForeignCode = isForeign(cwd) || (await this.mayRunReviewedCode(commands, cwd));
+    const rules = given.filter(
+      it => (!it.fromSkill || isOpenToSkills) && (!runsForeignCode || coversForeignTrees(it)),
+    );
     const isWhole = rules.some(rule => allowsWholeLine(rule, line));
     if (isWhole && isInWorkspace(owner, cwd)) return 'allow';
 
@@ -351,9 +361,13 @@ export class PermissionManager {
     const others: ShellCommand[] = [];
     let coversOtherPlaces = true;
     for (const command of commands) {
-      const covering = findAllowingRules(rules, command);
+      const named = findNamedPlaces(command.text, cwd);
+      const staysAtHome = ![...folders, ...named].some(isForeign);
+      const covering = findAllowingRules(rules, command).filter(
+        rule => staysAtHome || coversForeignTrees(rule),
+      );
       // In the folder of another project, `npm test` runs other code.
-      const isHere = isInside && areInside(findNamedPlaces(command.text, cwd));
+      const isHere = isInside && areInside(named);
       const namesPlace = ({ specifier = '' }: PermissionRule) =>
         isInside && findNamedPlaces(specifier, cwd).length > 0;
       const isMeant = isHere || covering.some(rule => coversEveryCall(rule) || namesPlace(rule));
@@ -380,6 +394,17 @@ export class PermissionManager {
     }
     if (!coversOtherPlaces && (await this.worksElsewhere(line, cwd, owner))) return 'ask';
     return !rules.some(coversEveryCall) && fillsProtectedFile(line, cwd) ? 'ask' : 'allow';
+  }
+
+  private async mayRunReviewedCode(
+    commands: readonly ShellCommand[],
+    cwd: string,
+  ): Promise<boolean> {
+    if (findReviewedTree(cwd) === undefined) return false;
+    for (const { text, fullText } of commands) {
+      if (mayRunFoundCode(text) && !(await this.onlyReads(fullText, cwd))) return true;
+    }
+    return false;
   }
 
   /** A rule for `git commit` was not given for `git commit -F ~/.ssh/id_rsa`, whatever the option is called. */
