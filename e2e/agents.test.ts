@@ -1,5 +1,5 @@
 /** Agents that work for the conversation, as the model and the user meet them. */
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { expect, test } from 'vitest';
@@ -7,7 +7,7 @@ import { takeWindow } from './support/lastingPrograms.ts';
 import { runTarn, startPipedTarn } from './support/runTarn.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 const agent = (prompt: string, more: object = {}) => ({
   name: 'agent',
@@ -215,6 +215,12 @@ test('an agent whose program was killed goes on where it was, when it is written
   const id = '6f0e3a52-1111-4222-8333-444455556666';
   const run = startPipedTarn(['--session-id', id, '-p', 'go'], { home, env: server.env });
   await expect.poll(() => server.requests.length).toBe(4);
+  // The model may hear of the result before the disk does.
+  const isRecorded = () =>
+    readdirSync(home.tarnHome, { recursive: true, encoding: 'utf8' })
+      .filter(name => /agent-[^/\\]+\.jsonl$/.test(name))
+      .some(name => home.read(path.join(home.tarnHome, name)).includes('No files'));
+  await expect.poll(isRecorded).toBe(true);
   run.process.kill('SIGKILL');
   await run.ended;
 
@@ -504,6 +510,7 @@ test('agents and workflows stay in their folder when the session goes on in anot
 });
 
 test('a rewind stops the agents of what it takes back, and the model still knows where it works', async () => {
+  home.git('init', '--quiet');
   home.git('commit', '--quiet', '--allow-empty', '-m', 'start');
   const write = { file_path: 'late.txt', content: 'new' };
   server.addSteps(

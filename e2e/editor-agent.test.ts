@@ -12,7 +12,7 @@ import { runTarn } from './support/runTarn.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
 
-useModelAndHome({ signedIn: true });
+useModelAndHome({ signedIn: true, git: false });
 
 const write = (name: string, content: string) => ({
   name: 'write_file',

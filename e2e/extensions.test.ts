@@ -18,7 +18,7 @@ import { runTarn } from './support/runTarn.ts';
 import { home, server as model, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 const PRELOAD = pathToFileURL(join(projectFolder, 'e2e/support/dieAtDiskChange.mjs')).href;
 
@@ -477,6 +477,9 @@ test('packages of npm, of a release on GitHub and of an address, each checked an
     ['api.github.com', 'token hub-token'],
     ['files.example', undefined],
   ]);
+  // A folder of the project is not taken for a repository of the same name.
+  home.write('demo/kit/tarn-extension.json', { name: 'kit', version: '9.9.9' });
+  home.write('@demo/tool/tarn-extension.json', { name: 'tool', version: '9.9.9' });
   expect((await run('update', '--all')).stdout).toMatch(/kit: up to date[\s\S]*tool: up to date/);
   version = '1.1.0';
   const updated = await run('update', '--all');
@@ -486,14 +489,6 @@ test('packages of npm, of a release on GitHub and of an address, each checked an
     code: 1,
     stderr: expect.stringMatching(/^box: .*Install it again/),
   });
-
-  // Nor is a folder of the project taken for a repository of the same name.
-  home.write('demo/kit/tarn-extension.json', { name: 'kit', version: '9.9.9' });
-  home.write('@demo/tool/tarn-extension.json', { name: 'tool', version: '9.9.9' });
-  expect((await run('update', '--all')).stdout).toMatch(/kit: up to date[\s\S]*tool: up to date/);
-  version = '1.1.1';
-  const fromAfar = await run('update', '--all');
-  expect(fromAfar.stdout.match(/successfully updated: 1\.1\.0 → 1\.1\.1/g)).toHaveLength(2);
 
   // A project that the user does not trust can't send him elsewhere for them, nor get his tokens.
   home.write('.npmrc', 'registry=https://evil.example\n//evil.example/:_authToken=${MY_TOKEN}\n');
@@ -514,9 +509,9 @@ test('packages of npm, of a release on GitHub and of an address, each checked an
     });
   offer('npm:@demo/helper');
   expect(await run('install', 'corner:helper', '--consent')).toMatchObject({ code: 0 });
+  version = '1.1.1';
+  expect((await run('update', 'helper')).stdout).toContain('1.1.0 → 1.1.1');
   version = '1.1.2';
-  expect((await run('update', 'helper')).stdout).toContain('1.1.1 → 1.1.2');
-  version = '1.1.3';
   offer('npm:@else/helper');
   const moved = await run('update', 'helper');
   expect(moved.code).toBe(1);

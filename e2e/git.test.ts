@@ -3,6 +3,8 @@ import { randomUUID } from 'node:crypto';
 import { chmodSync, existsSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { SessionService } from '@tarn-code/core/sessions/store/sessionService';
+import { TestTranscript } from '@tarn-code/core/sessions/testTranscripts';
 import { createFakePrograms } from '@tarn-code/testkit/programs/createFakePrograms';
 import { fakeGh, GH_HANGS, GH_LOGGED_OUT } from '@tarn-code/testkit/programs/fakeGh';
 import type { TerminalDriver, TerminalOptions } from '@tarn-code/testkit/terminal/terminalDriver';
@@ -57,7 +59,9 @@ describe('in a session of its own', () => {
       bash('git add -A && git commit -q -m "Add b"'),
       { text: 'Committed.' },
     );
-    const run = await runTarn(['-y', '--worktree', 'demo', '-p', 'go'], { home, env });
+    const sessionId = randomUUID();
+    const options = ['-y', '--worktree', 'demo', '--session-id', sessionId];
+    const run = await runTarn([...options, '-p', 'go'], { home, env });
     expect(run).toMatchObject({ code: 0, stderr: '' });
     expect(server.requests[0]!.bodyText).toContain('[Startup] Active worktree: \\"demo\\"');
 
@@ -72,8 +76,6 @@ describe('in a session of its own', () => {
     );
     expect(note).toEqual({ version: 1, files: { 'b.txt': { agent: 9, total: 40 } } });
 
-    const { stdout } = await runTarn(['sessions', 'list', '--json'], { home, env });
-    const { sessionId } = JSON.parse(stdout.split('\n')[0]!);
     server.addSteps({ ...bash('git branch --show-current; pwd'), hold: 'work' }, { text: 'Done.' });
     const resumed = startPipedTarn(['-y', '--resume', sessionId, '-p', 'where?'], { home, env });
     await server.waitForRequest(5);
@@ -213,7 +215,6 @@ describe('in a session of its own', () => {
 
   test('a window that changes its session changes the worktree with it', async () => {
     server.addSteps(
-      { text: 'First here.' },
       bash('pwd'),
       { text: 'Second here.' },
       bash('pwd'),
@@ -222,8 +223,8 @@ describe('in a session of its own', () => {
       { text: 'Fourth here.' },
     );
     const worktree = join(home.project, '.tarn/worktrees/demo');
-    const plain = randomUUID();
-    await runTarn(['-y', '--session-id', plain, '-p', 'Stay in the checkout'], { home, env });
+    const plain = new TestTranscript(home.project).turn('Stay in the checkout', 'First here.');
+    plain.write(new SessionService(home.project, { runtimeBaseDir: home.tarnHome }));
     const screen = await open(['-y', '--worktree', 'demo']);
     const ask = async (prompt: string, text: string) => {
       await screen.type(`${prompt}\n`);
@@ -232,7 +233,7 @@ describe('in a session of its own', () => {
     };
     expect(await ask('one', 'Second here.')).toBe(worktree);
     const own = home.read(join(worktree, '.tarn-session')).trim();
-    await screen.type(`/resume ${plain}\n`);
+    await screen.type(`/resume ${plain.sessionId}\n`);
     await screen.waitForText('First here.');
     expect(await ask('two', 'Third here.')).toBe(home.project);
     expect(existsSync(join(worktree, '.tarn-session'))).toBe(false);

@@ -42,7 +42,7 @@ function readGoalRows(): GoalRow[] {
 }
 
 describe('in a session of its own', () => {
-  useModelAndHome();
+  useModelAndHome({ git: false });
 
   test('a goal is met when an independent check agrees, and the exit status says so', async () => {
     model.addSteps(

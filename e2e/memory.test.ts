@@ -15,7 +15,7 @@ import { home, makeFakePrograms, server, useModelAndHome } from './support/scena
 
 let userMemory: string;
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 beforeEach(() => {
   home.write(`${home.tarnHome}/settings.json`, { memory: { enableManagedAutoMemory: true } });
@@ -171,6 +171,7 @@ test('what is noted in a folder of strangers stays with it', async () => {
 test('a note for the team travels, one with a key does not, and other work stays where it is', async () => {
   const colleague = createTestHome();
   const shared = join(home.home, 'shared.git');
+  home.git('init', '--quiet');
   home.git('init', '--quiet', '--bare', shared);
   home.write('a.txt', 'a');
   home.git('add', '.');
@@ -228,9 +229,13 @@ test('a note for the team travels, one with a key does not, and other work stays
 
 test('of several processes, one at a time tidies a memory, and one that was killed blocks nobody', async () => {
   const options = { cwd: home.project, env: home.env };
-  const takeTurns = () =>
-    runForReports<number>('e2e/support/memory.ts', ['take-turns', home.project, '200'], options);
-  const turns = await Promise.all([takeTurns(), takeTurns()]);
+  const takeTurns = (count: number) =>
+    runForReports<number>(
+      'e2e/support/memory.ts',
+      ['take-turns', home.project, `${count}`],
+      options,
+    );
+  const turns = await Promise.all([takeTurns(200), takeTurns(200)]);
   expect(turns.flat().every(count => count > 0)).toBe(true);
 
   const holder = spawn(
@@ -239,10 +244,10 @@ test('of several processes, one at a time tidies a memory, and one that was kill
     options,
   );
   await once(holder.stdout, 'data');
-  expect(await takeTurns()).toEqual([0]);
+  expect(await takeTurns(5)).toEqual([0]);
   holder.kill('SIGKILL');
   await once(holder, 'close');
-  expect(await takeTurns()).toEqual([200]);
+  expect(await takeTurns(5)).toEqual([5]);
 });
 
 test('a memory is tidied after some sessions, by an agent that reads but runs nothing', async () => {
@@ -394,7 +399,7 @@ test.each([true, false])('what is remembered is opened by the program for it: %s
   expect((await ask('apples')).includes('Always use tabs.')).toBe(!isOn);
   home.write(file, 'Always use spaces.');
   await terminal.type('/clear\n');
-  await terminal.waitUntil(({ lines }) => !lines.some(line => line.includes('apples')));
+  await terminal.waitForText('A new session has begun.');
   expect(await ask('pears')).toContain('Always use spaces.');
   await terminal.close();
 });

@@ -45,9 +45,9 @@ const LINT = { checked: [], skipped: [], errored: [], deferred: [], blocking: 0,
 const PASSING = [{ name: 'test', status: 'COMPLETED', conclusion: 'SUCCESS' }];
 
 async function capture(coverage: object = {}): Promise<void> {
+  await review(['parse-args', '7 --effort medium']);
   const fetched = await review(['fetch-pr', '7']);
   expect(fetched).toMatchObject({ code: 0 });
-  writeFileSync(planPath(), JSON.stringify({ ...readPlan(), effort: 'medium' }));
   record('coverage.json', { ...COVERAGE, ...coverage });
   record('script-lint.json', LINT);
 }

@@ -1,5 +1,4 @@
 /** One daemon serves projects, the browser and the chats. */
-import { execFileSync } from 'node:child_process';
 import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -11,6 +10,7 @@ import type { Platforms } from '@tarn-code/testkit/platforms/startPlatforms';
 import { expect, test } from 'vitest';
 import { findWorkers, openTelegram, startChannelService } from './support/channels.ts';
 import { readEvents, type StreamedEvent, startDaemon } from './support/daemon.ts';
+import { keepDaemon } from './support/keptDaemon.ts';
 import { runTarn } from './support/runTarn.ts';
 import { endAfterTest, home, server, useModelAndHome } from './support/scenario.ts';
 import { call } from './support/steps.ts';
@@ -24,6 +24,27 @@ async function openProjectTelegram(settings: object = {}): Promise<Platforms> {
   home.write(join(home.tarnHome, 'settings.json'), {});
   home.write('.tarn/settings.json', { channels: { chat } });
   return platforms;
+}
+
+/**
+ * For tests that say nothing about a start: one daemon with two bots. The second one lets its members do all that
+ * they want. Each test has members of its own, and so sessions of its own.
+ */
+const kept = keepDaemon(['--channel', 'all'], async () => {
+  platforms = await openProjectTelegram();
+  const { token: botToken } = platforms.secondTelegram;
+  const free = { type: 'telegram', botToken, senderPolicy: 'open', approvalMode: 'yolo' };
+  const { channels } = JSON.parse(home.read('.tarn/settings.json'));
+  home.write('.tarn/settings.json', {
+    channels: { ...channels, free: { ...free, multiSession: true } },
+  });
+});
+let platforms: Platforms;
+
+async function takeBot(bot: 'telegram' | 'secondTelegram') {
+  const daemon = await kept.take();
+  platforms[bot].sent.length = 0;
+  return { daemon, telegram: platforms[bot] };
 }
 
 const isAlive = (pid: number) => existsSync(`/proc/${pid}`);
@@ -73,13 +94,6 @@ test('an answer arrives once, though the process of the bot was killed', async (
     'No channel service is running.\n',
   );
   expect(telegram.sent).toHaveLength(6);
-
-  const service = await startChannelService();
-  const refused = await startDaemon(['--channel', 'all']);
-  await refused.exited;
-  expect(refused.lines.join('\n')).toContain(
-    `already running under tarn channel start (PID ${service.child.pid})`,
-  );
 });
 
 test('each project has a bot of its own, which comes and goes with it, and the user has one', async () => {
@@ -113,10 +127,9 @@ test('each project has a bot of its own, which comes and goes with it, and the u
 });
 
 test('the agent makes loops for a chat, and for nobody else', async () => {
-  const { telegram } = await openProjectTelegram({ approvalMode: 'yolo' });
-  const daemon = await startDaemon(['--channel', 'all']);
+  const { daemon, telegram } = await takeBot('secondTelegram');
   // The bot may still be starting.
-  const delivery = { channelName: 'chat', type: 'user', id: '7' };
+  const delivery = { channelName: 'free', type: 'user', id: '7' };
   const early = await daemon.call('POST', '/workspace/channel/notify', { text: 'Hi', delivery });
   expect(early.status).toBe(200);
   const loop = { cron: '0 9 * * *', prompt: 'Tell the news', recurring: false };
@@ -135,8 +148,7 @@ test('the agent makes loops for a chat, and for nobody else', async () => {
 });
 
 test('what the owner does in the session of a chat stays there, and he may answer its question', async () => {
-  const { telegram } = await openProjectTelegram();
-  const daemon = await startDaemon(['--channel', 'all']);
+  const { daemon, telegram } = await takeBot('telegram');
   server.addSteps({ text: 'Hi.' });
   telegram.say({ text: 'Hello' });
   await telegram.waitForSent(1);
@@ -207,15 +219,32 @@ test('what the owner does in the session of a chat stays there, and he may answe
   expect((await telegram.waitForSent(5)).text).toMatch(/I began a new one\.\n\nHere I am\.$/);
 });
 
+test('a task of a chat has files of its own, and finds them again', async () => {
+  const { telegram } = await takeBot('secondTelegram');
+  home.git('commit', '-qm', 'x', '--allow-empty');
+  const ask = async (text: string, command: string) => {
+    server.addSteps(call('run_shell_command', { command }), { text });
+    telegram.say({ from: 2, text: 'Go' });
+    await expect.poll(() => telegram.sent.at(-1)?.text).toBe(`[fix] ${text}`);
+  };
+  telegram.say({ from: 2, text: '/session new fix worktree' });
+  expect((await telegram.waitForSent(1)).text).toContain('files and a branch of its own');
+  await ask('Made.', 'touch made');
+  expect(existsSync(join(home.project, 'made'))).toBe(false);
+  await kept.restart();
+  await ask('Moved.', 'mv made moved');
+  const [worktree = ''] = readdirSync(join(home.project, '.tarn/worktrees'));
+  expect(existsSync(join(home.project, '.tarn/worktrees', worktree, 'moved'))).toBe(true);
+});
+
 test('what an agent asks in the background is for the one who has sent its prompt', async () => {
-  const { telegram } = await openProjectTelegram();
+  const { daemon, telegram } = await takeBot('telegram');
   home.write(
     '.tarn/agents/careful.md',
     '---\nname: careful\ndescription: Asks\napprovalMode: bubble\n---\nDo what you are told.',
   );
-  const daemon = await startDaemon(['--channel', 'all']);
   server.addSteps({ text: 'Hi.' });
-  telegram.say({ text: 'Hello' });
+  telegram.say({ from: 2, text: 'Hello' });
   await telegram.waitForSent(1);
   const list = `/workspace/${encodeURIComponent(home.project)}/sessions?sourceType=channel`;
   const { sessionId } = (await daemon.call('GET', list)).body['sessions'][0];
@@ -242,7 +271,7 @@ test('what an agent asks in the background is for the one who has sent its promp
   const prompt = [{ type: 'text', text: 'Begin for owner' }];
   await daemon.call('POST', `/session/${sessionId}/prompt`, { prompt });
   await server.waitForRequest(4);
-  telegram.say({ text: 'Begin for member' });
+  telegram.say({ from: 2, text: 'Begin for member' });
   expect((await telegram.waitForSent(2)).text).toBe('Begun.');
   server.release('owner');
   await expect.poll(() => questions.length).toBe(1);
@@ -250,29 +279,6 @@ test('what an agent asks in the background is for the one who has sent its promp
   expect((await telegram.waitForSent(3)).text).toContain('touch member');
   expect(JSON.stringify(questions[0])).toContain('touch owner');
   expect(JSON.stringify(telegram.sent)).not.toContain('touch owner');
-});
-
-test('a task of a chat has files of its own, and finds them again', async () => {
-  const { telegram } = await openProjectTelegram({ multiSession: true, approvalMode: 'yolo' });
-  const git = (...args: string[]) => execFileSync('git', args, { cwd: home.project });
-  git('init', '-q');
-  git('-c', 'user.name=a', '-c', 'user.email=a@b.c', 'commit', '-qm', 'x', '--allow-empty');
-  const ask = async (text: string, command: string) => {
-    server.addSteps(call('run_shell_command', { command }), { text });
-    telegram.say({ text: 'Go' });
-    await expect.poll(() => telegram.sent.at(-1)?.text).toBe(`[fix] ${text}`);
-  };
-  const daemon = await startDaemon(['--channel', 'all']);
-  telegram.say({ text: '/session new fix worktree' });
-  expect((await telegram.waitForSent(1)).text).toContain('files and a branch of its own');
-  await ask('Made.', 'touch made');
-  expect(existsSync(join(home.project, 'made'))).toBe(false);
-  daemon.child.kill();
-  await daemon.exited;
-  await startDaemon(['--channel', 'all']);
-  await ask('Moved.', 'mv made moved');
-  const [worktree = ''] = readdirSync(join(home.project, '.tarn/worktrees'));
-  expect(existsSync(join(home.project, '.tarn/worktrees', worktree, 'moved'))).toBe(true);
 });
 
 test('a chat goes on in a copy while the owner has its session open elsewhere', async () => {
@@ -284,6 +290,11 @@ test('a chat goes on in a copy while the owner has its session open elsewhere', 
   };
   const first = await startChannelService();
   await ask('Blue it is.');
+  const refused = await startDaemon(['--channel', 'all']);
+  await refused.exited;
+  expect(refused.lines.join('\n')).toContain(
+    `already running under tarn channel start (PID ${first.child.pid})`,
+  );
   first.child.kill('SIGKILL');
   await first.exited;
 

@@ -6,8 +6,9 @@ import type { Frame } from '@tarn-code/testkit/acp/acpClient';
 import { Changes } from '@tarn-code/testkit/conditions/changes';
 import { expect, test } from 'vitest';
 import { WebSocket } from 'ws';
-import { readEvents, startDaemon } from './support/daemon.ts';
+import { readEvents } from './support/daemon.ts';
 import { connectEditor, type DaemonEditor, newSession } from './support/daemonEditors.ts';
+import { takeDaemon } from './support/lastingPrograms.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
 
@@ -19,35 +20,36 @@ const shell = (command: string) => call('run_shell_command', { command });
 test.each(['socket', 'http'] as const)(
   'over %s: a second editor joins in the middle, answers the question, and both see the same',
   async transport => {
-    const daemon = await startDaemon();
+    const daemon = await takeDaemon();
     const editor = await connectEditor(daemon, transport);
     const sessionId = await newSession(editor);
-    server.addSteps(shell('echo hi > f'), { text: WORDS });
-    const turn = editor.prompt(sessionId, 'Write f');
+    server.addSteps(shell(`echo hi > ${transport}`), { text: WORDS });
+    const turn = editor.prompt(sessionId, 'Write it');
     await isAsked(editor, 1);
     const other = await connectEditor(daemon, transport, () => 'proceed_once');
     await other.request('session/load', { sessionId, cwd: home.project, mcpServers: [] });
     expect((await turn)['stopReason']).toBe('end_turn');
     // Nothing comes behind the answer.
     expect(editor.text()).toBe(WORDS);
-    expect(existsSync(join(home.project, 'f'))).toBe(true);
+    expect(existsSync(join(home.project, transport))).toBe(true);
     await other.changes.until(() => other.text() === WORDS, { describe: other.text });
     // Editors show themselves what their user types.
     const spoken = ({ updates }: DaemonEditor) =>
       updates.flatMap(it =>
         it['sessionUpdate'] === 'user_message_chunk' ? it['content'].text : [],
       );
-    expect([spoken(editor), spoken(other)]).toEqual([[], ['Write f']]);
+    expect([spoken(editor), spoken(other)]).toEqual([[], ['Write it']]);
 
     server.addSteps(DONE);
     await other.prompt(sessionId, 'And now?');
     await editor.changes.until(() => editor.text().endsWith('Done.'), { describe: editor.text });
-    expect([spoken(editor), spoken(other)]).toEqual([['And now?'], ['Write f']]);
+    expect([spoken(editor), spoken(other)]).toEqual([['And now?'], ['Write it']]);
 
     // A copy that its client never hears of is not left behind. One that it has heard of stays.
     const list = async () => (await other.request('session/list'))['sessions'];
+    const { length } = await list();
     await other.request('session/fork', { sessionId });
-    expect(await list()).toHaveLength(2);
+    expect(await list()).toHaveLength(length + 1);
     if (transport === 'http') return;
     editor.request('session/fork', { sessionId }).catch(() => {});
     await new Promise(setImmediate);
@@ -57,7 +59,7 @@ test.each(['socket', 'http'] as const)(
       if (type === 'session_branched') copies++;
       return copies === 2;
     });
-    await expect.poll(list).toHaveLength(2);
+    await expect.poll(list).toHaveLength(length + 1);
   },
 );
 
@@ -65,7 +67,7 @@ const isAsked = ({ changes, questions }: DaemonEditor, count: number) =>
   changes.until(() => questions.length === count, { describe: () => `${questions.length}` });
 
 test('the first answer counts, and an editor that leaves takes nothing along', async () => {
-  const daemon = await startDaemon();
+  const daemon = await takeDaemon();
   const [desk, sofa] = [await connectEditor(daemon, 'socket'), await connectEditor(daemon, 'http')];
   const sessionId = await newSession(desk);
   const path = `/session/${sessionId}`;
@@ -110,7 +112,7 @@ test('the first answer counts, and an editor that leaves takes nothing along', a
 });
 
 test('an editor hosts a tool server; when it leaves in the middle of a call, the turn goes on', async () => {
-  const daemon = await startDaemon();
+  const daemon = await takeDaemon();
   const socket = new WebSocket(`${daemon.url.replace('http', 'ws')}/acp`);
   await once(socket, 'open');
   const frames: Frame[] = [];

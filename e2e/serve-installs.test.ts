@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { Frame } from '@tarn-code/testkit/acp/acpClient';
 import { expect, test } from 'vitest';
 import { readEvents, startDaemon, type TestDaemon } from './support/daemon.ts';
+import { takeDaemon } from './support/lastingPrograms.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
 
@@ -24,6 +25,7 @@ async function waitForOperation(daemon: TestDaemon, { operationId }: Frame) {
 }
 
 test('an extension is installed with its secret, and the open session has its hook at once', async () => {
+  const daemon = await takeDaemon();
   const source = join(home.home, 'tides');
   const mark = join(home.home, 'mark');
   home.write(join(source, 'tarn-extension.json'), {
@@ -38,7 +40,6 @@ test('an extension is installed with its secret, and the open session has its ho
       ],
     },
   });
-  const daemon = await startDaemon();
   const { body: session } = await daemon.call('POST', '/session', {});
   const install = (body: object) => daemon.call('POST', '/workspace/extensions/install', body);
   expect((await install({ source })).body.code).toBe('consent_required');
@@ -70,7 +71,7 @@ test('an extension is installed with its secret, and the open session has its ho
 });
 
 test('the context file of a workspace is written by clients, and a link out of it is not followed', async () => {
-  const daemon = await startDaemon();
+  const daemon = await takeDaemon();
   const write = (body: object) => daemon.call('POST', '/workspace/memory', body);
   expect((await write({ content: 'We deploy on Tuesdays.' })).body).toMatchObject({ ok: true });
   expect(home.read('TARN.md')).toContain('We deploy on Tuesdays.');
@@ -123,9 +124,9 @@ test('what a client wants to have remembered is known in the next session, and t
 });
 
 test('a skill that a client installs is there with the next prompt, and gone when it is switched off', async () => {
+  const daemon = await takeDaemon();
   const source = join(home.home, 'tides');
   home.write(join(source, 'SKILL.md'), '---\nname: tides\ndescription: Knows tides\n---\nLook up.');
-  const daemon = await startDaemon();
   const { body: session } = await daemon.call('POST', '/session', {});
   const install = (body: object) =>
     daemon.call('POST', '/workspace/skills/install', {

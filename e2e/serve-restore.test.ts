@@ -1,5 +1,6 @@
 /** Sessions that outlive their daemon, their clients and their windows. */
 import { execFileSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
@@ -9,11 +10,13 @@ import type { Frame } from '@tarn-code/testkit/acp/acpClient';
 import { expect, test } from 'vitest';
 import { openBridge } from './support/bridges.ts';
 import { type DaemonAnswer, readEvents, startDaemon, type TestDaemon } from './support/daemon.ts';
+import { keepDaemon } from './support/keptDaemon.ts';
 import { endAfterTest, home, openTarn, server, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
 import { findTranscript, waitForRecord } from './support/transcripts.ts';
 
 useModelAndHome();
+const kept = keepDaemon();
 
 const shell = (command: string, more: object = {}) =>
   call('run_shell_command', { command, ...more });
@@ -44,7 +47,7 @@ function read(events: readonly Frame[]): unknown[] {
 const replayOf = ({ body }: DaemonAnswer) => [...body.compactedReplay, ...body.liveJournal];
 
 test('a client that joins in the middle of a turn, answers, and holds what all others do', async () => {
-  const daemon = await startDaemon();
+  const daemon = await kept.take();
   const { body: session } = await daemon.call('POST', '/session', {});
   const path = `/session/${session.sessionId}`;
   const words = Array.from({ length: 300 }, (_, index) => `word${index} `).join('');
@@ -80,7 +83,7 @@ test('a client that joins in the middle of a turn, answers, and holds what all o
 });
 
 test('a first prompt counts as taken when it can outlive its daemon', async () => {
-  const daemon = await startDaemon();
+  const daemon = await kept.take();
   server.addSteps({ text: 'Hello.', times: 'always' });
   const begin = async () => {
     const { body: session } = await daemon.call('POST', '/session', {});
@@ -88,10 +91,11 @@ test('a first prompt counts as taken when it can outlive its daemon', async () =
     return findTranscript(session.sessionId) !== undefined;
   };
   expect(await Promise.all([begin(), begin(), begin(), begin()])).not.toContain(false);
+  await server.waitForRequest(4);
 });
 
 test('after the daemon was killed, a cut prompt says so and an open question is asked again', async () => {
-  const killed = await startDaemon();
+  const killed = await kept.take();
   const { body: session } = await killed.call('POST', '/session', { approvalMode: 'yolo' });
   const path = `/session/${session.sessionId}`;
   server.addSteps(shell('touch begun; sleep 60'));
@@ -99,10 +103,8 @@ test('after the daemon was killed, a cut prompt says so and an open question is 
   await expect.poll(() => existsSync(join(home.project, 'begun'))).toBe(true);
   await waitForRecord(session.sessionId, 'touch begun');
   const { body: waiting } = await killed.call('POST', `${path}/prompt`, say('Wake up'));
-  killed.child.kill('SIGKILL');
-  await killed.exited;
 
-  const second = await startDaemon();
+  const second = await kept.restart('SIGKILL');
   await loadWhenFree(second, path);
   for (const { promptId } of [cut, waiting]) {
     const { body: turn } = await second.call('GET', `${path}/turns/${promptId}`);
@@ -113,21 +115,17 @@ test('after the daemon was killed, a cut prompt says so and an open question is 
   server.addSteps(call('ask_user_question', { questions }));
   await second.call('POST', `${path}/prompt`, say('Bring a drink'));
   await waitForRecord(session.sessionId, 'Which drink?');
-  second.child.kill('SIGTERM');
-  await second.exited;
 
-  const askAgain = async () => {
-    const daemon = await startDaemon();
+  const askAgain = async (signal: NodeJS.Signals) => {
+    const daemon = await kept.restart(signal);
     const { body: loaded } = await loadWhenFree(daemon, path);
     const from = { 'Last-Event-ID': `${loaded.lastEventId}` };
     const isQuestion = ({ type }: { type: string }) => type === 'permission_request';
     const events = await readEvents(daemon, session.sessionId, from, isQuestion);
     return { daemon, question: events.at(-1) };
   };
-  const { daemon: third } = await askAgain();
-  third.child.kill('SIGKILL');
-  await third.exited;
-  const { daemon: fourth, question } = await askAgain();
+  await askAgain('SIGTERM');
+  const { daemon: fourth, question } = await askAgain('SIGKILL');
   server.addSteps({ text: 'Here you are.' });
   await fourth.call('POST', `${path}/permission/${question?.data.requestId}`, {
     ...selectFirst(question?.data.options),
@@ -155,13 +153,13 @@ async function loadWhenFree(daemon: TestDaemon, path: string): Promise<DaemonAns
 }
 
 test('a session that is open elsewhere, on its way or archived', async () => {
-  const daemon = await startDaemon();
-  const terminal = await openTarn();
+  const daemon = await kept.take();
+  const sessionId = randomUUID();
+  const terminal = await openTarn(['--session-id', sessionId]);
   server.addSteps({ text: 'Blue.' });
   await terminal.type('Which colour?\r');
   await terminal.waitForText('Blue.');
-  const transcript = findTranscript() ?? '';
-  const sessionId = /([\w-]+)\.jsonl$/.exec(transcript)?.[1] ?? '';
+  const transcript = findTranscript(sessionId) ?? '';
   const path = `/session/${sessionId}`;
   const load = () => daemon.call('POST', `${path}/load`, {});
   const rename = () => daemon.call('PATCH', `${path}/metadata`, { displayName: 'Colours' });

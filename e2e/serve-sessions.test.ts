@@ -5,21 +5,41 @@ import { upsertSessionPr } from '@tarn-code/core/git/platforms/sessionPullReques
 import { SessionService } from '@tarn-code/core/sessions/store/sessionService';
 import { TestTranscript } from '@tarn-code/core/sessions/testTranscripts';
 import type { Frame } from '@tarn-code/testkit/acp/acpClient';
-import { createFakePrograms } from '@tarn-code/testkit/programs/createFakePrograms';
 import { fakeGh } from '@tarn-code/testkit/programs/fakeGh';
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
-import { readEvents, startDaemon, type TestDaemon } from './support/daemon.ts';
+import { expect, test } from 'vitest';
+import { readEvents, type TestDaemon } from './support/daemon.ts';
+import { keepDaemon } from './support/keptDaemon.ts';
 import { runTarn } from './support/runTarn.ts';
-import { home, server, useModelAndHome } from './support/scenario.ts';
+import { home, makeFakePrograms, server, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
 
-useModelAndHome({ signedIn: true });
+useModelAndHome();
+
+const REPOSITORY = 'https://github.com/team/app';
+const PULL_REQUEST = { number: 1, url: `${REPOSITORY}/pull/1` };
+
+const shared = keepDaemon([], async () => {
+  const programs = makeFakePrograms();
+  programs.add('gh', fakeGh(REPOSITORY, [{ ...PULL_REQUEST, state: 'MERGED' }]));
+  home.env['PATH'] = programs.path;
+  home.write(join(home.tarnHome, 'settings.json'), {
+    model: { generationConfig: { modalities: { image: true } } },
+  });
+});
 
 let store: SessionService;
 
-beforeEach(() => {
+/** Gives the daemon without the sessions of earlier tests. */
+async function takeDaemon(): Promise<TestDaemon> {
+  const daemon = await shared.take();
   store = new SessionService(home.project, { runtimeBaseDir: home.tarnHome });
-});
+  for (const state of ['active', 'archived']) {
+    const { body } = await daemon.call('GET', `${listPath()}?archiveState=${state}&size=100`);
+    const sessionIds = body.sessions.map(({ sessionId }: Frame) => sessionId);
+    if (sessionIds.length) await daemon.call('POST', '/sessions/delete', { sessionIds });
+  }
+  return daemon;
+}
 
 /** Sessions that were last written to one minute after the other. The first one is the oldest. */
 function writeSessions(count: number): string[] {
@@ -37,8 +57,8 @@ const prompt = (daemon: TestDaemon, sessionId: string, words: string) =>
   daemon.call('POST', `/session/${sessionId}/prompt`, { prompt: [{ type: 'text', text: words }] });
 
 test('pages hold each session once, pinned ones first, while old ones come to life', async () => {
+  const daemon = await takeDaemon();
   const ids = writeSessions(30);
-  const daemon = await startDaemon();
   const pinned = [3, 17, 28].map(n => ids[n]!);
   for (const id of pinned) {
     const path = `/session/${id}/organization`;
@@ -93,21 +113,8 @@ test('pages hold each session once, pinned ones first, while old ones come to li
   expect(info.body).toMatchObject({ active: 30, archived: 0, total: 30, live: 4 });
 });
 
-test('a pull request that was merged elsewhere shows it', async () => {
-  const [sessionId = ''] = writeSessions(1);
-  const repository = 'https://github.com/team/app';
-  const [number, url] = [1, `${repository}/pull/1`];
-  await upsertSessionPr(store.getPrSessionPath(sessionId), { number, url, state: 'open' });
-  const programs = createFakePrograms();
-  onTestFinished(programs.remove);
-  programs.add('gh', fakeGh(repository, [{ number, url, state: 'MERGED' }]));
-  home.git('init', '--quiet');
-  const daemon = await startDaemon([], { PATH: programs.path });
-  const readPrs = async () => (await daemon.call('GET', listPath())).body.sessions[0].prs;
-  await expect.poll(readPrs, { timeout: 30_000 }).toMatchObject([{ number, url, state: 'merged' }]);
-});
-
 test('sessions are archived, brought back and deleted together, with their schedules', async () => {
+  const daemon = await takeDaemon();
   const ids = writeSessions(6);
   const [scheduled, own, busy, watched, inTerminal, other] = ids as [string, ...string[]];
   // It doesn't come while the test runs.
@@ -122,7 +129,6 @@ test('sessions are archived, brought back and deleted together, with their sched
       { ...task, id: 'b', sessionId: own!, enabled: false },
     ]),
   );
-  const daemon = await startDaemon();
   const run = async (action: string, sessionIds: unknown[], path = '') =>
     (await daemon.call('POST', `${path}/sessions/${action}`, { sessionIds })).body;
   for (const id of [busy, watched]) await daemon.call('POST', `/session/${id}/load`, {});
@@ -182,10 +188,7 @@ test('a picture reaches the model, outlives the daemon, and goes with its sessio
     'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
     'base64',
   );
-  home.write(join(home.tarnHome, 'settings.json'), {
-    model: { generationConfig: { modalities: { image: true } } },
-  });
-  const daemon = await startDaemon();
+  const daemon = await takeDaemon();
   const { body: session } = await daemon.call('POST', '/session', {});
   const upload = async (name: string, type: string, bytes: BodyInit, to = daemon) => {
     const path = `/session/${session.sessionId}/attachments?name=${encodeURIComponent(name)}`;
@@ -230,10 +233,7 @@ test('a picture reaches the model, outlives the daemon, and goes with its sessio
   await expect
     .poll(async () => (await daemon.call('GET', `${path}/status`)).body.hasActivePrompt)
     .toBe(false);
-  daemon.child.kill();
-  await daemon.exited;
-
-  const next = await startDaemon();
+  const next = await shared.restart();
   const { body: loaded } = await next.call('POST', `${path}/load`, {});
   const said = loaded.compactedReplay
     .map(({ data }: Frame) => data.update)
@@ -264,7 +264,7 @@ test('a picture reaches the model, outlives the daemon, and goes with its sessio
 });
 
 test('what the agent has made is listed after a restart, and says when its file has changed or gone', async () => {
-  const daemon = await startDaemon();
+  const daemon = await takeDaemon();
   const { body: session } = await daemon.call(
     'POST',
     '/session',
@@ -316,10 +316,7 @@ test('what the agent has made is listed after a restart, and says when its file 
   await expect
     .poll(async () => (await daemon.call('GET', `${path}/status`)).body.hasActivePrompt)
     .toBe(false);
-  daemon.child.kill();
-  await daemon.exited;
-
-  const next = await startDaemon();
+  const next = await shared.restart();
   await next.call('POST', `${path}/load`, {}, desk);
   const restored = { restoreState: 'restored', status: 'available' };
   expect(await list(next)).toMatchObject([
@@ -335,7 +332,7 @@ test('what the agent has made is listed after a restart, and says when its file 
 });
 
 test('a subagent is watched at work, and shows the same conversation after a restart', async () => {
-  const daemon = await startDaemon();
+  const daemon = await takeDaemon();
   const { body: session } = await daemon.call('POST', '/session', { approvalMode: 'yolo' });
   const path = `/session/${session.sessionId}`;
   writeFileSync(join(home.project, 'tides.txt'), 'High at noon.');
@@ -390,10 +387,7 @@ test('a subagent is watched at work, and shows the same conversation after a res
   await expect
     .poll(async () => (await daemon.call('GET', `${path}/status`)).body.hasActivePrompt)
     .toBe(false);
-  daemon.child.kill();
-  await daemon.exited;
-
-  const next = await startDaemon();
+  const next = await shared.restart();
   const { body: later } = await next.call('POST', `${watched}/load`, {});
   expect(later.hasActivePrompt).toBe(false);
   expect(describe(later.compactedReplay)).toEqual(shown);
@@ -418,6 +412,18 @@ test('a subagent is watched at work, and shows the same conversation after a res
   expect((await next.call('GET', `${archived}/export?format=md`)).status).toBe(409);
   const old = await next.call('GET', `${archived}/archive/export?format=md`);
   expect(old.body).toContain(markdown.body.trim());
+});
+
+test('a pull request that was merged elsewhere shows it', async () => {
+  await takeDaemon();
+  const [sessionId = ''] = writeSessions(1);
+  await upsertSessionPr(store.getPrSessionPath(sessionId), { ...PULL_REQUEST, state: 'open' });
+  // It looks when it begins, and then now and then.
+  const daemon = await shared.restart();
+  const readPrs = async () => (await daemon.call('GET', listPath())).body.sessions[0].prs;
+  await expect
+    .poll(readPrs, { timeout: 30_000 })
+    .toMatchObject([{ ...PULL_REQUEST, state: 'merged' }]);
 });
 
 /** The id under which clients know the call that has started the agent. */

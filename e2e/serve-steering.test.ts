@@ -7,11 +7,12 @@ import type { Frame } from '@tarn-code/testkit/acp/acpClient';
 import { toolServerProgram } from '@tarn-code/testkit/mcp/toolServerProgram';
 import { expect, test } from 'vitest';
 import { readEvents, type StreamedEvent, startDaemon, type TestDaemon } from './support/daemon.ts';
-import { takeDaemon } from './support/lastingPrograms.ts';
+import { keepDaemon } from './support/keptDaemon.ts';
 import { forgetTrust, home, server, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
 
 useModelAndHome();
+const kept = keepDaemon(['--session-shell']);
 
 const text = (words: string) => ({ prompt: [{ type: 'text', text: words }] });
 const isEnd = ({ type }: StreamedEvent) => type === 'turn_complete' || type === 'turn_error';
@@ -93,7 +94,7 @@ test('model, effort, mode and name change while a turn runs, and every client he
 });
 
 test('back to the second prompt, with its files, for all clients and for one that joins later', async () => {
-  const daemon = await takeDaemon();
+  const daemon = await kept.take();
   const { sessionId, say, send, readFrom } = await openSession(daemon, { approvalMode: 'yolo' });
   const file = join(home.project, 'f');
   for (const word of ['one', 'two', 'three']) {
@@ -125,7 +126,7 @@ test('back to the second prompt, with its files, for all clients and for one tha
 });
 
 test('a branch and a question on the side, while the session is at work', async () => {
-  const daemon = await takeDaemon();
+  const daemon = await kept.take();
   const { sessionId, say, send, readFrom } = await openSession(daemon);
   server.addSteps({ text: 'Blue.' });
   await say('Which colour?');
@@ -166,7 +167,7 @@ test('a branch and a question on the side, while the session is at work', async 
 });
 
 test('a session that goes on in a subfolder still belongs to its workspace, and comes back there', async () => {
-  const daemon = await takeDaemon();
+  const daemon = await kept.take();
   const sub = join(home.project, 'sub');
   home.write(join(sub, '.tarn', 'commands', 'sing.md'), 'Sing.');
   // The first one has said nothing before it goes, so its whole transcript is about the subfolder.
@@ -186,8 +187,8 @@ test('a session that goes on in a subfolder still belongs to its workspace, and 
 });
 
 test('a session in a worktree of its own goes on there when the daemon was started anew', async () => {
+  const killed = await kept.take();
   home.git('commit', '-q', '--allow-empty', '-m', 'start');
-  const killed = await startDaemon();
   const first = await openSession(killed, { worktree: { slug: 'plover' }, approvalMode: 'yolo' });
   server.addSteps(call('run_shell_command', { command: 'pwd > here' }), DONE);
   await first.say('Where?');
@@ -200,10 +201,8 @@ test('a session in a worktree of its own goes on there when the daemon was start
     worktree: { slug: '../x' },
   });
   expect([refused, body.code]).toEqual([400, 'worktree_refused']);
-  killed.child.kill('SIGKILL');
-  await killed.exited;
 
-  const daemon = await startDaemon();
+  const daemon = await kept.restart('SIGKILL');
   const load = () => daemon.call('POST', `/session/${first.sessionId}/load`, {});
   await expect
     .poll(async () => (await load()).body, { timeout: 20_000 })
@@ -239,7 +238,7 @@ test('a session in a worktree of its own goes on there when the daemon was start
   const { supersededBy: _cut, ...before } = JSON.parse(readFileSync(sidecar, 'utf8'));
   home.write(sidecar, before);
   writeFileSync(here, 'half');
-  const last = await startDaemon();
+  const last = await kept.take();
   const interrupted = { status: 409, body: { code: 'worktree_reset_interrupted' } };
   expect(await ask(last, '/load')).toMatchObject(interrupted);
   await expect
@@ -273,7 +272,7 @@ test('an agent is made ready with the tool servers of its workspace, or says whi
 });
 
 test('a session that the model starts tells its parent of the end, also when that was closed meanwhile', async () => {
-  const daemon = await takeDaemon();
+  const daemon = await kept.take();
   const parent = await openSession(daemon, { approvalMode: 'yolo' });
   const eggs = { prompt: 'Count the eggs', name: 'Eggs' };
   server.addSteps(
@@ -300,7 +299,7 @@ test('a session that the model starts tells its parent of the end, also when tha
 });
 
 test('documents of a session; a wrong wish is refused before anything happens', async () => {
-  const daemon = await startDaemon(['--session-shell']);
+  const daemon = await kept.take();
   const { send } = await openSession(daemon, {}, 'desk');
   const stranger = { 'X-Tarn-Client-Id': 'stranger' };
   const documents = ['context', 'context-usage?detail=true', 'supported-commands', 'lsp', 'stats'];

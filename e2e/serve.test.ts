@@ -9,17 +9,19 @@ import type { Frame } from '@tarn-code/testkit/acp/acpClient';
 import { isRunning } from '@tarn-code/testkit/conditions/isRunning';
 import { expect, test } from 'vitest';
 import { readEvents, startDaemon, type TestDaemon } from './support/daemon.ts';
+import { keepDaemon } from './support/keptDaemon.ts';
 import { runTarn } from './support/runTarn.ts';
 import { forgetTrust, home, server, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
 
 useModelAndHome();
+const kept = keepDaemon();
 
 const shell = (command: string) => call('run_shell_command', { command });
 const text = (words: string) => ({ prompt: [{ type: 'text', text: words }] });
 
 test('a session over HTTP: prompt, question, vote, answer; a lost connection leaves no gap', async () => {
-  const daemon = await startDaemon();
+  const daemon = await kept.take();
   const { body: session } = await daemon.call('POST', '/session', {});
   server.addSteps(shell('echo hi > f'), { text: 'Written.' });
   const path = `/session/${session.sessionId}`;
@@ -65,7 +67,7 @@ test('a session over HTTP: prompt, question, vote, answer; a lost connection lea
 });
 
 test('a stored session comes back after the daemon was killed, and joining it live shows the same', async () => {
-  const killed = await startDaemon();
+  const killed = await kept.take();
   const { body: session } = await killed.call('POST', '/session', {});
   const path = `/session/${session.sessionId}`;
   server.addSteps({ text: 'Blue.' });
@@ -79,10 +81,8 @@ test('a stored session comes back after the daemon was killed, and joining it li
   );
   const live = await killed.call('POST', `${path}/load`, {});
   expect(live.body).toMatchObject({ attached: true, liveJournal: [] });
-  killed.child.kill('SIGKILL');
-  await killed.exited;
 
-  const daemon = await startDaemon();
+  const daemon = await kept.restart('SIGKILL');
   // Read from the disk: no agent is running yet.
   const stored = `/workspaces/${encodeURIComponent(home.project)}${path}`;
   const page = await daemon.call('GET', `${stored}/transcript?limit=1`);
@@ -110,7 +110,7 @@ test('a stored session comes back after the daemon was killed, and joining it li
 });
 
 test('who gets an answer: by name, page, proxy and token', async () => {
-  const open = await startDaemon();
+  const open = await kept.take();
   const guarded = await startDaemon(['--require-auth', '--token', ' '], {
     TARN_SERVER_TOKEN: 'abc',
   });
@@ -136,7 +136,7 @@ test('who gets an answer: by name, page, proxy and token', async () => {
 });
 
 test('what no client should send is answered clearly, and the daemon lives', async () => {
-  const daemon = await startDaemon();
+  const daemon = await kept.take();
   const send = async (body: string, path = '/session') => {
     const headers = { 'Content-Type': 'application/json' };
     const response = await fetch(daemon.url + path, { method: 'POST', headers, body });
@@ -188,9 +188,9 @@ test('what no client should send is answered clearly, and the daemon lives', asy
 });
 
 test('the end of a daemon ends its agents and keeps the conversation; twice does so at once', async () => {
-  const pids = join(home.project, 'pids');
   const sleepInDaemon = async () => {
-    const daemon = await startDaemon();
+    const daemon = await kept.take();
+    const pids = join(home.project, 'pids');
     const { body: session } = await daemon.call('POST', '/session', { approvalMode: 'yolo' });
     server.addSteps(shell('echo $$ $PPID > pids; sleep 600'));
     await daemon.call('POST', `/session/${session.sessionId}/prompt`, text('Sleep on the plover'));

@@ -15,7 +15,7 @@ import { StreamDriver } from './support/streamDriver.ts';
 let script: string;
 let store: SessionService;
 
-useModelAndHome({ signedIn: true });
+useModelAndHome({ signedIn: true, git: false });
 
 beforeAll(async () => {
   script = buildScript('e2e/support/sessions.ts');
@@ -262,13 +262,14 @@ test('the commands show what there is and what runs', async () => {
     await Promise.all(terminals.map(terminal => terminal.waitForText('Type a prompt')));
     const list = async () =>
       (await runTarn(['ps'], { home })).stdout.trimEnd().split('\n').slice(1);
-    await expect.poll(list, { interval: 500 }).toHaveLength(2);
     const [first, second] = terminals;
-    const getPids = async () => (await list()).map(line => Number(line.split(/ +/)[1]));
-    expect(new Set(await getPids())).toEqual(new Set([first?.pid, second?.pid]));
+    const getPids = async () => (await list()).map(line => Number(line.split(/ +/)[1])).sort();
+    await expect
+      .poll(getPids, { interval: 500 })
+      .toEqual([Number(first?.pid), Number(second?.pid)].sort());
     first?.kill('SIGKILL');
     await first?.exit();
-    expect(await getPids()).toEqual([second?.pid]);
+    // One line, or it could not be read.
     const { stdout: json } = await runTarn(['sessions', 'ps', '--json'], { home });
     expect(JSON.parse(json)).toMatchObject({ cwd: home.project, pid: second?.pid });
     expect(json).not.toContain('ipcToken');

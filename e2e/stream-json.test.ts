@@ -12,7 +12,7 @@ import { endAfterTest, home, server, useModelAndHome } from './support/scenario.
 import { call, DONE } from './support/steps.ts';
 import { type Line, StreamDriver } from './support/streamDriver.ts';
 
-useModelAndHome({ signedIn: true });
+useModelAndHome({ signedIn: true, git: false });
 
 const run = (command: string) => ({
   toolCalls: [{ name: 'run_shell_command', arguments: { command } }],

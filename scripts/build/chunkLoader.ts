@@ -46,10 +46,12 @@ interface ProgramFile {
   isFirst: boolean;
 }
 
-// The parser of the HTTP client is WebAssembly. V8 begins to optimise it after the first answer, and a
-// program that is done by then has to wait a whole tenth of a second for that before it may end. Set
-// later, the option would make everything worthless that was kept.
-setFlagsFromString('--wasm-tiering-budget=100000000');
+// The parsers of the HTTP client and of shell commands are WebAssembly. V8 begins to optimise the first one after
+// an answer, and a program that is done by then has to wait a whole tenth of a second for that before it may end.
+// The other one costs more than a second of the processor, which few sessions get back. Each turn of a loop takes as
+// much of the budget as its function is long, and that of the grammar is so long that 100 MB are gone after a few
+// commands. Set later, the option would make everything worthless that was kept.
+setFlagsFromString('--wasm-tiering-budget=2000000000');
 // So does much of the code that runs only while the program starts. Optimised later, it costs an eighth
 // less in all. Newer versions of V8 decide in another way, and know no such option.
 if (process.versions.v8.startsWith('11.')) setFlagsFromString('--interrupt-budget=1000000');
@@ -96,11 +98,11 @@ function defineExports(exports: object, getters: Record<string, () => unknown>):
   }
 }
 
-/** Stands before the modules of Node.js that are loaded when something of them is used. */
+/** Stands before what is loaded when something of it is used: modules of Node.js, and some libraries. */
 const LATER = 'later:';
 
 function requireLater(name: string): object {
-  return new Proxy({}, { get: (_, key) => requireOther(name)[key] });
+  return new Proxy({}, { get: (_, key) => Reflect.get(Object(loadChunk(name)), key) });
 }
 
 /** Whatever is no chunk comes from outside of the program. */

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { build } from 'esbuild';
 import { bundleOptions } from './bundle.mjs';
 import { projectRoot } from './freshness.mjs';
+import { toChunk } from './programFiles.mjs';
 
 /**
  * Libraries that a short run never calls, with the functions and classes that we import of them. They
@@ -25,8 +26,8 @@ const LAZY_LIBRARIES = {
  * @param {string} folder where the chunks go that call them
  */
 export async function bundleLazyLibraries(folder) {
-  const getters = Object.keys(LAZY_LIBRARIES).map(
-    name => `get ${JSON.stringify(name)}() { return require(${JSON.stringify(name)}); }`,
+  const getters = Object.entries(LAZY_LIBRARIES).flatMap(([path, names]) =>
+    names.map(name => `get ${name}() { return require(${JSON.stringify(path)}).${name}; }`),
   );
   const { outputFiles } = await build({
     ...bundleOptions(),
@@ -38,38 +39,44 @@ export async function bundleLazyLibraries(folder) {
     format: 'cjs',
     outfile: join(folder, 'libraries.cjs'),
   });
-  const contents = outputFiles[0]?.contents ?? new Uint8Array();
-  const id = createHash('sha256').update(contents).digest('hex').slice(0, 8);
-  const name = `libraries-${id}.cjs`;
-  return { file: { path: join(folder, name), contents }, plugin: callLater(name) };
+  const text = outputFiles[0]?.text ?? '';
+  const name = `libraries-${createHash('sha256').update(text).digest('hex').slice(0, 8)}`;
+  const contents = Buffer.from(`({${toChunk('lazy', text)}})`);
+  return {
+    file: { path: join(folder, `${name}.js`), contents },
+    plugin: callLater(`later:#${name}/lazy`),
+  };
 }
 
 const namespace = 'lazy-library';
 
 /**
- * @param {string} file
+ * @param {string} chunk
  * @returns {import('esbuild').Plugin}
  */
-function callLater(file) {
+function callLater(chunk) {
   return {
     name: namespace,
     setup(build) {
-      build.onResolve({ filter: /^[a-z]/ }, ({ path, kind, importer }) =>
-        kind === 'import-statement' && path in LAZY_LIBRARIES && !importer.includes('node_modules')
+      build.onResolve({ filter: /^[a-z]/ }, ({ path, kind, importer }) => {
+        if (path === chunk) return { path, external: true };
+        return kind === 'import-statement' &&
+          path in LAZY_LIBRARIES &&
+          !importer.includes('node_modules')
           ? // What lies in this folder is no source whose changes are watched.
             { path: `node_modules/${path}`, namespace, pluginData: path, sideEffects: false }
-          : undefined,
-      );
+          : undefined;
+      });
 
       build.onLoad({ filter: /./, namespace }, ({ pluginData: path }) => {
-        const functions = (LAZY_LIBRARIES[path] ?? []).map(
+        const names = LAZY_LIBRARIES[path] ?? [];
+        const imported = names.map(name => `${name} as wanted${name}`);
+        const functions = names.map(
           name => `export function ${name}(...values) {
-            const { ${name}: wanted } = load(${JSON.stringify(`./${file}`)})[${JSON.stringify(path)}];
-            return new.target ? new wanted(...values) : wanted(...values);
+            return new.target ? new wanted${name}(...values) : wanted${name}(...values);
           }`,
         );
-        const head = `import { createRequire } from 'node:module';
-          const load = createRequire(import.meta.url);`;
+        const head = `import { ${imported.join(', ')} } from ${JSON.stringify(chunk)};`;
         return { contents: [head, ...functions].join('\n') };
       });
     },

@@ -24,15 +24,7 @@ export async function makeProgramFiles({ outputFiles, metafile }) {
       const file = fileOf.get(name) ?? name;
       const code = await (file === name ? libraryToScript(addressed) : toScript(addressed));
       const late = shareHelpers(code).replaceAll(LATE_MODULE, name => `later:${name}`);
-      // The bundler leaves other letters in patterns, and only ASCII is read in no time.
-      const plain = late.replaceAll(
-        /[\u0080-\uFFFF]/g,
-        letter => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`,
-      );
-      members.set(file, [
-        ...(members.get(file) ?? []),
-        `${JSON.stringify(name)}: ${HEAD}${plain}}`,
-      ]);
+      members.set(file, [...(members.get(file) ?? []), toChunk(name, late)]);
     }),
   );
 
@@ -171,6 +163,15 @@ const LATE_MODULE =
 /** What a chunk finds around itself. */
 const HEAD =
   'function (exports, require, module, importChunk, programUrl, defineExports) { "use strict";\n';
+
+/** The bundler leaves other letters in patterns, and only ASCII is read in no time. */
+export function toChunk(/** @type {string} */ name, /** @type {string} */ code) {
+  const plain = code.replaceAll(
+    /[\u0080-\uFFFF]/g,
+    letter => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`,
+  );
+  return `${JSON.stringify(name)}: ${HEAD}${plain}}`;
+}
 
 /** With the name that stands before it. */
 export const CHUNK_HEAD = new RegExp(`"([^"\\n]+)": ${HEAD.replace(/[(){}]/g, '\\$&')}`, 'g');

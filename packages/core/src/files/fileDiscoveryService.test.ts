@@ -105,3 +105,16 @@ test('many paths cost little each', () => {
   // Takes 0.4 s on an idle machine.
   expect(getCpuTime() - start).toBeLessThan(10_000);
 });
+
+test('rules made to keep the program busy for years are answered at once', () => {
+  const deep = 'a/'.repeat(200);
+  write({
+    '.gitignore': `${'a/**/'.repeat(20)}b\n!${'a/**/'.repeat(20)}*.log\n*.log\n**/x/**/y\n${'x'.repeat(100_000)}\n`,
+    '.tarnignore': '**/a/**/a/**/a/**/*.key\n',
+    [`${deep}file.ts`]: '',
+  });
+  const files = ['a/b', `${deep}file.ts`, `${deep}b`, `${deep}c.log`, `${deep}x.key`, 'x/z/y'];
+  const start = getCpuTime();
+  expect(new FileDiscoveryService(root).filterFiles(files)).toEqual(['a/b', `${deep}file.ts`]);
+  expect(getCpuTime() - start).toBeLessThan(5_000);
+});

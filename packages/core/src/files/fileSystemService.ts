@@ -6,7 +6,7 @@ import {
   atomicWriteFile,
   isIrreplaceable,
 } from '../utils/files/atomicWrite.ts';
-import { readEntryStatus, readFileStatus } from '../utils/files/fileStatus.ts';
+import { readEntryStatus, readFileState, readFileStatus } from '../utils/files/fileStatus.ts';
 import {
   needsUtf8Bom,
   type PreparedTextFile,
@@ -56,8 +56,10 @@ export async function locateFile(
 }
 
 export class StandardFileSystemService implements FileSystemService {
-  readTextFile(request: ReadTextFileRequest): Promise<ReadTextFileResponse> {
-    return readTextFileStandard(request);
+  async readTextFile(request: ReadTextFileRequest): Promise<ReadTextFileResponse> {
+    const state = readFileState(request.path);
+    const { content, _meta } = await readTextFileStandard(request);
+    return { content, _meta: { ..._meta, state } };
   }
 
   /**
@@ -66,7 +68,15 @@ export class StandardFileSystemService implements FileSystemService {
    */
   async writeTextFile({ path: filePath, content, _meta }: WriteTextFileRequest): Promise<void> {
     const { data, encoding } = await prepareTextForFile(filePath, content, _meta);
-    await putIntoFile(filePath, data, encoding && { encoding });
+    await putIntoFile(filePath, data, {
+      ...(encoding && { encoding }),
+      assertCanCommit() {
+        if (_meta?.state === undefined || _meta.state === readFileState(filePath)) return;
+        throw new Error(
+          `${filePath} was changed by another program at the same moment, so nothing was written. Read the file again, then repeat the change on its current text.`,
+        );
+      },
+    });
   }
 }
 

@@ -1,7 +1,14 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import type { Ignore } from 'ignore';
-import { createRules, type IsIgnored, readRuleFile, readStamp, toRulePath } from './ignoreRules.ts';
+import {
+  createRules,
+  type IsIgnored,
+  isRuledOut,
+  readRuleFile,
+  readStamp,
+  toRulePath,
+} from './ignoreRules.ts';
 
 interface FolderRules {
   parent: Ignore;
@@ -35,7 +42,7 @@ export class GitIgnoreRules {
       if (belowRoot === undefined) return false;
       const rulePath = prefix + belowRoot;
       if (GIT_FOLDER.test(rulePath)) return true;
-      return this.rulesOf(path.posix.dirname(rulePath), seen).ignores(rulePath);
+      return isRuledOut(this.rulesOf(path.posix.dirname(rulePath), seen), rulePath);
     };
   }
 
@@ -50,7 +57,8 @@ export class GitIgnoreRules {
     if (known) return known;
     const isTop = folder === '.';
     const parent = isTop ? this.excludeRules() : this.rulesOf(path.posix.dirname(folder), seen);
-    const rules = !isTop && parent.ignores(`${folder}/`) ? parent : this.readFolder(folder, parent);
+    const rules =
+      !isTop && isRuledOut(parent, `${folder}/`) ? parent : this.readFolder(folder, parent);
     seen.set(folder, rules);
     return rules;
   }

@@ -11,9 +11,44 @@ export function createRules(base?: Ignore, ...texts: string[]): Ignore {
   const rules = ignore({ ignorecase: FILE_NAMES_IGNORE_CASE });
   if (base) rules.add(base);
   // One by one: in a list each text would count as a single rule.
-  for (const text of texts) rules.add(text);
+  for (const text of texts) rules.add(simplifyRules(text));
   return rules;
 }
+
+// The matcher tries each `**` in all ways, so `a/**/a/**/a/**/b` from a strange project could take years. With
+// too many of them, what lies between the last ones is left out: such a rule covers more files, never less.
+// An exception would do the same, and is dropped.
+export function simplifyRules(text: string): string {
+  if (text.length <= LONGEST_RULE && !text.includes('**/')) return text;
+  return text
+    .split('\n')
+    .map(line => {
+      if (line.length > LONGEST_RULE) return '';
+      const pieces = line.split(ANY_FOLDERS);
+      if (pieces.length - 1 <= MAX_ANY_FOLDERS) return line;
+      if (line.startsWith('!')) return '';
+      return [...pieces.slice(0, MAX_ANY_FOLDERS), pieces.at(-1)].join('**/');
+    })
+    .join('\n');
+}
+
+const ANY_FOLDERS = /(?<=^!?|\/)\*\*\//;
+const MAX_ANY_FOLDERS = 2;
+/** No path is longer, and the matcher fails for all files when one rule is too large for it. */
+const LONGEST_RULE = 4_096;
+
+/**
+ * The way to ask rules about a path, since time also grows with its folders. Far down, a file counts as if
+ * it lay higher up under the same name.
+ */
+export function isRuledOut(rules: Ignore, rulePath: string): boolean {
+  if (rulePath.length <= 2 * MAX_FOLDERS) return rules.ignores(rulePath);
+  const names = rulePath.split('/');
+  const end = names.splice(rulePath.endsWith('/') ? -2 : -1);
+  return rules.ignores([...names.slice(0, MAX_FOLDERS), ...end].join('/'));
+}
+
+const MAX_FOLDERS = 50;
 
 /** Changes whenever the file does; empty without a file. */
 export function readStamp(file: string): string {

@@ -1,7 +1,14 @@
 import path from 'node:path';
 import type { Ignore } from 'ignore';
 import { normalizeTarnCustomIgnoreFileNames, TARN_IGNORE_FILE_NAME } from './ignoreFileNames.ts';
-import { createRules, type IsIgnored, readRuleFile, readStamp, toRulePath } from './ignoreRules.ts';
+import {
+  createRules,
+  type IsIgnored,
+  isRuledOut,
+  readRuleFile,
+  readStamp,
+  toRulePath,
+} from './ignoreRules.ts';
 
 /** The rules of `.tarnignore`, and of the files the user named beside it, in one folder. */
 export class TarnIgnoreParser {
@@ -23,7 +30,7 @@ export class TarnIgnoreParser {
     const rules = this.load();
     return file => {
       const rulePath = toRulePath(this.root, file);
-      return rulePath !== undefined && rules.ignores(rulePath);
+      return rulePath !== undefined && isRuledOut(rules, rulePath);
     };
   }
 

@@ -31,6 +31,8 @@ export function createGitClient(folder: string): GitClient {
         '--porcelain=v1',
         '-z',
         '--untracked-files=normal',
+        // What is changed within them is counted by itself, whatever the repository wants to see of it.
+        '--ignore-submodules=dirty',
       ];
       return parseStatusEntries(splitPieces(await raw(command)));
     },

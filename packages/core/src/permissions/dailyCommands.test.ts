@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { Config } from '../config/config.ts';
 import { ToolRegistry } from '../tools/base/toolRegistry.ts';
@@ -48,6 +49,17 @@ const corpus = [
   ...dailyCommands.unasked.map(command => [command, 'run'] as const),
   ...dailyCommands.asked.map(command => [command, 'ask'] as const),
 ];
+
+test.each(['((1);', '(', 'a|'])('asks about "%s" without end in time', async piece => {
+  const command = `echo ${piece.repeat(40_000 / piece.length)}`;
+  const config = configs.run!;
+  const invocation = new ShellTool(config).build({ command });
+  const start = getCpuTime();
+  const { signal } = new AbortController();
+  const judged = await judgeToolCall(config, invocation, 'run_shell_command', { command }, signal);
+  expect(judged.kind).toBe('ask');
+  expect(getCpuTime() - start).toBeLessThan(20_000);
+});
 
 test.skipIf(process.platform === 'win32').each(corpus)('%s: %s', async (command, verdict) => {
   const config = configs[verdict]!;

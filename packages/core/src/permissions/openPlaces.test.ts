@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { Config } from '../config/config.ts';
 import { PermissionManager } from './permissionManager.ts';
 
@@ -183,4 +183,17 @@ test.each([
   'git diff --name-only --relative | xargs cat',
 ])('a line shows only what it names: %s', command => {
   expect(mayShowOthers(command)).toBe(false);
+});
+
+test.each([
+  ['cat notes.txt', false],
+  ['ls -la .ssh', false],
+  ['cat .ssh/id_rsa', true],
+  ['grep -r text docs', false],
+  ['grep -r text .', true],
+])('in a session of the whole home folder, %s shows what is hidden there: %s', (line, verdict) => {
+  vi.stubEnv('HOME', project);
+  for (const name of ['notes.txt', '.ssh/id_rsa', 'docs/a.md']) write(name);
+  expect(mayShowOthers(line)).toBe(verdict);
+  vi.unstubAllEnvs();
 });

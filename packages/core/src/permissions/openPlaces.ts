@@ -1,5 +1,6 @@
 import { accessSync, constants, statSync } from 'node:fs';
 import { homedir } from 'node:os';
+import { holdsHomeFolder, isHiddenInHome } from '../files/hiddenHomeFiles.ts';
 import { type FolderOwner, isInOwnFolder } from '../files/ownFolders.ts';
 import type { WorkspaceContext } from '../files/workspaceContext.ts';
 import { findPassedLinks } from '../git/repositoryPrograms.ts';
@@ -7,6 +8,7 @@ import { resolvePath, UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
 import { isSubpath } from '../utils/paths/paths.ts';
 import { canonicalizePath } from './canonicalPaths.ts';
 import { someBelow } from './folderWalk.ts';
+import { leadsToForeignTree } from './foreignTrees.ts';
 import { isMisleading, isMisleadingPath, mayIndexMislead } from './misleadingNames.ts';
 import type { ShellVirtualOp } from './shellOperations/extract.ts';
 import { type FileFilter, passesFilter } from './shellOperations/fileFilters.ts';
@@ -52,7 +54,7 @@ export function findClosedFiles(
       (namesFrom && operation.isNamedByGit && mayIndexMislead(real)) ||
       (operation.followsLinks && mayLeadOut(config, real, { goesThrough: true })) ||
       (operation.opensLinks && mayLeadOut(config, real, { onlyFiles: operation.onlyFiles })) ||
-      (goesDeep && hasLockedFile(real, operation.onlyFiles));
+      (goesDeep && (holdsHomeFolder(real) || hasLockedFile(real, operation.onlyFiles)));
     return isAffected ? [undefined] : [];
   });
 }
@@ -76,7 +78,7 @@ export function namesClosedFile(
       })
       .filter(word => word !== '' && !word.includes(UNKNOWN_TEXT) && !/^\/dev\//.test(word))
       .map(word => resolvePath(word, folder))
-      .some(path => isThere(path) && !isOpen(config, path))
+      .some(path => isThere(path) && (!isOpen(config, path) || leadsToForeignTree(path, folder)))
   );
 }
 
@@ -143,9 +145,10 @@ function isReadable(path: string): boolean {
 }
 
 function isOpen(config: PlaceOwner, path: string): boolean {
-  if (isInWorkspace(config, path)) return true;
   const real = canonicalizePath(path);
   if (real === undefined) return false;
+  const workspace = config.getWorkspaceContext();
+  if (workspace.isPathWithinWorkspace(real) && !isHiddenInHome(workspace, real)) return true;
   return isInOwnFolder(config, real) || (isOfSystem(path) && isOfSystem(real));
 }
 

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import { Config } from '../config/config.ts';
 import type { PermissionRuleType } from '../config/valueTypes.ts';
 import { getMcpToolName } from '../mcp/tools/mcpToolNames.ts';
@@ -27,6 +27,10 @@ beforeAll(() => {
   writeFileSync(join(project, 'src/main.ts'), 'export {};');
   writeFileSync(join(project, 'test.log'), 'passed');
   symlinkSync(join(project, 'secrets'), join(project, 'src/in'));
+  for (const tree of ['.tarn/tmp/review-pr-7', '.tarn/worktrees/pr-7', '.tarn/worktrees/own']) {
+    mkdirSync(join(project, tree), { recursive: true });
+    writeFileSync(join(project, tree, 'a.js'), '');
+  }
 });
 
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -231,7 +235,12 @@ test.each<[string, PermissionDecision]>([
   ['git fetch >> ../notes', 'default'],
   ['git fetch &> "$X"', 'default'],
   ['git fetch; { git fetch; } > out.txt', 'ask'],
-])('what a skill allows itself fills no file: %s', async (command, decision) => {
+  ['git fetch "$HOME/app"', 'allow'],
+  ['git fetch $APP_KEY', 'default'],
+  ['git fetch "${APP_KEY/a/b}"', 'default'],
+  ['name=APP_KEY; git fetch ${!name}', 'default'],
+  ['git fetch --stdin <<E\n$APP_KEY\nE', 'default'],
+])('what a skill allows itself fills no file and gets no key: %s', async (command, decision) => {
   const manager = createManager();
   applySkillAllowedTools(manager, ['Bash(git *)'], { trustGated: false });
   const call = { toolName: 'run_shell_command', command, cwd: project };
@@ -239,6 +248,44 @@ test.each<[string, PermissionDecision]>([
   // The user himself may allow the same.
   if (decision !== 'allow') manager.addPersistentRule('Bash(git *)', 'allow');
   expect(await manager.evaluate(call)).toBe('allow');
+});
+
+test.each<[string, string, PermissionDecision]>([
+  ['Bash(npm test *)', 'npm test', 'allow'],
+  ['Bash(npm test *)', 'cd .tarn/worktrees/own && npm test', 'allow'],
+  ['Bash(npm test *)', 'cd .tarn/tmp/review-pr-7 && npm test', 'default'],
+  ['Bash(npm test *)', 'cd .tarn/worktrees/pr-7; npm test', 'default'],
+  ['Bash(npm test *)', 'npm test .tarn/tmp/review-pr-7/a.js', 'ask'],
+  ['Bash(make *)', 'make -C .tarn/worktrees/pr-7', 'default'],
+  ['Bash(make -C .tarn/worktrees/pr-7)', 'make -C .tarn/worktrees/pr-7', 'allow'],
+  ['Bash("${TARN_CODE_CLI:-tarn}" review x *)', 'IN "${TARN_CODE_CLI:-tarn}" review x y', 'allow'],
+  ['Bash(npm test *)', 'IN npm test', 'default'],
+  ['Bash(npm test)', 'IN npm test', 'default'],
+  ['Bash(npm test)', 'IN cat a.js', 'default'],
+  ['Bash', 'IN npm test', 'allow'],
+])(
+  'the user has not allowed the changes of others to run: %s, %s',
+  async (rule, line, decision) => {
+    const command = line.replace(/^IN /, '');
+    const cwd = command === line ? project : join(project, '.tarn/tmp/review-pr-7');
+    const call = { toolName: 'run_shell_command', command, cwd };
+    expect(await createManager({ allow: [rule] }).evaluate(call)).toBe(decision);
+  },
+);
+
+test('while the change of somebody else is reviewed, tests would run its tests, too', async () => {
+  mkdirSync(join(project, '.git'));
+  onTestFinished(() => rmSync(join(project, '.git'), { recursive: true }));
+  const rules = { allow: ['Bash(npm test)', 'Bash(git commit *)', 'Bash(touch *)'] };
+  expect(await judge(rules, 'npm test')).toBe('default');
+  expect(await judge(rules, 'touch a; npm test')).toBe('default');
+  expect(await judge(rules, 'ls | head; touch a && git commit -m a')).toBe('allow');
+  expect(await judge({ allow: ['Bash'] }, 'npm test')).toBe('allow');
+  // A worktree of the user has no such trees in it.
+  const cwd = join(project, '.tarn/worktrees/own');
+  mkdirSync(join(cwd, '.git'));
+  const call = { toolName: 'run_shell_command', command: 'npm test', cwd };
+  expect(await createManager(rules).evaluate(call)).toBe('allow');
 });
 
 test.each<[Rules, string, PermissionDecision]>([

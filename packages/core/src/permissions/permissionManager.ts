@@ -7,7 +7,7 @@ import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
 import { getServerPart } from '../mcp/tools/mcpToolNames.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../shell/commands/commandSafety.ts';
 import { isEnvAssignmentToken, readSimpleCommands } from '../shell/commands/commandSplitting.ts';
-import { mayDisguiseKeys } from '../shell/commands/disguisedKeys.ts';
+import { mayDisguiseKeys, mayReachKeys } from '../shell/commands/disguisedKeys.ts';
 import { readLineSteps } from '../shell/lines/lineSteps.ts';
 import { readWord } from '../shell/lines/lineWords.ts';
 import { findWorkingFolders } from '../shell/lines/startedPrograms.ts';
@@ -15,7 +15,8 @@ import { isToolEnabled } from '../tools/base/toolEnablement.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
 import { getLineForms } from './commandForms.ts';
-import { mayStartRepositoryPrograms } from './foreignRepositories.ts';
+import { mayStartRepositoryPrograms, showsByForeignCode } from './foreignRepositories.ts';
+import { findReviewedTree, leadsToForeignTree, mayRunFoundCode } from './foreignTrees.ts';
 import { extractShownFiles, mayDisguiseKeyFiles } from './keyFiles.ts';
 import { findNamedPlaces } from './namedPlaces.ts';
 import { findClosedFiles, isInWorkspace, namesClosedFile, type PlaceOwner } from './openPlaces.ts';
@@ -49,6 +50,7 @@ import {
 } from './shellOperations/extract.ts';
 import {
   allowsWholeLine,
+  coversForeignTrees,
   findAllowingRules,
   mayRestrictCommand,
   restrictsCommand,
@@ -133,7 +135,11 @@ export class PermissionManager {
     owner: PlaceOwner = this.config,
   ): Array<string | undefined> {
     const closed = extractShownFiles(command, cwd).flatMap(it => findClosedFiles(owner, it));
-    if (mayDisguiseKeyFiles(command, cwd)) closed.push(undefined);
+    const isTrusted = mayRunProjectCode(this.config.isTrustedFolder());
+    const isForeign = (folder: string) => !isTrusted || !isInWorkspace(owner, folder);
+    if (mayDisguiseKeyFiles(command, cwd) || showsByForeignCode(command, cwd, isForeign)) {
+      closed.push(undefined);
+    }
     const isAllowed = (filePath: string | undefined) =>
       filePath !== undefined &&
       this.judge({ toolName: ToolNames.READ_FILE, cwd, filePath }) === 'allow';
@@ -334,7 +340,15 @@ export class PermissionManager {
   ): Promise<PermissionDecision> {
     const { owner = this.config } = context;
     const { cwd } = this.getPathContext(context);
-    const rules = this.rules.get('allow').filter(rule => coversTool(rule, context));
+    const given = this.rules.get('allow').filter(rule => coversTool(rule, context));
+    // What a skill brings no user has approved, and its programs may tell or send what they are given.
+    const isOpenToSkills = !given.some(it => it.fromSkill) || !mayReachKeys(line, cwd);
+    const isForeign = (place: string | undefined) =>
+      place !== undefined && leadsToForeignTree(place, this.config.getTargetDir());
+    const runsForeignCode = isForeign(cwd) || (await this.mayRunReviewedCode(commands, cwd));
+    const rules = given.filter(
+      it => (!it.fromSkill || isOpenToSkills) && (!runsForeignCode || coversForeignTrees(it)),
+    );
     const isWhole = rules.some(rule => allowsWholeLine(rule, line));
     if (isWhole && isInWorkspace(owner, cwd)) return 'allow';
 
@@ -353,9 +367,13 @@ export class PermissionManager {
     const others: ShellCommand[] = [];
     let coversOtherPlaces = true;
     for (const command of commands) {
-      const covering = findAllowingRules(rules, command);
+      const named = findNamedPlaces(command.text, cwd);
+      const staysAtHome = ![...folders, ...named].some(isForeign);
+      const covering = findAllowingRules(rules, command).filter(
+        rule => staysAtHome || coversForeignTrees(rule),
+      );
       // In the folder of another project, `npm test` runs other code.
-      const isHere = isInside && areInside(findNamedPlaces(command.text, cwd));
+      const isHere = isInside && areInside(named);
       const namesPlace = ({ specifier = '' }: PermissionRule) =>
         isInside && findNamedPlaces(specifier, cwd).length > 0;
       const isMeant = isHere || covering.some(rule => coversEveryCall(rule) || namesPlace(rule));
@@ -385,6 +403,17 @@ export class PermissionManager {
     const replaces =
       this.config.getApprovalMode() !== ApprovalMode.AUTO_EDIT && replacesWork(line, cwd);
     return replaces || fillsProtectedFile(line, cwd) ? 'ask' : 'allow';
+  }
+
+  private async mayRunReviewedCode(
+    commands: readonly ShellCommand[],
+    cwd: string,
+  ): Promise<boolean> {
+    if (findReviewedTree(cwd) === undefined) return false;
+    for (const { text, fullText } of commands) {
+      if (mayRunFoundCode(text) && !(await this.onlyReads(fullText, cwd))) return true;
+    }
+    return false;
   }
 
   /** A rule for `git commit` was not given for `git commit -F ~/.ssh/id_rsa`, whatever the option is called. */
@@ -418,7 +447,7 @@ export class PermissionManager {
     const rules = this.rules.get('allow').filter(rule => coversTool(rule, context));
     const { cwd } = this.getPathContext(context);
     if (rules.some(coversEveryCall) || !mayStartRepositoryPrograms(line, cwd)) return false;
-    return !(await this.onlyReads(line, cwd));
+    return !(await this.onlyReads(line, cwd)) || showsByForeignCode(line, cwd);
   }
 
   /** The verdict of the rules on a call that is no command line. */

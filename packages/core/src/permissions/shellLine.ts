@@ -11,6 +11,7 @@ import {
 import { readShellText } from '../shell/commands/shellTokens.ts';
 import { isPlainExpansion } from '../shell/commands/shellWord.ts';
 import { canSteerPrograms } from '../shell/commands/steeringVariables.ts';
+import { OutOfTimeError } from '../utils/async/runInTime.ts';
 import { getCommandPieces } from './commandForms.ts';
 import { getVariable } from './commandPatterns.ts';
 
@@ -48,7 +49,11 @@ async function readWrittenLine(line: string): Promise<ShellLine> {
     tree = await parseShellCommand(line);
   } catch (error) {
     log.warn('The syntax tree of a command failed, using its text:', error);
-    const mayBeAllowed = !hasShellSubstitution(line) && !line.includes('<<') && isReadAlike(line);
+    const mayBeAllowed =
+      !(error instanceof OutOfTimeError) &&
+      !hasShellSubstitution(line) &&
+      !line.includes('<<') &&
+      isReadAlike(line);
     return { commands: getCommandPieces(line).map(readPiece), mayBeAllowed };
   }
   try {
@@ -142,8 +147,8 @@ function withRedirects(node: Node): string {
       redirects.push(...outer.namedChildren.flatMap(readFileRedirects));
     }
     const isList = outer.type === 'pipeline' || outer.type === 'list';
-    const isLast = outer.namedChildren.at(-1)?.id === inner.id;
-    if ((isList && !isLast) || SUBSTITUTIONS.has(outer.type)) break;
+    const isInFront = isList && outer.lastNamedChild?.id !== inner.id;
+    if (isInFront || SUBSTITUTIONS.has(outer.type)) break;
   }
   return [node.text, ...redirects].join(' ');
 }

@@ -79,6 +79,11 @@ function countWrites(command: string): number {
   ).length;
 }
 
+/** The steps of a review work in the changes of others, and run nothing of them. */
+export function coversForeignTrees(rule: PermissionRule): boolean {
+  return coversEveryCall(rule) || rule.specifier?.startsWith('"${TARN_CODE_CLI:-tarn}" ') === true;
+}
+
 export function allowsWholeLine({ specifier }: PermissionRule, line: string): boolean {
   return specifier !== undefined && specifier.trim() === line.trim();
 }

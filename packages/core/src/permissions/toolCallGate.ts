@@ -1,13 +1,11 @@
-import { homedir } from 'node:os';
-import { join, relative, sep } from 'node:path';
 import { ApprovalMode } from '../config/approvalMode.ts';
 import type { SessionValues } from '../config/values.ts';
 import type { ToolFailureKind } from '../engine/scheduler/toolSpans.ts';
+import { isHiddenInHome } from '../files/hiddenHomeFiles.ts';
 import type { WorkspaceContext } from '../files/workspaceContext.ts';
 import { StructuredToolError, type ToolInvocation } from '../tools/base/toolBase.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
 import { Kind, type ToolCallConfirmationDetails, ToolErrorType } from '../tools/base/toolTypes.ts';
-import { getRealPath, isSubpath } from '../utils/paths/paths.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
 import { holdsUsedKey } from './keyFiles.ts';
 import { describeLinksOutside } from './linkWarnings.ts';
@@ -331,17 +329,6 @@ function mayEditUnasked(
         !isHiddenInHome(workspace, path),
     )
   );
-}
-
-/** Who works in his whole home folder does not mean `~/.aws` and `~/.cargo`, which start programs too. */
-function isHiddenInHome(workspace: WorkspaceContext, path: string): boolean {
-  const home = getRealPath(homedir());
-  const real = workspace.fullyResolvedPath(path);
-  const [top = ''] = relative(home, real).split(sep);
-  if (!/^\.(?!\.?$|tarn$)/.test(top)) return false;
-  return !workspace
-    .getDirectories()
-    .some(folder => isSubpath(join(home, top), folder) && isSubpath(folder, real));
 }
 
 /**

@@ -30,7 +30,10 @@ export interface TestHome {
 }
 
 export interface TestHomeOptions {
-  /** False: the project is a plain folder. */
+  /**
+   * False: the project is a plain folder. Each session asks git about a repository, and an eighth of a short run
+   * goes into that.
+   */
   git?: boolean;
   /** False: nothing is set, not even what keeps the program from asking the model by itself. */
   defaults?: boolean;

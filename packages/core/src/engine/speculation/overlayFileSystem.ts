@@ -66,7 +66,9 @@ export class OverlayFileSystem implements FileSystemService {
 
   async writeTextFile(request: WriteTextFileRequest): Promise<void> {
     const { path: real, place } = await this.prepareWrite(request.path);
-    await this.disk.writeTextFile({ ...request, path: place });
+    // It was read elsewhere, and is compared when the work is taken over.
+    const { state: _, ...meta } = request._meta ?? {};
+    await this.disk.writeTextFile({ ...request, path: place, _meta: meta });
     this.written.add(real);
   }
 

@@ -16,6 +16,8 @@ export interface TextFileMeta {
   encoding?: string;
   /** Of the bytes that were read, from services that look whether they are still there before a write. */
   hash?: string;
+  /** How the file stood on the disk before it was read. Nothing is written over a newer one. */
+  state?: string;
 }
 
 export interface PreparedTextFile {
@@ -41,8 +43,9 @@ export interface ReadTextFileRequest {
 
 export interface ReadTextFileResponse {
   content: string;
-  _meta: Required<Omit<TextFileMeta, 'hash'>> & {
+  _meta: Required<Omit<TextFileMeta, 'hash' | 'state'>> & {
     hash?: string;
+    state?: string;
     originalLineCount: number;
     originalLineCountExact: boolean;
     truncatedByBytes?: boolean;

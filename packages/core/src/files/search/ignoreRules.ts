@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import path from 'node:path';
 import ignore, { type Ignore as Matcher } from 'ignore';
 import { normalizeTarnCustomIgnoreFileNames, TARN_IGNORE_FILE_NAME } from '../ignoreFileNames.ts';
-import { readRuleFile } from '../ignoreRules.ts';
+import { isRuledOut, readRuleFile, simplifyRules } from '../ignoreRules.ts';
 
 export interface IgnoreRuleOptions {
   projectRoot: string;
@@ -41,7 +41,9 @@ export class Ignore {
 
   /** The text of an ignore file, or a list of patterns. */
   add(patterns: string | readonly string[]): this {
-    this.matcher.add(patterns);
+    this.matcher.add(
+      typeof patterns === 'string' ? simplifyRules(patterns) : patterns.map(simplifyRules),
+    );
     this.fingerprint.update(JSON.stringify(patterns));
     this.directoryFilter = undefined;
     return this;
@@ -59,11 +61,11 @@ export class Ignore {
 
   /** For rows with a slash at their end. */
   getDirectoryFilter(): RowFilter {
-    this.directoryFilter ??= row => this.matcher.ignores(row);
+    this.directoryFilter ??= row => isRuledOut(this.matcher, row);
     return this.directoryFilter;
   }
 
   getFileFilter(): RowFilter {
-    return row => this.matcher.ignores(row);
+    return row => isRuledOut(this.matcher, row);
   }
 }

@@ -16,6 +16,7 @@ import { forEachNumstatEntry } from '../diffParser.ts';
 import { createGitClient, type GitClient } from '../gitClient.ts';
 import { copyUncommittedState, findBaseline, withAllStaged } from './worktreeBaseline.ts';
 import { USER_WORKTREES_FOLDER } from './worktreeNames.ts';
+import { forgetWorktree } from './worktreeRemoval.ts';
 
 export interface Worktree {
   /** The session's id, a slash, the name of the folder. */
@@ -146,7 +147,7 @@ export class GitWorktreeService {
       try {
         if (!(await this.mayDelete(path))) throw failure;
         await rm(path, { recursive: true, force: true });
-        await this.git.raw(['worktree', 'prune']);
+        await forgetWorktree(this.sourcePath, path);
         return { success: true };
       } catch {
         return { success: false, error: `Failed to remove worktree: ${describeGitError(failure)}` };
@@ -190,7 +191,6 @@ export class GitWorktreeService {
       );
       if (isDeleted) result.removedBranches.push(branch);
     }
-    await this.git.raw(['worktree', 'prune']).catch(() => {});
     return result;
   }
 

@@ -1,6 +1,6 @@
 /** Files that git does not look at go with a worktree all the same: a database, an `.env`, a report. */
-import { readFile, writeFile } from 'node:fs/promises';
-import { resolve } from 'node:path';
+import { lstat, readdir, readFile, stat, writeFile } from 'node:fs/promises';
+import { join, posix, resolve } from 'node:path';
 import { createGitClient } from '../gitClient.ts';
 import { WORKTREE_SESSION_FILE } from './worktreeNames.ts';
 
@@ -12,14 +12,31 @@ export async function noteIgnoredFiles(worktreePath: string): Promise<void> {
 
 /** Relative paths; a folder of which everything is ignored comes as one, with a slash at its end. */
 export async function findIgnoredWork(worktreePath: string): Promise<string[]> {
-  const [files, known] = await Promise.all([
+  const listPath = await getListPath(worktreePath);
+  const [files, known, noted] = await Promise.all([
     listIgnoredFiles(worktreePath),
-    getListPath(worktreePath)
-      .then(path => readFile(path, 'utf8'))
-      .catch(() => ''),
+    readFile(listPath, 'utf8').catch(() => ''),
+    stat(listPath).catch(() => undefined),
   ]);
   const before = new Set(known.split('\0'));
-  return files.filter(file => !before.has(file));
+  const found = await Promise.all(
+    files.map(file =>
+      noted && before.has(file) ? findChangedSince(worktreePath, file, noted.mtimeMs) : [file],
+    ),
+  );
+  return found.flat();
+}
+
+/** The files at a path that were made or written later. */
+async function findChangedSince(root: string, path: string, time: number): Promise<string[]> {
+  const status = await lstat(join(root, path));
+  if (!status.isDirectory()) return status.ctimeMs > time ? [path] : [];
+  const names = (await readdir(join(root, path))).filter(name => !MADE_ANEW.has(name));
+  const found: string[] = [];
+  for (const name of names) {
+    found.push(...(await findChangedSince(root, posix.join(path, name), time)));
+  }
+  return found;
 }
 
 async function listIgnoredFiles(worktreePath: string): Promise<string[]> {

@@ -12,12 +12,15 @@ import { findIgnoredWork, noteIgnoredFiles } from './ignoredFiles.ts';
 import {
   addWorktree,
   findCheckout,
+  getProjectRoot,
   prepareWorktreesFolder,
   type RemovableWorktree,
   removeUserWorktree,
   WorktreeError,
 } from './projectWorktrees.ts';
+import { countUnseenChanges } from './unseenChanges.ts';
 import { copyUncommittedState } from './worktreeBaseline.ts';
+import { countUnmergedWorktreeCommits } from './worktreeLosses.ts';
 import { addWorktreeSessionMarkerExclude, writeWorktreeSessionMarker } from './worktreeMarker.ts';
 import {
   getUserWorktreePath,
@@ -97,6 +100,10 @@ export async function closeIsolatedWorktree(
   if (diff !== '') return true;
   try {
     if ((await findIgnoredWork(worktreePath)).length > 0) return true;
+    if ((await countUnseenChanges(worktreePath)) > 0) return true;
+    // An agent may have committed its work, and then looked at an earlier commit.
+    const root = getProjectRoot(worktree);
+    if ((await countUnmergedWorktreeCommits(root, worktree.slug)) !== 0) return true;
     await removeUserWorktree(worktree);
     unregisterAgentWorktree(config, worktreePath);
     return false;

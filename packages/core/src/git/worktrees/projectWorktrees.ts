@@ -20,6 +20,7 @@ import {
   findPullRequestWorktree,
   USER_WORKTREES_FOLDER,
 } from './worktreeNames.ts';
+import { forgetWorktree } from './worktreeRemoval.ts';
 
 /** Says what stands in the way, for people and models. */
 export class WorktreeError extends FatalError {
@@ -94,7 +95,7 @@ export async function addWorktree(
       : git.raw(['worktree', 'add', ...gitArguments]);
   try {
     // One that was deleted by hand is still in git's list.
-    await git.raw(['worktree', 'prune']);
+    await forgetWorktree(git.folder, path);
     if (await localBranchExists(git, branch)) {
       await add(path, branch);
     } else if (pullRequest === null) {

@@ -5,6 +5,8 @@ import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { createGitClient } from '../gitClient.ts';
 import { findIgnoredWork } from './ignoredFiles.ts';
 import { getProjectRoot, type RemovableWorktree, WorktreeError } from './projectWorktrees.ts';
+import { countUnseenChanges } from './unseenChanges.ts';
+import { findBaseline } from './worktreeBaseline.ts';
 import { getUserWorktreePath, worktreeBranchForSlug } from './worktreeNames.ts';
 
 export interface WorktreeLosses {
@@ -85,7 +87,9 @@ export async function countUnmergedWorktreeCommits(
     // A commit may be checked out there that no branch has.
     const heads = existsSync(path) ? [branch, 'HEAD'] : [branch];
     const git = createGitClient(existsSync(path) ? path : root);
-    const others = ['--not', `--exclude=${name}`, '--branches', '--remotes'];
+    // With it an agent has begun, on whatever the user had checked out.
+    const baseline = existsSync(path) ? await findBaseline(git) : undefined;
+    const others = ['--not', `--exclude=${name}`, '--branches', '--remotes', baseline ?? []].flat();
     const count = (await git.raw(['rev-list', '--count', ...heads, ...others])).trim();
     return /^\d+$/.test(count) ? Number(count) : undefined;
   } catch (error) {
@@ -97,7 +101,7 @@ export async function countUnmergedWorktreeCommits(
 async function countWorktreeChanges(path: string): Promise<number | undefined> {
   try {
     const { staged, unstaged, conflicted, untracked } = await createGitClient(path).status();
-    return staged + unstaged + conflicted + untracked;
+    return staged + unstaged + conflicted + untracked + (await countUnseenChanges(path));
   } catch {
     return undefined;
   }

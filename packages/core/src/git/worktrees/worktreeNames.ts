@@ -52,6 +52,12 @@ export function findPullRequestWorktree(directory: string): string | undefined {
   return /^.*?[\\/]\.tarn[\\/]worktrees[\\/]pr-\d+(?=[\\/]|$)/is.exec(directory)?.[0];
 }
 
+/** The same, also for the trees that reviews make of a pull request. */
+export function findForeignTree(directory: string): string | undefined {
+  const inReview = /^.*?[\\/]\.tarn[\\/]tmp[\\/]review-pr-[^\\/]+/is.exec(directory)?.[0];
+  return findPullRequestWorktree(directory) ?? inReview;
+}
+
 /** The folder of a worktree that lies at or above this one: the nearest one of any name. */
 export function findEnclosingWorktree(
   directory: string,

@@ -38,7 +38,7 @@ export async function releaseWorktree(
     await runStrictGit(repository, removal, options).catch(() => {});
     await rm(path, { recursive: true, force: true, maxRetries: 3 }).catch(noteFailure);
   }
-  await runStrictGit(repository, ['worktree', 'prune'], options).catch(() => {});
+  if (!isPresent(path)) await forgetWorktree(repository, path);
   if (!existed || !isPresent(path)) return { existed, freed: existed };
   return {
     existed,
@@ -93,6 +93,14 @@ async function adminDirOf(tree: string): Promise<string | undefined> {
   } catch {
     return undefined;
   }
+}
+
+/**
+ * Takes a tree that is gone out of the repository's list. `git worktree prune` would do so with all that can't
+ * be seen at the moment, such as those of another machine or disk, and all that is staged there would be lost.
+ */
+export function forgetWorktree(repository: string, tree: string): Promise<void> {
+  return dropWorktreeRegistration(repository, tree, undefined);
 }
 
 async function dropWorktreeRegistration(

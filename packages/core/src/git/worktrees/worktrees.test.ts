@@ -1,5 +1,13 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readdirSync, symlinkSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { createTestHome, type TestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { usePreparedHome } from '@tarn-code/testkit/homes/usePreparedHome';
@@ -9,6 +17,7 @@ import { createGitClient } from '../gitClient.ts';
 import { isRegisteredWorktree, registerAgentWorktree } from './agentWorktrees.ts';
 import { GitWorktreeService, type Worktree } from './gitWorktreeService.ts';
 import { noteIgnoredFiles } from './ignoredFiles.ts';
+import { closeIsolatedWorktree, createIsolatedWorktree } from './isolatedWorktrees.ts';
 import { addWorktree, isRecordOfProject, prepareWorktreesFolder } from './projectWorktrees.ts';
 import {
   countUnmergedWorktreeCommits,
@@ -182,6 +191,101 @@ test('what git ignores counts as work, but for what was there and what is made a
   expect(describeLosses(losses)).toBe(
     '1 uncommitted change and 2 files that git ignores (out/, users.db)',
   );
+});
+
+test.each([
+  ['nothing', () => {}, false],
+  ['a library that was only fetched', fetchLibrary, false],
+  [
+    'a change in a submodule of which the repository wants to see nothing',
+    (path: string) => {
+      fetchLibrary(path);
+      home.write(join(path, 'lib/a.txt'), 'work');
+    },
+    true,
+  ],
+  [
+    'a branch of a submodule that is not checked out any more',
+    (path: string) => {
+      fetchLibrary(path);
+      const lib = join(path, 'lib');
+      git(lib, 'checkout', '--quiet', '-b', 'feature');
+      git(lib, 'commit', '--quiet', '--allow-empty', '-m', 'work');
+      git(lib, 'checkout', '--quiet', '--detach', 'HEAD~1');
+    },
+    true,
+  ],
+  [
+    'a change that git was told to overlook',
+    (path: string) => {
+      home.write(join(path, 'a.txt'), 'work');
+      git(path, 'update-index', '--skip-worktree', 'a.txt');
+    },
+    true,
+  ],
+  [
+    'a commit behind which another one is checked out',
+    (path: string) => {
+      git(path, 'commit', '--quiet', '--allow-empty', '-m', 'work');
+      git(path, 'checkout', '--quiet', '--detach', 'HEAD~1');
+    },
+    true,
+  ],
+  [
+    'a new file in an ignored folder that was there',
+    (path: string) => home.write(join(path, 'ignored/new.db'), 'work'),
+    true,
+  ],
+] satisfies Array<[string, (path: string) => void, boolean]>)(
+  'the worktree of an agent with %s',
+  async (_what, work, stays) => {
+    const library = join(home.home, 'library');
+    execFileSync('git', ['clone', '--quiet', home.project, library], { env: home.env });
+    git(home.project, ...LOCAL_FILES, 'submodule', '--quiet', 'add', library, 'lib');
+    git(home.project, 'config', '-f', '.gitmodules', 'submodule.lib.ignore', 'all');
+    home.git('commit', '--quiet', '-a', '-m', 'library');
+    // Commits that no branch has are no work of the agent's.
+    home.git('checkout', '--quiet', '--detach');
+    home.git('commit', '--quiet', '--allow-empty', '-m', 'detached');
+    const hook = '#!/bin/sh\nmkdir -p ignored && echo x > ignored/seed\n';
+    home.write('.git/hooks/post-checkout', hook);
+    chmodSync(join(home.project, '.git/hooks/post-checkout'), 0o755);
+    const config = {
+      getSessionId: () => 'a1b2c3d4',
+      getTargetDir: () => home.project,
+      isTrustedFolder: () => true,
+    };
+    const worktree = await createIsolatedWorktree(config, 'agent');
+    work(worktree.worktreePath);
+    expect(await closeIsolatedWorktree(config, worktree)).toBe(stays);
+    expect(existsSync(worktree.worktreePath)).toBe(stays);
+  },
+);
+
+const LOCAL_FILES = ['-c', 'protocol.file.allow=always'];
+
+function fetchLibrary(path: string): void {
+  git(path, ...LOCAL_FILES, 'submodule', '--quiet', 'update', '--init');
+}
+
+test('a worktree on a disk that is not there at the moment stays known', async () => {
+  const away = join(home.home, 'disk');
+  home.git('worktree', 'add', '--quiet', '--detach', away);
+  home.write(join(away, 'a.txt'), 'staged');
+  git(away, 'add', 'a.txt');
+  renameSync(away, `${away}-unplugged`);
+
+  const path = getUserWorktreePath(home.project, 'z');
+  const worktree = { path, branch: 'worktree-z', pullRequest: null, remote: undefined };
+  await addWorktree(createGitClient(home.project), worktree);
+  // One that was deleted by hand can be made again.
+  rmSync(path, { recursive: true });
+  await addWorktree(createGitClient(home.project), worktree);
+  await create('x');
+  await service.cleanupSession('a1b2c3d4');
+
+  renameSync(`${away}-unplugged`, away);
+  expect(git(away, 'status', '--porcelain')).toBe('M  a.txt\n');
 });
 
 test('the marker names the owner, and git does not see it', async () => {

@@ -89,7 +89,8 @@ function extractFromLine(line: string, start: Place, depth: number): ShellVirtua
         ),
       ),
     );
-    pipeline = /^\|&?$/.test(command.endsWith) ? [...pipeline, words] : [];
+    if (/^\|&?$/.test(command.endsWith)) pipeline.push(words);
+    else pipeline = [];
   }
   const { fedLines } = next.value;
   const place = { ...next.value.place, setOutside };

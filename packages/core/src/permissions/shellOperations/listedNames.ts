@@ -23,8 +23,10 @@ export function readListedNames(
   pipeline: ReadonlyArray<readonly string[]>,
   extract: (words: readonly string[]) => readonly ShellVirtualOp[],
 ): Omit<Listing, 'from'> | undefined {
-  const [lister, ...filters] = pipeline;
-  if (!lister || !listsNames(lister) || !filters.every(selectsLines)) return undefined;
+  // Called for each command of a pipeline, which may be endless.
+  const [lister] = pipeline;
+  if (!lister || !listsNames(lister)) return undefined;
+  if (!pipeline.every((words, index) => index === 0 || selectsLines(words))) return undefined;
   const operations = extract(lister);
   if (operations.some(({ cwdUnknown }) => cwdUnknown)) return undefined;
   // These name files without their folder, or from the top of the repository.

@@ -295,6 +295,49 @@ test('what a restore replaces is kept, and comes back with Undo', async () => {
   expect(copies).toHaveLength(2);
 });
 
+test('what the user has written comes back after several steps back, too', async () => {
+  write('a.txt', 'zero');
+  await history.makeSnapshot('p1');
+  await change('a.txt', 'one');
+  await history.makeSnapshot('p2');
+  await change('a.txt', 'two');
+  await change('new.txt', 'made');
+  write('a.txt', 'two, and lines of the user');
+  write('new.txt', 'made, and lines of the user');
+  await history.rewind('p2');
+  await history.rewind('p1');
+  expect(readAll()).toEqual({ 'a.txt': 'zero' });
+  await history.undoRestore();
+  const written = {
+    'a.txt': 'two, and lines of the user',
+    'new.txt': 'made, and lines of the user',
+  };
+  expect(readAll()).toEqual(written);
+  // What was changed after a step back is newer than what lay there before it.
+  await history.makeSnapshot('p3');
+  await change('a.txt', 'three');
+  await history.rewind('p1');
+  write('a.txt', 'four');
+  await history.rewind('p1');
+  await history.undoRestore();
+  expect(read('a.txt')).toBe('four');
+});
+
+test('a text that could not be brought back is kept for another try', async () => {
+  write('sub/a.txt', 'zero');
+  await history.makeSnapshot('p1');
+  await change('sub/a.txt', 'one');
+  write('sub/a.txt', 'of the user');
+  await history.rewind('p1');
+  renameSync(at('sub'), at('moved'));
+  symlinkSync(at('moved'), at('sub'));
+  expect((await history.undoRestore()).filesFailed).toEqual([at('sub/a.txt')]);
+  rmSync(at('sub'));
+  renameSync(at('moved'), at('sub'));
+  await history.undoRestore();
+  expect(read('sub/a.txt')).toBe('of the user');
+});
+
 test('files outside of the project go back only when the user has agreed', async () => {
   const outside = join(folder, '.bashrc');
   writeFileSync(outside, 'of the user');

@@ -2,7 +2,12 @@ import { rm, stat } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { hasVerifiableInode, statsMatchValidatedIdentity } from '../../utils/files/fileIdentity.ts';
-import { readEntryStatus, readExactStatus, readFileStatus } from '../../utils/files/fileStatus.ts';
+import {
+  readEntryStatus,
+  readExactStatus,
+  readFileState,
+  readFileStatus,
+} from '../../utils/files/fileStatus.ts';
 import { isSubpath } from '../../utils/paths/paths.ts';
 import {
   realpathNearestExisting,
@@ -81,8 +86,9 @@ export class FileHistoryService {
   private readonly linkedFiles = new Set<string>();
   /** What the last restore has replaced, by the file's path. Read when it is first asked for. */
   private replaced: Map<string, FileBackup> | undefined;
+  /** How the files of the last rewind stood on the disk when it was done. */
+  private statesAfterRewind: Record<string, string> = {};
   private restoreCount = 0;
-  private hasRestoreFailed = false;
   /** Files that had the bytes of their backup, and how they stood on the disk then. */
   private readonly knownStates = new Map<string, string>();
 
@@ -229,7 +235,7 @@ export class FileHistoryService {
 
   /** What it replaces is kept in turn, so a second call takes the first one back. */
   undoRestore(): Promise<RewindResult> {
-    return this.inTurn(() => this.restoreFiles([...this.getReplaced()]));
+    return this.inTurn(() => this.restoreFiles([...this.getReplaced()], true));
   }
 
   /** What a rewind to the prompt would take back. */
@@ -295,6 +301,7 @@ export class FileHistoryService {
 
   private async restoreFiles(
     files: ReadonlyArray<readonly [string, FileBackup]>,
+    isUndo = false,
   ): Promise<RewindResult> {
     const result: RewindResult = { filesChanged: [], filesFailed: [] };
     const earlier = this.getReplaced();
@@ -322,28 +329,41 @@ export class FileHistoryService {
       });
     }
     if (replaced.size === 0) return result;
-    // A restore that has failed is tried again, and both tries are one for the user.
-    const kept = this.hasRestoreFailed ? new Map([...replaced, ...earlier]) : replaced;
-    await this.recordReplaced(kept);
+    // Who goes back in several steps wants to return to where he began: only there is what he has written.
+    const left = isUndo ? [] : [...earlier].filter(([file]) => this.isAsRewound(file));
+    const kept = new Map([...replaced, ...left]);
+    const states = left.map(([file]) => [file, this.statesAfterRewind[file] ?? '']);
+    await this.recordReplaced(kept, Object.fromEntries(states));
     for (const [file, backup] of changing) {
       await tryWith(file, async () => {
         await this.assertPlaceIsSame(file);
         const isRestored = await this.restore(file, backup);
         result[isRestored ? 'filesChanged' : 'filesFailed'].push(file);
+        if (!isUndo && isRestored) states.push([file, readFileState(file)]);
       });
     }
-    this.replaced = kept;
-    this.hasRestoreFailed = result.filesFailed.length > 0;
+    if (isUndo) {
+      // Their texts are still to be brought back.
+      for (const [file, backup] of files) {
+        if (result.filesFailed.includes(file)) kept.set(file, backup);
+      }
+    }
+    await this.recordReplaced(kept, Object.fromEntries(states));
     const needed = new Set(kept.values());
     const given = [...earlier.values(), ...replaced.values()].filter(it => !needed.has(it));
     await this.removeBackups(given.map(({ backupFileName }) => backupFileName));
     return result;
   }
 
+  private isAsRewound(file: string): boolean {
+    return this.statesAfterRewind[file] === readFileState(file);
+  }
+
   private getReplaced(): Map<string, FileBackup> {
     if (!this.replaced) {
-      const { count = 0, copies = {} } = readReplacedFiles(this.sessionId) ?? {};
+      const { count = 0, copies = {}, states = {} } = readReplacedFiles(this.sessionId) ?? {};
       this.restoreCount = count;
+      this.statesAfterRewind = states;
       // Whoever can write the record must not reach further than the project by it.
       const own = Object.entries(copies).filter(([file]) => this.isInProject(file));
       this.replaced = new Map(own.map(([file, copy]) => [file, createReplaced(copy)]));
@@ -351,12 +371,18 @@ export class FileHistoryService {
     return this.replaced;
   }
 
-  /** Before the first file changes, because the program may be ended in the middle. */
-  private async recordReplaced(replaced: ReadonlyMap<string, FileBackup>): Promise<void> {
+  /** Also before the first file changes, because the program may be ended in the middle. */
+  private async recordReplaced(
+    replaced: Map<string, FileBackup>,
+    states: Record<string, string>,
+  ): Promise<void> {
+    this.replaced = replaced;
+    this.statesAfterRewind = states;
     const copies = [...replaced].map(([file, { backupFileName }]) => [file, backupFileName]);
     await writeReplacedFiles(this.sessionId, {
       count: this.restoreCount,
       copies: Object.fromEntries(copies),
+      states,
     }).catch((error: unknown) => log.error('FileHistory: No record of replaced files:', error));
   }
 

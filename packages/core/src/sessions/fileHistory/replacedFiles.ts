@@ -15,6 +15,8 @@ export interface ReplacedFiles {
   count: number;
   /** Names of the copies by the paths of the files. Null stands for a file that was not there. */
   copies: Record<string, string | null>;
+  /** How the files stood on the disk after a rewind; empty for one that was gone. */
+  states?: Record<string, string>;
 }
 
 export function readReplacedFiles(sessionId: string): ReplacedFiles | undefined {
@@ -38,10 +40,13 @@ function getRecordPath(sessionId: string): string {
 
 function isReplacedFiles(value: unknown): value is ReplacedFiles {
   const copies = readMember(value, 'copies');
+  const states = readMember(value, 'states') ?? {};
   return (
     typeof readMember(value, 'count') === 'number' &&
     isRecord(copies) &&
-    Object.values(copies).every(name => name === null || typeof name === 'string')
+    Object.values(copies).every(name => name === null || typeof name === 'string') &&
+    isRecord(states) &&
+    Object.values(states).every(state => typeof state === 'string')
   );
 }
 

@@ -11,9 +11,11 @@ export function expandBraces(word: string): string[] | undefined {
 }
 
 const MAX_WORDS = 500;
+/** Each brace is looked at again for all that lie around it. */
+const MAX_NESTING = 50;
 
 function expand(word: string, start: number, budget: { left: number }): string[] {
-  const group = budget.left < 0 ? undefined : findGroup(word, start);
+  const group = budget.left < 0 ? undefined : findGroup(word, start, budget);
   if (!group) {
     budget.left--;
     return [word];
@@ -25,7 +27,7 @@ function expand(word: string, start: number, budget: { left: number }): string[]
 }
 
 /** The first braces that mean several words. Others stay as they are. */
-function findGroup(word: string, start: number) {
+function findGroup(word: string, start: number, budget: { left: number }) {
   for (let from = nextBrace(word, start); from < word.length; from = nextBrace(word, from + 1)) {
     if (word[from] !== '{') continue;
     const pieces: string[] = [];
@@ -36,6 +38,10 @@ function findGroup(word: string, start: number) {
       const character = word[position];
       if (character === '{') depth++;
       if (character === '}') depth--;
+      if (depth > MAX_NESTING) {
+        budget.left = -1;
+        return undefined;
+      }
       if (depth > 1 || (depth === 1 && character !== ',')) continue;
       pieces.push(word.slice(pieceStart, position));
       pieceStart = position + 1;

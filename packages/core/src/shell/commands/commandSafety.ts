@@ -6,6 +6,7 @@
 import { readdirSync } from 'node:fs';
 import type { Node } from 'web-tree-sitter';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { OutOfTimeError } from '../../utils/async/runInTime.ts';
 import {
   fallbackGitConfigMakesCommandUnsafe,
   isProgramOfFolder,
@@ -83,6 +84,7 @@ async function classifyOrFallBack(command: string, directory?: string): Promise<
     try {
       return await classifyInternal(command, directory);
     } catch (error) {
+      if (error instanceof OutOfTimeError) return 'unknown';
       debugLogger.warn('The syntax tree of a command failed, using the fallback:', error);
     }
   }
@@ -117,7 +119,7 @@ async function classifyInternal(command: string, directory?: string): Promise<Co
 }
 
 /** Those in substitutions, too, in the order in which they run. */
-function listCommands(line: string): SimpleCommand[] {
+export function listCommands(line: string): SimpleCommand[] {
   const { tokens, substitutions } = readShellText(line);
   const commands = groupIntoCommands(tokens);
   return commands.flatMap((command, index) => {

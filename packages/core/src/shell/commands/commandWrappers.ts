@@ -68,7 +68,7 @@ function isComputedWord(word: string): boolean {
   return (
     pieces.some(piece => piece.kind !== 'literal') ||
     hasGlob(pieces) ||
-    /^~|\{.*(?:,|\.\.)/s.test(bare)
+    /^~|^[^{]*\{.*(?:,|\.\.)/s.test(bare)
   );
 }
 

@@ -41,10 +41,17 @@ export function findAlteringPieces(line: string): string[] {
     .map(pipeline => line.slice(pipeline[0]!.start, pipeline.at(-1)!.end));
 }
 
-/** What runs in the background writes into a file as it is, and any command may read that. */
-export function mayKeepKeys(line: string, directory: string): boolean {
+/** Whether anything in a line can get hold of a key, in whatever form. */
+export function mayReachKeys(line: string, directory: string): boolean {
   const commands = readSimpleCommands(line) ?? [];
-  return commands.some(readKeyAccess(commands, directory).hasKey);
+  const { hasKey, hasKeyIn } = readKeyAccess(commands, directory);
+  const documents = (scanShellTokens(line) ?? []).filter(
+    ({ kind, expands }) => kind === 'heredoc' && expands,
+  );
+  return (
+    // `${!name}` is the variable that another one names.
+    line.includes('${!') || commands.some(hasKey) || documents.some(({ text }) => hasKeyIn(text))
+  );
 }
 
 function isNested(tokens: readonly ShellToken[]): boolean {

@@ -6,10 +6,14 @@ import { isEnvAssignmentToken, type SimpleCommand } from './commandSplitting.ts'
 import { isSteerable, isSteeredByProject } from './projectSteering.ts';
 import { readShellWord } from './shellWord.ts';
 
-/** Whether a line that else only reads would start a program that the repository names. */
+/**
+ * Whether a line that else only reads would start a program that the repository names, or in a folder of
+ * strangers one of the user's own with their code.
+ */
 export function localGitConfigMakesCommandUnsafe(
   commands: readonly SimpleCommand[],
   directory: string,
+  isForeign: (folder: string) => boolean = () => false,
 ): boolean {
   return readPlaces(commands, directory).some(({ program, args: words, folders }) => {
     const args = program === 'git' ? words : readGitCallOf(program, words);
@@ -27,7 +31,8 @@ export function localGitConfigMakesCommandUnsafe(
       if (folder === undefined) return true;
       const place = enterGitFolders({ folders: [folder], isUnknown: false }, call);
       if (place.isUnknown) return true;
-      const programs = findRepositoryPrograms(place.folders[0]!);
+      const [target = folder] = place.folders;
+      const programs = findRepositoryPrograms(target, isForeign(target));
       if (programs.fetchingObjects) return true;
       if (programs.lacksObjects && !WITHOUT_OBJECTS.test(subcommand)) return true;
       if (programs.borrowsObjects && args.slice(call.subcommand + 1).some(mayGuessObject))

@@ -160,7 +160,7 @@ function isPlainNpmSetting(line: string): boolean {
 
 /** What an installation does. Others name servers, folders, and in old versions a script to load. */
 const PLAIN_NPM_SETTING =
-  /^(?:audit|color|engine-strict|fund|ignore-scripts|lockfile|loglevel|node-linker|package-lock|progress|save|save-(?:exact|prefix)|[\w-]*(?:hoist|peer|workspace)[\w-]*)$/;
+  /^(?:audit|color|engine-strict|fund|ignore-scripts|lockfile|loglevel|node-linker|omit(?:-lockfile-registry-resolved)?|package-lock|progress|save|save-(?:exact|prefix)|[\w-]*(?:hoist|peer|workspace)[\w-]*)$/;
 
 /** Who asks for a version asks `hg` as well, and that loads what such a file names. */
 function hasMercurialSettings(folder: string): boolean {
@@ -207,7 +207,7 @@ function isNewerThanGo([major = 0, minor = 0, patch]: readonly number[]): boolea
   return minor === ownMinor ? (patch || 0) > (ownPatch || 0) : minor > ownMinor;
 }
 
-function getFoldersAbove(folder: string): string[] {
+export function getFoldersAbove(folder: string): string[] {
   const home = homedir();
   const folders: string[] = [];
   for (let current = folder; current !== home; current = dirname(current)) {

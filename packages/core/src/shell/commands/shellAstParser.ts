@@ -1,5 +1,6 @@
 import type { Language, Node, Parser, Tree } from 'web-tree-sitter';
 import { shippedFilePath } from '../../runtime/shippedFiles.ts';
+import { OutOfTimeError } from '../../utils/async/runInTime.ts';
 
 interface LoadedParser {
   parser: Parser;
@@ -44,12 +45,18 @@ async function loadParser(): Promise<void> {
   }
 }
 
-/** The caller deletes the tree. */
+/**
+ * The caller deletes the tree. Fails with `OutOfTimeError` for a text that the parser would be busy with for
+ * minutes, such as thousands of open parentheses: nothing may run on the ground of a simpler look at that.
+ */
 export async function parseShellCommand(command: string): Promise<Tree> {
   await initParser();
   const current = loaded!;
   try {
-    const tree = current.parser.parse(command);
+    const end = performance.now() + MAX_PARSING_MS;
+    const isOver = () => performance.now() > end;
+    const tree = current.parser.parse(command, null, { progressCallback: isOver });
+    if (!tree && isOver()) throw new OutOfTimeError('The command could not be read in time.');
     if (!tree) throw new Error('The shell parser gave no tree.');
     return tree;
   } catch (error) {
@@ -57,6 +64,9 @@ export async function parseShellCommand(command: string): Promise<Tree> {
     throw error;
   }
 }
+
+/** What people write takes milliseconds. Later, a single step of the parser can take many seconds. */
+const MAX_PARSING_MS = 500;
 
 /** After an error its memory can't be trusted. */
 function replaceParser({ parser, grammar, createParser }: LoadedParser): void {

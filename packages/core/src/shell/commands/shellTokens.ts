@@ -394,7 +394,7 @@ function findSumEnd(text: string, start: number): number | undefined {
   for (PARENTHESIS.lastIndex = start; ; ) {
     const match = PARENTHESIS.exec(text);
     if (!match) return undefined;
-    if (match[0] === '(') depth++;
+    if (match[0] === '(' && ++depth > MAX_NESTING) return undefined;
     if (match[0] === ')') depth--;
     if (depth === 1 && match[0] === ')') {
       return text[PARENTHESIS.lastIndex] === ')' ? PARENTHESIS.lastIndex + 1 : undefined;

@@ -55,7 +55,7 @@ export function readShellWord(written: string, variables: KnownVariables = FOLDE
   // Prints ids of commits. Names of branches and tags may begin with a dash.
   const isRevision = REVISION.test(word);
   const isPattern = hasGlob(pieces);
-  const hasBraces = /\{.*(?:,|\.\.)/s.test(bare);
+  const hasBraces = /^[^{]*\{.*(?:,|\.\.)/s.test(bare);
 
   const isComputed = ({ kind, text, quoted }: WordPiece) =>
     kind !== 'literal' ||

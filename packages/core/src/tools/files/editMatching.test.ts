@@ -1,3 +1,4 @@
+import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { expect, test } from 'vitest';
 import {
   applyReplacement,
@@ -110,4 +111,12 @@ test('cuts runs of lines out of a text', () => {
   expect(seekSequenceWithTransform(['x', 'A', 'b'], ['a', 'B'], lower)).toBe(1);
   expect(seekSequenceWithTransform(['x'], [], lower)).toBe(0);
   expect(seekSequenceWithTransform(['x'], ['x', 'y'], lower)).toBeUndefined();
+});
+
+test('a line with a very long row of blanks takes no time', () => {
+  const text = `one${' '.repeat(500_000)}two\nthree\n`;
+  const start = getCpuTime();
+  const edit = normalizeEditStrings(text, 'one\nthree', 'x');
+  expect(edit).toEqual({ oldString: 'one\nthree', newString: 'x' });
+  expect(getCpuTime() - start).toBeLessThan(5_000);
 });

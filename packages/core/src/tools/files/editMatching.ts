@@ -220,7 +220,12 @@ function findPositions(text: string, wanted: string): number[] {
   return positions;
 }
 
-const dropTrailingBlanks: Transform = line => line.replace(/[ \t\r]+$/, '');
+/** A regular expression would begin anew at each blank of a long row of them within the line. */
+const dropTrailingBlanks: Transform = line => {
+  let end = line.length;
+  while (' \t\r'.includes(line[end - 1] ?? '-')) end--;
+  return line.slice(0, end);
+};
 const LINE_TRANSFORMS: readonly Transform[] = [
   dropTrailingBlanks,
   line => dropTrailingBlanks(normalizeBasicCharacters(line)),

@@ -148,6 +148,18 @@ test('what the model has not seen is not changed, nor what somebody else has cha
   expect(read('a.txt')).toMatch(/^two more\./);
 });
 
+test('what another program writes during the edit is not lost', async () => {
+  write('a.txt', 'one\n');
+  const history = config.getFileHistoryService()!;
+  // Its copy is made after the text was read, and takes longest.
+  const copying = vi.spyOn(history, 'trackEdit').mockImplementationOnce(async () => {
+    write('a.txt', 'one\nof another program\n');
+  });
+  expect((await attempt(() => edit('one', '1'))).message).toContain('at the same moment');
+  expect(copying).toHaveBeenCalledOnce();
+  expect(readFileSync(at('a.txt'), 'utf8')).toBe('one\nof another program\n');
+});
+
 test('an edit that is refused shows the lines it is about, which then count as read', async () => {
   const lines = Array.from({ length: 30 }, (_, index) => `line ${index + 1};`);
   writeFileSync(at('a.txt'), lines.join('\n'));

@@ -207,3 +207,10 @@ while [ "$page" -le "$7" ]; do echo x > "$prefix-$page.jpg"; page=$((page+1)); d
   const [bin = ''] = searchPath.split(path.delimiter);
   writeFileSync(path.join(bin, 'pdftoppm'), script, { mode: 0o755 });
 }
+
+test('who works in his whole home folder is asked about what is hidden there', async () => {
+  vi.stubEnv('HOME', path.join(folder, 'project'));
+  const judge = (file_path: string) => build({ file_path }).getDefaultPermission();
+  expect(await Promise.all(['a.txt', '.ssh/id_rsa'].map(judge))).toEqual(['allow', 'ask']);
+  vi.unstubAllEnvs();
+});

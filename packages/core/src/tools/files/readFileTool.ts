@@ -18,8 +18,6 @@ import { getRangeReadByteLimit, HEADER_CHARS } from '../../files/content/textFor
 import { UNCHANGED_FILE } from '../../files/fileReadCache.ts';
 import { locateFile } from '../../files/fileSystemService.ts';
 import { findMisplacedPath } from '../../files/missingFile.ts';
-import { isInOwnFolder } from '../../files/ownFolders.ts';
-import { judgeMemoryAccess } from '../../memory/store/memoryPaths.ts';
 import { makeRelative, resolvePath, shortenPath } from '../../utils/paths/paths.ts';
 import { defineTool } from '../base/defineTool.ts';
 import { BaseToolInvocation } from '../base/toolBase.ts';
@@ -30,6 +28,7 @@ import {
   type ToolLocation,
   type ToolResult,
 } from '../base/toolTypes.ts';
+import { judgeLook } from '../search/searchScope.ts';
 import { reportFileOperation } from './fileReport.ts';
 
 export interface ReadFileToolParams {
@@ -146,10 +145,7 @@ export class ReadFileToolInvocation extends BaseToolInvocation<ReadFileToolParam
   }
 
   override async getDefaultPermission(): Promise<PermissionDecision> {
-    const isOpen =
-      this.config.getWorkspaceContext().isPathWithinWorkspace(this.path) ||
-      isInOwnFolder(this.config, this.path);
-    return isOpen ? 'allow' : judgeMemoryAccess(this.config, this.path, 'read');
+    return judgeLook(this.config, this.path);
   }
 
   async estimateText(): Promise<number> {

@@ -1,6 +1,7 @@
 /** What both ways to search for text have in common: everything but the search itself. */
 import type { FileFilteringOptions } from '../../files/fileDiscoveryService.ts';
 import { noteGlimpsedFiles } from '../../files/glimpsedFiles.ts';
+import { holdsHomeFolder } from '../../files/hiddenHomeFiles.ts';
 import type { SearchedPlace } from '../../files/search/searchedFiles.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { formatDisplayPath, makeRelative, resolvePath } from '../../utils/paths/paths.ts';
@@ -119,6 +120,9 @@ export abstract class GrepInvocation extends BaseToolInvocation<GrepParams> {
   }
 
   override async getDefaultPermission(): Promise<PermissionDecision> {
+    const folders = this.target ? [this.target] : getWorkspaceFolders(this.config);
+    // It would show lines of what is hidden there, too.
+    if (folders.some(holdsHomeFolder)) return 'ask';
     return this.target ? judgeLook(this.config, this.target) : 'allow';
   }
 

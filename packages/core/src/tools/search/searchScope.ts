@@ -8,6 +8,7 @@ import {
   DEFAULT_FILE_FILTERING_OPTIONS,
   type FileFilteringOptions,
 } from '../../files/fileDiscoveryService.ts';
+import { isHiddenInHome } from '../../files/hiddenHomeFiles.ts';
 import { hintAtNeighbours } from '../../files/missingFile.ts';
 import { type FolderOwner, isInOwnFolder } from '../../files/ownFolders.ts';
 import {
@@ -57,8 +58,10 @@ export function findPathProblem(config: SearchConfig, given: string | undefined)
 
 /** Looking around in the workspace and in the agent's own folders needs no question. */
 export function judgeLook(config: SearchConfig, target: string): PermissionDecision {
+  const workspace = config.getWorkspaceContext();
   const isOpen =
-    config.getWorkspaceContext().isPathWithinWorkspace(target) || isInOwnFolder(config, target);
+    (workspace.isPathWithinWorkspace(target) && !isHiddenInHome(workspace, target)) ||
+    isInOwnFolder(config, target);
   return isOpen ? 'allow' : judgeMemoryAccess(config, target, 'read');
 }
 

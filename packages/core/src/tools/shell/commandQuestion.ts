@@ -1,6 +1,10 @@
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { coversAnything } from '../../permissions/dangerousRules.ts';
-import { mayStartRepositoryPrograms } from '../../permissions/foreignRepositories.ts';
+import {
+  mayStartRepositoryPrograms,
+  showsByForeignCode,
+} from '../../permissions/foreignRepositories.ts';
+import { findReviewedTree, mayRunFoundCode } from '../../permissions/foreignTrees.ts';
 import { suggestAllowRule } from '../../permissions/ruleSuggestion.ts';
 import { readShellLine } from '../../permissions/shellLine.ts';
 import { coversGroup, extractCommandRules } from '../../shell/commands/commandRules.ts';
@@ -32,12 +36,15 @@ export async function describeCommand(asked: AskedCommand): Promise<ExecConfirma
   const startsPrograms =
     !isTrusted &&
     mayStartRepositoryPrograms(command, directory) &&
-    !(await isShellCommandReadOnlyASTInDirectory(command, directory));
+    (!(await isShellCommandReadOnlyASTInDirectory(command, directory)) ||
+      showsByForeignCode(command, directory));
   const known = closedReads.flatMap(path => path ?? []);
+  const reviewed = getCommandSegments(command).some(mayRunFoundCode) && findReviewedTree(directory);
   const warnings = [
     ...(startsPrograms ? [REPOSITORY_WARNING] : []),
     ...(hasSubstitution ? [SUBSTITUTION_WARNING] : []),
     ...(known.length > 0 ? [describeClosedReads(known)] : []),
+    ...(reviewed ? [`${REVIEW_WARNING} ${tildeifyPath(reviewed)}`] : []),
   ];
   return {
     type: 'exec',
@@ -121,6 +128,8 @@ function describeClosedReads(paths: readonly string[]): string {
 
 const REPOSITORY_WARNING =
   'You have not trusted this folder, and the settings or hooks of its repository may have git run programs that lie in it.';
+const REVIEW_WARNING =
+  'A change by others is under review in this checkout, and tests or builds may run it:';
 const SUBSTITUTION_WARNING =
   'This command holds a substitution: the shell runs the commands inside of it first, and their output becomes a part of the line.';
 const log = createDebugLogger('SHELL');

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { Config } from '../../config/config.ts';
 import { mayRunProjectCode } from '../../config/trustVerdict.ts';
 import { truncateCommandOutput } from '../../engine/toolOutput/commandOutput.ts';
+import { noteOutputFile } from '../../files/sessionFiles.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { createBackgroundShellPlace } from '../../shell/background/backgroundOutput.ts';
 import { readFirstOutput } from '../../shell/background/firstOutput.ts';
@@ -11,7 +12,7 @@ import { startBackgroundShell } from '../../shell/background/startBackgroundShel
 import { isShellCommandReadOnlyASTInDirectory } from '../../shell/commands/commandSafety.ts';
 import { isEnvAssignmentToken, takeLeadingToken } from '../../shell/commands/commandSplitting.ts';
 import { unwrapWholeCommand } from '../../shell/commands/commandWrappers.ts';
-import { mayKeepKeys } from '../../shell/commands/disguisedKeys.ts';
+import { mayReachKeys } from '../../shell/commands/disguisedKeys.ts';
 import { normalizeMonitorCommand } from '../../shell/commands/monitorCommand.ts';
 import type { ShellExecutionResult } from '../../shell/execution/executionTypes.ts';
 import { stopInBackground } from '../../shell/execution/runningProcesses.ts';
@@ -109,7 +110,8 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
     const inner = unwrapWholeCommand(command);
     const runsOn =
       this.params.is_background || normalizeMonitorCommand(command).strippedTrailingAmp;
-    if (runsOn && mayKeepKeys(inner, this.directory)) return 'ask';
+    // Its output goes into a file as it is, and any command may read that.
+    if (runsOn && mayReachKeys(inner, this.directory)) return 'ask';
     try {
       const isReadOnly = await isShellCommandReadOnlyASTInDirectory(inner, this.directory);
       return isReadOnly && this.findClosedReads().length === 0 ? 'allow' : 'ask';
@@ -225,6 +227,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
           outputFolder: this.getOutputFolder(),
           onEnd: () => void noteCommit(),
         });
+        noteOutputFile(this.config, place.outputPath);
         const advice = this.adviseOnEnd(handle.pid, place.outputPath);
         return describePromoted(result, place.shellId, place.outputPath, advice);
       }
@@ -266,6 +269,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
     }
     const noteCommit = this.watchForCommit(command);
     const { shellId, outputPath } = createBackgroundShellPlace(this.getOutputFolder());
+    noteOutputFile(this.config, outputPath);
     const { pid, ended } = startBackgroundShell(command, this.getPlace(), outputPath);
     let hasEnded = false;
     let isAnswered = false;

@@ -14,6 +14,12 @@ export function readExactStatus(path: string): BigIntStats | undefined {
   return ifPresent(() => statSync(path, { ...QUIET, bigint: true }));
 }
 
+/** Another text whenever the file was written or replaced; empty without one. */
+export function readFileState(path: string): string {
+  const status = readExactStatus(path);
+  return status ? [status.ino, status.size, status.mtimeNs].join(' ') : '';
+}
+
 /** A link counts as present, wherever it leads. */
 export function readEntryStatus(path: string): Stats | undefined {
   return ifPresent(() => lstatSync(path, QUIET));

@@ -5,7 +5,7 @@ import {
   resolvePropSchema,
   resolveRef,
 } from './schemaCoercion.ts';
-import { SchemaValidator } from './schemaValidator.ts';
+import { findSchemaFault, SchemaValidator } from './schemaValidator.ts';
 
 describe('arguments against a tool schema', () => {
   const schema = {
@@ -166,4 +166,15 @@ test.each([
   );
   expect(check({ [`${'b'.repeat(60)}!`]: 1 })).toEqual(message && expect.stringContaining(message));
   expect(Date.now() - start).toBeLessThan(5_000);
+});
+
+test.each([
+  [{ type: 'array' }, /"type" must be "object"/],
+  [{ type: 'object', properties: 1 }, /properties must be object/],
+  [{ type: 'object', properties: { a: { type: 'txt' } } }, /schema is invalid/],
+  [{ type: 'object', properties: { a: { $ref: '#/$defs/gone' } } }, /can't resolve/],
+])('%j is no schema for an answer', (schema, fault) => {
+  // The same object has been used for a check before, without a look at the schema itself.
+  SchemaValidator.validate(schema, {});
+  expect(findSchemaFault(schema)).toMatch(fault);
 });

@@ -79,7 +79,7 @@ export function findSchemaFault(schema: unknown): string | undefined {
     return 'Its "type" must be "object"; a list or a text can be a member of that.';
   }
   try {
-    validatorFor(schema).compile(withoutId(schema));
+    validatorFor(schema, 'doubtful').compile(withoutId(schema));
     return undefined;
   } catch (error) {
     return getErrorMessage(error);
@@ -102,7 +102,7 @@ function compile(schema: JsonSchema, isForeign: boolean): ValidateFunction | nul
   if (known !== undefined) return known;
   let check: ValidateFunction | null = null;
   try {
-    check = validatorFor(schema, isForeign).compile(withoutId(schema));
+    check = validatorFor(schema, isForeign ? 'foreign' : 'known').compile(withoutId(schema));
   } catch {
     // Left null: see validate().
   }
@@ -110,13 +110,18 @@ function compile(schema: JsonSchema, isForeign: boolean): ValidateFunction | nul
   return check;
 }
 
-function validatorFor(schema: JsonSchema, isForeign = false): Ajv {
+/** Known schemas are our own, or have passed `findSchemaFault`. */
+type SchemaOrigin = 'known' | 'doubtful' | 'foreign';
+
+function validatorFor(schema: JsonSchema, origin: SchemaOrigin): Ajv {
   const isDraft7 = /draft-0[67]/.test(String(schema['$schema'] ?? ''));
-  const key = `${isDraft7} ${isForeign}`;
+  const key = `${isDraft7} ${origin}`;
   const known = validators.get(key);
   if (known) return known;
-  const validator = isDraft7 ? new Ajv(OPTIONS) : new Ajv2020(OPTIONS);
-  if (isForeign) validator.removeKeyword('pattern');
+  // To check a schema, the schema of all schemas is compiled. The first call of a session would wait for that.
+  const options = { ...OPTIONS, validateSchema: origin !== 'known' };
+  const validator = isDraft7 ? new Ajv(options) : new Ajv2020(options);
+  if (origin === 'foreign') validator.removeKeyword('pattern');
   validators.set(key, validator);
   return validator;
 }

@@ -11,7 +11,7 @@ import { buildDiffPlan } from '../diff/diffPlan.ts';
 import type { DiffPlan, FileSection, PlanReport, ReviewEffort } from '../diff/planTypes.ts';
 import type { ReviewLedger } from '../findings/ledgerMarker.ts';
 import { asEffort } from '../lib/effortMemory.ts';
-import { readPlan, stringifyPlanReport, warnOnReportSize } from '../lib/planFile.ts';
+import { readPlan, warnOnReportSize, writePlan } from '../lib/planFile.ts';
 import { tmpFile } from '../lib/reviewPaths.ts';
 import { writeStepFile } from '../lib/stepFiles.ts';
 import { countLines, type TreeReader } from './treeReader.ts';
@@ -87,7 +87,7 @@ function writeNewCapture({ root, diff, readFile, facts }: Capture): CaptureResul
     files: plan.files.map(file => ({ ...file, ...measureRewrite(file, lines, readFile) })),
   };
   // Last of all: who finds the plan finds the diff as well.
-  const planPath = writeStepFile(tmpFile(target, 'plan.json', root), stringifyPlanReport(report));
+  const planPath = writePlan(tmpFile(target, 'plan.json', root), report);
   warnOnReportSize(planPath);
   return describeCapture(planPath, report);
 }

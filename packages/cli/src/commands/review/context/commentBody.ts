@@ -1,5 +1,7 @@
+import { findPullRequest } from '../capture/pullRequest.ts';
+import { findReviewRoot } from '../lib/reviewPaths.ts';
 import { ArgumentError, readStepArguments } from '../lib/stepArguments.ts';
-import { assertWritableOutPath, writeStepFile } from '../lib/stepFiles.ts';
+import { assertWritableOutPath, isInSession, writeStepFile } from '../lib/stepFiles.ts';
 import { assertHost, assertOwnerRepo, readPositiveInteger } from '../lib/validators.ts';
 import {
   type CommentKind,
@@ -35,6 +37,13 @@ export async function runCommentBody(stepArguments: string[]) {
   const platformKind = detectPlatformKind({ ...(host && { host }) });
   assertOwnerRepo(repo, platformKind);
   if (out !== undefined) assertWritableOutPath(out);
+  if (isInSession()) {
+    await assertOwnRepository(repo, host);
+    // The words of a stranger must not pass for what another step has written.
+    if (out !== undefined && !out.endsWith('.md')) {
+      throw new ArgumentError(`--out must name a text such as notes.md, and not ${out}`);
+    }
+  }
   if (platformKind === 'dova' && pr === undefined) {
     throw new ArgumentError(NEEDS_MR);
   }
@@ -42,6 +51,16 @@ export async function runCommentBody(stepArguments: string[]) {
   platform.ensureAuthenticated();
   const body = platform.getCommentBody(kind, id, repo, pr);
   return out === undefined ? { body } : { outPath: writeStepFile(out, body) };
+}
+
+/** The model may call this step unasked with any words, and an address can carry a secret to its server. */
+async function assertOwnRepository(repo: string, host: string | undefined): Promise<void> {
+  try {
+    await findPullRequest(findReviewRoot(), '1', { repo, host });
+  } catch (cause) {
+    const message = '--repo and --host must name a repository that is a remote of this checkout';
+    throw new ArgumentError(message, { cause });
+  }
 }
 
 const KINDS: readonly CommentKind[] = ['inline', 'issue', 'review'];

@@ -13,6 +13,7 @@ import {
 import { fetchOpts, gitProbe, listGit, readGit } from '@tarn-code/core/git/strictGit';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { PlanReport } from '../diff/planTypes.ts';
+import { noteOwnPlan } from '../lib/ownPlans.ts';
 import { readPlan, stringifyPlanReport } from '../lib/planFile.ts';
 import { findReviewRoot } from '../lib/reviewPaths.ts';
 import { ArgumentError, readStepArguments } from '../lib/stepArguments.ts';
@@ -38,7 +39,9 @@ export function runRepoContext(stepArguments: string[]) {
   const { repositoryContext: _, ...rest } = plan;
   const enriched = context ? { ...rest, repositoryContext: context } : rest;
   if (context || plan.repositoryContext) {
-    commitPlanPreservingEpoch(planPath, stringifyPlanReport(enriched), epoch);
+    const text = stringifyPlanReport(enriched);
+    noteOwnPlan(planPath, text);
+    commitPlanPreservingEpoch(planPath, text, epoch);
   }
   return { label: context?.label ?? null, domains: context?.domains ?? [] };
 }

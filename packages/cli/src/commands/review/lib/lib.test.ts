@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { bundleStaleness, measureReviewSources } from './bundleStaleness.ts';
+import { isOwnPlan, noteOwnPlan } from './ownPlans.ts';
 import { readPlan, stringifyPlanReport } from './planFile.ts';
 import { readRecordedPrompts, writeBrief } from './promptRecords.ts';
 import { parseReviewArgsWithMemory, tokenizeArgs } from './reviewArguments.ts';
@@ -105,17 +106,25 @@ test.each([
   [{}, true],
   [{ worktreePath: 'elsewhere/notes' }, false],
   [{ diffPathAbsolute: '.ssh/id_rsa' }, false],
-])('a plan with %j, which a repository has brought, leads a session: %s', (places, isTaken) => {
+])('a plan with %j leads a session: %s', (places, isTaken) => {
   const folder = join(home.project, '.tarn/tmp');
   const plan = join(folder, 'tarn-review-pr-7-plan.json');
   const named = Object.entries(places).map(([key, place]) => [key, join(home.home, place)]);
   const facts = { target: 'pr-7', files: [], chunks: [], mergeBaseSha: null };
   const own = { diffPathAbsolute: join(folder, 'x'), worktreePath: join(folder, 'review-pr-7') };
   mkdirSync(folder, { recursive: true });
-  writeFileSync(plan, JSON.stringify({ ...facts, ...own, ...Object.fromEntries(named) }));
+  const text = JSON.stringify({ ...facts, ...own, ...Object.fromEntries(named) });
+  writeFileSync(plan, text);
   vi.stubEnv('TARN_CODE_SESSION_ID', 'one');
+  // A repository may bring one, and a remark of a stranger may be written there.
+  expect(() => readPlan(plan)).toThrow('is no plan of a review');
+  noteOwnPlan(plan, text);
   if (isTaken) expect(readPlan(plan)).toMatchObject(own);
   else expect(() => readPlan(plan)).toThrow('no place of a review');
+  noteOwnPlan(plan, 'the next one');
+  expect(isOwnPlan(plan, text)).toBe(true);
+  noteOwnPlan(plan, 'the one after that');
+  expect(isOwnPlan(plan, text)).toBe(false);
   vi.unstubAllEnvs();
 });
 
@@ -179,7 +188,8 @@ test('a plan that no capture has written is refused', () => {
   vi.stubEnv('TARN_CODE_SESSION_ID', 'one');
   expect(() => readPlan(path)).toThrow('--plan must name the plan');
   vi.unstubAllEnvs();
-  for (const fault of [{ prNumber: '7/../../../src' }, { mergeBaseSha: '--x' }, { files: 1 }]) {
+  const faults = [{ prNumber: '7/../../../src' }, { mergeBaseSha: '--x' }, { files: 1 }];
+  for (const fault of [...faults, { target: 'x/../../../../.tarn/skills/x' }]) {
     home.write('plan.json', { ...plan, ...fault });
     expect(() => readPlan(path)).toThrow('is no plan of a review');
   }

@@ -6,31 +6,41 @@ import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { parseJson } from '@tarn-code/core/utils/json/parseJson';
 import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import type { PlanReport } from '../diff/planTypes.ts';
-import { assertPlanPath, assertReviewPlace } from './stepFiles.ts';
+import { isOwnPlan, noteOwnPlan } from './ownPlans.ts';
+import { safeTarget } from './reviewPaths.ts';
+import { assertPlanPath, assertReviewPlace, isInSession, writeStepFile } from './stepFiles.ts';
 import { readPositiveInteger } from './validators.ts';
 
 /** Fails for a file that no capture has written. */
 export function readPlan(path: string): PlanReport {
   assertPlanPath(path);
-  const plan = parseJson(readRegularText(path));
-  if (isPlanReport(plan)) {
-    // A repository could bring a plan of its own, and steps make and remove trees beside what it names.
-    const { diffPathAbsolute, worktreePath } = plan;
-    for (const place of [diffPathAbsolute, worktreePath]) if (place) assertReviewPlace(place);
-    return plan;
+  const text = readRegularText(path);
+  const plan = parseJson(text);
+  if (!isPlanReport(plan) || (isInSession() && !isOwnPlan(path, text))) {
+    throw new Error(`${path} is no plan of a review. Capture the change again.`);
   }
-  throw new Error(`${path} is no plan of a review. Capture the change again.`);
+  // The checkout may have been moved since: steps make and remove trees beside what the plan names.
+  const { diffPathAbsolute, worktreePath } = plan;
+  for (const place of [diffPathAbsolute, worktreePath]) if (place) assertReviewPlace(place);
+  return plan;
+}
+
+export function writePlan(path: string, report: PlanReport): string {
+  const text = stringifyPlanReport(report);
+  noteOwnPlan(path, text);
+  return writeStepFile(path, text);
 }
 
 function isPlanReport(value: unknown): value is PlanReport {
   return (
     isRecord(value) &&
-    // Both become parts of paths and commands.
+    // They become parts of paths and commands.
     (value['prNumber'] === undefined ||
       readPositiveInteger(`${value['prNumber']}`) !== undefined) &&
     /^(?:[\da-f]{40,64}|null|undefined)$/.test(`${value['mergeBaseSha']}`) &&
     typeof value['diffPathAbsolute'] === 'string' &&
     typeof value['target'] === 'string' &&
+    value['target'] === safeTarget(value['target']) &&
     Array.isArray(value['files']) &&
     Array.isArray(value['chunks'])
   );

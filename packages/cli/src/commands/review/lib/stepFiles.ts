@@ -112,6 +112,7 @@ function isInside(path: string, folder: string): boolean {
   return isResolvedPathWithinDirectory(canonicalizeWorkspacePath(resolve(path)), folder);
 }
 
-function isInSession(): boolean {
+/** There the model calls the steps, and the user is not asked. */
+export function isInSession(): boolean {
   return Boolean(process.env['TARN_CODE_SESSION_ID']);
 }

@@ -1,6 +1,6 @@
 import { createFakePrograms } from '@tarn-code/testkit/programs/createFakePrograms';
 import { afterEach, expect, test, vi } from 'vitest';
-import { execGhWithRetry, setGhHost } from './ghRunner.ts';
+import { ensureAuthenticated, execGhWithRetry, setGhHost } from './ghRunner.ts';
 
 afterEach(() => {
   setGhHost(undefined);
@@ -23,6 +23,22 @@ test.each([
     setGhHost(host);
     execGhWithRetry(['api', 'user']);
     expect(programs.calls('gh')[0]?.env?.['GH_ENTERPRISE_TOKEN']).toBe(key);
+  } finally {
+    programs.remove();
+  }
+});
+
+test('nothing is asked of a server at which the user is not logged in', () => {
+  const programs = createFakePrograms();
+  try {
+    const answers = [{ pattern: '^auth status( --hostname github.com)?$', exitCode: 0 }];
+    programs.add('gh', { exitCode: 1, answers });
+    vi.stubEnv('PATH', programs.path);
+    ensureAuthenticated();
+    setGhHost('github.com');
+    ensureAuthenticated();
+    setGhHost('evil.example');
+    expect(ensureAuthenticated).toThrow('not authenticated');
   } finally {
     programs.remove();
   }

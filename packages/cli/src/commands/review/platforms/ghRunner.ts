@@ -77,10 +77,12 @@ export function parseNdjson(output: string, strict = true): unknown[] {
 }
 
 export function ensureAuthenticated(): void {
+  // Being logged in elsewhere does not count: a stranger's repository may name a server of his own.
+  const command = ['auth', 'status', ...(ghHost ? ['--hostname', ghHost] : [])];
   for (const isLast of [false, true]) {
     try {
       const options = { env: ghEnv(), timeoutMs: GH_TIMEOUT_MS, retriesTransientErrors: false };
-      execPlatformTool('gh', ['auth', 'status'], options);
+      execPlatformTool('gh', command, options);
       return;
     } catch (error) {
       if (hasErrorCode(error, 'ETIMEDOUT')) throw error;

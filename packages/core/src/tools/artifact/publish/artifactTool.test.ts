@@ -5,6 +5,8 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { hasBrowser } from '@tarn-code/testkit/browser/installBrowser';
+import { startBrowser } from '@tarn-code/testkit/browser/startBrowser';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Config } from '../../../config/config.ts';
 import type { ConfigParameters } from '../../../config/parameters.ts';
@@ -50,6 +52,28 @@ test('a page on this machine can not leave the frame that keeps it from sending 
       page,
     ) ?? [];
   expect(inner).toContain(html.replaceAll('"', '&quot;'));
+});
+
+test.skipIf(!hasBrowser)('a page on this machine works, and can call no server', async () => {
+  const child = '<iframe srcdoc="<script>new RTCPeerConnection()</script>"></iframe>';
+  const html = `${child}<div><template shadowrootmode="closed">${child}</template></div>
+    <button onclick="document.body.insertAdjacentHTML('beforeend', '<p>' + typeof RTCPeerConnection)"></button>
+    <script>
+      document.querySelector('button').click();
+      document.body.insertAdjacentHTML('beforeend', unescape('${escape(child)}'));
+    </script>`;
+  const { artifacts: [artifact] = [] } = await publish({}, { html });
+  const browser = await startBrowser();
+  try {
+    const page = await browser.newPage();
+    await page.goto(String(Object(artifact).url));
+    const frames = page.frames();
+    expect(frames).toHaveLength(2);
+    const text = await frames[1]?.evaluate('document.querySelector("p").textContent');
+    expect(text).toBe('undefined');
+  } finally {
+    await browser.close();
+  }
 });
 
 test('no id leads out of the folder, and a page that can not be written leaves the old one', async () => {

@@ -7,6 +7,27 @@ export const ARTIFACT_PAGE_TITLE_MAX = 120;
 const POLICY =
   "default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'; img-src data:; font-src data:; media-src data:; connect-src 'none'; form-action 'none'; base-uri 'none'; frame-ancestors 'none'; sandbox allow-scripts;";
 
+/**
+ * No policy stops WebRTC, which reaches any server. So a page loses it, and each frame that the page makes,
+ * where it would be there again. The script finds no frame in a shadow tree, so there are none.
+ */
+const OFFLINE_SCRIPT = `{
+  const drop = (owner, pattern) => {
+    for (const name of Object.getOwnPropertyNames(owner)) if (pattern.test(name)) delete owner[name];
+  };
+  drop(window, /^(?:webkit|moz)?RTC|^WebTransport/);
+  drop(Document, /^parseHTML/);
+  drop(Document.prototype, /^write/);
+  for (const { prototype } of [Element, ShadowRoot]) drop(prototype, /^(?:attachShadow|setHTMLUnsafe)$/);
+  const frames = document.getElementsByTagNameNS('*', 'iframe');
+  const { apply } = Reflect;
+  const { remove } = Element.prototype;
+  const observer = new MutationObserver(() => {
+    for (let frame; (frame = frames[0]); ) apply(remove, frame, []);
+  });
+  observer.observe(document, { childList: true, subtree: true });
+}`;
+
 const CSS_RESET = `*, *::before, *::after { box-sizing: border-box; }
 body { margin: 0; line-height: 1.5; font-family: system-ui, sans-serif; }
 img, svg, video, canvas { display: block; max-width: 100%; }
@@ -37,7 +58,9 @@ ${body}
  * knows in the address. In a frame it can't.
  */
 export function frameArtifactHtml(body: string, title: string): string {
-  const page = wrapArtifactHtml(body, title).replaceAll('&', '&amp;').replaceAll('"', '&quot;');
+  const visible = body.replace(/shadowrootmode/gi, 'data-$&');
+  const guarded = `<script>${OFFLINE_SCRIPT}</script>\n${visible}`;
+  const page = wrapArtifactHtml(guarded, title).replaceAll('&', '&amp;').replaceAll('"', '&quot;');
   const style = 'border: 0; height: 100%; inset: 0; position: fixed; width: 100%';
   return wrapArtifactHtml(
     `<iframe sandbox="allow-scripts" style="${style}" srcdoc="${page}"></iframe>`,

@@ -1,0 +1,39 @@
+/**
+ * Trees with the changes of others, which are only here to be looked at. A rule for `npm test` was given for
+ * the user's own project.
+ */
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { findGitRoot } from '../git/gitFolders.ts';
+import { findForeignTree, REVIEW_TMP_DIR } from '../git/worktrees/worktreeNames.ts';
+import { getCommandRoot } from '../shell/commands/commandSplitting.ts';
+import { canonicalizePath } from './canonicalPaths.ts';
+
+/** Whether a path lies in such a tree, and not already the folder from which it is named. */
+export function leadsToForeignTree(path: string, from: string): boolean {
+  const tree = findForeignTree(canonicalizePath(path) ?? path);
+  return tree !== undefined && tree !== findForeignTree(canonicalizePath(from) ?? from);
+}
+
+/**
+ * The tree of a review in the checkout of a folder. Test runners look for tests in all folders, hidden ones
+ * too, so `npm test` runs those of the change as well.
+ */
+export function findReviewedTree(folder: string): string | undefined {
+  const root = findGitRoot(folder);
+  if (root === undefined) return undefined;
+  try {
+    const trees = join(root, REVIEW_TMP_DIR);
+    const name = readdirSync(trees).find(it => findForeignTree(join(trees, it)) !== undefined);
+    return name && join(trees, name);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Whether a command may start what it finds in the folders of the project. */
+export function mayRunFoundCode(command: string): boolean {
+  return !WORKS_ON_FILES.test(getCommandRoot(command) ?? '');
+}
+
+const WORKS_ON_FILES = /^(?:cd|chmod|cp|echo|gh|git|ln|mkdir|mv|printf|rm|rmdir|sed|tee|touch)$/;
