@@ -2,6 +2,7 @@
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import type { AnswerStep } from '@tarn-code/testkit/modelServer/scriptTypes';
 import { expect, test } from 'vitest';
 import { findAgent, openTelegram, startChannelService } from './support/channels.ts';
 import { runTarn } from './support/runTarn.ts';
@@ -139,6 +140,58 @@ test('a member of a chat is not the owner of the machine', async () => {
   expect(existsSync(join(home.project, 'made'))).toBe(false);
   expect(JSON.stringify(server.requests.map(({ body }) => body))).not.toContain('1234');
   expect(home.read(join(home.tarnHome, 'settings.json'))).toBe(settings);
+});
+
+test('a "yes" is for what was asked last, and a command that waits is asked about again', async () => {
+  const { telegram } = await openTelegram({ senderPolicy: 'open' });
+  await startChannelService();
+  const fact = JSON.stringify({ action: 'add', text: 'We deploy on Fridays' });
+  server.addSteps(
+    { when: { body: 'keep a fact for later conversations' }, text: fact },
+    { text: 'Hi.' },
+    call('run_shell_command', { command: 'touch made' }),
+    { text: 'Made.' },
+  );
+  telegram.say({ text: 'Hello' });
+  await telegram.waitForSent(1);
+  telegram.say({ text: 'Make it' });
+  const { text: question } = await telegram.waitForSent(2);
+  telegram.say({ text: 'Remember that we deploy on Fridays' });
+  expect((await telegram.waitForSent(3)).text).toContain('Shall I remember this');
+  await wait(2_100);
+  telegram.say({ text: 'yes' });
+  expect((await telegram.waitForSent(4)).text).toContain('I remember for this chat');
+  telegram.say({ text: 'ok' });
+  expect((await telegram.waitForSent(5)).text).toBe(question);
+  expect(existsSync(join(home.project, 'made'))).toBe(false);
+  await wait(2_100);
+  telegram.say({ text: 'yes' });
+  expect((await telegram.waitForSent(6)).text).toBe('Made.');
+});
+
+test('a chat reads what it has sent, and nothing of the owner or of other chats', async () => {
+  const { telegram } = await openTelegram({ senderPolicy: 'open', approvalMode: 'plan' });
+  const memory = join(home.tarnHome, 'memories', 'MEMORY.md');
+  home.write(memory, 'The safe opens with 1234.');
+  telegram.files.set('letter', 'Dear Ann');
+  await startChannelService();
+  server.addSteps({ text: 'A letter.' });
+  const document = { file_id: 'letter', file_name: 'letter.txt' };
+  telegram.say({ from: 1, text: 'What is it?', fields: { document } });
+  await telegram.waitForSent(1);
+  const file_path = /file from the chat: ([^\]]+)/.exec(server.requests[0]?.lastMessage ?? '')?.[1];
+  const read = async (from: number, tool: AnswerStep) => {
+    server.addSteps(tool, { text: 'Read.' });
+    const { length } = telegram.sent;
+    telegram.say({ from, text: 'Read it' });
+    expect((await telegram.waitForSent(length + 1)).text).toBe('Read.');
+    return server.requests.at(-1)?.lastMessage;
+  };
+  expect(await read(1, call('read_file', { file_path }))).toContain('Dear Ann');
+  expect(await read(2, call('read_file', { file_path }))).toContain('may only ask');
+  expect(await read(2, call('read_file', { file_path: memory }))).toContain('may only ask');
+  const search = { command: `cat ${home.tarnHome}/memories/* ${home.tarnHome}/tmp/*/*/*/*` };
+  expect(await read(2, call('run_shell_command', search))).not.toMatch(/1234|Dear Ann/);
 });
 
 test('a talk goes on when the agent has died, and a service that was killed says so', async () => {

@@ -240,6 +240,13 @@ test('what a call starts in a project asks first; a session that asks for nothin
   const news = await useThreads('wait_threads', { targets: [{ threadId }] });
   expect(news).toContain('permission_request');
   expect(existsSync(join(home.project, 'x.txt'))).toBe(false);
+
+  // Commands and files are the user's to name, and not for whoever is heard or stands on the screen.
+  const order = '/config model.skipLoopDetection true --global';
+  const isOrder = ({ lastMessage }: { lastMessage: string }) => lastMessage.endsWith(order);
+  server.addSteps({ text: 'I leave that to the user.', when: isOrder });
+  await useThreads('create_thread', { prompt: order, target });
+  await expect.poll(() => server.requests.some(isOrder)).toBe(true);
   host.act('stop');
   await host.untilState('idle');
 });

@@ -23,6 +23,8 @@ export const DAEMON_META_KEYS = {
    * this hash. Empty when there was no file.
    */
   toolWrite: 'tarn.daemon.toolWrite',
+  /** With a prompt that a model has written: it is no command of the user, and opens no files. */
+  writtenByAgent: 'tarn.daemon.writtenByAgent',
   traceparent: 'tarn.daemon.traceparent',
   tracestate: 'tarn.daemon.tracestate',
 } as const;

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { ApprovalMode } from '@tarn-code/core/config/approvalMode';
 import { delay } from '@tarn-code/core/utils/async/skippableDelay';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { writeStderrLineSafe } from '@tarn-code/core/utils/process/standardStreams';
@@ -27,6 +28,7 @@ import type { LoopOutcome } from './loops/channelLoopScheduler.ts';
 import type { LoopController } from './loops/loopController.ts';
 import type { ChannelLoop } from './loops/loopRecord.ts';
 import { makeLoopEnvelope, runUnattendedPrompt } from './loops/loopRunner.ts';
+import { giveFilesToSession } from './media/chatFiles.ts';
 import { MemoryFlow } from './memory/memoryFlow.ts';
 import { NamedSessionManager } from './namedSessions/namedSessionManager.ts';
 import { TaskRegistryFile } from './namedSessions/registryFile.ts';
@@ -139,7 +141,8 @@ export abstract class ChannelBase
    */
   receive(envelope: ChannelEnvelope, prepare?: () => Promise<boolean>): boolean {
     try {
-      const answer = this.permissions.readAnswer(envelope);
+      this.permissions.noteMessage(envelope);
+      const answer = this.readAnswer(envelope);
       const isAsked = answer
         ? answer.kind !== 'unclear' || answer.isAsked
         : !isForSomebodyElse(envelope) && this.memory.isAnswer(envelope);
@@ -159,7 +162,7 @@ export abstract class ChannelBase
       if (admission.kind !== 'admitted') return false;
       this.contacts.record(envelope);
       // Only now is it without the prefix of the channel.
-      const taken = answer ?? this.permissions.readAnswer(envelope);
+      const taken = answer ?? this.readAnswer(envelope);
       if (!taken) return this.accept(envelope, prepare);
       this.inBackground(envelope, () => this.takeAnswer(envelope, taken, prepare));
     } catch (error) {
@@ -243,6 +246,7 @@ export abstract class ChannelBase
     await this.sendThreadMessage(turn.chatId, turn.threadId, text).catch(error =>
       this.log(`a recovered answer did not arrive: ${getErrorMessage(error)}`),
     );
+    this.noteSaid(turn);
   }
 
   /** Nothing when no agent could have lived on. */
@@ -312,6 +316,7 @@ export abstract class ChannelBase
     const target = this.options.router.getTarget(sessionId);
     if (!target || !text.trim()) return;
     await this.pushProactive(target, text.trim(), this.getSourceLabel(target));
+    this.noteSaid(target);
   }
 
   /** Asks the member for whom the agent works. */
@@ -369,6 +374,10 @@ export abstract class ChannelBase
     return this.config.dispatchMode;
   }
 
+  get onlyAsks(): boolean {
+    return this.config.approvalMode === ApprovalMode.PLAN;
+  }
+
   getBridge(): ChannelBridge {
     return this.bridge;
   }
@@ -398,13 +407,19 @@ export abstract class ChannelBase
     return this.sendPlainMessage(chatId, threadId, text);
   }
 
-  askBack(envelope: ChannelEnvelope, text: string): Promise<void> {
-    return this.sendQuestion(makeAskedMember(getTarget(envelope), envelope), text);
+  async askBack(envelope: ChannelEnvelope, text: string): Promise<void> {
+    await this.sendQuestion(makeAskedMember(getTarget(envelope), envelope), text);
+    this.noteSaid(envelope);
   }
 
-  answer(envelope: ChannelEnvelope, text: string): Promise<void> {
+  async answer(envelope: ChannelEnvelope, text: string): Promise<void> {
     const { chatId, threadId } = envelope;
-    return this.sendThreadMessage(chatId, threadId, text, this.getSourceLabel(envelope));
+    await this.sendThreadMessage(chatId, threadId, text, this.getSourceLabel(envelope));
+    this.noteSaid(envelope);
+  }
+
+  noteSaid(chat: Pick<SessionTarget, 'chatId' | 'threadId'>): void {
+    this.permissions.noteSaid(chat);
   }
 
   reportLifecycle(event: TaskLifecycleEvent): void {
@@ -494,6 +509,12 @@ export abstract class ChannelBase
 
   // What becomes of a message
 
+  /** A "yes" to the memory is none to the agent, which has asked before. */
+  private readAnswer(envelope: ChannelEnvelope): MemberAnswer | undefined {
+    const answer = this.permissions.readAnswer(envelope);
+    return isCertain(answer) || !this.memory.isAnswer(envelope) ? answer : undefined;
+  }
+
   private async takeAnswer(
     envelope: ChannelEnvelope,
     answer: MemberAnswer,
@@ -564,6 +585,7 @@ export abstract class ChannelBase
       }
       const session = await this.resolveSession(envelope);
       const { sessionId } = session;
+      giveFilesToSession(envelope, sessionId);
       const isFresh = this.lostTalks.delete(sessionId) || session.isFresh;
       // Where a new message stops the work, it ends the question as well.
       if (this.dispatchMode !== 'steer') {
@@ -668,6 +690,11 @@ export abstract class ChannelBase
       .discardSession(sessionId)
       .catch(error => this.log(`a session was not closed: ${getErrorMessage(error)}`));
   }
+}
+
+function isCertain(answer: MemberAnswer | undefined): boolean {
+  if (answer?.kind === 'permission') return answer.isMeant;
+  return answer?.kind === 'unclear' ? answer.isAsked : answer !== undefined;
 }
 
 function makeAskedMember(

@@ -4,9 +4,13 @@ import type { SessionValues } from '../config/values.ts';
 import { findMainCheckout } from '../git/gitFolders.ts';
 import { REVIEW_TMP_DIR } from '../git/worktrees/worktreeNames.ts';
 import { shippedFolderPath } from '../runtime/shippedFiles.ts';
+import { getAgentFolder, getAttachmentFolder } from '../sessions/store/sessionPaths.ts';
+import { worksForChat } from '../sessions/worksForChat.ts';
 import { getRealPath } from '../utils/paths/paths.ts';
+import { getChatFolder, getOutputFiles } from './sessionFiles.ts';
 
-export interface FolderOwner extends Pick<SessionValues, 'getTargetDir'> {
+export interface FolderOwner
+  extends Pick<SessionValues, 'getTargetDir' | 'getSessionId' | 'getSessionSourceType'> {
   readonly plansDirectory?: string | undefined;
   getStorage(): Storage;
   getSessionRuntimeBaseDir(): string;
@@ -33,6 +37,25 @@ export function getOwnFolders(config: FolderOwner): string[] {
   ];
 }
 
+/**
+ * What remains of them for the members of a chat. The rest tells of the owner's own work: his memories, the files
+ * that he has sent, what his sessions have read.
+ */
+function getFoldersForChats(config: FolderOwner): string[] {
+  const storage = config.getStorage();
+  const sessionId = config.getSessionId();
+  return [
+    getAgentFolder(storage, sessionId),
+    getAttachmentFolder(storage, sessionId),
+    getChatFolder(sessionId),
+    ...getOutputFiles(config),
+    path.join(Storage.getPlansDir(config.getTargetDir(), config.plansDirectory), `${sessionId}.md`),
+    ...storage.getUserSkillsDirs(),
+    shippedFolderPath('skills/bundled'),
+    Storage.getUserExtensionsDir(),
+  ];
+}
+
 /** Reviews keep the change, its plan and a worktree there. */
 function getReviewFolders(directory: string): string[] {
   const root = findMainCheckout(directory);
@@ -44,7 +67,8 @@ function getReviewFolders(directory: string): string[] {
 /** Links are followed: one that leads out of the agent's folders opens nothing. */
 export function isInOwnFolder(config: FolderOwner, target: string): boolean {
   try {
-    return getOwnFolders(config).some(folder => Storage.isPathWithinDirectory(target, folder));
+    const folders = worksForChat(config) ? getFoldersForChats(config) : getOwnFolders(config);
+    return folders.some(folder => Storage.isPathWithinDirectory(target, folder));
   } catch {
     return false;
   }

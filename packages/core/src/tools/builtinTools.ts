@@ -230,7 +230,8 @@ export const BUILTIN_TOOLS: readonly BuiltinTool[] = [
     name: ToolNames.CREATE_SUB_SESSION,
     load: async config =>
       new (await import('./subSession/createSubSessionTool.ts')).CreateSubSessionTool(config),
-    existsWhen: config => config.getSubSessionSpawner() !== undefined,
+    // The new session would be one of the owner, with all that is his.
+    existsWhen: config => config.getSubSessionSpawner() !== undefined && !worksForChat(config),
   },
   {
     name: ToolNames.GET_GOAL,

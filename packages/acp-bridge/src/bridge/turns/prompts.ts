@@ -43,6 +43,8 @@ export interface PromptOptions extends ClientContext {
   channelDelivery?: { deliveryId: string; target: ChannelDeliveryTarget } | undefined;
   /** The agent goes on by itself; the prompt is empty. */
   continue?: boolean;
+  /** A model has written the prompt, and may have been talked into "/approval-mode yolo". */
+  isByAgent?: boolean;
   /** The prompt runs or waits in the queue. */
   onPromptAdmitted?: () => void;
 }
@@ -186,6 +188,7 @@ async function runPrompt(
           [DAEMON_META_KEYS.channelDelivery]: options.channelDelivery,
         }),
         ...(options.continue && { [SESSION_META_KEYS.continuation]: true }),
+        ...(options.isByAgent && { [DAEMON_META_KEYS.writtenByAgent]: true }),
       },
     };
     const { telemetry } = state;

@@ -38,6 +38,8 @@ export interface ChannelEnvelope {
   /** Other members that are mentioned. */
   mentionedMemberIds?: readonly string[];
   images?: readonly ChannelImage[];
+  /** Whatever else came with it. The text names each of them. */
+  filePaths?: readonly string[];
   /** Further lines for the agent. */
   metadata?: string;
   bypassMessagePrefix?: boolean;

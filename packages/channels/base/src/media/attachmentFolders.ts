@@ -1,12 +1,13 @@
-import { mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdtempSync, readdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import { Storage } from '@tarn-code/core/config/storage/storage';
+import { getChatFolder } from '@tarn-code/core/files/sessionFiles';
 import { sanitizeLogText } from '@tarn-code/core/utils/text/sanitizeText';
 import { ensurePrivateFolder } from './temporaryFolders.ts';
 
 /**
- * Keeps a file of a chat where the agent may read it without asking, and gives its path. It stays for a day:
- * people go on asking about what they have sent.
+ * Keeps a file of a chat until it is known which session answers, and gives its path. It stays for a day: people go
+ * on asking about what they have sent.
  */
 export function saveAttachment(name: string, data: Uint8Array): string {
   const root = join(Storage.getGlobalTempDir(), 'chat-files');
@@ -15,6 +16,16 @@ export function saveAttachment(name: string, data: Uint8Array): string {
   const path = join(mkdtempSync(join(root, 'message-')), toFileName(name));
   writeFileSync(path, data, { mode: 0o600, flag: 'wx' });
   return path;
+}
+
+/** Gives the new path, where the agent may read it without asking. */
+export function moveToSession(path: string, sessionId: string): string {
+  const folder = getChatFolder(sessionId);
+  ensurePrivateFolder(folder);
+  const message = dirname(path);
+  const moved = join(folder, basename(message));
+  renameSync(message, moved);
+  return join(moved, basename(path));
 }
 
 function removeOldAttachments(root: string): void {

@@ -1,3 +1,4 @@
+import type { ChannelEnvelope } from '../inbound/envelope.ts';
 import type { PermissionDecision } from './permissionChoices.ts';
 import { ANSWER_WORDS, type PermissionLocale } from './permissionCopy.ts';
 
@@ -37,3 +38,33 @@ export function readPermissionAnswer(
 }
 
 const COMMANDS = { approve: 'allow_once', always: 'allow_always', deny: 'deny' } as const;
+
+/** A question of the chat, as far as it can be told from all else that was said there. */
+export interface AskedText {
+  text: string;
+  /** Since then something else was said in the chat. */
+  isOvertaken: boolean;
+}
+
+/**
+ * Whether the answer can only be about this question. "Shall I greet you in French?" wants a "yes" as well, and
+ * that must not let a command run.
+ */
+export function isMeantFor(
+  { text, isOvertaken }: AskedText,
+  { selector, isWord }: PermissionAnswer,
+  { referencedText }: Pick<ChannelEnvelope, 'referencedText'>,
+): boolean {
+  if (!isWord || selector !== '') return true;
+  return referencedText === undefined ? !isOvertaken : isQuoteOf(referencedText, text);
+}
+
+/** The platform gives it back without its Markdown, and of a long text the first or the last part. */
+function isQuoteOf(quoted: string, text: string): boolean {
+  const [found, whole] = [quoted, text].map(each => each.replace(/[^\p{L}\p{N}]+/gu, ''));
+  if (!found || !whole) return false;
+  return found.includes(whole.slice(0, END_CHARS)) || found.includes(whole.slice(-END_CHARS));
+}
+
+/** Enough to hold more than the words that all questions have. */
+const END_CHARS = 200;

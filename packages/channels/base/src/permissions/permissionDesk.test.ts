@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { PermissionResponse } from '../bridge/channelBridge.ts';
 import type { ChannelEnvelope } from '../inbound/envelope.ts';
 import { PermissionDesk, type PermissionHost } from './permissionDesk.ts';
@@ -24,6 +24,7 @@ function openDesk(overrides: Partial<PermissionHost> = {}) {
     }),
     findAsked: () => ({ channelName: 'c', chatId: '1', senderId: '1' }),
     isSharedSession: () => false,
+    onlyAsks: false,
     noteAnswer() {},
     sayInOrder: (_sessionId, send) => send(),
     async sendQuestion() {},
@@ -33,7 +34,7 @@ function openDesk(overrides: Partial<PermissionHost> = {}) {
     presentUserInputRequest: async () => false,
     ...overrides,
   });
-  const say = async (text: string) => {
+  const say = async (text: string, referencedText?: string) => {
     const flags = { isGroup: false, isMentioned: false, isReplyToBot: false };
     const envelope: ChannelEnvelope = {
       channelName: 'c',
@@ -41,6 +42,7 @@ function openDesk(overrides: Partial<PermissionHost> = {}) {
       senderId: '1',
       text,
       ...flags,
+      ...(referencedText && { referencedText }),
     };
     const answer = desk.readAnswer(envelope);
     if (answer) await desk.take(answer);
@@ -77,6 +79,15 @@ test('the end of a turn takes back its own questions, and none of earlier prompt
   expect([answers.length, desk.hasOpen('s')]).toEqual([1, false]);
 });
 
+test('where members may only ask, none of them allows anything', async () => {
+  const { desk, asked, answers } = openDesk({ onlyAsks: true });
+  await desk.ask(change(1));
+  expect([asked, answers]).toMatchObject([
+    [],
+    [{ outcome: { optionId: 'cancel' }, message: expect.stringContaining('Plan mode stays on') }],
+  ]);
+});
+
 test('what the platform has held back is asked anew before an answer counts', async () => {
   const shown: string[] = [];
   let isHeld = true;
@@ -93,4 +104,34 @@ test('what the platform has held back is asked anew before an answer counts', as
   expect([shown.length, answers]).toEqual([1, []]);
   await say('yes');
   expect(answers).toMatchObject([{ outcome: { optionId: 'proceed_once' } }]);
+});
+
+test.each([
+  ['yes', 'nobody', undefined, true],
+  ['yes', 'the bot', undefined, false],
+  ['yes', 'a colleague', undefined, false],
+  ['yes', 'the member', undefined, true],
+  ['yes', 'nobody', 'Shall I greet you in French?', false],
+  ['yes', 'nobody', 'May I run this? ls Answer: yes · no', false],
+  ['yes', 'the bot', 'the question', true],
+  ['yes 1', 'the bot', undefined, true],
+  ['/approve', 'the bot', undefined, true],
+])('%s, after %s has said something, as a reply to %j: %s', async (text, who, quoted, isTaken) => {
+  vi.useFakeTimers();
+  try {
+    const { desk, asked, answers, say } = openDesk();
+    await desk.ask(change(1));
+    vi.advanceTimersByTime(10_000);
+    const senders = { 'the bot': undefined, 'a colleague': '2', 'the member': '1' };
+    if (who in senders) desk.noteSaid({ chatId: '1' }, Reflect.get(senders, who));
+    const question = `${asked[0]?.replaceAll('`', '')}Answer: yes · no`;
+    await say(text, quoted === 'the question' ? question : quoted);
+    expect([answers.length, asked.length]).toEqual(isTaken ? [1, 1] : [0, 2]);
+    // It has just been asked again, and this time nothing else stands below it.
+    vi.advanceTimersByTime(10_000);
+    await say('yes');
+    expect(answers).toMatchObject([{ outcome: { optionId: 'proceed_once' } }]);
+  } finally {
+    vi.useRealTimers();
+  }
 });

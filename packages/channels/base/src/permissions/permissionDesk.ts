@@ -5,13 +5,19 @@ import type {
 } from '../bridge/channelBridge.ts';
 import { parseCommand } from '../commands/parseCommand.ts';
 import type { ChannelEnvelope } from '../inbound/envelope.ts';
+import type { SessionTarget } from '../routing/sessionTarget.ts';
 import { sanitizeSenderName } from '../text/guards.ts';
 import {
   type AskedMember,
   type PendingPermission,
   PendingPermissions,
 } from './pendingPermissions.ts';
-import { type PermissionAnswer, readPermissionAnswer } from './permissionAnswers.ts';
+import {
+  type AskedText,
+  isMeantFor,
+  type PermissionAnswer,
+  readPermissionAnswer,
+} from './permissionAnswers.ts';
 import {
   approvalAlwaysOption,
   denialResponse,
@@ -41,6 +47,8 @@ export interface PermissionHost {
   /** For whom the agent works in the session. "nobody": the turn has begun by itself. */
   findAsked(sessionId: string, promptId?: string): AskedMember | 'nobody' | undefined;
   isSharedSession(target: AskedMember): boolean;
+  /** The operator lets the members ask, and allow nothing: with a "yes" to a plan, all that follows would be theirs. */
+  readonly onlyAsks: boolean;
   /** The chat waits for what comes of its answer, though it may be nothing. */
   noteAnswer(sessionId: string, isAllowed: boolean): void;
   /** Behind all that the turn has said so far. Fails when it did not arrive. */
@@ -54,7 +62,7 @@ export interface PermissionHost {
 
 /** Something that a member has written, as an answer. */
 export type MemberAnswer =
-  | { kind: 'permission'; question: OpenQuestion; answer: PermissionAnswer }
+  | { kind: 'permission'; question: OpenQuestion; answer: PermissionAnswer; isMeant: boolean }
   | { kind: 'input'; question: OpenQuestion; text: string }
   /** The question is for another member, or it isn't clear which one is meant. */
   | { kind: 'unclear'; reply: string; isAsked: boolean };
@@ -65,7 +73,7 @@ export interface TakenAnswer {
   taskName?: string | undefined;
 }
 
-interface OpenQuestion {
+interface OpenQuestion extends AskedText {
   pending: PendingPermission;
   /** What is asked now, to be repeated. */
   repeat: () => Promise<void>;
@@ -97,8 +105,10 @@ export class PermissionDesk {
     const { requestId, sessionId, promptId, options } = event;
     const member = this.host.findAsked(sessionId, promptId);
     if (!member) throw new Error('No member of a chat can answer this.');
-    if (member === 'nobody') {
-      const refusal = { ...denialResponse(options), message: NOBODY_THERE };
+    const isForOwner = this.host.onlyAsks && !readUserQuestions(event.toolCall);
+    if (member === 'nobody' || isForOwner) {
+      const message = isForOwner ? ONLY_ASKS : NOBODY_THERE;
+      const refusal = { ...denialResponse(options), message };
       await this.host.getBridge().respondToPermission(requestId, refusal);
       return;
     }
@@ -106,6 +116,8 @@ export class PermissionDesk {
     const pending = this.pending.add(event, member);
     const question: OpenQuestion = {
       pending,
+      text: '',
+      isOvertaken: false,
       repeat: async () => {},
       offered: [],
       shownAt: undefined,
@@ -146,6 +158,21 @@ export class PermissionDesk {
     this.pending.clear();
   }
 
+  /** The agent has said something else in the chat, or a colleague has. */
+  noteSaid(chat: Pick<SessionTarget, 'chatId' | 'threadId'>, senderId?: string): void {
+    for (const { requestId, member } of this.pending.listInChat(chat)) {
+      const question = this.questions.get(requestId);
+      // His own words ask him nothing.
+      if (question && member.senderId !== senderId) question.isOvertaken = true;
+    }
+  }
+
+  /** Who only says "yes" himself has not changed the subject. */
+  noteMessage(envelope: ChannelEnvelope): void {
+    const isAnswer = readPermissionAnswer(envelope.text, this.host.locale) !== undefined;
+    if (!isAnswer) this.noteSaid(envelope, envelope.senderId);
+  }
+
   /** Nothing for what is a message like any other. */
   readAnswer(envelope: ChannelEnvelope): MemberAnswer | undefined {
     const inChat = this.pending.listInChat(envelope);
@@ -179,7 +206,8 @@ export class PermissionDesk {
     if (question.input && answer.decision !== 'deny') {
       return { kind: 'unclear', isAsked: true, reply: 'This question wants more than a yes.' };
     }
-    return { kind: 'permission', question, answer };
+    const isMeant = isMeantFor(question, answer, envelope);
+    return { kind: 'permission', question, answer, isMeant };
   }
 
   /** What is left of the message for the agent and for which task, and what the chat has to read. */
@@ -195,6 +223,12 @@ export class PermissionDesk {
     }
     if (answer.kind === 'input') return this.takeInput(question, answer.text);
     const { decision, instead } = answer.answer;
+    // To refuse does no harm.
+    if (!answer.isMeant && decision !== 'deny') {
+      question.isRepeated = false;
+      await this.show(question);
+      return {};
+    }
     const response = permissionPresentationResponse(pending.options, decision);
     const isOffered = decision === 'deny' || question.offered.includes(decision);
     if (!response || !isOffered) return { reply: 'I have not offered this answer.' };
@@ -257,6 +291,7 @@ export class PermissionDesk {
       },
       onSettled: listener => pending.onSettled(listener),
     };
+    question.text = `${text}\n${presentation.hint}`;
     question.repeat = () => host.presentPermission(presentation);
     await this.show(question);
   }
@@ -325,7 +360,10 @@ export class PermissionDesk {
   private async show(question: OpenQuestion): Promise<void> {
     question.shownAt = undefined;
     try {
-      await this.host.sayInOrder(question.pending.sessionId, question.repeat);
+      await this.host.sayInOrder(question.pending.sessionId, () => {
+        question.isOvertaken = false;
+        return question.repeat();
+      });
       question.isHeld = false;
       question.shownAt = Date.now();
     } catch (error) {
@@ -362,6 +400,8 @@ export function isForSomebodyElse(envelope: ChannelEnvelope): boolean {
 }
 
 const ENDED = 'This question has already ended.';
+const ONLY_ASKS =
+  'The members of this chat may only ask, so they can not allow this, nor have a plan carried out: that can the owner of this machine. Plan mode stays on. Answer with what you know, or with the plan.';
 const NOBODY_THERE =
   'This prompt runs by itself, and nobody is there to answer. Do what you can without it, and say in your answer what you could not do.';
 /** Nobody reads a question faster. */

@@ -9,6 +9,7 @@ export interface ProactiveChannel {
   supportsProactiveSend(): boolean;
   supportsProactiveTarget(target: SessionTarget): boolean;
   pushProactive(target: SessionTarget, text: string): Promise<void>;
+  noteSaid(target: SessionTarget): void;
 }
 
 export interface ProactiveTarget {
@@ -65,6 +66,8 @@ export async function deliverProactive(
   } catch (error) {
     if (isChannelProactiveDeliveryError(error)) throw error;
     throw new ChannelProactiveDeliveryError(getErrorMessage(error), 'transient', error);
+  } finally {
+    channel.noteSaid(place);
   }
 }
 

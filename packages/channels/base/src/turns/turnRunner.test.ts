@@ -61,6 +61,7 @@ function openSession(dispatchMode: DispatchMode = 'collect', isHanging = false) 
     reportLifecycle({ type }) {
       events.push(type);
     },
+    noteSaid() {},
     endQuestions() {},
     notePrompt() {},
     noteLost: (envelopes, state) => lost.push([envelopes.map(({ text }) => text).join(), state]),

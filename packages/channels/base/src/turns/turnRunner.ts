@@ -11,6 +11,7 @@ import { type ChannelEnvelope, getTarget } from '../inbound/envelope.ts';
 import type { OutputSegment } from '../replies/outputSegment.ts';
 import type { CancellationReason, TaskLifecycleEvent } from '../replies/taskLifecycle.ts';
 import type { ResolvedSession } from '../routing/sessionRouter.ts';
+import type { SessionTarget } from '../routing/sessionTarget.ts';
 import { sanitizeDisplayText } from '../text/guards.ts';
 import type { OpenTurns, TurnState } from './openTurns.ts';
 import { getDisplayText } from './promptText.ts';
@@ -33,6 +34,8 @@ export interface TurnHost {
   onResponseChunk(segment: OutputSegment, text: string, isNext: boolean): void;
   onResponseBoundary(segment: OutputSegment, text: string): Promise<void>;
   onResponseComplete(segment: OutputSegment, text: string): Promise<void>;
+  /** Questions that were asked before may be out of sight, or out of mind. */
+  noteSaid(target: SessionTarget): void;
   reportLifecycle(event: TaskLifecycleEvent): void;
   /** The agent may still have questions for its sender when the turn has ended. */
   notePrompt(promptId: string, envelope: ChannelEnvelope): void;
@@ -225,7 +228,8 @@ export class TurnRunner {
     const { segment } = active;
     active.text = '';
     active.segment = { ...segment, segmentId: randomUUID() };
-    this.sendInOrder(sessionId, () => this.host.onResponseBoundary(segment, text)).catch(error =>
+    const send = () => this.host.onResponseBoundary(segment, text);
+    this.sendInOrder(sessionId, () => this.say(segment, send)).catch(error =>
       this.log(`a part of an answer is lost: ${getErrorMessage(error)}`),
     );
   }
@@ -279,6 +283,10 @@ export class TurnRunner {
     return active?.answer;
   }
 
+  private async say({ target }: OutputSegment, send: () => Promise<void>): Promise<void> {
+    await send().finally(() => this.host.noteSaid(target));
+  }
+
   private start(sessionId: string, turn: WaitingTurn): ActivePrompt | undefined {
     const [envelope] = turn.envelopes;
     if (!envelope) return undefined;
@@ -323,7 +331,8 @@ export class TurnRunner {
       active.isDelivering = true;
       active.answer = answer;
       host.openTurns.mark(envelopes, 'answering');
-      if (answer) await host.onResponseComplete(active.segment, answer);
+      const { segment } = active;
+      if (answer) await this.say(segment, () => host.onResponseComplete(segment, answer));
       this.report(active, { type: 'completed' });
     } catch (error) {
       active.failure = error;

@@ -30,6 +30,7 @@ function openChannel(settings: object = {}, refused = false) {
     async pushProactive() {
       throw new Error('The line is dead.');
     },
+    noteSaid() {},
     async runUnasked({ text }: { text: string }) {
       prompts.push(text);
       return 'Mended.';

@@ -121,7 +121,8 @@ async function answer(
       ...(turnKind && { kind: turnKind }),
     });
   }
-  const command = readCommand(prompt);
+  const isByAgent = readMember(_meta, DAEMON_META_KEYS.writtenByAgent) === true;
+  const command = isByAgent ? undefined : readCommand(prompt);
   const result = command === undefined ? undefined : await runCommand(session, command, signal);
   if (result) await session.choices.tellOwnChanges();
   if (result?.kind === 'answer') {
@@ -154,10 +155,12 @@ async function answer(
   // In a chat, the prompt holds more than its member has written.
   const shown = readText(_meta, DAEMON_META_KEYS.promptDisplayText);
   if (shown !== undefined) message.displayText = shown;
-  const { request, notices } = await readMessage(message, config, signal).catch(error => {
-    signal.throwIfAborted();
-    throw internalError(getErrorMessage(error));
-  });
+  const { request, notices } = await readMessage({ ...message, isByAgent }, config, signal).catch(
+    error => {
+      signal.throwIfAborted();
+      throw internalError(getErrorMessage(error));
+    },
+  );
   await showNotices(notices, messages);
   if (request.parts.length === 0) throw invalidParams('The prompt is empty.');
   return session.continuation.run({ ...common, ...request });

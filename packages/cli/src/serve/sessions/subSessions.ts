@@ -1,4 +1,5 @@
 /** Sessions that the model starts beside its own. The session that has started one hears of its end. */
+
 import { randomUUID } from 'node:crypto';
 import type { AcpSessionBridge } from '@tarn-code/acp-bridge/bridge/acpSessionBridge';
 import type { SubSessionRequest } from '@tarn-code/acp-bridge/client/subSessionRequest';
@@ -143,7 +144,8 @@ async function runPrompt(
   const promptId = randomUUID();
   try {
     const prompt = [{ type: 'text', text }];
-    const answer = await bridge.sendPrompt(sessionId, { prompt }, undefined, { promptId });
+    const options = { promptId, isByAgent: true };
+    const answer = await bridge.sendPrompt(sessionId, { prompt }, undefined, options);
     const stopReason = readText(answer, 'stopReason') ?? 'end_turn';
     const turn = await bridge.getSessionTurnStatus(sessionId, {}, promptId).catch(() => undefined);
     const result = readText(turn, 'resultText');

@@ -21,6 +21,8 @@ export interface UserMessage {
   /** What was typed, where `text` holds more than that, such as pasted lines. */
   displayText?: string;
   attachments?: readonly Attachment[];
+  /** Another agent has written it in the place of the user. */
+  isByAgent?: boolean;
   /** Under which names a daemon keeps the attachments. */
   attachmentReferences?: PromptRequest['attachmentReferences'];
 }
@@ -61,8 +63,8 @@ export async function readMessage(
   config: Config,
   signal: AbortSignal,
 ): Promise<ReadMessage> {
-  const { text, displayText, attachments = [], attachmentReferences } = message;
-  const mentioned = await readMentions(text, config, signal);
+  const { text, displayText, attachments = [], attachmentReferences, isByAgent } = message;
+  const mentioned = isByAgent ? undefined : await readMentions(text, config, signal);
   const notices: MessageNotice[] = mentioned?.notices.map(notice => ({ text: notice })) ?? [];
   const plain = text ? [{ text }] : [];
   const parts: Part[] = mentioned?.processedQuery ?? plain;

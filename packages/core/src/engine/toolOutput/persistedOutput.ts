@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { mkdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { Storage } from '../../config/storage/storage.ts';
+import { noteOutputFile } from '../../files/sessionFiles.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { cutText } from '../../utils/text/formatters.ts';
 import { extractAnchoredStubDigest } from '../prompts/persistedOutputStub.ts';
@@ -39,6 +40,7 @@ export async function persistAndTruncateToolResult(
   try {
     await mkdir(folder, { recursive: true, mode: 0o700 });
     await writeFile(outputFile, text, { flag: 'wx', mode: 0o600 });
+    noteOutputFile(config, outputFile);
   } catch (error) {
     log.warn(`Could not save the output of ${toolName} (${callId}):`, error);
     return { content: buildStub(text, bytes, UNSAVED_NOTE), bytesWritten: 0 };

@@ -3,6 +3,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { Storage } from '../../config/storage/storage.ts';
 import type { SessionValues } from '../../config/values.ts';
+import { noteOutputFile } from '../../files/sessionFiles.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { hideUsedKeys, hideUsedKeysIn } from '../../secrets/usedKeys.ts';
 import { ToolOutputTruncatedEvent } from '../../telemetry/events/toolEvents.ts';
@@ -105,6 +106,7 @@ export function reportTruncation(
   promptId: string,
 ): void {
   if (!outputFile) return;
+  noteOutputFile(config, outputFile);
   const details = {
     toolName,
     originalContentLength: output.length,

@@ -1,9 +1,11 @@
 /** What the user sees of a picture in the terminal: only a PNG in an open folder is drawn there. */
+
 import { randomBytes } from 'node:crypto';
 import { mkdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { Config } from '../../config/config.ts';
 import { isInOwnFolder } from '../../files/ownFolders.ts';
+import { noteOutputFile } from '../../files/sessionFiles.ts';
 import type { StructuredDisplay } from '../base/toolTypes.ts';
 
 export interface TerminalImageDisplay extends StructuredDisplay {
@@ -36,5 +38,6 @@ export async function saveImage(
   const filePath = path.join(folder, `image-${randomBytes(6).toString('hex')}.${extension}`);
   await mkdir(folder, { recursive: true, mode: 0o700 });
   await writeFile(filePath, bytes, { flag: 'wx', mode: 0o600 });
+  noteOutputFile(config, filePath);
   return filePath;
 }

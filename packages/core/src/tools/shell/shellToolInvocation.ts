@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { Config } from '../../config/config.ts';
 import { mayRunProjectCode } from '../../config/trustVerdict.ts';
 import { truncateCommandOutput } from '../../engine/toolOutput/commandOutput.ts';
+import { noteOutputFile } from '../../files/sessionFiles.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { createBackgroundShellPlace } from '../../shell/background/backgroundOutput.ts';
 import { readFirstOutput } from '../../shell/background/firstOutput.ts';
@@ -227,6 +228,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
           outputFolder: this.getOutputFolder(),
           onEnd: () => void noteCommit(),
         });
+        noteOutputFile(this.config, place.outputPath);
         const advice = this.adviseOnEnd(handle.pid, place.outputPath);
         return describePromoted(result, place.shellId, place.outputPath, advice);
       }
@@ -268,6 +270,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
     }
     const noteCommit = this.watchForCommit(command);
     const { shellId, outputPath } = createBackgroundShellPlace(this.getOutputFolder());
+    noteOutputFile(this.config, outputPath);
     const { pid, ended } = startBackgroundShell(command, this.getPlace(), outputPath);
     let hasEnded = false;
     let isAnswered = false;

@@ -81,7 +81,7 @@ async function admitDelegation(
         _meta: { [DAEMON_META_KEYS.promptDisplayText]: request },
       },
       undefined,
-      { promptId, onPromptAdmitted: admitted.resolve },
+      { promptId, onPromptAdmitted: admitted.resolve, isByAgent: true },
     ),
   );
   const result = turn.then(() => readResult(runtime, sessionId, promptId));
