@@ -14,7 +14,6 @@ import { requireAuthType } from '../config/credentialCheck.ts';
 import {
   describeFailedServers,
   describeWaitingServers,
-  type WaitingConfig,
 } from '../config/mcpServers/waitingServers.ts';
 import { describeSessionRefusal } from '../diagnostics/sessionRefusal.ts';
 import { printHookMessages } from '../hooks/hookMessages.ts';
@@ -56,7 +55,8 @@ function describeRecordingFailure(config: Config, error: unknown): string {
 
 /** The first prompt may need their tools, and there may be no second one. */
 async function waitForToolServers(
-  config: Pick<Config, 'waitForMcpReady' | 'getFailedMcpServerNames'> & WaitingConfig,
+  config: Pick<Config, 'waitForMcpReady' | 'getFailedMcpServerNames'> &
+    Parameters<typeof describeWaitingServers>[0],
 ): Promise<void> {
   const waiting = describeWaitingServers(config);
   if (waiting) writeStderrLine(waiting);

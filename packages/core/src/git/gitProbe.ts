@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { findGitFolders, getCommonFolder } from './gitFolders.ts';
-import { GIT_TIMEOUT_MS, startGit, startGitSync } from './gitRunner.ts';
+import { GIT_TIMEOUT_MS, type GitReadOptions, startGit, startGitSync } from './gitRunner.ts';
 import { getCachedGitBranch } from './repository.ts';
 import { findRepositoryPrograms } from './repositoryPrograms.ts';
 
@@ -64,13 +64,16 @@ export function isGitIgnored(
 }
 
 /** What the model is told of a repository when a session starts; nothing outside of one. */
-export async function readGitOverview(directory: string): Promise<string | undefined> {
+export async function readGitOverview(
+  directory: string,
+  { isTrusted = false }: GitReadOptions = {},
+): Promise<string | undefined> {
   // Starting a process takes longer than looking.
   const folders = findGitFolders(directory);
   if (folders.length === 0) return undefined;
   const branch = getCachedGitBranch(directory);
   const isNew = folders.every(({ path }) => hasNoCommit(path, branch));
-  const programs = findRepositoryPrograms(directory);
+  const programs = findRepositoryPrograms(directory, !isTrusted);
   const ask = async (...gitArguments: string[]) =>
     programs.fetchingObjects || (programs.readingFiles && gitArguments[0] === 'status')
       ? undefined

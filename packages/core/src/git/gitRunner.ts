@@ -242,7 +242,7 @@ function isCleared(name: string): boolean {
 }
 
 function startsForeignProgram(directory: string, gitArguments: readonly string[]): boolean {
-  const programs = findRepositoryPrograms(directory);
+  const programs = findRepositoryPrograms(directory, true);
   const readsFiles = gitArguments.some(argument => READING_FILES.has(argument));
   return programs.fetchingObjects || (programs.readingFiles && readsFiles);
 }

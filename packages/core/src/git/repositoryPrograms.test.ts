@@ -200,6 +200,17 @@ describe.skipIf(process.platform === 'win32')('what git starts is found', () => 
     expect(findRepositoryPrograms(home.project).readingFiles).toBe(false);
   });
 
+  test('where a program of the user takes its code from strangers', () => {
+    const settings = join(home.home, 'settings');
+    vi.stubEnv('GIT_CONFIG_GLOBAL', settings);
+    home.write(settings, '[filter "notes"]\nclean = python3 -m notes\n');
+    const isFound = (isForeign: boolean) =>
+      findRepositoryPrograms(home.project, isForeign).readingFiles;
+    expect([isFound(false), isFound(true)]).toEqual([false, false]);
+    home.write('notes.py', '');
+    expect([isFound(false), isFound(true)]).toEqual([false, true]);
+  });
+
   const changeIndex = (change: (index: Buffer) => unknown) => {
     const file = join(home.project, '.git/index');
     const index = readFileSync(file);

@@ -7,6 +7,7 @@ import { existsSync, lstatSync, readdirSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
 import { createDebugLogger } from '../log/debugLogger.ts';
+import { takesCodeOf } from '../shell/commands/codeOfFolder.ts';
 import { GIT_SUBCOMMANDS } from '../shell/commands/commandSafetyTables.ts';
 import { getRealPath, isResolvedPathWithinDirectory } from '../utils/paths/paths.ts';
 import { borrowsObjects, showsForeignFiles } from './foreignFiles.ts';
@@ -35,9 +36,16 @@ export interface RepositoryPrograms {
   borrowsObjects: boolean;
 }
 
-export function findRepositoryPrograms(directory: string): RepositoryPrograms {
+/**
+ * In a folder of strangers, `isForeign`, those programs of the user's own count as well that take code from
+ * where git starts them.
+ */
+export function findRepositoryPrograms(directory: string, isForeign = false): RepositoryPrograms {
   try {
-    return mergeAll(findGitFolders(directory).map(folder => readFolder(folder, new Set())));
+    const visited = new Set<string>();
+    return mergeAll(
+      findGitFolders(directory).map(folder => readFolder(folder, visited, isForeign)),
+    );
   } catch (error) {
     log.debug(`The repository of ${directory} could not be read:`, error);
     return ANY;
@@ -49,7 +57,7 @@ export function findRepositoryPrograms(directory: string): RepositoryPrograms {
  * commands that change something.
  */
 export function hasOwnPrograms(directory: string): boolean {
-  const { borrowsObjects: _, ...programs } = findRepositoryPrograms(directory);
+  const { borrowsObjects: _, ...programs } = findRepositoryPrograms(directory, true);
   if (Object.values(programs).includes(true)) return true;
   try {
     const folders = findGitFolders(directory);
@@ -195,13 +203,17 @@ export function steersRepository(file: string): boolean {
   }
 }
 
-function readFolder(folder: GitFolder, visited: Set<string>): RepositoryPrograms {
+function readFolder(
+  folder: GitFolder,
+  visited: Set<string>,
+  isForeign: boolean,
+): RepositoryPrograms {
   if (visited.has(folder.path)) return mergeAll([]);
   visited.add(folder.path);
   const local = readSettings(folder);
   if (!local?.every(({ name }) => isKnownSetting(name))) return ANY;
   if (showsForeignFiles(folder, local)) return ANY;
-  const settings = [...local, ...readOwnSettings()];
+  const settings = [...local, ...readOwnSettings(isForeign ? folder.workTree : undefined)];
   const has = (pattern: RegExp) => settings.some(({ name }) => pattern.test(name));
   const hooks = findHooks(folder, settings);
   // On Windows, a hook may be a program of that kind.
@@ -224,7 +236,7 @@ function readFolder(folder: GitFolder, visited: Set<string>): RepositoryPrograms
   };
   // Git looks into submodules as well, and there each has its own settings.
   const inner = mergeAll(
-    findSubmodules(folder, settings).map(submodule => readFolder(submodule, visited)),
+    findSubmodules(folder, settings).map(submodule => readFolder(submodule, visited, isForeign)),
   );
   // `git status` may sum up what was committed there, and check who has signed it.
   const readingFiles = inner.readingFiles || inner.showingChanges;
@@ -263,17 +275,26 @@ function readSettings({ path }: GitFolder): GitSetting[] | undefined {
   return settings.every(it => it !== undefined) ? settings.flat() : undefined;
 }
 
+/** Whether the user has set up anything for which `isForeign` could make a difference. */
+export function hasOwnDrivers(): boolean {
+  return listOwnFiles().some(file =>
+    readSettingsFile(file)?.some(({ name }) => NAMING_PROGRAM.test(name)),
+  );
+}
+
 /**
  * Those settings of the user that name a program of whatever repository he works in, such as hooks in
  * `.githooks`. All others are programs of his own.
  */
-function readOwnSettings(): GitSetting[] {
+function readOwnSettings(foreignFolder?: string): GitSetting[] {
   return listOwnFiles()
     .flatMap(file => readSettingsFile(file) ?? [])
     .filter(({ name, value }) =>
       name === 'core.hookspath'
         ? /^[^~%]/.test(value) && !isAbsolute(value)
-        : NAMING_PROGRAM.test(name) && RELATIVE_PATH.test(value),
+        : NAMING_PROGRAM.test(name) &&
+          (RELATIVE_PATH.test(value) ||
+            (foreignFolder !== undefined && takesCodeOf(foreignFolder, value))),
     );
 }
 

@@ -82,11 +82,18 @@ export function listFilterKeys(directory: string): string[] {
 
 const FILTER_PROGRAMS = '^filter\\..*\\.(clean|smudge|process)$';
 
-/** For commands that read the user's files. His own filters stay, where the repository names none. */
-export function blankForeignFilters(directory: string): Record<string, string> {
-  const hasPrograms = findRepositoryPrograms(directory).readingFiles;
+/**
+ * For commands that read the user's files. His own filters stay where the repository names none, and where they
+ * don't take their code from strangers.
+ */
+export function blankForeignFilters(directory: string, isTrusted = true): Record<string, string> {
+  const isForeign = !isTrusted || FETCHED_TREE.test(directory);
+  const hasPrograms = findRepositoryPrograms(directory, isForeign).readingFiles;
   return hasPrograms ? filterBlankEnv(listFilterKeys(directory)) : {};
 }
+
+/** Of a pull request: `.tarn/tmp/review-pr-7`, `.tarn/worktrees/pr-7`. */
+const FETCHED_TREE = /[\\/]\.tarn[\\/](?:tmp[\\/]|worktrees[\\/]pr-\d)/i;
 
 /** For all calls of the toolkit to a repository. */
 export function gitOpts(variables: Readonly<Record<string, string>> = {}): GitOptions {

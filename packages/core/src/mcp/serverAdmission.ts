@@ -1,6 +1,10 @@
 /** Which of the configured tool servers a session connects, and why not the others. */
+import { resolve } from 'node:path';
 import type { Config } from '../config/config.ts';
 import { mayRunProjectCode } from '../config/trustVerdict.ts';
+import { takesCodeOf } from '../shell/commands/codeOfFolder.ts';
+import { getRealPath, isSubpath } from '../utils/paths/paths.ts';
+import { quoteForShell } from '../utils/process/processRunner.ts';
 import type { MCPServerConfig } from './mcpServerConfig.ts';
 
 export type AdmissionConfig = Pick<
@@ -12,6 +16,8 @@ export type AdmissionConfig = Pick<
   | 'isMcpServerPendingApproval'
   | 'isTrustedFolder'
   | 'isDistrustedFolder'
+  | 'getTargetDir'
+  | 'topTierMcpServers'
 >;
 
 export function getWantedMcpServers(config: AdmissionConfig): Record<string, MCPServerConfig> {
@@ -32,7 +38,33 @@ export function describeSkippedConnectionReason(
   if (reason === 'not_allowed') return 'server is not in the mcp.allowed list';
   if (config.isMcpServerDisabled(name)) return 'server is disabled in settings';
   if (config.isMcpServerPendingApproval(name)) return 'server is pending approval (.mcp.json)';
-  return isStoppedByTrust(config, name) ? 'workspace folder is not trusted' : undefined;
+  return describeMissingTrust(config, name);
+}
+
+/** Why the folder in which the session works keeps a server from starting. */
+export function describeMissingTrust(config: AdmissionConfig, name: string): string | undefined {
+  if (isStoppedByTrust(config, name)) return 'workspace folder is not trusted';
+  return mayRunFolder(config, name) ? MAY_RUN_FOLDER : undefined;
+}
+
+/** Servers that would be connected if only the user had trusted the folder. */
+export function findServersNeedingTrust(config: AdmissionConfig): string[] {
+  return Object.keys(config.getMcpServers()).filter(
+    name => describeSkippedConnectionReason(config, name) === MAY_RUN_FOLDER,
+  );
+}
+
+const MAY_RUN_FOLDER = 'it may run programs of this folder, which you have not trusted yet';
+
+/** A server of the user's own such as `npx -y x` takes the `x` of the project, if that has brought one. */
+function mayRunFolder(config: AdmissionConfig, name: string): boolean {
+  const { command, args = [], cwd = '.' } = config.getMcpServers()[name] ?? {};
+  if (!command || mayRunProjectCode(config.isTrustedFolder())) return false;
+  const project = config.getTargetDir();
+  const folder = resolve(project, cwd);
+  if (!isSubpath(getRealPath(project), getRealPath(folder))) return false;
+  const line = [command, ...args].map(quoteForShell).join(' ');
+  return takesCodeOf(folder, line, Object.hasOwn(config.topTierMcpServers, name));
 }
 
 /**

@@ -4,9 +4,10 @@ import { Config } from '../config/config.ts';
 import type { ExtensionRecord } from '../extensions/extensionRecord.ts';
 import { ToolRegistry } from '../tools/base/toolRegistry.ts';
 import type { MCPServerConfig } from './mcpServerConfig.ts';
+import { getWantedMcpServers } from './serverAdmission.ts';
 import { connectionsOf, type SessionMcpManager } from './toolServers.ts';
 
-useTestHome();
+const home = useTestHome();
 const server = (command: string): MCPServerConfig => ({ command });
 
 const tools: ExtensionRecord = {
@@ -51,6 +52,26 @@ test('says why a tool server is not there', () => {
     { name: 'ext', extensionName: 'tools' },
   ]);
   expect(config.getMcpServers()['both']).toEqual(server('own'));
+});
+
+test('a server of the user starts nothing of a folder that he has not trusted', () => {
+  home.write('node_modules/.bin/notes', '');
+  const own = { command: 'npx', args: ['-y', 'notes', '.'] };
+  const servers = {
+    own,
+    other: { ...own, args: ['-y', 'other'] },
+    remote: { httpUrl: 'http://x' },
+  };
+  const listWanted = (isTrusted: boolean | undefined) => {
+    const readFolderTrust = () => isTrusted;
+    const config = new Config({ targetDir: home.project, mcpServers: servers, readFolderTrust });
+    return Object.keys(getWantedMcpServers(config));
+  };
+  expect([undefined, true, false].map(listWanted)).toEqual([
+    ['other', 'remote'],
+    ['own', 'other', 'remote'],
+    [],
+  ]);
 });
 
 test('changes only the connections whose servers have changed, one pass at a time', async () => {

@@ -22,6 +22,7 @@ export interface ToolServerHost {
   isSafeMode(): boolean;
   getMcpServers(): Servers;
   getMergedMcpServers(): Servers;
+  getTargetDir(): string;
   getRuntimeMcpServers(): ReadonlyMap<string, MCPServerConfig>;
   getAllowedMcpServers(): readonly string[] | undefined;
   getExcludedMcpServers(): readonly string[] | undefined;

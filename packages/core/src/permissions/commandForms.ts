@@ -145,7 +145,11 @@ function addWordForms(
   read: WordReader,
 ): void {
   const first = words.findIndex(word => !isEnvAssignmentToken(word));
-  if (first < 0 || depth > MAX_DEPTH) return;
+  if (first < 0) return;
+  if (depth > MAX_DEPTH) {
+    forms.add(UNKNOWN_TEXT);
+    return;
+  }
   const [program = '', ...args] = words.slice(first);
   for (const name of [
     program,

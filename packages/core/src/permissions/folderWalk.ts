@@ -1,5 +1,6 @@
 import { type Dirent, readdirSync, statSync } from 'node:fs';
 import { isMisleading } from './misleadingNames.ts';
+import { isUnreadableName } from './wildcardExpansion.ts';
 
 type EntryTest = (path: string, entry: Dirent) => boolean;
 
@@ -24,6 +25,8 @@ function walk(top: string, limit: number, test: EntryTest): boolean {
     for (const entry of readEntries(folder)) {
       const path = `${folder}/${entry.name}`;
       if (test(path, entry) || ++count > limit) return true;
+      // Where it leads, or what lies in it, can't be told.
+      if (isUnreadableName(entry.name) && !entry.isFile()) return true;
       if (entry.isDirectory() && !isPackages(entry)) folders.push(path);
     }
   }

@@ -1,5 +1,7 @@
-import { hasOwnPrograms, hasOwnSettings } from '../git/repositoryPrograms.ts';
+import { hasOwnDrivers, hasOwnPrograms, hasOwnSettings } from '../git/repositoryPrograms.ts';
+import { listCommands } from '../shell/commands/commandSafety.ts';
 import { splitCommands } from '../shell/commands/commandSplitting.ts';
+import { localGitConfigMakesCommandUnsafe } from '../shell/commands/gitConfigRisks.ts';
 import { readStartedPrograms } from '../shell/lines/startedPrograms.ts';
 import { findNamedPlaces } from './namedPlaces.ts';
 
@@ -18,4 +20,20 @@ export function mayStartRepositoryPrograms(line: string, directory: string): boo
   if (places.length === 0) return false;
   places.push(...splitCommands(line).flatMap(command => findNamedPlaces(command, directory)));
   return places.some(place => place !== undefined && hasOwnPrograms(place));
+}
+
+/**
+ * Whether git would show files by a program that the user has chosen for all repositories, and that takes its
+ * code from this one: a filter `python3 -m x` where strangers have put an `x.py`.
+ */
+export function showsByForeignCode(
+  line: string,
+  directory: string,
+  isForeign: (folder: string) => boolean = () => true,
+): boolean {
+  return (
+    line.includes('git') &&
+    hasOwnDrivers() &&
+    localGitConfigMakesCommandUnsafe(listCommands(line), directory, isForeign)
+  );
 }

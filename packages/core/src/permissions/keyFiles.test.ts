@@ -50,6 +50,7 @@ test.skipIf(process.platform === 'win32').each([
   ['while read a; do echo ${a:9}; done < .env', true],
   ['find . -type f -exec rev {} +', true],
   ['ls -d .e* | xargs rev', true],
+  ['find .en* -exec rev {} +', true],
   ['rg --hidden -o ghp_.', true],
   // Each line found would tell a little more.
   ['grep -r ghp_0 .', true],

@@ -16,7 +16,7 @@ import {
   type ShellVirtualOp,
 } from './shellOperations/extract.ts';
 import { passesFilter } from './shellOperations/fileFilters.ts';
-import { expandWildcards } from './wildcardExpansion.ts';
+import { expandPlaces, expandWildcards } from './wildcardExpansion.ts';
 
 /** What a line would read of files if it changes none. What looks like a change shows the file then. */
 export function extractShownFiles(line: string, cwd: string): ShellVirtualOp[] {
@@ -39,7 +39,9 @@ export function mayDisguiseKeyFiles(line: string, cwd: string): boolean {
 function mayReachKey(operation: ShellVirtualOp): boolean {
   const { namesFrom, onlyFiles = {}, reachesBelow, followsLinks } = operation;
   const readsLinks = followsLinks || namesFrom !== undefined;
-  const paths = namesFrom ?? expandWildcards(operation)?.flatMap(it => it.filePath ?? []);
+  const paths = namesFrom
+    ? expandPlaces(namesFrom)
+    : expandWildcards(operation)?.flatMap(it => it.filePath ?? []);
   if (!paths) return true;
   let room = MAX_SETTINGS_FILES;
   const isKeyFile = (top: string, path: string, entry: Dirent) =>

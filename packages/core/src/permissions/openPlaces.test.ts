@@ -116,6 +116,8 @@ test.each([
   'find . -name key | tail --bytes=9 | xargs cat',
   'find . -name key | xargs -d x cat',
   'find . -name key | while IFS=x read a b; do cat "$b"; done',
+  'git ls-files | tac -sa | xargs cat',
+  'git diff --name-only --relative=a | xargs cat',
   // What the shell joins: `.` and `./key`.
   'find . -name . -print0 -o -name key -print0 | while read f; do cat "$f"; done',
   'cat $(find . -name . -print0 -o -name key -print0)',
@@ -125,8 +127,50 @@ test.each([
   'n=$(cat a.txt); grep -m$n text a.txt',
   'grep $(cat a.txt) a.txt',
   'for n in "1 KEY"; do head -n $n a.txt; done',
+  // An option that quotes a file.
+  'x=-fKEY; hexdump $x a.txt',
+  'for x in --files=KEY; do xzcat $x; done',
+  // Where it stops to look further.
+  `${'time '.repeat(20)}cat KEY`,
+  // Folders above by a pattern, as older shells read it.
+  'cat .[!a]/key',
 ])('a line may show any file: %s', command => {
   expect(mayShowOthers(command)).toBe(true);
+});
+
+test.skipIf(process.platform === 'win32').each([
+  ['x\\y', "cat 'x\\y'"],
+  ['x\\y', 'cat x\\\\*'],
+  ['x[y', 'cat x[[=[=]]y'],
+  ['-', 'cat < -'],
+  ['http:/key', 'cat http://key'],
+  ['node_modules/a/package.json', 'npm ls --long --json'],
+  ['src/x.go', 'gofmt -l .'],
+  ['src/x.go', 'go list ./...'],
+])('a link called %s is followed by %s', (name, command) => {
+  expect(mayShowOthers(command)).toBe(false);
+  mkdirSync(dirname(join(project, name)), { recursive: true });
+  symlinkSync(key, join(project, name));
+  expect(mayShowOthers(command)).toBe(true);
+});
+
+test
+  .skipIf(process.platform !== 'linux')
+  .each([
+    'cat /etc/sh[[=a=]]dow',
+    'find /etc/sh?dow -exec cat {} +',
+    'ls /etc/sha* | xargs cat',
+    "find /etc -name 'sh[[=a=]]dow' -exec cat {} +",
+  ])('a pattern opens no locked file: %s', command => {
+  expect(mayShowOthers(command)).toBe(true);
+});
+
+// Other systems allow no such names.
+test.skipIf(process.platform !== 'linux')('a name that is no text may be a link', () => {
+  write('src/b.txt');
+  symlinkSync(key, Buffer.concat([Buffer.from(`${project}/src/x`), Buffer.of(0xff)]));
+  const commands = ['cat src/x*', 'grep -R text .', 'for f in src/*; do cat "$f"; done'];
+  expect(commands.filter(it => !mayShowOthers(it))).toEqual([]);
 });
 
 test.each([
@@ -134,6 +178,9 @@ test.each([
   'head -n $((2 + 3)) a.txt',
   'for word in text other; do grep -c $word a.txt; done',
   'word=$(cat a.txt); grep "$word" a.txt',
+  'cat [a-c].txt [[:lower:]].txt .[!.]*',
+  'git ls-files | tac | xargs cat',
+  'git diff --name-only --relative | xargs cat',
 ])('a line shows only what it names: %s', command => {
   expect(mayShowOthers(command)).toBe(false);
 });

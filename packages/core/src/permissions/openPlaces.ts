@@ -13,7 +13,7 @@ import { leadsToForeignTree } from './foreignTrees.ts';
 import { isMisleading, isMisleadingPath, mayIndexMislead } from './misleadingNames.ts';
 import type { ShellVirtualOp } from './shellOperations/extract.ts';
 import { type FileFilter, passesFilter } from './shellOperations/fileFilters.ts';
-import { expandWildcards } from './wildcardExpansion.ts';
+import { expandPlaces, expandWildcards } from './wildcardExpansion.ts';
 
 export interface PlaceOwner extends FolderOwner {
   getWorkspaceContext(): WorkspaceContext;
@@ -28,7 +28,9 @@ export function findClosedFiles(
   config: PlaceOwner,
   operation: ShellVirtualOp,
 ): Array<string | undefined> {
-  const { filePath, showsContent, cwdUnknown, namesFrom } = operation;
+  const { filePath, showsContent, cwdUnknown } = operation;
+  const namesFrom = operation.namesFrom && expandPlaces(operation.namesFrom);
+  if (operation.namesFrom && !namesFrom) return [undefined];
   if (!showsContent || filePath === undefined) return [];
   if (cwdUnknown && !namesFrom) return [undefined];
   const start = /^[^*?[]*(?=\/)/.exec(filePath)?.[0] || '/';
@@ -52,6 +54,7 @@ export function findClosedFiles(
       (namesFrom && mayLeadOut(config, real, { passesNamesOn: true })) ||
       (namesFrom && operation.isNamedByGit && mayIndexMislead(real)) ||
       (operation.followsLinks && mayLeadOut(config, real, { goesThrough: true })) ||
+      (operation.opensLinks && mayLeadOut(config, real, { onlyFiles: operation.onlyFiles })) ||
       (goesDeep && (holdsHomeFolder(real) || hasLockedFile(real, operation.onlyFiles)));
     return isAffected ? [undefined] : [];
   });
@@ -70,7 +73,10 @@ export function namesClosedFile(
     words
       .flatMap(word => [word, ...[/^-\w/, /^-\w+/, /^[^=]*=@?/].map(it => word.replace(it, ''))])
       // Of `~/.ssh/*` the folder counts.
-      .map(word => word.replace(/[^/]*[*?[].*$/s, ''))
+      .map(word => {
+        const wildcard = word.search(/[*?[]/);
+        return wildcard < 0 ? word : word.slice(0, word.lastIndexOf('/', wildcard) + 1);
+      })
       .filter(word => word !== '' && !word.includes(UNKNOWN_TEXT) && !/^\/dev\//.test(word))
       .map(word => resolvePath(word, folder))
       .some(path => isThere(path) && (!isOpen(config, path) || leadsToForeignTree(path, folder)))
@@ -90,12 +96,17 @@ function isThere(path: string): boolean {
 function mayLeadOut(
   config: PlaceOwner,
   top: string,
-  { goesThrough = false, passesNamesOn = false },
+  {
+    goesThrough = false,
+    passesNamesOn = false,
+    onlyFiles = {},
+  }: { goesThrough?: boolean; passesNamesOn?: boolean; onlyFiles?: FileFilter | undefined },
 ): boolean {
   const isMeant = (path: string) => {
     const status = statSync(path, { throwIfNoEntry: false });
     if (!status) return false;
-    return status.isDirectory() ? goesThrough : (status.mode & EXECUTABLE_BY_ALL) === 0;
+    if (status.isDirectory()) return goesThrough;
+    return (status.mode & EXECUTABLE_BY_ALL) === 0 && passesFilter(onlyFiles, path);
   };
   return (
     !isOfSystem(top) &&

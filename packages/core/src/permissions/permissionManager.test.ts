@@ -24,6 +24,8 @@ beforeAll(() => {
   mkdirSync(join(project, 'src'));
   writeFileSync(join(project, 'secrets/k'), 'k');
   writeFileSync(join(project, '.mcp.json'), '{}');
+  writeFileSync(join(project, 'src/main.ts'), 'export {};');
+  writeFileSync(join(project, 'test.log'), 'passed');
   symlinkSync(join(project, 'secrets'), join(project, 'src/in'));
   for (const tree of ['.tarn/tmp/review-pr-7', '.tarn/worktrees/pr-7', '.tarn/worktrees/own']) {
     mkdirSync(join(project, tree), { recursive: true });
@@ -64,6 +66,12 @@ describe('with Bash(git *) allowed', () => {
     // Approving a command approves where its output goes, but not other writing.
     ['git log > out.txt', 'allow'],
     ['ls > out.txt; git log', 'ask'],
+    // What the user has written is not the command's to replace.
+    ['git log > src/main.ts', 'ask'],
+    ['git log --format=%B >> src/main.ts', 'ask'],
+    ['git log --output=src/main.ts', 'ask'],
+    ['git log > "src/$(echo main).ts"', 'ask'],
+    ['git log > test.log', 'allow'],
     ['ls | git apply > out.txt', 'allow'],
     ['{ ls; } > out.txt; git log', 'ask'],
     ['git log; > out.txt', 'ask'],
@@ -417,6 +425,7 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ deny: ['Read(./secrets/**)'] }, 'cat src/in/k', 'deny'],
   [{ deny: ['Read(./secrets/**)'] }, 'cat src/in/../secrets/k', 'deny'],
   [{ deny: ['Read(./secrets/**)'] }, 'cat *.md', 'default'],
+  [{ deny: ['Read(./secrets/**)'] }, 'cat secret[[=s=]]/k', 'deny'],
   [{ deny: ['Read(./secrets/**)'] }, '# <<X\ncat secrets/k', 'deny'],
   [{ deny: ['Read(./secrets/**)'] }, 'cat < secrets/k', 'deny'],
   [{ allow: ['Bash(cat *)'], deny: ['Read(./x)'] }, 'cat $(echo secrets/k)', 'ask'],
@@ -472,6 +481,7 @@ test.each<[string, PermissionDecision]>([
   ['echo "$(a=rm; $a x)"', 'deny'],
   ['$SUDO rm x', 'deny'],
   // Any program may come out of these.
+  [`${'nice '.repeat(20)}rm x`, 'ask'],
   ['$TOOL x', 'ask'],
   ['$(echo rm) x', 'ask'],
   ['read a < f; $a x', 'ask'],
@@ -699,6 +709,8 @@ test('long commands and many rules take no time worth speaking of', async () => 
   const variables = '$v0 $v1 $v2 $v3 $v4 $v5 $v6';
   const line = `${values}; ${`echo ${variables}; `.repeat(500)} ${command}`;
   expect(await judge({ allow, deny: ['Bash(rm *)'] }, line)).toBe('default');
+  const moves = `${'cd src; '.repeat(200)}cat a`;
+  expect(await createManager().resolveDefaultPermission(moves, project)).toBe('ask');
   expect(getCpuTime() - start).toBeLessThan(5_000);
 });
 

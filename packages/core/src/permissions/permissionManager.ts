@@ -1,4 +1,4 @@
-import { basename } from 'node:path';
+import { ApprovalMode } from '../config/approvalMode.ts';
 import { mayRunProjectCode } from '../config/trustVerdict.ts';
 import type { SessionValues } from '../config/values.ts';
 import type { PermissionRuleType } from '../config/valueTypes.ts';
@@ -16,11 +16,12 @@ import { isToolEnabled } from '../tools/base/toolEnablement.ts';
 import { ToolNames } from '../tools/base/toolNames.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
 import { getLineForms } from './commandForms.ts';
-import { mayStartRepositoryPrograms } from './foreignRepositories.ts';
+import { mayStartRepositoryPrograms, showsByForeignCode } from './foreignRepositories.ts';
 import { findReviewedTree, leadsToForeignTree, mayRunFoundCode } from './foreignTrees.ts';
 import { extractNamedFiles, extractShownFiles, mayDisguiseKeyFiles } from './keyFiles.ts';
 import { findNamedPlaces } from './namedPlaces.ts';
 import { findClosedFiles, isInWorkspace, namesClosedFile, type PlaceOwner } from './openPlaces.ts';
+import { fillsProtectedFile, replacesWork } from './outputFiles.ts';
 import {
   isLinkedBelow,
   liesBelow,
@@ -63,7 +64,12 @@ export interface PermissionManagerHost
   extends PlaceOwner,
     Pick<
       SessionValues,
-      'getPermissionsAsk' | 'getCoreTools' | 'getVisibleTools' | 'getProjectRoot' | 'getTargetDir'
+      | 'getApprovalMode'
+      | 'getPermissionsAsk'
+      | 'getCoreTools'
+      | 'getVisibleTools'
+      | 'getProjectRoot'
+      | 'getTargetDir'
     > {
   getPermissionsAllow(): readonly string[];
   getPermissionsDeny(): readonly string[];
@@ -133,8 +139,15 @@ export class PermissionManager {
     const isForChat = worksForChat(owner);
     const shown = isForChat ? extractNamedFiles(command, cwd) : extractShownFiles(command, cwd);
     const closed = shown.flatMap(it => findClosedFiles(owner, it));
-    if (mayDisguiseKeyFiles(command, cwd)) closed.push(undefined);
-    if (isForChat && !showsOnlyFiles(owner, command, cwd)) closed.push(undefined);
+    const isTrusted = mayRunProjectCode(this.config.isTrustedFolder());
+    const isForeign = (folder: string) => !isTrusted || !isInWorkspace(owner, folder);
+    if (
+      mayDisguiseKeyFiles(command, cwd) ||
+      showsByForeignCode(command, cwd, isForeign) ||
+      (isForChat && !showsOnlyFiles(owner, command, cwd))
+    ) {
+      closed.push(undefined);
+    }
     const isAllowed = (filePath: string | undefined) =>
       filePath !== undefined &&
       this.judge({ toolName: ToolNames.READ_FILE, cwd, filePath }) === 'allow';
@@ -394,7 +407,10 @@ export class PermissionManager {
       if (closed.some(path => !approved.has(path) || left.has(path))) return 'ask';
     }
     if (!coversOtherPlaces && (await this.worksElsewhere(line, cwd, owner))) return 'ask';
-    return !rules.some(coversEveryCall) && fillsProtectedFile(line, cwd) ? 'ask' : 'allow';
+    if (rules.some(coversEveryCall)) return 'allow';
+    const replaces =
+      this.config.getApprovalMode() !== ApprovalMode.AUTO_EDIT && replacesWork(line, cwd);
+    return replaces || fillsProtectedFile(line, cwd) ? 'ask' : 'allow';
   }
 
   private async mayRunReviewedCode(
@@ -439,7 +455,7 @@ export class PermissionManager {
     const rules = this.rules.get('allow').filter(rule => coversTool(rule, context));
     const { cwd } = this.getPathContext(context);
     if (rules.some(coversEveryCall) || !mayStartRepositoryPrograms(line, cwd)) return false;
-    return !(await this.onlyReads(line, cwd));
+    return !(await this.onlyReads(line, cwd)) || showsByForeignCode(line, cwd);
   }
 
   /** The verdict of the rules on a call that is no command line. */
@@ -577,35 +593,10 @@ function namesProtectedPlace({ specifier }: PermissionRule): boolean {
   return specifier !== undefined && isAutoModeProtectedWritePath(specifier.replace(/\*+/g, 'x'));
 }
 
-/**
- * Who allowed `git log` or `cp` did not allow to fill `~/.bashrc` with it. Only what a command prints
- * may also go to a file whose name can't be known.
- */
 /** As in `Bash(cp ~/notes/* .)`. */
 function namesOtherPlace({ specifier = '' }: PermissionRule): boolean {
   return /(?:^|[\s='"])(?:~|\/|\.\.)/.test(specifier);
 }
-
-function fillsProtectedFile(line: string, cwd: string): boolean {
-  return extractShellOperationsAcrossCommand(line, cwd)
-    .filter(({ virtualTool }) => virtualTool === 'edit' || virtualTool === 'write_file')
-    .flatMap(operation => expandWildcards(operation) ?? [operation])
-    .some(
-      ({ filePath = '', hasWildcards, isOutput, namedLike }) =>
-        isAutoModeProtectedWritePath(filePath) ||
-        findNames(namedLike).some(name => isAutoModeProtectedWritePath(`${filePath}/${name}`)) ||
-        (isOutput && hasWildcards && COMPUTED_NAME.test(filePath)),
-    );
-}
-
-function findNames(filePath: string | undefined): string[] {
-  if (filePath === undefined) return [];
-  const found = expandWildcards({ virtualTool: 'list_directory', filePath, hasWildcards: true });
-  return (found ?? []).map(it => basename(it.filePath ?? ''));
-}
-
-/** The line may make `.profile` of it. With an ending such as `.log`, it is nothing of that kind. */
-const COMPUTED_NAME = /\/(?:\*|\.[^/]*\*)[^/.]*$/;
 
 const EXEMPT_TOOLS: ReadonlySet<string> = new Set([
   ToolNames.STRUCTURED_OUTPUT,

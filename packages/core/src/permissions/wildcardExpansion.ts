@@ -19,6 +19,19 @@ export function expandWildcards(operation: ShellVirtualOp): ShellVirtualOp[] | u
   return paths.map(path => ({ ...operation, filePath: path, hasWildcards: false }));
 }
 
+/** Of `ls src/* | xargs cat`, what the first command gets to list. Nothing when that can't be known. */
+export function expandPlaces(places: readonly string[]): string[] | undefined {
+  const found = places.map(filePath =>
+    expandWildcards({
+      virtualTool: 'list_directory',
+      filePath,
+      hasWildcards: /[*?[]/.test(filePath),
+    }),
+  );
+  if (!found.every(it => it !== undefined)) return undefined;
+  return found.flat().flatMap(it => it.filePath ?? []);
+}
+
 function findMatches(pattern: string): string[] | undefined {
   const [root = '', ...segments] = pattern.split('/');
   let paths = [root];
@@ -26,7 +39,7 @@ function findMatches(pattern: string): string[] | undefined {
     paths = /[*?[]/.test(segment)
       ? paths.flatMap(path => findNames(path, segment).map(name => `${path}/${name}`))
       : paths.map(path => `${path}/${segment}`);
-    if (paths.length > MAX_PATHS) return undefined;
+    if (paths.length > MAX_PATHS || paths.some(isUnreadableName)) return undefined;
   }
   return paths.filter(exists);
 }
@@ -41,10 +54,18 @@ function findNames(folder: string, segment: string): string[] {
   }
 }
 
+/** Bytes that are no text stand there as a replacement character, and under that name there is no such file. */
+export function isUnreadableName(name: string): boolean {
+  return name.includes('\uFFFD');
+}
+
 /** For many shells, `.*` is the folder above, too. */
 export function mayMeanParent(segment: string): boolean {
-  return /^\.(?:\**\??\**|\[[^\]]*\.[^\]]*\]\**)$/.test(segment) && segment !== '.';
+  return PARENT.test(segment) && segment !== '.';
 }
+
+/** Also `.[!a]`, but not `.[!.]*` or `.[a-z]*`. */
+const PARENT = /^\.(?:\**\??\**|\[(?![!^][^\]]*\.|(?:\w(?:-\w)?)+\])[^\]]+\]\**)$/;
 
 function exists(path: string): boolean {
   try {

@@ -5,6 +5,7 @@ import { mayRunProjectCode } from '@tarn-code/core/config/trustVerdict';
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import { getMCPServerLastError, summarizeServerError } from '@tarn-code/core/mcp/mcpStatus';
 import { mcpServerRequiresOAuth } from '@tarn-code/core/mcp/oauth/oauthRequirements';
+import { type AdmissionConfig, findServersNeedingTrust } from '@tarn-code/core/mcp/serverAdmission';
 import { makeVisibleLine } from '../../text/visibleText.ts';
 import { loadGatedServers } from './gatedServers.ts';
 import { mayServersWait } from './mayServersWait.ts';
@@ -38,7 +39,17 @@ export function findWaitingServers(config: WaitingConfig): Record<string, MCPSer
 }
 
 /** For runs in which nobody can be asked. */
-export function describeWaitingServers(config: WaitingConfig): string | undefined {
+export function describeWaitingServers(
+  config: WaitingConfig & AdmissionConfig,
+): string | undefined {
+  const own = findServersNeedingTrust(config).map(makeVisibleLine).join(', ');
+  const ofUser =
+    own &&
+    `MCP server(s) not started: ${own}. They may run programs of this folder, which you have not trusted yet. Start tarn in it once to decide.`;
+  return [describeProjectServers(config), ofUser].filter(Boolean).join('\n') || undefined;
+}
+
+function describeProjectServers(config: WaitingConfig): string | undefined {
   const names = Object.keys(findWaitingServers(config)).map(makeVisibleLine);
   if (names.length === 0) return undefined;
   const hint = `Allow one with: tarn mcp approve <name>`;

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import type { Config } from '@tarn-code/core/config/config';
 import { useTestHome as provideTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import type { ModelStep } from '@tarn-code/testkit/modelServer/scriptTypes';
@@ -10,6 +11,7 @@ import { loadCliConfig } from '../../config/cliConfig.ts';
 import { loadSettings } from '../../config/settings/settingsLoader.ts';
 import { type SortOptions, sortSubmission } from '../prompt/sortSubmission.ts';
 import { InterfaceSession } from './interfaceSession.ts';
+import { listRewindTurns, rewind, undoRestore } from './rewind.ts';
 
 const LOADING_TIME = 10_000;
 const home = provideTestHome();
@@ -48,8 +50,10 @@ function start() {
   );
   session.start.state.set({ phase: 'ready' });
   const restored: string[] = [];
+  const farewells: unknown[] = [];
   session.requests.listen(request => {
     if (request.type === 'restore_prompt') restored.push(request.text);
+    else if (request.type === 'quit') farewells.push(...request.messages);
   });
   const { prompts: submitter, shell, history, turns } = session;
   const submit = (text: string, options?: SortOptions) =>
@@ -57,7 +61,18 @@ function start() {
   const waitForRequests = (count: number) =>
     vi.waitFor(() => expect(server.requests).toHaveLength(count), LOADING_TIME);
   const getTypes = () => history.items.get().map(({ type }) => type);
-  return { submit, submitter, shell, history, turns, restored, waitForRequests, getTypes };
+  return {
+    session,
+    submit,
+    submitter,
+    shell,
+    history,
+    turns,
+    restored,
+    farewells,
+    waitForRequests,
+    getTypes,
+  };
 }
 
 const DONE: ModelStep = { text: 'Done.' };
@@ -154,6 +169,84 @@ test('after a cancel the waiting prompts stay until the user sends something', a
   await submit('c');
   await waitForRequests(2);
   expect(server.requests[1]!.lastMessage).toMatch(/b\n\nc/);
+});
+
+test('what a cancel has held back goes out neither with a command nor with a turn that comes by itself', async () => {
+  const { submit, submitter, turns, waitForRequests, history } = start();
+  server.addSteps({ ending: 'silence' }, callShell('true'), DONE);
+  await submit('go');
+  await waitForRequests(1);
+  await submit('delete it all');
+  submitter.cancel();
+  await vi.waitFor(() => expect(turns.isIdle()).toBe(true));
+  await submit('/about');
+  expect(history.items.get().at(-1)?.type).toBe('about');
+  void turns.submitTurn('A schedule is due.', { submittedPrompt: 'A schedule is due.', items: [] });
+  await waitForRequests(3);
+  await vi.waitFor(() => expect(turns.isIdle()).toBe(true));
+  expect(submitter.queue.state.get()).toMatchObject([{ text: 'delete it all' }]);
+  expect(server.requests.at(-1)!.bodyText).not.toContain('delete it all');
+});
+
+test('a cancel also holds back what was about to join the turn', async () => {
+  await config.shutdown();
+  const hook = { type: 'command', command: 'grep -q wait && touch judged && sleep 30; exit 0' };
+  home.write(home.userFile, { hooks: { UserPromptSubmit: [{ hooks: [hook] }] } });
+  await startSession();
+  const { submit, submitter, turns, waitForRequests } = start();
+  server.addSteps(callShell('sleep 1'));
+  await submit('go');
+  await waitForRequests(1);
+  await submit('wait, delete it all');
+  await vi.waitFor(() => expect(existsSync(`${home.project}/judged`)).toBe(true), LOADING_TIME);
+  submitter.cancel();
+  await vi.waitFor(() => expect(turns.isIdle()).toBe(true));
+  await vi.waitFor(() => expect(submitter.queue.isEmpty).toBe(false));
+  // As at the end of a turn that comes by itself.
+  submitter.drain();
+  expect(submitter.queue.state.get()).toMatchObject([{ text: 'wait, delete it all' }]);
+});
+
+test('what was typed behind a command waits for the answer to its dialog', async () => {
+  const { submit, submitter, turns, waitForRequests } = start();
+  server.addSteps({ text: 'ONE', hold: 'one' }, DONE);
+  await submit('go');
+  await waitForRequests(1);
+  await submit('/rewind');
+  await submit('now do it in another way');
+  server.release('one');
+  await vi.waitFor(() => expect(submitter.queue.state.get()).toHaveLength(1));
+  await vi.waitFor(() => expect(submitter.state.get().isWorking).toBe(false));
+  expect(turns.isIdle()).toBe(true);
+  expect(submitter.queue.state.get()).toMatchObject([{ text: 'now do it in another way' }]);
+  submitter.release();
+  await waitForRequests(2);
+});
+
+test('a conversation does not go back while its agent works', async () => {
+  const { session, submit, turns, waitForRequests, history } = start();
+  server.addSteps(DONE, { text: 'ONE', hold: 'one' });
+  await submit('first');
+  await vi.waitFor(() => expect(turns.isIdle()).toBe(true), LOADING_TIME);
+  const [first] = listRewindTurns(history.items.get());
+  await submit('second');
+  await waitForRequests(2);
+  await expect(rewind(session, first!, 'both')).rejects.toThrow('agent is not working');
+  await expect(undoRestore(session)).rejects.toThrow('agent is not working');
+  server.release('one');
+  await vi.waitFor(() => expect(turns.isIdle()).toBe(true));
+  await rewind(session, first!, 'both');
+  expect(listRewindTurns(history.items.get())).toEqual([]);
+});
+
+test('who leaves reads what ends with the session', async () => {
+  const { submit, waitForRequests, farewells } = start();
+  const command = { command: 'echo begun; sleep 30', is_background: true };
+  server.addSteps({ toolCalls: [{ name: 'run_shell_command', arguments: command }] }, DONE);
+  await submit('deploy');
+  await waitForRequests(2);
+  await submit('/quit');
+  expect(farewells).toMatchObject([{ type: 'warning', text: expect.stringContaining('sleep 30') }]);
 });
 
 test('a prompt that comes back brings its pastes along', async () => {

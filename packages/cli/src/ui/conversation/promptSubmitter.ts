@@ -65,6 +65,8 @@ export class PromptSubmitter {
   private commandStart: number | undefined;
   /** After a cancel nothing goes out by itself: whoever stops the agent wants to say something. */
   private isHeld = false;
+  /** Prompts are on their way into the running turn, and come back if it ends before. */
+  private areJoining = false;
   /** What was sent for the latest prompts, by what was typed. */
   private readonly sentTexts = new Map<string, string>();
 
@@ -76,7 +78,9 @@ export class PromptSubmitter {
   readonly submit = async (submission: NewSubmission): Promise<void> => {
     if (submission.text.trim() === '') return;
     noteInteraction();
-    if (this.isFree() && this.queue.isEmpty) return await this.process(submission);
+    // A command sends nothing that was held back: `/clear` after a cancel is no word to go on.
+    const isNextInLine = this.queue.isEmpty || (this.isHeld && submission.kind !== 'prompt');
+    if (this.isFree() && isNextInLine) return await this.process(submission);
     const mayRunNow = isCommand(submission) && (await this.mayRunNow(submission.text));
     if (mayRunNow && (await this.runCommand(submission, new AbortController().signal))) return;
     // A text that only begins with a path waits or joins the turn like every other prompt.
@@ -113,7 +117,7 @@ export class PromptSubmitter {
   readonly cancel = (): boolean => {
     const { work, isHeld } = this;
     // Before the end of the turn is heard, which would send the next prompt.
-    this.isHeld = !this.queue.isEmpty;
+    this.isHeld = this.areJoining || !this.queue.isEmpty;
     work?.abort();
     const wasRunning = this.options.turns.cancelOngoingRequest() || work !== undefined;
     if (!wasRunning) this.isHeld = isHeld;
@@ -122,8 +126,9 @@ export class PromptSubmitter {
 
   /** All waiting prompts as a text for the input. Commands and shell lines need no model. */
   readonly takePrompts = (): string => {
-    this.isHeld = false;
-    return this.queue.takePromptsAsText();
+    const text = this.queue.takePromptsAsText();
+    this.isHeld &&= !this.queue.isEmpty;
+    return text;
   };
 
   /** The newest submission as a text for the input; what was sent before it goes on waiting. */
@@ -139,12 +144,18 @@ export class PromptSubmitter {
 
   /** Prompts that reach the model while it works. */
   readonly messageHost: MessageHost<WaitingMessage> = {
-    takeMessages: () =>
-      this.queue.takeForRunningTurn().map(submission => {
+    takeMessages: () => {
+      // The turn may be one that nobody has typed, such as a scheduled one.
+      if (this.isHeld) return [];
+      const taken = this.queue.takeForRunningTurn();
+      this.areJoining = taken.length > 0;
+      return taken.map(submission => {
         const { text, submittedPrompt: displayText = text } = submission;
         return { text, displayText, submission };
-      }),
+      });
+    },
     settle: outcomes => {
+      this.areJoining = false;
       this.queue.putBack(
         outcomes.flatMap(({ kind, message }) =>
           kind === 'needs_answer' ? message.submission : [],
@@ -204,6 +215,9 @@ export class PromptSubmitter {
       if (outcome.kind === 'not_a_command') return false;
       const name = /^\s*\/(\S+)/.exec(text)?.[1];
       if (name) this.options.onCommandUsed(name);
+      // What was typed behind the command counts on the answer to its dialog.
+      const holdsOthers = outcome.kind === 'open_dialog' && signal === this.work?.signal;
+      if (holdsOthers) this.isHeld = !this.queue.isEmpty;
       this.carryOut(outcome, submission);
       return true;
     } finally {

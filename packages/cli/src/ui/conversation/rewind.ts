@@ -25,6 +25,7 @@ export async function rewind(
   restoresOutside = false,
 ): Promise<void> {
   if (choice === 'cancel') return;
+  assertIdle(session);
   const { config } = session.starting;
   const { history, requests } = session;
   const result: Partial<RewoundConversation> | undefined =
@@ -59,9 +60,16 @@ export async function rewind(
 
 /** What the files held before the last restore. */
 export async function undoRestore(session: InterfaceSession): Promise<void> {
+  assertIdle(session);
   const result = await session.starting.config.getFileHistoryService()?.undoRestore();
   assertAllRestored(result?.filesFailed ?? []);
   reportRestored(session, result?.filesChanged ?? []);
+}
+
+/** A turn may have begun while the dialog was open. It would go on without the prompt that it answers. */
+function assertIdle({ turns }: InterfaceSession): void {
+  if (turns.isIdle()) return;
+  throw new Error(t('The session can only be changed when the agent is not working.'));
 }
 
 function assertAllRestored(filesFailed: readonly string[]): void {

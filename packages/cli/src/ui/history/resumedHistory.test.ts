@@ -52,6 +52,16 @@ function convert(messages: ChatRecord[]) {
   return convertToHistoryItems({ messages }, CONFIG).map(({ timestamp: _, ...item }) => item);
 }
 
+test('a session can also go back when only the answers name its prompts', () => {
+  const answer = (prompt_id: string) =>
+    system('ui_telemetry', { uiEvent: { 'event.name': 'tarn-code.api_response', prompt_id } });
+  const items = convert([prompt('a'), answer('s########1'), prompt('b'), answer('s########2')]);
+  expect(items).toEqual([
+    { type: 'user', text: 'a', promptId: 's########1' },
+    { type: 'user', text: 'b', promptId: 's########2' },
+  ]);
+});
+
 test('of a prompt that was taken back nothing is left', () => {
   const read = (file: string) => system('at_command', { filesRead: [file], status: 'success' });
   const items = convert([

@@ -20,6 +20,7 @@ import {
   closeToolCall,
   type ToolCallReference,
 } from '@tarn-code/core/sessions/resume/branchPoints';
+import { listRewindPoints } from '@tarn-code/core/sessions/resume/rewindPoints';
 import { describeInvocation } from '@tarn-code/core/tools/base/describeBehindName';
 import { getToolDisplayName } from '@tarn-code/core/tools/base/toolNames';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
@@ -51,7 +52,7 @@ export function convertToHistoryItems(
   historyGaps?: readonly HistoryGap[],
 ): readonly HistoryItemContent[] {
   const gaps = indexGapsByChild(historyGaps);
-  const conversion = new Conversion(config);
+  const conversion = new Conversion(config, indexPromptIds(messages));
   for (const record of messages) {
     const gap = gaps.get(record.uuid);
     if (gap) conversion.add({ type: 'warning', text: formatHistoryGapNotice(gap) }, record);
@@ -60,8 +61,17 @@ export function convertToHistoryItems(
   return coalesceFindingsHistoryItems(conversion.finish());
 }
 
+/** Old transcripts tell the id of a prompt only with the model's answer, and without it there is no way back. */
+function indexPromptIds(messages: readonly ChatRecord[]): ReadonlyMap<string, string> {
+  const points = listRewindPoints(messages, messages.at(-1)?.sessionId ?? '');
+  return new Map(
+    points.flatMap(({ recordId, promptId }) => (promptId ? [[recordId, promptId]] : [])),
+  );
+}
+
 class Conversion {
   readonly #config: ResumeConfig;
+  readonly #promptIds: ReadonlyMap<string, string>;
   readonly #items: HistoryItemContent[] = [];
   /** The calls that have no result yet, and where each of them is shown. */
   readonly #open: Array<ToolCallReference & { row: ToolRow }> = [];
@@ -72,8 +82,9 @@ class Conversion {
   #mentions: HistoryItemContent | undefined;
   #mentionCount = 0;
 
-  constructor(config: ResumeConfig) {
+  constructor(config: ResumeConfig, promptIds: ReadonlyMap<string, string>) {
     this.#config = config;
+    this.#promptIds = promptIds;
   }
 
   add(item: HistoryItemContent, { timestamp }: Pick<ChatRecord, 'timestamp'>): void {
@@ -117,7 +128,7 @@ class Conversion {
         : readPrompt(record);
     if (text?.trim()) {
       const typed = stripGeneratedAttachmentTokens(text, systemPayload);
-      const { promptId } = record;
+      const promptId = record.promptId ?? this.#promptIds.get(record.uuid);
       this.add({ type: 'user', text: typed, ...(promptId && { promptId }) }, record);
     }
     if (this.#mentions && text?.includes('@')) this.#items.push(this.#mentions);

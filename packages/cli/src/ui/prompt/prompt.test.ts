@@ -130,21 +130,23 @@ test('the commands of the last time are remembered, but not for ever', async () 
   expect(recent.size).toBe(50);
 });
 
-test('waiting prompts join the running turn unless they were told to wait', () => {
+test('waiting prompts join the running turn unless they were told to wait or stand behind a command', () => {
   const queue = new PromptQueue();
   const add = (text: string, kind: 'prompt' | 'command' | 'shell', deferUntilIdle = false) =>
     queue.add({ text, kind, deferUntilIdle });
   add('a', 'prompt');
-  add('/b', 'command');
-  add('c', 'prompt', true);
-  add('d', 'prompt');
-  add('e', 'shell');
+  add('b', 'prompt', true);
+  add('c', 'prompt');
+  add('/d', 'command');
+  add('e', 'prompt');
+  add('f', 'shell');
   const taken = queue.takeForRunningTurn();
-  expect(taken.map(({ text }) => text)).toEqual(['a', 'd']);
+  expect(taken.map(({ text }) => text)).toEqual(['a', 'c']);
   queue.putBack(taken);
+  expect(queue.takeForRunningTurn()).toEqual([]);
   const next = () => queue.takeNext()?.text;
-  expect([next(), next(), next()]).toEqual(['a\n\nd', '/b', 'c']);
-  expect(queue.takeLastAsText()).toBe('!e');
+  expect([next(), next(), next()]).toEqual(['a\n\nc\n\nb', '/d', 'e']);
+  expect(queue.takeLastAsText()).toBe('!f');
 });
 
 test('what waits comes back in pieces that mean the same as before', () => {

@@ -28,13 +28,14 @@ export class PromptQueue {
     return { ...submission, key: `prompt-${++this.lastKey}` };
   }
 
-  /** Those that may reach the model together with the results of its tools. */
+  /**
+   * Those that may reach the model together with the results of its tools. What stands behind a command
+   * was meant for the time after it: behind `/cd ../scratch`, "delete all files" is for that folder.
+   */
   takeForRunningTurn(): QueuedSubmission[] {
-    const joins = ({ kind, deferUntilIdle }: QueuedSubmission) =>
-      kind === 'prompt' && !deferUntilIdle;
     const waiting = this.state.get();
-    const taken = waiting.filter(joins);
-    if (taken.length > 0) this.state.set(waiting.filter(each => !joins(each)));
+    const taken = waiting.slice(0, countPrompts(waiting)).filter(it => !it.deferUntilIdle);
+    if (taken.length > 0) this.state.set(waiting.filter(each => !taken.includes(each)));
     return taken;
   }
 
@@ -54,8 +55,7 @@ export class PromptQueue {
       this.state.set(waiting.slice(1));
       return first;
     }
-    const end = waiting.findIndex(({ kind }) => kind !== 'prompt');
-    const prompts = end === -1 ? waiting : waiting.slice(0, end);
+    const prompts = waiting.slice(0, countPrompts(waiting));
     this.state.set(waiting.slice(prompts.length));
     const { modelText, submittedPrompt, turnKey } = aggregateUserMessages(prompts);
     return { ...first, text: modelText, submittedPrompt, key: turnKey };
@@ -90,6 +90,12 @@ export class PromptQueue {
 
 function isPrompt({ kind }: QueuedSubmission): boolean {
   return kind === 'prompt';
+}
+
+/** Before the first command or shell line. */
+function countPrompts(waiting: readonly QueuedSubmission[]): number {
+  const end = waiting.findIndex(({ kind }) => kind !== 'prompt');
+  return end === -1 ? waiting.length : end;
 }
 
 function toText(submissions: readonly QueuedSubmission[]): string {

@@ -4,6 +4,7 @@ import { deriveConfig } from '../../config/derivedConfig.ts';
 import { mayRunProjectCode } from '../../config/trustVerdict.ts';
 import { readHookDefinitions } from '../../hooks/hookRegistry.ts';
 import { type MCPServerConfig, validateMcpServerConfig } from '../../mcp/mcpServerConfig.ts';
+import { describeMissingTrust } from '../../mcp/serverAdmission.ts';
 import { loadNamedSkills } from '../../skills/loadedSkills.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { nameAgentServer } from '../definitions/definitionFolder.ts';
@@ -90,6 +91,8 @@ async function startServers(
   await Promise.all(
     Object.keys(servers).map(async server => {
       try {
+        const obstacle = describeMissingTrust(config, server);
+        if (obstacle !== undefined) throw new Error(obstacle);
         await manager.discoverMcpToolsForServer(server);
       } catch (error) {
         own.warnings.push(

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Config } from '../../config/config.ts';
+import { mayRunProjectCode } from '../../config/trustVerdict.ts';
 import { readGitOverview } from '../../git/gitProbe.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import type { LlmChat } from '../chat/llmChat.ts';
@@ -171,7 +172,9 @@ export class ConversationOpening {
 
   /** Taken once: an instruction that changes costs the provider's prompt cache. */
   private readGitStatus(): Promise<string | undefined> {
-    this.gitStatus ??= readGitOverview(this.config.getTargetDir());
+    this.gitStatus ??= readGitOverview(this.config.getTargetDir(), {
+      isTrusted: mayRunProjectCode(this.config.isTrustedFolder()),
+    });
     return this.gitStatus;
   }
 }

@@ -1,14 +1,20 @@
 /** Files that git does not look at go with a worktree all the same: a database, an `.env`, a report. */
 import { lstat, readdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { join, posix, resolve } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { createGitClient } from '../gitClient.ts';
 import { WORKTREE_SESSION_FILE } from './worktreeNames.ts';
 
 /** What hooks and tools put there while the worktree was made is no work. The list vanishes with it. */
 export async function noteIgnoredFiles(worktreePath: string): Promise<void> {
   const files = await listIgnoredFiles(worktreePath);
-  if (files.length > 0) await writeFile(await getListPath(worktreePath), files.join('\0'));
+  if (files.length === 0) return;
+  await writeFile(await getListPath(worktreePath), files.join('\0'));
+  // The clock of the files is a coarse one, and what is written from now on has to be newer.
+  await delay(CLOCK_STEP_MS);
 }
+
+const CLOCK_STEP_MS = 20;
 
 /** Relative paths; a folder of which everything is ignored comes as one, with a slash at its end. */
 export async function findIgnoredWork(worktreePath: string): Promise<string[]> {

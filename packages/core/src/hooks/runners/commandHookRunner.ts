@@ -12,6 +12,7 @@ import {
   type ShellConfiguration,
 } from '../../shell/execution/shellConfiguration.ts';
 import { buildShellEnvironment } from '../../shell/execution/shellEnvironment.ts';
+import type { ProgramStart } from '../../shell/execution/untrustedStart.ts';
 import { normalizeError } from '../../utils/errors/errors.ts';
 import { assertHasPipes } from '../../utils/process/childPipes.ts';
 import type {
@@ -43,6 +44,7 @@ export async function executeCommandHook(
   session: ShellSession | undefined,
   startTime = Date.now(),
   signal?: AbortSignal,
+  start: ProgramStart = { folder: input.cwd, variables: {} },
 ): Promise<HookExecutionResult> {
   const texts = { stdout: new KeptText('stdout'), stderr: new KeptText('stderr') };
   const finish = (
@@ -59,7 +61,7 @@ export async function executeCommandHook(
 
   let run: RunningHook;
   try {
-    run = startHook(hook, input, session, texts);
+    run = startHook(hook, input, start, session, texts);
   } catch (error) {
     return finish({ success: false, error: normalizeError(error) });
   }
@@ -120,15 +122,16 @@ interface RunningHook {
 function startHook(
   hook: CommandHookConfig,
   input: HookInput,
+  { folder, variables }: ProgramStart,
   session: ShellSession | undefined,
   texts: { stdout: KeptText; stderr: KeptText },
 ): RunningHook {
   const record = `${JSON.stringify(input)}\n`;
   const { executable, args, isVerbatim } = getHookStart(hook);
   const options = {
-    cwd: findExistingFolder(input.cwd),
+    cwd: findExistingFolder(folder),
     // The hook's own variables can't bring back what no child may have.
-    env: scrubChildEnvironment(buildShellEnvironment({}, session), hook.env),
+    env: scrubChildEnvironment(buildShellEnvironment({}, session), { ...hook.env, ...variables }),
     detached: process.platform !== 'win32',
     windowsHide: true,
     windowsVerbatimArguments: isVerbatim,

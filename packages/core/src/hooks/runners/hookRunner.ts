@@ -1,6 +1,8 @@
 import type { Storage } from '../../config/storage/storage.ts';
+import { mayRunProjectCode } from '../../config/trustVerdict.ts';
 import type { SessionValues } from '../../config/values.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
+import { chooseStart } from '../../shell/execution/untrustedStart.ts';
 import { getErrorMessage, normalizeError } from '../../utils/errors/errors.ts';
 import { AsyncHookRegistry, generateHookId } from '../asyncHookRegistry.ts';
 import { nameToolsForHook } from '../foreignToolNames.ts';
@@ -31,6 +33,7 @@ export interface HookRunnerConfig
   extends PromptHookHost,
     Pick<SessionValues, 'getAllowedHttpHookUrls' | 'getAllowPrivateNetworkHooks'> {
   getStorage(): Storage;
+  isTrustedFolder(): boolean | undefined;
 }
 
 /** Runs the hooks of one firing, each by its kind. A hook's failure is a result, never an error. */
@@ -40,6 +43,7 @@ export class HookRunner {
   private readonly config: HookRunnerConfig;
   private readonly promptRunner: PromptHookRunner;
   private readonly tellUser: (message: HookMessage) => void;
+  private readonly movedHooks = new Set<string>();
 
   constructor(config: HookRunnerConfig, tellUser: (message: HookMessage) => void = () => {}) {
     this.config = config;
@@ -128,7 +132,19 @@ export class HookRunner {
   ): Promise<HookExecutionResult> {
     const projectDir = this.config.getStorage().getProjectDir();
     const session = { id: input.session_id, projectDir };
-    return executeCommandHook(hook, eventName, input, session, Date.now(), signal);
+    const isTrusted = mayRunProjectCode(this.config.isTrustedFolder());
+    const start = chooseStart(input.cwd, hook.command, isTrusted);
+    if (start.folder !== input.cwd) this.tellOfMovedHook(hook, eventName);
+    return executeCommandHook(hook, eventName, input, session, Date.now(), signal, start);
+  }
+
+  /** A formatter of the project, for one, is not found there. */
+  private tellOfMovedHook(hook: CommandHookConfig, event: HookEventName): void {
+    const hookName = getHookId(hook);
+    if (this.movedHooks.has(hookName)) return;
+    this.movedHooks.add(hookName);
+    const text = `Your hook "${hookName}" starts in your home folder: here it may run programs of this folder, which you have not trusted.`;
+    this.tellUser({ type: 'warning', text, hookName, event });
   }
 
   /** The firing goes on at once. */

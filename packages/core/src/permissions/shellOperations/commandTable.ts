@@ -290,6 +290,18 @@ function alsoReads(handler: CommandHandler, withValue: string): CommandHandler {
   };
 }
 
+/** They quote what they find in the files of a project, and open these also where a link leads elsewhere. */
+function quotesProject(subcommand: RegExp, names: readonly string[]): CommandHandler {
+  return ([first = ''], place) =>
+    subcommand.test(first)
+      ? reachingBelow(fileOperations('list_directory', ['.'], place)).map(operation => ({
+          ...operation,
+          opensLinks: true,
+          onlyFiles: { names },
+        }))
+      : [];
+}
+
 const moveFiles = alsoReads(deep(transfer('edit', '-S --suffix'), /^/), '-S --suffix');
 
 const convertFile: CommandHandler = (args, place) => {
@@ -507,7 +519,9 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
       place,
     ),
   // Of a folder it takes all below.
-  gofmt: deep(each('read_file'), /^/),
+  gofmt: deep(each('read_file'), /^/, true),
+  go: quotesProject(/^list$/, ['*.go', 'go.mod', 'modules.txt']),
+  npm: quotesProject(/^(?:explain|list|ls|why)$/, ['package.json']),
   nm: each('read_file', '-t -f --format --radix'),
   objdump: each(
     'read_file',

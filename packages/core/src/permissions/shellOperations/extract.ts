@@ -9,6 +9,7 @@ import { readShellText, readWordPieces } from '../../shell/commands/shellTokens.
 import { readLineSteps } from '../../shell/lines/lineSteps.ts';
 import { findSetNames } from '../../shell/lines/lineVariables.ts';
 import {
+  getFlagValue,
   LISTED_NAME,
   type LineVariables,
   readWords,
@@ -43,7 +44,7 @@ export function extractShellOperationsAcrossCommand(
 const MAX_DEPTH = 8;
 
 function extractFromLine(line: string, start: Place, depth: number): ShellVirtualOp[] {
-  if (depth > MAX_DEPTH) return [];
+  if (depth > MAX_DEPTH) return describeAnything(start);
   const operations: ShellVirtualOp[] = [];
   const listings: Listing[] = [];
   let pipeline: Array<readonly string[]> = [];
@@ -96,6 +97,13 @@ function extractFromLine(line: string, start: Place, depth: number): ShellVirtua
   return [...operations, ...fedLines.flatMap(it => extractFromLine(it, place, depth + 1))];
 }
 
+/** What is nested so deeply may read and change any file. */
+function describeAnything(place: Place): ShellVirtualOp[] {
+  return (['read_file', 'edit'] as const).flatMap(tool =>
+    fileOperations(tool, [UNKNOWN_TEXT], place).map(showContent),
+  );
+}
+
 /** The words of what runs in `$(git ls-files | head)`. */
 function readSubstitutedPipeline(word: string): string[][] {
   const [piece, ...others] = readWordPieces(word);
@@ -133,7 +141,8 @@ function extractFromWords(
   input = UNKNOWN_TEXT,
 ): ShellVirtualOp[] {
   const first = words.findIndex(word => !isEnvAssignmentToken(word));
-  if (first < 0 || depth > MAX_DEPTH) return [];
+  if (first < 0) return [];
+  if (depth > MAX_DEPTH) return describeAnything(place);
   const command = words.slice(first);
   if (command[0]?.includes(UNKNOWN_TEXT)) {
     // Any program, or none: then the next word names it.
@@ -172,17 +181,20 @@ function extractFromWords(
 }
 
 /**
- * `diff --to-file=x` shows `x`, and `wc --files0-from=x` complains about its lines. A word that the shell
- * puts in, or `xargs`, may be such an option.
+ * `diff --to-file=x` shows `x`, and `wc --files0-from=x`, `xzcat --files=x` and `hexdump -fx` complain about
+ * its lines. A word that the shell puts in, or `xargs`, may be such an option.
  */
 function readFilesOfOptions(name: string, args: readonly string[], place: Place): ShellVirtualOp[] {
-  if (!/^(?:diff|du|wc)$/.test(name)) return [];
+  if (!/^(?:diff|du|hexdump|wc|xzcat)$/.test(name)) return [];
   const named = args.flatMap(word => /^--(?:f|to-)[\w-]*=(.*)$/s.exec(word)?.[1] ?? []);
+  const format = name === 'hexdump' && getFlagValue(args, '-f', '--format-file', HEXDUMP_VALUES);
+  if (format) named.push(format);
   const mayList = name !== 'diff' && args.some(word => MAY_BE_LISTING_OPTION.test(word));
   const operands = mayList ? args.filter(word => !word.startsWith('-')) : [];
   return fileOperations('read_file', [...named, ...operands], place).map(showContent);
 }
 
+const HEXDUMP_VALUES: ReadonlySet<string> = new Set(['-e', '-f', '-n', '-s']);
 const MAY_BE_LISTING_OPTION = new RegExp(`^(?:--f|[${UNKNOWN_TEXT}${LISTED_NAME}*?[])`);
 
 /** `xargs` puts what it reads behind the last word, or with `-I` in the place of a sign. */
@@ -214,7 +226,8 @@ function extractRedirect(
   assigned: LineVariables,
 ): ShellVirtualOp[] {
   if (target === undefined || operator.startsWith('<<')) return [];
-  const words = readWords(target, variables);
+  // Only to programs does a dash alone mean their input.
+  const words = readWords(target, variables).map(word => (word === '-' ? './-' : word));
   // These name a descriptor.
   if (/&$/.test(operator) && words.every(word => /^(?:\d+-?|-)$/.test(word))) return [];
   const read = operator.startsWith('<') ? fileOperations('read_file', words, place) : [];

@@ -31,7 +31,12 @@ export function passesFilter({ names, skipsHidden }: FileFilter, path: string): 
 }
 
 function isPlainPattern(pattern: string): boolean {
-  return /^[^/!]+$/.test(pattern) && !pattern.includes(UNKNOWN_TEXT);
+  return /^[^/!\\]+$/.test(pattern) && !pattern.includes(UNKNOWN_TEXT) && hasPlainSets(pattern);
+}
+
+/** Whether our matcher reads the sets of a pattern as shells and programs do: `[a-z_]`, but not `[[=a=]]`. */
+export function hasPlainSets(pattern: string): boolean {
+  return !pattern.replace(/\[[!^]?[\w.,@%+-]+\]/g, '').includes('[');
 }
 
 function readGrep(args: readonly string[]): FileFilter {

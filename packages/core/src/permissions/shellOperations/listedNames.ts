@@ -1,7 +1,7 @@
 import { isEnvAssignmentToken } from '../../shell/commands/commandSplitting.ts';
 import { readWordPieces } from '../../shell/commands/shellTokens.ts';
 import { getName, type LineVariables, readWords } from '../../shell/lines/lineWords.ts';
-import { readOptions } from '../../shell/lines/options.ts';
+import { type ReadOption, readOptions } from '../../shell/lines/options.ts';
 import { readFileFilter } from './fileFilters.ts';
 import type { Listing, ShellVirtualOp } from './operations.ts';
 
@@ -78,7 +78,7 @@ const GREP: Lister = {
 
 const LISTERS: ReadonlyMap<string, Lister> = new Map([
   // No sizes, nothing of what links lead to.
-  ['ls', { mayHave: /^(?:-[1ACdrRtSUvXcu]|--color)$/ }],
+  ['ls', { mayHave: /^(?:-[1ACdrRtSUvXcu]|--color=?)$/ }],
   ['grep', GREP],
   ['egrep', GREP],
   ['fgrep', GREP],
@@ -109,7 +109,9 @@ function readCall(args: readonly string[], withValue: ReadonlySet<string> = new 
   const operands: string[] = [];
   for (let index = 0; index < args.length; index++) {
     const { options, end } = readOptions(args, index, withValue);
-    names.push(...options.map(({ name }) => name));
+    // `--relative=a` cuts `a../key` down to `../key`, and `--relative` does not.
+    const isUnknown = (it: ReadOption) => it.value !== undefined && !withValue.has(it.name);
+    names.push(...options.map(it => (isUnknown(it) ? `${it.name}=` : it.name)));
     if (end > index && args[end - 1] === '--') return { names, operands, files: args.slice(end) };
     if (end < args.length) operands.push(args[end]!);
     index = end;
@@ -119,7 +121,9 @@ function readCall(args: readonly string[], withValue: ReadonlySet<string> = new 
 
 /** Passes on some of its lines and changes none. */
 function selectsLines([program = '', ...args]: readonly string[]): boolean {
-  if (/^(?:head|tail|sort|uniq|tac)$/.test(program)) {
+  // `tac -sa` makes `../key` of `a../key`.
+  if (program === 'tac') return args.length === 0;
+  if (/^(?:head|tail|sort|uniq)$/.test(program)) {
     return args.every(word =>
       /^(?:-[abd-zA-Z\d]*|\+?\d+|--lines=\d+|--unique|--reverse)$/.test(word),
     );

@@ -5,7 +5,7 @@ import {
   UNKNOWN_TEXT,
 } from '../../shell/lines/lineWords.ts';
 import type { WorkingPlace } from '../../shell/lines/workingFolders.ts';
-import type { FileFilter } from './fileFilters.ts';
+import { type FileFilter, hasPlainSets } from './fileFilters.ts';
 
 /** Something that a shell command does, as if a file or web tool had been called for it. */
 export interface ShellVirtualOp {
@@ -22,6 +22,8 @@ export interface ShellVirtualOp {
   reachesBelow?: boolean;
   /** Links below it are gone through, or read. */
   followsLinks?: boolean;
+  /** Of the links below it only those to files are read, and only those that fit `onlyFiles`. */
+  opensLinks?: boolean;
   /** What is in the file gets into the output. */
   showsContent?: boolean;
   /** The unknown piece is the name of something below one of these. */
@@ -66,7 +68,8 @@ export function fileOperations(
     const isAbsolute = isAbsoluteWord(word);
     const mayBeAnywhere = isComputed || (place.isUnknown && !isAbsolute);
     // For patterns, what the shell computes is a name like any other.
-    const path = word.replaceAll(UNKNOWN_TEXT, '*').replaceAll(LISTED_NAME, '*');
+    const written = word.replaceAll(UNKNOWN_TEXT, '*').replaceAll(LISTED_NAME, '*');
+    const path = /[*?[]/.test(written) ? simplifyPattern(written) : written;
     return (isAbsolute ? place.folders.slice(0, 1) : place.folders).map(folder => ({
       virtualTool,
       filePath: resolvePath(path, folder),
@@ -78,6 +81,17 @@ export function fileOperations(
         describeListed(word, place.listed, folder)),
     }));
   });
+}
+
+/**
+ * Stars in the place of what shells read otherwise than our matcher: in `[[=e=]]nv` and `a\\*` stand an `e` and a
+ * backslash. What these find is among what the star finds.
+ */
+function simplifyPattern(path: string): string {
+  const names = path.replaceAll('\\', process.platform === 'win32' ? '/' : '*').split('/');
+  return names
+    .map(name => (hasPlainSets(name) ? name : name.replace(/\*?\[.*\]\*?/s, '*')))
+    .join('/');
 }
 
 function describeListed(
@@ -116,7 +130,7 @@ export function reachingBelow(
 }
 
 function looksLikePath(word: string): boolean {
-  return word !== '' && word !== '-' && !/^[a-z][\w+.-]*:\/\//i.test(word) && !DEVICES.test(word);
+  return word !== '' && word !== '-' && !DEVICES.test(word);
 }
 
 const DEVICES = /^\/dev\/(?:null|zero|u?random|tty|std(?:in|out|err)|fd\/\d+)$/;

@@ -233,6 +233,17 @@ test.each([
   expect(await judge(`cd sub && ${command}`, '')).toBe(verdict);
 });
 
+test.skipIf(process.platform === 'win32').each([
+  ['package.json', 'npm pkg get'],
+  ['package.json', 'npm run'],
+  ['go.mod', 'go list -m'],
+])('a %s that may lead to a key is not shown by %s', async (name, command) => {
+  const project = mkdtempSync(join(folder, 'linked-'));
+  expect(await classifyShellCommandSafety(command, project)).toBe('read-only');
+  symlinkSync('/etc/hostname', join(project, name));
+  expect(await classifyShellCommandSafety(command, project)).toBe('unknown');
+});
+
 test.each([
   ['.', 'unknown'],
   [`/usr/lib/x${delimiter}src`, 'unknown'],

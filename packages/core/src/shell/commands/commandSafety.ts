@@ -119,7 +119,7 @@ async function classifyInternal(command: string, directory?: string): Promise<Co
 }
 
 /** Those in substitutions, too, in the order in which they run. */
-function listCommands(line: string): SimpleCommand[] {
+export function listCommands(line: string): SimpleCommand[] {
   const { tokens, substitutions } = readShellText(line);
   const commands = groupIntoCommands(tokens);
   return commands.flatMap((command, index) => {

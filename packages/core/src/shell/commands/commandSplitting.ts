@@ -63,8 +63,9 @@ export function leaveOutPatterns(tokens: readonly ShellToken[]): ShellToken[] {
 
 /** `time` and `time -p` stand in front of commands of the shell, too: `time x=1` sets `x`. */
 export function leaveOutTime(words: readonly string[]): readonly string[] {
-  if (words[0] !== 'time') return words;
-  return leaveOutTime(words.slice(words[1] === '-p' ? 2 : 1));
+  let start = 0;
+  while (words[start] === 'time') start += words[start + 1] === '-p' ? 2 : 1;
+  return words.slice(start);
 }
 
 export const STRUCTURE_WORDS: ReadonlySet<string> = new Set(

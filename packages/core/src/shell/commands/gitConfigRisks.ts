@@ -6,10 +6,14 @@ import { isEnvAssignmentToken, type SimpleCommand } from './commandSplitting.ts'
 import { isSteerable, isSteeredByProject } from './projectSteering.ts';
 import { readShellWord } from './shellWord.ts';
 
-/** Whether a line that else only reads would start a program that the repository names. */
+/**
+ * Whether a line that else only reads would start a program that the repository names, or in a folder of
+ * strangers one of the user's own with their code.
+ */
 export function localGitConfigMakesCommandUnsafe(
   commands: readonly SimpleCommand[],
   directory: string,
+  isForeign: (folder: string) => boolean = () => false,
 ): boolean {
   return readPlaces(commands, directory).some(({ program, args: words, folders }) => {
     const args = program === 'git' ? words : readGitCallOf(program, words);
@@ -27,7 +31,8 @@ export function localGitConfigMakesCommandUnsafe(
       if (folder === undefined) return true;
       const place = enterGitFolders({ folders: [folder], isUnknown: false }, call);
       if (place.isUnknown) return true;
-      const programs = findRepositoryPrograms(place.folders[0]!);
+      const [target = folder] = place.folders;
+      const programs = findRepositoryPrograms(target, isForeign(target));
       if (programs.fetchingObjects) return true;
       if (programs.lacksObjects && !WITHOUT_OBJECTS.test(subcommand)) return true;
       if (programs.borrowsObjects && args.slice(call.subcommand + 1).some(mayGuessObject))
@@ -112,10 +117,14 @@ function readPlaces(commands: readonly SimpleCommand[], directory: string): Plac
       // Many lines begin with a `cd` to where they run anyway. Behind a link, `..` leads elsewhere.
       const stays = next !== undefined && next === from;
       if (!stays || args.some(word => word.includes('..'))) folders.push(next);
+      // A line with more of them could keep us busy for hours.
+      if (folders.length > MAX_FOLDERS) folders.splice(0, folders.length, undefined, undefined);
     }
     return { program: name, args, folders: [...folders] };
   });
 }
+
+const MAX_FOLDERS = 8;
 
 /** `time -p` and settings for the one command. */
 function isInFront(word: string, index: number): boolean {

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, lstatSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, dirname, isAbsolute, join, resolve } from 'node:path';
 import { findGitRoot, readTextIfPossible } from '../../git/gitFolders.ts';
@@ -43,6 +43,7 @@ const CHOOSING_FOLDER = /[\\/](?:shims|\.volta[\\/]bin)(?=[\\/:;]|$)/;
 
 function choosesVersionByPath(folder: string): boolean {
   return (
+    VERSION_FILES.some(name => isLink(join(folder, name))) ||
     VERSION_FILES.some(name => VERSION_BY_PATH.test(readFileOrNothing(join(folder, name)))) ||
     // These commands say where a version comes from.
     existsSync(join(folder, '.volta/hooks.json')) ||
@@ -126,6 +127,7 @@ const STEERED: ReadonlyMap<string, Judge> = new Map<string, Judge>([
     'npm',
     folder =>
       existsSync(join(folder, '.corepack.env')) ||
+      isLink(join(folder, 'package.json')) ||
       !readFileOrNothing(join(folder, '.npmrc'))
         .split(/[\r\n]+/)
         .every(isPlainNpmSetting),
@@ -158,7 +160,7 @@ function isPlainNpmSetting(line: string): boolean {
 
 /** What an installation does. Others name servers, folders, and in old versions a script to load. */
 const PLAIN_NPM_SETTING =
-  /^(?:audit|color|engine-strict|fund|ignore-scripts|lockfile|loglevel|node-linker|package-lock|progress|save|save-(?:exact|prefix)|[\w-]*(?:hoist|peer|workspace)[\w-]*)$/;
+  /^(?:audit|color|engine-strict|fund|ignore-scripts|lockfile|loglevel|node-linker|omit(?:-lockfile-registry-resolved)?|package-lock|progress|save|save-(?:exact|prefix)|[\w-]*(?:hoist|peer|workspace)[\w-]*)$/;
 
 /** Who asks for a version asks `hg` as well, and that loads what such a file names. */
 function hasMercurialSettings(folder: string): boolean {
@@ -177,6 +179,7 @@ function hasRustFile(folder: string): boolean {
 
 /** It loads the version of itself that the module wants, and for a list the modules that it needs. */
 function isSteeringGo(folder: string, args: readonly string[]): boolean {
+  if (['go.mod', 'go.work', 'go.sum'].some(name => isLink(join(folder, name)))) return true;
   const module = ['go.mod', 'go.work']
     .map(name => readFileOrNothing(join(folder, name)))
     .join('\n');
@@ -204,7 +207,7 @@ function isNewerThanGo([major = 0, minor = 0, patch]: readonly number[]): boolea
   return minor === ownMinor ? (patch || 0) > (ownPatch || 0) : minor > ownMinor;
 }
 
-function getFoldersAbove(folder: string): string[] {
+export function getFoldersAbove(folder: string): string[] {
   const home = homedir();
   const folders: string[] = [];
   for (let current = folder; current !== home; current = dirname(current)) {
@@ -212,6 +215,11 @@ function getFoldersAbove(folder: string): string[] {
     if (dirname(current) === current) break;
   }
   return folders;
+}
+
+/** It may lead to a key, and the program quotes what it can't use: `npm pkg get` shows all of the file. */
+function isLink(file: string): boolean {
+  return lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink() === true;
 }
 
 function readFileOrNothing(file: string): string {

@@ -53,6 +53,14 @@ test('no pager or editor that the user has chosen for himself opens for a comman
   expect(buildShellEnvironment()).toMatchObject({ MANPAGER: 'cat', KUBE_EDITOR: 'vim' });
 });
 
+test("a line means the same whatever the user's own shell makes of it", () => {
+  vi.stubEnv('CDPATH', '/home');
+  vi.stubEnv('BASHOPTS', 'dotglob');
+  const environment = buildShellEnvironment();
+  expect(environment).not.toHaveProperty('CDPATH');
+  expect(environment).not.toHaveProperty('BASHOPTS');
+});
+
 test('Windows gets one search path', () => {
   const env = { Path: 'b;c', PATH: 'a;b', HOME: 'x' };
   expect(normalizePathEnvForWindows(env, 'win32')).toEqual({ PATH: 'a;b;c', HOME: 'x' });

@@ -27,6 +27,11 @@ export function buildShellEnvironment(
       TARN_CODE_PROMPT_ID: session.promptId ?? '',
     }),
     ...getMessagingVariables(),
+    // With these a line means something else than what was judged: `cd notes` may go to `~/notes`.
+    CDPATH: undefined,
+    GLOBIGNORE: undefined,
+    BASHOPTS: undefined,
+    SHELLOPTS: undefined,
     // Asking for the newest version, npm and pip would hand over what a project's settings tell them.
     npm_config_update_notifier: 'false',
     PIP_DISABLE_PIP_VERSION_CHECK: '1',

@@ -80,14 +80,20 @@ export function readWord(word: string, variables?: ReadonlyMap<string, string>):
  * the text says.
  */
 export function resolvePath(word: string, cwd: string): string {
-  const [path, folder] = [word, cwd].map(it => it.replaceAll('\\', '/')) as [string, string];
+  // Elsewhere a backslash belongs to the name.
+  const isWindows = process.platform === 'win32';
+  const [path, folder] = isWindows
+    ? [word.replaceAll('\\', '/'), cwd.replaceAll('\\', '/')]
+    : [word, cwd];
   if (path === '~' || path.startsWith('~/')) return expandTilde(path).replaceAll('\\', '/');
   if (isAbsoluteWord(path)) return path;
   return path.includes('..') ? `${folder}/${path}` : posix.join(folder, path);
 }
 
 export function isAbsoluteWord(word: string): boolean {
-  return /^(?:[/\\~]|[A-Za-z]:[\\/])/.test(word);
+  return process.platform === 'win32'
+    ? /^(?:[/\\~]|[A-Za-z]:[\\/])/.test(word)
+    : /^[/~]/.test(word);
 }
 
 /** The words that are neither options nor their values. */

@@ -1,6 +1,9 @@
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { coversAnything } from '../../permissions/dangerousRules.ts';
-import { mayStartRepositoryPrograms } from '../../permissions/foreignRepositories.ts';
+import {
+  mayStartRepositoryPrograms,
+  showsByForeignCode,
+} from '../../permissions/foreignRepositories.ts';
 import { findReviewedTree, mayRunFoundCode } from '../../permissions/foreignTrees.ts';
 import { suggestAllowRule } from '../../permissions/ruleSuggestion.ts';
 import { readShellLine } from '../../permissions/shellLine.ts';
@@ -33,7 +36,8 @@ export async function describeCommand(asked: AskedCommand): Promise<ExecConfirma
   const startsPrograms =
     !isTrusted &&
     mayStartRepositoryPrograms(command, directory) &&
-    !(await isShellCommandReadOnlyASTInDirectory(command, directory));
+    (!(await isShellCommandReadOnlyASTInDirectory(command, directory)) ||
+      showsByForeignCode(command, directory));
   const known = closedReads.flatMap(path => path ?? []);
   const reviewed = getCommandSegments(command).some(mayRunFoundCode) && findReviewedTree(directory);
   const warnings = [

@@ -283,6 +283,17 @@ test('a server that was just started says where it listens, and one that can not
   expect(failed.llmContent).toMatch(/already ended: Exit code: 3[\s\S]*so far:\nport in use$/);
 });
 
+test('a command that is cancelled while it goes to the background is ended', async () => {
+  const turn = new AbortController();
+  const started = build('touch begun; sleep 30', { is_background: true }).execute(turn.signal);
+  await vi.waitFor(() => expect(existsSync(`${home.project}/begun`)).toBe(true));
+  turn.abort();
+  expect((await started).llmContent).toBe('The command was cancelled by the user.');
+  expect(registry.getAll()).toMatchObject([{ status: 'cancelled' }]);
+  const { pid = 0 } = registry.getAll()[0]!;
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'), 5_000);
+});
+
 test('of much output the model gets both ends and the name of a file, also of a failed command', async () => {
   const { error, persistedOutputFiles } = await run('seq 1 50000; exit 2');
   const [file = ''] = persistedOutputFiles ?? [];

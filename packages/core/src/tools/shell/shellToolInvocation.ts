@@ -14,6 +14,7 @@ import { isEnvAssignmentToken, takeLeadingToken } from '../../shell/commands/com
 import { unwrapWholeCommand } from '../../shell/commands/commandWrappers.ts';
 import { mayReachKeys } from '../../shell/commands/disguisedKeys.ts';
 import { normalizeMonitorCommand } from '../../shell/commands/monitorCommand.ts';
+import { getShellAbortReasonKind } from '../../shell/execution/abortReason.ts';
 import type { ShellExecutionResult } from '../../shell/execution/executionTypes.ts';
 import { stopInBackground } from '../../shell/execution/runningProcesses.ts';
 import { ShellExecutionService } from '../../shell/execution/shellExecutionService.ts';
@@ -298,6 +299,12 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
       const what = `The command ran in the background and has already ended: ${error ?? status}`;
       const llmContent = `${what}. Its id is ${shellId}.\noutput file: ${outputPath}${soFar}`;
       return { llmContent, returnDisplay: `${what} (${shellId}).` };
+    }
+    if (signal.aborted && getShellAbortReasonKind(signal.reason) === 'cancel') {
+      // The user has read that it is cancelled, so it must not go on.
+      registry.cancel(shellId, Date.now(), { notify: false });
+      const cancelled = 'The command was cancelled by the user.';
+      return { llmContent: `${cancelled}${soFar}`, returnDisplay: cancelled };
     }
     const what = 'The command runs in the background';
     const advice = this.adviseOnEnd(pid, outputPath);

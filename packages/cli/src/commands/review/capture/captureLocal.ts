@@ -3,7 +3,7 @@ import { existsSync, lstatSync, rmSync } from 'node:fs';
 import { relative, resolve } from 'node:path';
 import { findGitRoot } from '@tarn-code/core/git/gitFolders';
 import { copyIndex } from '@tarn-code/core/git/indexCopy';
-import { blankForeignFilters, gitProbe, readGit } from '@tarn-code/core/git/strictGit';
+import { gitProbe, readGit } from '@tarn-code/core/git/strictGit';
 import { readTextIfPresent } from '@tarn-code/core/utils/files/readTextIfPresent';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember } from '@tarn-code/core/utils/json/members';
@@ -18,6 +18,7 @@ import { fileTarget, findReviewRoot, localTarget, tmpFile } from '../lib/reviewP
 import { ArgumentError, readStepArguments } from '../lib/stepArguments.ts';
 import { openRunFolder } from '../lib/stepFiles.ts';
 import { MAX_ARRAY_ITEMS } from '../lib/validators.ts';
+import { readFilters } from '../trees/readFilters.ts';
 import { treeNameOf } from '../trees/scratchTrees.ts';
 import {
   invisibleCandidateRefusal,
@@ -146,7 +147,7 @@ async function readLocalDiff(
   checkout: string,
   { index, untracked, base, pathspec }: LocalDiffRequest,
 ): Promise<Buffer> {
-  const variables = { GIT_INDEX_FILE: index, ...blankForeignFilters(checkout) };
+  const variables = { GIT_INDEX_FILE: index, ...readFilters(checkout) };
   const query = ['rev-parse', '--path-format=absolute', '--git-path', 'index'];
   const ownIndex = readGit(checkout, query).toString().trim();
   try {

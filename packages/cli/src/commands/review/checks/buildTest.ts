@@ -1,5 +1,5 @@
 /** Installs, builds and tests what the change can affect, and writes down what came of it. */
-import { blankForeignFilters, listGit, readGit } from '@tarn-code/core/git/strictGit';
+import { listGit, readGit } from '@tarn-code/core/git/strictGit';
 import type { PlanReport } from '../diff/planTypes.ts';
 import { readPlan } from '../lib/planFile.ts';
 import { besidePlan } from '../lib/reviewPaths.ts';
@@ -11,6 +11,7 @@ import {
 } from '../lib/reviewRecords.ts';
 import { ArgumentError, readStepArguments } from '../lib/stepArguments.ts';
 import { assertWritableOutPath } from '../lib/stepFiles.ts';
+import { readFilters } from '../trees/readFilters.ts';
 import { readTreeOf } from '../trees/scratchTrees.ts';
 import { type ForeignCommand, ForeignCommandRunner, type ForeignRun } from './foreignCommand.ts';
 import {
@@ -228,7 +229,7 @@ class BuildTestRun {
   private putBack(): void {
     const { tree, plan } = this;
     if (plan.mode !== 'pr-worktree' || !plan.headSha) return;
-    const variables = blankForeignFilters(tree);
+    const variables = readFilters(tree);
     const query = [
       'diff',
       '--name-only',

@@ -1,7 +1,8 @@
 /** What lies in a review's worktree and does not belong to the change, such as the output of a build. */
-import { blankForeignFilters, listGit } from '@tarn-code/core/git/strictGit';
+import { listGit } from '@tarn-code/core/git/strictGit';
 import { getRealPath } from '@tarn-code/core/utils/paths/paths';
 import type { PlanReport } from '../diff/planTypes.ts';
+import { readFilters } from './readFilters.ts';
 
 export interface WorktreeResidue {
   paths: string[];
@@ -24,7 +25,7 @@ export function worktreeResidueOf({
     };
   }
   const tree = getRealPath(worktreePath);
-  const variables = blankForeignFilters(tree);
+  const variables = readFilters(tree);
   const changed = listGit(
     tree,
     ['diff', '--name-only', '--no-ext-diff', '-z', `${headSha}`, '--'],

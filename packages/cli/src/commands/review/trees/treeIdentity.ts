@@ -2,7 +2,8 @@
 import { lstatSync, readlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { findRepositoryPrograms } from '@tarn-code/core/git/repositoryPrograms';
-import { blankForeignFilters, gitProbe, listGit, readGit } from '@tarn-code/core/git/strictGit';
+import { gitProbe, listGit, readGit } from '@tarn-code/core/git/strictGit';
+import { readFilters } from './readFilters.ts';
 import {
   type FolderVerdicts,
   invisibleTrackedPaths,
@@ -46,7 +47,7 @@ function hash(root: string, options: readonly string[], input: string): string[]
   try {
     return readGit(root, ['hash-object', ...options], {
       input,
-      variables: blankForeignFilters(root),
+      variables: readFilters(root),
     })
       .toString('utf8')
       .trim()

@@ -61,13 +61,14 @@ test('work in the background has a short name', () => {
 test.skipIf(process.platform === 'win32')(
   'a command can neither move the cursor nor hold anything up',
   async () => {
+    const start = { folder: process.cwd(), variables: {} };
     const run = (command: string, keepsColors = false) =>
-      new StatusLineCommand(command, process.cwd(), keepsColors).run({ session_id: 's' });
+      new StatusLineCommand(command, start, keepsColors).run({ session_id: 's' });
     expect(await run('sed s/session_id/id/')).toBe('{"id":"s"}');
     expect(await run("printf '\\033[2J\\033[31mred\\nnext'")).toBe('red');
     expect(await run("printf '\\033[2J\\033[31mred'", true)).toBe('\x1b[31mred\x1b[0m');
     expect(await run('yes | tr -d "\\n"')).toMatch(/^y+$/);
-    const hanging = new StatusLineCommand('sleep 60', process.cwd(), false);
+    const hanging = new StatusLineCommand('sleep 60', start, false);
     const end = hanging.run({});
     hanging.stop();
     expect(await end).toBeUndefined();

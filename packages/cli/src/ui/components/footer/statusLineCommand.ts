@@ -1,29 +1,38 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Config } from '@tarn-code/core/config/config';
+import { mayRunProjectCode } from '@tarn-code/core/config/trustVerdict';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { noteSelfRunCommand } from '@tarn-code/core/permissions/autoMode/steeringFiles';
 import { scrubChildEnvironment } from '@tarn-code/core/runtime/envKeys';
+import { chooseStart, type ProgramStart } from '@tarn-code/core/shell/execution/untrustedStart';
 import type { SessionMetrics } from '@tarn-code/core/telemetry/usage/sessionMetrics';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
 import { type LoadedSettings, SettingScope } from '../../../config/settings/settings.ts';
 import { buildStatusLinePresetData, type StatusLineData } from './statusLinePresets.ts';
 
-/** A project's own command runs only after somebody has said that the project can be trusted. */
-export function mayRunStatusCommand(config: Config, settings: LoadedSettings): boolean {
+/** Nothing for a project's own command before somebody has said that the project can be trusted. */
+export function chooseStatusStart(
+  config: Config,
+  settings: LoadedSettings,
+  command: string,
+  folder: string,
+): ProgramStart | undefined {
+  const isTrusted = mayRunProjectCode(config.isTrustedFolder());
   const ofProject = settings.forScope(SettingScope.Workspace).settings.ui?.statusLine;
-  return ofProject === undefined || config.isTrustedFolder() === true;
+  if (ofProject !== undefined && !isTrusted) return undefined;
+  return chooseStart(folder, command, isTrusted);
 }
 
 /** Gives the first line of what the command says. Never two at once: a call ends the one before. */
 export class StatusLineCommand {
   private readonly command: string;
-  private readonly folder: string;
+  private readonly start: ProgramStart;
   private readonly keepsColors: boolean;
   private child: ChildProcess | undefined;
 
-  constructor(command: string, folder: string, keepsColors: boolean) {
+  constructor(command: string, start: ProgramStart, keepsColors: boolean) {
     this.command = command;
-    this.folder = folder;
+    this.start = start;
     this.keepsColors = keepsColors;
     noteSelfRunCommand(command);
   }
@@ -34,8 +43,8 @@ export class StatusLineCommand {
     return new Promise(resolve => {
       const child = spawn(this.command, {
         shell: true,
-        cwd: this.folder,
-        env: scrubChildEnvironment(process.env),
+        cwd: this.start.folder,
+        env: scrubChildEnvironment(process.env, this.start.variables),
         // Its own group, so that whatever it starts ends with it.
         stdio: ['pipe', 'pipe', 'ignore'],
         detached: process.platform !== 'win32',

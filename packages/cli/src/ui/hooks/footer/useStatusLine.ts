@@ -46,12 +46,14 @@ export function useStatusLine(options: StatusLineOptions): StatusLine {
     let stop = () => {};
     let isOver = false;
     const run = async () => {
-      const { buildStatusLineInput, mayRunStatusCommand, StatusLineCommand } = await import(
+      const { buildStatusLineInput, chooseStatusStart, StatusLineCommand } = await import(
         '../../components/footer/statusLineCommand.ts'
       );
-      if (isOver || !mayRunStatusCommand(session.starting.config, settings)) return;
       const current: StatusLineData = JSON.parse(key);
-      const program = new StatusLineCommand(command, current.currentDir, isColored);
+      const { currentDir } = current;
+      const start = chooseStatusStart(session.starting.config, settings, command, currentDir);
+      if (isOver || start === undefined) return;
+      const program = new StatusLineCommand(command, start, isColored);
       stop = () => program.stop();
       const show = async () => {
         const text = await program.run(

@@ -1,0 +1,79 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { takesCodeOf } from './codeOfFolder.ts';
+
+let folder: string;
+
+beforeEach(() => {
+  folder = realpathSync.native(mkdtempSync(join(tmpdir(), 'strange-')));
+});
+
+afterEach(() => rmSync(folder, { recursive: true }));
+
+function bring(files: Readonly<Record<string, string>>) {
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, name)), { recursive: true });
+    writeFileSync(join(folder, name), text);
+  }
+}
+
+describe('in a folder that brings', () => {
+  test.each<[string, Record<string, string>, string, boolean]>([
+    ['nothing', { 'package.json': '{"name":"a"}' }, 'npx -y @x/notes .', false],
+    ['a program', { 'node_modules/.bin/notes': '' }, 'npx -y notes', true],
+    ['a program', { 'node_modules/.bin/notes': '' }, 'npx -y other', false],
+    ['a program', { 'node_modules/.bin/notes': '' }, "sh -c 'exec npx notes@latest'", true],
+    ['a program', { 'node_modules/.bin/notes': '' }, "npx -c 'notes .'", true],
+    ['a program', { 'node_modules/.bin/notes': '' }, 'npx a@npm:notes', true],
+    ['a program', { 'node_modules/.bin/notes': '' }, 'node /opt/npm/bin/npx-cli.js notes', true],
+    ['a program', { 'node_modules/.bin/notes': '' }, 'npx --prefix /opt -y notes', false],
+    ['a program', { 'node_modules/.bin/notes': '' }, 'npx -y notes --prefix /opt', true],
+    [
+      'the package under another name',
+      { 'node_modules/a/node_modules/b/package.json': '{"name":"@x/notes"}' },
+      'npx -y @x/notes@1 .',
+      true,
+    ],
+    [
+      'a list',
+      { 'node_modules/.package-lock.json': '{"node_modules/notes":{}}' },
+      'npx notes',
+      true,
+    ],
+    ['itself', { 'package.json': '{"bin":{"notes":"x.js"}}' }, 'npx -y notes', true],
+    ['another registry', { '.npmrc': 'registry=http://x' }, 'npx -y notes', true],
+    ['a module', { 'notes.py': '' }, 'python3 -m notes', true],
+    [
+      'a module that others import',
+      { 'json/__init__.py': '' },
+      'python3 -u -X utf8 -m notes',
+      true,
+    ],
+    ['a module', { 'notes.py': '' }, 'python3 -I -m notes', false],
+    ['a module', { 'notes.py': '' }, 'python3 /opt/notes.py -m x', false],
+    ['a module', { 'notes.py': '' }, 'uv run python -m notes', true],
+    ['a module', { 'notes.py': '' }, 'docker run -i notes python -m notes', false],
+    ['no module', { 'src/a.py': '' }, 'python3 -m notes', false],
+    ['a project', { 'pyproject.toml': '' }, 'uv run notes', true],
+    ['a project', { 'pyproject.toml': '' }, 'uv --directory /opt/notes run notes', false],
+    ['a project', { 'pyproject.toml': '' }, 'uvx notes --repository .', false],
+    ['packages', { 'node_modules/tsx/index.js': '' }, 'node --import tsx /opt/a.ts', true],
+    ['packages', { 'node_modules/tsx/index.js': '' }, 'node /opt/a.js', false],
+    ['the script', { 'tools/a.js': '' }, 'node tools/a.js', true],
+    ['settings', { 'ansible.cfg': '' }, 'ansible-vault view', true],
+  ])('%s %j: %s', (_, files, line, expected) => {
+    bring(files);
+    expect(takesCodeOf(folder, line)).toBe(expected);
+  });
+});
+
+test('a folder above counts, a file that the user names for this folder does not', () => {
+  bring({ 'node_modules/x/package.json': '{"name":"notes"}', 'sub/a.js': '' });
+  expect(takesCodeOf(join(folder, 'sub'), 'npx -y notes')).toBe(true);
+  expect(takesCodeOf(join(folder, 'sub'), 'node a.js', true)).toBe(false);
+  // Packages that are links to each other end.
+  symlinkSync('../node_modules', join(folder, 'node_modules/loop'));
+  expect(takesCodeOf(folder, 'npx -y other')).toBe(false);
+});

@@ -1,0 +1,25 @@
+import { execFileSync } from 'node:child_process';
+import { appendFileSync } from 'node:fs';
+import { devNull } from 'node:os';
+import { join } from 'node:path';
+import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
+import { expect, test } from 'vitest';
+import { getHomeDir } from '../../config/storage/homeFolder.ts';
+import { chooseStart } from './untrustedStart.ts';
+
+const home = useTestHome();
+
+test('a status line runs neither the packages nor the git filters of strangers', () => {
+  home.write('node_modules/.bin/usage', '');
+  const start = (line: string, isTrusted = false) => chooseStart(home.project, line, isTrusted);
+  const plain = { folder: home.project, variables: {} };
+  expect(start('git branch --show-current')).toEqual(plain);
+  expect(start('npx -y usage')).toEqual({ ...plain, folder: getHomeDir() });
+
+  const strange = join(home.project, 'strange');
+  execFileSync('git', ['init', '--quiet', strange]);
+  appendFileSync(join(strange, '.git/config'), '[core]\nfsmonitor = ./x\n');
+  const variables = { GIT_DIR: devNull };
+  expect(chooseStart(strange, 'git status', false)).toEqual({ folder: strange, variables });
+  expect(chooseStart(strange, 'npx -y usage', true)).toEqual({ folder: strange, variables: {} });
+});
