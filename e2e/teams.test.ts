@@ -274,10 +274,10 @@ test('the question of a teammate waits with its name, while the others go on', a
   await terminal.waitForText('Thank you, ben.');
   const isMade = () => existsSync(path.join(home.project, 'made.txt'));
   expect(isMade()).toBe(false);
-  // The question takes keys once the keyboard has rested.
+  // The question takes keys once the keyboard has rested, also on a machine that is busy.
   while (!isMade()) {
     terminal.press('enter');
-    await new Promise(resolve => setTimeout(resolve, 100));
+    await new Promise(resolve => setTimeout(resolve, 1000));
   }
   await terminal.waitForText('Thank you, anna.');
   await terminal.close();

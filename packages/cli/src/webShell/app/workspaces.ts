@@ -16,6 +16,8 @@ export interface Workspace {
 export class Workspaces extends Changes {
   all: readonly Workspace[] = [];
   private readonly link: DaemonLink;
+  private asked = 0;
+  private answered = 0;
   private chosenCwd = localStorage.getItem(KEY);
 
   constructor(link: DaemonLink) {
@@ -40,9 +42,13 @@ export class Workspaces extends Changes {
 
   async refresh(): Promise<readonly Workspace[]> {
     const { client, workspaceCwd } = this.link;
+    const question = ++this.asked;
     const given = this.link.has('workspace_registration')
       ? (await client.listWorkspaces())['workspaces']
       : [{ cwd: workspaceCwd }];
+    // An older answer that comes late knows nothing of a project that was just added.
+    if (question < this.answered) return this.all;
+    this.answered = question;
     const next = Array.isArray(given) ? given.flatMap(readWorkspace) : [];
     if (JSON.stringify(next) !== JSON.stringify(this.all)) {
       this.all = next;
