@@ -302,6 +302,15 @@ function quotesProject(subcommand: RegExp, names: readonly string[]): CommandHan
       : [];
 }
 
+/** With `pkg`, or without the name of a script, it prints the one file. */
+const npm: CommandHandler = (args, place) =>
+  /^(?:pkg|run$)/.test(getPositionalArgs(args, new Set()).join(' '))
+    ? fileOperations('read_file', ['package.json'], place)
+    : quotesProject(/^(?:explain|list|ls|why)$/, ['package.json'])(args, place);
+
+/** What a service has of the repository in which it runs. */
+const showRepository: CommandHandler = (_, place) => fileOperations('read_file', ['.'], place);
+
 const moveFiles = alsoReads(deep(transfer('edit', '-S --suffix'), /^/), '-S --suffix');
 
 const convertFile: CommandHandler = (args, place) => {
@@ -404,27 +413,38 @@ function readGitFiles(subcommand: string, args: readonly string[], place: Place)
   if (!SHOWING_GIT_COMMANDS.test(subcommand)) return [];
   const areFiles = args.includes('--no-index');
   // `rev-parse` names what `show` then shows, and mostly only commits.
-  const words = getPositionalArgs(args, new Set()).filter(
-    word => subcommand !== 'rev-parse' || word.includes(':'),
-  );
-  const paths = words
-    .map(word => word.replace(BEFORE_PATH, ''))
-    // What is computed is mostly the name of a commit.
-    .filter(
-      word => areFiles || !word.includes(UNKNOWN_TEXT) || word.startsWith(`${UNKNOWN_TEXT}/`),
-    );
+  const words = getPositionalArgs(args, new Set())
+    // `HEAD:a..HEAD:b` are two files.
+    .flatMap(word => word.split(/\.{2,3}(?=(?:[^./:][^:]{0,250})?:)/))
+    .filter(word => subcommand !== 'rev-parse' || word.includes(':'));
+  // What is computed is mostly the name of a commit.
+  const isComputed = (word: string) => {
+    const path = word.replace(BEFORE_PATH, '');
+    return !areFiles && path.includes(UNKNOWN_TEXT) && !path.startsWith(`${UNKNOWN_TEXT}/`);
+  };
+  const paths = words.filter(it => !isComputed(it)).map(word => word.replace(BEFORE_PATH, ''));
   const fromTop = paths.filter(path => !/^\.{0,2}\//.test(path) && !words.includes(path));
+  const top = place.origin ? { ...place, folders: [place.origin] } : place;
+  const mayShowAny = words.some(
+    word =>
+      (isComputed(word) && COMPUTED_FILE.test(word)) ||
+      (subcommand === 'grep' && PATTERN_OF_FILES.test(word)),
+  );
+  const any = mayShowAny ? reachingBelow(fileOperations('read_file', ['.'], top)) : [];
   if (subcommand === 'grep') {
     // Of a commit it searches all files, too.
     const searched = args.filter((word, index) => index === 0 || !COMMIT.test(word));
     return [
       ...fileOperations('read_file', paths, place),
       ...searchRepository(searched, place).map(it => ({ ...it, isNamedByGit: true })),
+      ...any,
     ];
   }
   // `-L1,9:file` shows lines of the file.
-  const followed = args.flatMap(word => /^-L.*:([^:]+)$/s.exec(word)?.[1] ?? []);
-  const top = place.origin ? { ...place, folders: [place.origin] } : place;
+  const followed = args.flatMap((word, index) => {
+    const range = args[index - 1] === '-L' ? `-L${word}` : word;
+    return /^-L.*:([^:]+)$/s.exec(range)?.[1] ?? [];
+  });
   const files = [
     ...fileOperations('read_file', [...paths, ...followed], place),
     ...(place.folders.join() === place.origin ? [] : fileOperations('read_file', fromTop, top)),
@@ -435,13 +455,19 @@ function readGitFiles(subcommand: string, args: readonly string[], place: Place)
     return reachingBelow(fileOperations('read_file', ['.'], place));
   }
   const showsAll = paths.length === 0 && showsChanges(subcommand, args);
-  return showsAll ? fileOperations('read_file', ['.'], place) : files;
+  return [...files, ...(showsAll ? fileOperations('read_file', ['.'], place) : []), ...any];
 }
 
 const COMMIT = /^(?:HEAD|@|stash|[\da-f]{7,40})(?:[~^]\d*|@\{\d+\})*$/;
 
 /** A commit (`HEAD:`, `HEAD^{/fix: it}:`), a stage (`:0:`) or the kind of a pattern (`:/`, `:(top)`). */
 const BEFORE_PATH = /^(?::[0-3]:|(?:\{[^}]*\}|[^:{])*:(?:\/|\([^)]*\))?)/;
+
+/** `HEAD:$F` and `HEAD$F` may be any file of the commit, but `main..$B` is a list of commits. */
+const COMPUTED_FILE = new RegExp(`:|^(?!.*\\.\\.)[^${UNKNOWN_TEXT}]`, 's');
+
+/** `:!a` means all but one, and `:(icase)A` also `a`. */
+const PATTERN_OF_FILES = /^:(?!\/|\(top\)|[0-3]:)/;
 
 /** The file, or the folder for many, into which it writes what it would show. */
 function findGitOutput(subcommand: string, args: readonly string[]): string | undefined {
@@ -453,14 +479,18 @@ function findGitOutput(subcommand: string, args: readonly string[]): string | un
 }
 
 const SHOWING_GIT_COMMANDS =
-  /^(?:annotate|archive|blame|cat-file|diff(?:-files|-index|-tree|tool)?|format-patch|grep|log|ls-files|ls-tree|reflog|rev-parse|show|stash|whatchanged)$/;
+  /^(?:annotate|archive|blame|cat-file|diff(?:-files|-index|-tree|tool)?|format-patch|grep|log|ls-files|ls-tree|range-diff|reflog|rev-parse|show|stash|whatchanged)$/;
 
 /** Rather than names and numbers. */
 function showsChanges(subcommand: string, args: readonly string[]): boolean {
-  if (args.some(word => /^(?:-[pu]|--patch)/.test(word))) return true;
+  if (subcommand === 'range-diff' || args.some(word => PATCH_OPTION.test(word))) return true;
   const isSummary = args.some(word => /^--(?:\w*stat|name-|summary|no-patch|quiet)/.test(word));
   return /^(?:diff|show)$/.test(subcommand) && !isSummary;
 }
+
+/** Some of them also where only a summary or nothing was asked for: `--stat -U3`, `-sp`. */
+const PATCH_OPTION =
+  /^(?:-[^-BCGLMOSXn]*[cpuU]|--(?:binary|cc|check|dd|patch|remerge-diff|unified)(?:$|[=-]))/;
 
 const firstOnly: CommandHandler = (args, place) =>
   fileOperations('read_file', args.slice(0, 1), place);
@@ -521,7 +551,8 @@ const HANDLERS: Readonly<Record<string, CommandHandler>> = {
   // Of a folder it takes all below.
   gofmt: deep(each('read_file'), /^/, true),
   go: quotesProject(/^list$/, ['*.go', 'go.mod', 'modules.txt']),
-  npm: quotesProject(/^(?:explain|list|ls|why)$/, ['package.json']),
+  gh: showRepository,
+  npm,
   nm: each('read_file', '-t -f --format --radix'),
   objdump: each(
     'read_file',
