@@ -115,6 +115,8 @@ export const dailyCommands = {
     'java -version 2>&1 | head -1',
     'go version',
     'make --version',
+    'jq --version; sed --version | head -1',
+    'rg --help | head -50',
     // Packages.
     'npm ls',
     'npm ls --depth=0',

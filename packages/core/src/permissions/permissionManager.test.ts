@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
-import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { Config } from '../config/config.ts';
 import type { PermissionRuleType } from '../config/valueTypes.ts';
 import { getMcpToolName } from '../mcp/tools/mcpToolNames.ts';
@@ -46,6 +46,21 @@ function createManager({ allow, ask, deny }: Rules = {}, trusted = true): Permis
 
 const judge = (rules: Rules, command: string) =>
   createManager(rules).evaluate({ toolName: 'run_shell_command', command, cwd: project });
+
+test.each<[string, PermissionDecision]>([
+  ['cd src && git status', 'allow'],
+  ['cd src && git diff && git status', 'allow'],
+  ['cd $X && git status', 'default'],
+])(
+  'where large files have a filter of the user, a rule for git still holds: %s',
+  async (line, decision) => {
+    const settings = join(folder, 'settings');
+    writeFileSync(settings, '[filter "lfs"]\n\tclean = git-lfs clean -- %f\n');
+    vi.stubEnv('GIT_CONFIG_GLOBAL', settings);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    expect(await judge({ allow: ['Bash(git *)'] }, line)).toBe(decision);
+  },
+);
 
 describe('with Bash(git *) allowed', () => {
   test.each<[string, PermissionDecision]>([

@@ -181,6 +181,7 @@ test.each([
   [bash('make'), 'with `Bash(make)` in `permissions.allow`'],
   [edit('src/a.ts'), 'with `Edit(/src/a.ts)` in `permissions.allow`'],
   [bash('git push'), 'A rule in permissions.ask holds it back.'],
+  [bash('git fetch'), 'The user has not trusted this folder'],
   [bash('cat secrets/k'), 'Matching deny rule: "Read(./secrets/**)".'],
   [bash('grep -r x .'), 'may do what the rule "Read(./secrets/**)" restricts'],
   [bash('make $X; cat $FILE'), 'may do what the rule "Read(./secrets/**)" restricts'],

@@ -1,4 +1,5 @@
 import { ApprovalMode } from '../config/approvalMode.ts';
+import { mayRunProjectCode } from '../config/trustVerdict.ts';
 import type { SessionValues } from '../config/values.ts';
 import type { ToolFailureKind } from '../engine/scheduler/toolSpans.ts';
 import { isHiddenInHome } from '../files/hiddenHomeFiles.ts';
@@ -7,6 +8,7 @@ import { StructuredToolError, type ToolInvocation } from '../tools/base/toolBase
 import { ToolNames } from '../tools/base/toolNames.ts';
 import { Kind, type ToolCallConfirmationDetails, ToolErrorType } from '../tools/base/toolTypes.ts';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
+import { mayStartRepositoryPrograms } from './foreignRepositories.ts';
 import { holdsUsedKey } from './keyFiles.ts';
 import { describeLinksOutside } from './linkWarnings.ts';
 import { getModePause } from './modes/modePause.ts';
@@ -94,6 +96,7 @@ export interface GateConfig
       | 'getShouldAvoidPermissionPrompts'
     > {
   getWorkspaceContext(): WorkspaceContext;
+  isTrustedFolder(): boolean | undefined;
   createAutoModeJudge(): AutoModeJudge;
 }
 
@@ -375,11 +378,17 @@ async function describeNobodyThere(
   }
   const rule = suggestAllowRule(pmCtx);
   const helps = rule && (await config.getPermissionManager()?.wouldAllow([rule], pmCtx));
-  return !helps
-    ? problem
-    : `${problem} The user can allow it in the settings, with \`${rule}\` in \`permissions.allow\`.`;
+  if (helps) {
+    return `${problem} The user can allow it in the settings, with \`${rule}\` in \`permissions.allow\`.`;
+  }
+  const { command = '', cwd = config.getTargetDir() } = pmCtx;
+  const awaitsTrust =
+    !mayRunProjectCode(config.isTrustedFolder()) && mayStartRepositoryPrograms(command, cwd);
+  return awaitsTrust ? `${problem} ${AWAITS_TRUST}` : problem;
 }
 
+const AWAITS_TRUST =
+  'The user has not trusted this folder, and git may run programs or hooks of its repository. To decide, start tarn in it once in a terminal.';
 const NAMES_HELP = 'Write the names of the programs, files and folders that you need into it.';
 
 function describeReachedRule(rule: string): string {

@@ -128,14 +128,16 @@ export class IncomingAnswer {
       this.signal?.throwIfAborted();
       // An id that was used before will be another one.
       const begun = getToolCallPreparations(raw).filter(({ callId }) => !usedIds.has(callId));
-      if (begun.length > 0) yield { type: 'calls_begun', value: begun };
       refusal = findRefusal(raw) ?? refusal;
-      if (!isValidResponse(raw)) continue;
-      const response = ids.normalize(raw);
-      finishReason = response.candidates?.[0]?.finishReason ?? finishReason;
-      this.noteUsage(response.usageMetadata);
-      if (held.length > 0 || hasFunctionCalls(response)) held.push(response);
-      else yield* this.handOn(response);
+      if (isValidResponse(raw)) {
+        const response = ids.normalize(raw);
+        finishReason = response.candidates?.[0]?.finishReason ?? finishReason;
+        this.noteUsage(response.usageMetadata);
+        if (held.length > 0 || hasFunctionCalls(response)) held.push(response);
+        else yield* this.handOn(response);
+      }
+      // Some servers send the last words and the call in one chunk, and the words stand first.
+      if (begun.length > 0) yield { type: 'calls_begun', value: begun };
     }
 
     if (refusal) {

@@ -262,6 +262,22 @@ test.each([
   expect(server.requests.map(request => request.lastMessage)).toEqual(requests ? [summary] : []);
 });
 
+test('words that come in one chunk with a call are shown before it', async () => {
+  const toolCalls = [{ index: 0, id: 'a', function: { name: 'ls', arguments: '{}' } }];
+  const delta = { content: 'I look.', tool_calls: toolCalls };
+  const chunk = { choices: [{ index: 0, delta, finish_reason: 'tool_calls' }] };
+  server.addSteps({
+    status: 200,
+    headers: { 'content-type': 'text/event-stream' },
+    body: `data: ${JSON.stringify(chunk)}\n\ndata: [DONE]\n\n`,
+  });
+  const seen: unknown[] = [];
+  for await (const event of createChat().sendMessageStream('m', { message: 'x' }, 'p')) {
+    seen.push(event.type === 'chunk' ? getResponseText(event.value) : event.type);
+  }
+  expect(seen.slice(0, 2)).toEqual(['I look.', 'calls_begun']);
+});
+
 test('the calls of an agent have other ids than those of its session, also at the same time', async () => {
   server.addSteps({ toolCalls: [{ name: 'ls', id: 'call_1' }], times: 2 });
   const session = createConfig();

@@ -547,13 +547,14 @@ export const GH_READING = new RegExp(
 export const HARMLESS_ASSIGNMENT =
   /^(?:(?:GIT_|MAN)?PAGER=(?:cat)?|(?:LC_\w+|LANG)=(?:C|POSIX|en_US)(?:\.(?:UTF-8|utf8))?|TZ=(?:UTC|GMT)|(?:NO_COLOR|CLICOLOR|FORCE_COLOR|COLUMNS|GIT_OPTIONAL_LOCKS|GIT_TERMINAL_PROMPT)=\d*)$/;
 
-/** Programs that tell their version without a look at the project. */
+/** Programs that tell their version, or how to use them, without a look at the project. */
 export const VERSION_QUESTIONS: ReadonlySet<string> = new Set(
   Object.entries({
     '--version':
-      'bash c++ cargo cc clang clang++ cmake curl deno docker emacs g++ gcc gdb gpg java javac ld ' +
-      'less lua make meson mysql nano ninja node npm nvim perl php pip pip3 pkg-config psql python ' +
-      'python2 python3 rsync ruby rustc sqlite3 systemctl tmux uv vim wget zsh',
+      'awk bash c++ cargo cc clang clang++ cmake curl deno docker emacs g++ gcc gdb gh gpg java ' +
+      'javac jq ld less lua make meson mysql nano ninja node npm nvim perl php pip pip3 pkg-config ' +
+      'psql python python2 python3 rsync ruby rustc sed sqlite3 systemctl tmux uv vim wget zsh',
+    '--help': 'find gh jq make node rg',
     '-V': 'cargo curl pip pip3 python python2 python3 rustc ssh tmux',
     '-v': 'npm node lua nginx perl php ruby',
     '-version': 'ffmpeg java javac sqlite3',

@@ -13,7 +13,7 @@ import { readShellWord } from './shellWord.ts';
 export function localGitConfigMakesCommandUnsafe(
   commands: readonly SimpleCommand[],
   directory: string,
-  isForeign: (folder: string) => boolean = () => false,
+  isForeign?: (folder: string) => boolean,
 ): boolean {
   return readPlaces(commands, directory).some(({ program, args: words, folders }) => {
     const args = program === 'git' ? words : readGitCallOf(program, words);
@@ -26,13 +26,14 @@ export function localGitConfigMakesCommandUnsafe(
       args.some(word => /^--(?:format|pretty)=[^%]+$/.test(word));
     // `:a.txt` is what the index has of that file.
     const readsFiles = !WITHOUT_INDEX.test(subcommand) || args.some(word => /(?:^|\W):/.test(word));
-    if (folders.length > 1 && /^(?:diff|status)$/.test(subcommand)) return true;
+    // Who asks about the code of strangers wants to know of each folder, and may have a rule for the line.
+    if (!isForeign && folders.length > 1 && /^(?:diff|status)$/.test(subcommand)) return true;
     return folders.some(folder => {
       if (folder === undefined) return true;
       const place = enterGitFolders({ folders: [folder], isUnknown: false }, call);
       if (place.isUnknown) return true;
       const [target = folder] = place.folders;
-      const programs = findRepositoryPrograms(target, isForeign(target));
+      const programs = findRepositoryPrograms(target, isForeign?.(target));
       if (programs.fetchingObjects) return true;
       if (programs.lacksObjects && !WITHOUT_OBJECTS.test(subcommand)) return true;
       if (programs.borrowsObjects && args.slice(call.subcommand + 1).some(mayGuessObject))

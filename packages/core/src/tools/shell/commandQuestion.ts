@@ -69,9 +69,11 @@ async function readRules(asked: AskedCommand): Promise<string[]> {
     if (await onlyWritesByRedirection(command, directory)) return [];
     const rules = await extractCommandRules(command);
     const needed = new Set<string>();
+    // Rules are asked for what git does in another folder, although it only reads.
+    const place = /^(?:cd|pushd)\s/.test(command) ? 'cd - && ' : '';
     for (const segment of splitCommands(command)) {
       // With a rule for `echo`, whatever it writes into a file would be allowed, too.
-      if (await isShellCommandReadOnlyASTInDirectory(segment, directory)) continue;
+      if (await isShellCommandReadOnlyASTInDirectory(place + segment, directory)) continue;
       for (const rule of await extractCommandRules(segment)) needed.add(rule);
     }
     const isNeeded = (rule: string) =>

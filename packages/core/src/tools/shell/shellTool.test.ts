@@ -94,6 +94,7 @@ test.each([
   ['curl localhost:3000/health', ['Bash(curl localhost:3000/health)']],
   // All of it only reads, but git is asked about another folder.
   ['cd src && git status', ['Bash(git status)']],
+  ['cd src && ls && npm test && git status', ['Bash(npm test)', 'Bash(git status)']],
   // Else `rm -rf ~` would be allowed, too.
   ['rm a.txt', ['Bash(rm a.txt)']],
   // And `git checkout .` would take back what was never committed.

@@ -162,7 +162,12 @@ test('the order of many calls for typed addresses can not spell out a secret', a
 test('the very address that the user has just typed needs no second answer', async () => {
   const judge = (url: string, address = '93.184.215.14') =>
     build({ url }, async () => [{ address, family: 4 }]).getDefaultPermission();
-  noteTypedPrompt(config, 'Sum up https://example.org/a?b=1, and http://wiki.example.org.');
+  noteTypedPrompt(
+    config,
+    'Sum up https://example.org/a?b=1, https://example.com and http://wiki.example.org.',
+  );
+  expect(await judge('https://example.com/')).toBe('allow');
+  expect(await judge('https://example.com//')).toBe('ask');
   expect(await judge('https://example.org/a?b=1')).toBe('allow');
   expect(await judge('https://example.org/a?b=1&key=x')).toBe('ask');
   expect(await judge('https://example.org/a')).toBe('ask');

@@ -151,7 +151,11 @@ export class WebFetchToolInvocation extends BaseToolInvocation<WebFetchToolParam
     const prompts = getTypedPrompts(this.config);
     const words = prompts.at(-1)?.split(/[\s<>"'`()[\]]+/) ?? [];
     const { url } = this.params;
-    if (!words.some(word => [word, word.replace(/[.,;:!?]+$/, '')].includes(url))) return false;
+    // Of a host alone, the slash behind it changes nothing of what is sent.
+    const page = url.replace(BARE_HOST, '$1');
+    const isNamed = (word: string) =>
+      [word, word.replace(/[.,;:!?]+$/, '')].some(it => it.replace(BARE_HOST, '$1') === page);
+    if (!words.some(isNamed)) return false;
     const { typedCalls } = this.services;
     const count = typedCalls?.get(prompts) ?? 0;
     typedCalls?.set(prompts, count + 1);
@@ -366,6 +370,7 @@ const ACCEPTED_TYPES: Readonly<Record<string, string>> = {
   text: 'text/plain',
 };
 const MAX_TYPED_CALLS = 10;
+const BARE_HOST = /^(https?:\/\/[^/?#\\]+)\/$/i;
 const LOOKUP_TIMEOUT_MS = 5_000;
 const BEGINNING_LENGTH = 10_000;
 

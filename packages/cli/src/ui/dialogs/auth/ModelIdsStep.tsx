@@ -5,13 +5,15 @@ import { t } from '../../../i18n/translate.ts';
 import { drawPlainText } from '../mcp/drawServer.ts';
 import { LineField } from '../parts/LineField.tsx';
 import { ScrolledRows } from '../parts/ScrolledRows.tsx';
+import { getUsedKey } from './providerSetupState.ts';
 import type { SetupStepProps } from './SetupSteps.tsx';
 import { formatModelOptionLabel } from './setupTexts.ts';
 
 /** The ids of the models, separated by commas. What the endpoint serves is filled in, and listed below. */
 export function ModelIdsStep({ provider, flow, width, height }: SetupStepProps): ReactNode {
   const { state, changeModelIds, submitModelIds, leave } = flow;
-  const { baseUrl, apiKey } = state;
+  const { baseUrl } = state;
+  const apiKey = getUsedKey(state);
   const { models: staticModels = NO_MODELS } = provider;
   const [served, setServed] = useState<readonly ProviderModelSpec[]>();
   const [isAsking, setIsAsking] = useState(true);

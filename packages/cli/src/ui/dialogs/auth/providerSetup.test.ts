@@ -99,6 +99,18 @@ test('the steps lead to what is shown and then saved', async () => {
   });
 });
 
+test('a key that was left out at first can be typed after going back', async () => {
+  const flow = createFlow();
+  const provider: ProviderConfig = { ...PROVIDER, uiGroup: 'custom' };
+  // What an earlier setup without a key has saved is no text to go on from either.
+  flow.start(provider, { env: { KEY_openai_0: 'none' } });
+  expect(flow.read().apiKey).toBe('');
+  flow.submitApiKey();
+  expect(flow.read().apiKey).toBe('');
+  await flow.submit();
+  expect(flow.install).toHaveBeenCalledWith(provider, expect.objectContaining({ apiKey: 'none' }));
+});
+
 test('a context window of "128k" is refused', async () => {
   const flow = createFlow();
   flow.start(PROVIDER);

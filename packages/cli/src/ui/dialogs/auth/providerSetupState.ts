@@ -90,8 +90,20 @@ export function startProviderSetup(
 export function findExistingKey(state: ProviderSetupState): string {
   const { provider, protocol, baseUrl, existingEnv } = state;
   if (!provider || !protocol) return '';
-  return existingEnv?.[resolveEnvKey(provider, protocol, baseUrl)] ?? '';
+  const key = existingEnv?.[resolveEnvKey(provider, protocol, baseUrl)] ?? '';
+  return key === NO_KEY ? '' : key;
 }
+
+/**
+ * The key that is sent and saved. The field itself stays empty without one, since a key that is typed
+ * there later would be appended to a stand-in.
+ */
+export function getUsedKey({ apiKey }: ProviderSetupState): string {
+  return apiKey.trim() || NO_KEY;
+}
+
+/** A server on the user's own machine asks for none, and ignores this one. All client libraries want one. */
+const NO_KEY = 'none';
 
 /** Nothing is saved that was not shown before. */
 function getVisibleSteps(provider: ProviderConfig): SetupStep[] {
@@ -119,7 +131,7 @@ export function normalizeModelIds(text: string): string[] {
 
 /** What the settings will hold, with a masked key. */
 export function buildPreviewJson(state: ProviderSetupState): string {
-  const { provider, protocol, apiKey } = state;
+  const { provider, protocol } = state;
   if (!provider || !protocol) return '';
   const baseUrl = state.baseUrl.trim();
   const envKey = resolveEnvKey(provider, protocol, baseUrl);
@@ -133,7 +145,7 @@ export function buildPreviewJson(state: ProviderSetupState): string {
     ...(Object.keys(generationConfig).length > 0 && { generationConfig }),
   }));
   const settings = {
-    env: { [envKey]: maskApiKey(apiKey) },
+    env: { [envKey]: maskApiKey(getUsedKey(state)) },
     modelProviders: { [protocol]: models },
     security: { auth: { selectedType: protocol } },
     model: ids[0] === undefined ? {} : { name: ids[0] },
@@ -174,7 +186,7 @@ export function readInstallInputs(state: ProviderSetupState): ProviderInstallInp
   return {
     ...(provider?.protocolOptions?.length && protocol && { protocol }),
     baseUrl: state.baseUrl.trim(),
-    apiKey: state.apiKey.trim(),
+    apiKey: getUsedKey(state),
     modelIds: normalizeModelIds(state.modelIds),
     ...(Object.keys(advancedConfig).length > 0 && { advancedConfig }),
   };

@@ -115,7 +115,6 @@ export function createActions(
         change({ apiKeyError: t('Enter an API key.') });
         return;
       }
-      if (!apiKey.trim()) change({ apiKey: NO_KEY });
       goOn();
     },
 
@@ -154,9 +153,6 @@ export function createActions(
     return false;
   }
 }
-
-/** A server on the user's own machine asks for none, and ignores this one. All client libraries want one. */
-const NO_KEY = 'none';
 
 const NO_ERRORS = {
   baseUrlError: undefined,

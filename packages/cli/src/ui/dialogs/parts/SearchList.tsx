@@ -55,10 +55,13 @@ export function SearchList<Value>({
   isFocused = true,
   emptyText = t('There is nothing here yet.'),
 }: SearchListProps<Value>): ReactNode {
-  const [place, setPlace] = useState<Place>(() => {
+  const findInitialIndex = () => {
     const isFirst = (row: SearchRow<Value>) =>
       initialKey === undefined ? row.isCurrent : row.key === initialKey;
-    const index = Math.max(0, rows.findIndex(isFirst));
+    return Math.max(0, rows.findIndex(isFirst));
+  };
+  const [place, setPlace] = useState<Place>(() => {
+    const index = findInitialIndex();
     return { query: '', key: rows[index]?.key, index };
   });
   // Several keys may arrive before the next drawing, so each goes on from where the last one led.
@@ -98,7 +101,8 @@ export function SearchList<Value>({
     // Whoever takes the search back wants to see where the row stands that he has found.
     const matches = find(query);
     const kept = query === '' ? matches.findIndex(({ key }) => key === before?.key) : 0;
-    const index = Math.max(0, kept);
+    // After a search that found nothing, the list is as it was when it opened.
+    const index = kept >= 0 ? kept : findInitialIndex();
     const row = matches[index]?.row;
     change({ query, key: row?.key, index });
     if (row && row.key !== before?.key) onHighlight?.(row.value);

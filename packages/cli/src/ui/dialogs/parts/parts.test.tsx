@@ -94,6 +94,10 @@ test('a search takes what it has found, in one go, and Escape first takes the se
   view.type(ESCAPE);
   await vi.waitFor(() => expect(view.getFrame()).not.toContain('Search:'));
   expect(view.getFrame()).toContain('❯ model-150');
+  view.type('~');
+  await view.see('Nothing fits the search.');
+  view.type(ESCAPE);
+  await view.see('❯ model-3 ✓');
   expect(onEscape).not.toHaveBeenCalled();
   view.type(ESCAPE);
   await vi.waitFor(() => expect(onEscape).toHaveBeenCalledOnce());
