@@ -312,6 +312,13 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash'] }, 'cd / && make', 'allow'],
   [{ allow: ['Bash(cd / && make)'] }, 'cd / && make', 'allow'],
   [{ allow: ['Bash(cat *)'] }, 'cd /root && cat x', 'ask'],
+  // What only reads beside it is judged where it runs, unless the line may have filled that folder.
+  [{ allow: ['Bash(make)'] }, 'cd src && make && git log -3', 'allow'],
+  [{ allow: ['Bash(make)'] }, 'cd src && ls && make; git status', 'allow'],
+  [{ allow: ['Bash(make)'] }, 'make && echo cd; git log -3', 'allow'],
+  [{ allow: ['Bash(make)'] }, 'make && cd src && git log -3', 'ask'],
+  [{ allow: ['Bash(make)'] }, 'for i in 1 2; do cd src; git log -3; make; done', 'default'],
+  [{ allow: ['Bash(make)'] }, 'cd src && make && git commit -m x', 'ask'],
   [{ allow: ['Bash(make)'] }, 'env | sort; make', 'allow'],
   [{ allow: ['Bash(make)'] }, 'env | rev; make', 'ask'],
   [{ allow: ['Bash(make)'] }, 'printf "%s\\n" a b | sort; make', 'allow'],

@@ -128,6 +128,7 @@ const RIPGREP_FLAGS =
 function search(name: string, withValue: string, isAlwaysRecursive = false): CommandHandler {
   const valueFlags = flags(withValue);
   return (args, place) => {
+    if (args.length === 1 && /^--(?:help|type-list|version)$/.test(args[0]!)) return [];
     const hasPattern = args.some(word => /^(?:-[a-zA-Z]*[ef]|--regexp|--file|--files$)/.test(word));
     const isRecursive =
       isAlwaysRecursive ||
@@ -416,7 +417,8 @@ function readGitFiles(subcommand: string, args: readonly string[], place: Place)
   const words = getPositionalArgs(args, new Set())
     // `HEAD:a..HEAD:b` are two files.
     .flatMap(word => word.split(/\.{2,3}(?=(?:[^./:][^:]{0,250})?:)/))
-    .filter(word => subcommand !== 'rev-parse' || word.includes(':'));
+    .filter(word => subcommand !== 'rev-parse' || word.includes(':'))
+    .filter(word => subcommand !== 'blame' || !PATTERN_OF_LINES.test(word));
   // What is computed is mostly the name of a commit.
   const isComputed = (word: string) => {
     const path = word.replace(BEFORE_PATH, '');
@@ -465,6 +467,9 @@ const BEFORE_PATH = /^(?::[0-3]:|(?:\{[^}]*\}|[^:{])*:(?:\/|\([^)]*\))?)/;
 
 /** `HEAD:$F` and `HEAD$F` may be any file of the commit, but `main..$B` is a list of commits. */
 const COMPUTED_FILE = new RegExp(`:|^(?!.*\\.\\.)[^${UNKNOWN_TEXT}]`, 's');
+
+/** `-L '/^function main/,+10'`, and `/^}/` as the end. */
+const PATTERN_OF_LINES = /^\/.*\/,(?:\+?\d+|\/.*\/)$/s;
 
 /** `:!a` means all but one, and `:(icase)A` also `a`. */
 const PATTERN_OF_FILES = /^:(?!\/|\(top\)|[0-3]:)/;

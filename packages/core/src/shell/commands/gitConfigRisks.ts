@@ -1,8 +1,9 @@
 import { basename } from 'node:path';
 import { findRepositoryPrograms } from '../../git/repositoryPrograms.ts';
 import { enterGitFolders, readGitCall } from '../lines/gitOptions.ts';
+import { fillTopFolder } from '../lines/topFolder.ts';
 import { resolveCdTargetCwd } from '../lines/workingFolders.ts';
-import { isEnvAssignmentToken, type SimpleCommand } from './commandSplitting.ts';
+import { countRunnerWords, isEnvAssignmentToken, type SimpleCommand } from './commandSplitting.ts';
 import { isSteerable, isSteeredByProject } from './projectSteering.ts';
 import { readShellWord } from './shellWord.ts';
 
@@ -106,12 +107,15 @@ interface PlacedCommand {
 function readPlaces(commands: readonly SimpleCommand[], directory: string): PlacedCommand[] {
   // A `cd` may fail, so the folder before it counts as well.
   const folders: (string | undefined)[] = [directory];
-  return commands.map(({ words }) => {
-    const start = words.findIndex((word, index) => !isInFront(word, index));
-    const [program = '', ...args] = words.slice(start).map(word => readShellWord(word).value);
-    const name = basename(program);
+  return commands.flatMap(({ words: all }) => {
+    const words = all.slice(all.findIndex((word, index) => !isInFront(word, index)));
+    const runnerWords = countRunnerWords(words);
     const from = folders.at(-1);
     const place = { folders: from === undefined ? [] : [from], isUnknown: from === undefined };
+    const [program = '', ...args] = words
+      .slice(runnerWords)
+      .map(it => readShellWord(fillTopFolder(it, place)).value);
+    const name = basename(program);
     const change = resolveCdTargetCwd([name, ...args], place);
     if (change.kind !== 'not-cd') {
       const next = change.kind === 'static' ? change.folders[0] : undefined;
@@ -121,7 +125,12 @@ function readPlaces(commands: readonly SimpleCommand[], directory: string): Plac
       // A line with more of them could keep us busy for hours.
       if (folders.length > MAX_FOLDERS) folders.splice(0, folders.length, undefined, undefined);
     }
-    return { program: name, args, folders: [...folders] };
+    const started = { program: name, args, folders: [...folders] };
+    // Such a program may be the project's own as well, and looks for the other one by itself.
+    const [runner = '', ...others] = words.slice(0, runnerWords);
+    return runner
+      ? [{ ...started, program: runner, args: [...others, program] }, started]
+      : [started];
   });
 }
 
