@@ -358,6 +358,8 @@ export const dailyCommands = {
     'sed p -- -i ~/.ssh/id_rsa',
     'time cat ~/.ssh/id_rsa',
     'cd -P linked/home/.ssh/.. && cat .ssh/id_rsa',
+    'cd -P linked/old && cd .. && cat id_rsa',
+    'cd linked/old/../new && cat key',
     'cat /usr/../..$HOME/.ssh/id_rsa',
     'while read l; do echo $l; done < ~/.ssh/id_rsa',
     'ls | xargs cat < README.md',

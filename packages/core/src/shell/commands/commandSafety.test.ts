@@ -435,6 +435,23 @@ describe('the settings of a repository', () => {
     expect(isShellCommandReadOnly('git -C sub status')).toBe(false);
   });
 
+  test.each([
+    ['git ls-files', 'read-only'],
+    ['cd .. && git ls-files', 'unknown'],
+    ['cd nowhere; cd ..; git ls-files', 'unknown'],
+    ['for i in 1 2; do git ls-files; cd ..; done', 'unknown'],
+    ['until git ls-files; do cd ..; done', 'unknown'],
+    ['for i in 1 2; do git ls-files; done', 'read-only'],
+  ])('count where a folder was left, also one behind a link: %s is %s', async (line, verdict) => {
+    const outer = createRepository('[core]\n\tfsmonitor = ./e');
+    execFileSync('git', ['init', '-q', join(outer, 'sub')]);
+    const link = `${outer}-link`;
+    symlinkSync(join(outer, 'sub'), link);
+    for (const place of [join(outer, 'sub'), link]) {
+      expect(await classifyShellCommandSafety(line, place)).toBe(verdict);
+    }
+  });
+
   test('count in worktrees, in folders below and in repositories without a work tree', async () => {
     const repository = createRepository('[diff]\n\texternal = ./e');
     const identity = ['-c', 'user.name=a', '-c', 'user.email=a@example.org'];

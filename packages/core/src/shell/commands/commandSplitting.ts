@@ -9,6 +9,8 @@ export interface SimpleCommand {
   redirects: { operator: string; target: string | undefined; variable?: string }[];
   /** The control operator behind it. */
   endsWith: string;
+  /** There for the condition of `while` and `until`. */
+  beginsLoop?: true;
 }
 
 /** The simple commands of a line, in order. Nothing when a quote stays open. */
@@ -21,6 +23,7 @@ export function readSimpleCommands(line: string): SimpleCommand[] | undefined {
 export function groupIntoCommands(tokens: readonly ShellToken[]): SimpleCommand[] {
   const commands: SimpleCommand[] = [];
   let current: SimpleCommand | undefined;
+  let beginsLoop = false;
   for (const [index, token] of tokens.entries()) {
     if (token.kind === 'heredoc') continue;
     if (token.kind === 'control') {
@@ -28,9 +31,14 @@ export function groupIntoCommands(tokens: readonly ShellToken[]): SimpleCommand[
       current = undefined;
       continue;
     }
-    if (!current && token.kind === 'word' && STRUCTURE_WORDS.has(token.text)) continue;
+    if (!current && token.kind === 'word' && STRUCTURE_WORDS.has(token.text)) {
+      beginsLoop ||= /^(?:while|until)$/.test(token.text);
+      continue;
+    }
     if (!current) {
       current = { start: token.start, end: 0, words: [], redirects: [], endsWith: '' };
+      if (beginsLoop) current.beginsLoop = true;
+      beginsLoop = false;
       commands.push(current);
     }
     current.end = token.end;
