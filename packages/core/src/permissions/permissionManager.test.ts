@@ -571,6 +571,7 @@ describe('with Read and Edit of ./secrets/** denied', () => {
     ["git show 'HEAD^{/fix: it}:secrets/k'", 'deny'],
     ['git cat-file -p :0:secrets/k', 'deny'],
     ['git log -p -- secrets', 'deny'],
+    ["git log -p -- 'secret\\s/k'", 'deny'],
     ['git diff-tree -p HEAD secrets/k', 'deny'],
     ['git show $(git rev-parse HEAD:secrets/k)', 'deny'],
     ['git show "HEAD:$(git ls-files | tail -1)"', 'ask'],

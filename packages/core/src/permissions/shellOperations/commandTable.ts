@@ -416,9 +416,16 @@ function changeGitFiles(
   return fileOperations('edit', files, place);
 }
 
-function readGitFiles(subcommand: string, args: readonly string[], place: Place): ShellVirtualOp[] {
+function readGitFiles(
+  subcommand: string,
+  given: readonly string[],
+  place: Place,
+): ShellVirtualOp[] {
   if (!SHOWING_GIT_COMMANDS.test(subcommand)) return [];
-  const areFiles = args.includes('--no-index');
+  const areFiles = given.includes('--no-index');
+  // Of `'secret\s'`, git takes the backslash away, where that stands for no slash.
+  const isPlain = areFiles || process.platform === 'win32';
+  const args = isPlain ? given : given.map(word => word.replace(/\\(.)/gs, '$1'));
   // `rev-parse` names what `show` then shows, and mostly only commits.
   const words = getPositionalArgs(args, new Set())
     // `HEAD:a..HEAD:b` are two files.

@@ -391,6 +391,9 @@ export const commandCorpus = {
     'timeout 5',
     'timeout 5 -x ls',
     'timeout 5 PATH=. ls',
+    // There `time` is a program, which may write as well.
+    'timeout 5 time ls',
+    'LC_ALL=C time ls',
     'timeout 5 $X',
     'timeout "5 ls" rm a.txt',
     'nice timeout 5 sh',
