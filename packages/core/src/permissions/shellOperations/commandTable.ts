@@ -1,6 +1,7 @@
 /** What known programs do to files and hosts, by their arguments. */
 import { existsSync } from 'node:fs';
 import { posix } from 'node:path';
+import { findGitRoot } from '../../git/gitFolders.ts';
 import { leavesArchive } from '../../shell/commands/compressionOptions.ts';
 import { enterGitFolders, readGitCall } from '../../shell/lines/gitOptions.ts';
 import {
@@ -443,7 +444,10 @@ function readGitFiles(subcommand: string, args: readonly string[], place: Place)
     const searched = args.filter(word => !commits.includes(word));
     return [
       ...fileOperations('read_file', paths, place),
-      ...searchRepository(searched, place).map(it => ({ ...it, isNamedByGit: true })),
+      ...[...searchRepository(searched, place), ...searchFromRoot(args, place)].map(it => ({
+        ...it,
+        isNamedByGit: true,
+      })),
       ...any,
     ];
   }
@@ -465,6 +469,19 @@ function readGitFiles(subcommand: string, args: readonly string[], place: Place)
   const all = paths.length === 0 ? fileOperations('read_file', ['.'], place) : [];
   const found = paths.flatMap(it => readPathPattern(it, fromTop.includes(it) ? top : place));
   return [...files, ...all, ...any, ...found];
+}
+
+/** `:/` is the whole repository, from whichever of its folders, and `:/src` a folder of it. */
+function searchFromRoot(args: readonly string[], place: Place): ShellVirtualOp[] {
+  const paths = args.flatMap(word => {
+    const [, kind = '', path = ''] = /^:([/!^]+|\([^)]*\))(.*)$/s.exec(word) ?? [];
+    if (!/\/|\btop\b/.test(kind)) return [];
+    const isPlain = kind === '/' || kind === '(top)';
+    return place.folders.map(folder =>
+      resolvePath(isPlain ? path : '.', findGitRoot(folder) ?? '/'),
+    );
+  });
+  return reachingBelow(fileOperations('read_file', paths, place));
 }
 
 /** For git a star also stands for slashes: `sec*` is all that lies in `secrets`. */

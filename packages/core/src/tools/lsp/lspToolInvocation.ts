@@ -5,6 +5,7 @@ import { normalizeCallHierarchyItem } from '../../lsp/lspResponseNormalizer.ts';
 import type { LspCallHierarchyItem } from '../../lsp/lspTypes.ts';
 import { findReadDenial } from '../../permissions/deniedReads.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { readRegularText } from '../../utils/files/regularFile.ts';
 import { BaseToolInvocation } from '../base/toolBase.ts';
 import { ToolNames } from '../base/toolNames.ts';
 import { createResult } from '../base/toolResults.ts';
@@ -93,6 +94,20 @@ export class LspToolInvocation extends BaseToolInvocation<LspToolParams> impleme
     });
   }
 
+  /** For `const mine = KEY`, TypeScript shows the value of `KEY`, wherever that stands. */
+  hideForeignValues(text: string): string {
+    const rules = this.config.getPermissionManager()?.listRules() ?? [];
+    const isClosing = rules.some(
+      ({ type, rule }) => type !== 'allow' && rule.toolName === ToolNames.READ_FILE,
+    );
+    const file = isClosing && this.getFile();
+    if (!file) return text;
+    const own = readRegularText(file);
+    return text.replace(QUOTED_VALUE, (found, quote: string, value: string) =>
+      own.includes(value) ? found : `${quote}…${quote}`,
+    );
+  }
+
   hasChanged(uri: string): boolean {
     const filePath = toFilePath(uri);
     return (
@@ -115,6 +130,9 @@ export class LspToolInvocation extends BaseToolInvocation<LspToolParams> impleme
     return uri ? toFilePath(uri) : undefined;
   }
 }
+
+/** Shorter ones are mostly names of choices, such as `'asc' | 'desc'`. */
+const QUOTED_VALUE = /(["'`])((?:(?!\1)[^\s\\]|\\.){6,}?)\1/g;
 
 function toResult(answer: Answer, notes: readonly string[] = []): ToolResult {
   const join = (...parts: Array<string | undefined | false>) => parts.filter(Boolean).join('\n');
