@@ -31,6 +31,17 @@ export function matchesPathPattern(
   return canonical.every(path => path !== undefined && matchesAny(patterns, path));
 }
 
+/** Takes paths without links, of files that need not be there. Nothing stands for any file. */
+export function coversAny(
+  specifier: string,
+  filePaths: readonly string[] | undefined,
+  projectRoot: string,
+  cwd: string,
+): boolean {
+  const patterns = getCanonicalPatternCandidates(resolvePathPattern(specifier, projectRoot, cwd));
+  return !filePaths || filePaths.some(path => matchesAny(patterns, toSlashes(path)));
+}
+
 /** A folder that is meant literally, and a glob below it, which may be empty. */
 export interface AnchoredPattern {
   folder: string;

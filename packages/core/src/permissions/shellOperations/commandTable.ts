@@ -1,7 +1,7 @@
 /** What known programs do to files and hosts, by their arguments. */
 import { posix } from 'node:path';
 import { leavesArchive } from '../../shell/commands/compressionOptions.ts';
-import { enterGitFolders, readGitCall } from '../../shell/lines/gitOptions.ts';
+import { enterGitFolders, namesRepository, readGitCall } from '../../shell/lines/gitOptions.ts';
 import { getFlagValue, getPositionalArgs, UNKNOWN_TEXT } from '../../shell/lines/lineWords.ts';
 import { enterFolders } from '../../shell/lines/workingFolders.ts';
 import { readFileFilter } from './fileFilters.ts';
@@ -388,8 +388,26 @@ const git: CommandHandler = (given, start) => {
     ...written,
     ...changeGitFiles(subcommand, args, place),
     ...readGitFiles(subcommand, args, place),
+    ...readGitObjects(subcommand, args, place, namesRepository(call)),
   ];
 };
+
+function readGitObjects(
+  subcommand: string,
+  args: readonly string[],
+  place: Place,
+  isElsewhere: boolean,
+): ShellVirtualOp[] {
+  const { isUnchanged = false } = place;
+  const isReading =
+    SHOWING_GIT_COMMANDS.test(subcommand) &&
+    !args.includes('--no-index') &&
+    (/^(?:archive|grep)$/.test(subcommand) || showsChanges(subcommand, args));
+  return fileOperations('list_directory', isReading ? ['.'] : [], place).map(operation => ({
+    ...operation,
+    gitReading: { subcommand, args, isUnchanged, isElsewhere },
+  }));
+}
 
 /** What it changes by name. A branch may bring anything. */
 function changeGitFiles(
@@ -483,7 +501,16 @@ const SHOWING_GIT_COMMANDS =
 
 /** Rather than names and numbers. */
 function showsChanges(subcommand: string, args: readonly string[]): boolean {
-  if (subcommand === 'range-diff' || args.some(word => PATCH_OPTION.test(word))) return true;
+  if (subcommand === 'cat-file') {
+    return (
+      args.some(word => /^(?:--batch|[\da-f]{4,}$|\0)/.test(word)) && !/^-[est]$/.test(args[0]!)
+    );
+  }
+  if (
+    /^(?:format-patch|range-diff)$/.test(subcommand) ||
+    args.some(word => PATCH_OPTION.test(word))
+  )
+    return true;
   const isSummary = args.some(word => /^--(?:\w*stat|name-|summary|no-patch|quiet)/.test(word));
   return /^(?:diff|show)$/.test(subcommand) && !isSummary;
 }

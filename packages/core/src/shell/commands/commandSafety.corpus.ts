@@ -1,6 +1,7 @@
 /** Command lines by the verdict of the classifier over the syntax tree. */
 export const commandCorpus = {
   'read-only': [
+    'cat src/net/socket.ts ../net/a.ts /network/a',
     // Sums of what the line itself knows to be numbers, and plain changes to a value.
     'i=1; i=$((i+1)); echo $i',
     'i=0; while [ $i -lt 3 ]; do echo $i; i=$((i+1)); done',
@@ -375,6 +376,16 @@ export const commandCorpus = {
   ],
 
   unknown: [
+    // The system would connect to that computer.
+    'ls /net/example.org/share',
+    'cat < /net/example.org/a',
+    'cd /net/example.org && ls',
+    'cd / && ls net/example.org',
+    'cat ../../../../net/example.org/a',
+    'd=/net/example.org; ls "$d"',
+    'test -e /n?t/example.org',
+    'echo $(ls /net/$(whoami).example.org)',
+    'grep --file=/net/example.org/a b',
     // Branches and tags of a clone may be called `--output=x`.
     'b=$(git branch --show-current); git log --oneline $b | head -3',
     'git log $(git describe --tags --abbrev=0)..HEAD',
