@@ -22,6 +22,8 @@ export interface MidTurnMessage {
   readonly text: string;
   readonly content?: unknown[];
   readonly originatorClientId?: string;
+  /** A model has written it in the place of the user. */
+  readonly isByAgent?: true;
 }
 
 export type PromptTerminal =

@@ -157,11 +157,10 @@ function readItem(item: unknown, config: Config): UserMessage[] {
     );
   }
   if (content.length === 0) return [];
-  return [
-    references
-      ? toMessageWithReferences(content, references, config)
-      : { ...toUserMessage(content, config.getTargetDir()), displayText },
-  ];
+  const message = references
+    ? toMessageWithReferences(content, references, config)
+    : { ...toUserMessage(content, config.getTargetDir()), displayText };
+  return [{ ...message, isByAgent: readMember(item, 'isByAgent') === true }];
 }
 
 /** Links are left out: the daemon resolves them before. */
