@@ -103,7 +103,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
             return prompt.current?.restore(request.text);
           case 'quit':
             for (const message of request.messages) addItem(message);
-            session.returnQueue();
+            session.leaveQueue();
             scroll.list?.scrollToEnd();
             return setIsQuitting(true);
         }
