@@ -10,7 +10,8 @@ export interface MidTurnInput {
   /** By it, a client that asks again after a lost answer is recognised. */
   messageId?: string | undefined;
   content?: unknown[] | undefined;
-  isByAgent?: true;
+  /** A model has written it in the place of the user. */
+  isByAgent?: boolean;
 }
 
 /** From here on the bridge sees to it that the agent gets the message: in this turn, or as the next prompt. */
@@ -27,8 +28,8 @@ export function enqueueMidTurnMessage(
       messageId,
       text,
       ...(content && { content }),
-      ...(clientId !== undefined && { originatorClientId: clientId }),
       ...(isByAgent && { isByAgent }),
+      ...(clientId !== undefined && { originatorClientId: clientId }),
     });
     // Nothing runs that could take it.
     if (entry.pendingPromptCount === 0) promoteMidTurnMessages(state, entry);

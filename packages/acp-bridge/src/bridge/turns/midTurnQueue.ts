@@ -1,4 +1,5 @@
 import { SESSION_EVENTS } from '../../events/eventTypes.ts';
+import { DAEMON_META_KEYS } from '../../protocol/metaKeys.ts';
 import type { SessionEntry } from '../sessions/sessionEntries.ts';
 import type { MidTurnMessage } from './pendingPrompt.ts';
 import { fitsOneMessage, resolveContent } from './promptContent.ts';
@@ -28,7 +29,7 @@ export async function drainMidTurnMessages(entry: SessionEntry): Promise<object[
       return {
         content: blocks,
         ...(references && { attachmentReferences: references }),
-        ...(message.isByAgent && { isByAgent: true }),
+        ...(message.isByAgent && { _meta: { [DAEMON_META_KEYS.writtenByAgent]: true } }),
       };
     }),
   );

@@ -22,8 +22,7 @@ export interface MidTurnMessage {
   readonly text: string;
   readonly content?: unknown[];
   readonly originatorClientId?: string;
-  /** A model has written it in the place of the user. */
-  readonly isByAgent?: true;
+  readonly isByAgent?: boolean;
 }
 
 export type PromptTerminal =
