@@ -93,8 +93,17 @@ function noteOtherPlace(
 
 /** "auth.example.com" and "api.example.com" belong together. */
 function getSite(host: string): string {
-  return SITE.exec(host)?.[0] ?? host;
+  const isShared = SHARED_DOMAINS.some(domain => host.endsWith(`.${domain}`));
+  return isShared ? host : (SITE.exec(host)?.[0] ?? host);
 }
+
+/** Each name below them belongs to somebody else, and many tool servers lie there. */
+const SHARED_DOMAINS = (
+  'amazonaws.com appspot.com azurecontainerapps.io azurewebsites.net cloudfront.net deno.dev ' +
+  'fly.dev github.io gitlab.io herokuapp.com hf.space modal.run netlify.app ngrok-free.app ' +
+  'ngrok.app ngrok.dev ngrok.io onrender.com pages.dev railway.app replit.app run.app ' +
+  'trycloudflare.com vercel.app web.app workers.dev'
+).split(' ');
 
 const SITE = /[^.]+\.(?:(?:ac|co|com|edu|gov|net|org)\.[a-z]{2}|[^.]*[^.\d])$/;
 

@@ -57,6 +57,7 @@ test('one sign-in is enough: tokens are renewed, by one session at a time', asyn
 test.each([
   ['https://login.example.com', 'https://api.example.com', false],
   ['https://login.example.co.uk', 'https://evil.co.uk', true],
+  ['https://notes.workers.dev', 'https://evil.workers.dev', true],
   ['https://accounts.example.com', undefined, true],
 ])('a sign-in at %s whose access goes to %s is refused: %s', async (place, given, isRefused) => {
   let hasRegistered = false;
