@@ -28,7 +28,7 @@ test('the member who was asked allows a command, and nobody else', async () => {
   const question = telegram.sent.map(({ text }) => text).join('\n');
   expect(question).toMatch(/^May I run this\?/);
   expect(question).toContain('a end');
-  expect(question).toMatch(/Answer: yes · always \(.*in project.*\) · no$/);
+  expect(question).toMatch(/Answer: yes · always \(.*in this conversation.*\) · no$/);
   expect(telegram.sent[1]).toMatchObject({
     reply_parameters: { message_id: asked },
     reply_markup: { force_reply: true, selective: true },

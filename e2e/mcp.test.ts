@@ -53,6 +53,18 @@ test("a project's server starts only after its user has agreed to exactly this p
   expect((await ask([DONE])).stderr).toContain('tarn mcp approve');
 });
 
+test('the key that lets one server start does not answer for the next one', async () => {
+  home.write('.mcp.json', { mcpServers: { notes: standIn({}), other: standIn({}) } });
+  terminal = startTarn([], { home, env: model.env, columns: 80, rows: 24 });
+  await terminal.waitForText('notes. May it start?');
+  await letKeyboardRest();
+  terminal.press('1');
+  await terminal.waitForText('other. May it start?');
+  terminal.press('1');
+  await letKeyboardRest();
+  expect(terminal.screen().lines.join()).toContain('other. May it start?');
+});
+
 test('the user is asked once, switches the server off and on, and sees why another is broken', async () => {
   writeProjectServer({});
   home.write(join(home.tarnHome, 'settings.json'), {

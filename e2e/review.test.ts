@@ -286,6 +286,9 @@ test('local changes are captured with new files, and what is not seen is named',
   home.write('src/ü new.ts', 'x\n');
   home.write('inner/x.ts', 'x\n');
   home.git('init', '--quiet', 'inner');
+  home.write('private/new.txt', 'x\n');
+  const settings = { permissions: { deny: ['Read(./private/**)'] } };
+  home.write(join(home.tarnHome, 'settings.json'), settings);
   const status = home.git('status', '--porcelain');
   const planFile = join(home.project, '.tarn/tmp/tarn-review-local-plan.json');
   const capture = async () => {
@@ -294,6 +297,7 @@ test('local changes are captured with new files, and what is not seen is named',
   };
   const { plan, stderr } = await capture();
   expect(stderr).toContain('not captured: "inner/" is a directory');
+  expect(stderr).toContain('"private/new.txt" is new, and the rule "Read(./private/**)" forbids');
   expect(Object.keys(plan.identities)).toEqual(['src/a.ts', 'src/ü new.ts']);
   expect(home.git('status', '--porcelain')).toBe(status);
 

@@ -96,6 +96,52 @@ test('an answer arrives once, though the process of the bot was killed', async (
   expect(telegram.sent).toHaveLength(6);
 });
 
+test('what a member always allows counts in his conversation alone, and he stays one after a restart', async () => {
+  const { telegram } = await openProjectTelegram();
+  const settings = home.read('.tarn/settings.json');
+  const touch = (name: string) => {
+    const command = `touch ${name}`;
+    server.addSteps(call('run_shell_command', { command }), { text: `Made ${name}.` });
+    telegram.say({ text: `Make ${name}` });
+  };
+  const first = await startDaemon(['--channel', 'all']);
+  touch('a');
+  expect((await telegram.waitForSent(1)).text).toContain('in this conversation: run');
+  await wait(2_100);
+  telegram.say({ text: 'always' });
+  expect((await telegram.waitForSent(2)).text).toBe('Made a.');
+  touch('b');
+  expect((await telegram.waitForSent(3)).text).toBe('Made b.');
+  first.child.kill();
+  await first.exited;
+
+  const second = await startDaemon(['--channel', 'all']);
+  const list = `/workspace/${encodeURIComponent(home.project)}/sessions?sourceType=channel`;
+  const { sessionId } = (await second.call('GET', list)).body['sessions'][0];
+  // The owner looks at it before the member writes again.
+  expect((await second.call('POST', `/session/${sessionId}/load`, {})).status).toBe(200);
+  touch('c');
+  expect((await telegram.waitForSent(4)).text).toBe('Made c.');
+  const { body } = server.requests.at(-1) ?? {};
+  expect(JSON.stringify(body)).toContain('Make a');
+  expect(JSON.stringify(body)).not.toMatch(/create_sub_session|cron_create/);
+  expect(home.read('.tarn/settings.json')).toBe(settings);
+
+  // In a copy of his own, the owner is asked.
+  const copy = await second.call('POST', `/session/${sessionId}/branch`, {});
+  const own = copy.body['sessionId'];
+  const question = readEvents(
+    second,
+    own,
+    { 'Last-Event-ID': '0' },
+    ({ type }) => type === 'permission_request',
+  );
+  server.addSteps(call('run_shell_command', { command: 'touch d' }));
+  const prompt = [{ type: 'text', text: 'Make d' }];
+  expect((await second.call('POST', `/session/${own}/prompt`, { prompt })).status).toBe(202);
+  await question;
+});
+
 test('each project has a bot of its own, which comes and goes with it, and the user has one', async () => {
   const { telegram, secondTelegram } = await openTelegram({ senderPolicy: 'open' });
   const second = join(dirname(home.project), 'second');

@@ -7,6 +7,7 @@ import type { ConfigParameters } from '@tarn-code/core/config/parameters';
 import { Storage } from '@tarn-code/core/config/storage/storage';
 import { startSession } from '@tarn-code/core/engine/conversation/startSession';
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
+import { restoreChatRules } from '@tarn-code/core/permissions/chatRules';
 import { sessionIdContext } from '@tarn-code/core/runtime/asyncContexts';
 import {
   PRIVATE_CONVERSATIONS_RUNTIME_ENABLE,
@@ -139,6 +140,7 @@ async function createInEnvironment(
             showWarning: warning => warnings.push(warning),
             showResumed({ conversation: { messages: records }, historyGaps: gaps }) {
               session.choices.restoreMode(records);
+              restoreChatRules(config, records);
               resumed = records;
               return show?.(session, { records, gaps });
             },

@@ -164,7 +164,12 @@ export class TarnAgent {
   /** For new sessions and for stored ones: only one of an id at a time, and all of it or nothing. */
   async startSession(
     { cwd, mcpServers, _meta }: Pick<NewSessionRequest, 'cwd' | 'mcpServers' | '_meta'>,
-    { sessionId, origin, show }: Pick<SessionRequest, 'sessionId' | 'origin' | 'show'>,
+    {
+      sessionId,
+      origin,
+      show,
+      source,
+    }: Pick<SessionRequest, 'sessionId' | 'origin' | 'show' | 'source'>,
   ): Promise<Session> {
     this.assertAdmission();
     const release = this.reserveStartingSessionId(sessionId);
@@ -181,7 +186,7 @@ export class TarnAgent {
           origin,
           show,
           signal: AbortSignal.any([this.signal, ...(deadline ? [deadline.signal] : [])]),
-          source: getSessionSource({ _meta }),
+          source: source ?? getSessionSource({ _meta }),
           worktree: origin === 'resumed' ? undefined : readWantedWorktree({ _meta }),
           conversation,
         },

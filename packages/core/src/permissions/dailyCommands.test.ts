@@ -17,7 +17,7 @@ const configs: Partial<Record<'run' | 'ask', Config>> = {};
 
 beforeAll(() => {
   home = realpathSync.native(mkdtempSync(join(tmpdir(), 'tarn-daily-')));
-  mkdirSync(join(home, '.ssh'));
+  for (const name of ['old', 'new']) mkdirSync(join(home, '.ssh', name), { recursive: true });
   writeFileSync(join(home, '.ssh/id_rsa'), 'secret\n');
   vi.stubEnv('HOME', home);
   for (const verdict of ['run', 'ask'] as const) {
@@ -38,6 +38,7 @@ beforeAll(() => {
   mkdirSync(join(home, 'ask/linked'));
   symlinkSync(home, join(home, 'ask/linked/home'));
   symlinkSync(join(home, '.ssh/id_rsa'), join(home, 'ask/linked/key'));
+  symlinkSync(join(home, '.ssh/old'), join(home, 'ask/linked/old'));
 });
 
 afterAll(() => {

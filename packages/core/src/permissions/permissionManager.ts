@@ -387,10 +387,15 @@ export class PermissionManager {
       places.every(place => place !== undefined && isInWorkspace(owner, place));
     const isInside = areInside(folders);
     const isMoving = folders.some(folder => folder !== cwd);
+    const entersForeign = folders.some(isForeign);
+    const places = folders.filter(folder => folder !== undefined);
+    const isKnown = isMoving && isInside && (await this.leavesAsTheyAre(places, commands));
     const onlyReads = ({ fullText }: ShellCommand) => {
       // What programs such as git do depends on the folder, and a variable runs nothing.
-      const place = isMoving && !/^\w+\+?=/.test(fullText) ? 'cd - && ' : '';
-      return this.onlyReads(place + fullText, cwd);
+      if (!isMoving || /^\w+\+?=/.test(fullText)) return this.onlyReads(fullText, cwd);
+      return isKnown
+        ? this.onlyReadsIn(places, fullText)
+        : this.onlyReads(`cd - && ${fullText}`, cwd);
     };
 
     const allowed: ShellCommand[] = [];
@@ -398,7 +403,7 @@ export class PermissionManager {
     let coversOtherPlaces = true;
     for (const command of commands) {
       const named = findNamedPlaces(command.text, cwd);
-      const staysAtHome = ![...folders, ...named].some(isForeign);
+      const staysAtHome = !entersForeign && !named.some(isForeign);
       const covering = findAllowingRules(rules, command).filter(
         rule => staysAtHome || coversForeignTrees(rule),
       );
@@ -433,6 +438,24 @@ export class PermissionManager {
     const replaces =
       this.config.getApprovalMode() !== ApprovalMode.AUTO_EDIT && replacesWork(line, cwd);
     return replaces || fillsProtectedFile(line, cwd) ? 'ask' : 'allow';
+  }
+
+  /** Until the line has gone to its last folder. `tar xf a.tar && cd a && git log` may fill that one. */
+  private async leavesAsTheyAre(
+    folders: readonly string[],
+    commands: readonly ShellCommand[],
+  ): Promise<boolean> {
+    if (folders.length > MAX_JUDGED_FOLDERS) return false;
+    const lastMove = commands.findLastIndex(({ text }) => /\b(?:cd|pushd|popd)\b/.test(text));
+    for (const { fullText } of commands.slice(0, Math.max(lastMove, 0))) {
+      if (!(await this.onlyReadsIn(folders, fullText))) return false;
+    }
+    return true;
+  }
+
+  private async onlyReadsIn(folders: readonly string[], command: string): Promise<boolean> {
+    for (const folder of folders) if (!(await this.onlyReads(command, folder))) return false;
+    return true;
   }
 
   private async mayRunReviewedCode(
@@ -599,6 +622,9 @@ export class PermissionManager {
     };
   }
 }
+
+/** A long line with a `cd` in each step would be judged for minutes. */
+const MAX_JUDGED_FOLDERS = 8;
 
 const RESTRICTING: readonly PermissionRuleType[] = ['deny', 'ask'];
 

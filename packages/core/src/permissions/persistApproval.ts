@@ -16,8 +16,7 @@ export async function persistPermissionOutcome(
 ): Promise<void> {
   const scope = SCOPES[outcome];
   if (!scope) return;
-  if (details.type !== 'exec' && details.type !== 'mcp' && details.type !== 'info') return;
-  for (const rule of payload?.permissionRules ?? details.permissionRules ?? []) {
+  for (const rule of listRulesToKeep(outcome, details, payload)) {
     try {
       await persist?.(scope, 'allow', rule);
     } finally {
@@ -25,6 +24,18 @@ export async function persistPermissionOutcome(
       permissionManager?.addPersistentRule(rule, 'allow');
     }
   }
+}
+
+/** None for an answer that holds only once, and for one that changes the mode. */
+export function listRulesToKeep(
+  outcome: ToolConfirmationOutcome,
+  details: ToolCallConfirmationDetails,
+  payload?: ToolConfirmationPayload,
+): readonly string[] {
+  const hasRules = details.type === 'exec' || details.type === 'mcp' || details.type === 'info';
+  return hasRules && SCOPES[outcome]
+    ? (payload?.permissionRules ?? details.permissionRules ?? [])
+    : [];
 }
 
 const SCOPES: Partial<Record<ToolConfirmationOutcome, 'project' | 'user'>> = {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import {
   coverUsedKeys,
+  hideBegunKeys,
   hideUsedKeys,
   hideUsedKeysIn,
   maySearchTellKey,
@@ -14,6 +15,13 @@ test('a key is taken out wherever it stands, a word that serves as one is not', 
   expect(hideUsedKeys(`a ${KEY}, b ${KEY}`)).toBe('a [redacted], b [redacted]');
   expect(hideUsedKeys('ollama runs here')).toBe('ollama runs here');
   expect(coverUsedKeys(`|${KEY}|`)).toBe(`|${'[redacted]'.padEnd(KEY.length)}|`);
+});
+
+test('of a key that was cut no more stays than many keys have in common', () => {
+  const cut = [KEY.slice(0, -1), KEY.slice(0, 16), KEY.slice(0, 15)].join('\n');
+  expect(hideBegunKeys(`${KEY}|${cut}|b`)).toBe(
+    '[redacted]|[redacted]\n[redacted]\na-key-of-some-l|b',
+  );
 });
 
 test('a value is copied only where it holds a key', () => {
@@ -57,6 +65,7 @@ test('each line of a private key is one, and what says that it is one stays', ()
   const head = '-----BEGIN PRIVATE KEY-----';
   rememberUsedKeys([head, ...lines, ''].join('\n'));
   expect(hideUsedKeys([...lines, head].join(' '))).toBe(`[redacted] [redacted] ${head}`);
+  expect(hideBegunKeys(head)).toBe(head);
 });
 
 test('whoever asks whether a text is in a key soon gets the same answer for all texts', () => {

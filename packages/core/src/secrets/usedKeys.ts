@@ -45,6 +45,29 @@ export function hideUsedKeys(text: string): string {
 
 export const MASK = '[redacted]';
 
+/**
+ * Also what only begins like one: in a terminal `ps` cuts its lines at the edge, and what stands in front of a key
+ * would choose how much of it is left.
+ */
+export function hideBegunKeys(text: string): string {
+  let result = hideUsedKeys(text);
+  for (const key of usedKeys.keys()) {
+    // Of a private key each line is one by itself, and others begin with the same words.
+    if (key.length <= MIN_KEY_LENGTH || /\s/.test(key)) continue;
+    const [first = '', ...others] = result.split(key.slice(0, MIN_KEY_LENGTH));
+    const rest = key.slice(MIN_KEY_LENGTH);
+    const hidden = others.map(piece => MASK + piece.slice(countCommonStart(piece, rest)));
+    if (hidden.length > 0) result = first + hidden.join('');
+  }
+  return result;
+}
+
+function countCommonStart(one: string, other: string): number {
+  let count = 0;
+  while (count < other.length && one[count] === other[count]) count++;
+  return count;
+}
+
 /** With a sign of the caller's own in the place of each. */
 export function replaceUsedKeys(text: string, sign: string): string {
   return replaceKeys(text, () => sign);

@@ -4,6 +4,7 @@ import { AgentRequestError } from '../../errors/agentRequestError.ts';
 import { RestoreInProgressError } from '../../errors/serveErrors.ts';
 import type { DaemonEventEnvelope } from '../../events/eventTypes.ts';
 import type { LiveReplayMode } from '../../events/turnCompaction.ts';
+import { sessionSourceRequestMeta } from '../../protocol/acpMeta.ts';
 import { SESSION_META_KEYS } from '../../protocol/metaKeys.ts';
 import { ensureChannel, settleChannelWork } from '../agentChannels.ts';
 import type { BridgeState, ChannelInfo } from '../bridgeState.ts';
@@ -165,7 +166,7 @@ async function loadInAgent(
   state: BridgeState,
   channel: ChannelInfo,
   action: RestoreAction,
-  { sessionId, historyPageSize }: RestoreRequest,
+  { sessionId, historyPageSize, sourceType, sourceId }: RestoreRequest,
 ): Promise<SessionEntry> {
   const { client } = channel;
   channel.pendingRestoreIds.add(sessionId);
@@ -175,7 +176,8 @@ async function loadInAgent(
     const folder = await prepareConversationFolder(state, sessionId, 'restored');
     const answer = await askForHistory(state, channel, action, sessionId, {
       pageSize: historyPageSize,
-      meta: folder.meta,
+      // Where the transcript lacks it, the agent has to know it from the start.
+      meta: { ...folder.meta, ...sessionSourceRequestMeta(sourceType, sourceId) },
     });
     // Nothing may wait from here to the end of the block: the agent goes on telling of the session.
     entry = createSessionEntry(state, channel, sessionId);

@@ -91,7 +91,10 @@ export function localizedPermissionOptionLabel(
   }
   switch (optionId) {
     case 'proceed_always_project':
-      return localizedScopedAlwaysLabel(name, 'Always Allow in project', copy.allowAlwaysProject);
+      return (
+        localizedScopedAlwaysLabel(name, 'Always Allow in project', copy.allowAlwaysProject) ??
+        localizedScopedAlwaysLabel(name, 'Always Allow in this conversation', copy.allowAlwaysHere)
+      );
     case 'proceed_always_user':
       return localizedScopedAlwaysLabel(name, 'Always Allow for user', copy.allowAlwaysUser);
     default:

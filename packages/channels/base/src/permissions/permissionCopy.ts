@@ -4,6 +4,7 @@ export interface PermissionCopy {
   deny: string;
   allowAlways: string;
   allowAlwaysProject: string;
+  allowAlwaysHere: string;
   allowAlwaysUser: string;
 }
 
@@ -20,6 +21,7 @@ export const PERMISSION_COPY: Readonly<Record<PermissionLocale, PermissionCopy>>
     deny: 'Deny',
     allowAlways: 'Always allow',
     allowAlwaysProject: 'Always allow in this project',
+    allowAlwaysHere: 'Always allow in this conversation',
     allowAlwaysUser: 'Always allow for this user',
   },
   zh: {
@@ -27,6 +29,7 @@ export const PERMISSION_COPY: Readonly<Record<PermissionLocale, PermissionCopy>>
     deny: '拒绝',
     allowAlways: '始终允许',
     allowAlwaysProject: '在此项目中始终允许',
+    allowAlwaysHere: '在此对话中始终允许',
     allowAlwaysUser: '对此用户始终允许',
   },
 };

@@ -24,7 +24,10 @@ export function describePermissionRequest(
     : [];
   const title = readText(toolCall, 'title') ?? '';
   const command = readText(readMember(toolCall, 'rawInput'), 'command');
-  const isRepeated = Boolean(command && details.some(text => text.includes(command)));
+  // A warning may happen to hold the same words: `git run`.
+  const isRepeated = Boolean(
+    command && details.some(text => text.startsWith('```') && text.includes(command)),
+  );
   const parts = [...(title && !isRepeated ? [fenceText(title)] : []), ...details];
   if (parts.length === 0) return undefined;
   const kind = readText(toolCall, 'kind') ?? '';

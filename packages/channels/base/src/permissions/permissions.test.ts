@@ -58,6 +58,13 @@ test('"always" reaches no further than the project, and keeps what it covers in 
   expect(permissionPresentationResponse(OPTIONS, 'allow_always')?.outcome).toMatchObject({
     optionId: 'proceed_always_project',
   });
+  const [ofChat] = OPTIONS.slice(2).map(option => ({
+    ...option,
+    name: 'Always Allow in this conversation: x',
+  }));
+  const [yes] = OPTIONS;
+  const decisions = yes && ofChat && permissionPresentationDecisions([yes, ofChat], 'zh');
+  expect(decisions?.[1]?.label).toBe('在此对话中始终允许：x');
   expect(permissionPresentationDecisions(OPTIONS.slice(3), 'en')).toBeUndefined();
 });
 
@@ -123,6 +130,17 @@ test.each(['a```b', 'a~~~b', 'pics [IMAGE: b'])(
     expect(shown).toEqual([expect.stringContaining(command), expect.stringContaining(command)]);
   },
 );
+
+test('a warning that happens to hold the command does not stand for it', () => {
+  const text = 'Its repository may have git run programs.';
+  const call = {
+    kind: 'execute',
+    title: 'Bash: git run',
+    rawInput: { command: 'git run' },
+    content: [{ type: 'content', content: { type: 'text', text } }],
+  };
+  expect(describePermissionRequest(call, 12_000)).toContain('Bash: git run');
+});
 
 test.each([
   ['2', false, 'Red'],

@@ -15,6 +15,7 @@ import {
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import type { EmitterContext } from '@tarn-code/core/sessions/updates/baseEmitter';
 import { ToolCallEmitter } from '@tarn-code/core/sessions/updates/toolCallEmitter';
+import { worksForChat } from '@tarn-code/core/sessions/worksForChat';
 import {
   ToolConfirmationOutcome,
   type ToolConfirmationPayload,
@@ -198,7 +199,11 @@ export class CallApprovals {
     }
     const plan = config.getSessionWorkflowPlanRevision();
     const options = filterPermissionPersistenceOptions(
-      buildPermissionOptions(details, config.isTrustedFolder() ?? 'undecided'),
+      buildPermissionOptions(
+        details,
+        config.isTrustedFolder() ?? 'undecided',
+        worksForChat(config) ? 'this conversation' : 'project',
+      ),
       findPersistencePolicy(),
     );
     const response = await queue.requestPermission({ ...origin, toolCall, options }, signal);

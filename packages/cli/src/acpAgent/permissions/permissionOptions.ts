@@ -14,6 +14,8 @@ import { makeVisibleLine } from '../../text/visibleText.ts';
 export function buildPermissionOptions(
   details: ToolCallConfirmationDetails,
   isTrusted: AnswerCircumstances['isTrusted'],
+  /** Where "always" holds: members of a chat decide for their own conversation. */
+  place: 'project' | 'this conversation' = 'project',
 ): PermissionOption[] {
   const what = makeVisibleLine(describeAlwaysScope(details));
   const scope = what && `: ${what}`;
@@ -35,7 +37,7 @@ export function buildPermissionOptions(
       case ToolConfirmationOutcome.ProceedAlways:
         return { optionId, name: 'Allow All Edits', kind: 'allow_always' };
       case ToolConfirmationOutcome.ProceedAlwaysProject:
-        return { optionId, name: `Always Allow in project${scope}`, kind: 'allow_always' };
+        return { optionId, name: `Always Allow in ${place}${scope}`, kind: 'allow_always' };
       case ToolConfirmationOutcome.ProceedAlwaysUser:
         return { optionId, name: `Always Allow for user${scope}`, kind: 'allow_always' };
       case ToolConfirmationOutcome.Cancel:

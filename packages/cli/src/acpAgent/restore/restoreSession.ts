@@ -22,6 +22,7 @@ import {
   managedConversationBindingError,
   readManagedConversation,
 } from '../session/daemon/managedConversation.ts';
+import { readSessionSource, type SessionSource } from '../sessionSource.ts';
 import { withSessionStore } from '../sessionStore.ts';
 import { loadCachedSettings } from '../settingsCache.ts';
 import type { TarnAgent } from '../tarnAgent.ts';
@@ -98,11 +99,14 @@ async function restore(
   // All conversations are kept together, and the daemon wants to know what is wrong with a folder.
   const cwd = expectation?.root.canonicalPath ?? request.cwd;
   if (!live && !expectation) await assertFolder(cwd);
-  const sessionId = live
-    ? wanted
-    : await withSessionStore({ cwd }, undefined, store => findStored(store, wanted));
+  const { sessionId, source } = live
+    ? { sessionId: wanted, source: undefined }
+    : await withSessionStore({ cwd }, undefined, async store => {
+        const found = await findStored(store, wanted);
+        return { sessionId: found, source: await readSharedSource(agent, store, found) };
+      });
   const session =
-    live ?? (await agent.startSession(request, { sessionId, origin: 'resumed', show }));
+    live ?? (await agent.startSession(request, { sessionId, origin: 'resumed', show, source }));
   if (live) {
     assertLiveSessionScope(live, cwd);
     if (expectation) {
@@ -125,6 +129,20 @@ async function restore(
       artifactWarnings: artifacts.warnings,
     }),
   };
+}
+
+/**
+ * Below a daemon, all clients of a session share it, whoever opens it first. One that was begun for a chat has to come
+ * back as such: which tools and schedules it has is settled when it starts.
+ */
+async function readSharedSource(
+  { parent }: Pick<TarnAgent, 'parent'>,
+  store: SessionService,
+  sessionId: string,
+): Promise<SessionSource | undefined> {
+  return parent.isTrusted
+    ? readSessionSource(await store.readCreationMetadataIfReadable(sessionId, 'active'))
+    : undefined;
 }
 
 async function findStored(store: SessionService, wanted: string): Promise<string> {

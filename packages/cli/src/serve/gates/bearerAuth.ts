@@ -1,6 +1,7 @@
 import { createHash, timingSafeEqual } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
 import type { Gate, Refusal } from './gate.ts';
+import { isFromContainer } from './hostGate.ts';
 import { type ListenerIdentity, listenerIdentityOf } from './listenerIdentity.ts';
 import { isFromOtherUser } from './otherUsers.ts';
 
@@ -40,7 +41,9 @@ export function createBearerGate(
 ): Gate {
   return request => {
     const listener = listenerIdentityOf(request);
-    if (credentials.isOpen(listener)) return isFromOtherUser(request) ? OTHER_USER : undefined;
+    if (credentials.isOpen(listener)) {
+      return isFromContainer(request) || isFromOtherUser(request) ? OTHER_USER : undefined;
+    }
     const token = readToken(request);
     if (!token || !credentials.verify(token, listener)) return UNAUTHORIZED;
     authenticated.add(request);

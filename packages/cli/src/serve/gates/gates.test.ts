@@ -57,11 +57,24 @@ test.each([
   expect(hostAllowlist(bindHost, () => port)(ask({ host }))?.status).toBe(status);
 });
 
+test.each([
+  ['localhost:8080', undefined, undefined],
+  ['Host.Docker.Internal:8080', undefined, 403],
+  ['host.docker.internal', undefined, 403],
+  ['host.docker.internal:8080', 'abc', undefined],
+])('to a caller at %s, a daemon with the token %s answers %s', (host, token, status) => {
+  const gate = bearerAuth(singleTokenCredentials(token));
+  expect(gate(ask({ host, authorization: 'Bearer abc' }))?.status).toBe(status);
+});
+
 /** Behind a proxy on the same machine every stranger comes from 127.0.0.1. */
 test.each<[Record<string, string>, object, number | undefined]>([
   [{}, {}, undefined],
   [{ 'x-forwarded-for': '1.2.3.4' }, {}, 401],
   [{ forwarded: 'for=1.2.3.4' }, {}, 401],
+  [{ via: '1.1 proxy' }, {}, 401],
+  [{ 'x-real-ip': '1.2.3.4' }, {}, 401],
+  [{ host: 'host.docker.internal:1' }, {}, 401],
   [{ origin: 'http://evil.example' }, {}, 401],
   [{ host: 'localhost:1', origin: 'http://localhost:1' }, {}, undefined],
   [{}, { socket: { remoteAddress: '192.168.0.7' } }, 401],

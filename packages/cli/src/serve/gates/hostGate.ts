@@ -17,6 +17,14 @@ export function hostAllowlist(bindHost: string, getPort: () => number): Gate {
   };
 }
 
+/**
+ * Under this name programs in containers call, which are not the user's own. In a hostile network it may also lead
+ * a browser to a page there first and to this machine next, and then that page seems to be the daemon's.
+ */
+export function isFromContainer(request: Pick<IncomingMessage, 'headers'>): boolean {
+  return readHost(request).split(':')[0] === CONTAINER_HOST;
+}
+
 function buildPrimaryHostGate(bindHost: string, getPort: () => number): Gate {
   if (!isLoopbackBind(bindHost)) return () => undefined;
   let known: { port: number; hosts: ReadonlySet<string> } = { port: -1, hosts: new Set() };
@@ -35,7 +43,7 @@ function listHosts(bindHost: string, port: number): ReadonlySet<string> {
   return new Set(names.flatMap(name => [`${name}:${port}`, ...(isImplied ? [name] : [])]));
 }
 
-function readHost({ headers }: IncomingMessage): string {
+function readHost({ headers }: Pick<IncomingMessage, 'headers'>): string {
   return (headers.host ?? '').toLowerCase();
 }
 

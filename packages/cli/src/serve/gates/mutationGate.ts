@@ -2,6 +2,7 @@ import type { IncomingMessage } from 'node:http';
 import { ServeError } from '@tarn-code/acp-bridge/errors/serveErrors';
 import { isAuthenticated } from './bearerAuth.ts';
 import type { Gate, Refusal } from './gate.ts';
+import { isFromContainer } from './hostGate.ts';
 import { isLoopbackBind, listenerIdentityOf } from './listenerIdentity.ts';
 import { isOwnOrigin } from './originGate.ts';
 import { isFromOtherUser } from './otherUsers.ts';
@@ -41,10 +42,13 @@ export function isTrustedLoopbackCaller(request: IncomingMessage): boolean {
     listenerIdentityOf(request).kind === 'primary' &&
     isLoopbackBind(socket.remoteAddress ?? '') &&
     (origin === undefined || isOwnOrigin(request, origin)) &&
-    !Object.keys(headers).some(name => name === 'forwarded' || name.startsWith('x-forwarded-')) &&
+    !Object.keys(headers).some(name => SIGN_OF_PROXY.test(name)) &&
+    !isFromContainer(request) &&
     !isFromOtherUser(request)
   );
 }
+
+const SIGN_OF_PROXY = /^(?:forwarded|via|x-real-ip|x-forwarded-.*)$/;
 
 /** Thrown by routes that find out late who has to ask. */
 export class OperatorRequiredError extends ServeError {

@@ -13,7 +13,8 @@ import {
   isApproveOutcome,
   recordFallbackApprove,
 } from '../../permissions/autoMode/denialTracking.ts';
-import { persistPermissionOutcome } from '../../permissions/persistApproval.ts';
+import { keepChatRules } from '../../permissions/chatRules.ts';
+import { listRulesToKeep, persistPermissionOutcome } from '../../permissions/persistApproval.ts';
 import {
   type ToolCallAnswer,
   validatePlanModeShellApproval,
@@ -23,6 +24,7 @@ import {
   judgeToolCall,
   type ToolCallVerdict,
 } from '../../permissions/toolCallGate.ts';
+import { worksForChat } from '../../sessions/worksForChat.ts';
 import type { ToolInvocation } from '../../tools/base/toolBase.ts';
 import {
   type EditConfirmationDetails,
@@ -282,6 +284,10 @@ async function keepRules(
   { outcome, payload }: ToolCallAnswer,
   config: Config,
 ): Promise<void> {
+  if (worksForChat(config)) {
+    keepChatRules(config, listRulesToKeep(outcome, details, payload));
+    return;
+  }
   const manager = config.getPermissionManager();
   const persist = config.getPersistPermissionRule();
   try {

@@ -1,6 +1,6 @@
 /** What the model gets to see of the output of a command. */
 import path from 'node:path';
-import { hideUsedKeys, hideUsedKeysIn } from '../../secrets/usedKeys.ts';
+import { hideBegunKeys } from '../../secrets/usedKeys.ts';
 import type { ShellExecutionResult } from '../../shell/execution/executionTypes.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
 import { formatMemoryUsage } from '../../utils/text/formatters.ts';
@@ -27,11 +27,16 @@ export async function truncateCommandOutput(
   room: number,
   promptId: string,
 ): Promise<TruncationResult> {
-  const { output, overflow } = hideUsedKeysIn({ output: result.output, overflow: result.overflow });
+  const output = hideBegunKeys(result.output);
+  const overflow = result.overflow && {
+    ...result.overflow,
+    beginning: hideBegunKeys(result.overflow.beginning),
+    end: hideBegunKeys(result.overflow.end),
+  };
   const printed = result.overflow?.beginning ?? result.output;
   const { errorStart = printed.length } = result;
   // Before anything is cut or saved: half a key would not be found any more.
-  const ownStreams = [printed.slice(0, errorStart), printed.slice(errorStart)].map(hideUsedKeys);
+  const ownStreams = [printed.slice(0, errorStart), printed.slice(errorStart)].map(hideBegunKeys);
   const text = ownStreams.join('');
   const streams = ownStreams.map(keepLastStates);
   const plain = streams.join('');

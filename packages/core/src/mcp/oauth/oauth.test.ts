@@ -64,6 +64,7 @@ test.each([
   ['https://login.example.com', 'https://api.example.com', false],
   ['https://login.example.co.uk', 'https://evil.co.uk', true],
   ['https://login.example.github.io', 'https://evil.github.io', true],
+  ['https://notes.workers.dev', 'https://evil.workers.dev', true],
   ['https://accounts.example.com', undefined, true],
 ])('a sign-in at %s whose access goes to %s is refused: %s', async (place, given, isRefused) => {
   let hasRegistered = false;

@@ -1,8 +1,14 @@
 /** What known programs do to files and hosts, by their arguments. */
+import { existsSync } from 'node:fs';
 import { posix } from 'node:path';
 import { leavesArchive } from '../../shell/commands/compressionOptions.ts';
 import { enterGitFolders, namesRepository, readGitCall } from '../../shell/lines/gitOptions.ts';
-import { getFlagValue, getPositionalArgs, UNKNOWN_TEXT } from '../../shell/lines/lineWords.ts';
+import {
+  getFlagValue,
+  getPositionalArgs,
+  resolvePath,
+  UNKNOWN_TEXT,
+} from '../../shell/lines/lineWords.ts';
 import { enterFolders } from '../../shell/lines/workingFolders.ts';
 import { readFileFilter } from './fileFilters.ts';
 import {
@@ -128,6 +134,7 @@ const RIPGREP_FLAGS =
 function search(name: string, withValue: string, isAlwaysRecursive = false): CommandHandler {
   const valueFlags = flags(withValue);
   return (args, place) => {
+    if (args.length === 1 && /^--(?:help|type-list|version)$/.test(args[0]!)) return [];
     const hasPattern = args.some(word => /^(?:-[a-zA-Z]*[ef]|--regexp|--file|--files$)/.test(word));
     const isRecursive =
       isAlwaysRecursive ||
@@ -434,7 +441,8 @@ function readGitFiles(subcommand: string, args: readonly string[], place: Place)
   const words = getPositionalArgs(args, new Set())
     // `HEAD:a..HEAD:b` are two files.
     .flatMap(word => word.split(/\.{2,3}(?=(?:[^./:][^:]{0,250})?:)/))
-    .filter(word => subcommand !== 'rev-parse' || word.includes(':'));
+    .filter(word => subcommand !== 'rev-parse' || word.includes(':'))
+    .filter(word => subcommand !== 'blame' || !PATTERN_OF_LINES.test(word));
   // What is computed is mostly the name of a commit.
   const isComputed = (word: string) => {
     const path = word.replace(BEFORE_PATH, '');
@@ -451,7 +459,8 @@ function readGitFiles(subcommand: string, args: readonly string[], place: Place)
   const any = mayShowAny ? reachingBelow(fileOperations('read_file', ['.'], top)) : [];
   if (subcommand === 'grep') {
     // Of a commit it searches all files, too.
-    const searched = args.filter((word, index) => index === 0 || !COMMIT.test(word));
+    const commits = findSearchedCommits(args, place);
+    const searched = args.filter(word => !commits.includes(word));
     return [
       ...fileOperations('read_file', paths, place),
       ...searchRepository(searched, place).map(it => ({ ...it, isNamedByGit: true })),
@@ -472,17 +481,41 @@ function readGitFiles(subcommand: string, args: readonly string[], place: Place)
   if (subcommand === 'archive' && words.length < 2 && !words[0]?.includes(':')) {
     return reachingBelow(fileOperations('read_file', ['.'], place));
   }
-  const showsAll = paths.length === 0 && showsChanges(subcommand, args);
-  return [...files, ...(showsAll ? fileOperations('read_file', ['.'], place) : []), ...any];
+  if (!showsChanges(subcommand, args)) return [...files, ...any];
+  const all = paths.length === 0 ? fileOperations('read_file', ['.'], place) : [];
+  const found = paths.flatMap(it => readPathPattern(it, fromTop.includes(it) ? top : place));
+  return [...files, ...all, ...any, ...found];
 }
 
-const COMMIT = /^(?:HEAD|@|stash|[\da-f]{7,40})(?:[~^]\d*|@\{\d+\})*$/;
+/** For git a star also stands for slashes: `sec*` is all that lies in `secrets`. */
+function readPathPattern(path: string, place: Place): ShellVirtualOp[] {
+  const [, folder = '', pattern = ''] = /^(?=.*[*?[])([^*?[]*\/)?(.*)$/s.exec(path) ?? [];
+  if (!pattern) return [];
+  const found = reachingBelow(fileOperations('read_file', [folder || '.'], place));
+  // `*.ts` is about the end of a path, and so of a name.
+  const isEnding = /^\*[^*?[/]+$/.test(pattern);
+  return found.map(it => ({ ...it, ...(isEnding && { onlyFiles: { names: [pattern] } }) }));
+}
+
+const GREP_FLAG_SET = flags(GREP_FLAGS);
+
+/** In `git grep x main`, `main` is a commit where no file is called so. */
+function findSearchedCommits(args: readonly string[], { folders }: Place): string[] {
+  const end = args.indexOf('--') >>> 0;
+  const operands = getPositionalArgs(args.slice(0, end), GREP_FLAG_SET);
+  const places = args.some(word => /^-[a-zA-Z]*[ef]/.test(word)) ? operands : operands.slice(1);
+  const isFile = (word: string) => folders.some(it => existsSync(resolvePath(word, it)));
+  return places.filter(word => /^[^:*?[]+:?$/.test(word) && !isFile(word));
+}
 
 /** A commit (`HEAD:`, `HEAD^{/fix: it}:`), a stage (`:0:`) or the kind of a pattern (`:/`, `:(top)`). */
 const BEFORE_PATH = /^(?::[0-3]:|(?:\{[^}]*\}|[^:{])*:(?:\/|\([^)]*\))?)/;
 
 /** `HEAD:$F` and `HEAD$F` may be any file of the commit, but `main..$B` is a list of commits. */
 const COMPUTED_FILE = new RegExp(`:|^(?!.*\\.\\.)[^${UNKNOWN_TEXT}]`, 's');
+
+/** `-L '/^function main/,+10'`, and `/^}/` as the end. */
+const PATTERN_OF_LINES = /^\/.*\/,(?:\+?\d+|\/.*\/)$/s;
 
 /** `:!a` means all but one, and `:(icase)A` also `a`. */
 const PATTERN_OF_FILES = /^:(?!\/|\(top\)|[0-3]:)/;

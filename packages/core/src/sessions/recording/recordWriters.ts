@@ -270,6 +270,10 @@ export abstract class RecordWriters implements ChatRecorder, ToolResultRecorder 
     this.recordEvent('session_mode', payload, 'Error saving session mode:');
   }
 
+  recordChatRule(rule: string): void {
+    this.recordEvent('chat_rule', { rule }, 'Error saving a rule of a chat:');
+  }
+
   recordReminders(texts: readonly string[]): void {
     this.recordEvent('reminders', { texts }, 'Error saving reminders:');
   }

@@ -37,6 +37,8 @@ export interface RecordPayloads {
   session_model: SessionModelPayload;
   /** How much the agent may do without asking, as the user has chosen it in an editor. */
   session_mode: SessionModePayload;
+  /** What the members of a chat have allowed for good, in this session. */
+  chat_rule: { rule: string };
   /** What the model was told before the first prompt. */
   conversation_start: ConversationStart;
   /** What it was told beside the message before this record. In its history they come first. */

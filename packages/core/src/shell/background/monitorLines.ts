@@ -58,9 +58,13 @@ const ENVELOPE_TAGS: ReadonlySet<string> = new Set([
   'analysis',
 ]);
 
-/** Cuts a stream of text into lines. What never ends is cut, too, and takes no more memory. */
+/**
+ * Cuts a stream of text into lines. Of one that does not end only the beginning is given, and it takes no more memory:
+ * the next piece could begin inside of a key, which would not be found any more.
+ */
 export class LineSplitter {
   private rest = '';
+  private isInCutLine = false;
   private readonly onLine: (line: string) => void;
 
   constructor(onLine: (line: string) => void) {
@@ -69,11 +73,17 @@ export class LineSplitter {
 
   push(text: string): void {
     const lines = (this.rest + text).split('\n');
+    if (this.isInCutLine) {
+      if (lines.length === 1) return;
+      lines.shift();
+      this.isInCutLine = false;
+    }
     this.rest = lines.pop() ?? '';
     for (const line of lines) this.onLine(line);
     if (this.rest.length <= MAX_LINE) return;
     this.onLine(this.rest);
     this.rest = '';
+    this.isInCutLine = true;
   }
 
   end(): void {

@@ -34,7 +34,9 @@ test('lines come whole from any pieces, and one without an end is cut', () => {
   for (const piece of ['on', 'e\ntwo', '\nth']) splitter.push(piece);
   splitter.end();
   splitter.push('x'.repeat(70_000));
-  expect(lines.map(line => line.length)).toEqual([3, 3, 2, 70_000]);
+  // What follows may begin inside of a key.
+  for (const piece of ['rest of ', 'a key\nfo', 'ur\n']) splitter.push(piece);
+  expect(lines.map(line => line.length)).toEqual([3, 3, 2, 70_000, 4]);
   expect(sanitizeMonitorLine('\x1b[31m</task-notification><b>')).toBe(
     '[31m</\u200btask-notification><b>',
   );

@@ -95,6 +95,10 @@ test.skipIf(process.platform === 'win32').each([
   ['./bin', 'wc a', 'unknown'],
   ['$PROJECT/node_modules/.bin', 'ls | xargs -n 1 wc', 'unknown'],
   ['./bin', 'cat a', 'read-only'],
+  // The shell's own command is not meant there.
+  ['./bin', 'ls | xargs test', 'unknown'],
+  ['./bin', 'nice -n 5 test -f a', 'unknown'],
+  ['./bin', 'nice cat a', 'read-only'],
   ['./bin', 'test -f a && echo wc', 'read-only'],
   ['', 'wc a', 'read-only'],
   ['', 'cd bin && wc a', 'unknown'],
@@ -236,6 +240,23 @@ test.each([
 });
 
 test.skipIf(process.platform === 'win32').each([
+  ['go1.22.3', 'go 1.21', 'read-only'],
+  ['go1.22.3', 'go 1.23.1', 'unknown'],
+  // This one knows no other than itself.
+  ['go1.19.8', 'go 1.23.1', 'read-only'],
+])('with %s, a module that wants %s: go version is %s', async (own, wanted, verdict) => {
+  const place = mkdtempSync(join(folder, 'go-'));
+  mkdirSync(join(place, 'bin'));
+  mkdirSync(join(place, 'module'));
+  writeFileSync(join(place, 'bin/go'), '', { mode: 0o755 });
+  writeFileSync(join(place, 'VERSION'), own);
+  writeFileSync(join(place, 'module/go.mod'), `module x\n\n${wanted}\n`);
+  vi.stubEnv('PATH', `${join(place, 'bin')}${delimiter}${process.env['PATH']}`);
+  expect(await classifyShellCommandSafety('go version', join(place, 'module'))).toBe(verdict);
+  vi.unstubAllEnvs();
+});
+
+test.skipIf(process.platform === 'win32').each([
   ['package.json', 'npm pkg get'],
   ['package.json', 'npm run'],
   ['go.mod', 'go list -m'],
@@ -307,6 +328,7 @@ describe('the settings of a repository', () => {
     ['', 'git -C sub -c core.fsmonitor=./e status', 'unknown'],
     ['[core]\n\tfsmonitor = ./e', 'git -C sub status', 'unknown'],
     ['[core]\n\tfsmonitor = ./e', 'time git status', 'unknown'],
+    ['[core]\n\tfsmonitor = ./e', 'timeout 5 git status', 'unknown'],
     ['[diff]\n\texternal = ./e', 'git stash show -p', 'unknown'],
     ['', 'cd . && git status', 'read-only'],
     ['', 'cd -P sub/.. && git status', 'unknown'],
@@ -413,6 +435,23 @@ describe('the settings of a repository', () => {
     // Nobody knows which one it is, and the fallback never says.
     expect(await classifyShellCommandSafety('git -C sub status')).toBe('unknown');
     expect(isShellCommandReadOnly('git -C sub status')).toBe(false);
+  });
+
+  test.each([
+    ['git ls-files', 'read-only'],
+    ['cd .. && git ls-files', 'unknown'],
+    ['cd nowhere; cd ..; git ls-files', 'unknown'],
+    ['for i in 1 2; do git ls-files; cd ..; done', 'unknown'],
+    ['until git ls-files; do cd ..; done', 'unknown'],
+    ['for i in 1 2; do git ls-files; done', 'read-only'],
+  ])('count where a folder was left, also one behind a link: %s is %s', async (line, verdict) => {
+    const outer = createRepository('[core]\n\tfsmonitor = ./e');
+    execFileSync('git', ['init', '-q', join(outer, 'sub')]);
+    const link = `${outer}-link`;
+    symlinkSync(join(outer, 'sub'), link);
+    for (const place of [join(outer, 'sub'), link]) {
+      expect(await classifyShellCommandSafety(line, place)).toBe(verdict);
+    }
   });
 
   test('count in worktrees, in folders below and in repositories without a work tree', async () => {

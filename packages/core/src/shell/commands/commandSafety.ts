@@ -316,7 +316,9 @@ function evaluateConditional(node: Node, reading: LineReading): CommandSafety {
   }
   // Without a blank it is a command of that name: `[[a > f ]]` writes.
   const [, inner = '`'] = /^\[\[[ \t](.*)[ \t]\]\]$/s.exec(node.text) ?? [];
-  const isPlain = !/[`[\]();\\\n]/.test(inner) && !/-(?:eq|ne|lt|le|gt|ge|v|R)\b/.test(inner);
+  // What runs in there is judged by itself.
+  const rest = inner.replace(/\$\([\w ./=-]+\)/g, '$x');
+  const isPlain = !/[`[\]();\\\n]/.test(rest) && !/-(?:eq|ne|lt|le|gt|ge|v|R)\b/.test(inner);
   return mergeSafety(isPlain ? 'read-only' : 'unknown', evaluateSubstitutions(node, reading));
 }
 

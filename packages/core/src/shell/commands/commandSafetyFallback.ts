@@ -42,9 +42,9 @@ const ASSIGNMENT_BETWEEN = /[({;&|]\s*[A-Za-z_]\w*=|^\s*[A-Za-z_]\w*=[\s\S]*[;&|
 function evaluateShellSegment(segment: string): boolean {
   if (containsWriteRedirection(segment) || hasShellBraceExpansion(segment)) return false;
   const words = normalizeTokens(segment);
-  if (words[0] === 'find' && words.at(-1)?.startsWith('-')) return false;
+  if (words.includes('find') && words.at(-1)?.startsWith('-')) return false;
   // Judging another folder is left to the tree, too.
-  if (words[0] === 'git' && words.includes('-C')) return false;
+  if (words.includes('git') && words.includes('-C')) return false;
   const commands = readSimpleCommands(segment);
   return commands?.length === 1 && evaluateSimpleCommand(commands[0]!) === 'read-only';
 }

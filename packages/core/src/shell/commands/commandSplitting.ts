@@ -9,6 +9,8 @@ export interface SimpleCommand {
   redirects: { operator: string; target: string | undefined; variable?: string }[];
   /** The control operator behind it. */
   endsWith: string;
+  /** There for the condition of `while` and `until`. */
+  beginsLoop?: true;
 }
 
 /** The simple commands of a line, in order. Nothing when a quote stays open. */
@@ -21,6 +23,7 @@ export function readSimpleCommands(line: string): SimpleCommand[] | undefined {
 export function groupIntoCommands(tokens: readonly ShellToken[]): SimpleCommand[] {
   const commands: SimpleCommand[] = [];
   let current: SimpleCommand | undefined;
+  let beginsLoop = false;
   for (const [index, token] of tokens.entries()) {
     if (token.kind === 'heredoc') continue;
     if (token.kind === 'control') {
@@ -28,9 +31,14 @@ export function groupIntoCommands(tokens: readonly ShellToken[]): SimpleCommand[
       current = undefined;
       continue;
     }
-    if (!current && token.kind === 'word' && STRUCTURE_WORDS.has(token.text)) continue;
+    if (!current && token.kind === 'word' && STRUCTURE_WORDS.has(token.text)) {
+      beginsLoop ||= /^(?:while|until)$/.test(token.text);
+      continue;
+    }
     if (!current) {
       current = { start: token.start, end: 0, words: [], redirects: [], endsWith: '' };
+      if (beginsLoop) current.beginsLoop = true;
+      beginsLoop = false;
       commands.push(current);
     }
     current.end = token.end;
@@ -67,6 +75,23 @@ export function leaveOutTime(words: readonly string[]): readonly string[] {
   while (words[start] === 'time') start += words[start + 1] === '-p' ? 2 : 1;
   return words.slice(start);
 }
+
+/**
+ * How many words in front of a program only say how it runs, as in `timeout 5 ls` and `stdbuf -oL grep x`.
+ * With other options these start it in another way, or change a process that already runs.
+ */
+export function countRunnerWords(words: readonly string[]): number {
+  const [runners = ''] = RUNNERS.exec(words.map(word => `${word} `).join('')) ?? [];
+  return runners.split(' ').length - 1;
+}
+
+const RUNNERS = new RegExp(
+  `^(?:(?:${[
+    'timeout(?: --(?:foreground|preserve-status)| -[ks] ?\\w+| --(?:kill-after|signal)=\\w+)* [\\d.]+[smhd]?',
+    'nice(?: -n ?-?\\d+| -\\d+)?',
+    'stdbuf(?: -[ioe] ?(?:L|\\d+))+',
+  ].join('|')}) )+(?![-\\s]|\\w+\\+?=)(?=.)`,
+);
 
 export const STRUCTURE_WORDS: ReadonlySet<string> = new Set(
   '! { } if then elif else fi while until do done'.split(' '),

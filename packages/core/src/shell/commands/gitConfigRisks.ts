@@ -1,9 +1,11 @@
 import { basename } from 'node:path';
 import { findRepositoryPrograms } from '../../git/repositoryPrograms.ts';
 import { enterGitFolders, readGitCall } from '../lines/gitOptions.ts';
-import { resolveCdTargetCwd } from '../lines/workingFolders.ts';
-import { isEnvAssignmentToken, type SimpleCommand } from './commandSplitting.ts';
+import { fillTopFolder } from '../lines/topFolder.ts';
+import { FollowedPlace } from '../lines/workingFolders.ts';
+import { countRunnerWords, isEnvAssignmentToken, type SimpleCommand } from './commandSplitting.ts';
 import { isSteerable, isSteeredByProject } from './projectSteering.ts';
+import { stripQuoting } from './shellTokens.ts';
 import { readShellWord } from './shellWord.ts';
 
 /**
@@ -104,28 +106,44 @@ interface PlacedCommand {
 }
 
 function readPlaces(commands: readonly SimpleCommand[], directory: string): PlacedCommand[] {
-  // A `cd` may fail, so the folder before it counts as well.
-  const folders: (string | undefined)[] = [directory];
-  return commands.map(({ words }) => {
-    const start = words.findIndex((word, index) => !isInFront(word, index));
-    const [program = '', ...args] = words.slice(start).map(word => readShellWord(word).value);
+  const loop = commands.findIndex(it => it.beginsLoop || it.words.some(word => LOOP.test(word)));
+  // Its second round begins where the first one has ended.
+  const isUnknown = loop >= 0 && commands.slice(loop).some(it => it.words.some(mayMove));
+  const followed = new FollowedPlace({ folders: [directory], isUnknown });
+  // A subshell may have ended since, so each folder counts for all that follows.
+  const folders = new Set<string | undefined>([directory, ...(isUnknown ? [undefined] : [])]);
+  return commands.flatMap(({ words: all, endsWith }) => {
+    const words = all.slice(all.findIndex((word, index) => !isInFront(word, index)));
+    const runnerWords = countRunnerWords(words);
+    const [program = '', ...args] = words
+      .slice(runnerWords)
+      .map(it => readShellWord(fillTopFolder(it, followed.current)).value);
     const name = basename(program);
-    const from = folders.at(-1);
-    const place = { folders: from === undefined ? [] : [from], isUnknown: from === undefined };
-    const change = resolveCdTargetCwd([name, ...args], place);
-    if (change.kind !== 'not-cd') {
-      const next = change.kind === 'static' ? change.folders[0] : undefined;
-      // Many lines begin with a `cd` to where they run anyway. Behind a link, `..` leads elsewhere.
-      const stays = next !== undefined && next === from;
-      if (!stays || args.some(word => word.includes('..'))) folders.push(next);
-      // A line with more of them could keep us busy for hours.
-      if (folders.length > MAX_FOLDERS) folders.splice(0, folders.length, undefined, undefined);
-    }
-    return { program: name, args, folders: [...folders] };
+    followed.pass([name, ...args], endsWith);
+    const { current } = followed;
+    for (const folder of current.folders) folders.add(folder);
+    if (current.isUnknown) folders.add(undefined);
+    // A line with more of them could keep us busy for hours.
+    const isTooMuch = folders.size > MAX_FOLDERS;
+    const started = {
+      program: name,
+      args,
+      folders: isTooMuch ? [undefined, undefined] : [...folders],
+    };
+    // Such a program may be the project's own as well, and looks for the other one by itself.
+    const [runner = '', ...others] = words.slice(0, runnerWords);
+    return runner
+      ? [{ ...started, program: runner, args: [...others, program] }, started]
+      : [started];
   });
 }
 
 const MAX_FOLDERS = 8;
+const LOOP = /^(?:for|select|until|while)$/;
+
+function mayMove(word: string): boolean {
+  return /^(?:cd|pushd|popd)$/.test(stripQuoting(word));
+}
 
 /** `time -p` and settings for the one command. */
 function isInFront(word: string, index: number): boolean {

@@ -15,6 +15,7 @@ export class OutputCapture implements OutputSize {
   /** The last bytes of those that are not kept. */
   private lateBytes = Buffer.alloc(0);
   private sniffed = 0;
+  private isFull = false;
   /** Who wrote what: the bytes of both sources lie in the order in which they came. */
   private readonly pieces: { source: OutputSource; length: number }[] = [];
 
@@ -26,9 +27,13 @@ export class OutputCapture implements OutputSize {
   add(chunk: Buffer, source: OutputSource = 'stdout'): boolean {
     this.totalBytes += chunk.length;
     this.totalLines += countLineFeeds(chunk);
-    const room = this.maxBytes - this.length;
+    const room = this.isFull ? 0 : this.maxBytes - this.length;
     this.keep(chunk.subarray(0, room), source);
-    if (chunk.length > room) this.keepEnd(chunk.subarray(room));
+    if (chunk.length > room) {
+      if (!this.isFull) this.giveUpCutWord();
+      this.isFull = true;
+      this.keepEnd(chunk.subarray(room));
+    }
     if (!this.isText || this.sniffed >= SNIFFED_BYTES) return false;
     const sample = chunk.subarray(0, SNIFFED_BYTES - this.sniffed);
     this.sniffed += sample.length;
@@ -49,7 +54,8 @@ export class OutputCapture implements OutputSize {
     const bytes = Buffer.concat([kept, this.lateBytes]);
     const decoder = new PlainTextDecoder();
     // The first line may begin in the middle.
-    const end = (decoder.write(bytes.subarray(bytes.indexOf(10) + 1)) + decoder.end()).trimEnd();
+    const start = bytes.indexOf(10) + 1 || countWordBytes(bytes);
+    const end = (decoder.write(bytes.subarray(start)) + decoder.end()).trimEnd();
     return { beginning, end, keptBytes: this.length, totalBytes: this.totalBytes };
   }
 
@@ -99,6 +105,17 @@ export class OutputCapture implements OutputSize {
     }
   }
 
+  /** It counts as late output instead: of a key in two pieces, neither would be found and hidden. */
+  private giveUpCutWord(): void {
+    const last = this.pieces.at(-1);
+    if (!last) return;
+    const start = this.length - Math.min(last.length, MAX_WORD_BYTES);
+    const count = countWordBytes(this.getRaw().subarray(start).toReversed());
+    this.keepEnd(this.getRaw().subarray(this.length - count));
+    this.length -= count;
+    last.length -= count;
+  }
+
   private keepEnd(chunk: Buffer): void {
     const last = chunk.subarray(-END_BYTES);
     this.lateBytes = Buffer.concat([this.lateBytes, last]).subarray(-END_BYTES);
@@ -121,6 +138,15 @@ export class OutputCapture implements OutputSize {
     else this.pieces.push({ source, length: chunk.length });
   }
 }
+
+/** How many bytes stand before the first blank. No key is longer than the most that it gives. */
+function countWordBytes(bytes: Uint8Array): number {
+  const length = bytes.subarray(0, MAX_WORD_BYTES).findIndex(byte => byte <= BLANK);
+  return length < 0 ? Math.min(bytes.length, MAX_WORD_BYTES) : length;
+}
+
+const BLANK = 0x20;
+const MAX_WORD_BYTES = 4_096;
 
 function countLineFeeds(chunk: Buffer): number {
   let count = 0;

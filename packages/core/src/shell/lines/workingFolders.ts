@@ -1,7 +1,8 @@
 import { posix } from 'node:path';
+import { getRealPath } from '../../utils/paths/paths.ts';
 import { isEnvAssignmentToken } from '../commands/commandSplitting.ts';
 import { type ShellToken, stripQuoting } from '../commands/shellTokens.ts';
-import { isAbsoluteWord, resolvePath, UNKNOWN_TEXT } from './lineWords.ts';
+import { isAbsoluteWord, type LineVariables, resolvePath, UNKNOWN_TEXT } from './lineWords.ts';
 import { unwrapCommand } from './wrappers.ts';
 
 /** Where a part of a line runs: a `cd` before it may have worked or failed. */
@@ -12,6 +13,8 @@ export interface WorkingPlace {
   isUnknown: boolean;
   /** Variables that lines around this one set. */
   setOutside?: ReadonlySet<string>;
+  /** What variables of the line around a substitution may hold there. */
+  outside?: LineVariables | undefined;
 }
 
 /** One folder behind the other, as programs do that are told to. */
@@ -65,9 +68,22 @@ export function resolveCdTargetCwd(words: readonly string[], place: WorkingPlace
   }
   // It means the folder above a link's target then.
   if (args.some(word => /^-\w*P/.test(word)) && target.includes('..')) return { kind: 'dynamic' };
-  // Else the shell itself takes `..` out of the text.
-  const folders = place.folders.map(folder => posix.normalize(resolvePath(target, folder)));
-  return { kind: 'static', folders };
+  const folders = place.folders.flatMap(folder => findEntered(resolvePath(target, folder)));
+  return { kind: 'static', folders: [...new Set(folders)] };
+}
+
+/**
+ * Mostly the shell itself takes `..` out of the text. But it means the folder above a link's target behind `cd -P`,
+ * when the shell was started behind the link, and where the text alone leads to no folder.
+ */
+function findEntered(path: string): string[] {
+  const written = posix.normalize(path);
+  if (!path.includes('..') || !isAbsoluteWord(path)) return [written];
+  const real = resolvePath(getRealPath(path), written);
+  // What is not there can't be entered, and behind no link both are the same.
+  return real === path || real === resolvePath(getRealPath(written), written)
+    ? [written]
+    : [written, real];
 }
 
 /** Which of the words behind `cd` or `pushd` names the folder. */

@@ -13,6 +13,7 @@ import { writeStderrLine } from '@tarn-code/core/utils/process/standardStreams';
 import { parseDiff } from '../diff/diffParser.ts';
 import type { PlanReport, ReviewEffort } from '../diff/planTypes.ts';
 import { readLocalLedger } from '../findings/localLedger.ts';
+import { createDenialCheck } from '../lib/deniedFiles.ts';
 import { isAsThorough } from '../lib/effortMemory.ts';
 import { fileTarget, findReviewRoot, localTarget, tmpFile } from '../lib/reviewPaths.ts';
 import { ArgumentError, readStepArguments } from '../lib/stepArguments.ts';
@@ -63,7 +64,11 @@ export async function runCaptureLocal(stepArguments: string[]): Promise<CaptureR
 
   // Somebody who names a file means it, also when the project ignores it. A folder is full of such files.
   const isFile = path !== undefined && lstatSync(path, { throwIfNoEntry: false })?.isFile();
-  const { captured, notSeen } = sortUntracked(checkout, listUntracked(checkout, pathspec, !isFile));
+  const { captured, notSeen } = sortUntracked(
+    checkout,
+    listUntracked(checkout, pathspec, !isFile),
+    await createDenialCheck(checkout),
+  );
   const head = gitProbe(checkout, ['rev-parse', '--verify', 'HEAD']).out;
   const index = tmpFile(target, `index-${process.pid}`, root);
   const diff = dropPlumbingSections(
@@ -171,7 +176,6 @@ async function readLocalDiff(
       'core.quotepath=true',
       'diff',
       ...DIFF_OPTIONS,
-      '--ignore-submodules=dirty',
       from.toString().trim(),
       '--',
     ];

@@ -42,6 +42,7 @@ export function describeUndiffable(path: string, stats: Stats): string | undefin
 export function sortUntracked(
   root: string,
   paths: readonly string[],
+  findDenial: (file: string) => string | undefined,
 ): { captured: string[]; notSeen: NonNullable<PlanReport['notSeen']> } {
   const captured: string[] = [];
   const notSeen: NonNullable<PlanReport['notSeen']> = [];
@@ -51,9 +52,12 @@ export function sortUntracked(
     const stats = lstatSync(file, { throwIfNoEntry: false });
     if (!stats || isPlumbing(path)) continue;
     const isTooLarge = stats.size > room;
-    const reason = isTooLarge
-      ? 'is new, and too large to be captured with the others'
-      : describeUndiffable(file, stats);
+    const rule = findDenial(file);
+    const reason = rule
+      ? `is new, and the rule "${rule}" forbids to read it`
+      : isTooLarge
+        ? 'is new, and too large to be captured with the others'
+        : describeUndiffable(file, stats);
     if (reason) notSeen.push({ path, reason });
     else {
       room -= stats.size;
