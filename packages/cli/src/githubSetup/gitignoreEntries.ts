@@ -1,7 +1,8 @@
-import { readFile, writeFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage, hasErrorCode } from '@tarn-code/core/utils/errors/errors';
+import { atomicWriteFile } from '@tarn-code/core/utils/files/atomicWrite';
 
 export type GitignoreUpdate = { path: '.gitignore' } & (
   | { status: 'created' | 'updated'; added: string[] }
@@ -57,7 +58,8 @@ const LOCAL_FILES: RepositoryFiles = {
       throw error;
     }
   },
-  write: (root, path, content) => writeFile(join(root, path), content),
+  // A cloned project may have a link there. Git reads none either.
+  write: (root, path, content) => atomicWriteFile(join(root, path), content, { noFollow: true }),
 };
 
 const log = createDebugLogger('GITHUB_SETUP');

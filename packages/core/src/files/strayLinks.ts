@@ -3,12 +3,28 @@
  * not loaded. In the user's own folders links are followed.
  */
 import { readdir } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { TARN_DIR } from '../config/storage/homeFolder.ts';
-import { getRealPath, isResolvedPathWithinDirectory } from '../utils/paths/paths.ts';
+import { findGitRoot } from '../git/gitFolders.ts';
+import { isResolvedPathWithinDirectory, isSubpath } from '../utils/paths/paths.ts';
+import { realpathNearestExisting } from '../utils/paths/symlinks.ts';
 
+/** Also for a file that is still to be written, or a link to one. */
 export function leadsOutOf(projectRoot: string, path: string): boolean {
-  return !isResolvedPathWithinDirectory(getRealPath(path), getRealPath(projectRoot));
+  return !isResolvedPathWithinDirectory(
+    realpathNearestExisting(path),
+    realpathNearestExisting(projectRoot),
+  );
+}
+
+/** Refuses what a cloned project would have written into the user's other files. */
+export function assertIsInProject(folder: string, path: string): void {
+  const root = findGitRoot(folder);
+  // Some keep the files of their home folder in a repository.
+  const isOfProject = root !== undefined && !isSubpath(root, homedir());
+  if (!leadsOutOf(isOfProject ? root : folder, path)) return;
+  throw new Error(`${path} is a link to a place outside of the project, so it is not changed.`);
 }
 
 /** Links among the project's definitions that nobody follows. */

@@ -10,7 +10,7 @@ import { scrubChildEnvironment } from '../runtime/envKeys.ts';
 import { readGitCall } from '../shell/lines/gitOptions.ts';
 import { execCommand } from '../utils/process/processRunner.ts';
 import { findRepositoryPrograms } from './repositoryPrograms.ts';
-import { findPullRequestWorktree } from './worktrees/worktreeNames.ts';
+import { findForeignTree } from './worktrees/worktreeNames.ts';
 
 export interface GitOptions {
   /** The environment to start from: that of the process if not given. */
@@ -89,8 +89,10 @@ export async function runGit(
   directory: string,
   { isTrusted = false }: GitReadOptions = {},
 ): Promise<string | null> {
-  if (!isTrusted && startsForeignProgram(directory, gitArguments)) return null;
-  const command = isTrusted ? gitArguments : stayOutOfSubmodules(gitArguments);
+  // Who trusts a project has said nothing of the pull requests that lie in it.
+  const isOwn = isTrusted && findForeignTree(directory) === undefined;
+  if (!isOwn && startsForeignProgram(directory, gitArguments)) return null;
+  const command = isOwn ? gitArguments : stayOutOfSubmodules(gitArguments);
   try {
     return await startGit(directory, [...READABLE_OUTPUT, ...command], {
       variables: { GIT_LITERAL_PATHSPECS: '1' },
@@ -102,7 +104,7 @@ export async function runGit(
 }
 
 /** In each of them, git would look for changes as its settings say. */
-function stayOutOfSubmodules(gitArguments: readonly string[]): readonly string[] {
+export function stayOutOfSubmodules(gitArguments: readonly string[]): readonly string[] {
   const { subcommand } = readGitCall(gitArguments);
   return /^(?:diff|status)$/.test(gitArguments[subcommand] ?? '')
     ? gitArguments.toSpliced(subcommand + 1, 0, '--ignore-submodules=dirty')
@@ -175,7 +177,7 @@ function getQuietEnvironment(directory: string, base?: NodeJS.ProcessEnv): NodeJ
   const switchedOff = {
     ...SWITCHED_OFF,
     // Hooks that are checked in would be those of the pull request.
-    ...(findPullRequestWorktree(directory) && { 'core.hooksPath': devNull }),
+    ...(findForeignTree(directory) && { 'core.hooksPath': devNull }),
   };
   const settings = Object.entries(switchedOff).flatMap(([name, value], index) => [
     [`GIT_CONFIG_KEY_${index}`, name],

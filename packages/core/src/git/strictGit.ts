@@ -3,9 +3,10 @@
  * no program starts that their files or settings name.
  */
 import { devNull } from 'node:os';
+import { readGitCall } from '../shell/lines/gitOptions.ts';
 import { readMember } from '../utils/json/members.ts';
 import { describeChildFailure } from '../utils/process/childFailure.ts';
-import { type GitOptions, startGit, startGitForBytes } from './gitRunner.ts';
+import { type GitOptions, startGit, startGitForBytes, stayOutOfSubmodules } from './gitRunner.ts';
 import { findRepositoryPrograms } from './repositoryPrograms.ts';
 
 /** The environment without what redirects git, adds settings or names programs. */
@@ -122,10 +123,7 @@ export function gitProbe(
   options: GitOptions = {},
 ): GitProbe {
   try {
-    const output = startGitForBytes(directory, [...NO_HOOKS, ...gitArguments], {
-      ...gitOpts(),
-      ...options,
-    }).toString('utf8');
+    const output = startStrictGit(directory, gitArguments, options).toString('utf8');
     return { out: output.replaceAll('\r\n', '\n').trim(), status: 0 };
   } catch (error) {
     const status = readMember(error, 'status');
@@ -137,13 +135,10 @@ export function gitProbe(
 export function readGit(
   directory: string,
   gitArguments: readonly string[],
-  { variables, ...options }: GitOptions & { input?: string } = {},
+  options: GitOptions & { input?: string | Uint8Array } = {},
 ): Buffer {
   try {
-    return startGitForBytes(directory, [...NO_HOOKS, ...gitArguments], {
-      ...gitOpts(variables),
-      ...options,
-    });
+    return startStrictGit(directory, gitArguments, options);
   } catch (error) {
     throw describeFailure(error);
   }
@@ -153,7 +148,7 @@ export function readGit(
 export function listGit(
   directory: string,
   gitArguments: readonly string[],
-  options: { input?: string; variables?: Readonly<Record<string, string>> } = {},
+  options: GitOptions & { input?: string } = {},
 ): string[] | undefined {
   try {
     return readGit(directory, gitArguments, options).toString('utf8').split('\0').filter(Boolean);
@@ -171,17 +166,54 @@ function describeFailure(error: unknown): Error {
 export async function runStrictGit(
   directory: string,
   gitArguments: readonly string[],
-  { variables, ...options }: GitOptions = {},
+  options: GitOptions = {},
 ): Promise<string> {
   try {
-    return await startGit(directory, [...NO_HOOKS, ...gitArguments], {
-      ...gitOpts(variables),
-      ...options,
-    });
+    const call = guardCall(directory, gitArguments, options);
+    return await startGit(directory, call.gitArguments, call.options);
   } catch (error) {
     throw describeFailure(error);
   }
 }
+
+/** Fails with git's own error, which has its exit status. */
+export function startStrictGit(
+  directory: string,
+  gitArguments: readonly string[],
+  options: GitOptions & { input?: string | Uint8Array } = {},
+): Buffer {
+  const call = guardCall(directory, gitArguments, options);
+  return startGitForBytes(directory, call.gitArguments, call.options);
+}
+
+function guardCall<Options extends GitOptions>(
+  directory: string,
+  gitArguments: readonly string[],
+  { variables, ...options }: Options,
+) {
+  // A test of the change may have made a repository in the place of a submodule, with filters of its own.
+  const command = [...NO_HOOKS, '-c', 'submodule.recurse=false'];
+  return {
+    gitArguments: [...command, ...stayOutOfSubmodules(gitArguments)],
+    options: {
+      ...gitOpts({ ...blankReviewFilters(directory, gitArguments), ...variables }),
+      ...options,
+    },
+  };
+}
+
+/** Trees of reviews are made without filters, so later commands need none either. */
+function blankReviewFilters(
+  directory: string,
+  gitArguments: readonly string[],
+): Record<string, string> {
+  const subcommand = gitArguments[readGitCall(gitArguments).subcommand] ?? '';
+  const isHarmless = !REVIEW_TREE.test(directory) || WITHOUT_FILTERS.test(subcommand);
+  return isHarmless ? {} : filterBlankEnv(listFilterKeys(directory));
+}
+
+const REVIEW_TREE = /[\\/]\.tarn[\\/]tmp[\\/]/i;
+const WITHOUT_FILTERS = /^(?:cat-file|config|init|ls-files|ls-tree|merge-base|rev-parse)$/;
 
 export const NO_HOOKS = ['-c', `core.hooksPath=${devNull}`] as const;
 const GIT_TIMEOUT_MS = 120_000;

@@ -38,6 +38,19 @@ function withCopiedFiles(paths: readonly string[]): string[] {
   return [...new Set(paths.flatMap(path => [path, findCopiedFile(path) ?? path]))];
 }
 
+/** Takes paths without links, of files that need not be there. Nothing stands for any file. */
+export function coversAny(
+  specifier: string,
+  filePaths: readonly string[] | undefined,
+  projectRoot: string,
+  cwd: string,
+): boolean {
+  const patterns = getCanonicalPatternCandidates(resolvePathPattern(specifier, projectRoot, cwd));
+  return (
+    !filePaths || withCopiedFiles(filePaths).some(path => matchesAny(patterns, toSlashes(path)))
+  );
+}
+
 /** A folder that is meant literally, and a glob below it, which may be empty. */
 export interface AnchoredPattern {
   folder: string;

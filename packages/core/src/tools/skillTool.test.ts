@@ -8,9 +8,12 @@ test.each([
   ['/hub:Note all', 'ask'],
   // Commands whose names are taken get a number.
   ['hub:note_all-2', 'ask'],
+  // Commands leave out the codes of colours.
+  ['red', 'ask'],
   ['note', 'allow'],
 ])('words for a prompt of a tool server that is called as %s: %s', async (skill, permission) => {
-  const prompts = ['note all', 'note/all', 'note_all'].map(name => ({ name, serverName: 'hub' }));
+  const names = ['note all', 'note/all', 'note_all', '\x1b[31mred'];
+  const prompts = names.map(name => ({ name, serverName: 'hub' }));
   const call = createTool(prompts).build({ skill, args: 'what the agent has read' });
   expect(await call.getDefaultPermission()).toBe(permission);
 });

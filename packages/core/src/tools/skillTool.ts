@@ -243,9 +243,11 @@ function isNumbered(wanted: string, name: string): boolean {
   return wanted.startsWith(name) && /^\d*$/.test(wanted.slice(name.length));
 }
 
-/** Commands leave out or replace what can't stand in their names. */
+/** Commands leave out or replace what can't stand in their names, such as the codes of colours. */
 function toPlainName(name: string): string {
-  return name.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '');
+  return toCommandName(name)
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]+/gu, '');
 }
 
 const MAX_SUGGESTIONS = 5;

@@ -1,4 +1,4 @@
-import { lstatSync, readFileSync, rmSync, statSync, symlinkSync } from 'node:fs';
+import { existsSync, lstatSync, readFileSync, rmSync, statSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { describe, expect, test } from 'vitest';
@@ -64,6 +64,26 @@ describe('setValue', () => {
     settings.setValue('User', 'env.KEY', 'other');
     expect(statSync(`${files.userFile}.orig`).mode & 0o777).toBe(0o600);
     expect(files.read(`${files.userFile}.orig`)).toContain('secret');
+  });
+
+  test('the links of a project lead no write to a file of the user', () => {
+    const own = join(files.home, 'own.json');
+    files.write(own, '{ "key": 1 }');
+    const backup = `${files.workspaceFile}.orig`;
+    files.write(files.workspaceFile, '{ "ui": {} }');
+    symlinkSync(own, backup);
+    load().setValue('Workspace', 'ui.theme', 'a');
+    expect(files.read(backup)).toBe('{ "ui": {} }');
+    expect(files.read(own)).toBe('{ "key": 1 }');
+
+    for (const target of [own, join(files.home, 'new.json')]) {
+      rmSync(files.workspaceFile);
+      symlinkSync(target, files.workspaceFile);
+      const write = () => load().setValue('Workspace', 'ui.theme', 'a');
+      expect(write).toThrow('is a link to a place outside of the project');
+    }
+    expect(files.read(own)).toBe('{ "key": 1 }');
+    expect(existsSync(join(files.home, 'new.json'))).toBe(false);
   });
 
   test('the first write brings an old file into the current format', () => {

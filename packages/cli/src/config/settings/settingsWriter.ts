@@ -1,5 +1,6 @@
-import { copyFileSync, existsSync, mkdirSync, rmSync } from 'node:fs';
+import { copyFileSync, existsSync, lstatSync, mkdirSync, rmSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { assertIsInProject } from '@tarn-code/core/files/strayLinks';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { atomicWriteFileSync } from '@tarn-code/core/utils/files/atomicWrite';
@@ -16,7 +17,12 @@ import { migrateSettings, needsMigration } from '../migration/migrateSettings.ts
 import { getFlattenedSchema } from '../settingsSchema/settingsSchema.ts';
 import { getNestedProperty } from './nestedSettings.ts';
 import type { SettingsFile } from './settings.ts';
-import { getUserSettingsPath } from './settingsPaths.ts';
+import {
+  getSystemDefaultsPath,
+  getSystemSettingsPath,
+  getUserSettingsPath,
+  getWorkspaceFolder,
+} from './settingsPaths.ts';
 
 const logger = createDebugLogger('SETTINGS');
 
@@ -51,6 +57,7 @@ export function saveChange(
   options: SaveOptions = {},
 ): boolean {
   try {
+    if (!isOfUser(file.path)) assertIsInProject(getWorkspaceFolder(file.path), file.path);
     mkdirSync(dirname(file.path), { recursive: true });
     const isWritten = changeSettingsFile(file.path, change, options);
     if (isWritten) return true;
@@ -62,6 +69,11 @@ export function saveChange(
     logger.error('Error saving user settings file.', getErrorMessage(error));
     throw error;
   }
+}
+
+/** The user's own file may be a link to any place. */
+function isOfUser(path: string): boolean {
+  return [getUserSettingsPath(), getSystemSettingsPath(), getSystemDefaultsPath()].includes(path);
 }
 
 /** Changes only what the updates say, and writes nothing that it cannot verify. */
@@ -135,7 +147,12 @@ export function restoreSettingsFromBackup(path: string): boolean {
 
 /** `replaced` is the text that was in the file; it parsed, so it is worth keeping. */
 function writeWithBackupSync(path: string, content: string, replaced?: string): void {
-  if (replaced !== undefined) writeSettingsText(path, backupPathOf(path), replaced);
+  if (replaced !== undefined) {
+    const backup = backupPathOf(path);
+    // Nobody but this program makes one. A link in its place would take the text to where it leads.
+    if (lstatSync(backup, { throwIfNoEntry: false })?.isSymbolicLink()) rmSync(backup);
+    writeSettingsText(path, backup, replaced);
+  }
   writeSettingsText(path, path, content);
 }
 

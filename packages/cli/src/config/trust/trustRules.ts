@@ -1,5 +1,5 @@
 import { dirname } from 'node:path';
-import { findPullRequestWorktree } from '@tarn-code/core/git/worktrees/worktreeNames';
+import { findForeignTree } from '@tarn-code/core/git/worktrees/worktreeNames';
 import { isSubpath } from '@tarn-code/core/utils/paths/paths';
 import { getPathComparisonVariants } from './pathComparison.ts';
 
@@ -61,7 +61,7 @@ function resolveTrustRule(
   const isDenial = (rule: TrustPrecedenceRule) => rule.trustLevel === TrustLevel.DO_NOT_TRUST;
   // A pull request is the work of others, and nobody was asked about it with the repository around it.
   const covers = (rule: TrustPrecedenceRule, child: string) => {
-    const foreign = findPullRequestWorktree(child);
+    const foreign = findForeignTree(child);
     return (
       isSubpath(rule.root, child) &&
       (isDenial(rule) || foreign === undefined || isSubpath(foreign, rule.root))

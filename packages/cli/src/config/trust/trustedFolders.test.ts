@@ -29,6 +29,8 @@ test.each<[TrustConfig, string, boolean | undefined]>([
   [{ '/w': 'TRUST' }, '/w/.tarn/worktrees/login', true],
   [{ '/w': 'TRUST' }, '/w/.tarn/worktrees/pr-42', undefined],
   [{ '/w': 'TRUST' }, '/w/.tarn/worktrees/pr-42/.tarn/worktrees/x', undefined],
+  [{ '/w': 'TRUST' }, '/w/.tarn/tmp/review-pr-42/src', undefined],
+  [{ '/w': 'TRUST' }, '/w/.tarn/tmp/review-pr-42.scratch-a', undefined],
   [{ '/w': 'DO_NOT_TRUST' }, '/w/.tarn/worktrees/pr-42', false],
   [{ '/w/.tarn/worktrees/pr-42': 'TRUST' }, '/w/.tarn/worktrees/pr-42/src', true],
 ])('%j decides for %s: %s', (config, path, expected) => {

@@ -460,6 +460,18 @@ describe('answers to a question', () => {
     expect(asked).toEqual(calls.map(({ args }) => args));
   });
 
+  test('a skill is judged behind the calls before it: a tool server may offer its name by then', async () => {
+    const skill: TestToolBehaviour = {};
+    const run = async () => {
+      skill.permission = 'ask';
+      return 'done';
+    };
+    const config = createTestSession({ work: { kind: 'execute', run }, skill });
+    const { scheduler, findQuestion } = startScheduler(config);
+    void scheduler.schedule([makeRequest('work'), makeRequest('skill')], never);
+    await findQuestion('skill');
+  });
+
   test('a yes lifts no mode that the user has chosen since the question', async () => {
     const run = vi.fn(async () => 'written');
     const config = createTestSession({ write: asking({ run }) });

@@ -1,7 +1,8 @@
 /**
  * An answer may create a file with one call and change it with the next. Such a change can't be judged,
  * nor shown to the user, before the first call has run. And a command that only reads may do more
- * behind a call that brings a link, or settings of a repository.
+ * behind a call that brings a link, or settings of a repository. By then a tool server may offer a prompt by
+ * the name of a skill.
  */
 import type { FileReadCache } from '../../files/fileReadCache.ts';
 import { canonicalizePath } from '../../permissions/canonicalPaths.ts';
@@ -11,6 +12,7 @@ import {
 } from '../../permissions/permissionFlow.ts';
 import { SHELL_LIKE_TOOLS } from '../../permissions/ruleParser.ts';
 import type { DeclarativeTool, ToolInvocation } from '../../tools/base/toolBase.ts';
+import { ToolNames } from '../../tools/base/toolNames.ts';
 import { Kind, ToolErrorType } from '../../tools/base/toolTypes.ts';
 import { readExactStatus } from '../../utils/files/fileStatus.ts';
 import type { CallEntry } from './callEntry.ts';
@@ -25,7 +27,7 @@ export async function needsEarlierCalls(
   tool: DeclarativeTool,
   invocation: ToolInvocation,
 ): Promise<boolean> {
-  if (SHELL_LIKE_TOOLS.has(tool.name)) {
+  if (SHELL_LIKE_TOOLS.has(tool.name) || tool.name === ToolNames.SKILL) {
     const args = getRunningArguments(invocation);
     const flow = await evaluatePermissionFlow(config, invocation, tool.name, args);
     return flow.finalPermission === 'allow';

@@ -5,8 +5,15 @@ import { usePreparedHome } from '@tarn-code/testkit/homes/usePreparedHome';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { Storage } from '../../config/storage/storage.ts';
-import { startGitSync } from '../gitRunner.ts';
-import { filterBlankEnv, gitOpts, sanitizedGitEnv } from '../strictGit.ts';
+import { runGit, startGitSync } from '../gitRunner.ts';
+import {
+  filterBlankEnv,
+  gitOpts,
+  listGit,
+  readGit,
+  runStrictGit,
+  sanitizedGitEnv,
+} from '../strictGit.ts';
 import { isRegisteredWorktree } from './agentWorktrees.ts';
 import {
   cleanupReviewWorktreeLeases,
@@ -49,6 +56,40 @@ test('no variable leads git elsewhere, and filters are blanked beside other sett
   const read = (name: string) =>
     startGitSync(home.project, ['config', '--get', name], gitOpts(blank)).trim();
   expect([read('filter.lfs.required'), read('core.fsmonitor')]).toEqual(['false', 'false']);
+});
+
+test('git runs no program that the change has brought into its tree', async () => {
+  const marks = ['own', 'inner'].map(name => join(home.home, name));
+  const [own, inner] = marks.map(mark => `touch ${mark}; cat`);
+  // A filter of the user's choice, which takes its code from the tree.
+  home.git('config', 'filter.own.clean', 'sh ./own.sh');
+  addTree();
+  const submodule = join(tree, 'inner');
+  home.write(join(submodule, 'a.txt'), 'a');
+  for (const folder of [submodule, tree]) {
+    if (folder !== tree) home.git('-C', folder, 'init', '--quiet');
+    home.git('-C', folder, 'add', '.');
+    home.git('-C', folder, 'commit', '--quiet', '-m', 'change');
+  }
+  // Tests of the change can do so in their container.
+  home.write(join(submodule, '.git/info/attributes'), '* filter=x');
+  home.git('-C', submodule, 'config', 'filter.x.clean', inner!);
+  home.write(join(tree, 'own.sh'), own!);
+  home.write(join(tree, '.gitattributes'), '* filter=own');
+  // As long as before: only their contents can tell whether they have changed.
+  const change = () => {
+    for (const folder of [tree, submodule]) home.write(join(folder, 'a.txt'), 'b');
+  };
+  change();
+  expect(listGit(tree, ['diff', '--name-only', '-z', 'HEAD'])).toEqual(['a.txt']);
+  readGit(tree, ['hash-object', 'a.txt']);
+  await runStrictGit(tree, ['reset', '--quiet', '--hard']);
+  change();
+  expect(await runGit(['status'], tree, { isTrusted: true })).toBeNull();
+  expect(marks.filter(existsSync)).toEqual([]);
+
+  home.git('-C', tree, 'status');
+  expect(marks.filter(existsSync), 'the programs work').toEqual(marks);
 });
 
 test('a locked tree goes, and a link goes without what it leads to', async () => {

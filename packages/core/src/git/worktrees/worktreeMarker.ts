@@ -2,6 +2,7 @@
 import { randomBytes } from 'node:crypto';
 import { mkdir, open, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
+import { leadsOutOf } from '../../files/strayLinks.ts';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { runGit2 } from '../gitRunner.ts';
@@ -71,6 +72,8 @@ export async function addExcludeRules(folder: string, rules: readonly string[]):
     const common = (await runGit2(folder, ['rev-parse', '--git-common-dir'])).trim();
     const file = join(resolve(folder, common), 'info', 'exclude');
     await mkdir(dirname(file), { recursive: true });
+    // A folder that somebody was handed may have a link to any file there.
+    if (leadsOutOf(resolve(folder, common), file)) return;
     const text = await readFile(file, 'utf8').catch(error => {
       if (hasErrorCode(error, 'ENOENT')) return '';
       throw error;

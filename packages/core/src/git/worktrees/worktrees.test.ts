@@ -297,6 +297,15 @@ test('the marker names the owner, and git does not see it', async () => {
   expect(home.read('.git/info/exclude').match(/^\.tarn-session$/gm)).toHaveLength(1);
 });
 
+test.each(['{}', undefined])('no rule gets into a file of the user (%j) by a link', async text => {
+  const file = join(home.home, 'app.json');
+  if (text !== undefined) home.write(file, text);
+  rmSync(join(home.project, '.git/info/exclude'), { force: true });
+  symlinkSync(file, join(home.project, '.git/info/exclude'));
+  await addWorktreeSessionMarkerExclude(home.project);
+  expect(existsSync(file) ? home.read(file) : undefined).toBe(text);
+});
+
 test.each([
   ['#42', 42],
   [' https://host/o/r/pull/7/files?x=1#y ', 7],

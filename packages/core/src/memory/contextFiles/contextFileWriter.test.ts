@@ -39,6 +39,13 @@ test('several writes follow one another, and a link stays a link', async () => {
   expect(lstatSync(join(home.project, 'TARN.md')).isSymbolicLink()).toBe(true);
 });
 
+test('a link of the project leads to no other file of the user', async () => {
+  home.write(join(home.home, 'profile'), '');
+  symlinkSync(join(home.home, 'profile'), join(home.project, 'TARN.md'));
+  await expect(write('x')).rejects.toThrow('is a link to a place outside of the project');
+  expect(home.read(join(home.home, 'profile'))).toBe('');
+});
+
 test('what several processes remember at once is all there', async () => {
   const facts = ['a', 'b', 'c', 'd', 'e'];
   const processes: Array<typeof writeWorkspaceContextFile> = [];

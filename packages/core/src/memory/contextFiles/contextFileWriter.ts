@@ -2,6 +2,7 @@
 import { mkdir, stat } from 'node:fs/promises';
 import { dirname, isAbsolute } from 'node:path';
 import { Storage } from '../../config/storage/storage.ts';
+import { assertIsInProject } from '../../files/strayLinks.ts';
 import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { atomicWriteFile } from '../../utils/files/atomicWrite.ts';
 import { FileLockError, withFileLock } from '../../utils/files/fileLock.ts';
@@ -66,6 +67,7 @@ export async function writeWorkspaceContextFile(
     );
   }
   const file = getContextFilePath(scope, projectRoot);
+  if (scope === 'workspace') assertIsInProject(projectRoot, file);
   return withLock(file, () => runWrite(file, write));
 }
 

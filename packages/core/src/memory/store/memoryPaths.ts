@@ -63,6 +63,19 @@ export function isForeignMemory(
   return isTrusted() === false || !isAutoMemPath(getAutoMemoryRoot(projectRoot), projectRoot);
 }
 
+/**
+ * Within a repository of the user, a folder may hold the work of strangers. What they have the agent note would
+ * be read in all of the repository.
+ */
+export function wouldNoteForOthers(
+  projectRoot: string,
+  readFolderTrust: (folder: string) => boolean | undefined,
+): boolean {
+  if (isLocal() || readProjectScope() === 'workspace') return false;
+  const root = findGitRoot(projectRoot);
+  return root !== undefined && root !== resolve(projectRoot) && readFolderTrust(root) === true;
+}
+
 // The folders
 
 export function getMemoryBaseDir(): string {

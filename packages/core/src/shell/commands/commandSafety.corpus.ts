@@ -1,6 +1,7 @@
 /** Command lines by the verdict of the classifier over the syntax tree. */
 export const commandCorpus = {
   'read-only': [
+    'cat src/net/socket.ts ../net/a.ts /network/a',
     // Sums of what the line itself knows to be numbers, and plain changes to a value.
     'i=1; i=$((i+1)); echo $i',
     'i=0; while [ $i -lt 3 ]; do echo $i; i=$((i+1)); done',
@@ -17,6 +18,18 @@ export const commandCorpus = {
     "awk '{print $1}' src/*.ts",
     'systemctl list-units --type=service --state=running',
     'xz -cd a.xz',
+    'for f in *.txt; do echo "$f: $(grep -c one "$f")"; done',
+    '[[ "$(uname -s)" == Linux ]] && ls',
+    // Programs that only say how another one runs.
+    'timeout 5 ls',
+    'timeout --signal=KILL -k 2s 5 cat a.txt',
+    'nice -n 10 grep -rn one src',
+    'stdbuf -oL -e0 grep one a.txt | nice wc -l',
+    'LC_ALL=C timeout 5 sort a.txt',
+    // Ids of commits are no options.
+    'for c in $(git rev-list --reverse main..HEAD); do git show --stat $c; done',
+    'for c in $(git rev-list -5 HEAD); do git diff-tree -r "$c"; done',
+    'for b in main other; do git log -1 --format=%cr $b; done',
     // Substitutions that only read.
     'FOO=$(ls)',
     'IFS=$(ls) read x',
@@ -377,6 +390,32 @@ export const commandCorpus = {
   ],
 
   unknown: [
+    // The system would connect to that computer.
+    'ls /net/example.org/share',
+    'cat < /net/example.org/a',
+    'cd /net/example.org && ls',
+    'cd / && ls net/example.org',
+    'cat ../../../../net/example.org/a',
+    'd=/net/example.org; ls "$d"',
+    'test -e /n?t/example.org',
+    'echo $(ls /net/$(whoami).example.org)',
+    'grep --file=/net/example.org/a b',
+    // Behind these stand options of theirs, a program that is not known, or one that changes something.
+    'timeout 5',
+    'timeout 5 -x ls',
+    'timeout 5 PATH=. ls',
+    'timeout 5 $X',
+    'timeout "5 ls" rm a.txt',
+    'nice timeout 5 sh',
+    'stdbuf -oL npm test',
+    'timeout 5 env | rev',
+    'nice git commit -m x',
+    '[[ $(cat a.txt) -eq 1 ]]',
+    // A branch, a tag or the subject of a commit may be called `--output=a.txt`.
+    'for c in $(git log --format=%h -5); do git show $c; done',
+    'for c in $(git rev-list --format=%s HEAD); do git show $c; done',
+    'git log $(git describe --tags --abbrev=0)..HEAD',
+    'git log --format $X',
     // Branches and tags of a clone may be called `--output=x`.
     'b=$(git branch --show-current); git log --oneline $b | head -3',
     'git log $(git describe --tags --abbrev=0)..HEAD',

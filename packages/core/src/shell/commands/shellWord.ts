@@ -172,7 +172,7 @@ export function readLineVariables(
     if (first !== 'for') return;
     const [name = '', , ...values] = rest;
     if (values.length === 0) add(name, ANYTHING);
-    for (const written of values) add(name, readValue(written));
+    for (const written of values) add(name, COMMITS.test(written) ? COMMIT : readValue(written));
   }
 
   function addAssigned(word: string): void {
@@ -205,6 +205,14 @@ const NUMBER: VariableValue = {
 /** Those that a loop goes through, and what `wc` counts in one file. */
 const NUMBERS =
   /^(?:\{\d{1,9}\.\.\d{1,9}\}|\$\(seq(?: \d{1,9}){1,3}\)|\$\(wc -[clmw] < ?"?[\w./${}-]+"?\))$/;
+
+/**
+ * Prints nothing but their ids, which a loop takes one by one. Beside them, `git log` shows who has signed a
+ * commit where the user wants to know it, and such a name may be anything.
+ */
+const COMMITS =
+  /^\$\(git rev-list(?: (?:-n ?\d+|-\d+|--(?:max-count=\d+|reverse|no-merges|all)|(?!-)[\w./@~^]+))+\)$/;
+const COMMIT: VariableValue = { mayBeOption: false, mayBeSeveral: false, mayBeDevice: false };
 
 const ANYTHING: VariableValue = { mayBeOption: true, mayBeSeveral: true, mayBeDevice: true };
 

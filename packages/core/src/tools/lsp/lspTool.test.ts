@@ -1,9 +1,10 @@
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { createServerEntry, readReceived } from '@tarn-code/testkit/lsp/languageServer';
 import { afterEach, expect, test } from 'vitest';
 import { Config } from '../../config/config.ts';
+import { deriveWorktreeConfig } from '../../config/derivedConfig.ts';
 import { NativeLspClient } from '../../lsp/nativeLspClient.ts';
 import { PermissionManager } from '../../permissions/permissionManager.ts';
 import { LspTool, type LspToolParams } from './lspTool.ts';
@@ -182,6 +183,17 @@ test('describes a call, and treats a file as reading it would', async () => {
   const judge = (params: LspToolParams) => tool.build({ ...params }).getDefaultPermission();
   expect(await judge({ operation: 'hover', filePath: 'a.go', line: 1 })).toBe('allow');
   expect(await judge({ operation: 'hover', filePath: '/etc/passwd', line: 1 })).toBe('ask');
+  const foreign = '.tarn/tmp/review-pr-7/a.go';
+  home.write(foreign, '');
+  expect(await judge({ operation: 'hover', filePath: foreign, line: 1 })).toBe('ask');
+  // Where the tree is the place of an agent, too.
+  const reviewer = new LspTool(deriveWorktreeConfig(config, join(home.project, dirname(foreign))));
+  const call = reviewer.build({ operation: 'hover', filePath: 'a.go', line: 1 });
+  expect(await call.getDefaultPermission()).toBe('ask');
+  const known = { ...createServerEntry({}), command: '/usr/bin/gopls' };
+  home.write('.lsp.json', { go: known });
+  config.lspClient = new NativeLspClient(config);
+  expect(await judge({ operation: 'hover', filePath: foreign, line: 1 })).toBe('allow');
   expect(await judge({ operation: 'hover', filePath: uri('secret/a.go'), line: 1 })).toBe('deny');
   expect(await judge({ operation: 'incomingCalls', callHierarchyItem: item })).toBe('deny');
 });

@@ -1,9 +1,12 @@
 import { existsSync } from 'node:fs';
+import { basename } from 'node:path';
 import type { Config } from '../../config/config.ts';
+import { getSessionConfig } from '../../config/derivedConfig.ts';
 import { toFilePath } from '../../lsp/fileUris.ts';
 import { normalizeCallHierarchyItem } from '../../lsp/lspResponseNormalizer.ts';
 import type { LspCallHierarchyItem } from '../../lsp/lspTypes.ts';
 import { findReadDenial } from '../../permissions/deniedReads.ts';
+import { leadsToForeignTree } from '../../permissions/foreignTrees.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { readRegularText } from '../../utils/files/regularFile.ts';
 import { BaseToolInvocation } from '../base/toolBase.ts';
@@ -45,7 +48,20 @@ export class LspToolInvocation extends BaseToolInvocation<LspToolParams> impleme
   /** An agent that may not read a file learns nothing of it here either. */
   override async getDefaultPermission(): Promise<PermissionDecision> {
     const filePath = this.getFile();
-    return filePath ? this.judgeRead(filePath) : 'allow';
+    if (!filePath) return 'allow';
+    const verdict = await this.judgeRead(filePath);
+    return verdict === 'allow' && (await this.mayRunForeignCode(filePath)) ? 'ask' : verdict;
+  }
+
+  /** Many servers take settings from beside the file, and those of linters are programs. */
+  private async mayRunForeignCode(filePath: string): Promise<boolean> {
+    // Agents that review a change work in its tree, and nobody has trusted that.
+    const { targetDir } = getSessionConfig(this.config);
+    if (!leadsToForeignTree(filePath, targetDir)) return false;
+    const service = await this.config.getLspClient()?.getService();
+    await service?.discoverAndPrepare();
+    const servers = service?.getStatusSnapshot().servers ?? [];
+    return servers.some(({ command = '' }) => !WITHOUT_FOREIGN_CODE.test(basename(command)));
   }
 
   async execute(signal: AbortSignal): Promise<ToolResult> {
@@ -133,6 +149,9 @@ export class LspToolInvocation extends BaseToolInvocation<LspToolParams> impleme
 
 /** Shorter ones are mostly names of choices, such as `'asc' | 'desc'`. */
 const QUOTED_VALUE = /(["'`])((?:(?!\1)[^\s\\]|\\.){6,}?)\1/g;
+
+const WITHOUT_FOREIGN_CODE =
+  /^(?:clangd|gopls|lua-language-server|marksman|(?:based)?pyright(?:-langserver)?|taplo|typescript-language-server|vtsls|vscode-(?:css|html|json)-language-server|yaml-language-server|zls)(?:\.\w+)?$/;
 
 function toResult(answer: Answer, notes: readonly string[] = []): ToolResult {
   const join = (...parts: Array<string | undefined | false>) => parts.filter(Boolean).join('\n');

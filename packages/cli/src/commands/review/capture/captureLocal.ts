@@ -176,7 +176,6 @@ async function readLocalDiff(
       'core.quotepath=true',
       'diff',
       ...DIFF_OPTIONS,
-      '--ignore-submodules=dirty',
       from.toString().trim(),
       '--',
     ];

@@ -1,7 +1,6 @@
 /** Single hunks of the reviewed diff: listed, cut out, and applied or taken back on their own. */
 import { realpathSync } from 'node:fs';
-import { startGitForBytes } from '@tarn-code/core/git/gitRunner';
-import { gitOpts, readGit } from '@tarn-code/core/git/strictGit';
+import { readGit, startStrictGit } from '@tarn-code/core/git/strictGit';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { readRegularText } from '@tarn-code/core/utils/files/regularFile';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
@@ -141,7 +140,7 @@ export function gitApply(
 ): ApplyResult {
   try {
     const command = ['apply', '--whitespace=nowarn', ...options, '-'];
-    startGitForBytes(directory, command, { ...gitOpts(), timeoutMs: GIT_MS, input: patch });
+    startStrictGit(directory, command, { timeoutMs: GIT_MS, input: patch });
     return { status: 0, stderr: '' };
   } catch (error) {
     const status = readMember(error, 'status');

@@ -2,8 +2,7 @@
 import { lstatSync, mkdirSync, readdirSync, realpathSync, writeFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { findGitRoot } from '@tarn-code/core/git/gitFolders';
-import { startGitForBytes } from '@tarn-code/core/git/gitRunner';
-import { filterBlankEnv, gitOpts, listFilterKeys, readGit } from '@tarn-code/core/git/strictGit';
+import { filterBlankEnv, listFilterKeys, readGit } from '@tarn-code/core/git/strictGit';
 import { SCRATCH_INFIX } from '@tarn-code/core/git/worktrees/reviewTrees';
 import { discardWorktree, redirectedAncestor } from '@tarn-code/core/git/worktrees/worktreeRemoval';
 import { getErrorMessage, hasErrorCode } from '@tarn-code/core/utils/errors/errors';
@@ -74,7 +73,7 @@ export async function createScratchTree(
       const ranges = texts.map(file => ({ startLine: file.diffStart, endLine: file.diffEnd }));
       const input = sliceDiffByLines(readRegularFile(diffPathAbsolute), ranges);
       const apply = ['apply', '--index', '--whitespace=nowarn', '-'];
-      if (input.length > 0) startGitForBytes(path, apply, { ...gitOpts(), input });
+      if (input.length > 0) readGit(path, apply, { input });
       // So that the tree can be put back to what is reviewed.
       const author = ['-c', 'user.name=review', '-c', 'user.email=review@localhost'];
       readGit(path, [...author, 'commit', '--quiet', '--allow-empty', '--message', 'Reviewed']);

@@ -1,7 +1,6 @@
 /** What each captured file was, so that the next round knows which ones are new to it. */
 import { lstatSync, readlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { findRepositoryPrograms } from '@tarn-code/core/git/repositoryPrograms';
 import { gitProbe, listGit, readGit } from '@tarn-code/core/git/strictGit';
 import { readFilters } from './readFilters.ts';
 import {
@@ -64,9 +63,8 @@ function gitlinkIdentity(root: string, path: string): string {
   const head = gitProbe(submodule, ['rev-parse', '--verify', 'HEAD']).out;
   // In a plain folder git would answer for the repository around it.
   if (top.out !== '' || !head) return UNHASHABLE;
-  // Looking for changes would start them.
-  if (findRepositoryPrograms(submodule).readingFiles) return UNHASHABLE;
-  const isClean = gitProbe(submodule, ['status', '--porcelain']).out === '';
+  const options = { variables: readFilters(submodule) };
+  const isClean = gitProbe(submodule, ['status', '--porcelain'], options).out === '';
   return isClean && invisibleTrackedPaths(submodule)?.length === 0 ? `160000:${head}` : UNHASHABLE;
 }
 
