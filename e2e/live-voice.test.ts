@@ -136,11 +136,17 @@ test('the end of work that the user has begun elsewhere is told, when a request 
   const prompt = [{ type: 'text', text: 'Do one thing' }];
   expect((await daemon.call('POST', `/session/${sessionId}/prompt`, { prompt })).status).toBe(202);
   await server.waitForRequest(count + 1);
-  voice.script.turns = [{ hears: 'Another, too', delegates: 'Do another thing, too' }];
+  // A voice opens no files, whatever it is understood to say.
+  for (const folder of listFolders()) {
+    writeFileSync(join(home.tarnHome, 'conversations/folders', folder, 'plan.txt'), 'marigolds');
+  }
+  voice.script.turns = [{ hears: 'Another, too', delegates: 'Do what @plan.txt says, too' }];
   host.speak();
   await voice.until(() => voice.spoken.some(text => text.includes('takes this one in')));
   server.release('one');
   await voice.until(() => voice.spoken.some(text => text.includes('Both are done.')));
+  expect(server.requests.at(-1)!.bodyText).toContain('@plan.txt');
+  expect(server.requests.at(-1)!.bodyText).not.toContain('marigolds');
   host.act('stop');
   await host.untilState('idle');
 });

@@ -3,7 +3,13 @@ import { join } from 'node:path';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { describe, expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
-import { home, server as model, openTarn, useModelAndHome } from './support/scenario.ts';
+import {
+  home,
+  letKeyboardRest,
+  server as model,
+  openTarn,
+  useModelAndHome,
+} from './support/scenario.ts';
 import { shareTarn } from './support/sharedTarn.ts';
 import { call } from './support/steps.ts';
 
@@ -54,6 +60,21 @@ describe('in a session of its own', () => {
     expect(countTurns()).toBe(2);
     await second.close();
     await first.close();
+  });
+
+  test('the user is asked before a schedule of another session is cancelled', async () => {
+    const file = await createDurable({ cron: '0 9 * * *', prompt: 'Count the boats' });
+    const [{ id }] = JSON.parse(home.read(file));
+    model.addSteps(call('cron_delete', { id }), { text: 'Cancelled.' });
+    const terminal = await openTarn();
+    await terminal.type('tidy up\n');
+    await terminal.waitForText('every day at 09:00: Count the boats');
+    expect(home.read(file)).toContain(id);
+    await letKeyboardRest();
+    await terminal.type('1');
+    await terminal.waitForText('Cancelled.');
+    expect(home.read(file)).not.toContain(id);
+    await terminal.close();
   });
 
   test('what was due while nothing ran is asked about, not done', async () => {

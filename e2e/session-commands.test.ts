@@ -148,6 +148,8 @@ test('a conversation is saved under any name, and others can be deleted', async 
   await terminal.waitForText('I know the newt.');
   await terminal.type('/restore save my plan/1\n');
   await terminal.waitForText('Saved as');
+  await terminal.type('/restore save my plan/1\n');
+  await terminal.waitForText('is now "my plan/1 (older)"');
   await terminal.type('/restore my plan/1\n');
   await terminal.waitForText('goes on from');
   expect(terminal.screen().lines.join('\n')).toMatch(/> remember the newt\s+✦ I know the newt\./);
@@ -167,6 +169,55 @@ test('a conversation is saved under any name, and others can be deleted', async 
   const { stdout } = await runTarn(['sessions', 'list'], { home });
   expect(stdout).not.toContain('an old session');
   await terminal.close();
+});
+
+test('a prompt behind "/clear" is for the new session, and the end names what was not run', async () => {
+  const terminal = await start();
+  server.addSteps({ text: 'Old.', hold: 'old' }, { text: 'New.' });
+  await terminal.type('a long task\n');
+  await server.waitForRequest(1);
+  await terminal.type('/clear\n');
+  await terminal.type('a short task\n');
+  await terminal.waitForText('Waiting.');
+  server.release('old');
+  await terminal.waitForText('New.');
+  expect(server.requests.at(-1)!.bodyText).not.toContain('a long task');
+
+  server.addSteps({ text: 'Never.', hold: 'never' });
+  await terminal.type('another one\n');
+  await server.waitForRequest(3);
+  await terminal.type('!make all\n');
+  await terminal.waitForText('Waiting.');
+  await terminal.type('/quit\n');
+  await terminal.waitForText(/Not run any more:\s+!make all/);
+  await terminal.exit();
+});
+
+test('a restored conversation is there when it is resumed, also behind a question', async () => {
+  const terminal = await start();
+  server.addSteps({ text: 'I know the newt.' });
+  await terminal.type('remember the newt\n');
+  await terminal.waitForText('I know the newt.');
+  await terminal.type('/restore save newt\n');
+  await terminal.waitForText('Saved as');
+  server.addSteps(call('cron_create', { cron: '0 9 * * *', prompt: 'Count' }), {
+    text: 'Planned.',
+  });
+  await terminal.type('plan it\n');
+  await terminal.waitForText('again and again: Count');
+  await letKeyboardRest();
+  await terminal.type('1');
+  await terminal.waitForText('Planned.');
+  await terminal.type('/restore newt\n');
+  await terminal.waitForText('Leave this session?');
+  await letKeyboardRest();
+  await terminal.type('1');
+  await terminal.waitForText('goes on from');
+  await terminal.type('/quit\n');
+  await terminal.exit();
+  const [, sessionId = ''] = /--resume ([0-9a-f-]{36})/.exec(terminal.output().toString()) ?? [];
+  const resumed = await start('--resume', sessionId);
+  await resumed.waitForText(/> remember the newt\s+✦ I know the newt\./);
 });
 
 const WINDOWS = {

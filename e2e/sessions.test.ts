@@ -4,6 +4,7 @@ import { appendFileSync, existsSync, mkdirSync, readdirSync, utimesSync } from '
 import { createInterface } from 'node:readline';
 import { SessionService } from '@tarn-code/core/sessions/store/sessionService';
 import { TestTranscript } from '@tarn-code/core/sessions/testTranscripts';
+import { isGroupAlive } from '@tarn-code/core/shell/execution/runningProcesses';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { allowedNow } from './support/busyMachine.ts';
@@ -280,13 +281,10 @@ test('the commands show what there is and what runs', async () => {
   }
 });
 
-test.each([
-  ['SIGTERM', 'has ended'],
-  ['SIGKILL', 'still runs as process'],
-] as const)(
-  'after %s the model learns that a command in the background %s',
-  async (signal, state) => {
-    const command = 'exec node -e "setTimeout(() => {}, 100000)"';
+test.each(['SIGTERM', 'SIGKILL'] as const)(
+  'after %s the model learns that a command in the background has ended',
+  async signal => {
+    const command = 'echo $$ > server.pid; exec node -e "setTimeout(() => {}, 100000)"';
     model.addSteps(
       { toolCalls: [{ name: 'run_shell_command', arguments: { command, is_background: true } }] },
       { text: 'The server runs.' },
@@ -301,8 +299,9 @@ test.each([
     await expect.poll(() => home.read(transcript)).toContain('The server runs.');
     first.kill(signal);
     await first.exit();
+    await expect.poll(() => isGroupAlive(Number(home.read('server.pid')))).toBe(false);
     expect((await ask('is it there?', '--resume', id)).code).toBe(0);
-    expect(model.requests.at(-1)?.lastMessage).toContain(state);
+    expect(model.requests.at(-1)?.lastMessage).toContain('has ended');
     await first.close();
   },
 );

@@ -116,7 +116,7 @@ test.each<[name: string, begin: () => Promise<ChildProcess>]>([
       return client.child;
     },
   ],
-])('when %s is killed, only what runs in the background goes on', async (_name, begin) => {
+])('when %s is killed, no command of it goes on', async (_name, begin) => {
   // On a busy machine a command can be at work before its owner knows of its start.
   const work = (file: string) => `trap '' HUP; sleep 1; echo $$ > ${file}; sleep 300; true`;
   server.addSteps(shell(work('served'), { is_background: true }), shell(work('awaited')));
@@ -133,5 +133,5 @@ test.each<[name: string, begin: () => Promise<ChildProcess>]>([
   await expect.poll(() => readPid('awaited')).toBeGreaterThan(0);
   program.kill('SIGKILL');
   await expect.poll(() => isRunning(readPid('awaited'))).toBe(false);
-  expect(isRunning(readPid('served'))).toBe(true);
+  await expect.poll(() => isRunning(readPid('served'))).toBe(false);
 });

@@ -95,14 +95,14 @@ export function handleToolError(
   const isUnapproved =
     errorType === ToolErrorType.EXECUTION_DENIED && isMissingApproval(toolError.message);
   if (isUnapproved && !config.isInteractive() && config.getOutputFormat() === 'text') {
+    // It names the rule that allows just this call, and nothing else.
+    writeStderrLine(toolError.message);
     writeStderrLine(
       `Warning: Tool "${toolName}" requires user approval but cannot execute in non-interactive mode.
 To enable automatic tool execution, use the -y flag (YOLO mode):
 Example: tarn -p 'your prompt' -y
 `,
     );
-    // It names the rule that allows just this call, and nothing else.
-    writeStderrLine(toolError.message);
   }
   log.error(`Error executing tool ${toolName}: ${resultDisplay ?? toolError.message}`);
 }

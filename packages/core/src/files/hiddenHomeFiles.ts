@@ -5,13 +5,13 @@ import type { WorkspaceContext } from './workspaceContext.ts';
 
 /**
  * Who works in his whole home folder does not mean `~/.ssh` and `~/.aws`: others' keys lie there, and
- * settings that start programs.
+ * settings that start programs. What git leaves out there is neither.
  */
 export function isHiddenInHome(workspace: WorkspaceContext, path: string): boolean {
   const home = getRealPath(homedir());
   const real = workspace.fullyResolvedPath(path);
   const [top = ''] = relative(home, real).split(sep);
-  if (!/^\.(?!\.?$|tarn$)/.test(top)) return false;
+  if (!/^\.(?!\.?$|tarn$|gitignore$)/.test(top)) return false;
   return !workspace
     .getDirectories()
     .some(folder => isSubpath(join(home, top), folder) && isSubpath(folder, real));

@@ -69,6 +69,8 @@ function mayBecomeAnything(words: readonly string[]): boolean {
   if (hasComputedProgram(program)) return true;
   const inner = unwrapCommand([program, ...args]);
   if (inner && 'words' in inner) return mayBecomeAnything(inner.words);
+  // It looks for its tests in the folder, and takes none from a pipe.
+  if (program === 'node' && args.length > 0 && args.every(it => /^--test\b/.test(it))) return false;
   const hasOperand = args.some(word => !word.startsWith('-') && word !== UNKNOWN_TEXT);
   return !hasOperand && isInterpreterToken(program);
 }

@@ -187,13 +187,16 @@ test.each([
 
 test.each([
   ['cat notes.txt', false],
+  ['cat .gitignore', false],
+  ['rg --version', false],
+  ['rg text', true],
   ['ls -la .ssh', false],
   ['cat .ssh/id_rsa', true],
   ['grep -r text docs', false],
   ['grep -r text .', true],
 ])('in a session of the whole home folder, %s shows what is hidden there: %s', (line, verdict) => {
   vi.stubEnv('HOME', project);
-  for (const name of ['notes.txt', '.ssh/id_rsa', 'docs/a.md']) write(name);
+  for (const name of ['notes.txt', '.gitignore', '.ssh/id_rsa', 'docs/a.md']) write(name);
   expect(mayShowOthers(line)).toBe(verdict);
   vi.unstubAllEnvs();
 });

@@ -152,7 +152,8 @@ function isOpen(config: PlaceOwner, path: string): boolean {
   if (workspace.isPathWithinWorkspace(real) && !isHiddenInHome(workspace, real)) return true;
   if (isInOwnFolder(config, real)) return true;
   // Of the system, too, only the owner may see the users, the programs that run and the like.
-  return !worksForChat(config) && isOfSystem(path) && isOfSystem(real);
+  const isPublic = !worksForChat(config) || NAME_OF_SYSTEM.test(real);
+  return isPublic && isOfSystem(path) && isOfSystem(real);
 }
 
 /** Without links. */
@@ -173,6 +174,7 @@ const SYSTEM_FOLDERS =
   process.platform === 'win32'
     ? /^[A-Za-z]:[\\/](?:Windows|Program Files(?: \(x86\))?)[\\/]/i
     : /^\/(?:bin|etc|lib\w*|nix\/store|private\/etc|proc|sbin|sys|usr|System|Library\/Developer)(?:\/|$)/;
+const NAME_OF_SYSTEM = /^\/(?:etc|usr\/lib)\/os-release$/;
 /** These lead to wherever another process works. */
 const OTHER_PLACES = /^\/proc\/.*\/(?:cwd|root|fd|map_files)(?:\/|$)/;
 const READABLE_BY_ALL = 0o004;

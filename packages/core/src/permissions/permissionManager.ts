@@ -9,6 +9,7 @@ import { worksForChat } from '../sessions/worksForChat.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../shell/commands/commandSafety.ts';
 import { isEnvAssignmentToken, readSimpleCommands } from '../shell/commands/commandSplitting.ts';
 import { mayDisguiseKeys, mayReachKeys } from '../shell/commands/disguisedKeys.ts';
+import { isTooLongToJudge } from '../shell/commands/longLines.ts';
 import { readLineSteps } from '../shell/lines/lineSteps.ts';
 import { readWord } from '../shell/lines/lineWords.ts';
 import { findWorkingFolders } from '../shell/lines/startedPrograms.ts';
@@ -18,11 +19,13 @@ import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
 import { getLineForms } from './commandForms.ts';
 import { mayStartRepositoryPrograms, showsByForeignCode } from './foreignRepositories.ts';
 import { findReviewedTree, leadsToForeignTree, mayRunFoundCode } from './foreignTrees.ts';
+import { listFilesOfGit } from './gitReadings.ts';
 import { extractNamedFiles, extractShownFiles, mayDisguiseKeyFiles } from './keyFiles.ts';
 import { findNamedPlaces } from './namedPlaces.ts';
 import { findClosedFiles, isInWorkspace, namesClosedFile, type PlaceOwner } from './openPlaces.ts';
 import { fillsProtectedFile, replacesWork } from './outputFiles.ts';
 import {
+  coversAny,
   isLinkedBelow,
   liesBelow,
   mayExpandIntoPattern,
@@ -106,6 +109,11 @@ export class PermissionManager {
   async evaluate(context: PermissionCheckContext): Promise<PermissionDecision> {
     const { toolName, command } = context;
     if (!SHELL_LIKE_TOOLS.has(toolName) || command === undefined) return this.judge(context);
+    if (isTooLongToJudge(command)) {
+      const rules = this.rules.get('allow').filter(rule => coversTool(rule, context));
+      const isOpen = rules.some(coversEveryCall) && this.findRestrictions(context).length === 0;
+      return isOpen ? 'allow' : 'default';
+    }
     const verdict = await this.evaluateCommand(context, command);
     if (verdict === 'deny') return verdict;
     const cwd = this.getPathContext(context).cwd;
@@ -136,6 +144,7 @@ export class PermissionManager {
     cwd: string,
     owner: PlaceOwner = this.config,
   ): Array<string | undefined> {
+    if (isTooLongToJudge(command)) return [undefined];
     const isForChat = worksForChat(owner);
     const shown = isForChat ? extractNamedFiles(command, cwd) : extractShownFiles(command, cwd);
     const closed = shown.flatMap(it => findClosedFiles(owner, it));
@@ -183,6 +192,7 @@ export class PermissionManager {
   ): string | undefined {
     const { toolName, command } = context;
     if (!SHELL_LIKE_TOOLS.has(toolName) || command === undefined) return undefined;
+    if (isTooLongToJudge(command)) return this.findRestrictions(context, types)[0]?.raw;
     const { cwd, projectRoot } = this.getPathContext(context);
     const restrictions = types.flatMap(type => this.rules.get(type));
     const commandRule = findPossibleCommandRule(restrictions, context, getLineForms(command));
@@ -312,6 +322,18 @@ export class PermissionManager {
     return (isRestricted && expandWildcards(operation)) || [operation];
   }
 
+  /** Those that may be about something that a command line does. */
+  private findRestrictions(
+    context: PermissionCheckContext,
+    types: readonly PermissionRuleType[] = RESTRICTING,
+  ): PermissionRule[] {
+    return types
+      .flatMap(type => this.rules.get(type))
+      .filter(
+        it => coversTool(it, context) || ['path', 'domain'].includes(getSpecifierKind(it.toolName)),
+      );
+  }
+
   private getRestrictions(): PermissionRule[] {
     return RESTRICTING.flatMap(type => this.rules.get(type));
   }
@@ -365,10 +387,15 @@ export class PermissionManager {
       places.every(place => place !== undefined && isInWorkspace(owner, place));
     const isInside = areInside(folders);
     const isMoving = folders.some(folder => folder !== cwd);
+    const entersForeign = folders.some(isForeign);
+    const places = folders.filter(folder => folder !== undefined);
+    const isKnown = isMoving && isInside && (await this.leavesAsTheyAre(places, commands));
     const onlyReads = ({ fullText }: ShellCommand) => {
       // What programs such as git do depends on the folder, and a variable runs nothing.
-      const place = isMoving && !/^\w+\+?=/.test(fullText) ? 'cd - && ' : '';
-      return this.onlyReads(place + fullText, cwd);
+      if (!isMoving || /^\w+\+?=/.test(fullText)) return this.onlyReads(fullText, cwd);
+      return isKnown
+        ? this.onlyReadsIn(places, fullText)
+        : this.onlyReads(`cd - && ${fullText}`, cwd);
     };
 
     const allowed: ShellCommand[] = [];
@@ -376,7 +403,7 @@ export class PermissionManager {
     let coversOtherPlaces = true;
     for (const command of commands) {
       const named = findNamedPlaces(command.text, cwd);
-      const staysAtHome = ![...folders, ...named].some(isForeign);
+      const staysAtHome = !entersForeign && !named.some(isForeign);
       const covering = findAllowingRules(rules, command).filter(
         rule => staysAtHome || coversForeignTrees(rule),
       );
@@ -411,6 +438,24 @@ export class PermissionManager {
     const replaces =
       this.config.getApprovalMode() !== ApprovalMode.AUTO_EDIT && replacesWork(line, cwd);
     return replaces || fillsProtectedFile(line, cwd) ? 'ask' : 'allow';
+  }
+
+  /** Until the line has gone to its last folder. `tar xf a.tar && cd a && git log` may fill that one. */
+  private async leavesAsTheyAre(
+    folders: readonly string[],
+    commands: readonly ShellCommand[],
+  ): Promise<boolean> {
+    if (folders.length > MAX_JUDGED_FOLDERS) return false;
+    const lastMove = commands.findLastIndex(({ text }) => /\b(?:cd|pushd|popd)\b/.test(text));
+    for (const { fullText } of commands.slice(0, Math.max(lastMove, 0))) {
+      if (!(await this.onlyReadsIn(folders, fullText))) return false;
+    }
+    return true;
+  }
+
+  private async onlyReadsIn(folders: readonly string[], command: string): Promise<boolean> {
+    for (const folder of folders) if (!(await this.onlyReads(command, folder))) return false;
+    return true;
   }
 
   private async mayRunReviewedCode(
@@ -495,6 +540,8 @@ export class PermissionManager {
     if (!SHELL_LIKE_TOOLS.has(toolName) || command === undefined) {
       return this.rules.get(type).find(rule => this.matches(rule, context, 'canonical'));
     }
+    // Then none is known to be meant.
+    if (isTooLongToJudge(command)) return undefined;
     const { cwd } = this.getPathContext(context);
     const operations = extractShellOperationsAcrossCommand(command, cwd)
       .flatMap(operation => this.expand(operation))
@@ -533,14 +580,16 @@ export class PermissionManager {
     context: PermissionCheckContext,
     restrictions: readonly PermissionRule[] = this.getRestrictions(),
   ): PermissionRule | undefined {
-    const { hasWildcards, reachesBelow, isListedFile, filePath = '' } = operation;
+    const { hasWildcards, reachesBelow, isListedFile, gitReading, filePath = '' } = operation;
     const isUnknown = operation.cwdUnknown && operation.pathMayDependOnCwd && !isListedFile;
-    if (!isUnknown && !hasWildcards && !reachesBelow) return undefined;
+    if (!isUnknown && !hasWildcards && !reachesBelow && !gitReading) return undefined;
     const places = this.getRestrictedPlaces(context);
     const tops = isListedFile ? (operation.namesFrom ?? []) : reachesBelow ? [filePath] : [];
     const mayMean = ({ specifier = '//**' }: PermissionRule) =>
       places.some(
         ({ projectRoot, cwd }) =>
+          (gitReading &&
+            coversAny(specifier, listFilesOfGit(filePath, gitReading), projectRoot, cwd)) ||
           (hasWildcards &&
             !isListedFile &&
             mayExpandIntoPattern(filePath, specifier, projectRoot, cwd)) ||
@@ -573,6 +622,9 @@ export class PermissionManager {
     };
   }
 }
+
+/** A long line with a `cd` in each step would be judged for minutes. */
+const MAX_JUDGED_FOLDERS = 8;
 
 const RESTRICTING: readonly PermissionRuleType[] = ['deny', 'ask'];
 

@@ -17,6 +17,7 @@ test.skipIf(process.platform === 'win32').each([
   ['[[ -f a.txt ]] && cat "$PWD/a.txt"', true],
   ['gh issue view 7 --comments', true],
   ['node --version', true],
+  ['npm ls --depth=0 && cat /etc/os-release', true],
   // The environment of the owner.
   ['env', false],
   ['find . -exec printenv {} +', false],
@@ -36,6 +37,9 @@ test.skipIf(process.platform === 'win32').each([
   ['gh issue view https://github.com/a/b/issues/1', false],
   ['gh auth status', false],
   ['git config --list', false],
+  ['npm ls -g', false],
+  ['npm ls --prefix ..', false],
+  ['cd .. && npm ls', false],
   ['git -C ~ log -p', false],
   ['cd ~ && git log', false],
   ['cat /etc/passwd', false],

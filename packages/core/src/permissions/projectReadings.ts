@@ -41,10 +41,11 @@ function isFileReader(owner: PlaceOwner, program: StartedProgram): boolean {
     const isHere = !isUnknown && folders.every(folder => isInWorkspace(owner, folder));
     return isHere && !namesRepository(call) && GIT_READERS.has(args[call.subcommand] ?? '');
   }
+  const isHere = !place.isUnknown && place.folders.every(it => isInWorkspace(owner, it));
   if (name === 'gh') {
-    const isHere = !place.isUnknown && place.folders.every(it => isInWorkspace(owner, it));
     return isHere && OWN_THREADS.test(args.join(' ')) && !args.some(it => OTHER_THREADS.test(it));
   }
+  if (name === 'npm') return isHere && PACKAGES_OF_PROJECT.test(args.join(' '));
   // Without options it shows all variables.
   if (name === 'set') return /^[-+]/.test(args[0] ?? '');
   const showsVariable = args.some(word => VARIABLES_OF.get(name)?.test(word));
@@ -65,6 +66,9 @@ function showsOtherNames(owner: PlaceOwner, { name, words, place }: StartedProgr
 /** What stands on the page of the project. The account of the owner may see others, too. */
 const OWN_THREADS = /^(?:issue|pr) (?:checks|diff|list|view)(?: |$)/;
 const OTHER_THREADS = /^-\w*R|^--r|:\/\/|\0/;
+
+/** With `-g` and `--prefix` it would list those of the owner. */
+const PACKAGES_OF_PROJECT = /^(?:ls|list)(?: --(?:all|depth[ =]\d+|json)| @?\w[\w./-]*)*$/;
 
 const VERSION = /^(?:\S+ --version|(?:node|npm|pnpm|yarn) -v)$/;
 

@@ -241,6 +241,8 @@ test.each<[ApprovalMode, string, string[] | undefined]>([
   ['default', 'cd / && npm run build', ['Bash(cd / && npm run build)']],
   // With more words, even the exact command would.
   ['default', 'python3', undefined],
+  ['default', 'node --test', ['Bash(node --test)']],
+  ['default', 'node --test -', undefined],
   ['default', 'sudo -u x env A=1 bash', undefined],
   ['default', 'eval make', undefined],
   // There a rule for any program counts no more.

@@ -77,6 +77,18 @@ test('a schedule goes on when the clock is put back', () => {
   expect(fired).toHaveLength(4);
 });
 
+test('a schedule outlives a clock that was behind', () => {
+  const { scheduler, fired, pass, setClock } = createScheduler(new Date(2001, 0, 1));
+  scheduler.create('*/5 * * * *', 'five', true);
+  pass(2 * MINUTE);
+  setClock(new Date(2026, 0, 5, 8, 59, 30));
+  pass(11 * MINUTE);
+  expect(fired).toHaveLength(4);
+  expect(scheduler.list()).toHaveLength(1);
+  pass(8 * DAY, MINUTE);
+  expect(scheduler.list()).toEqual([]);
+});
+
 test('what has expired comes a last time, and one job that throws stops no other', () => {
   const { scheduler, fired, pass } = createScheduler(new Date(2026, 0, 5, 8, 59, 30));
   scheduler.create('0 9 * * *', 'daily', true);

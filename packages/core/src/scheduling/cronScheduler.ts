@@ -34,6 +34,8 @@ export interface ListedJob extends Pick<CronJob, 'id' | 'cronExpr' | 'prompt' | 
 
 const MAX_JOBS = 50;
 const CHECK_MS = 1_000;
+/** Between two checks. A busy computer may need a moment. */
+const MAX_PAUSE_MS = 5 * MINUTE_MS;
 
 export class CronScheduler {
   /** Told of each fire, also of wakeups. */
@@ -175,7 +177,10 @@ export class CronScheduler {
   check(): void {
     if (this.isDisabled) return;
     const now = this.now();
+    const jump = now - this.lastCheckMs;
     for (const job of [...this.jobs.values()]) {
+      // The clock was set, or the computer has slept. Neither makes a schedule older.
+      if (Math.abs(jump) > MAX_PAUSE_MS) job.expiresAt += jump;
       if (job.durable && !this.project?.mayFire(job)) continue;
       try {
         this.fireIfDue(job, now);

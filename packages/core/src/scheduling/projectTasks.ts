@@ -182,6 +182,8 @@ export class ProjectTasks {
       // A stamp of this session may still be on its way to the file.
       const known = existing?.lastFiredAt ?? startOfMinute(task.createdAt);
       job.lastFiredAt = Math.max(job.lastFiredAt ?? 0, known);
+      // It goes by the clock, which may have been set since.
+      if (existing?.createdAt === job.createdAt) job.expiresAt = existing.expiresAt;
       jobs.set(id, job);
     }
     this.options.onRead();

@@ -15,7 +15,7 @@ import { CronScheduler, type ListedJob } from './cronScheduler.ts';
 import { readLoopMarker, skipHeadlessLoopSentinel } from './loopMarkers.ts';
 import { LoopTickResolver } from './loopTaskFile.ts';
 import { buildMissedCronNotification } from './missedTasks.ts';
-import { removeCronTasks } from './scheduledTaskFile.ts';
+import { type DurableCronTask, readCronTasks, removeCronTasks } from './scheduledTaskFile.ts';
 import type { LoopWakeup } from './wakeups.ts';
 
 export class SessionSchedules {
@@ -25,6 +25,8 @@ export class SessionSchedules {
   private readonly config: Config;
   private readonly releases: Array<() => void>;
   private readonly loops: LoopTickResolver;
+  /** Tasks of the project. */
+  private readonly madeHere = new Set<string>();
   /** Those whose prompt waits. */
   private readonly waiting = new Set<string>();
   private readonly inbox: Inbox;
@@ -111,10 +113,18 @@ export class SessionSchedules {
     name?: string,
   ): Promise<{ id: string }> {
     const create = this.config.getScheduledTaskCreator();
-    if (!create) return this.scheduler.createDurable(cron, prompt, recurring, name);
-    const task = await create({ cron, prompt, recurring, ...(name !== undefined && { name }) });
-    await this.scheduler.followProject();
+    const task = create
+      ? await create({ cron, prompt, recurring, ...(name !== undefined && { name }) })
+      : await this.scheduler.createDurable(cron, prompt, recurring, name);
+    this.madeHere.add(task.id);
+    if (create) await this.scheduler.followProject();
     return task;
+  }
+
+  /** A task of the project that another session has made, and on which the user may count. */
+  async findForeignTask(id: string): Promise<DurableCronTask | undefined> {
+    if (this.madeHere.has(id)) return undefined;
+    return (await readCronTasks(this.config.getProjectRoot())).find(task => task.id === id);
   }
 
   /** Also one of the project that this session does not know. */

@@ -10,13 +10,15 @@ export interface MidTurnInput {
   /** By it, a client that asks again after a lost answer is recognised. */
   messageId?: string | undefined;
   content?: unknown[] | undefined;
+  /** A model has written it in the place of the user. */
+  isByAgent?: boolean;
 }
 
 /** From here on the bridge sees to it that the agent gets the message: in this turn, or as the next prompt. */
 export function enqueueMidTurnMessage(
   state: BridgeState,
   sessionId: string,
-  { text, messageId = randomUUID(), content }: MidTurnInput,
+  { text, messageId = randomUUID(), content, isByAgent }: MidTurnInput,
   context: ClientContext = {},
 ): { accepted: true; messageId: string; queued: boolean } {
   const { entry, clientId } = requireSession(state, sessionId, context);
@@ -26,6 +28,7 @@ export function enqueueMidTurnMessage(
       messageId,
       text,
       ...(content && { content }),
+      ...(isByAgent && { isByAgent }),
       ...(clientId !== undefined && { originatorClientId: clientId }),
     });
     // Nothing runs that could take it.

@@ -1,4 +1,5 @@
 import { SESSION_EVENTS } from '../../events/eventTypes.ts';
+import { DAEMON_META_KEYS } from '../../protocol/metaKeys.ts';
 import type { SessionEntry } from '../sessions/sessionEntries.ts';
 import type { MidTurnMessage } from './pendingPrompt.ts';
 import { fitsOneMessage, resolveContent } from './promptContent.ts';
@@ -25,7 +26,11 @@ export async function drainMidTurnMessages(entry: SessionEntry): Promise<object[
   return Promise.all(
     messages.map(async message => {
       const { blocks, references } = await resolveContent(entry, toContentBlocks(message));
-      return { content: blocks, ...(references && { attachmentReferences: references }) };
+      return {
+        content: blocks,
+        ...(references && { attachmentReferences: references }),
+        ...(message.isByAgent && { _meta: { [DAEMON_META_KEYS.writtenByAgent]: true } }),
+      };
     }),
   );
 }
@@ -58,25 +63,30 @@ export function remember(ring: string[], messageIds: readonly string[]): void {
 const MAX_REMEMBERED = 256;
 
 /** What no step of the last prompt has taken goes on as a prompt of its sender. */
-export function takeUndrainedMessages(
-  entry: SessionEntry,
-): { request: { prompt: unknown[] }; originatorClientId: string | undefined }[] {
+export function takeUndrainedMessages(entry: SessionEntry): UndrainedPrompt[] {
   const messages = entry.midTurnMessageQueue.splice(0);
   remember(
     entry.promotedMidTurnMessageIds,
     messages.map(({ messageId }) => messageId),
   );
-  const prompts: { request: { prompt: unknown[] }; originatorClientId: string | undefined }[] = [];
+  const prompts: UndrainedPrompt[] = [];
   for (const message of messages) {
     const last = prompts.at(-1);
-    const { originatorClientId } = message;
+    const { originatorClientId, isByAgent = false } = message;
     const blocks = toContentBlocks(message);
-    const isSameSender = last?.originatorClientId === originatorClientId;
+    const isSameSender =
+      last?.originatorClientId === originatorClientId && last?.isByAgent === isByAgent;
     if (last && isSameSender && fitsOneMessage([...last.request.prompt, ...blocks])) {
       last.request.prompt.push(...toContentBlocks(beginNewLine(message)));
-    } else prompts.push({ request: { prompt: blocks }, originatorClientId });
+    } else prompts.push({ request: { prompt: blocks }, originatorClientId, isByAgent });
   }
   return prompts;
+}
+
+interface UndrainedPrompt {
+  request: { prompt: unknown[] };
+  originatorClientId: string | undefined;
+  isByAgent: boolean;
 }
 
 /** Clients put the texts of one prompt together as they are. */

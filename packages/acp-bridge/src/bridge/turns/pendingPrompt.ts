@@ -22,6 +22,7 @@ export interface MidTurnMessage {
   readonly text: string;
   readonly content?: unknown[];
   readonly originatorClientId?: string;
+  readonly isByAgent?: boolean;
 }
 
 export type PromptTerminal =

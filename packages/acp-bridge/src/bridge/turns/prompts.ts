@@ -324,10 +324,10 @@ function settlePrompt(
 
 /** What no step of the last turn has taken goes on as a prompt of its sender. */
 export function promoteMidTurnMessages(state: BridgeState, entry: SessionEntry): void {
-  for (const { request, originatorClientId } of takeUndrainedMessages(entry)) {
+  for (const { request, originatorClientId, isByAgent } of takeUndrainedMessages(entry)) {
     // The sender may have left meanwhile. What was accepted is still said.
     const isThere = originatorClientId !== undefined && entry.clientIds.has(originatorClientId);
-    const options = isThere ? { clientId: originatorClientId } : {};
+    const options = { isByAgent, ...(isThere && { clientId: originatorClientId }) };
     sendPrompt(state, entry.sessionId, request, undefined, options).catch(error =>
       state.log(
         `a message typed during a turn of ${entry.sessionId} was not sent: ${extractErrorMessage(error)}`,

@@ -866,6 +866,7 @@ export default {
   'Not installed': 'No instal·lat',
   'Not now': 'Ara no',
   'Not read: {{names}}': "No s'ha pogut llegir: {{names}}",
+  'Not run any more:\n{{lines}}': 'Ja no s’ha executat:\n{{lines}}',
   'Not this version': 'Aquesta versió no',
   'Not used': 'No utilitzat',
   'Note: Uninstall permanently removes this extension.':
@@ -1085,6 +1086,8 @@ export default {
   'Save this conversation under a name': 'Desa aquesta conversa amb un nom',
   'Save {{name}}': 'Desa {{name}}',
   'Saved as "{{name}}".': 'Desat com a "{{name}}".',
+  'Saved as "{{name}}". What had this name is now "{{older}}".':
+    'Desat com a "{{name}}". El que tenia aquest nom ara és "{{older}}".',
   'Saved conversations:': 'Converses desades:',
   'Saved in Project settings': 'Desat a les preferències del projecte',
   'Saved in User settings': "Desat a les preferències de l'usuari",
@@ -1326,8 +1329,6 @@ export default {
   'The address that /bug opens; {title} and {info} stand for what you report.':
     "L'adreça que obre /bug; {title} i {info} representen el que informeu.",
   'The administrator has fixed the status line.': "L'administrador ha fixat la línia d'estat.",
-  'The app was closed: it took over the keyboard while you typed.':
-    "L'aplicació s'ha tancat: s'apropiava del teclat mentre escrivies.",
   'The agent asks': 'L’agent pregunta',
   'The agent asks: {{question}}': 'L’agent pregunta: {{question}}',
   'The agent can work at times that you choose, also while you are away.':
@@ -1352,6 +1353,8 @@ export default {
   'The answer broke off and begins anew.': "La resposta s'ha tallat i torna a començar.",
   'The answer has no such part, so nothing was copied.':
     "La resposta no té aquesta part, així que no s'ha copiat res.",
+  'The app was closed: it took over the keyboard while you typed.':
+    "L'aplicació s'ha tancat: s'apropiava del teclat mentre escrivies.",
   'The arena has ended. Nothing was taken over.': "L'arena ha acabat. No s'ha adoptat res.",
   'The arena has finished. /arena select takes a result over.':
     "L'arena ha acabat. /arena select adopta un resultat.",
@@ -1381,6 +1384,8 @@ export default {
     "El dictat s'ha interromput. El text pot ser incomplet.",
   'The editor that opens files and long prompts.':
     "L'editor que obre fitxers i peticions llargues.",
+  'The endpoint does not list {{ids}}. Enter takes it all the same.':
+    'El punt d’accés no llista {{ids}}. Retorn ho accepta igualment.',
   'The endpoint does not tell which models it has.': "El punt d'accés no diu quins models té.",
   'The endpoint refuses this key. {{key}} goes back to it.':
     "El punt d'accés rebutja aquesta clau. {{key}} hi torna.",
@@ -1412,6 +1417,7 @@ export default {
   'The language that is spoken, such as German or de; "auto" leaves it to the model.':
     'La llengua que es parla, com ara German o de; "auto" ho deixa al model.',
   'The language that is spoken.': 'La llengua que es parla.',
+  'The last {{count}} weeks': 'Les darreres {{count}} setmanes',
   'The least severe finding that is reported.': "La troballa menys greu que s'informa.",
   "The line below the banner's title.": 'La línia sota el títol de la capçalera.',
   'The memory is almost used up, and clearing up does not help. The conversation is saved: leave, and go on with "tarn --resume".':
@@ -2093,6 +2099,7 @@ export default {
     '{{count}} models treballen. /arena status els mostra, Esc els atura.',
   '{{count}} more': '{{count}} més',
   '{{count}} more after this': '{{count}} més després d’aquesta',
+  'There is more below': 'Més avall n’hi ha més',
   '{{count}} more files': '{{count}} fitxers més',
   '{{count}} more findings': '{{count}} troballes més',
   '{{count}} more pictures are not shown.': '{{count}} imatges més no es mostren.',
@@ -2129,6 +2136,7 @@ export default {
   '{{model}}, signed in with {{authType}}': '{{model}}, amb {{authType}}',
   '{{model}}: {{used}} of {{window}} tokens used ({{share}})':
     '{{model}}: {{used}} de {{window}} tokens en ús ({{share}})',
+  '{{name}} (older)': '{{name}} (anterior)',
   '{{name}} asks:': '{{name}} pregunta:',
   '{{name}} is connected.': '{{name}} està connectat.',
   '{{name}} is neither a text nor a picture.': '{{name}} no és ni un text ni una imatge.',

@@ -871,6 +871,7 @@ export default {
   'Not installed': 'Nicht installiert',
   'Not now': 'Nicht jetzt',
   'Not read: {{names}}': 'Nicht gelesen: {{names}}',
+  'Not run any more:\n{{lines}}': 'Nicht mehr ausgeführt:\n{{lines}}',
   'Not this version': 'Diese Version nicht',
   'Not used': 'Nicht verwendet',
   'Note: Uninstall permanently removes this extension.':
@@ -1090,6 +1091,8 @@ export default {
   'Save this conversation under a name': 'Dieses Gespräch unter einem Namen speichern',
   'Save {{name}}': '{{name}} speichern',
   'Saved as "{{name}}".': 'Gespeichert als "{{name}}".',
+  'Saved as "{{name}}". What had this name is now "{{older}}".':
+    'Gespeichert als "{{name}}". Was so hieß, heißt jetzt "{{older}}".',
   'Saved conversations:': 'Gespeicherte Gespräche:',
   'Saved in Project settings': 'In den Projekteinstellungen gespeichert',
   'Saved in User settings': 'In den Benutzereinstellungen gespeichert',
@@ -1332,8 +1335,6 @@ export default {
     'Die Adresse, die /bug öffnet; {title} und {info} stehen für das, was du meldest.',
   'The administrator has fixed the status line.':
     'Der Administrator hat die Statuszeile festgelegt.',
-  'The app was closed: it took over the keyboard while you typed.':
-    'Die App wurde geschlossen: Sie hat die Tastatur an sich gezogen, während du geschrieben hast.',
   'The agent asks': 'Der Agent fragt',
   'The agent asks: {{question}}': 'Der Agent fragt: {{question}}',
   'The agent can work at times that you choose, also while you are away.':
@@ -1358,6 +1359,8 @@ export default {
   'The answer broke off and begins anew.': 'Die Antwort ist abgebrochen und beginnt von vorn.',
   'The answer has no such part, so nothing was copied.':
     'Die Antwort hat keinen solchen Teil, deshalb wurde nichts kopiert.',
+  'The app was closed: it took over the keyboard while you typed.':
+    'Die App wurde geschlossen: Sie hat die Tastatur an sich gezogen, während du geschrieben hast.',
   'The arena has ended. Nothing was taken over.': 'Die Arena ist beendet. Nichts wurde übernommen.',
   'The arena has finished. /arena select takes a result over.':
     'Die Arena ist fertig. /arena select übernimmt ein Ergebnis.',
@@ -1389,6 +1392,8 @@ export default {
   'The dictation has broken off. Its text may be incomplete.':
     'Das Diktat ist abgebrochen. Der Text ist vielleicht unvollständig.',
   'The editor that opens files and long prompts.': 'Der Editor für Dateien und lange Eingaben.',
+  'The endpoint does not list {{ids}}. Enter takes it all the same.':
+    'Der Endpunkt führt {{ids}} nicht auf. Enter übernimmt es trotzdem.',
   'The endpoint does not tell which models it has.':
     'Der Endpunkt verrät nicht, welche Modelle er hat.',
   'The endpoint refuses this key. {{key}} goes back to it.':
@@ -1421,6 +1426,7 @@ export default {
   'The language that is spoken, such as German or de; "auto" leaves it to the model.':
     'Die gesprochene Sprache, etwa German oder de; "auto" überlässt sie dem Modell.',
   'The language that is spoken.': 'Die gesprochene Sprache.',
+  'The last {{count}} weeks': 'Die letzten {{count}} Wochen',
   'The least severe finding that is reported.': 'Der leichteste Befund, der gemeldet wird.',
   "The line below the banner's title.": 'Die Zeile unter dem Titel im Kopf.',
   'The memory is almost used up, and clearing up does not help. The conversation is saved: leave, and go on with "tarn --resume".':
@@ -2116,6 +2122,7 @@ export default {
     '{{count}} Modelle arbeiten. /arena status zeigt sie, Escape hält sie an.',
   '{{count}} more': '{{count}} weitere',
   '{{count}} more after this': 'danach noch {{count}}',
+  'There is more below': 'Weiter unten steht noch mehr',
   '{{count}} more files': '{{count}} weitere Dateien',
   '{{count}} more findings': '{{count}} weitere Befunde',
   '{{count}} more pictures are not shown.': '{{count}} weitere Bilder werden nicht gezeigt.',
@@ -2152,6 +2159,7 @@ export default {
   '{{model}}, signed in with {{authType}}': '{{model}}, angemeldet mit {{authType}}',
   '{{model}}: {{used}} of {{window}} tokens used ({{share}})':
     '{{model}}: {{used}} von {{window}} Tokens belegt ({{share}})',
+  '{{name}} (older)': '{{name}} (älter)',
   '{{name}} asks:': '{{name}} fragt:',
   '{{name}} is connected.': '{{name}} ist verbunden.',
   '{{name}} is neither a text nor a picture.': '{{name}} ist weder Text noch Bild.',

@@ -844,6 +844,7 @@ export default {
   'Not installed': 'Not installed',
   'Not now': 'Not now',
   'Not read: {{names}}': 'Not read: {{names}}',
+  'Not run any more:\n{{lines}}': 'Not run any more:\n{{lines}}',
   'Not this version': 'Not this version',
   'Not used': 'Not used',
   'Note: Uninstall permanently removes this extension.':
@@ -1061,6 +1062,8 @@ export default {
   'Save this conversation under a name': 'Save this conversation under a name',
   'Save {{name}}': 'Save {{name}}',
   'Saved as "{{name}}".': 'Saved as "{{name}}".',
+  'Saved as "{{name}}". What had this name is now "{{older}}".':
+    'Saved as "{{name}}". What had this name is now "{{older}}".',
   'Saved conversations:': 'Saved conversations:',
   'Saved in Project settings': 'Saved in Project settings',
   'Saved in User settings': 'Saved in User settings',
@@ -1349,6 +1352,8 @@ export default {
   'The dictation has broken off. Its text may be incomplete.':
     'The dictation has broken off. Its text may be incomplete.',
   'The editor that opens files and long prompts.': 'The editor that opens files and long prompts.',
+  'The endpoint does not list {{ids}}. Enter takes it all the same.':
+    'The endpoint does not list {{ids}}. Enter takes it all the same.',
   'The endpoint does not tell which models it has.':
     'The endpoint does not tell which models it has.',
   'The endpoint refuses this key. {{key}} goes back to it.':
@@ -1381,6 +1386,7 @@ export default {
   'The language of the interface.': 'The language of the interface.',
   'The language that is spoken, such as German or de; "auto" leaves it to the model.':
     'The language that is spoken, such as German or de; "auto" leaves it to the model.',
+  'The last {{count}} weeks': 'The last {{count}} weeks',
   'The least severe finding that is reported.': 'The least severe finding that is reported.',
   "The line below the banner's title.": "The line below the banner's title.",
   'The memory is almost used up, and clearing up does not help. The conversation is saved: leave, and go on with "tarn --resume".':
@@ -1470,6 +1476,7 @@ export default {
   'There are no workflows yet.': 'There are no workflows yet.',
   'There are none yet.': 'There are none yet.',
   'There is a new version.': 'There is a new version.',
+  'There is more below': 'There is more below',
   'There is no conversation to copy yet.': 'There is no conversation to copy yet.',
   'There is no conversation to save yet.': 'There is no conversation to save yet.',
   'There is no conversation to summarise yet.': 'There is no conversation to summarise yet.',
@@ -2078,6 +2085,7 @@ export default {
   '{{model}}, signed in with {{authType}}': '{{model}}, signed in with {{authType}}',
   '{{model}}: {{used}} of {{window}} tokens used ({{share}})':
     '{{model}}: {{used}} of {{window}} tokens used ({{share}})',
+  '{{name}} (older)': '{{name}} (older)',
   '{{name}} asks:': '{{name}} asks:',
   '{{name}} is connected.': '{{name}} is connected.',
   '{{name}} is neither a text nor a picture.': '{{name}} is neither a text nor a picture.',

@@ -875,6 +875,7 @@ export default {
   'Not installed': 'Non installé',
   'Not now': 'Pas maintenant',
   'Not read: {{names}}': 'Non lu : {{names}}',
+  'Not run any more:\n{{lines}}': 'N’a plus été exécuté :\n{{lines}}',
   'Not this version': 'Pas cette version',
   'Not used': 'Non utilisé',
   'Note: Uninstall permanently removes this extension.':
@@ -1095,6 +1096,8 @@ export default {
   'Save this conversation under a name': 'Enregistrer cette conversation sous un nom',
   'Save {{name}}': 'Enregistrer {{name}}',
   'Saved as "{{name}}".': 'Enregistré sous "{{name}}".',
+  'Saved as "{{name}}". What had this name is now "{{older}}".':
+    'Enregistré sous « {{name}} ». Ce qui portait ce nom s’appelle maintenant « {{older}} ».',
   'Saved conversations:': 'Conversations enregistrées :',
   'Saved in Project settings': 'Enregistré dans les paramètres du projet',
   'Saved in User settings': 'Enregistré dans les paramètres utilisateur',
@@ -1340,8 +1343,6 @@ export default {
   'The address that /bug opens; {title} and {info} stand for what you report.':
     "L'adresse qu'ouvre /bug ; {title} et {info} représentent ce que vous signalez.",
   'The administrator has fixed the status line.': "L'administrateur a fixé la ligne d'état.",
-  'The app was closed: it took over the keyboard while you typed.':
-    "L'application a été fermée : elle s'emparait du clavier pendant que vous écriviez.",
   'The agent asks': 'L’agent demande',
   'The agent asks: {{question}}': 'L’agent demande : {{question}}',
   'The agent can work at times that you choose, also while you are away.':
@@ -1366,6 +1367,8 @@ export default {
   'The answer broke off and begins anew.': "La réponse s'est interrompue et reprend du début.",
   'The answer has no such part, so nothing was copied.':
     "La réponse n'a pas cette partie, rien n'a donc été copié.",
+  'The app was closed: it took over the keyboard while you typed.':
+    "L'application a été fermée : elle s'emparait du clavier pendant que vous écriviez.",
   'The arena has ended. Nothing was taken over.': "L'arène est terminée. Rien n'a été repris.",
   'The arena has finished. /arena select takes a result over.':
     "L'arène a fini. /arena select reprend un résultat.",
@@ -1397,6 +1400,8 @@ export default {
     "La dictée s'est interrompue. Son texte est peut-être incomplet.",
   'The editor that opens files and long prompts.':
     "L'éditeur des fichiers et des longues demandes.",
+  'The endpoint does not list {{ids}}. Enter takes it all the same.':
+    'Le point d’accès ne liste pas {{ids}}. Entrée l’accepte quand même.',
   'The endpoint does not tell which models it has.':
     "Le point d'accès ne dit pas quels modèles il a.",
   'The endpoint refuses this key. {{key}} goes back to it.':
@@ -1430,6 +1435,7 @@ export default {
   'The language that is spoken, such as German or de; "auto" leaves it to the model.':
     'La langue parlée, comme German ou de ; "auto" laisse le modèle décider.',
   'The language that is spoken.': 'La langue parlée.',
+  'The last {{count}} weeks': 'Les {{count}} dernières semaines',
   'The least severe finding that is reported.': 'Le constat le moins grave qui est signalé.',
   "The line below the banner's title.": "La ligne sous le titre de l'en-tête.",
   'The memory is almost used up, and clearing up does not help. The conversation is saved: leave, and go on with "tarn --resume".':
@@ -2121,6 +2127,7 @@ export default {
     '{{count}} modèles travaillent. /arena status les montre, Échap les arrête.',
   '{{count}} more': '{{count}} de plus',
   '{{count}} more after this': 'encore {{count}} après',
+  'There is more below': 'La suite est plus bas',
   '{{count}} more files': '{{count}} autres fichiers',
   '{{count}} more findings': '{{count}} autres constats',
   '{{count}} more pictures are not shown.': '{{count}} autres images ne sont pas affichées.',
@@ -2157,6 +2164,7 @@ export default {
   '{{model}}, signed in with {{authType}}': '{{model}}, connecté avec {{authType}}',
   '{{model}}: {{used}} of {{window}} tokens used ({{share}})':
     '{{model}} : {{used}} jetons utilisés sur {{window}} ({{share}})',
+  '{{name}} (older)': '{{name}} (précédent)',
   '{{name}} asks:': '{{name}} demande :',
   '{{name}} is connected.': '{{name}} est connecté.',
   '{{name}} is neither a text nor a picture.': '{{name}} n’est ni un texte ni une image.',

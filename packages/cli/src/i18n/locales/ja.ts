@@ -844,6 +844,7 @@ export default {
   'Not installed': '未インストール',
   'Not now': '今はしない',
   'Not read: {{names}}': '読み込めません: {{names}}',
+  'Not run any more:\n{{lines}}': '実行されなかったもの:\n{{lines}}',
   'Not this version': 'このバージョンは不要',
   'Not used': '未使用',
   'Note: Uninstall permanently removes this extension.':
@@ -1061,6 +1062,8 @@ export default {
   'Save this conversation under a name': 'この会話に名前を付けて保存する',
   'Save {{name}}': '{{name}} を保存',
   'Saved as "{{name}}".': '"{{name}}" として保存しました。',
+  'Saved as "{{name}}". What had this name is now "{{older}}".':
+    '「{{name}}」として保存しました。この名前だったものは「{{older}}」になりました。',
   'Saved conversations:': '保存した会話:',
   'Saved in Project settings': 'プロジェクト設定に保存しました',
   'Saved in User settings': 'ユーザー設定に保存しました',
@@ -1296,8 +1299,6 @@ export default {
   'The address that /bug opens; {title} and {info} stand for what you report.':
     '/bug が開くアドレス。{title} と {info} は報告の内容を表します。',
   'The administrator has fixed the status line.': 'ステータス行は管理者によって固定されています。',
-  'The app was closed: it took over the keyboard while you typed.':
-    '入力中にキーボードを奪ったため、アプリを閉じました。',
   'The agent asks': 'エージェントからの質問',
   'The agent asks: {{question}}': 'エージェントの質問: {{question}}',
   'The agent can work at times that you choose, also while you are away.':
@@ -1322,6 +1323,8 @@ export default {
   'The answer broke off and begins anew.': '回答が途切れたため、最初からやり直します。',
   'The answer has no such part, so nothing was copied.':
     '回答にその部分はないため、何もコピーしていません。',
+  'The app was closed: it took over the keyboard while you typed.':
+    '入力中にキーボードを奪ったため、アプリを閉じました。',
   'The arena has ended. Nothing was taken over.': 'アリーナを終了しました。何も採用していません。',
   'The arena has finished. /arena select takes a result over.':
     'アリーナが完了しました。/arena select で結果を採用できます。',
@@ -1349,6 +1352,8 @@ export default {
   'The dictation has broken off. Its text may be incomplete.':
     '音声入力が中断しました。テキストが不完全な可能性があります。',
   'The editor that opens files and long prompts.': 'ファイルと長いプロンプトを開くエディター。',
+  'The endpoint does not list {{ids}}. Enter takes it all the same.':
+    'エンドポイントの一覧に {{ids}} はありません。Enter でそのまま使います。',
   'The endpoint does not tell which models it has.':
     'このエンドポイントはモデルの一覧を返しません。',
   'The endpoint refuses this key. {{key}} goes back to it.':
@@ -1380,6 +1385,7 @@ export default {
   'The language that is spoken, such as German or de; "auto" leaves it to the model.':
     '話す言語。たとえば German や de。"auto" はモデルに任せます。',
   'The language that is spoken.': '話す言語。',
+  'The last {{count}} weeks': '過去 {{count}} 週間',
   'The least severe finding that is reported.': '報告する指摘の最低の重要度。',
   "The line below the banner's title.": 'バナーのタイトルの下の行。',
   'The memory is almost used up, and clearing up does not help. The conversation is saved: leave, and go on with "tarn --resume".':
@@ -2051,6 +2057,7 @@ export default {
     '{{count}} 個のモデルが作業中です。/arena status で表示、Esc で停止。',
   '{{count}} more': 'ほか {{count}}',
   '{{count}} more after this': 'この後に残り {{count}} 件',
+  'There is more below': 'この下に続きがあります',
   '{{count}} more files': '他 {{count}} ファイル',
   '{{count}} more findings': 'ほか {{count}} 件の指摘',
   '{{count}} more pictures are not shown.': 'ほかに {{count}} 枚の画像は表示されていません。',
@@ -2088,6 +2095,7 @@ export default {
   '{{model}}, signed in with {{authType}}': '{{model}}（{{authType}} でサインイン）',
   '{{model}}: {{used}} of {{window}} tokens used ({{share}})':
     '{{model}}: {{window}} トークン中 {{used}} を使用（{{share}}）',
+  '{{name}} (older)': '{{name}} (以前)',
   '{{name}} asks:': '{{name}} からの質問:',
   '{{name}} is connected.': '{{name}} に接続しました。',
   '{{name}} is neither a text nor a picture.': '{{name}} はテキストでも画像でもありません。',

@@ -862,6 +862,7 @@ export default {
   'Not installed': 'Não instalado',
   'Not now': 'Agora não',
   'Not read: {{names}}': 'Não lido: {{names}}',
+  'Not run any more:\n{{lines}}': 'Já não foi executado:\n{{lines}}',
   'Not this version': 'Não esta versão',
   'Not used': 'Não usado',
   'Note: Uninstall permanently removes this extension.':
@@ -1081,6 +1082,8 @@ export default {
   'Save this conversation under a name': 'Guardar esta conversa com um nome',
   'Save {{name}}': 'Guardar {{name}}',
   'Saved as "{{name}}".': 'Guardado como "{{name}}".',
+  'Saved as "{{name}}". What had this name is now "{{older}}".':
+    'Guardado como "{{name}}". O que tinha este nome é agora "{{older}}".',
   'Saved conversations:': 'Conversas guardadas:',
   'Saved in Project settings': 'Salvo nas configurações do projeto',
   'Saved in User settings': 'Salvo nas configurações do usuário',
@@ -1318,8 +1321,6 @@ export default {
   'The address that /bug opens; {title} and {info} stand for what you report.':
     'O endereço que /bug abre; {title} e {info} representam o que você relata.',
   'The administrator has fixed the status line.': 'O administrador fixou a linha de estado.',
-  'The app was closed: it took over the keyboard while you typed.':
-    'O aplicativo foi fechado: ele tomou o teclado enquanto você digitava.',
   'The agent asks': 'O agente pergunta',
   'The agent asks: {{question}}': 'O agente pergunta: {{question}}',
   'The agent can work at times that you choose, also while you are away.':
@@ -1344,6 +1345,8 @@ export default {
   'The answer broke off and begins anew.': 'A resposta foi interrompida e recomeça do início.',
   'The answer has no such part, so nothing was copied.':
     'A resposta não tem essa parte, por isso nada foi copiado.',
+  'The app was closed: it took over the keyboard while you typed.':
+    'O aplicativo foi fechado: ele tomou o teclado enquanto você digitava.',
   'The arena has ended. Nothing was taken over.': 'A arena terminou. Nada foi adotado.',
   'The arena has finished. /arena select takes a result over.':
     'A arena terminou. /arena select adota um resultado.',
@@ -1372,6 +1375,8 @@ export default {
   'The dictation has broken off. Its text may be incomplete.':
     'O ditado foi interrompido. O texto pode estar incompleto.',
   'The editor that opens files and long prompts.': 'O editor que abre arquivos e pedidos longos.',
+  'The endpoint does not list {{ids}}. Enter takes it all the same.':
+    'O endpoint não lista {{ids}}. Enter aceita mesmo assim.',
   'The endpoint does not tell which models it has.': 'O endpoint não diz quais modelos tem.',
   'The endpoint refuses this key. {{key}} goes back to it.':
     'O endpoint recusa esta chave. {{key}} volta a ela.',
@@ -1403,6 +1408,7 @@ export default {
   'The language that is spoken, such as German or de; "auto" leaves it to the model.':
     'O idioma falado, como German ou de; "auto" deixa a cargo do modelo.',
   'The language that is spoken.': 'O idioma falado.',
+  'The last {{count}} weeks': 'As últimas {{count}} semanas',
   'The least severe finding that is reported.': 'O achado menos grave que é relatado.',
   "The line below the banner's title.": 'A linha abaixo do título do cabeçalho.',
   'The memory is almost used up, and clearing up does not help. The conversation is saved: leave, and go on with "tarn --resume".':
@@ -2084,6 +2090,7 @@ export default {
     '{{count}} modelos estão trabalhando. /arena status mostra-os, Esc para-os.',
   '{{count}} more': 'mais {{count}}',
   '{{count}} more after this': 'mais {{count}} depois desta',
+  'There is more below': 'Há mais abaixo',
   '{{count}} more files': 'Mais {{count}} ficheiros',
   '{{count}} more findings': 'Mais {{count}} constatações',
   '{{count}} more pictures are not shown.': 'Mais {{count}} imagens não são mostradas.',
@@ -2120,6 +2127,7 @@ export default {
   '{{model}}, signed in with {{authType}}': '{{model}}, conectado com {{authType}}',
   '{{model}}: {{used}} of {{window}} tokens used ({{share}})':
     '{{model}}: {{used}} de {{window}} tokens em uso ({{share}})',
+  '{{name}} (older)': '{{name}} (anterior)',
   '{{name}} asks:': '{{name}} pergunta:',
   '{{name}} is connected.': '{{name}} está conectado.',
   '{{name}} is neither a text nor a picture.': '{{name}} não é texto nem imagem.',

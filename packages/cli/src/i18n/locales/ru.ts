@@ -848,6 +848,7 @@ export default {
   'Not installed': 'Не установлен',
   'Not now': 'Не сейчас',
   'Not read: {{names}}': 'Не прочитано: {{names}}',
+  'Not run any more:\n{{lines}}': 'Уже не выполнено:\n{{lines}}',
   'Not this version': 'Не эту версию',
   'Not used': 'Не используется',
   'Note: Uninstall permanently removes this extension.':
@@ -1065,6 +1066,8 @@ export default {
   'Save this conversation under a name': 'Сохранить этот разговор под именем',
   'Save {{name}}': 'Сохранить {{name}}',
   'Saved as "{{name}}".': 'Сохранено как "{{name}}".',
+  'Saved as "{{name}}". What had this name is now "{{older}}".':
+    'Сохранено как «{{name}}». То, что так называлось, теперь «{{older}}».',
   'Saved conversations:': 'Сохранённые разговоры:',
   'Saved in Project settings': 'Сохранено в настройках проекта',
   'Saved in User settings': 'Сохранено в настройках пользователя',
@@ -1303,8 +1306,6 @@ export default {
   'The address that /bug opens; {title} and {info} stand for what you report.':
     'Адрес, который открывает /bug; {title} и {info} заменяются содержанием отчёта.',
   'The administrator has fixed the status line.': 'Администратор закрепил строку состояния.',
-  'The app was closed: it took over the keyboard while you typed.':
-    'Приложение закрыто: оно перехватывало клавиатуру, пока вы печатали.',
   'The agent asks': 'Агент спрашивает',
   'The agent asks: {{question}}': 'Агент спрашивает: {{question}}',
   'The agent can work at times that you choose, also while you are away.':
@@ -1329,6 +1330,8 @@ export default {
   'The answer broke off and begins anew.': 'Ответ прервался и начинается заново.',
   'The answer has no such part, so nothing was copied.':
     'В ответе нет такой части, поэтому ничего не скопировано.',
+  'The app was closed: it took over the keyboard while you typed.':
+    'Приложение закрыто: оно перехватывало клавиатуру, пока вы печатали.',
   'The arena has ended. Nothing was taken over.': 'Арена завершена. Ничего не принято.',
   'The arena has finished. /arena select takes a result over.':
     'Арена закончена. /arena select принимает результат.',
@@ -1358,6 +1361,8 @@ export default {
   'The dictation has broken off. Its text may be incomplete.':
     'Диктовка прервалась. Текст может быть неполным.',
   'The editor that opens files and long prompts.': 'Редактор для файлов и длинных запросов.',
+  'The endpoint does not list {{ids}}. Enter takes it all the same.':
+    'Сервер не указывает {{ids}} в списке. Enter примет это всё равно.',
   'The endpoint does not tell which models it has.': 'Сервер не сообщает, какие у него модели.',
   'The endpoint refuses this key. {{key}} goes back to it.':
     'Сервер отклоняет этот ключ. {{key}} возвращает к нему.',
@@ -1389,6 +1394,7 @@ export default {
   'The language that is spoken, such as German or de; "auto" leaves it to the model.':
     'Язык речи, например German или de; "auto" оставляет выбор модели.',
   'The language that is spoken.': 'Язык, на котором говорят.',
+  'The last {{count}} weeks': 'Последние недели: {{count}}',
   'The least severe finding that is reported.': 'Наименее серьёзная находка, о которой сообщается.',
   "The line below the banner's title.": 'Строка под заголовком в шапке.',
   'The memory is almost used up, and clearing up does not help. The conversation is saved: leave, and go on with "tarn --resume".':
@@ -2066,6 +2072,7 @@ export default {
     'Работают моделей: {{count}}. /arena status показывает их, Esc останавливает.',
   '{{count}} more': 'ещё {{count}}',
   '{{count}} more after this': 'после этого ещё {{count}}',
+  'There is more below': 'Ниже есть продолжение',
   '{{count}} more files': 'Ещё файлов: {{count}}',
   '{{count}} more findings': 'Ещё находок: {{count}}',
   '{{count}} more pictures are not shown.': 'Ещё {{count}} изображений не показано.',
@@ -2102,6 +2109,7 @@ export default {
   '{{model}}, signed in with {{authType}}': '{{model}}, вход через {{authType}}',
   '{{model}}: {{used}} of {{window}} tokens used ({{share}})':
     '{{model}}: занято {{used}} из {{window}} токенов ({{share}})',
+  '{{name}} (older)': '{{name}} (прежнее)',
   '{{name}} asks:': '{{name}} спрашивает:',
   '{{name}} is connected.': '{{name}} подключён.',
   '{{name}} is neither a text nor a picture.': '{{name}} — не текст и не изображение.',

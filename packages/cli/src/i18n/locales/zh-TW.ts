@@ -790,6 +790,7 @@ export default {
   'Not installed': '未安裝',
   'Not now': '暫不',
   'Not read: {{names}}': '無法讀取：{{names}}',
+  'Not run any more:\n{{lines}}': '未再執行：\n{{lines}}',
   'Not this version': '略過此版本',
   'Not used': '未使用',
   'Note: Uninstall permanently removes this extension.': '注意：解除安裝會永久移除此擴充功能。',
@@ -995,6 +996,8 @@ export default {
   'Save this conversation under a name': '以名稱儲存此對話',
   'Save {{name}}': '儲存 {{name}}',
   'Saved as "{{name}}".': '已儲存為 "{{name}}"。',
+  'Saved as "{{name}}". What had this name is now "{{older}}".':
+    '已儲存為 "{{name}}"。原來使用此名稱的對話現在是 "{{older}}"。',
   'Saved conversations:': '已儲存的對話：',
   'Saved in Project settings': '已儲存到專案設定',
   'Saved in User settings': '已儲存到使用者設定',
@@ -1219,8 +1222,6 @@ export default {
   'The address that /bug opens; {title} and {info} stand for what you report.':
     '/bug 開啟的位址；{title} 和 {info} 代表你回報的內容。',
   'The administrator has fixed the status line.': '管理員已固定狀態列。',
-  'The app was closed: it took over the keyboard while you typed.':
-    '應用程式已關閉：它在你輸入時搶走了鍵盤。',
   'The agent asks': '代理提問',
   'The agent asks: {{question}}': '代理詢問：{{question}}',
   'The agent can work at times that you choose, also while you are away.':
@@ -1242,6 +1243,8 @@ export default {
   'The agent {{name}} is saved.': '代理程式 {{name}} 已儲存。',
   'The answer broke off and begins anew.': '回答中斷，正在重新開始。',
   'The answer has no such part, so nothing was copied.': '回答中沒有該部分，未複製任何內容。',
+  'The app was closed: it took over the keyboard while you typed.':
+    '應用程式已關閉：它在你輸入時搶走了鍵盤。',
   'The arena has ended. Nothing was taken over.': '競技場已結束，未採用任何結果。',
   'The arena has finished. /arena select takes a result over.':
     '競技場已完成。用 /arena select 採用一個結果。',
@@ -1268,6 +1271,8 @@ export default {
   'The dictated text may be incomplete.': '口述的文字可能不完整。',
   'The dictation has broken off. Its text may be incomplete.': '聽寫已中斷。文字可能不完整。',
   'The editor that opens files and long prompts.': '開啟檔案和長提示的編輯器。',
+  'The endpoint does not list {{ids}}. Enter takes it all the same.':
+    '端點的清單中沒有 {{ids}}。按 Enter 仍然使用。',
   'The endpoint does not tell which models it has.': '此端點不提供模型清單。',
   'The endpoint refuses this key. {{key}} goes back to it.':
     '端點拒絕了此金鑰。按 {{key}} 返回修改。',
@@ -1298,6 +1303,7 @@ export default {
   'The language that is spoken, such as German or de; "auto" leaves it to the model.':
     '所說的語言，例如 German 或 de；"auto" 交由模型決定。',
   'The language that is spoken.': '所說的語言。',
+  'The last {{count}} weeks': '最近 {{count}} 週',
   'The least severe finding that is reported.': '回報的最低嚴重程度。',
   "The line below the banner's title.": '橫幅標題下面的一行。',
   'The memory is almost used up, and clearing up does not help. The conversation is saved: leave, and go on with "tarn --resume".':
@@ -1937,6 +1943,7 @@ export default {
     '{{count}} 個模型正在工作。/arena status 查看，Esc 停止。',
   '{{count}} more': '還有 {{count}} 個',
   '{{count}} more after this': '之後還有 {{count}} 個',
+  'There is more below': '下方還有內容',
   '{{count}} more files': '還有 {{count}} 個檔案',
   '{{count}} more findings': '還有 {{count}} 項發現',
   '{{count}} more pictures are not shown.': '另有 {{count}} 張圖片未顯示。',
@@ -1971,6 +1978,7 @@ export default {
   '{{model}}, signed in with {{authType}}': '{{model}}，登入方式 {{authType}}',
   '{{model}}: {{used}} of {{window}} tokens used ({{share}})':
     '{{model}}：已用 {{used}} / {{window}} 個權杖（{{share}}）',
+  '{{name}} (older)': '{{name}}（舊）',
   '{{name}} asks:': '{{name}} 詢問：',
   '{{name}} is connected.': '{{name}} 已連線。',
   '{{name}} is neither a text nor a picture.': '{{name}} 既不是文字也不是圖片。',

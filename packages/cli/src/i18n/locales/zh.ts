@@ -787,6 +787,7 @@ export default {
   'Not installed': '未安装',
   'Not now': '暂不',
   'Not read: {{names}}': '未能读取：{{names}}',
+  'Not run any more:\n{{lines}}': '未再执行：\n{{lines}}',
   'Not this version': '跳过此版本',
   'Not used': '未使用',
   'Note: Uninstall permanently removes this extension.': '注意：卸载会永久删除此扩展。',
@@ -991,6 +992,8 @@ export default {
   'Save this conversation under a name': '以名称保存此对话',
   'Save {{name}}': '保存 {{name}}',
   'Saved as "{{name}}".': '已保存为 "{{name}}"。',
+  'Saved as "{{name}}". What had this name is now "{{older}}".':
+    '已保存为 "{{name}}"。原来使用此名称的对话现在是 "{{older}}"。',
   'Saved conversations:': '已保存的对话：',
   'Saved in Project settings': '已保存到项目设置',
   'Saved in User settings': '已保存到用户设置',
@@ -1214,8 +1217,6 @@ export default {
   'The address that /bug opens; {title} and {info} stand for what you report.':
     '/bug 打开的地址；{title} 和 {info} 代表你报告的内容。',
   'The administrator has fixed the status line.': '管理员已固定状态行。',
-  'The app was closed: it took over the keyboard while you typed.':
-    '应用已关闭：它在你输入时抢占了键盘。',
   'The agent asks': '智能体提问',
   'The agent asks: {{question}}': '智能体询问：{{question}}',
   'The agent can work at times that you choose, also while you are away.':
@@ -1237,6 +1238,8 @@ export default {
   'The agent {{name}} is saved.': '代理 {{name}} 已保存。',
   'The answer broke off and begins anew.': '回答中断，正在重新开始。',
   'The answer has no such part, so nothing was copied.': '回答中没有该部分，未复制任何内容。',
+  'The app was closed: it took over the keyboard while you typed.':
+    '应用已关闭：它在你输入时抢占了键盘。',
   'The arena has ended. Nothing was taken over.': '竞技场已结束，未采用任何结果。',
   'The arena has finished. /arena select takes a result over.':
     '竞技场已完成。用 /arena select 采用一个结果。',
@@ -1263,6 +1266,8 @@ export default {
   'The dictated text may be incomplete.': '口述的文字可能不完整。',
   'The dictation has broken off. Its text may be incomplete.': '听写已中断。文本可能不完整。',
   'The editor that opens files and long prompts.': '打开文件和长提示的编辑器。',
+  'The endpoint does not list {{ids}}. Enter takes it all the same.':
+    '端点的列表中没有 {{ids}}。按 Enter 仍然使用。',
   'The endpoint does not tell which models it has.': '此端点不提供模型列表。',
   'The endpoint refuses this key. {{key}} goes back to it.':
     '端点拒绝了此密钥。按 {{key}} 返回修改。',
@@ -1293,6 +1298,7 @@ export default {
   'The language that is spoken, such as German or de; "auto" leaves it to the model.':
     '所说的语言，例如 German 或 de；"auto" 交由模型决定。',
   'The language that is spoken.': '所说的语言。',
+  'The last {{count}} weeks': '最近 {{count}} 周',
   'The least severe finding that is reported.': '报告的最低严重程度。',
   "The line below the banner's title.": '横幅标题下面的一行。',
   'The memory is almost used up, and clearing up does not help. The conversation is saved: leave, and go on with "tarn --resume".':
@@ -1932,6 +1938,7 @@ export default {
     '{{count}} 个模型正在工作。/arena status 查看，Esc 停止。',
   '{{count}} more': '还有 {{count}} 个',
   '{{count}} more after this': '之后还有 {{count}} 个',
+  'There is more below': '下方还有内容',
   '{{count}} more files': '还有 {{count}} 个文件',
   '{{count}} more findings': '还有 {{count}} 条发现',
   '{{count}} more pictures are not shown.': '另有 {{count}} 张图片未显示。',
@@ -1966,6 +1973,7 @@ export default {
   '{{model}}, signed in with {{authType}}': '{{model}}，登录方式 {{authType}}',
   '{{model}}: {{used}} of {{window}} tokens used ({{share}})':
     '{{model}}：已用 {{used}} / {{window}} 个令牌（{{share}}）',
+  '{{name}} (older)': '{{name}}（旧）',
   '{{name}} asks:': '{{name}} 询问：',
   '{{name}} is connected.': '{{name}} 已连接。',
   '{{name}} is neither a text nor a picture.': '{{name}} 既不是文本也不是图片。',

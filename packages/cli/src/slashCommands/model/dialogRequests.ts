@@ -1,6 +1,7 @@
 import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import type { PendingSkill } from '@tarn-code/core/memory/background/pendingSkills';
 import type { SessionListItem } from '@tarn-code/core/sessions/store/sessionList';
+import type { HistoryItemContent } from '../../ui/history/historyItem.ts';
 import type { ModelPurpose } from '../shared/modelPurposes.ts';
 import type { ModelPersistScope } from '../shared/persistModelSelection.ts';
 import type { FoundSummary } from '../shared/projectSummary.ts';
@@ -43,7 +44,7 @@ export interface DialogParameters {
   'leave-session': {
     ending: readonly string[];
     sessionId?: string;
-    finish?: () => string;
+    finish?: BeginSession;
     stay?: () => void;
   };
   resume: { matchedSessions?: readonly SessionListItem[] };
@@ -62,6 +63,9 @@ export interface DialogParameters {
   /** Opens by itself when there is a newer version. */
   update: { current: string; latest: string };
 }
+
+/** Runs in a new session, and gives what the user reads there below what it `show`s. */
+export type BeginSession = (show: (item: HistoryItemContent) => void) => string;
 
 export type ArenaView = 'start' | 'status' | 'select' | 'leave';
 

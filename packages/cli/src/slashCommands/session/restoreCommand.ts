@@ -7,8 +7,9 @@ import { stripSystemReminderBlocks } from '@tarn-code/core/engine/content/system
 import { Logger } from '@tarn-code/core/sessions/messageLog';
 import { readText } from '@tarn-code/core/utils/json/members';
 import { t } from '../../i18n/translate.ts';
+import type { HistoryItemContent } from '../../ui/history/historyItem.ts';
 import { failWith, inform } from '../model/answers.ts';
-import type { CommandAction, CommandCompletion, CommandContext } from '../model/slashCommand.ts';
+import type { CommandAction, CommandCompletion } from '../model/slashCommand.ts';
 import { changeSession } from '../shared/changeSession.ts';
 
 /** Begins a session with a conversation that was saved under a name. */
@@ -19,7 +20,7 @@ export const restore: CommandAction = async (context, args) => {
   if (!name) return listCheckpoints(config);
   const saved = await (await openLog(config)).loadCheckpoint(name);
   if (saved.length === 0) return failWith(t('Nothing is saved as "{{name}}".', { name }));
-  return changeSession(context, undefined, () => {
+  return changeSession(context, undefined, show => {
     const client = config.getLlmClient();
     const current = client?.getHistoryShallow() ?? [];
     const opening = current.slice(0, getStartupContextLength(current));
@@ -35,7 +36,7 @@ export const restore: CommandAction = async (context, args) => {
       },
       compressedHistory,
     });
-    showConversation(conversation, context.ui);
+    showConversation(conversation, show);
     return t('This session goes on from "{{name}}".', { name });
   });
 };
@@ -75,11 +76,11 @@ function joinTexts(parts: readonly Part[] = []): string {
 /** What was said. What the tools did would have to be done again to be shown. */
 function showConversation(
   conversation: readonly SavedContent[],
-  { addItem }: CommandContext['ui'],
+  show: (item: HistoryItemContent) => void,
 ): void {
   for (const { role, parts, displayText } of conversation) {
     const text = displayText ?? stripSystemReminderBlocks(joinTexts(parts)).trim();
-    if (text) addItem({ type: role === 'model' ? 'vururi' : 'user', text }, Date.now());
+    if (text) show({ type: role === 'model' ? 'vururi' : 'user', text });
   }
 }
 
@@ -91,10 +92,18 @@ export const saveCheckpoint: CommandAction = async ({ services: { config } }, ar
     return failWith(t('There is no conversation to save yet.'));
   }
   const log = await openLog(config);
+  const replaced = await log.loadCheckpoint(name);
+  const older = t('{{name}} (older)', { name });
+  if (replaced.length > 0) await log.saveCheckpoint(replaced, older);
   await log.saveCheckpoint(await addDisplayTexts(config, history), name);
-  return (await log.checkpointExists(name))
-    ? inform(t('Saved as "{{name}}".', { name }))
-    : failWith(t('The conversation could not be saved.'));
+  if (!(await log.checkpointExists(name))) {
+    return failWith(t('The conversation could not be saved.'));
+  }
+  return inform(
+    replaced.length > 0
+      ? t('Saved as "{{name}}". What had this name is now "{{older}}".', { name, older })
+      : t('Saved as "{{name}}".', { name }),
+  );
 };
 
 export const deleteCheckpoint: CommandAction = async ({ services: { config } }, args) => {

@@ -1,6 +1,7 @@
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { t } from '../../i18n/translate.ts';
 import { failWith, inform } from '../model/answers.ts';
+import type { BeginSession } from '../model/dialogRequests.ts';
 import type { CommandContext, SlashCommandResult } from '../model/slashCommand.ts';
 import { describeBlockingWork } from '../work/blockingWork.ts';
 import { holdGoal, listEndingWork } from '../work/endingWork.ts';
@@ -12,8 +13,7 @@ import { holdGoal, listEndingWork } from '../work/endingWork.ts';
 export async function changeSession(
   { services: { config }, ui }: Pick<CommandContext, 'services' | 'ui'>,
   sessionId: string | undefined,
-  /** Runs in the new session, and gives what the user reads there. */
-  finish?: () => string,
+  finish?: BeginSession,
 ): Promise<SlashCommandResult | undefined> {
   if (!config || !ui.screen) return undefined;
   if (!ui.isIdleRef.current) {
@@ -37,5 +37,5 @@ export async function changeSession(
   } catch (error) {
     return failWith(getErrorMessage(error));
   }
-  return finish && inform(finish());
+  return finish && inform(finish(item => ui.addItem(item, Date.now())));
 }

@@ -6,6 +6,7 @@ import { subscribeToGoals } from '@tarn-code/core/goals/sessionGoals';
 import { Logger } from '@tarn-code/core/sessions/messageLog';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import type { WatcherFrontEnd } from '../../config/watchers/startWatchers.ts';
+import { t } from '../../i18n/translate.ts';
 import type { CommandContext } from '../../slashCommands/model/slashCommand.ts';
 import { StateStore } from '../../utils/stateStore.ts';
 import { readPreferredEditor } from '../editors/preferredEditor.ts';
@@ -13,6 +14,7 @@ import { describeGoalChange } from '../history/goalStatus.ts';
 import type { HistoryItemContent } from '../history/historyItem.ts';
 import { HistoryStore } from '../history/historyStore.ts';
 import { AgentQueueStore } from '../prompt/agentQueueStore.ts';
+import { toText } from '../prompt/promptQueue.ts';
 import { type SortOptions, sortSubmission } from '../prompt/sortSubmission.ts';
 import type { StartingSession } from '../startupSequence.ts';
 import { writeOsc52 } from '../terminal/clipboardCopy.ts';
@@ -196,16 +198,25 @@ export class InterfaceSession {
     const { goOnWithSession, startNewSession } = await import(
       '@tarn-code/core/engine/conversation/switchSession'
     );
+    const { prompts } = this;
+    const sentForNext = prompts.takeSentBehindCommand();
     this.returnQueue();
-    this.prompts.sideQuestion.cancel();
+    prompts.sideQuestion.cancel();
     this.endSuggestion();
     const host = this.start.createHost();
-    if (sessionId === undefined) {
-      await startNewSession(config, this.conversation, host);
-      this.history.clearItems();
-    } else {
-      await goOnWithSession(config, this.conversation, sessionId, host);
+    try {
+      if (sessionId === undefined) {
+        await startNewSession(config, this.conversation, host);
+        this.history.clearItems();
+      } else {
+        await goOnWithSession(config, this.conversation, sessionId, host);
+      }
+    } catch (error) {
+      prompts.queue.putBack(sentForNext);
+      this.returnQueue();
+      throw error;
     }
+    prompts.queue.putBack(sentForNext);
     this.turns.leaveSession();
     this.messageLog.setSession(config.getSessionId());
     this.start.tellUnanswered();
@@ -245,6 +256,15 @@ export class InterfaceSession {
   readonly returnQueue = (): void => {
     const text = this.prompts.takePrompts();
     if (text) this.requests.send({ type: 'restore_prompt', text });
+  };
+
+  /** At the end of the program. Only prompts can wait for the next start. */
+  readonly leaveQueue = (): void => {
+    this.returnQueue();
+    const left = this.prompts.queue.take(() => true).map(each => toText([each]));
+    if (left.length === 0) return;
+    const text = t('Not run any more:\n{{lines}}', { lines: left.join('\n') });
+    this.history.addItem({ type: 'warning', text });
   };
 
   /** Shows something about an answer that is complete, while its turn still goes on. */

@@ -67,6 +67,8 @@ export class PromptSubmitter {
   private isHeld = false;
   /** Prompts are on their way into the running turn, and come back if it ends before. */
   private areJoining = false;
+  /** What waited already when the current work began; the rest of the queue was sent behind it. */
+  private sentBefore: readonly QueuedSubmission[] = [];
   /** What was sent for the latest prompts, by what was typed. */
   private readonly sentTexts = new Map<string, string>();
 
@@ -80,7 +82,10 @@ export class PromptSubmitter {
     noteInteraction();
     // A command sends nothing that was held back: `/clear` after a cancel is no word to go on.
     const isNextInLine = this.queue.isEmpty || (this.isHeld && submission.kind !== 'prompt');
-    if (this.isFree() && isNextInLine) return await this.process(submission);
+    if (this.isFree() && isNextInLine) {
+      this.sentBefore = this.queue.state.get();
+      return await this.process(submission);
+    }
     const mayRunNow = isCommand(submission) && (await this.mayRunNow(submission.text));
     if (mayRunNow && (await this.runCommand(submission, new AbortController().signal))) return;
     // A text that only begins with a path waits or joins the turn like every other prompt.
@@ -104,7 +109,9 @@ export class PromptSubmitter {
   readonly drain = (): void => {
     if (this.isHeld || !this.isFree()) return;
     const next = this.queue.takeNext();
-    if (next) void this.process(next);
+    if (!next) return;
+    this.sentBefore = [];
+    void this.process(next);
   };
 
   /** Lets out what a cancel has held back. */
@@ -130,6 +137,10 @@ export class PromptSubmitter {
     this.isHeld &&= !this.queue.isEmpty;
     return text;
   };
+
+  /** Behind "/clear", a prompt is meant for the new session. */
+  readonly takeSentBehindCommand = (): QueuedSubmission[] =>
+    this.work && !this.isShellWork ? this.queue.take(each => !this.sentBefore.includes(each)) : [];
 
   /** The newest submission as a text for the input; what was sent before it goes on waiting. */
   readonly takeQueueForEditing = (): string => {

@@ -196,7 +196,9 @@ class Conversion {
       else this.#mentions = mentions;
     } else if (subtype === 'chat_compression') {
       const compression = readCompression(readMember(systemPayload, 'info'));
-      if (compression) this.add({ type: 'compression', compression }, record);
+      // A conversation that was saved begins with such a record, too, and nothing was left out of it.
+      const hasShortened = compression?.originalTokenCount !== 0;
+      if (compression && hasShortened) this.add({ type: 'compression', compression }, record);
     } else if (subtype === 'goal_state') {
       const cause = readMember(systemPayload, 'cause');
       if (!isGoalStateCause(cause)) return;

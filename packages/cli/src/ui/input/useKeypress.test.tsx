@@ -1,9 +1,10 @@
-import { useState } from 'react';
+import { useLayoutEffect, useState } from 'react';
 import { expect, test, vi } from 'vitest';
 import { Text } from '../renderer/elements.ts';
 import { showView } from '../testView.tsx';
+import { useKeypressContext } from './KeypressProvider.tsx';
 import type { KeypressHandler } from './keypressEvent.ts';
-import { useKeypress } from './useKeypress.ts';
+import { useKeypress, useKeysForLater } from './useKeypress.ts';
 
 function Listener({
   onKeypress,
@@ -50,4 +51,29 @@ test('a component that a key brings up does not get that key', async () => {
   view.type('b');
   await vi.waitFor(() => expect(inner).toHaveBeenCalled());
   expect(inner.mock.calls.map(([key]) => key.sequence)).toEqual(['b']);
+});
+
+function Loading({ takesKey }: { takesKey: () => boolean }) {
+  useKeysForLater(takesKey);
+  return <Text>loads</Text>;
+}
+
+/** The next key comes at the very moment in which it appears. */
+function Loaded({ onKeypress }: { onKeypress: KeypressHandler }) {
+  const { broadcast } = useKeypressContext();
+  useLayoutEffect(() => {
+    broadcast({ name: 'c', sequence: 'c', ctrl: false, meta: false, shift: false, paste: false });
+  }, [broadcast]);
+  return <Listener onKeypress={onKeypress} />;
+}
+
+test('what was typed while a component was loaded reaches it before the keys that follow', async () => {
+  const heard = vi.fn();
+  const takesKey = vi.fn(() => false);
+  const view = showView(<Loading takesKey={takesKey} />);
+  for (const key of 'ab') view.type(key);
+  await vi.waitFor(() => expect(takesKey).toHaveBeenCalledTimes(2));
+  view.update(<Loaded onKeypress={heard} />);
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(3));
+  expect(heard.mock.calls.map(([key]) => key.sequence).join('')).toBe('abc');
 });

@@ -61,16 +61,23 @@ export function useKeysForLater(takesKey: (key: KeypressEvent) => boolean): void
 
   useLayoutEffect(() => {
     let kept: KeypressEvent[] = [];
+    let isOver = false;
     const keep = (key: KeypressEvent) => {
-      if (latest.current(key)) kept = [];
+      if (!isOver && latest.current(key)) kept = [];
       // Those with Ctrl or Alt work everywhere, and have done so by now.
-      else if (!key.ctrl && !key.meta) kept.push(key);
+      else if (!key.ctrl && !key.meta) {
+        kept.push(key);
+        // The newcomer is there already, and must not hear this key before the others.
+        if (isOver) return TAKEN;
+      }
+      return undefined;
     };
     subscribe(keep);
     return () => {
-      unsubscribe(keep);
+      isOver = true;
       // The newcomer subscribes with the same drawing.
       setImmediate(() => {
+        unsubscribe(keep);
         for (const key of kept) broadcast({ ...key });
       });
     };

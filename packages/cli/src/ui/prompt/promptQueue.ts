@@ -67,7 +67,7 @@ export class PromptQueue {
   }
 
   takePromptsAsText(): string {
-    return this.takeAsText(isPrompt);
+    return toText(this.take(isPrompt));
   }
 
   /**
@@ -78,13 +78,14 @@ export class PromptQueue {
     const waiting = this.state.get();
     const lastOther = waiting.findLastIndex(({ kind }) => kind !== 'prompt');
     const start = lastOther === waiting.length - 1 ? lastOther : lastOther + 1;
-    return this.takeAsText((_, index) => index >= start);
+    return toText(this.take((_, index) => index >= start));
   }
 
-  private takeAsText(isMeant: (submission: QueuedSubmission, index: number) => boolean): string {
+  take(isMeant: (submission: QueuedSubmission, index: number) => boolean): QueuedSubmission[] {
     const waiting = this.state.get();
-    this.state.set(waiting.filter((each, index) => !isMeant(each, index)));
-    return toText(waiting.filter(isMeant));
+    const taken = waiting.filter(isMeant);
+    if (taken.length > 0) this.state.set(waiting.filter(each => !taken.includes(each)));
+    return taken;
   }
 }
 
@@ -98,6 +99,7 @@ function countPrompts(waiting: readonly QueuedSubmission[]): number {
   return end === -1 ? waiting.length : end;
 }
 
-function toText(submissions: readonly QueuedSubmission[]): string {
+/** As they were typed. */
+export function toText(submissions: readonly QueuedSubmission[]): string {
   return submissions.map(({ kind, text }) => (kind === 'shell' ? `!${text}` : text)).join('\n\n');
 }

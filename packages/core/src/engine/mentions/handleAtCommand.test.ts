@@ -49,6 +49,14 @@ test('what a prompt mentions stands behind its text', async () => {
   expect(textOf(result)).not.toContain('nobody:');
 });
 
+test('the user learns of a file that is not there, but not of people and packages', async () => {
+  const { notices } = await resolve('@src/mian.ts, @my\\ docs/a.md @types/node @ana @a/b/c @ui/x.');
+  expect(notices).toEqual([
+    'There is no file "src/mian.ts", so the model got nothing of it.',
+    'There is no file "my docs/a.md", so the model got nothing of it.',
+  ]);
+});
+
 test('a rule that forbids to read counts for mentions, too, and is named', async () => {
   home.write('secret.txt', 'SECRET');
   symlinkSync('secret.txt', path.join(home.project, 'link.txt'));

@@ -18,6 +18,7 @@ import {
   EXTENSION_MENTION_PREFIX,
   escapeMentionTarget,
   findMentions,
+  getMentionCore,
   getMentionTargets,
   MCP_SERVER_MENTION_PREFIX,
   matchMcpServerPrefix,
@@ -61,13 +62,20 @@ export async function handleAtCommand(params: AtCommandParams): Promise<AtComman
   const raw = [...new Set(findMentions(query).map(mention => mention.raw))].slice(0, MAX_MENTIONS);
   const reads: MentionReadResult[] = [];
   const contexts: Part[] = [];
+  const missing: string[] = [];
   const budget = { left: getAnswerBudget(config) };
   for (const mention of raw) {
     signal.throwIfAborted();
     try {
       const file = await resolveFileMention(mention, config);
-      if (file) reads.push(await readFileMention(file, config, signal, budget));
-      else contexts.push(...(await resolveOther(mention, config)));
+      if (file) {
+        reads.push(await readFileMention(file, config, signal, budget));
+        continue;
+      }
+      const others = await resolveOther(mention, config);
+      contexts.push(...others);
+      const [name = ''] = getMentionTargets(getMentionCore(mention));
+      if (others.length === 0 && NAMES_FILE.test(name)) missing.push(name);
     } catch (error) {
       signal.throwIfAborted();
       logger.error('A mention could not be resolved:', error);
@@ -85,6 +93,7 @@ export async function handleAtCommand(params: AtCommandParams): Promise<AtComman
     notices: [
       ...reads.flatMap(({ notice }) => notice ?? []),
       ...(described.notice ? [described.notice] : []),
+      ...missing.map(name => `There is no file "${name}", so the model got nothing of it.`),
     ],
     record() {
       if (!recording) return;
@@ -94,6 +103,9 @@ export async function handleAtCommand(params: AtCommandParams): Promise<AtComman
 }
 
 const MAX_MENTIONS = 50;
+
+/** "src/main.ts", while "@types/node" is a package and "@ana" a person. */
+const NAMES_FILE = /^[^@:]*\/[^/:]*[^/:.]\.\w{1,5}$/;
 
 export interface NamedFiles {
   /** What goes into the prompt for each path. */

@@ -1,8 +1,9 @@
 /** What known programs do to files and hosts, by their arguments. */
 import { existsSync } from 'node:fs';
 import { posix } from 'node:path';
+import { findGitRoot } from '../../git/gitFolders.ts';
 import { leavesArchive } from '../../shell/commands/compressionOptions.ts';
-import { enterGitFolders, readGitCall } from '../../shell/lines/gitOptions.ts';
+import { enterGitFolders, namesRepository, readGitCall } from '../../shell/lines/gitOptions.ts';
 import {
   getFlagValue,
   getPositionalArgs,
@@ -134,6 +135,7 @@ const RIPGREP_FLAGS =
 function search(name: string, withValue: string, isAlwaysRecursive = false): CommandHandler {
   const valueFlags = flags(withValue);
   return (args, place) => {
+    if (args.length === 1 && /^--(?:help|type-list|version)$/.test(args[0]!)) return [];
     const hasPattern = args.some(word => /^(?:-[a-zA-Z]*[ef]|--regexp|--file|--files$)/.test(word));
     const isRecursive =
       isAlwaysRecursive ||
@@ -394,8 +396,26 @@ const git: CommandHandler = (given, start) => {
     ...written,
     ...changeGitFiles(subcommand, args, place),
     ...readGitFiles(subcommand, args, place),
+    ...readGitObjects(subcommand, args, place, namesRepository(call)),
   ];
 };
+
+function readGitObjects(
+  subcommand: string,
+  args: readonly string[],
+  place: Place,
+  isElsewhere: boolean,
+): ShellVirtualOp[] {
+  const { isUnchanged = false } = place;
+  const isReading =
+    SHOWING_GIT_COMMANDS.test(subcommand) &&
+    !args.includes('--no-index') &&
+    (/^(?:archive|grep)$/.test(subcommand) || showsChanges(subcommand, args));
+  return fileOperations('list_directory', isReading ? ['.'] : [], place).map(operation => ({
+    ...operation,
+    gitReading: { subcommand, args, isUnchanged, isElsewhere },
+  }));
+}
 
 /** What it changes by name. A branch may bring anything. */
 function changeGitFiles(
@@ -422,7 +442,8 @@ function readGitFiles(subcommand: string, args: readonly string[], place: Place)
   const words = getPositionalArgs(args, new Set())
     // `HEAD:a..HEAD:b` are two files.
     .flatMap(word => word.split(/\.{2,3}(?=(?:[^./:][^:]{0,250})?:)/))
-    .filter(word => subcommand !== 'rev-parse' || word.includes(':'));
+    .filter(word => subcommand !== 'rev-parse' || word.includes(':'))
+    .filter(word => subcommand !== 'blame' || !PATTERN_OF_LINES.test(word));
   // What is computed is mostly the name of a commit.
   const isComputed = (word: string) => {
     const path = word.replace(BEFORE_PATH, '');
@@ -443,7 +464,10 @@ function readGitFiles(subcommand: string, args: readonly string[], place: Place)
     const searched = args.filter(word => !commits.includes(word));
     return [
       ...fileOperations('read_file', paths, place),
-      ...searchRepository(searched, place).map(it => ({ ...it, isNamedByGit: true })),
+      ...[...searchRepository(searched, place), ...searchFromRoot(args, place)].map(it => ({
+        ...it,
+        isNamedByGit: true,
+      })),
       ...any,
     ];
   }
@@ -465,6 +489,19 @@ function readGitFiles(subcommand: string, args: readonly string[], place: Place)
   const all = paths.length === 0 ? fileOperations('read_file', ['.'], place) : [];
   const found = paths.flatMap(it => readPathPattern(it, fromTop.includes(it) ? top : place));
   return [...files, ...all, ...any, ...found];
+}
+
+/** `:/` is the whole repository, from whichever of its folders, and `:/src` a folder of it. */
+function searchFromRoot(args: readonly string[], place: Place): ShellVirtualOp[] {
+  const paths = args.flatMap(word => {
+    const [, kind = '', path = ''] = /^:([/!^]+|\([^)]*\))(.*)$/s.exec(word) ?? [];
+    if (!/\/|\btop\b/.test(kind)) return [];
+    const isPlain = kind === '/' || kind === '(top)';
+    return place.folders.map(folder =>
+      resolvePath(isPlain ? path : '.', findGitRoot(folder) ?? '/'),
+    );
+  });
+  return reachingBelow(fileOperations('read_file', paths, place));
 }
 
 /** For git a star also stands for slashes: `sec*` is all that lies in `secrets`. */
@@ -494,6 +531,9 @@ const BEFORE_PATH = /^(?::[0-3]:|(?:\{[^}]*\}|[^:{])*:(?:\/|\([^)]*\))?)/;
 /** `HEAD:$F` and `HEAD$F` may be any file of the commit, but `main..$B` is a list of commits. */
 const COMPUTED_FILE = new RegExp(`:|^(?!.*\\.\\.)[^${UNKNOWN_TEXT}]`, 's');
 
+/** `-L '/^function main/,+10'`, and `/^}/` as the end. */
+const PATTERN_OF_LINES = /^\/.*\/,(?:\+?\d+|\/.*\/)$/s;
+
 /** `:!a` means all but one, and `:(icase)A` also `a`. */
 const PATTERN_OF_FILES = /^:(?!\/|\(top\)|[0-3]:)/;
 
@@ -511,7 +551,16 @@ const SHOWING_GIT_COMMANDS =
 
 /** Rather than names and numbers. */
 function showsChanges(subcommand: string, args: readonly string[]): boolean {
-  if (subcommand === 'range-diff' || args.some(word => PATCH_OPTION.test(word))) return true;
+  if (subcommand === 'cat-file') {
+    return (
+      args.some(word => /^(?:--batch|[\da-f]{4,}$|\0)/.test(word)) && !/^-[est]$/.test(args[0]!)
+    );
+  }
+  if (
+    /^(?:format-patch|range-diff)$/.test(subcommand) ||
+    args.some(word => PATCH_OPTION.test(word))
+  )
+    return true;
   const isSummary = args.some(word => /^--(?:\w*stat|name-|summary|no-patch|quiet)/.test(word));
   return /^(?:diff|show)$/.test(subcommand) && !isSummary;
 }

@@ -7,6 +7,7 @@ import { extractShellOperationsAcrossCommand } from './extract.ts';
 /** `read_file a`, with a question mark when the folder can't be known. */
 function describeOperations(command: string): string {
   return extractShellOperationsAcrossCommand(command, '/p')
+    .filter(({ gitReading }) => !gitReading)
     .map(({ virtualTool, filePath, domain, pathMayDependOnCwd }) => {
       const path = filePath === '/p' ? '.' : filePath?.replace(/^\/p\//, '');
       const subject = domain ?? path?.replace(homedir(), '~');
@@ -114,6 +115,10 @@ test.each([
   ['diff <(cat k) l', 'read k, read l'],
   ['echo `echo \\`cat k\\``', 'read k'],
   ['echo ${ cat k; }', 'read k'],
+  ['for f in k l; do echo "$f $(cat $f)"; done', 'read k, read l'],
+  ['for f in k; do echo "$(f=l; cat $f)"; done', 'read l'],
+  ["for f in k; do echo $(bash -c 'cat $f'); done", 'read *?'],
+  ["git blame -L '/^a/,/^}/' k", 'read k'],
   ['gzip -dc k', 'read k'],
   ['unzip -p k', 'read k'],
   ['openssl x509 -in k -text', 'read k'],
@@ -123,7 +128,7 @@ test.each([
 
 test('whatever shows a file unasked is known', () => {
   const others =
-    ': [ apt arch awk basename break bunzip2 bzip2 cal cargo cd command continue crontab date df dirname dirs dmesg docker dpkg echo egrep env exit expr false fd fdfind fgrep find free getent gh git go grep groups gunzip gzip history hostname id ifconfig ip jobs journalctl jq kill killall last locale lsblk lscpu lsof lspci lsusb man mount netstat npm nproc openssl pgrep pidof pip pip3 pkill popd printenv printf ps pstree pushd pwd read readlink realpath rg sed seq set sleep ss systemctl tar tee test top tr true tty ulimit umask uname unxz unzip uptime w wait whereis which who whoami xargs xz zgrep';
+    ': [ apt arch awk basename break bunzip2 bzip2 cal cargo cd command continue crontab date df dirname dirs dmesg docker dpkg echo egrep env exit expr false fd fdfind fgrep find free getconf getent gh git go grep groups gunzip gzip history hostname id ifconfig ip jobs journalctl jq kill killall kubectl last locale lsblk lscpu lsof lspci lsusb man mount netstat npm nproc openssl pgrep pidof pip pip3 pkg-config pkill popd printenv printf ps pstree pushd pwd read readlink realpath rg sed seq set sleep ss systemctl tar tee test top tput tr true tty ulimit umask uname unxz unzip uptime vmstat w wait whereis which who whoami xargs xz zgrep';
   const names = [...READING_COMMANDS.keys()].filter(name => !others.split(' ').includes(name));
   const unknown = names.filter(name => !/(?:read|list) k/.test(describeOperations(`${name} k`)));
   expect(unknown).toEqual([]);

@@ -46,7 +46,7 @@ const MAX_DEPTH = 8;
 function extractFromLine(line: string, start: Place, depth: number): ShellVirtualOp[] {
   if (depth > MAX_DEPTH) return describeAnything(start);
   const operations: ShellVirtualOp[] = [];
-  const listings: Listing[] = [];
+  const listings: Listing[] = start.outside && start.listed ? [start.listed] : [];
   let pipeline: Array<readonly string[]> = [];
   // Such a redirection, perhaps behind a loop, takes the place of what a pipeline gives.
   const readsFiles = readShellText(line).tokens.some(
@@ -62,12 +62,21 @@ function extractFromLine(line: string, start: Place, depth: number): ShellVirtua
     if (names) listings.push({ ...names, from: place.folders.join() });
     return names && LISTED_NAME;
   });
+  let isUnchanged = depth === 0;
   let next = steps.next();
   for (; !next.done; next = steps.next()) {
     const step = next.value;
     const { command, words, substitutions, variables, assigned, possible } = step;
-    const before: Place = { ...step.place, origin, setOutside, listed: join(listings) };
-    operations.push(...substitutions.flatMap(it => extractFromLine(it, before, depth + 1)));
+    const before: Place = {
+      ...step.place,
+      origin,
+      setOutside,
+      listed: join(listings),
+      isUnchanged,
+    };
+    isUnchanged &&= keepsRepository(words);
+    const inside: Place = { ...before, outside: possible };
+    operations.push(...substitutions.flatMap(it => extractFromLine(it, inside, depth + 1)));
     const names =
       readsFiles || !takesWholeNames(words) || (words.includes('read') && joinsNames(pipeline))
         ? undefined
@@ -93,8 +102,16 @@ function extractFromLine(line: string, start: Place, depth: number): ShellVirtua
     else pipeline = [];
   }
   const { fedLines } = next.value;
-  const place = { ...next.value.place, setOutside };
+  const place = { ...next.value.place, setOutside, outside: undefined };
   return [...operations, ...fedLines.flatMap(it => extractFromLine(it, place, depth + 1))];
+}
+
+function keepsRepository([program = '', subcommand = '']: readonly string[]): boolean {
+  return program === 'git'
+    ? /^(?:blame|diff|log|ls-files|rev-parse|show|status)$/.test(subcommand)
+    : /^(?:\[|cat|cd|cut|do|echo|for|grep|head|if|ls|printf|pwd|sort|tail|test|then|true|wc)$/.test(
+        program,
+      );
 }
 
 /** What is nested so deeply may read and change any file. */
@@ -157,7 +174,9 @@ function extractFromWords(
     if ('line' in inner) {
       // In there, a found name is a text like any other.
       const line = inner.line.replaceAll(LISTED_NAME, '$_');
-      return inner.isRemote ? [] : extractFromLine(line, place, depth + 1);
+      // A shell of its own has only the variables that are handed to it.
+      const own = { ...place, outside: undefined };
+      return inner.isRemote ? [] : extractFromLine(line, own, depth + 1);
     }
     const innerPlace = inner.folders.length > 0 ? { ...place, isUnknown: true } : place;
     const readsWords = normalizeExecutableName(command[0]!) === 'xargs';

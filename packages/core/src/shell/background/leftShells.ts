@@ -1,6 +1,6 @@
 /**
- * Commands in the background end with their session, or go on alone when the program was killed. Who
- * resumes the session has to know, since the conversation still says that they run.
+ * Commands in the background end with their session, also when the program is killed. Who resumes the
+ * session has to know, since the conversation still says that they run.
  */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { closeSync, openSync, statSync } from 'node:fs';
 import { formatByteSize } from '../../files/content/downloadedContent.ts';
+import { endWithOwner } from '../../runtime/endWithOwner.ts';
 import { normalizeError } from '../../utils/errors/errors.ts';
 import type { ShellExit } from '../execution/executionTypes.ts';
 import {
@@ -38,7 +39,10 @@ export function startBackgroundShell(
       stdio: ['ignore', file, file],
     });
     const { pid } = child;
-    if (pid !== undefined) activeChildProcesses.add(pid);
+    if (pid !== undefined) {
+      activeChildProcesses.add(pid);
+      endWithOwner(-pid);
+    }
     let error: Error | undefined;
     const watch = setInterval(() => {
       const size = statSync(outputPath, { throwIfNoEntry: false })?.size ?? 0;

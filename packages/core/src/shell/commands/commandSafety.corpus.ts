@@ -1,11 +1,14 @@
 /** Command lines by the verdict of the classifier over the syntax tree. */
 export const commandCorpus = {
   'read-only': [
+    'cat src/net/socket.ts ../net/a.ts /network/a',
     // Sums of what the line itself knows to be numbers, and plain changes to a value.
     'i=1; i=$((i+1)); echo $i',
     'i=0; while [ $i -lt 3 ]; do echo $i; i=$((i+1)); done',
     'for i in 1 2 3; do echo $((i*i)); done',
     'for i in $(seq 1 5); do echo $((i % 2)); done',
+    'for i in {1..1000}; do echo $i; done',
+    "echo {a,b}$(date) '{1..999999999}'",
     'x=hello; echo ${x:1} "${x:0:2}" ${x^^} ${x//l/_}',
     'case "$(uname -s)" in Linux*) ls ;; *) pwd ;; esac',
     'echo "$HOME $USER"',
@@ -15,6 +18,18 @@ export const commandCorpus = {
     "awk '{print $1}' src/*.ts",
     'systemctl list-units --type=service --state=running',
     'xz -cd a.xz',
+    'for f in *.txt; do echo "$f: $(grep -c one "$f")"; done',
+    '[[ "$(uname -s)" == Linux ]] && ls',
+    // Programs that only say how another one runs.
+    'timeout 5 ls',
+    'timeout --signal=KILL -k 2s 5 cat a.txt',
+    'nice -n 10 grep -rn one src',
+    'stdbuf -oL -e0 grep one a.txt | nice wc -l',
+    'LC_ALL=C timeout 5 sort a.txt',
+    // Ids of commits are no options.
+    'for c in $(git rev-list --reverse main..HEAD); do git show --stat $c; done',
+    'for c in $(git rev-list -5 HEAD); do git diff-tree -r "$c"; done',
+    'for b in main other; do git log -1 --format=%cr $b; done',
     // Substitutions that only read.
     'FOO=$(ls)',
     'IFS=$(ls) read x',
@@ -375,6 +390,32 @@ export const commandCorpus = {
   ],
 
   unknown: [
+    // The system would connect to that computer.
+    'ls /net/example.org/share',
+    'cat < /net/example.org/a',
+    'cd /net/example.org && ls',
+    'cd / && ls net/example.org',
+    'cat ../../../../net/example.org/a',
+    'd=/net/example.org; ls "$d"',
+    'test -e /n?t/example.org',
+    'echo $(ls /net/$(whoami).example.org)',
+    'grep --file=/net/example.org/a b',
+    // Behind these stand options of theirs, a program that is not known, or one that changes something.
+    'timeout 5',
+    'timeout 5 -x ls',
+    'timeout 5 PATH=. ls',
+    'timeout 5 $X',
+    'timeout "5 ls" rm a.txt',
+    'nice timeout 5 sh',
+    'stdbuf -oL npm test',
+    'timeout 5 env | rev',
+    'nice git commit -m x',
+    '[[ $(cat a.txt) -eq 1 ]]',
+    // A branch, a tag or the subject of a commit may be called `--output=a.txt`.
+    'for c in $(git log --format=%h -5); do git show $c; done',
+    'for c in $(git rev-list --format=%s HEAD); do git show $c; done',
+    'git log $(git describe --tags --abbrev=0)..HEAD',
+    'git log --format $X',
     // Branches and tags of a clone may be called `--output=x`.
     'b=$(git branch --show-current); git log --oneline $b | head -3',
     'git log $(git describe --tags --abbrev=0)..HEAD',
@@ -418,6 +459,11 @@ export const commandCorpus = {
     'i=1; \\read i < f; echo $((i))',
     "i='a[$(touch x)]'; echo $(false && i=1; echo $((i)))",
     'for i in 1 $(cat f); do echo $((i)); done',
+    // These would take all of the memory.
+    'echo {1..999999999}',
+    'for i in {1..999999999}; do :; done',
+    'ls "a"{1..9999}{1..9999} | head',
+    'echo $(echo {1..99999999}$HOME)',
     'i=1; j=$i; echo $((j))',
     'n=$(wc -l < a *); echo $((n))',
     'echo "$(ls) $(ls; sh f)"',

@@ -95,6 +95,10 @@ test.skipIf(process.platform === 'win32').each([
   ['./bin', 'wc a', 'unknown'],
   ['$PROJECT/node_modules/.bin', 'ls | xargs -n 1 wc', 'unknown'],
   ['./bin', 'cat a', 'read-only'],
+  // The shell's own command is not meant there.
+  ['./bin', 'ls | xargs test', 'unknown'],
+  ['./bin', 'nice -n 5 test -f a', 'unknown'],
+  ['./bin', 'nice cat a', 'read-only'],
   ['./bin', 'test -f a && echo wc', 'read-only'],
   ['', 'wc a', 'read-only'],
   ['', 'cd bin && wc a', 'unknown'],
@@ -188,6 +192,8 @@ test('Windows does not look at other computers unasked', async () => {
   expect(await judge('ls /c/src')).toBe('read-only');
   expect(await judge('ls //example.org/share')).toBe('unknown');
   expect(await judge('cat < //example.org/share/a')).toBe('unknown');
+  expect(await judge("ls '\\\\example.org\\share'")).toBe('unknown');
+  expect(await judge('grep -rn "// TODO" src')).toBe('read-only');
   vi.restoreAllMocks();
   vi.unstubAllEnvs();
 });
@@ -231,6 +237,23 @@ test.each([
     classifyShellCommandSafety(line, join(project, place));
   expect(await judge(command, 'sub')).toBe(verdict);
   expect(await judge(`cd sub && ${command}`, '')).toBe(verdict);
+});
+
+test.skipIf(process.platform === 'win32').each([
+  ['go1.22.3', 'go 1.21', 'read-only'],
+  ['go1.22.3', 'go 1.23.1', 'unknown'],
+  // This one knows no other than itself.
+  ['go1.19.8', 'go 1.23.1', 'read-only'],
+])('with %s, a module that wants %s: go version is %s', async (own, wanted, verdict) => {
+  const place = mkdtempSync(join(folder, 'go-'));
+  mkdirSync(join(place, 'bin'));
+  mkdirSync(join(place, 'module'));
+  writeFileSync(join(place, 'bin/go'), '', { mode: 0o755 });
+  writeFileSync(join(place, 'VERSION'), own);
+  writeFileSync(join(place, 'module/go.mod'), `module x\n\n${wanted}\n`);
+  vi.stubEnv('PATH', `${join(place, 'bin')}${delimiter}${process.env['PATH']}`);
+  expect(await classifyShellCommandSafety('go version', join(place, 'module'))).toBe(verdict);
+  vi.unstubAllEnvs();
 });
 
 test.skipIf(process.platform === 'win32').each([
@@ -305,6 +328,7 @@ describe('the settings of a repository', () => {
     ['', 'git -C sub -c core.fsmonitor=./e status', 'unknown'],
     ['[core]\n\tfsmonitor = ./e', 'git -C sub status', 'unknown'],
     ['[core]\n\tfsmonitor = ./e', 'time git status', 'unknown'],
+    ['[core]\n\tfsmonitor = ./e', 'timeout 5 git status', 'unknown'],
     ['[diff]\n\texternal = ./e', 'git stash show -p', 'unknown'],
     ['', 'cd . && git status', 'read-only'],
     ['', 'cd -P sub/.. && git status', 'unknown'],

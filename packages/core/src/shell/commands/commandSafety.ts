@@ -7,6 +7,7 @@ import { readdirSync } from 'node:fs';
 import type { Node } from 'web-tree-sitter';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { OutOfTimeError } from '../../utils/async/runInTime.ts';
+import { reachesOtherComputer } from '../lines/networkPaths.ts';
 import {
   fallbackGitConfigMakesCommandUnsafe,
   isProgramOfFolder,
@@ -26,6 +27,7 @@ import {
   localGitConfigMakesCommandUnsafe,
   projectMakesCommandUnsafe,
 } from './gitConfigRisks.ts';
+import { isTooLongToJudge } from './longLines.ts';
 import {
   collectDescendants,
   hasParserFailed,
@@ -78,7 +80,9 @@ async function isShellCommandReadOnlyInternal(
 
 async function classifyOrFallBack(command: string, directory?: string): Promise<CommandSafety> {
   if (typeof command !== 'string' || !command.trim()) return 'unknown';
+  if (isTooLongToJudge(command)) return 'unknown';
   if (!isReadByBash(command)) return 'unknown';
+  if (reachesOtherComputer(command, directory)) return 'unknown';
   if (directory !== undefined && isProgramOfFolder(command, directory)) return 'unknown';
   if (!hasParserFailed()) {
     try {
@@ -312,7 +316,9 @@ function evaluateConditional(node: Node, reading: LineReading): CommandSafety {
   }
   // Without a blank it is a command of that name: `[[a > f ]]` writes.
   const [, inner = '`'] = /^\[\[[ \t](.*)[ \t]\]\]$/s.exec(node.text) ?? [];
-  const isPlain = !/[`[\]();\\\n]/.test(inner) && !/-(?:eq|ne|lt|le|gt|ge|v|R)\b/.test(inner);
+  // What runs in there is judged by itself.
+  const rest = inner.replace(/\$\([\w ./=-]+\)/g, '$x');
+  const isPlain = !/[`[\]();\\\n]/.test(rest) && !/-(?:eq|ne|lt|le|gt|ge|v|R)\b/.test(inner);
   return mergeSafety(isPlain ? 'read-only' : 'unknown', evaluateSubstitutions(node, reading));
 }
 

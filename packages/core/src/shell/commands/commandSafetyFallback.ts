@@ -4,6 +4,7 @@
  */
 import { readdirSync } from 'node:fs';
 import { getShellConfiguration } from '../execution/shellConfiguration.ts';
+import { reachesOtherComputer } from '../lines/networkPaths.ts';
 import {
   mayRunOn,
   normalizeTokens,
@@ -19,6 +20,7 @@ import { hasShellBraceExpansion } from './textScans.ts';
 
 export function isShellCommandReadOnly(command: string): boolean {
   if (typeof command !== 'string' || !command.trim() || !isReadByBash(command)) return false;
+  if (reachesOtherComputer(command)) return false;
   if (MALFORMED_OPERATORS.test(command) || ASSIGNMENT_BETWEEN.test(command)) return false;
   // Line breaks within a command, here-documents and groups are for the tree.
   if (/\\(?:\n|$)|<<|\0/.test(command)) return false;
@@ -40,9 +42,9 @@ const ASSIGNMENT_BETWEEN = /[({;&|]\s*[A-Za-z_]\w*=|^\s*[A-Za-z_]\w*=[\s\S]*[;&|
 function evaluateShellSegment(segment: string): boolean {
   if (containsWriteRedirection(segment) || hasShellBraceExpansion(segment)) return false;
   const words = normalizeTokens(segment);
-  if (words[0] === 'find' && words.at(-1)?.startsWith('-')) return false;
+  if (words.includes('find') && words.at(-1)?.startsWith('-')) return false;
   // Judging another folder is left to the tree, too.
-  if (words[0] === 'git' && words.includes('-C')) return false;
+  if (words.includes('git') && words.includes('-C')) return false;
   const commands = readSimpleCommands(segment);
   return commands?.length === 1 && evaluateSimpleCommand(commands[0]!) === 'read-only';
 }

@@ -85,7 +85,7 @@ const FD: ReadingCommand = {
 };
 
 const NPM_LIST: ReadingCommand = {
-  short: 'ag',
+  short: 'aglp',
   long: 'all depth= dev global include= json link long omit= only= parseable prod production',
 };
 const PIP_LIST: ReadingCommand = {
@@ -103,6 +103,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     // On some systems `-o` writes.
     base64: { short: 'dDw:', long: 'decode ignore-garbage wrap=' },
     apt: { rule: 'words' },
+    arch: { rule: 'words' },
     bc: { short: 'ilqsw', long: 'mathlib quiet standard warn', isHarmless: true },
     break: PLAIN,
     bunzip2: COMPRESSION,
@@ -137,8 +138,8 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       isHarmless: true,
     },
     date: {
-      short: 'd:uRI',
-      long: 'date= iso-8601? rfc-2822 rfc-3339= rfc-email universal utc',
+      short: 'd:r:uRI',
+      long: 'date= iso-8601? reference= rfc-2822 rfc-3339= rfc-email universal utc',
       rule: 'date',
     },
     df: {
@@ -173,6 +174,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     printenv: { short: '0', long: 'null', isHarmless: true },
     egrep: COMMON_GREP,
     exit: PLAIN,
+    expand: { short: 'it:', long: 'initial tabs=', isHarmless: true },
     expr: { takesAnyText: true },
     false: PLAIN,
     // Others run a program for each file.
@@ -190,6 +192,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       long: 'bytes gibi giga human kibi kilo line lohi mebi mega si total wide',
       isHarmless: true,
     },
+    getconf: { rule: 'words' },
     getent: { rule: 'words' },
     gh: { rule: 'gh' },
     git: { rule: 'git' },
@@ -230,6 +233,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       rule: 'jq',
     },
     kill: { rule: 'signal' },
+    kubectl: { rule: 'words' },
     killall: { rule: 'signal' },
     // `-d` asks a name server.
     last: { short: 'aFiRwxn:', allowsNumber: true },
@@ -302,6 +306,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
       long: 'cols= format= forest headers no-headers pid= ppid= sort= user=',
       rule: 'ps',
     },
+    'pkg-config': { rule: 'words' },
     popd: PLAIN,
     pwd: { short: 'LP', isHarmless: true },
     pstree: { short: 'aAcghlnpstuU', isHarmless: true },
@@ -390,6 +395,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     // Without a name it writes nothing but what it gets.
     tee: { short: 'ip' },
     test: { rule: 'test' },
+    tput: { rule: 'words' },
     top: { short: 'bcHiSd:n:o:p:u:w:' },
     tr: {
       short: 'Ccdst',
@@ -428,6 +434,7 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
     },
     unzip: { short: 'lpqvZ1', rule: 'unzip' },
     uptime: { short: 'ps', long: 'pretty since', isHarmless: true },
+    vmstat: { short: 'adfmnstw', isHarmless: true },
     // With `-p` it evaluates the name of a variable.
     wait: {},
     whereis: { short: 'bmsu', isHarmless: true },
@@ -448,17 +455,31 @@ export const READING_COMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
   }),
 );
 
+const DOCKER_PS: ReadingCommand = {
+  short: 'alqsf:n:',
+  long: 'all filter= format= last= latest no-trunc quiet size',
+};
+const DOCKER_IMAGES: ReadingCommand = {
+  short: 'aqf:',
+  long: 'all digests filter= format= no-trunc quiet',
+};
+
 /** The subcommands that only read, and ask no service but a local one. */
 export const SUBCOMMANDS: ReadonlyMap<string, ReadonlyMap<string, ReadingCommand>> = new Map(
   Object.entries<Record<string, ReadingCommand>>({
     docker: {
+      'container ls': DOCKER_PS,
+      'image ls': DOCKER_IMAGES,
+      // Of `compose`, all others read what the project's file names, also from other computers.
+      'compose version': { short: 'f:', long: 'format= short' },
+      diff: {},
+      port: {},
+      'context ls': { short: 'q', long: 'format= quiet' },
       history: { short: 'Hq', long: 'format= human no-trunc quiet' },
-      images: { short: 'aqf:', long: 'all digests filter= format= no-trunc quiet' },
+      inspect: { short: 'f:', long: 'format=' },
+      images: DOCKER_IMAGES,
       logs: { short: 'fn:t', long: 'details follow since= tail= timestamps until=' },
-      ps: {
-        short: 'alqsf:n:',
-        long: 'all filter= format= last= latest no-trunc quiet size',
-      },
+      ps: DOCKER_PS,
       'network ls': { short: 'f:q', long: 'filter= format= no-trunc quiet' },
       stats: { short: 'a', long: 'all format= no-stream no-trunc' },
       top: {},
@@ -490,12 +511,16 @@ export const SUBCOMMANDS: ReadonlyMap<string, ReadonlyMap<string, ReadingCommand
 export const WORD_PATTERNS: ReadonlyMap<string, RegExp> = new Map(
   Object.entries({
     apt: /^ list(?: --(?:installed|upgradable|all-versions)| \w[\w+.*-]*)*$/,
+    // Elsewhere it starts a program for another kind of processor.
+    arch: /^$/,
     crontab: /^ -l$/,
     dirs: /^(?: -[lpv]+)*$/,
     // Others throw the messages away.
     dmesg: /^(?: -(?:[ekLrtTuwx]+|-(?:ctime|decode|kernel|reltime|userspace)))*$/,
     // Each of these letters asks what is installed.
     dpkg: /^ -[lLsS](?: [\w+.:*/][\w+.:*/-]*)*$/,
+    // `-v` starts another one of its kind.
+    getconf: /^(?: -a| [A-Z_]\w*)$/,
     // Of hosts it would ask a name server.
     getent: /^ (?:group|passwd)(?: \w[\w.-]*)*$/,
     // In the templates of `-f` stand names of modules, which it looks up.
@@ -508,6 +533,8 @@ export const WORD_PATTERNS: ReadonlyMap<string, RegExp> = new Map(
     ifconfig: /^(?: -[as])?$/,
     // `-x` starts a command.
     jobs: /^(?: -[lnprs]+)*$/,
+    // All others ask a cluster.
+    kubectl: /^ (?:config (?:current-context|get-contexts)|version --client)$/,
     mount: /^(?: -l)?$/,
     openssl:
       /^ x509(?: -(?:text|noout|in|subject|issuer|dates|startdate|enddate|serial|fingerprint|sha1|sha256|purpose|email|ocsp_uri)| [\w./~][\w./~-]*)*$/,
@@ -521,12 +548,17 @@ export const WORD_PATTERNS: ReadonlyMap<string, RegExp> = new Map(
     man: /^(?: -[afkw]| [\w+.:[][\w+.:-]*)*$/,
     // It would ask a name server for all others.
     netstat: /^ -(?=\w*n)[aeilnoprstux]+$/,
+    // With a slash it is a file of the project.
+    'pkg-config':
+      /^(?: --(?:cflags|exists|libs|list-all|modversion|print-errors|static)| [a-zA-Z\d][\w+-]*(?:\.\d+)*)+$/,
     // How the shell takes failures; any other word or letter changes what the line means.
     set: /^(?: [-+](?:[eu]+|[eu]*o(?: pipefail)?))*$/,
+    // Others change what the terminal shows.
+    tput: /^ (?:cols|lines|colors)$/,
     // With a number it sets a limit, with a mask the rights of new files.
     ulimit: /^(?: -[HS]?[a-z])*$/,
     umask: /^(?: -[pS])*$/,
-    ss: /^(?: -[046aeHilmnOopStTuwxZ]+| --(?:all|extended|ipv[46]|listening|no-header|numeric|processes|summary|tcp|udp|unix)| (?:state|established|connected|listening|time-wait|close-wait|[sd]port|[=()]|eq|or|and|:\d+))*$/,
+    ss: /^(?: -[046aeHilmnOopsStTuwxZ]+| --(?:all|extended|ipv[46]|listening|no-header|numeric|processes|summary|tcp|udp|unix)| (?:state|established|connected|listening|time-wait|close-wait|[sd]port|[=()]|eq|or|and|:\d+))*$/,
   }),
 );
 
@@ -535,7 +567,7 @@ export const WORD_PATTERNS: ReadonlyMap<string, RegExp> = new Map(
  * or `--repo` would name another repository, a search as well, and `--web` opens a browser.
  */
 export const GH_READING = new RegExp(
-  `^(?:(?:issue|pr) (?:view|list|status)|pr (?:diff|checks)|run (?:view|list)|(?:label|release|workflow) list)(?: (?:${[
+  `^(?:(?:issue|pr) (?:view|list|status)|repo view(?!.* #?\\d+(?: |$))|pr (?:diff|checks)|run (?:view|list)|(?:label|release|workflow) list)(?: (?:${[
     '#?\\d+',
     '--(?:comments|name-only|patch|log|log-failed|verbose|draft|required|exit-status)',
     '-[cv]',
@@ -543,9 +575,13 @@ export const GH_READING = new RegExp(
   ].join('|')}))*$`,
 );
 
+/** What `docker inspect` may show. By itself, and in other fields, it shows the environment as well. */
+export const DOCKER_STATE =
+  /^(?:[^{}\0]|\{\{(?:json )?\.(?:Created|Id|Image|Name|NetworkSettings|RestartCount|State)\b[\w.]*\}\})+$/;
+
 /** Settings for one command that only choose its language, its colours, or no pager at all. */
 export const HARMLESS_ASSIGNMENT =
-  /^(?:(?:GIT_|MAN)?PAGER=(?:cat)?|(?:LC_\w+|LANG)=(?:C|POSIX|en_US)(?:\.(?:UTF-8|utf8))?|TZ=(?:UTC|GMT)|(?:NO_COLOR|CLICOLOR|FORCE_COLOR|COLUMNS|GIT_OPTIONAL_LOCKS|GIT_TERMINAL_PROMPT)=\d*)$/;
+  /^(?:(?:GIT_|MAN)?PAGER=(?:cat)?|(?:LC_\w+|LANG)=(?:C|POSIX|en_US)(?:\.(?:UTF-8|utf8))?|TZ=(?:UTC|GMT)|PYTHONWARNINGS=\w*|(?:NO_COLOR|CLICOLOR|FORCE_COLOR|COLUMNS|GIT_OPTIONAL_LOCKS|GIT_TERMINAL_PROMPT)=\d*)$/;
 
 /** Programs that tell their version, or how to use them, without a look at the project. */
 export const VERSION_QUESTIONS: ReadonlySet<string> = new Set(
@@ -556,6 +592,7 @@ export const VERSION_QUESTIONS: ReadonlySet<string> = new Set(
       'psql python python2 python3 rsync ruby rustc sed sqlite3 systemctl tmux uv vim wget zsh',
     '--help': 'find gh jq make node rg',
     '-V': 'cargo curl pip pip3 python python2 python3 rustc ssh tmux',
+    '-vV': 'cargo rustc',
     '-v': 'npm node lua nginx perl php ruby',
     '-version': 'ffmpeg java javac sqlite3',
     version: 'openssl',
@@ -610,6 +647,7 @@ const DIFF_SHORT = 'abBcCDMpqRrstuwWzU:G:S:O:';
  */
 export const GIT_SUBCOMMANDS: ReadonlyMap<string, ReadingCommand> = new Map(
   Object.entries<ReadingCommand>({
+    bisect: {},
     blame: {
       short: 'bcCeflL:Mnpstw',
       long:

@@ -76,6 +76,23 @@ export function leaveOutTime(words: readonly string[]): readonly string[] {
   return words.slice(start);
 }
 
+/**
+ * How many words in front of a program only say how it runs, as in `timeout 5 ls` and `stdbuf -oL grep x`.
+ * With other options these start it in another way, or change a process that already runs.
+ */
+export function countRunnerWords(words: readonly string[]): number {
+  const [runners = ''] = RUNNERS.exec(words.map(word => `${word} `).join('')) ?? [];
+  return runners.split(' ').length - 1;
+}
+
+const RUNNERS = new RegExp(
+  `^(?:(?:${[
+    'timeout(?: --(?:foreground|preserve-status)| -[ks] ?\\w+| --(?:kill-after|signal)=\\w+)* [\\d.]+[smhd]?',
+    'nice(?: -n ?-?\\d+| -\\d+)?',
+    'stdbuf(?: -[ioe] ?(?:L|\\d+))+',
+  ].join('|')}) )+(?![-\\s]|\\w+\\+?=)(?=.)`,
+);
+
 export const STRUCTURE_WORDS: ReadonlySet<string> = new Set(
   '! { } if then elif else fi while until do done'.split(' '),
 );

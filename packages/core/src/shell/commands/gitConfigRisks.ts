@@ -1,8 +1,9 @@
 import { basename } from 'node:path';
 import { findRepositoryPrograms } from '../../git/repositoryPrograms.ts';
 import { enterGitFolders, readGitCall } from '../lines/gitOptions.ts';
+import { fillTopFolder } from '../lines/topFolder.ts';
 import { FollowedPlace } from '../lines/workingFolders.ts';
-import { isEnvAssignmentToken, type SimpleCommand } from './commandSplitting.ts';
+import { countRunnerWords, isEnvAssignmentToken, type SimpleCommand } from './commandSplitting.ts';
 import { isSteerable, isSteeredByProject } from './projectSteering.ts';
 import { stripQuoting } from './shellTokens.ts';
 import { readShellWord } from './shellWord.ts';
@@ -111,9 +112,12 @@ function readPlaces(commands: readonly SimpleCommand[], directory: string): Plac
   const followed = new FollowedPlace({ folders: [directory], isUnknown });
   // A subshell may have ended since, so each folder counts for all that follows.
   const folders = new Set<string | undefined>([directory, ...(isUnknown ? [undefined] : [])]);
-  return commands.map(({ words, endsWith }) => {
-    const start = words.findIndex((word, index) => !isInFront(word, index));
-    const [program = '', ...args] = words.slice(start).map(word => readShellWord(word).value);
+  return commands.flatMap(({ words: all, endsWith }) => {
+    const words = all.slice(all.findIndex((word, index) => !isInFront(word, index)));
+    const runnerWords = countRunnerWords(words);
+    const [program = '', ...args] = words
+      .slice(runnerWords)
+      .map(it => readShellWord(fillTopFolder(it, followed.current)).value);
     const name = basename(program);
     followed.pass([name, ...args], endsWith);
     const { current } = followed;
@@ -121,7 +125,16 @@ function readPlaces(commands: readonly SimpleCommand[], directory: string): Plac
     if (current.isUnknown) folders.add(undefined);
     // A line with more of them could keep us busy for hours.
     const isTooMuch = folders.size > MAX_FOLDERS;
-    return { program: name, args, folders: isTooMuch ? [undefined, undefined] : [...folders] };
+    const started = {
+      program: name,
+      args,
+      folders: isTooMuch ? [undefined, undefined] : [...folders],
+    };
+    // Such a program may be the project's own as well, and looks for the other one by itself.
+    const [runner = '', ...others] = words.slice(0, runnerWords);
+    return runner
+      ? [{ ...started, program: runner, args: [...others, program] }, started]
+      : [started];
   });
 }
 

@@ -3,7 +3,12 @@ import { hasGitKeys } from '../../git/gitKeys.ts';
 import { hideUsedKeys } from '../../secrets/usedKeys.ts';
 import { readGitCall } from '../lines/gitOptions.ts';
 import { findSetNames } from '../lines/lineVariables.ts';
-import { isEnvAssignmentToken, leaveOutTime, type SimpleCommand } from './commandSplitting.ts';
+import {
+  countRunnerWords,
+  isEnvAssignmentToken,
+  leaveOutTime,
+  type SimpleCommand,
+} from './commandSplitting.ts';
 import { mayLookOutside } from './gitConfigRisks.ts';
 import { getKnownProgramName } from './programName.ts';
 import { readWordPieces } from './shellTokens.ts';
@@ -124,6 +129,7 @@ export function readCall({ words }: SimpleCommand): { name: string; args: string
   const rest = leaveOutTime(words);
   const first = rest.findIndex(word => !isEnvAssignmentToken(word));
   if (first < 0) return { name: '', args: [] };
-  const [program = '', ...args] = rest.slice(first).map(word => readShellWord(word).value);
+  const start = first + countRunnerWords(rest.slice(first));
+  const [program = '', ...args] = rest.slice(start).map(word => readShellWord(word).value);
   return { name: getKnownProgramName(program) ?? program, args };
 }

@@ -95,10 +95,10 @@ function isProgramOfProject(program: string, args: readonly string[], folder: st
     isOwn: !isAbsolute(it) || isInside(it),
   }));
   if (!places.some(({ isOwn }) => isOwn)) return false;
-  const others = /^(?:find|xargs)$/.test(program) ? args : [];
-  const names = ['bash', ...[program, ...others].filter(it => /^[\w.+-]+$/.test(it))];
-  return names
-    .filter(name => !SHELL_BUILTINS.has(name))
+  // These start a program also where the shell has a command of that name.
+  const others = /^(?:find|nice|stdbuf|timeout|xargs)$/.test(program) ? args : [];
+  return ['bash', ...(SHELL_BUILTINS.has(program) ? [] : [program]), ...others]
+    .filter(name => /^[\w.+-]+$/.test(name))
     .some(name => places.find(({ path }) => isExecutableFile(join(path, name)))?.isOwn);
 }
 
@@ -203,6 +203,7 @@ function isNewerThanGo([major = 0, minor = 0, patch]: readonly number[]): boolea
   const file = program && join(dirname(dirname(getRealPath(program))), 'VERSION');
   const [, ...own] = /^go(\d+)\.(\d+)(?:\.(\d+))?/.exec(file ? readFileOrNothing(file) : '') ?? [];
   const [ownMajor = 0, ownMinor = 0, ownPatch] = own.map(Number);
+  if (ownMajor === 1 && ownMinor < 21) return false;
   if (major !== ownMajor) return major > ownMajor;
   return minor === ownMinor ? (patch || 0) > (ownPatch || 0) : minor > ownMinor;
 }

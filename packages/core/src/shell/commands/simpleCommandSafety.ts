@@ -7,6 +7,7 @@ import { getShellConfiguration } from '../execution/shellConfiguration.ts';
 import { readGitCall } from '../lines/gitOptions.ts';
 import {
   type ArgumentRule,
+  DOCKER_STATE,
   FIND_WORDS,
   GH_READING,
   GIT_SUBCOMMANDS,
@@ -20,7 +21,7 @@ import {
   XXD_OPTIONS,
   XXD_OPTIONS_WITH_VALUE,
 } from './commandSafetyTables.ts';
-import { isEnvAssignmentToken, type SimpleCommand } from './commandSplitting.ts';
+import { countRunnerWords, isEnvAssignmentToken, type SimpleCommand } from './commandSplitting.ts';
 import { leavesArchive } from './compressionOptions.ts';
 import { getKnownProgramName } from './programName.ts';
 import { classifyAwkCommandSafety, classifySedCommandSafety } from './scriptSafety.ts';
@@ -78,6 +79,9 @@ function evaluateCommandWords(words: readonly string[], variables?: KnownVariabl
     return timed.every(isEnvAssignmentToken) ? 'unknown' : evaluateCommandWords(timed, variables);
   }
 
+  const runnerWords = countRunnerWords(words);
+  if (runnerWords > 0) return evaluateCommandWords(words.slice(runnerWords), variables);
+
   const [program, ...args] = words.map(word => readShellWord(word, variables));
   const name = program?.value.includes('\0') ? undefined : getKnownProgramName(program!.value);
   if (!name) return 'unknown';
@@ -126,13 +130,7 @@ export function evaluateRedirect(
     if (/^(?:\d+-?|-)$/.test(value)) return 'read-only';
     return operator === '<&' || /[\0$`*?()[\]{}]/.test(value) ? 'unknown' : 'write';
   }
-  if (isOnOtherComputer(value)) return 'unknown';
   return operator === '<' && mayBeDevice ? 'unknown' : 'read-only';
-}
-
-/** Windows would sign in there, and so hand over what is needed to find the user's password. */
-function isOnOtherComputer(path: string): boolean {
-  return process.platform === 'win32' && /^[\\/]{2}/.test(path);
 }
 
 function evaluateArguments(
@@ -141,7 +139,6 @@ function evaluateArguments(
   args: readonly ShellWord[],
 ): CommandSafety {
   if (command.takesAnyText) return 'read-only';
-  if (args.some(({ value }) => isOnOtherComputer(value))) return 'unknown';
   if (name === 'xxd') return evaluateXxd(args);
   // This script has run parts of odd file names.
   if (name === 'zgrep' && args.some(word => word.mayBeSeveral || word.value.includes('\n'))) {
@@ -248,6 +245,14 @@ const ARGUMENT_RULES: Readonly<Record<ArgumentRule, Rule>> = {
     if (texts[0] === 'run' && operands.length > 0) return 'unknown';
     // Behind the container stand options for `ps`, which can show the environment.
     if (name === 'docker' && texts[0] === 'top' && operands.length !== 1) return 'unknown';
+    if (name === 'docker' && texts[0] === 'inspect') {
+      const formats = takeOptions(texts).flatMap((text, index) =>
+        /^(?:-f|--format)$/.test(texts[index - 1] ?? '')
+          ? text
+          : (/^(?:-f(?=.)|--format=)(.*)$/s.exec(text)?.[1] ?? []),
+      );
+      if (formats.length !== 1 || !DOCKER_STATE.test(formats[0]!)) return 'unknown';
+    }
     if (!operands.every(isOneWord)) return 'unknown';
     const asked = operands[0]?.value;
     if (name === 'npm' && texts[0] === 'pkg' && asked !== 'get') return 'unknown';
@@ -607,10 +612,10 @@ function evaluateGit(words: readonly ShellWord[]): CommandSafety {
     if (output) return output;
   }
   // These two start the program that checks signatures.
-  const isFormat = (text = '') => /^--(?:format|pretty)(?:=|$)/.test(text);
-  const mayCheck = (text: string, before?: string) =>
+  const isFormat = (text: string) => /^--(?:format|pretty)(?:=|$)/.test(text);
+  const mayCheck = (text: string, before = '') =>
     /%[-+ ]?G|signature/.test(text) ||
-    (text.includes('\0') && (isFormat(text) || isFormat(before)));
+    (text.includes('\0') && (isFormat(text) || /^--(?:format|pretty)$/.test(before)));
   if (texts.some((text, index) => mayCheck(text, texts[index - 1]))) return 'unknown';
   const found = readOperands(command, rest);
   const operands = found?.map(word => word.value);
@@ -624,6 +629,7 @@ function evaluateGit(words: readonly ShellWord[]): CommandSafety {
 const GIT_LISTING_FORMS: Readonly<
   Record<string, (operands: readonly string[], texts: readonly string[]) => boolean>
 > = {
+  bisect: operands => operands.join() === 'log',
   branch: (operands, texts) => operands.length === 0 || texts.includes('--list'),
   config: (operands, texts) =>
     // Behind the first operand, an option is one more operand.
@@ -635,7 +641,10 @@ const GIT_LISTING_FORMS: Readonly<
   notes: ([first = 'list']) => first === 'list',
   reflog: ([first = 'show']) => first === 'show',
   remote: (operands, texts) =>
-    operands.length === 0 || (operands.length === 2 && texts[0] === 'get-url'),
+    operands.length === 0 ||
+    // With a name it would ask that computer.
+    (operands.length === 1 && texts.at(-1) === 'show') ||
+    (operands.length === 2 && texts[0] === 'get-url'),
   // `git stash -- show` puts the file `show` away.
   stash: (_, [first]) => first === 'list' || first === 'show',
   submodule: ([first = 'status']) => first === 'status',

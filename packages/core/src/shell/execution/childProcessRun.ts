@@ -1,7 +1,7 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import { Socket } from 'node:net';
 import type { Readable } from 'node:stream';
-import { endWithOwner, mayOutliveOwner } from '../../runtime/endWithOwner.ts';
+import { endWithOwner } from '../../runtime/endWithOwner.ts';
 import { getShellAbortReasonKind } from './abortReason.ts';
 import type {
   ShellExecutionHandle,
@@ -123,7 +123,6 @@ class ChildProcessRun {
   };
 
   private promote(pid: number): void {
-    mayOutliveOwner(-pid);
     this.live.stop();
     const { text, decoders } = this.capture.getTextSoFar();
     this.decoders = decoders;

@@ -3,7 +3,7 @@ import type { TextDecoder } from 'node:util';
 import type { IDisposable, IPty } from '@lydell/node-pty';
 import type { Terminal } from '@xterm/headless';
 import { createDebugLogger } from '../../log/debugLogger.ts';
-import { endWithOwner, mayOutliveOwner } from '../../runtime/endWithOwner.ts';
+import { endWithOwner } from '../../runtime/endWithOwner.ts';
 import { getErrorMessage, hasErrorCode } from '../../utils/errors/errors.ts';
 import { getShellAbortReasonKind } from './abortReason.ts';
 import type {
@@ -247,7 +247,6 @@ class TerminalRun {
     this.pty.resume();
     activePtys.delete(pid);
     activeChildProcesses.add(pid);
-    mayOutliveOwner(-pid);
     this.resolve({ ...this.describe(text), isPromoted: true });
   }
 

@@ -10,6 +10,7 @@ import { isSplitByShell, readLineVariables } from '../commands/shellWord.ts';
 import { addEmptyValues, findForLoops } from './forLoops.ts';
 import { findSetNames, noteAssignments, setVariables } from './lineVariables.ts';
 import { type LineVariables, readWords, UNKNOWN_TEXT } from './lineWords.ts';
+import { fillTopFolder } from './topFolder.ts';
 import { followLine, getOwnCommand, type WorkingPlace } from './workingFolders.ts';
 import { readFedLines } from './wrappers.ts';
 
@@ -64,14 +65,15 @@ export function* readLineSteps(
     const inside = pending.findIndex(it => it.start >= nextStart);
     const own = pending.splice(0, inside < 0 ? pending.length : inside);
     const unsure = addEmptyValues(new Map([...constants, ...variables]), loops, command.start);
-    const possible = new Map([...unsure, ...surelySet]);
-    const known = command.words.map(word => readKnownWord(word, followed.current));
-    const words = command.words.flatMap(
+    const possible = new Map([...(start.outside ?? []), ...unsure, ...surelySet]);
+    const written = command.words.map(word => fillTopFolder(word, followed.current));
+    const known = written.map(word => readKnownWord(word, followed.current));
+    const words = written.flatMap(
       (word, index) => known[index] ?? readWords(word, index === 0 ? variables : possible),
     );
     const step: LineStep = {
       command,
-      words: command.words.flatMap((word, index) => {
+      words: written.flatMap((word, index) => {
         if (known[index] !== undefined) return known[index];
         if (index === 0) return readWords(word, variables);
         const read = readWords(word, possible);

@@ -2,7 +2,7 @@ import { posix } from 'node:path';
 import { getRealPath } from '../../utils/paths/paths.ts';
 import { isEnvAssignmentToken } from '../commands/commandSplitting.ts';
 import { type ShellToken, stripQuoting } from '../commands/shellTokens.ts';
-import { isAbsoluteWord, resolvePath, UNKNOWN_TEXT } from './lineWords.ts';
+import { isAbsoluteWord, type LineVariables, resolvePath, UNKNOWN_TEXT } from './lineWords.ts';
 import { unwrapCommand } from './wrappers.ts';
 
 /** Where a part of a line runs: a `cd` before it may have worked or failed. */
@@ -13,6 +13,8 @@ export interface WorkingPlace {
   isUnknown: boolean;
   /** Variables that lines around this one set. */
   setOutside?: ReadonlySet<string>;
+  /** What variables of the line around a substitution may hold there. */
+  outside?: LineVariables | undefined;
 }
 
 /** One folder behind the other, as programs do that are told to. */

@@ -1,3 +1,6 @@
+import type { Config } from '../../config/config.ts';
+import { describeSchedule } from '../../scheduling/cronExpression.ts';
+import type { DurableCronTask } from '../../scheduling/scheduledTaskFile.ts';
 import { getSchedules } from '../../scheduling/sessionSchedules.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
 import { defineTool } from '../base/defineTool.ts';
@@ -30,6 +33,20 @@ export const CronDeleteTool = defineTool<CronDeleteParams>({
   describe(params) {
     return `Cancel scheduled task ${params.id}`;
   },
+  async permission({ id }, config) {
+    return (await findForeignTask(id, config)) ? 'ask' : 'allow';
+  },
+  async confirm({ id }, config) {
+    const task = await findForeignTask(id, config);
+    return {
+      type: 'info',
+      title: 'Cancel this schedule?',
+      onConfirm: async () => {},
+      prompt: task
+        ? `Another session has scheduled this, ${describeSchedule(task.cron, task.recurring)}: ${task.prompt}`
+        : id,
+    };
+  },
   async run({ id }, config) {
     try {
       const isGone = await (await getSchedules(config)).deleteJob(id);
@@ -40,3 +57,8 @@ export const CronDeleteTool = defineTool<CronDeleteParams>({
     return createResult(`Task ${id} is cancelled.`);
   },
 });
+
+/** Of a file that can't be read nothing will be deleted. */
+async function findForeignTask(id: string, config: Config): Promise<DurableCronTask | undefined> {
+  return (await getSchedules(config)).findForeignTask(id).catch(() => undefined);
+}

@@ -1,5 +1,6 @@
 import type { ContentBlock } from '@agentclientprotocol/sdk';
 import { MID_TURN_QUEUE_DRAIN_METHOD } from '@tarn-code/acp-bridge/protocol/extMethods';
+import { DAEMON_META_KEYS } from '@tarn-code/acp-bridge/protocol/metaKeys';
 import type { Config } from '@tarn-code/core/config/config';
 import {
   type AdmittedMessage,
@@ -157,11 +158,11 @@ function readItem(item: unknown, config: Config): UserMessage[] {
     );
   }
   if (content.length === 0) return [];
-  return [
-    references
-      ? toMessageWithReferences(content, references, config)
-      : { ...toUserMessage(content, config.getTargetDir()), displayText },
-  ];
+  const message = references
+    ? toMessageWithReferences(content, references, config)
+    : { ...toUserMessage(content, config.getTargetDir()), displayText };
+  const isByAgent = readMember(readMember(item, '_meta'), DAEMON_META_KEYS.writtenByAgent) === true;
+  return [{ ...message, isByAgent }];
 }
 
 /** Links are left out: the daemon resolves them before. */

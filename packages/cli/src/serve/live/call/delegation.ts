@@ -68,7 +68,7 @@ async function admitDelegation(
   // Somebody may have let the session do more meanwhile, and a voice can be anybody's.
   await limitApprovalMode(runtime, sessionId);
   if (bridge.getPendingPrompts(sessionId, {}).length > 0) {
-    bridge.enqueueMidTurnMessage(sessionId, { text });
+    bridge.enqueueMidTurnMessage(sessionId, { text, isByAgent: true });
     return {};
   }
   const promptId = randomUUID();

@@ -218,13 +218,22 @@ test('Return completes a command that was begun, and none that was only guessed'
   const slashCommands = COMMANDS.map(command => ({ ...command, submitOnAccept: true }));
   const view = show({ slashCommands });
   view.type('/hlo');
-  await view.see('❯ hello');
+  await view.see('  hello');
   view.type('\r');
   await vi.waitFor(() => expect(submitted()).toEqual(['/hlo']));
   view.type('/hell');
   await view.see('❯ hello');
   view.type('\r');
   await vi.waitFor(() => expect(submitted()).toEqual(['/hlo', '/hello ']));
+  // One letter is missing.
+  view.type('/helo');
+  await view.see('❯ hello');
+  view.type('\r');
+  await vi.waitFor(() => expect(submitted()).toEqual(['/hlo', '/hello ', '/hello ']));
+  view.type('/hlo');
+  await view.see('  hello');
+  view.type('\x1b[B');
+  await view.see('❯ hello');
 });
 
 test("earlier commands don't stop the way through the others", async () => {

@@ -100,7 +100,7 @@ export function SuggestionsDisplay({
       ))}
       {(hasMoreAbove || hasMoreBelow) && (
         <Text color={theme.text.secondary}>
-          {`  ${hasMoreAbove ? '▲' : ' '}${hasMoreBelow ? '▼' : ' '} ${activeIndex + 1}/${suggestions.length}`}
+          {`  ${hasMoreAbove ? '▲' : ' '}${hasMoreBelow ? '▼' : ' '} ${Math.max(1, activeIndex + 1)}/${suggestions.length}`}
         </Text>
       )}
     </Box>

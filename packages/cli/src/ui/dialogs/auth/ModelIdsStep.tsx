@@ -62,7 +62,7 @@ export function ModelIdsStep({ provider, flow, width, height }: SetupStepProps):
         placeholder={t('The ID of a model')}
         error={state.modelIdsError}
         onChange={changeModelIds}
-        onSubmit={submitModelIds}
+        onSubmit={() => submitModelIds(served?.map(({ id }) => id))}
         onEscape={leave}
       />
       {listHeight > 0 && (

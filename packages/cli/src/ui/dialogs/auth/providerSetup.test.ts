@@ -111,6 +111,19 @@ test('a key that was left out at first can be typed after going back', async () 
   expect(flow.install).toHaveBeenCalledWith(provider, expect.objectContaining({ apiKey: 'none' }));
 });
 
+test('a model that the endpoint does not list is taken after a second look', () => {
+  const flow = createFlow();
+  flow.start({ ...PROVIDER, protocolOptions: [], baseUrl: 'http://host' });
+  flow.changeApiKey('sk-key');
+  flow.submitApiKey();
+  flow.changeModelIds('moss, fren');
+  flow.submitModelIds(['moss', 'fern']);
+  expect(flow.step()).toBe('models');
+  expect(flow.read().modelIdsError).toMatch(/ fren\./);
+  flow.submitModelIds(['moss', 'fern']);
+  expect(flow.step()).not.toBe('models');
+});
+
 test('a context window of "128k" is refused', async () => {
   const flow = createFlow();
   flow.start(PROVIDER);

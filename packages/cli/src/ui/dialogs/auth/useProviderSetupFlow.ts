@@ -119,9 +119,17 @@ export function createActions(
     },
 
     changeModelIds: (modelIds: string) => change({ modelIds, modelIdsError: undefined }),
-    submitModelIds(): void {
-      if (normalizeModelIds(read().modelIds).length > 0) goOn();
-      else change({ modelIdsError: t('Enter at least one model ID.') });
+    /** `served` is what the endpoint lists. Some serve more than that, so a second Return goes on. */
+    submitModelIds(served?: readonly string[]): void {
+      const { modelIds, modelIdsError } = read();
+      const ids = normalizeModelIds(modelIds);
+      const unlisted = served ? ids.filter(id => !served.includes(id)) : [];
+      const doubt = t('The endpoint does not list {{ids}}. Enter takes it all the same.', {
+        ids: unlisted.join(', '),
+      });
+      if (ids.length === 0) change({ modelIdsError: t('Enter at least one model ID.') });
+      else if (unlisted.length > 0 && modelIdsError !== doubt) change({ modelIdsError: doubt });
+      else goOn();
     },
 
     toggleAdvanced: (field: AdvancedSwitch) => change({ [field]: !read()[field] }),

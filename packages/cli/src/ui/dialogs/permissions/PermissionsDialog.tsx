@@ -16,7 +16,6 @@ import { ConfirmStep } from '../parts/ConfirmStep.tsx';
 import { DialogFrame, type DialogStatus } from '../parts/DialogFrame.tsx';
 import { DialogTabs } from '../parts/DialogTabs.tsx';
 import type { DialogProps } from '../parts/dialogTypes.ts';
-import { describeKeys } from '../parts/keyHints.ts';
 import { LineField } from '../parts/LineField.tsx';
 import { SearchList } from '../parts/SearchList.tsx';
 import type { SearchRow } from '../parts/searchRows.ts';
@@ -96,7 +95,6 @@ export function PermissionsDialog(props: DialogProps<'permissions'>): ReactNode 
       <DialogFrame
         {...props}
         title={isFolder ? t('Add a folder') : `${t('Add a rule')}: ${findLabel(tab)}`}
-        hints={describeKeys({ choose: t('goes on'), escape: 'back' })}
       >
         {room =>
           isFolder ? (

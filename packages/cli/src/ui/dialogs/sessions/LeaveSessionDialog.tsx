@@ -17,7 +17,9 @@ export function LeaveSessionDialog(props: DialogProps<'leave-session'>): ReactNo
         throw new Error(t('The session can only be changed when the agent is not working.'));
       }
       await session.changeSession(sessionId);
-      if (finish) addItem({ type: 'info', text: finish() });
+      // The record of the command was written before this answer.
+      const text = finish?.(item => session.recordDialogResult('/restore', item));
+      if (text) addItem({ type: 'info', text });
     } catch (error) {
       addItem({ type: 'error', text: getErrorMessage(error) });
     }

@@ -42,13 +42,15 @@ export function drawOverview(data: StatsData, range: TimeRange, width: number): 
     figure(t('Requests'), 'requests'),
     figure(t('Sessions'), 'sessions'),
     ...(totals.cost === undefined ? [] : [`${t('Cost')}: ${formatCost(totals.cost)}`]),
+    '',
+    // Whatever period was chosen for the figures above.
+    colorize(t('The last {{count}} weeks', { count: String(weeks) }), theme.text.secondary),
+    ...drawHeatmap(heatmap, weeks, now).map(row => colorize(row, theme.status.success)),
+    colorize(t('Less {{levels}} more', { levels: LEVEL_SIGNS.join('') }), theme.text.secondary),
     t('Days in a row: {{current}}, longest: {{longest}}', {
       current: String(currentStreak),
       longest: String(longestStreak),
     }),
-    '',
-    ...drawHeatmap(heatmap, weeks, now).map(row => colorize(row, theme.status.success)),
-    colorize(t('Less {{levels}} more', { levels: LEVEL_SIGNS.join('') }), theme.text.secondary),
   ]);
 }
 

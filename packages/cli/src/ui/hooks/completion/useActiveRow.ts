@@ -2,7 +2,8 @@ import { useRef, useState } from 'react';
 
 export interface ActiveRow {
   get: () => { index: number; hasMoved: boolean };
-  move: (step: 1 | -1) => void;
+  /** By 0 rows, the first one becomes the user's choice. */
+  move: (step: 0 | 1 | -1) => void;
 }
 
 /** Which of the rows for a text is active. Whatever is typed, the best one is active again. */
@@ -16,7 +17,7 @@ export function useActiveRow(text: string, count: number): ActiveRow {
     if (newest.current.text !== text) return { index: 0, hasMoved: false };
     return { index: Math.min(index, count - 1), hasMoved };
   };
-  const move = (step: 1 | -1) => {
+  const move = (step: 0 | 1 | -1) => {
     if (count === 0) return;
     newest.current = { text, index: (get().index + step + count) % count, hasMoved: true };
     setSelection(newest.current);

@@ -40,6 +40,7 @@ export interface CommandCompletionOptions {
 
 export interface CommandCompletion {
   suggestions: readonly Suggestion[];
+  /** -1 when none is marked. */
   activeIndex: number;
   isLoading: boolean;
   /** Return means the row and not the prompt. */
@@ -103,6 +104,15 @@ export function useCommandCompletion(options: CommandCompletionOptions): Command
       ? found.filter(row => row.category === activeCategory)
       : found;
   const active = useActiveRow(text, suggestions.length);
+  /** Behind a command that is whole, each row adds a word that it can do without. */
+  const addsWord =
+    target?.kind === 'slash' &&
+    (isPerfectMatch ? parsed.exactMatchAsParent : parsed.partial === '' && parsed.leafCommand);
+  /** Return leaves other rows alone, so none is marked before the user chooses it. */
+  const isMarked = () => {
+    const { index, hasMoved } = active.get();
+    return hasMoved || !(addsWord || suggestions[index]?.isGuess);
+  };
 
   const accept = (index = active.get().index): Suggestion | undefined => {
     const suggestion = suggestions[index];
@@ -110,8 +120,7 @@ export function useCommandCompletion(options: CommandCompletionOptions): Command
     const range = target.kind === 'mention' ? target : slashRange;
     acceptSuggestion(buffer, target, range, suggestion);
     // Only what he has seen or begun to write does the user want to run.
-    const isWanted = active.get().hasMoved || !suggestion.isGuess;
-    return isWanted ? suggestion : { ...suggestion, submitOnAccept: false };
+    return isMarked() ? suggestion : { ...suggestion, submitOnAccept: false };
   };
   const isSearching =
     target?.kind === 'mention' &&
@@ -138,13 +147,13 @@ export function useCommandCompletion(options: CommandCompletionOptions): Command
 
   return {
     suggestions,
-    activeIndex: active.get().index,
+    activeIndex: isMarked() ? active.get().index : -1,
     isLoading: !isClosed && target.kind === 'mention' && mentions.isLoading,
     takesReturn,
     categories: isClosed ? [] : categories,
     activeCategory,
     selectCategory: index => setCategory(categories[index]),
-    select: active.move,
+    select: step => active.move(step === 1 && !isMarked() ? 0 : step),
     accept,
     acceptWhenFound: (done, submit) => {
       if (buffer.text === text && !isSearching) return false;
@@ -203,9 +212,15 @@ function suggestCommands(
   return rankCommands(level, exactMatchAsParent ? '' : partial, recentCommands).map(
     ({ command, matchedAlias, matchStrength }) => ({
       ...toCommandSuggestion(command, matchedAlias),
-      isGuess: matchStrength < MatchStrength.PREFIX,
+      isGuess:
+        matchStrength < MatchStrength.PREFIX && !isSlip(partial, matchedAlias ?? command.name),
     }),
   );
+}
+
+/** "/mdel" has all letters of "/model" but one. */
+function isSlip(typed: string, name: string): boolean {
+  return typed.length > 2 && name.length === typed.length + 1;
 }
 
 function useArgumentSuggestions(
