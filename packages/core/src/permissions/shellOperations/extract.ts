@@ -62,11 +62,19 @@ function extractFromLine(line: string, start: Place, depth: number): ShellVirtua
     if (names) listings.push({ ...names, from: place.folders.join() });
     return names && LISTED_NAME;
   });
+  let isUnchanged = depth === 0;
   let next = steps.next();
   for (; !next.done; next = steps.next()) {
     const step = next.value;
     const { command, words, substitutions, variables, assigned, possible } = step;
-    const before: Place = { ...step.place, origin, setOutside, listed: join(listings) };
+    const before: Place = {
+      ...step.place,
+      origin,
+      setOutside,
+      listed: join(listings),
+      isUnchanged,
+    };
+    isUnchanged &&= keepsRepository(words);
     const inside: Place = { ...before, outside: possible };
     operations.push(...substitutions.flatMap(it => extractFromLine(it, inside, depth + 1)));
     const names =
@@ -96,6 +104,14 @@ function extractFromLine(line: string, start: Place, depth: number): ShellVirtua
   const { fedLines } = next.value;
   const place = { ...next.value.place, setOutside, outside: undefined };
   return [...operations, ...fedLines.flatMap(it => extractFromLine(it, place, depth + 1))];
+}
+
+function keepsRepository([program = '', subcommand = '']: readonly string[]): boolean {
+  return program === 'git'
+    ? /^(?:blame|diff|log|ls-files|rev-parse|show|status)$/.test(subcommand)
+    : /^(?:\[|cat|cd|cut|do|echo|for|grep|head|if|ls|printf|pwd|sort|tail|test|then|true|wc)$/.test(
+        program,
+      );
 }
 
 /** What is nested so deeply may read and change any file. */

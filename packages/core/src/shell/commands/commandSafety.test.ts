@@ -192,6 +192,8 @@ test('Windows does not look at other computers unasked', async () => {
   expect(await judge('ls /c/src')).toBe('read-only');
   expect(await judge('ls //example.org/share')).toBe('unknown');
   expect(await judge('cat < //example.org/share/a')).toBe('unknown');
+  expect(await judge("ls '\\\\example.org\\share'")).toBe('unknown');
+  expect(await judge('grep -rn "// TODO" src')).toBe('read-only');
   vi.restoreAllMocks();
   vi.unstubAllEnvs();
 });

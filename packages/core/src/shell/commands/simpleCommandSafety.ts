@@ -133,13 +133,7 @@ export function evaluateRedirect(
     if (/^(?:\d+-?|-)$/.test(value)) return 'read-only';
     return operator === '<&' || /[\0$`*?()[\]{}]/.test(value) ? 'unknown' : 'write';
   }
-  if (isOnOtherComputer(value)) return 'unknown';
   return operator === '<' && mayBeDevice ? 'unknown' : 'read-only';
-}
-
-/** Windows would sign in there, and so hand over what is needed to find the user's password. */
-function isOnOtherComputer(path: string): boolean {
-  return process.platform === 'win32' && /^[\\/]{2}/.test(path);
 }
 
 function evaluateArguments(
@@ -148,7 +142,6 @@ function evaluateArguments(
   args: readonly ShellWord[],
 ): CommandSafety {
   if (command.takesAnyText) return 'read-only';
-  if (args.some(({ value }) => isOnOtherComputer(value))) return 'unknown';
   if (name === 'xxd') return evaluateXxd(args);
   // This script has run parts of odd file names.
   if (name === 'zgrep' && args.some(word => word.mayBeSeveral || word.value.includes('\n'))) {
