@@ -322,6 +322,8 @@ export const dailyCommands = {
     // The line goes on where it was before.
     '! cd nowhere && cat ../notes.txt',
     'ls | cd src && cat ../notes.txt',
+    'ls || cd src && cat ../notes.txt',
+    'case a in b) cd src && [[ a ]] esac && cat ../notes.txt',
     'ls |\ncd src && cat ../notes.txt',
     'cd $(dirname $PWD); cd /usr/nowhere; cat notes.txt',
     'cat ~/.ssh/id_rsa',

@@ -310,15 +310,19 @@ function evaluateCase(node: Node, reading: LineReading): CommandSafety {
  * runs, also when it was quoted or came out of a variable.
  */
 function evaluateConditional(node: Node, reading: LineReading): CommandSafety {
-  for (const command of reading.commands) {
+  const pieces = reading.commands.filter(command => {
     const start = command.start + reading.offset;
-    if (start >= node.startIndex && start < node.endIndex) reading.seen.add(command);
-  }
+    return start >= node.startIndex && start < node.endIndex;
+  });
+  for (const piece of pieces) reading.seen.add(piece);
+  // Of `[[ a ]] esac && ls`, our own reader would take `esac` for a word of the condition.
+  const isClosed = pieces.at(-1)?.words.at(-1) === ']]';
   // Without a blank it is a command of that name: `[[a > f ]]` writes.
   const [, inner = '`'] = /^\[\[[ \t](.*)[ \t]\]\]$/s.exec(node.text) ?? [];
   // What runs in there is judged by itself.
   const rest = inner.replace(/\$\([\w ./=-]+\)/g, '$x');
-  const isPlain = !/[`[\]();\\\n]/.test(rest) && !/-(?:eq|ne|lt|le|gt|ge|v|R)\b/.test(inner);
+  const isPlain =
+    isClosed && !/[`[\]();\\\n]/.test(rest) && !/-(?:eq|ne|lt|le|gt|ge|v|R)\b/.test(inner);
   return mergeSafety(isPlain ? 'read-only' : 'unknown', evaluateSubstitutions(node, reading));
 }
 

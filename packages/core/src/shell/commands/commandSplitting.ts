@@ -11,7 +11,7 @@ export interface SimpleCommand {
   endsWith: string;
   /** There for the condition of `while` and `until`. */
   beginsLoop?: true;
-  /** Behind `!` or `|`. After a `cd` there, the line may go on with `&&` in the folder where it was. */
+  /** Behind `!`, `|` or `||`. After a `cd` there, the line may go on with `&&` in the folder where it was. */
   mayLeaveFolder?: true;
 }
 
@@ -31,7 +31,7 @@ export function groupIntoCommands(tokens: readonly ShellToken[]): SimpleCommand[
     if (token.kind === 'heredoc') continue;
     if (token.kind === 'control') {
       // A pipe goes on in the next line.
-      if (current || token.text !== '\n') mayLeaveFolder = /^\|&?$/.test(token.text);
+      if (current || token.text !== '\n') mayLeaveFolder = token.text.startsWith('|');
       if (current) current.endsWith = token.text;
       current = undefined;
       continue;

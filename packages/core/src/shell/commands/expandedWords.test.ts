@@ -1,9 +1,10 @@
 /** What `bash` makes of a line that only reads must only read as well, word for word. */
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { readLineSteps } from '../lines/lineSteps.ts';
 import { classifyShellCommandSafety } from './commandSafety.ts';
 
 const SETTINGS = [
@@ -67,7 +68,7 @@ done 8<&0 9>&1`;
 
 let folder: string;
 beforeAll(() => {
-  folder = mkdtempSync(join(tmpdir(), 'tarn-words-'));
+  folder = realpathSync.native(mkdtempSync(join(tmpdir(), 'tarn-words-')));
   mkdirSync(join(folder, 'sub'));
   for (const name of ['a.txt', 'b.txt', 'sub/-o']) writeFileSync(join(folder, name), '');
 });
@@ -75,9 +76,11 @@ afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
 const PATIENCE = { timeout: 60_000 };
 
+async function isReading(line: string): Promise<boolean> {
+  return (await classifyShellCommandSafety(line, folder)) === 'read-only';
+}
+
 test.skipIf(process.platform === 'win32')('words stay what they seem', PATIENCE, async () => {
-  const isReading = async (line: string) =>
-    (await classifyShellCommandSafety(line, folder)) === 'read-only';
   const lines: string[] = [];
   const candidates = USES.flatMap(use => [
     ...SETTINGS.map(setting => `${setting}; ${use}`),
@@ -104,4 +107,38 @@ test.skipIf(process.platform === 'win32')('words stay what they seem', PATIENCE,
     const quoted = words.map(word => `'${word.replaceAll("'", "'\\''")}'`).join(' ');
     expect(await isReading(quoted), `${line} runs ${quoted}`).toBe(true);
   }
+});
+
+const MOVES = ['cd sub', 'cd sub && [[ a ]]'];
+const FRAMES = [
+  (inner: string) => inner,
+  (inner: string) => `! ${inner}`,
+  (inner: string) => `{ ${inner}; }`,
+  (inner: string) => `if false; then ${inner}; fi`,
+  (inner: string) => `case a in b) ${inner} esac`,
+];
+
+test.skipIf(process.platform === 'win32')('folders are where they seem', PATIENCE, async () => {
+  const candidates = ['true &&', 'true ||', 'false ||', 'true |'].flatMap(first =>
+    MOVES.flatMap(move => FRAMES.map(frame => `${frame(`${first} ${move}`)} && pwd`)),
+  );
+  const lines: string[] = [];
+  for (const line of candidates) if (await isReading(line)) lines.push(line);
+  expect(lines).toContain('true && cd sub && pwd');
+
+  const run = 'while IFS= read -r -d "" line; do (eval "$line") </dev/null; echo; done 2>/dev/null';
+  const { stdout } = spawnSync('bash', ['--norc', '-c', run], {
+    cwd: folder,
+    input: lines.map(line => `${line}\0`).join(''),
+    encoding: 'utf8',
+  });
+  const shown = stdout.split('\n');
+  let index = 0;
+  for (const line of lines) {
+    const steps = [...readLineSteps(line, { folders: [folder], isUnknown: false })];
+    const { folders, isUnknown } = steps.at(-1)!.place;
+    for (; shown[index]; index++) if (!isUnknown) expect(folders, line).toContain(shown[index]);
+    index++;
+  }
+  expect(index).toBe(shown.length - 1);
 });
