@@ -382,6 +382,12 @@ test.each<[Rules, string, PermissionDecision]>([
   // It hands the text of variables to a shell, also that of those in the environment.
   [{ allow: ['Bash(make)'] }, "CFLAGS='; sh e;' make", 'default'],
   [{ allow: ['Bash(make)'] }, 'CFLAGS="-O2 -g" make', 'allow'],
+  [{ allow: ['Bash(make)'] }, "RUSTFLAGS='-D warnings' VITE_URL=http://x:1/ make", 'allow'],
+  [{ allow: ['Bash(make)'] }, "RUSTFLAGS='-D warnings -Clinker=./x' make", 'default'],
+  [{ allow: ['Bash(make)'] }, "NODE_OPTIONS='--max-old-space-size=9 --no-warnings' make", 'allow'],
+  [{ allow: ['Bash(make)'] }, "NODE_OPTIONS='--no-warnings -r ./x' make", 'default'],
+  [{ allow: ['Bash(git *)'] }, 'GIT_EDITOR=true git rebase --continue', 'allow'],
+  [{ allow: ['Bash(git *)'] }, "GIT_EDITOR='true; sh e' git rebase --continue", 'default'],
   [{ allow: ['Bash(make all *)'] }, "make all ARGS='x;sh e'", 'default'],
   [{ allow: ['Bash(make all *)'] }, 'make all -j$(nproc)', 'allow'],
   [{ allow: ['Bash(gcc *)'] }, 'gcc -wrapper ./e a.c', 'default'],
@@ -691,6 +697,12 @@ describe('what git shows of a file that may not be read', () => {
     ['Read(old.txt)', 'git log --stat', 'default'],
     ['Read(old.txt)', 'git log -p -- src', 'default'],
     ['Read(old.txt)', 'git log -p src', 'default'],
+    ['Read(old.txt)', 'git log -p --full-diff -- src', 'ask'],
+    ['Read(old.txt)', 'git log -p --full-diff "$COMMIT" -- src', 'ask'],
+    ['Read(old.txt)', 'git log -p --follow src/a.ts', 'default'],
+    ['Read(old.txt)', 'git diff "$COMMIT" -- src', 'default'],
+    ['Read(old.txt)', 'git diff "$COMMIT" -- old.txt', 'deny'],
+    ['Read(old.txt)', 'git log -p --submodule=diff', 'ask'],
     ['Read(old.txt)', 'git log -p --author src', 'ask'],
     ['Read(old.txt)', "git log -p -- ':!src'", 'ask'],
     ['Read(old.txt)', 'cd src && git log -p', 'ask'],
@@ -723,6 +735,41 @@ describe('what git shows of a file that may not be read', () => {
     const context = { toolName: 'run_shell_command', command, cwd };
     expect(await new PermissionManager(config).evaluate(context)).toBe(decision);
   });
+});
+
+test('a rule also holds for a folder that a repository takes for its own', async () => {
+  const cwd = join(folder, 'moved');
+  mkdirSync(cwd);
+  execFileSync('git', ['init', '-q'], { cwd });
+  const config = new Config({ targetDir: cwd, permissionsDeny: [`Read(/${project}/secrets/**)`] });
+  const context = { toolName: 'run_shell_command', command: 'git diff', cwd };
+  expect(await new PermissionManager(config).evaluate(context)).toBe('default');
+  execFileSync('git', ['config', 'core.worktree', project], { cwd });
+  const later = { ...context, command: 'git diff -w' };
+  expect(await new PermissionManager(config).evaluate(later)).toBe('ask');
+});
+
+test('a rule also holds for an older history that was joined to the repository', async () => {
+  const cwd = join(folder, 'joined');
+  const git = (...words: string[]) =>
+    execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', '-C', cwd, ...words], {
+      encoding: 'utf8',
+    }).trim();
+  mkdirSync(cwd);
+  git('init', '-q');
+  writeFileSync(join(cwd, 'old.txt'), 'key');
+  git('add', '.');
+  git('commit', '-qm', 'old');
+  const old = git('rev-parse', 'HEAD');
+  git('checkout', '-q', '--orphan', 'new');
+  git('rm', '-qf', 'old.txt');
+  git('commit', '-q', '--allow-empty', '-m', 'new');
+  const config = new Config({ targetDir: cwd, permissionsDeny: ['Read(old.txt)'] });
+  const context = { toolName: 'run_shell_command', command: 'git log -p', cwd };
+  expect(await new PermissionManager(config).evaluate(context)).toBe('default');
+  git('replace', '--graft', 'HEAD', old);
+  const later = { ...context, command: 'git log -p -9' };
+  expect(await new PermissionManager(config).evaluate(later)).toBe('ask');
 });
 
 test('a rule for what does not exist makes nobody ask', async () => {
@@ -833,7 +880,7 @@ test('a line with too many commands is asked about, and no rule is led around by
     return [
       await manager.evaluate(context),
       await manager.resolveDefaultPermission(command, project),
-      manager.findPossibleRestriction(context, ['deny']),
+      await manager.findPossibleRestriction(context, ['deny']),
     ];
   };
   expect(await decide({})).toEqual(['default', 'ask', undefined]);

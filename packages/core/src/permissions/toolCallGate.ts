@@ -129,7 +129,7 @@ export async function decideToolCall(
       invocation.toolLocations().map(({ path }) => path),
     );
     const reached =
-      !isForcedByRule && config.getPermissionManager()?.findPossibleRestriction(context);
+      !isForcedByRule && (await config.getPermissionManager()?.findPossibleRestriction(context));
     const warnings = [
       ...(details.warnings ?? []),
       ...escapes,
@@ -211,7 +211,9 @@ export async function judgeToolCall(
   const mode = config.getApprovalMode();
   if (mode === ApprovalMode.YOLO && flow.finalPermission === 'ask') {
     // This mode never asks, so what may be denied is not run.
-    const denied = config.getPermissionManager()?.findPossibleRestriction(flow.pmCtx, ['deny']);
+    const denied = await config
+      .getPermissionManager()
+      ?.findPossibleRestriction(flow.pmCtx, ['deny']);
     if (denied)
       return createRefusal(
         `Tool "${name}" was not run. ${describeReachedRule(denied)} ${NAMES_HELP}`,
@@ -372,7 +374,7 @@ async function describeNobodyThere(
   const problem = `Tool "${name}" needs the user's approval, ${NOBODY_THERE}. The call was not run.`;
   if (requiresUserInteraction || planDecision?.classification === 'unknown') return problem;
   if (pmForcedAsk) return `${problem} A rule in permissions.ask holds it back.`;
-  const reached = config.getPermissionManager()?.findPossibleRestriction(pmCtx);
+  const reached = await config.getPermissionManager()?.findPossibleRestriction(pmCtx);
   if (reached) {
     return `${problem} ${describeReachedRule(reached)} ${NAMES_HELP}`;
   }

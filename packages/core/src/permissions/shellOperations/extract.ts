@@ -278,9 +278,11 @@ function extractFind(args: readonly string[], place: Place, depth: number): Shel
   };
   const found = isKnown ? LISTED_NAME : UNKNOWN_TEXT;
   const outputs = args.filter((_, index) => /^-f(?:print[0f]?|ls)$/.test(args[index - 1] ?? ''));
+  const deletion = args.includes('-delete') ? ['rm', found] : [];
   return [
     ...listing,
     ...outputs.flatMap(file => outputOperations(file, place)),
+    ...extractFromWords(deletion, { ...place, listed }, depth + 1),
     ...extractFindExecOps(args, { ...place, listed }, found, depth),
   ];
 }
