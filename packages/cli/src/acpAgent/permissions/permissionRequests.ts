@@ -13,6 +13,7 @@ import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { fenceText } from '@tarn-code/core/utils/text/fencedText';
 import { redactSensitiveFields } from '../../daemonClient/events/redaction.ts';
 import { describeQuestion, runsElsewhere } from '../../text/approvalQuestion.ts';
+import { makePlanVisible } from '../../text/visiblePlan.ts';
 import { makeCommandVisible, makeVisible, makeVisibleLine } from '../../text/visibleText.ts';
 import type { AcpClient } from '../acpClient.ts';
 
@@ -52,7 +53,7 @@ function describeCall(
         }),
       ];
     case 'plan':
-      return [toTextEntry(makeVisible(details.plan))];
+      return [toTextEntry(makePlanVisible(details.plan))];
     case 'info': {
       const isSaid = isInTitle && title.includes(makeVisibleLine(details.prompt));
       return [
