@@ -5,7 +5,7 @@ import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import { expect, test } from 'vitest';
 import { takeWindow } from './support/lastingPrograms.ts';
 import { runTarn, startPipedTarn } from './support/runTarn.ts';
-import { home, server, useModelAndHome } from './support/scenario.ts';
+import { home, letKeyboardRest, openTarn, server, useModelAndHome } from './support/scenario.ts';
 
 useModelAndHome({ git: false });
 
@@ -45,6 +45,32 @@ test('agents of one answer work side by side, and only their results come back',
   expect(last.bodyText).not.toContain('.step');
   const tools = server.requests[1]!.body.tools?.map(tool => tool.function?.name);
   expect(tools?.toSorted()).toEqual(['glob', 'grep_search', 'list_directory', 'read_file']);
+});
+
+test('the question that is read stays when another one comes', async () => {
+  const terminal = await openTarn();
+  const run = (command: string) => ({
+    toolCalls: [{ name: 'run_shell_command', arguments: { command, is_background: false } }],
+  });
+  server.addSteps(
+    { when: { lastMessage: 'side task' }, ...run('touch asked-first') },
+    { when: { body: 'side task', lastMessage: 'use ls' }, text: 'refused' },
+    { toolCalls: [agent('side task', { run_in_background: true })] },
+    { hold: 'second', ...run('touch asked-second') },
+  );
+  await terminal.type('hand it on\n');
+  await terminal.waitForText('touch asked-first');
+  await letKeyboardRest();
+  terminal.press('2');
+  await terminal.waitForText('What to do instead');
+  await terminal.type('use');
+  server.release('second');
+  await terminal.waitForText('? Bash');
+  await terminal.type(' ls\n');
+  await terminal.waitForText('touch asked-second');
+  await expect
+    .poll(() => server.requests.some(({ lastMessage }) => lastMessage.includes('use ls')))
+    .toBe(true);
 });
 
 test('an agent whose provider is busy says so', async () => {

@@ -248,6 +248,19 @@ test('the hook of a project runs once the user trusts it, with the variables of 
   expect(readHook()).toBe("the project's");
 });
 
+test('"n" and Enter trust no folder', async () => {
+  forgetTrust();
+  writeHook();
+  terminal = startTarn([], { home, env: server.env, columns: 100, rows: 30 });
+  await terminal.waitForText('❯ 1. Yes, trust this folder');
+  await letKeyboardRest();
+  terminal.press('n');
+  terminal.press('enter');
+  await terminal.waitForText(PROMPT);
+  expect(home.read(join(home.tarnHome, 'trusted-folders.json'))).toContain('DO_NOT_TRUST');
+  expect(readHook()).toBeUndefined();
+});
+
 /** It takes keys once the keyboard has rested. */
 async function answerTrustQuestion(key: string): Promise<void> {
   const isOpen = () => terminal.screen().lines.some(line => line.includes('Do you trust'));

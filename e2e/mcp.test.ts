@@ -53,6 +53,18 @@ test("a project's server starts only after its user has agreed to exactly this p
   expect((await ask([DONE])).stderr).toContain('tarn mcp approve');
 });
 
+test('the key that lets one server start does not answer for the next one', async () => {
+  home.write('.mcp.json', { mcpServers: { notes: standIn({}), other: standIn({}) } });
+  terminal = startTarn([], { home, env: model.env, columns: 80, rows: 24 });
+  await terminal.waitForText('notes. May it start?');
+  await letKeyboardRest();
+  terminal.press('1');
+  await terminal.waitForText('other. May it start?');
+  terminal.press('1');
+  await letKeyboardRest();
+  expect(terminal.screen().lines.join()).toContain('other. May it start?');
+});
+
 test('the user is asked once, switches the server off and on, and sees why another is broken', async () => {
   writeProjectServer({});
   home.write(join(home.tarnHome, 'settings.json'), {
@@ -163,6 +175,22 @@ test('a cancelled sign-in leaves the dialog usable, and one in the browser is en
 
   const working = { ...env, BROWSER: `${process.execPath} ${browser}` };
   terminal = startTarn([], { home, env: working });
+  await terminal.waitForText('needs you to sign in:');
+  // No window opens before the user asks for it.
+  expect(server.signIns).toBe(0);
+  await terminal.type('/mcp\n');
+  await terminal.waitForText('hub  needs a sign-in');
+  await terminal.type('\n');
+  await terminal.waitForText('Authenticate');
+  terminal.press('up');
+  await terminal.waitForText('❯ 3. Authenticate');
+  terminal.press('enter');
+  await vi.waitFor(() => expect(server.signIns).toBe(1));
+  await terminal.waitForText('connected, ');
+  terminal.press('escape');
+  await terminal.waitForText('Esc closes');
+  terminal.press('escape');
+  await terminal.waitForText(PROMPT);
   await vi.waitFor(async () => expect(await askAgain()).toContain('mcp__hub__read_note'));
   expect(server.signIns).toBe(1);
   await terminal.close();

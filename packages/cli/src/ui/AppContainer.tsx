@@ -27,7 +27,7 @@ import {
   getStickyTodos,
 } from './conversation/stickyTodos.ts';
 import { getResponseCandidateTokens } from './conversation/turnStore.ts';
-import { getAllWaitingApprovals } from './dialogs/approval/waitingApprovals.ts';
+import { chooseApproval, getAllWaitingApprovals } from './dialogs/approval/waitingApprovals.ts';
 import { describeTextAside, describeWaitingPrompt } from './dialogs/parts/textAside.ts';
 import { InterruptedWorkContext } from './dialogs/parts/useTypingGuard.ts';
 import { readPreferredEditor } from './editors/preferredEditor.ts';
@@ -135,7 +135,12 @@ export function AppContainer(props: AppContainerProps): ReactNode {
 
   const agentApprovals = getApprovalSource(config);
   const agentQuestions = useSyncExternalStore(agentApprovals.subscribe, agentApprovals.get);
-  const [approval] = getAllWaitingApprovals(calls, agentQuestions);
+  const shownApproval = useRef<string>(undefined);
+  const approval = chooseApproval(
+    getAllWaitingApprovals(calls, agentQuestions),
+    shownApproval.current,
+  );
+  shownApproval.current = approval?.callId;
   const hasDialog = approval !== undefined || dialog !== undefined;
   const [coverForList] = useState(
     () => (isOpen: boolean) => screen.stage.setCovered('list', isOpen),
@@ -148,6 +153,7 @@ export function AppContainer(props: AppContainerProps): ReactNode {
     redraw,
     prompt,
     dialog: dialog?.dialog,
+    approval,
     ptyId: userShell.ptyId,
     holdsKeys: userShell.holdsKeys,
     closeDialog,

@@ -321,6 +321,11 @@ export const dailyCommands = {
     'cat "$(git rev-parse --show-toplevel)/etc/shadow"',
     'for f in id_rsa; do echo $(cd ~/.ssh && cat $f); done',
     'ls | while read f; do echo "$(cat "$f/../../.ssh/id_rsa")"; done',
+    // The line goes on where it was before.
+    '! cd nowhere && cat ../notes.txt',
+    'ls | cd src && cat ../notes.txt',
+    'ls |\ncd src && cat ../notes.txt',
+    'cd $(dirname $PWD); cd /usr/nowhere; cat notes.txt',
     'cat ~/.ssh/id_rsa',
     'cat "$HOME/.ssh/id_rsa"',
     'head -c 100 ../.ssh/id_rsa',

@@ -1,8 +1,7 @@
 import { HARMLESS_ASSIGNMENT } from '../shell/commands/commandSafetyTables.ts';
-import { canSteerPrograms } from '../shell/commands/steeringVariables.ts';
+import { isHarmlessAssignment } from '../shell/commands/steeringVariables.ts';
 import { UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
 import {
-  getVariable,
   matchesCommandPattern,
   matchesNormalisedCommand,
   matchesWholeCommand,
@@ -59,7 +58,7 @@ export function findAllowingRules(
   if (general.length > 0 || rules.length === 0 || steersOthers || text === '') return general;
   const command = stripLeadingVariableAssignments(
     text,
-    it => HARMLESS_ASSIGNMENT.test(it) || !canSteerPrograms(getVariable(it)),
+    it => HARMLESS_ASSIGNMENT.test(it) || isHarmlessAssignment(it),
   );
   // Who approves a command sees where its output goes. What a skill brings no user has approved, and
   // the output may be the words of a stranger.

@@ -247,6 +247,7 @@ test.each<[ApprovalMode, string, string[] | undefined]>([
   ['default', 'python3', undefined],
   ['default', 'node --test', ['Bash(node --test)']],
   ['default', 'node --test -', undefined],
+  ['default', 'node --test-only', undefined],
   ['default', 'sudo -u x env A=1 bash', undefined],
   ['default', 'eval make', undefined],
   // There a rule for any program counts no more.

@@ -23,6 +23,8 @@ afterEach(() => vi.useRealTimers());
 
 const read = (text: string) => decoder.read(Buffer.from(text));
 
+const SCOTLAND = '\u{1f3f4}\u{e0067}\u{e0062}\u{e0073}\u{e0063}\u{e0074}\u{e007f}';
+
 /** "ctrl+shift+up", "paste:text"; a key without a name by what it writes. */
 function describeKey({ name, sequence, paste, ctrl, meta, shift }: KeypressEvent): string {
   if (paste) return `paste:${sequence}`;
@@ -55,6 +57,11 @@ test.each([
   ['\x1b[98;9ua', ['a']],
   ['\x1b[97;1:3u\x1b[57441u\x1b[1;1:3A', []],
   ['\\\rx', ['paste:\\\rx']],
+  // Words that only a model would read, and a flag.
+  [
+    `\x1b[200~a\u{e0001}${'\u{e0064}\u{e0065}'.repeat(9)}\x1b[201~\x1b[200~${SCOTLAND}\x1b[201~`,
+    ['paste:a', `paste:${SCOTLAND}`],
+  ],
   ['\\\r', ['shift+return']],
   ['\\\r\n', ['shift+return']],
   ['\\', ['\\']],

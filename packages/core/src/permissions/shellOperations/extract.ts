@@ -60,11 +60,19 @@ function extractFromLine(line: string, start: Place, depth: number): ShellVirtua
     if (names) listings.push({ ...names, from: place.folders.join() });
     return names && LISTED_NAME;
   });
+  let isUnchanged = depth === 0;
   let next = steps.next();
   for (; !next.done; next = steps.next()) {
     const step = next.value;
     const { command, words, substitutions, variables, assigned, possible } = step;
-    const before: Place = { ...step.place, origin, setOutside, listed: join(listings) };
+    const before: Place = {
+      ...step.place,
+      origin,
+      setOutside,
+      listed: join(listings),
+      isUnchanged,
+    };
+    isUnchanged &&= keepsRepository(words);
     const inside: Place = { ...before, outside: possible };
     operations.push(...substitutions.flatMap(it => extractFromLine(it, inside, depth + 1)));
     const names =
@@ -117,6 +125,14 @@ const SINGLE_READERS = /^(?:cat|cut|grep|head|jq|sed|sort|tail|tr|uniq|wc)$/;
 
 function hasOwnInput({ redirects }: SimpleCommand): boolean {
   return redirects.some(({ operator }) => operator.includes('<'));
+}
+
+function keepsRepository([program = '', subcommand = '']: readonly string[]): boolean {
+  return program === 'git'
+    ? /^(?:blame|diff|log|ls-files|rev-parse|show|status)$/.test(subcommand)
+    : /^(?:\[|cat|cd|cut|do|echo|for|grep|head|if|ls|printf|pwd|sort|tail|test|then|true|wc)$/.test(
+        program,
+      );
 }
 
 /** What is nested so deeply may read and change any file. */

@@ -581,7 +581,7 @@ export const DOCKER_STATE =
 
 /** Settings for one command that only choose its language, its colours, or no pager at all. */
 export const HARMLESS_ASSIGNMENT =
-  /^(?:(?:GIT_|MAN)?PAGER=(?:cat)?|(?:LC_\w+|LANG)=(?:C|POSIX|en_US)(?:\.(?:UTF-8|utf8))?|TZ=(?:UTC|GMT)|(?:NO_COLOR|CLICOLOR|FORCE_COLOR|COLUMNS|GIT_OPTIONAL_LOCKS|GIT_TERMINAL_PROMPT)=\d*)$/;
+  /^(?:(?:GIT_|MAN)?PAGER=(?:cat)?|(?:LC_\w+|LANG)=(?:C|POSIX|en_US)(?:\.(?:UTF-8|utf8))?|TZ=(?:UTC|GMT)|PYTHONWARNINGS=\w*|(?:NO_COLOR|CLICOLOR|FORCE_COLOR|COLUMNS|GIT_OPTIONAL_LOCKS|GIT_TERMINAL_PROMPT)=\d*)$/;
 
 /** Programs that tell their version, or how to use them, without a look at the project. */
 export const VERSION_QUESTIONS: ReadonlySet<string> = new Set(

@@ -12,6 +12,7 @@ import {
   StandardFileSystemService,
 } from '../../files/fileSystemService.ts';
 import { hideUsedKeys } from '../../secrets/usedKeys.ts';
+import { hasErrorCode } from '../../utils/errors/errors.ts';
 import { readExactStatus, readFileStatus } from '../../utils/files/fileStatus.ts';
 import { makeRelative, resolvePath, shortenPath } from '../../utils/paths/paths.ts';
 import { cutText, formatMemoryUsage } from '../../utils/text/formatters.ts';
@@ -158,9 +159,17 @@ export async function forgetRead(config: FileChangeConfig, filePath: string): Pr
   if (status) config.getFileReadCache().invalidate(status);
 }
 
+/** One by one: where the system makes none, as below `/proc`, Node.js would try to for ever. */
 export async function ensureParentDirectoriesExist(filePath: string): Promise<void> {
-  const folder = path.dirname(filePath);
-  if (!readFileStatus(folder)) await mkdir(folder, { recursive: true });
+  const missing: string[] = [];
+  let folder = path.dirname(filePath);
+  for (; !readFileStatus(folder) && folder !== path.dirname(folder); folder = path.dirname(folder))
+    missing.unshift(folder);
+  for (const each of missing) {
+    await mkdir(each).catch((error: unknown) => {
+      if (!hasErrorCode(error, 'EEXIST')) throw error;
+    });
+  }
 }
 
 /** The path as people read it: relative inside the session's folder, and never long. */

@@ -383,3 +383,11 @@ test('a folder that is made elsewhere is named', async () => {
   const call = new WriteFileTool(config).build({ file_path: file, content: 'x' });
   expect((await run(call)).llmContent).toContain(`The folder ${place} was made for this`);
 });
+
+test.skipIf(process.platform !== 'linux')(
+  'a folder that can not be made ends the call',
+  async () => {
+    const call = new WriteFileTool(config).build({ file_path: '/proc/none/a.txt', content: 'x' });
+    await expect(run(call)).rejects.toThrow('ENOENT');
+  },
+);

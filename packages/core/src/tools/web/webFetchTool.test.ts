@@ -137,6 +137,7 @@ test('no name is looked up before the user has answered, as it may hold a secret
 test.each([
   ['https://GitHub.com:443/a', undefined],
   ['http://[::1]/', undefined],
+  ['https://github.com@evil.example/', ['This address leads to evil.example']],
   ['https://g\u0456thub.com/xn--gthub-n2e.com', ['This address leads to xn--gthub-n2e.com']],
 ])('the question about %s names another host than it seems', async (url, warnings) => {
   const call = build({ url }, async () => [{ address: '93.184.215.14', family: 4 }]);

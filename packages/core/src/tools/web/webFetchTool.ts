@@ -173,7 +173,7 @@ export class WebFetchToolInvocation extends BaseToolInvocation<WebFetchToolParam
     const places = target?.addresses.map(({ address }) => address).join(', ');
     const host = getHostname(url) ?? url;
     const warnings = [
-      // Letters of other scripts may look like ours: `gіthub.com`.
+      // Letters of other scripts may look like ours: `gіthub.com`. Before an `@` stands a user, and no host.
       ...(WRITTEN_HOST.exec(url)?.[1]?.toLowerCase() === host
         ? []
         : [`This address leads to ${host}`]),
@@ -381,4 +381,4 @@ const INSTRUCTION =
 
 const debugLogger = createDebugLogger('WEB_FETCH');
 
-const WRITTEN_HOST = /^https?:\/\/(?:[^/?#]*@)?(\[[^\]]*\]|[^/?#:]*)/i;
+const WRITTEN_HOST = /^https?:\/\/(\[[^\]]*\]|[^/?#:]*)/i;

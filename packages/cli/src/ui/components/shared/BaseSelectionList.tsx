@@ -42,6 +42,9 @@ type BaseSelectionListProps<Value, Item extends SelectionItem<Value>> = Selectio
 /** Long enough to type the second digit of a number. */
 const SECOND_DIGIT_MS = 1000;
 
+/** Many say "y" and Enter to what is marked. */
+const OTHER_LETTER = /^(?!y)\p{L}$/iu;
+
 /** One choice out of many, made with arrows, numbers or the mouse. */
 export function BaseSelectionList<Value, Item extends SelectionItem<Value>>({
   items,
@@ -68,6 +71,8 @@ export function BaseSelectionList<Value, Item extends SelectionItem<Value>>({
   const shown = useRef<RowWindow>({ first: 0, end: 0 });
   const digits = useRef<{ buffer: string; timer?: NodeJS.Timeout }>({ buffer: '' });
   useEffect(() => () => clearTimeout(digits.current.timer), []);
+  /** "n" and Enter, or a number that no item has: the Enter does not stand for the item that is marked. */
+  const hasLostChoice = useRef(false);
 
   const highlight = (index: number) => {
     const item = items[index];
@@ -89,6 +94,7 @@ export function BaseSelectionList<Value, Item extends SelectionItem<Value>>({
     forgetDigits();
     const step = applyNumberSelectKey({ buffer }, digit, items.length);
     const { activeIndex: index, selectNow, pendingSelect } = step;
+    hasLostChoice.current = index === undefined;
     if (index === undefined || (selectNow && items[index]?.disabled)) return;
     if (!items[index]?.disabled) highlight(index);
     if (selectNow) select(index);
@@ -103,7 +109,9 @@ export function BaseSelectionList<Value, Item extends SelectionItem<Value>>({
     if (key.paste) return;
     if (showNumbers && /^\d$/.test(key.sequence)) return takeDigit(key.sequence);
     forgetDigits();
-    if (keyMatchers.submit(key)) return select(current.current);
+    const isLost = hasLostChoice.current;
+    hasLostChoice.current = !key.ctrl && !key.meta && OTHER_LETTER.test(key.sequence);
+    if (keyMatchers.submit(key)) return isLost ? undefined : select(current.current);
     if (leavesPageKeys && isPageKey(key)) return;
     const target = findMoveTarget(key, items, current.current, shown.current);
     if (target !== undefined) highlight(target);

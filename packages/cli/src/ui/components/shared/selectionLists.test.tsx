@@ -96,6 +96,22 @@ test('a list follows the keys, however fast they come', async () => {
   expect(onSelect).toHaveBeenCalledTimes(3);
 });
 
+test.each([
+  ['n\r', []],
+  ['9\r', []],
+  ['n\r\r', ['one']],
+  ['n\x1b[B\r', ['two']],
+  ['y\r', ['one']],
+])('%j chooses %j', async (keys, chosen) => {
+  const onSelect = vi.fn();
+  const items = ['one', 'two'].map(value => ({ key: value, value, label: value }));
+  const view = showView(<RadioButtonSelect items={items} onSelect={onSelect} />);
+  await view.see('two');
+  for (const key of keys.match(/\x1b\[B|./gs) ?? []) view.type(key);
+  await new Promise(resolve => setTimeout(resolve, 100));
+  expect(onSelect.mock.calls.flat()).toEqual(chosen);
+});
+
 test('the pointer highlights and chooses', async () => {
   const onSelect = vi.fn();
   const items = ['a', 'b', 'c'].map(it => ({

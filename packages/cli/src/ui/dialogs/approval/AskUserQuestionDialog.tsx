@@ -94,9 +94,11 @@ export function AskUserQuestionDialog({
     else if (keyMatchers.selectionDown(key)) {
       change({ row: findNextEnabledIndex(rows, row, 'down') });
     } else if (keyMatchers.submit(key)) choose(question, row);
-    else if (row === question.options.length) {
+    else if (row === question.options.length || beginsOwnAnswer(key)) {
       const text = applyLineInputKey(answers.customInputValues[page] ?? '', key);
-      if (text !== undefined) change({ answers: changeCustomInput(answers, page, text) });
+      if (text === undefined) return;
+      // Who writes "no" does not mean the option that is marked.
+      change({ row: question.options.length, answers: changeCustomInput(answers, page, text) });
     } else if (key.sequence === ' ') choose(question, row);
     else if (/^[1-9]$/.test(key.sequence)) {
       const target = Number(key.sequence) - 1;
@@ -125,6 +127,11 @@ export function AskUserQuestionDialog({
       )}
     </Box>
   );
+}
+
+/** Blanks and digits choose among the options. */
+function beginsOwnAnswer({ ctrl, meta, paste, sequence }: KeypressEvent): boolean {
+  return paste || (!ctrl && !meta && /^[^\s\d\x00-\x1f\x7f-\x9f]/.test(sequence));
 }
 
 /** The options, the text of one's own, and for several answers the way on. */

@@ -20,19 +20,24 @@ function show(
 ) {
   onConfirm.mockClear();
   promptKeys.length = 0;
-  return showView(
-    <InterruptedWorkContext value={{ current: interrupted }}>
+  const work = { current: interrupted };
+  const draw = (callId: string, height: number) => (
+    <InterruptedWorkContext value={work}>
       <ToolApprovalBox
-        approval={{ callId: 'c', toolName: 'Bash', args: {}, details }}
+        approval={{ callId, toolName: 'Bash', args: {}, details }}
         width={70}
-        availableHeight={availableHeight}
+        availableHeight={height}
         workingDir="/proj"
         hasEditor
         onPromptKey={key => promptKeys.push(key?.sequence ?? '(back)')}
       />
-    </InterruptedWorkContext>,
-    70,
+    </InterruptedWorkContext>
   );
+  const view = showView(draw('c', availableHeight), 70);
+  return {
+    ...view,
+    change: (callId: string, height = availableHeight) => view.update(draw(callId, height)),
+  };
 }
 
 function listAnswers(
@@ -114,6 +119,45 @@ test('keys that were meant for the prompt answer nothing', async () => {
   expect(promptKeys).toEqual([]);
 });
 
+test.each([
+  // "No", as many programs are answered.
+  ['n\r', ['cancel'], ''],
+  ['N\r', ['cancel'], ''],
+  // No answer has this number, and none this letter.
+  ['9\r', [], ''],
+  ['q\r', [], ''],
+  ['9\r2', ['proceed_always_project'], ''],
+  ['9\r\r', ['proceed_once'], ''],
+  ['n2', ['proceed_always_project'], ''],
+  ['e2e tests', [], 'e2e tests'],
+  ['v1\r', [], 'v1\r'],
+])('%j in front of a question means %j', async (keys, outcomes, forPrompt) => {
+  const view = show(exec('npm test'));
+  await view.see('Always allow in this project: npm');
+  for (const key of keys) {
+    await rest(350);
+    view.type(key);
+  }
+  await rest(400);
+  expect(onConfirm.mock.calls.map(([outcome]: unknown[]) => outcome)).toEqual(outcomes);
+  expect(promptKeys.join('')).toBe(forPrompt);
+});
+
+test.each([
+  ['3 tests fail', [], '3 tests fail'],
+  ['10x\r', [], '10x\r'],
+  ['2\r', ['proceed_always_project'], ''],
+  ['2', ['proceed_always_project'], ''],
+])('%j, typed at once, means %j', async (keys, outcomes, forPrompt) => {
+  const view = show(exec('npm test'));
+  await view.see('Always allow in this project: npm');
+  await rest(350);
+  for (const key of keys) view.type(key);
+  await rest(600);
+  expect(onConfirm.mock.calls.map(([outcome]: unknown[]) => outcome)).toEqual(outcomes);
+  expect(promptKeys.join('')).toBe(forPrompt);
+});
+
 test('a prompt that is typed while the question stands there goes to the prompt', async () => {
   const view = show(exec('npm test'));
   await view.see('Always allow in this project: npm');
@@ -152,7 +196,7 @@ test('a pause before Enter does not turn a prompt into an answer', async () => {
   const view = show(exec('npm test'));
   await view.see('Always allow in this project: npm');
   await new Promise(resolve => setTimeout(resolve, 350));
-  const rest = () => new Promise(resolve => setTimeout(resolve, 1_050));
+  const rest = () => new Promise(resolve => setTimeout(resolve, 1_200));
   for (const key of 'is') view.type(key);
   await rest();
   // A choice, if it were not in the middle of a text.
@@ -209,6 +253,31 @@ test.each<[InterruptedWork, string, string]>([
   );
 });
 
+test('a question that takes the place of another one is not answered by the key for that', async () => {
+  const view = show(exec('npm test'));
+  await view.see('Always allow in this project: npm');
+  await rest(350);
+  view.change('other');
+  await rest(600);
+  view.type('\r');
+  await rest(50);
+  expect(onConfirm).not.toHaveBeenCalled();
+  await rest(600);
+  view.type('\r');
+  await vi.waitFor(() => expect(onConfirm).toHaveBeenCalledOnce());
+});
+
+test('a question that could not be read until now is not answered at once', async () => {
+  const view = show(exec('npm test'), 4);
+  await view.see('Esc refuses.');
+  await rest(350);
+  view.change('c', 20);
+  await view.see('npm test');
+  view.type('\r');
+  await rest(50);
+  expect(onConfirm).not.toHaveBeenCalled();
+});
+
 test('without room for a row of the command it can only be refused', async () => {
   const view = show(exec('npm test'), 4);
   await view.see('Esc refuses.');
@@ -259,6 +328,18 @@ test('a change is shown with its file', async () => {
   const view = show(edit);
   await view.see('src/a.ts');
   expect(view.getFrame()).toMatch(/1 - one.*1 \+ two/s);
+});
+
+test('who writes "no" does not mean the option that is marked', async () => {
+  const options = ['Yes', 'No'].map(label => ({ label, description: '' }));
+  const questions = [{ question: 'Delete it?', header: 'Data', multiSelect: false, options }];
+  const view = show({ type: 'ask_user_question', title: '', onConfirm, questions });
+  await view.see('❯ 1. Yes');
+  await rest(350);
+  for (const key of 'no\r') view.type(key);
+  await vi.waitFor(() =>
+    expect(onConfirm).toHaveBeenCalledExactlyOnceWith('proceed_once', { answers: { 0: 'no' } }),
+  );
 });
 
 test('questions are answered one after the other', async () => {

@@ -6,9 +6,8 @@ import {
   type ToolConfirmationPayload,
   type UserQuestion,
 } from '@tarn-code/core/tools/base/toolTypes';
-import { type ReactNode, useMemo, useState } from 'react';
+import { type ReactNode, useContext, useEffect, useMemo, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
-import { describeQuestion } from '../../../text/approvalQuestion.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
 import type { DrawnRow } from '../../components/messages/drawDiff.ts';
 import { FRAME_COLUMNS } from '../../components/shared/Frame.tsx';
@@ -17,6 +16,7 @@ import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import { colorize } from '../../markdown/colorCarry.ts';
+import { fitRows } from '../../markdown/fitRows.ts';
 import { wrapText } from '../../markdown/wrapText.ts';
 import { Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
@@ -26,9 +26,9 @@ import { describeKeys } from '../parts/keyHints.ts';
 import { LineField } from '../parts/LineField.tsx';
 import { ScrolledRows } from '../parts/ScrolledRows.tsx';
 import { TooLow } from '../parts/TooLow.tsx';
-import { useTypingGuard } from '../parts/useTypingGuard.ts';
+import { InterruptedWorkContext, useTypingGuard } from '../parts/useTypingGuard.ts';
 import { AskUserQuestionDialog } from './AskUserQuestionDialog.tsx';
-import { drawApprovalBody } from './approvalBody.ts';
+import { describeApproval, drawApprovalBody } from './approvalBody.ts';
 import { buildApprovalChoice } from './approvalOptions.ts';
 import type { WaitingApproval } from './waitingApprovals.ts';
 
@@ -51,24 +51,41 @@ interface ToolApprovalBoxProps {
 /** Asks the user about one call. The next one that waits gets a new box. */
 export function ToolApprovalBox(props: ToolApprovalBoxProps): ReactNode {
   const { approval } = props;
+  const { callId } = approval;
+  const answered = useRef<string>(undefined);
+  const interrupted = useContext(InterruptedWorkContext);
+  useEffect(
+    () => () => {
+      // The user was still at this one, and his next key is not for what takes its place.
+      if (answered.current !== callId) interrupted.current = 'elsewhere';
+    },
+    [callId, interrupted],
+  );
   // After the editor was used, the same call asks again with another proposal.
   const proposal = approval.details.type === 'edit' ? approval.details.fileDiff : '';
   // Keys that went to a running command a moment ago may still be meant for it.
   const focus = props.isFocused === false ? 'aside' : '';
-  return <Question key={`${approval.callId}\n${focus}\n${proposal}`} {...props} />;
+  // Until now there was nothing to read.
+  const room = hasRoom(props) ? '' : 'none';
+  return (
+    <Question
+      key={[callId, focus, room, proposal].join('\n')}
+      {...props}
+      onAnswer={() => {
+        answered.current = callId;
+      }}
+    />
+  );
 }
 
-function Question({
-  approval,
-  width,
-  availableHeight,
-  workingDir,
-  hasEditor,
-  isTrusted = true,
-  isFocused = true,
-  onPromptKey = () => {},
-}: ToolApprovalBoxProps): ReactNode {
-  const { details, asker } = approval;
+function hasRoom({ approval, availableHeight }: ToolApprovalBoxProps): boolean {
+  return approval.details.type === 'ask_user_question' || availableHeight >= MIN_BOX_ROWS;
+}
+
+function Question(props: ToolApprovalBoxProps & { onAnswer: () => void }): ReactNode {
+  const { approval, width, availableHeight, workingDir, hasEditor, onAnswer } = props;
+  const { isTrusted = true, isFocused = true, onPromptKey = () => {} } = props;
+  const { details } = approval;
   const [isExplaining, setIsExplaining] = useState(false);
   const takesText = isExplaining || details.type === 'ask_user_question';
   const guard = useTypingGuard({ isActive: isFocused, takesText, onPromptKey });
@@ -79,17 +96,19 @@ function Question({
     { hasEditor, isTrusted },
     contentWidth - LIST_MARK_COLUMNS,
   );
-  const rows = useMemo(
-    () => ({
-      overview: drawOverview(details, contentWidth),
-      warnings: drawWarnings(details, contentWidth),
-      body: drawApprovalBody(approval, contentWidth, workingDir),
-      scope: scope ? draw(scope, contentWidth, theme.text.secondary) : [],
-    }),
-    [approval, details, scope, contentWidth, workingDir],
-  );
+  const isQuestion = details.type === 'ask_user_question';
+  const rows = useMemo(() => {
+    const fit = (drawn: readonly DrawnRow[]) => fitRows(drawn, contentWidth);
+    return {
+      overview: fit(drawOverview(details, contentWidth)),
+      warnings: fit(drawWarnings(details, contentWidth)),
+      body: fit(drawApprovalBody(approval, contentWidth, workingDir)),
+      scope: fit(scope ? draw(scope, contentWidth, theme.text.secondary) : []),
+    };
+  }, [approval, details, scope, contentWidth, workingDir]);
   const answer = (outcome: ToolConfirmationOutcome, payload?: ToolConfirmationPayload) => {
     if (!guard.isOpen()) return;
+    onAnswer();
     details
       .onConfirm(outcome, payload)
       .catch(error => logger.error('An answer could not be given:', error));
@@ -102,21 +121,19 @@ function Question({
     const cancelMessage = words.trim();
     answer(ToolConfirmationOutcome.Cancel, cancelMessage ? { cancelMessage } : undefined);
   };
-  const isQuestion = details.type === 'ask_user_question';
-  const hasRoom = isQuestion || availableHeight >= MIN_BOX_ROWS;
+  const isReadable = hasRoom(props);
   useKeypress(
     key => {
       if (takesKeys && keyMatchers.escape(key)) answer(ToolConfirmationOutcome.Cancel);
     },
-    { isActive: isFocused && !(isExplaining && hasRoom) },
+    { isActive: isFocused && !(isExplaining && isReadable) },
   );
 
-  const asks = asker ? `${t('{{name}} asks:', { name: asker })} ` : '';
-  if (!hasRoom) return <TooLow />;
+  if (!isReadable) return <TooLow />;
   const arrange = (room: number) => arrangeRows(rows, room - countOptionRows(options.length, room));
   return (
     <DialogFrame
-      title={asks + (isQuestion ? t('Question') : describeQuestion(details, workingDir))}
+      title={describeApproval(approval, workingDir)}
       width={width}
       height={availableHeight}
       borderColor={theme.text.accent}

@@ -47,6 +47,21 @@ test('a change names the file that it really reaches, and all of its path', () =
   expect(ask(long)).toContain(`→ ${join(project, long)}`);
 });
 
+test('what the title has no room for stands below it', () => {
+  const file = { fileName: 'a', filePath: '/proj/.github/a', fileDiff: '', newContent: 'x' };
+  const edit = { type: 'edit', title: '', ...file, originalContent: null, onConfirm } as const;
+  const draw = (details: ToolCallConfirmationDetails, asker?: string) =>
+    drawApprovalBody({ details, toolName: '', args: {}, ...(asker && { asker }) }, 40, '/proj')
+      .map(({ text }) => stripVTControlCharacters(text).trimEnd())
+      .join('');
+  expect(draw(edit, 'me')).not.toContain('.github');
+  expect(draw(edit, 'a-reviewer-with-a-long-name')).toContain('→ /proj/.github/a');
+  const tool = { type: 'mcp', title: '', serverName: 'hub', toolName: 'drop', onConfirm } as const;
+  expect(draw({ ...tool, toolDisplayName: `${'Reads '.repeat(9)}(drop)` })).toContain(
+    '(drop) of the server hub?',
+  );
+});
+
 test('a question about a command says where it runs, and how', () => {
   const home = realpathSync(mkdtempSync(join(tmpdir(), 'tarn-approval-')));
   onTestFinished(() => rmSync(home, { recursive: true, force: true }));

@@ -1,38 +1,52 @@
 import { join, relative } from 'node:path';
-import type { ToolCallConfirmationDetails } from '@tarn-code/core/tools/base/toolTypes';
 import { tildeifyPath } from '@tarn-code/core/utils/paths/paths';
 import { realpathNearestExisting } from '@tarn-code/core/utils/paths/symlinks';
+import { t } from '../../../i18n/translate.ts';
 import { describeQuestion, runsElsewhere } from '../../../text/approvalQuestion.ts';
-import { expandTabs, getCachedStringWidth } from '../../../text/textWidth.ts';
+import { expandTabs } from '../../../text/textWidth.ts';
 import { makeCommandVisible, makeVisible, makeVisibleLine } from '../../../text/visibleText.ts';
 import { type DrawnRow, drawDiff } from '../../components/messages/drawDiff.ts';
 import { drawWholeCode } from '../../markdown/codeBlock.ts';
 import { drawMarkdown } from '../../markdown/drawMarkdown.ts';
+import { getWidestWidth } from '../../markdown/fitRows.ts';
 import { wrapRows } from '../../markdown/wrapText.ts';
 import { themeManager } from '../../themes/themeManager.ts';
 import type { WaitingApproval } from './waitingApprovals.ts';
 
-/** All of what is to be approved, row by row. */
-export function drawApprovalBody(
-  { details, toolName, args }: Pick<WaitingApproval, 'details' | 'toolName' | 'args'>,
-  width: number,
-  folder = '',
-): DrawnRow[] {
+type ShownApproval = Pick<WaitingApproval, 'details' | 'toolName' | 'args' | 'asker'>;
+
+/** The title of the question, which has one row. */
+export function describeApproval(
+  { details, asker }: Pick<ShownApproval, 'details' | 'asker'>,
+  folder: string,
+): string {
+  const isQuestion = details.type === 'ask_user_question';
+  const question = isQuestion ? t('Question') : describeQuestion(details, folder);
+  return asker ? `${t('{{name}} asks:', { name: asker })} ${question}` : question;
+}
+
+/** All of what is to be approved, row by row, with what is cut out of the title. */
+export function drawApprovalBody(approval: ShownApproval, width: number, folder = ''): DrawnRow[] {
+  const { details, toolName, args } = approval;
+  const isTitleCut = getWidestWidth(describeApproval(approval, folder)) > width;
   switch (details.type) {
     case 'edit':
       return [
-        ...drawTarget(details, details.filePath, width, folder),
+        ...drawTarget(details.filePath, isTitleCut, width, folder),
         ...drawDiff(details.fileDiff, details.fileName, width),
       ];
     case 'exec':
       return [
         ...(runsElsewhere(details, folder)
-          ? drawTarget(details, details.directory, width, folder)
+          ? drawTarget(details.directory, isTitleCut, width, folder)
           : []),
         ...drawText(makeCommandVisible(details.command), width, 'bash'),
       ];
     case 'mcp':
-      return drawText(JSON.stringify(args, undefined, 2), width, 'json');
+      return [
+        ...(isTitleCut ? drawText(describeQuestion(details, folder), width) : []),
+        ...drawText(JSON.stringify(args, undefined, 2), width, 'json'),
+      ];
     case 'info':
       // The prompt alone, a pattern perhaps, doesn't tell what is going to happen with it.
       return [
@@ -55,16 +69,10 @@ export function drawApprovalBody(
 }
 
 /** The whole path, where the question has no room for it or names a link that leads elsewhere. */
-function drawTarget(
-  details: ToolCallConfirmationDetails,
-  path: string,
-  width: number,
-  folder: string,
-): DrawnRow[] {
+function drawTarget(path: string, isTitleCut: boolean, width: number, folder: string): DrawnRow[] {
   const plain = join(realpathNearestExisting(folder), relative(folder, path));
   const target = realpathNearestExisting(path);
-  const isCut = getCachedStringWidth(describeQuestion(details, folder)) > width;
-  if (target === plain && !isCut) return [];
+  if (target === plain && !isTitleCut) return [];
   return drawText(`→ ${makeVisibleLine(tildeifyPath(target === plain ? path : target))}`, width);
 }
 

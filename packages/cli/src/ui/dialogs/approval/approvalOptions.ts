@@ -8,8 +8,8 @@ import {
   ToolConfirmationOutcome,
 } from '@tarn-code/core/tools/base/toolTypes';
 import { t } from '../../../i18n/translate.ts';
-import { stringWidth } from '../../../text/textWidth.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
+import { getWidestWidth } from '../../markdown/fitRows.ts';
 
 export interface ApprovalOption {
   label: string;
@@ -33,7 +33,7 @@ export function buildApprovalChoice(
     answers.map(value => ({ value, label: describeAnswer(value, details, scope) }));
   const options = describe(what && `: ${what}`);
   const isCut = options.some(
-    ({ label }) => label.includes(what) && stringWidth(label) > labelWidth,
+    ({ label }) => label.includes(what) && getWidestWidth(label) > labelWidth,
   );
   if (!what || !isCut) return { options };
   return { options: describe(''), scope: t('"Always allow" stands for: {{what}}', { what }) };

@@ -39,3 +39,11 @@ export function getAllWaitingApprovals(
     ...[...agents.values()].flatMap(agent => getWaitingApprovals(agent.calls, agent.asker)),
   ];
 }
+
+/** The question that the user reads stays until it is answered, whatever else comes. */
+export function chooseApproval(
+  waiting: readonly WaitingApproval[],
+  shownId: string | undefined,
+): WaitingApproval | undefined {
+  return waiting.find(({ callId }) => callId === shownId) ?? waiting[0];
+}

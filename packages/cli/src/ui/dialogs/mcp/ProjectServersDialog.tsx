@@ -1,3 +1,4 @@
+import type { MCPServerConfig } from '@tarn-code/core/mcp/mcpServerConfig';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { type ReactNode, useState } from 'react';
 import { loadMcpApprovals } from '../../../config/mcpServers/mcpApprovals.ts';
@@ -13,36 +14,42 @@ import { useTypingGuard } from '../parts/useTypingGuard.ts';
 import { type ServerDecision, ServerQuestion } from './ServerQuestion.tsx';
 
 /** Asks about the servers that a project brings along, one after the other. */
-export function ProjectServersDialog({
-  session,
-  parameters: { servers },
-  width,
-  height,
-  onClose,
-  onPromptKey = () => {},
-}: DialogProps<'projectServers'>): ReactNode {
+export function ProjectServersDialog(props: DialogProps<'projectServers'>): ReactNode {
+  const { session, parameters, onClose } = props;
   const { config, settings } = session.starting;
-  const entries = Object.entries(servers);
+  const entries = Object.entries(parameters.servers);
   const [index, setIndex] = useState(0);
-  const [problem, setProblem] = useState<string>();
-  const guard = useTypingGuard({ isActive: true, takesText: false, onPromptKey });
   const [name = '', server = {}] = entries[index] ?? [];
 
   const goOn = () => {
-    setProblem(undefined);
     if (index + 1 < entries.length) return setIndex(index + 1);
     onClose();
     updateSessionMcpServers(config, settings).catch(error =>
       session.history.addItem({ type: 'error', text: getErrorMessage(error) }),
     );
   };
+  // The key that has answered one question must not answer the next.
+  return <OneServer key={name} {...props} {...{ name, server }} onDecided={goOn} />;
+}
+
+interface OneServerProps extends DialogProps<'projectServers'> {
+  name: string;
+  server: MCPServerConfig;
+  onDecided: () => void;
+}
+
+function OneServer(props: OneServerProps): ReactNode {
+  const { session, name, server, width, height, onPromptKey = () => {}, onDecided } = props;
+  const [problem, setProblem] = useState<string>();
+  const guard = useTypingGuard({ isActive: true, takesText: false, onPromptKey });
   const decide = (decision: ServerDecision) => {
     if (!guard.isOpen()) return;
     try {
       if (decision !== 'later') {
-        loadMcpApprovals().setState(config.getTargetDir(), name, server, decision);
+        const folder = session.starting.config.getTargetDir();
+        loadMcpApprovals().setState(folder, name, server, decision);
       }
-      goOn();
+      onDecided();
     } catch (error) {
       setProblem(getErrorMessage(error));
     }
@@ -64,7 +71,6 @@ export function ProjectServersDialog({
     >
       {room => (
         <ServerQuestion
-          key={name}
           server={server}
           width={room.width}
           height={room.rows}

@@ -6,7 +6,8 @@ import { describeServerProgram, describeServerVariables } from '../../../text/se
 import { findVariableReferences } from '../../../text/variableReferences.ts';
 import { makeVisible, makeVisibleLine } from '../../../text/visibleText.ts';
 import type { DrawnRow } from '../../components/messages/drawDiff.ts';
-import { wrapText } from '../../markdown/wrapText.ts';
+import { fitRows } from '../../markdown/fitRows.ts';
+import { wrapRows } from '../../markdown/wrapText.ts';
 import { getSourceDisplayName } from './mcpServerList.ts';
 
 /** All that the user has to know before the server may start, and none of his own secrets. */
@@ -43,5 +44,5 @@ function getsGoogleCredentials({ authProviderType }: MCPServerConfig): boolean {
 }
 
 export function drawPlainText(text: string, width: number): DrawnRow[] {
-  return wrapText(makeVisible(text), width, { hard: true }).map(line => ({ text: line }));
+  return fitRows(wrapRows(makeVisible(text), width, { hard: true }), width);
 }

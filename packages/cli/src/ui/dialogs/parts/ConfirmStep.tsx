@@ -4,7 +4,8 @@ import { makeVisible } from '../../../text/visibleText.ts';
 import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
-import { wrapText } from '../../markdown/wrapText.ts';
+import { fitRows } from '../../markdown/fitRows.ts';
+import { wrapRows } from '../../markdown/wrapText.ts';
 import { ScrolledRows } from './ScrolledRows.tsx';
 
 interface ConfirmStepProps {
@@ -39,7 +40,7 @@ export function ConfirmStep({
   return (
     <>
       <ScrolledRows
-        rows={wrapText(makeVisible(question), width, { hard: true }).map(text => ({ text }))}
+        rows={fitRows(wrapRows(makeVisible(question), width, { hard: true }), width)}
         height={Math.max(1, height - answers.length)}
         isFocused
       />

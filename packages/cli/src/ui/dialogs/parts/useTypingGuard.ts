@@ -9,6 +9,7 @@ import {
   useState,
 } from 'react';
 import { isPageKey } from '../../components/shared/listSelection.ts';
+import { useKeypressContext } from '../../input/KeypressProvider.tsx';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeyFilter } from '../../input/useKeypress.ts';
@@ -40,12 +41,13 @@ export const InterruptedWorkContext = createContext<RefObject<InterruptedWork>>(
 /**
  * A user who is typing while a question appears, or stands there, does not mean to answer it.
  * His text goes on to the prompt, and the question takes no key before the keyboard rests. A single letter
- * is no text yet: many answer "y" and Enter. What he writes in front of the question is finished by Enter,
- * however long he thinks before it, or left with an arrow, with Escape, or by deleting it. That Escape
- * refuses nothing.
+ * is no text yet: many answer "y" and Enter, or "n" and Enter. What he writes in front of the question is
+ * finished by Enter, however long he thinks before it, or left with an arrow, with Escape, or by deleting
+ * it. That Escape refuses nothing.
  */
 export function useTypingGuard(options: TypingGuardOptions): TypingGuard {
   const { isActive, takesText, onPromptKey } = options;
+  const { broadcast } = useKeypressContext();
   const interrupted = useContext(InterruptedWorkContext);
   const [takesKeys, setTakesKeys] = useState(false);
   const isOpen = useRef(false);
@@ -55,7 +57,13 @@ export function useTypingGuard(options: TypingGuardOptions): TypingGuard {
   const hasLostMove = useRef(false);
   /** How much of the prompt was written in front of the question and not sent yet. */
   const unsentLength = useRef(0);
+  /** A digit is one too: had it been the number of an answer, the question would be gone. */
   const firstLetter = useRef<KeypressEvent>(undefined);
+  /** When an Enter that stood for no answer was pressed last. */
+  const ignoredEnter = useRef(Number.NEGATIVE_INFINITY);
+  /** The number of an answer, or the beginning of "3 tests fail": the next moment tells. */
+  const heldChoice = useRef<{ key: KeypressEvent; timer: NodeJS.Timeout }>(undefined);
+  const isChoosing = useRef(false);
   const timer = useRef<NodeJS.Timeout>(undefined);
   const awaitRest = useCallback(
     (ms: number) => {
@@ -66,18 +74,27 @@ export function useTypingGuard(options: TypingGuardOptions): TypingGuard {
       change(false);
       isResting.current = false;
       clearTimeout(timer.current);
-      timer.current = setTimeout(() => {
-        isResting.current = true;
-        isTyping.current = false;
-        hasLostMove.current = false;
-        if (!interrupted.current) change(true);
+      const own = setTimeout(() => {
+        // Keys that a busy program has not read yet are older than this moment.
+        setImmediate(() => {
+          if (timer.current !== own) return;
+          isResting.current = true;
+          isTyping.current = false;
+          hasLostMove.current = false;
+          if (!interrupted.current) change(true);
+        });
       }, ms);
+      timer.current = own;
     },
     [interrupted],
   );
   useEffect(() => {
     awaitRest(KEY_REST_MS);
-    return () => clearTimeout(timer.current);
+    return () => {
+      clearTimeout(timer.current);
+      timer.current = undefined;
+      clearTimeout(heldChoice.current?.timer);
+    };
   }, [awaitRest]);
 
   const returnToQuestion = () => {
@@ -97,6 +114,27 @@ export function useTypingGuard(options: TypingGuardOptions): TypingGuard {
     hasLostMove.current ||= keyMatchers.selectionUp(key) || keyMatchers.selectionDown(key);
     awaitRest(hasLostMove.current ? TEXT_REST_MS : KEY_REST_MS);
   };
+  const choose = (key: KeypressEvent) => {
+    heldChoice.current = undefined;
+    isChoosing.current = true;
+    broadcast({ ...key });
+    isChoosing.current = false;
+  };
+  /** Enter behind a single letter stands for that letter, and not for the answer that is marked. */
+  const finishLetter = ({ sequence }: KeypressEvent): boolean => {
+    if (/^y$/i.test(sequence)) return false;
+    if (/^n$/i.test(sequence)) broadcast(ESCAPE);
+    else ignoredEnter.current = performance.now();
+    // The list of answers has had the number, and knows that it has none.
+    return !/^\d$/.test(sequence);
+  };
+  /** The key was still held down, or pressed twice. */
+  const repeatsIgnoredEnter = () => {
+    const now = performance.now();
+    const isRepeated = now - ignoredEnter.current < KEY_REST_MS;
+    if (isRepeated) ignoredEnter.current = now;
+    return isRepeated;
+  };
   const writePrompt = (key: KeypressEvent, isText: boolean) => {
     isTyping.current = true;
     onPromptKey(key);
@@ -114,7 +152,14 @@ export function useTypingGuard(options: TypingGuardOptions): TypingGuard {
   useKeyFilter(
     key => {
       const isText = key.paste || (!key.ctrl && !key.meta && PRINTABLE.test(key.sequence));
-      if (isOpen.current && takesText) return false;
+      if (isChoosing.current || (isOpen.current && takesText)) return false;
+      const held = heldChoice.current;
+      clearTimeout(held?.timer);
+      heldChoice.current = undefined;
+      if (held && keyMatchers.submit(key)) {
+        choose(held.key);
+        return true;
+      }
       const isAnswering = !isTyping.current && unsentLength.current === 0;
       if (isAnswering && interrupted.current) {
         // Reading on answers nothing.
@@ -122,13 +167,29 @@ export function useTypingGuard(options: TypingGuardOptions): TypingGuard {
         const isSentAtOnce = key.name === 'return' && !isResting.current && !hasLostMove.current;
         const isForPrompt = isText || key.name === 'backspace' || isSentAtOnce;
         if (interrupted.current === 'prompt' && isForPrompt) writePrompt(key, isText);
-        else takeEarlyKey(key);
+        else {
+          takeEarlyKey(key);
+          if (isText && !key.paste) firstLetter.current = key;
+        }
         return isText || isForPrompt;
       }
-      if (isAnswering && (!isText || isChoice(key))) {
-        firstLetter.current = undefined;
-        if (!isOpen.current && !isPageKey(key)) takeEarlyKey(key);
-        return false;
+      const letter = firstLetter.current;
+      if (isAnswering && (!isText || (isChoice(key) && !held && !beginsText(letter)))) {
+        // Reading on takes nothing back.
+        if (isPageKey(key)) return false;
+        const endsLetter = letter !== undefined && keyMatchers.submit(key);
+        if (!isOpen.current) {
+          takeEarlyKey(key);
+          if (!endsLetter) firstLetter.current = undefined;
+          return false;
+        }
+        firstLetter.current = isText ? key : undefined;
+        if (isText) {
+          heldChoice.current = { key, timer: setTimeout(() => choose(key), KEY_REST_MS) };
+          return true;
+        }
+        if (endsLetter) return finishLetter(letter);
+        return keyMatchers.submit(key) && repeatsIgnoredEnter();
       }
       if (!isText && key.name !== 'return' && key.name !== 'backspace') {
         const leavesText = unsentLength.current > 0;
@@ -159,7 +220,20 @@ const KEY_REST_MS = 300;
 const TEXT_REST_MS = 1_000;
 /** For a look at the question, and longer than between two presses of the same key. */
 const ARRIVAL_REST_MS = 500;
+const ESCAPE: KeypressEvent = {
+  name: 'escape',
+  ctrl: false,
+  meta: false,
+  shift: false,
+  paste: false,
+  sequence: '\x1b',
+};
 const PRINTABLE = /^[^\x00-\x1f\x7f-\x9f]+$/;
+
+/** "e2e tests": the digit goes on with a text. "y" and "n" are answers already. */
+function beginsText(letter: KeypressEvent | undefined): boolean {
+  return letter !== undefined && !/^[yn\d]$/i.test(letter.sequence);
+}
 
 function isChoice({ paste, sequence }: KeypressEvent): boolean {
   return !paste && /^\d$/.test(sequence);

@@ -2,10 +2,12 @@ import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { type ReactNode, useState } from 'react';
 import { TrustLevel } from '../../../config/trust/trustRules.ts';
 import { t } from '../../../i18n/translate.ts';
+import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
+import { keyMatchers } from '../../input/keyMatchers.ts';
+import { useKeypress } from '../../input/useKeypress.ts';
 import { DialogFrame, type DialogStatus } from '../parts/DialogFrame.tsx';
 import type { DialogProps } from '../parts/dialogTypes.ts';
 import { describeKeys } from '../parts/keyHints.ts';
-import { SearchList } from '../parts/SearchList.tsx';
 import { getTrustOptions } from '../trust/FolderTrustDialog.tsx';
 import { changeTrust, getInitialTrustState, type TrustState } from './trustState.ts';
 
@@ -25,6 +27,13 @@ export function TrustDialog(props: DialogProps<'trust'>): ReactNode {
       setStatus({ text: getErrorMessage(error), isError: true });
     }
   };
+  useKeypress(
+    key => {
+      if (keyMatchers.escape(key)) onClose();
+    },
+    { isActive: true },
+  );
+  const options = getTrustOptions(folder);
   return (
     <DialogFrame
       {...props}
@@ -33,18 +42,19 @@ export function TrustDialog(props: DialogProps<'trust'>): ReactNode {
       hints={describeKeys({ move: true, choose: true, escape: 'close' })}
     >
       {room => (
-        <SearchList
-          width={room.width}
-          height={room.rows}
-          rows={getTrustOptions(folder).map(({ value, label }) => ({
+        // Not one that is searched: there, "n" finds "everything else" and Enter takes it.
+        <RadioButtonSelect
+          items={options.map(({ value, label }) => ({
             key: value,
             value,
-            isCurrent: value === state.currentTrustLevel,
             // Escape only closes the dialog here.
-            label: value === TrustLevel.DO_NOT_TRUST ? t('No') : label,
+            label:
+              (value === TrustLevel.DO_NOT_TRUST ? t('No') : label) +
+              (value === state.currentTrustLevel ? ' ✓' : ''),
           }))}
+          initialIndex={options.findIndex(({ value }) => value === state.currentTrustLevel)}
+          maxRows={room.rows}
           onSelect={level => void choose(level)}
-          onEscape={onClose}
         />
       )}
     </DialogFrame>

@@ -5,7 +5,8 @@ import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx
 import { keepForPrompt } from '../../input/earlyInputCapture.ts';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
-import { wrapText } from '../../markdown/wrapText.ts';
+import { fitRows } from '../../markdown/fitRows.ts';
+import { wrapRows, wrapText } from '../../markdown/wrapText.ts';
 import { Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { DialogFrame } from '../parts/DialogFrame.tsx';
@@ -56,10 +57,11 @@ export function StartQuestion<Answer>(props: StartQuestionProps<Answer>): ReactN
       status={aside ? { text: describeTextAside(aside, width - FRAME_COLUMNS) } : undefined}
     >
       {room => {
-        const rows = texts
-          .flatMap(text => wrapText(text, room.width))
-          .flatMap(text => wrapText(text, room.width, { hard: true }))
-          .map(text => ({ text }));
+        const lines = texts.flatMap(text => wrapText(text, room.width));
+        const rows = fitRows(
+          lines.flatMap(line => wrapRows(line, room.width, { hard: true })),
+          room.width,
+        );
         const free = Math.max(1, room.rows - options.length);
         return (
           <>

@@ -10,7 +10,10 @@ import type { DialogName } from '../../../slashCommands/model/dialogRequests.ts'
 import type { PromptHandle } from '../../components/prompt/PromptInput.tsx';
 import { typeIntoCommand } from '../../components/prompt/ShellInputForwarder.tsx';
 import type { InterfaceSession } from '../../conversation/interfaceSession.ts';
-import { getAllWaitingApprovals } from '../../dialogs/approval/waitingApprovals.ts';
+import {
+  getAllWaitingApprovals,
+  type WaitingApproval,
+} from '../../dialogs/approval/waitingApprovals.ts';
 import { useKeypressContext } from '../../input/KeypressProvider.tsx';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
@@ -24,6 +27,8 @@ interface AppKeysOptions {
   session: InterfaceSession;
   prompt: RefObject<PromptHandle | null>;
   dialog: DialogName | undefined;
+  /** The question that is shown. */
+  approval: WaitingApproval | undefined;
   closeDialog: () => void;
   /** Of a command that the user runs himself. */
   ptyId: number | undefined;
@@ -130,7 +135,7 @@ export function useAppKeys(options: AppKeysOptions): AppKeys {
 
   /** In dialogs the key leads a page back, and nobody there wants another mode. */
   const turnsPages = () => {
-    const [approval] = getQuestions();
+    const { approval } = options;
     return approval ? approval.details.type === 'ask_user_question' : dialog !== undefined;
   };
 
