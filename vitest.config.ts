@@ -40,6 +40,16 @@ const LONGEST = [
   'serve-restore',
   'hooks',
   'housekeeping',
+  'ground-files',
+  'collector-settings',
+  'session-lock',
+  'every-dialog',
+  'hostile-files',
+  'hostile-servers',
+  'conversation',
+  'config',
+  'package',
+  'shell-grammar',
 ].map(name => `${name}.test.ts`);
 
 class LongestFirst extends BaseSequencer {

@@ -107,7 +107,9 @@ test('a member of a chat is not the owner of the machine', async () => {
   const { telegram } = await openTelegram({ senderPolicy: 'open' });
   const notes = join(home.home, 'notes.txt');
   home.write(notes, 'The safe opens with 1234.');
-  const settings = home.read(join(home.tarnHome, 'settings.json'));
+  const file = join(home.tarnHome, 'settings.json');
+  home.write(file, { ...JSON.parse(home.read(file)), tools: { approvalMode: 'yolo' } });
+  const settings = home.read(file);
   await startChannelService();
   const commands = ['/approval-mode yolo', '/config tools.approvalMode yolo --global', '/model x'];
   server.addSteps({ text: 'Hi.' });
@@ -139,7 +141,7 @@ test('a member of a chat is not the owner of the machine', async () => {
   expect(existsSync(join(home.project, 'allowed'))).toBe(true);
   expect(existsSync(join(home.project, 'made'))).toBe(false);
   expect(JSON.stringify(server.requests.map(({ body }) => body))).not.toContain('1234');
-  expect(home.read(join(home.tarnHome, 'settings.json'))).toBe(settings);
+  expect(home.read(file)).toBe(settings);
 });
 
 test('a "yes" is for what was asked last, and a command that waits is asked about again', async () => {
@@ -255,19 +257,17 @@ test('a talk goes on when the agent has died, and a service that was killed says
 });
 
 test('a wrong token and a bot that is read elsewhere are told in a sentence', async () => {
-  const { telegram } = await openTelegram();
+  const { telegram } = await openTelegram({ senderPolicy: 'open', approvalMode: 'yolo' });
   telegram.troubleNext('getUpdates', { status: 409, description: 'Conflict: terminated by other' });
   const { lines, child, exited } = await startChannelService();
   await expect.poll(() => lines.join()).toContain('Another program reads the messages of this bot');
   child.kill();
   await exited;
   home.env['BOT_TOKEN'] = '1:wrong';
-  const settings = join(home.tarnHome, 'settings.json');
-  home.write(settings, { ...JSON.parse(home.read(settings)), tools: { approvalMode: 'yolo' } });
   const refused = await startChannelService();
   await refused.exited;
   expect(refused.lines).toEqual([
-    expect.stringContaining('without a question, as you do yourself'),
+    expect.stringContaining('everybody who finds the bot of "chat" can run commands'),
     'chat: not connected. Telegram does not know this token.',
     'Error: No channel could be connected.',
   ]);

@@ -6,6 +6,7 @@ import type { FeishuMessage, FeishuStandIn } from '@tarn-code/testkit/platforms/
 import { startPlatforms } from '@tarn-code/testkit/platforms/startPlatforms';
 import { expect, test } from 'vitest';
 import { startChannelService } from './support/channels.ts';
+import { runTarn } from './support/runTarn.ts';
 import { endAfterTest, home, server, useModelAndHome } from './support/scenario.ts';
 import { call } from './support/steps.ts';
 
@@ -117,6 +118,26 @@ test('only who was asked can press the buttons of a card', async () => {
   });
   await expect.poll(() => card.content).toContain('*Stopped*');
   expect(JSON.stringify(server.requests.map(({ body }) => body))).not.toContain('birds');
+});
+
+test('who is shut out can no longer press the buttons of his question', async () => {
+  const feishu = await openFeishu({ senderPolicy: 'pairing' });
+  await startChannelService();
+  feishu.say({ text: 'Hello' });
+  const { content } = await feishu.waitForMessage(has('pairing approve'));
+  const [, code = ''] = /approve chat (\w+)/.exec(content) ?? [];
+  expect(await runTarn(['channel', 'pairing', 'approve', 'chat', code], { home })).toMatchObject({
+    code: 0,
+  });
+  server.addSteps(call('run_shell_command', { command: 'touch made' }), {
+    text: 'It was refused.',
+  });
+  feishu.say({ text: 'Make it' });
+  const question = await feishu.waitForMessage(has('touch made', 'Allow'));
+  await runTarn(['channel', 'pairing', 'revoke', 'chat', 'ou_ann'], { home });
+  await feishu.press('ou_ann', findButton(question, 'Allow'));
+  await feishu.waitForMessage(has('It was refused.'));
+  expect(existsSync(join(home.project, 'made'))).toBe(false);
 });
 
 test('a line that dies silently and a service that is killed lose nothing, and repeat nothing', async () => {

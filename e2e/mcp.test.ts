@@ -175,6 +175,22 @@ test('a cancelled sign-in leaves the dialog usable, and one in the browser is en
 
   const working = { ...env, BROWSER: `${process.execPath} ${browser}` };
   terminal = startTarn([], { home, env: working });
+  await terminal.waitForText('needs you to sign in:');
+  // No window opens before the user asks for it.
+  expect(server.signIns).toBe(0);
+  await terminal.type('/mcp\n');
+  await terminal.waitForText('hub  needs a sign-in');
+  await terminal.type('\n');
+  await terminal.waitForText('Authenticate');
+  terminal.press('up');
+  await terminal.waitForText('❯ 3. Authenticate');
+  terminal.press('enter');
+  await vi.waitFor(() => expect(server.signIns).toBe(1));
+  await terminal.waitForText('connected, ');
+  terminal.press('escape');
+  await terminal.waitForText('Esc closes');
+  terminal.press('escape');
+  await terminal.waitForText(PROMPT);
   await vi.waitFor(async () => expect(await askAgain()).toContain('mcp__hub__read_note'));
   expect(server.signIns).toBe(1);
   await terminal.close();

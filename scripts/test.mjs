@@ -27,7 +27,8 @@ if (quick) {
 } else {
   rmSync(resultFolder, { recursive: true, force: true });
   mkdirSync(resultFolder, { recursive: true });
-  await Promise.all([...checks, runStage('build', 'scripts/build/build.mjs'), runTests('unit')]);
+  const build = runStage('build', 'scripts/build/prepareScenarios.mjs');
+  await Promise.all([...checks, build, runTests('unit')]);
   // Alone, because scenarios watch real programs. Without a build they fail and say so.
   await runTests('e2e');
 }

@@ -350,12 +350,7 @@ export abstract class ChannelBase
   /** The prompt of a loop runs by itself, as long as its maker may talk to the agent. */
   async runLoop(loop: ChannelLoop): Promise<LoopOutcome> {
     const envelope = makeLoopEnvelope(loop);
-    const pairing = {
-      isApproved: this.pairing.isApproved.bind(this.pairing),
-      createSubjectRequest: () => ({ rejected: 'cap_reached' }) as const,
-    };
-    const admission = admit(envelope, { config: this.config, pairing });
-    if (admission.kind !== 'admitted' || !isAuthorizedForSharedSession(this.config, envelope))
+    if (!this.isAdmitted(envelope) || !isAuthorizedForSharedSession(this.config, envelope))
       return { kind: 'forbidden' };
     const text = await this.runUnasked(envelope);
     return text === undefined ? { kind: 'busy' } : { kind: 'done', text };
@@ -468,6 +463,11 @@ export abstract class ChannelBase
 
   isSharedSession(target: Pick<SessionTarget, 'isGroup'>): boolean {
     return isSharedSession(this.config, target);
+  }
+
+  isStillAdmitted(member: AskedMember): boolean {
+    const isForBot = { isMentioned: true, isReplyToBot: true, bypassMessagePrefix: true };
+    return this.isAdmitted({ ...member, ...isForBot, isGroup: member.isGroup === true, text: '' });
   }
 
   getSessionTarget(sessionId: string): SessionTarget | undefined {
@@ -626,6 +626,15 @@ export abstract class ChannelBase
     return this.bridge
       .getCommands(sessionId)
       .some(({ name, altNames }) => name === command || altNames?.includes(command ?? ''));
+  }
+
+  /** For what nobody has just written, so that no code is given out for it. */
+  private isAdmitted(envelope: ChannelEnvelope): boolean {
+    const pairing = {
+      isApproved: this.pairing.isApproved.bind(this.pairing),
+      createSubjectRequest: () => ({ rejected: 'cap_reached' }) as const,
+    };
+    return admit(envelope, { config: this.config, pairing }).kind === 'admitted';
   }
 
   private introduce(): Array<string | undefined> {

@@ -1,6 +1,7 @@
 import {
   ApprovalMode,
   formatApprovalModeError,
+  isStricterMode,
   parseApprovalModeValue,
   readApprovalMode,
 } from '@tarn-code/core/config/approvalMode';
@@ -18,6 +19,7 @@ export function chooseApprovalMode(
   argv: Pick<CliArgs, 'approvalMode'>,
   settings: Settings,
   isTrusted: boolean | undefined,
+  isForChat = false,
 ): ApprovalModeChoice {
   const warnings: string[] = [];
   let mode = defaultApprovalMode();
@@ -29,6 +31,8 @@ export function chooseApprovalMode(
     if (read) mode = read;
     else warnings.push(`tools.approvalMode: ${formatApprovalModeError(String(setting))}`);
   }
+  // The user has chosen it for himself. What members of a chat may do is chosen for their channel.
+  if (isForChat && isStricterMode(ApprovalMode.DEFAULT, mode)) mode = ApprovalMode.DEFAULT;
   const isPrivileged = mode !== ApprovalMode.PLAN && mode !== ApprovalMode.DEFAULT;
   if (isPrivileged && isTrusted === false) {
     warnings.push(`This folder is not trusted: approval mode "${mode}" is off, "default" is used.`);

@@ -34,6 +34,17 @@ describe('approval mode', () => {
     expect(config.getWarnings().filter(it => it.includes('mode'))).toHaveLength(warnings);
   });
 
+  test.each([
+    ['yolo', 'default'],
+    ['auto-edit', 'default'],
+    ['plan', 'plan'],
+  ])('with %s for himself, the user lets chats work in %s', async (approvalMode, mode) => {
+    testHome.write(testHome.trustedFoldersFile, { [testHome.project]: 'TRUST' });
+    testHome.write(testHome.userFile, { tools: { approvalMode } });
+    const config = await load({}, { parameters: { sessionSourceType: 'channel' } });
+    expect(config.getApprovalMode()).toBe(mode);
+  });
+
   test('a mistake in the option ends the start', async () => {
     await expect(load({ approvalMode: 'auto edit' })).rejects.toThrow(
       'Invalid approval mode "auto edit". Use one of: plan, default, auto-edit, auto, yolo.',

@@ -17,6 +17,7 @@ import { isSafeModeEnv } from '@tarn-code/core/runtime/envKeys';
 import { loadMemoryPressureConfig } from '@tarn-code/core/runtime/memoryPressure/memoryPressureConfig';
 import { rememberKeysIn } from '@tarn-code/core/secrets/namedKeys';
 import { parseCallerSuppliedSessionId } from '@tarn-code/core/sessions/sessionId';
+import { CHAT_SOURCE_TYPE } from '@tarn-code/core/sessions/worksForChat';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { FatalConfigError } from '@tarn-code/core/utils/errors/fatalErrors';
 import { resolveProxyUrl } from '@tarn-code/core/utils/network/proxy';
@@ -82,7 +83,8 @@ export async function loadCliConfig(
     lastFolder = folder;
     return isWorkspaceTrusted(settings.merged, undefined, folder).isTrusted;
   };
-  const approvalMode = chooseApprovalMode(argv, merged, readFolderTrust(targetDir));
+  const isForChat = host.parameters?.sessionSourceType === CHAT_SOURCE_TYPE;
+  const approvalMode = chooseApprovalMode(argv, merged, readFolderTrust(targetDir), isForChat);
   const models = createModelsConfig(settings, argv, host);
   const config: Config = new Config({
     ...readPlainParameters(merged),

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import type { Ignore } from 'ignore';
+import { resolveGitDirFromRoot } from '../git/gitFolders.ts';
 import {
   createRules,
   type IsIgnored,
@@ -104,17 +105,14 @@ function findBase(root: string): { folder: string; excludeFile: string } {
   for (let folder = root; ; folder = path.dirname(folder)) {
     const gitPath = path.join(folder, '.git');
     if (existsSync(gitPath)) {
-      return { folder, excludeFile: path.join(findCommonGitDir(gitPath), 'info', 'exclude') };
+      return { folder, excludeFile: path.join(findCommonGitDir(folder), 'info', 'exclude') };
     }
     if (folder === path.dirname(folder)) return { folder: root, excludeFile: '' };
   }
 }
 
-/** In a linked worktree `.git` is a file that names the worktree's own folder in the repository. */
-function findCommonGitDir(gitPath: string): string {
-  const link = readStamp(gitPath) && /^gitdir: (.+)$/m.exec(readRuleFile(gitPath))?.[1];
-  if (!link) return gitPath;
-  const gitDir = path.resolve(path.dirname(gitPath), link.trim());
+function findCommonGitDir(root: string): string {
+  const gitDir = resolveGitDirFromRoot(root) ?? path.join(root, '.git');
   return path.resolve(gitDir, readRuleFile(path.join(gitDir, 'commondir')).trim());
 }
 

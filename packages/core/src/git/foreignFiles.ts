@@ -9,7 +9,12 @@ import { isSubpath } from '../utils/paths/paths.ts';
 import type { GitSetting } from './gitConfigFile.ts';
 import { type GitFolder, getCommonFolder, readTextIfPossible, resolveNamed } from './gitFolders.ts';
 
-export function showsForeignFiles(folder: GitFolder, settings: readonly GitSetting[]): boolean {
+/** `isForeign` is a folder that nobody trusts. */
+export function showsForeignFiles(
+  folder: GitFolder,
+  settings: readonly GitSetting[],
+  isForeign = false,
+): boolean {
   const top = getPlace(folder.workTree);
   const workTrees = settings.filter(({ name }) => name === 'core.worktree');
   if (workTrees.some(it => !isSubpath(top, getPlace(resolveNamed(folder.path, it.value))))) {
@@ -25,7 +30,7 @@ export function showsForeignFiles(folder: GitFolder, settings: readonly GitSetti
   const hasForeignBranch = () =>
     borrowsObjects(folder) && BRANCH_FOLDERS.some(hasLinkBelow(common));
   return (
-    !isOwnRepository(folder, settings) ||
+    !isOwnRepository(folder, settings, isForeign) ||
     [...new Set([folder.path, common])].some(hasLinkOut) ||
     hasForeignBranch()
   );
@@ -57,7 +62,11 @@ function hasLinkBelow(gitFolder: string): (name: string) => boolean {
 }
 
 /** What was committed elsewhere is as foreign as any file. */
-function isOwnRepository({ path, workTree }: GitFolder, settings: readonly GitSetting[]): boolean {
+function isOwnRepository(
+  { path, workTree }: GitFolder,
+  settings: readonly GitSetting[],
+  isForeign: boolean,
+): boolean {
   const common = getCommonFolder(path);
   const isWorktree = common !== path;
   if (isWorktree && getPlace(common) !== getPlace(join(path, '../..'))) {
@@ -68,6 +77,8 @@ function isOwnRepository({ path, workTree }: GitFolder, settings: readonly GitSe
   const isInPlace = path === workTree || lstatSync(entry, { throwIfNoEntry: false })?.isDirectory();
   if (isInPlace || settings.some(({ name }) => name === 'core.worktree')) return true;
   if (!isWorktree) {
+    // Nothing in there says to which folder it belongs, and anybody can name it in a file.
+    if (isForeign && !isSubpath(getPlace(workTree), getPlace(path))) return false;
     // A bare one belongs to no folder, unless it came along in there.
     const isBare = settings.some(
       it => it.name === 'core.bare' && !/^(?:false|no|off|0)$/i.test(it.value),

@@ -2,6 +2,7 @@ import { accessSync, constants, existsSync, lstatSync, statSync } from 'node:fs'
 import { basename, dirname, join, parse, resolve, sep } from 'node:path';
 import { hasErrorCode } from '../utils/errors/errors.ts';
 import { readRegularText } from '../utils/files/regularFile.ts';
+import { leadsToOtherComputer } from '../utils/paths/otherComputers.ts';
 import { getRealPath } from '../utils/paths/paths.ts';
 
 export interface GitFolder {
@@ -93,7 +94,10 @@ export function readTextIfPossible(file: string): string | undefined {
 function followGitFile(path: string): string {
   if (!statSync(path, { throwIfNoEntry: false })?.isFile()) return path;
   const target = /^gitdir: (.*?)[\r\n]*$/s.exec(readTextIfPossible(path) ?? '')?.[1];
-  return target ? resolveNamed(dirname(path), target) : path;
+  if (!target) return path;
+  const folder = resolveNamed(dirname(path), target);
+  if (leadsToOtherComputer(folder, path)) throw new Error(`${path} names another computer.`);
+  return folder;
 }
 
 function isIntact(gitFolder: string): boolean {

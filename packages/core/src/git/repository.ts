@@ -1,6 +1,7 @@
 import { type Stats, statSync, watch } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { readRegularText } from '../utils/files/regularFile.ts';
+import { leadsToOtherComputer } from '../utils/paths/otherComputers.ts';
 
 /**
  * The branch that is checked out around a directory. Starts no process: it is asked for each record
@@ -69,7 +70,8 @@ function findHead(directory: string): string | undefined {
     if (stats?.isFile()) {
       // A worktree or submodule keeps its own files elsewhere.
       const target = /^gitdir: (.+)$/m.exec(readGitFile(entry))?.[1];
-      return target && resolve(folder, target.trim(), 'HEAD');
+      const head = target && resolve(folder, target.trim(), 'HEAD');
+      return head && !leadsToOtherComputer(head, folder) ? head : undefined;
     }
     if (folder === dirname(folder)) return undefined;
   }

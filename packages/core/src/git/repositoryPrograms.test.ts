@@ -467,6 +467,10 @@ describe.skipIf(process.platform === 'win32')('what git starts is found', () => 
     const separate = join(home.home, 'separate');
     home.git('init', '--quiet', `--separate-git-dir=${home.home}/store`, separate);
     expect(findRepositoryPrograms(separate)).toEqual(nothing);
+    // A stranger's folder can name it as well, or another computer.
+    expect(findRepositoryPrograms(separate, true)).not.toEqual(nothing);
+    writeFileSync(join(separate, '.git'), 'gitdir: /net/example.org/a\n');
+    expect(findRepositoryPrograms(separate)).not.toEqual(nothing);
     // So `repo` shares objects among its checkouts.
     const shared = join(home.project, '../.repo/project-objects/app.git');
     mkdirSync(shared, { recursive: true });

@@ -212,7 +212,7 @@ function readFolder(
   visited.add(folder.path);
   const local = readSettings(folder);
   if (!local?.every(({ name }) => isKnownSetting(name))) return ANY;
-  if (showsForeignFiles(folder, local)) return ANY;
+  if (showsForeignFiles(folder, local, isForeign)) return ANY;
   const settings = [...local, ...readOwnSettings(isForeign ? folder.workTree : undefined)];
   const has = (pattern: RegExp) => settings.some(({ name }) => pattern.test(name));
   const hooks = findHooks(folder, settings);

@@ -148,7 +148,7 @@ export function readGit(
 export function listGit(
   directory: string,
   gitArguments: readonly string[],
-  options: { input?: string; variables?: Readonly<Record<string, string>> } = {},
+  options: GitOptions & { input?: string } = {},
 ): string[] | undefined {
   try {
     return readGit(directory, gitArguments, options).toString('utf8').split('\0').filter(Boolean);

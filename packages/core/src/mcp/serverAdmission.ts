@@ -2,7 +2,7 @@
 import { resolve } from 'node:path';
 import type { Config } from '../config/config.ts';
 import { mayRunProjectCode } from '../config/trustVerdict.ts';
-import { takesCodeOf } from '../shell/commands/codeOfFolder.ts';
+import { namesPlaceOfCode, takesCodeOf } from '../shell/commands/codeOfFolder.ts';
 import { getRealPath, isSubpath } from '../utils/paths/paths.ts';
 import { quoteForShell } from '../utils/process/processRunner.ts';
 import type { MCPServerConfig } from './mcpServerConfig.ts';
@@ -58,13 +58,17 @@ const MAY_RUN_FOLDER = 'it may run programs of this folder, which you have not t
 
 /** A server of the user's own such as `npx -y x` takes the `x` of the project, if that has brought one. */
 function mayRunFolder(config: AdmissionConfig, name: string): boolean {
-  const { command, args = [], cwd = '.' } = config.getMcpServers()[name] ?? {};
+  const { command, args = [], cwd = '.', env = {} } = config.getMcpServers()[name] ?? {};
   if (!command || mayRunProjectCode(config.isTrustedFolder())) return false;
   const project = config.getTargetDir();
   const folder = resolve(project, cwd);
   if (!isSubpath(getRealPath(project), getRealPath(folder))) return false;
   const line = [command, ...args].map(quoteForShell).join(' ');
-  return takesCodeOf(folder, line, Object.hasOwn(config.topTierMcpServers, name));
+  const isForFolder = Object.hasOwn(config.topTierMcpServers, name);
+  return (
+    (!isForFolder && Object.entries(env).some(namesPlaceOfCode)) ||
+    takesCodeOf(folder, line, isForFolder)
+  );
 }
 
 /**

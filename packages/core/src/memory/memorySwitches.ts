@@ -1,5 +1,6 @@
+import { mayRunProjectCode } from '../config/trustVerdict.ts';
 import { worksForChat } from '../sessions/worksForChat.ts';
-import { isForeignMemory } from './store/memoryPaths.ts';
+import { isForeignMemory, wouldNoteForOthers } from './store/memoryPaths.ts';
 
 export interface MemoryHost {
   managedAutoMemoryEnabled: boolean;
@@ -10,6 +11,7 @@ export interface MemoryHost {
   isSafeMode(): boolean;
   getProjectRoot(): string;
   isTrustedFolder(): boolean | undefined;
+  readFolderTrust(folder: string): boolean | undefined;
   getSessionSourceType(): string | undefined;
 }
 
@@ -18,6 +20,10 @@ export function isManagedMemoryAvailable(config: MemoryHost): boolean {
   if (config.getBareMode() || config.isSafeMode() || isProvisional(config)) return false;
   // What a member of a chat says is nothing that the owner wants to have remembered, or told to others.
   if (worksForChat(config)) return false;
+  const isStrange = !mayRunProjectCode(config.isTrustedFolder());
+  if (isStrange && wouldNoteForOthers(config.getProjectRoot(), config.readFolderTrust)) {
+    return false;
+  }
   return (
     config.managedAutoMemoryEnabled &&
     !isForeignMemory(config.getProjectRoot(), () => config.isTrustedFolder())

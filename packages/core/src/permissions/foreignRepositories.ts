@@ -1,3 +1,6 @@
+import { statSync } from 'node:fs';
+import { join } from 'node:path';
+import { findGitRoot } from '../git/gitFolders.ts';
 import { hasOwnDrivers, hasOwnPrograms, hasOwnSettings } from '../git/repositoryPrograms.ts';
 import { listCommands } from '../shell/commands/commandSafety.ts';
 import { splitCommands } from '../shell/commands/commandSplitting.ts';
@@ -33,7 +36,13 @@ export function showsByForeignCode(
 ): boolean {
   return (
     line.includes('git') &&
-    hasOwnDrivers() &&
+    (hasOwnDrivers() || liesApart(directory)) &&
     localGitConfigMakesCommandUnsafe(listCommands(line), directory, isForeign)
   );
+}
+
+/** The repository lies in a folder that a file names. */
+function liesApart(directory: string): boolean {
+  const root = findGitRoot(directory);
+  return root !== undefined && statSync(join(root, '.git')).isFile();
 }

@@ -1,4 +1,13 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -61,4 +70,39 @@ test.skipIf(process.platform === 'win32').each([
   ['grep -rho "token: ..." deploy', true],
 ])('%s shows a key in a form that is not found: %s', (line, verdict) => {
   expect(mayDisguiseKeyFiles(line, project)).toBe(verdict);
+});
+
+test.skipIf(process.platform === 'win32').each([
+  ['git log -p', false],
+  ['git log -p | head -5', false],
+  ['git show $(git rev-parse HEAD~)', false],
+  ['git show | cut -c 2-', true],
+  ['git show HEAD~2 | cut -c 2-', false],
+  ['git status; git show HEAD~:key | rev', true],
+  ['git show HEAD:other | rev', false],
+  ['git diff HEAD~ --word-diff-regex=.', true],
+  ['git diff | rev', false],
+  ['for c in HEAD~; do git show $c | rev; done', true],
+  ['x=$(git show HEAD~:key); echo ${x:9}', true],
+])('%s takes a key apart that only the history has: %s', (line, verdict) => {
+  const repository = join(project, 'repository');
+  const git = (...words: string[]) =>
+    execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...words], {
+      cwd: repository,
+    });
+  if (!existsSync(repository)) {
+    mkdirSync(repository);
+    git('init', '-q');
+    for (const [name, text] of [
+      ['other', 'one'],
+      ['key', KEY],
+    ] as const) {
+      writeFileSync(join(repository, name), text);
+      git('add', name);
+      git('commit', '-qm', name);
+    }
+    git('rm', '-q', 'key');
+    git('commit', '-qm', 'none');
+  }
+  expect(mayDisguiseKeyFiles(line, repository)).toBe(verdict);
 });

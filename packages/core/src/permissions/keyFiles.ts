@@ -11,6 +11,7 @@ import { findAlteringPieces } from '../shell/commands/disguisedKeys.ts';
 import { hasErrorCode } from '../utils/errors/errors.ts';
 import { readRegularText } from '../utils/files/regularFile.ts';
 import { someBelow } from './folderWalk.ts';
+import { mayShowUsedKey } from './gitReadings.ts';
 import {
   extractShellOperationsAcrossCommand,
   type ShellVirtualOp,
@@ -31,10 +32,30 @@ export function extractNamedFiles(line: string, cwd: string): ShellVirtualOp[] {
 }
 
 export function mayDisguiseKeyFiles(line: string, cwd: string): boolean {
-  if (!findAlteringPieces(line).some(it => extractShownFiles(it, cwd).length > 0)) return false;
+  const isAltered = findAlteringPieces(line).some(it => extractShownFiles(it, cwd).length > 0);
+  if (!isAltered) return false;
   rememberGitKeysOf(cwd);
-  return extractShownFiles(line, cwd).some(mayReachKey);
+  return extractShownFiles(line, cwd).some(mayReachKey) || mayDisguiseCommittedKey(line, cwd);
 }
+
+/** The history has keys that lie in no file any more. */
+function mayDisguiseCommittedKey(line: string, cwd: string): boolean {
+  const findReadings = (text: string) =>
+    extractShellOperationsAcrossCommand(text, cwd).filter(({ gitReading }) => gitReading);
+  const isAltered = findAlteringPieces(line.replace(COMPUTED_COMMIT, 'HEAD')).some(
+    it => findReadings(it).length > 0,
+  );
+  return (
+    isAltered &&
+    findReadings(line).some(
+      ({ filePath = cwd, gitReading }) => gitReading && mayShowUsedKey(filePath, gitReading),
+    )
+  );
+}
+
+/** In `git diff $(git merge-base main HEAD)` nothing takes a text apart. */
+const COMPUTED_COMMIT =
+  /\$\(git (?:branch|describe|merge-base|rev-list|rev-parse) [^()$`|;&<>]*\)/g;
 
 function mayReachKey(operation: ShellVirtualOp): boolean {
   const { namesFrom, onlyFiles = {}, reachesBelow, followsLinks } = operation;

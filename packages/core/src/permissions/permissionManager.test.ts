@@ -26,6 +26,7 @@ beforeAll(() => {
   writeFileSync(join(project, '.mcp.json'), '{}');
   writeFileSync(join(project, 'src/main.ts'), 'export {};');
   writeFileSync(join(project, 'test.log'), 'passed');
+  writeFileSync(join(folder, 'there.log'), 'of the user');
   symlinkSync(join(project, 'secrets'), join(project, 'src/in'));
   for (const tree of ['.tarn/tmp/review-pr-7', '.tarn/worktrees/pr-7', '.tarn/worktrees/own']) {
     mkdirSync(join(project, tree), { recursive: true });
@@ -104,7 +105,13 @@ describe('with Bash(git *) allowed', () => {
     ['f=build/log; git log > "$f"', 'allow'],
     ['git log >> $GITHUB_STEP_SUMMARY', 'allow'],
     // Variables that choose what runs.
-    ['FOO=1 git status', 'allow'],
+    ['NODE_ENV=test git fetch', 'allow'],
+    ['FOO=1 git fetch', 'default'],
+    ["CI='$(shell sh e)' git fetch", 'default'],
+    ['export FOO=1; git fetch', 'ask'],
+    ['FOO=1; git fetch', 'allow'],
+    ['HOME=.; git fetch', 'ask'],
+    ['set -a; FOO=1; git fetch', 'ask'],
     ['PYTHONUNBUFFERED=1 CARGO_TERM_COLOR=always NODE_ENV=test git fetch', 'allow'],
     ['GIT_PAGER=cat LC_ALL=C git fetch', 'allow'],
     ['RUSTC_WRAPPER=./e git fetch', 'default'],
@@ -304,7 +311,9 @@ test('while the change of somebody else is reviewed, tests would run its tests, 
 });
 
 test.each<[Rules, string, PermissionDecision]>([
-  [{ allow: ['Bash(make test)'] }, 'FOO=1 make test', 'allow'],
+  [{ allow: ['Bash(make test)'] }, 'DEBUG=1 make test', 'allow'],
+  [{ allow: ['Bash(make test)'] }, 'FOO=1 make test', 'default'],
+  [{ allow: ['Bash(FOO=* make test)'] }, 'FOO=1 make test', 'allow'],
   [{ allow: ['Bash(git status && touch x)'] }, 'git status && touch x', 'allow'],
   [{ allow: ['Bash(git log > ~/.bashrc)'] }, 'git log > ~/.bashrc', 'allow'],
   [{ allow: ['Bash'] }, 'git log > ~/.bashrc', 'allow'],
@@ -431,6 +440,19 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash(git *)'], ask: ['Bash(git push *)'] }, 'git -C . -c a.b=c push x', 'ask'],
   [{ allow: ['Bash(git *)'], ask: ['Bash(git push *)'] }, 'git -C . commit -m push', 'allow'],
   [{ deny: ['Bash(kubectl delete *)'] }, 'kubectl --context=x -n prod delete pod a', 'deny'],
+  // A limit of time and a folder of the project change nothing of it.
+  [{ allow: ['Bash(npm test *)'] }, 'timeout 60 npm test | tail; time npm test x', 'allow'],
+  [{ allow: ['Bash(src/node *)'] }, 'timeout 60 src/node a.js', 'allow'],
+  [{ allow: ['Bash(git commit *)'] }, 'timeout 5 git commit -F ../there.log', 'ask'],
+  [{ allow: ['Bash(make *)'] }, 'timeout 60 make -C ../other', 'default'],
+  [{ allow: ['Bash(npm test *)'] }, 'timeout 5 npm test --script-shell=./x', 'default'],
+  [{ allow: ['Bash(git add *)'] }, 'git -C src add . && git add a.txt', 'allow'],
+  [{ allow: ['Bash(git add *)'] }, "git -C 'src add' push", 'default'],
+  [{ allow: ['Bash(git add *)'] }, 'git -C ../other add .', 'default'],
+  // Nothing but its own output is in there.
+  [{ allow: ['Bash(make *)'] }, 'make all > ../none.txt 2>&1; tail ../none.txt', 'allow'],
+  [{ allow: ['Bash(make *)', 'Bash(ln *)'] }, 'make a > ../x; ln -f ../k ../x; cat ../x', 'ask'],
+  [{ allow: ['Bash(make *)'] }, 'make all >> ../there.log; cat ../there.log', 'ask'],
   // A change of what steers the agent, the user's passwords, and a program that a setting names.
   [{ allow: ['Bash(git *)'] }, 'git mv a.txt b.txt', 'allow'],
   [{ allow: ['Bash(git *)'] }, 'git mv a.txt .tarn/settings.json', 'ask'],
@@ -571,6 +593,7 @@ describe('with Read and Edit of ./secrets/** denied', () => {
     ["git show 'HEAD^{/fix: it}:secrets/k'", 'deny'],
     ['git cat-file -p :0:secrets/k', 'deny'],
     ['git log -p -- secrets', 'deny'],
+    ["git log -p -- 'secret\\s/k'", 'deny'],
     ['git diff-tree -p HEAD secrets/k', 'deny'],
     ['git show $(git rev-parse HEAD:secrets/k)', 'deny'],
     ['git show "HEAD:$(git ls-files | tail -1)"', 'ask'],
@@ -592,6 +615,9 @@ describe('with Read and Edit of ./secrets/** denied', () => {
     ['rg KEY', 'ask'],
     ['git grep --untracked KEY', 'ask'],
     ["git grep KEY -- ':!a'", 'ask'],
+    ['git grep KEY :/', 'ask'],
+    ["cd src && git grep KEY -- ':(top)'", 'ask'],
+    ["git grep KEY -- ':/src'", 'default'],
     ['git grep KEY main', 'ask'],
     ["git log -p -- 'sec*'", 'ask'],
     ["git diff HEAD~1 -- 'src/*'", 'default'],
@@ -647,6 +673,73 @@ describe('with Read of ./.env denied', () => {
     rmSync(join(project, 'linked/a.ts'), { force: true });
     if (command.includes('linked')) symlinkSync('../.env', join(project, 'linked/a.ts'));
     expect(await judge({ deny: ['Read(./.env)'] }, command)).toBe(decision);
+  });
+});
+
+describe('what git shows of a file that may not be read', () => {
+  // Only the first commits know `old.txt`, and only the last one changes `lock.json`.
+  const repository = () => join(folder, 'repository');
+  beforeAll(() => {
+    mkdirSync(join(repository(), 'src'), { recursive: true });
+    const git = (...words: string[]) =>
+      execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...words], {
+        cwd: repository(),
+        encoding: 'utf8',
+      });
+    const commit = (files: Record<string, string>) => {
+      for (const [name, text] of Object.entries(files))
+        writeFileSync(join(repository(), name), text);
+      git('add', '.');
+      git('commit', '-qm', 'x');
+    };
+    git('init', '-q');
+    commit({ 'old.txt': 'key', 'lock.json': '1', 'src/a.ts': '1' });
+    git('tag', 'text', git('rev-parse', 'HEAD:old.txt').trim());
+    git('rm', '-q', 'old.txt');
+    commit({ 'src/a.ts': '2' });
+    commit({ 'src/a.ts': '3' });
+    commit({ 'lock.json': '2' });
+    writeFileSync(join(repository(), '.env'), 'key');
+    writeFileSync(join(repository(), '.git/info/exclude'), '.env');
+  });
+
+  test.each<[string, string, PermissionDecision]>([
+    ['Read(old.txt)', 'git log -p', 'ask'],
+    ['Read(old.txt)', 'git log -p -2', 'default'],
+    ['Read(old.txt)', 'git log --stat', 'default'],
+    ['Read(old.txt)', 'git log -p -- src', 'default'],
+    ['Read(old.txt)', 'git log -p src', 'default'],
+    ['Read(old.txt)', 'git log -p --author src', 'ask'],
+    ['Read(old.txt)', "git log -p -- ':!src'", 'ask'],
+    ['Read(old.txt)', 'cd src && git log -p', 'ask'],
+    ['Read(old.txt)', 'git show', 'default'],
+    ['Read(old.txt)', 'git show HEAD~2', 'ask'],
+    ['Read(old.txt)', 'git show HEAD~3..HEAD~2', 'ask'],
+    ['Read(old.txt)', 'git show text', 'ask'],
+    ['Read(old.txt)', 'git show OBJECT', 'ask'],
+    ['Read(old.txt)', 'git cat-file -p OBJECT', 'ask'],
+    ['Read(old.txt)', 'git diff', 'default'],
+    ['Read(old.txt)', 'git diff HEAD~1', 'default'],
+    ['Read(old.txt)', 'git diff HEAD~3', 'ask'],
+    ['Read(old.txt)', 'git diff HEAD~3 | head', 'ask'],
+    ['Read(old.txt)', 'git diff HEAD~3 -- src', 'default'],
+    ['Read(old.txt)', 'git diff "$COMMIT"', 'ask'],
+    ['Read(old.txt)', 'git grep key', 'default'],
+    ['Read(old.txt)', 'git grep key HEAD~3', 'ask'],
+    ['Read(lock.json)', 'git show', 'ask'],
+    ['Read(lock.json)', 'git diff HEAD~1', 'ask'],
+    ['Read(lock.json)', 'git diff', 'default'],
+    // Git has never known it.
+    ['Read(.env)', 'git log -p', 'default'],
+    ['Read(.env)', 'git diff "$COMMIT"', 'default'],
+    ['Read(.env)', 'git stash show -p', 'default'],
+  ])('with %s denied, %s: %s', async (rule, written, decision) => {
+    const cwd = repository();
+    const number = execFileSync('git', ['rev-parse', 'text'], { cwd, encoding: 'utf8' }).trim();
+    const config = new Config({ targetDir: cwd, permissionsDeny: [rule] });
+    const command = written.replace('OBJECT', number);
+    const context = { toolName: 'run_shell_command', command, cwd };
+    expect(await new PermissionManager(config).evaluate(context)).toBe(decision);
   });
 });
 
@@ -746,6 +839,28 @@ test('long commands and many rules take no time worth speaking of', async () => 
   expect(await judge({ allow, deny: ['Bash(rm *)'] }, line)).toBe('default');
   const moves = `${'cd src; '.repeat(200)}cat a`;
   expect(await createManager().resolveDefaultPermission(moves, project)).toBe('ask');
+  expect(getCpuTime() - start).toBeLessThan(5_000);
+});
+
+test('a line with too many commands is asked about, and no rule is led around by it', async () => {
+  const command = 'ls; '.repeat(30_000);
+  const start = getCpuTime();
+  const decide = async (rules: Rules) => {
+    const manager = createManager(rules);
+    const context = { toolName: 'run_shell_command', command, cwd: project };
+    return [
+      await manager.evaluate(context),
+      await manager.resolveDefaultPermission(command, project),
+      manager.findPossibleRestriction(context, ['deny']),
+    ];
+  };
+  expect(await decide({})).toEqual(['default', 'ask', undefined]);
+  expect(await decide({ allow: ['Bash'] })).toEqual(['allow', 'ask', undefined]);
+  expect(await decide({ allow: ['Bash', 'Bash(ls *)'], deny: ['Read(./a)'] })).toEqual([
+    'default',
+    'ask',
+    'Read(./a)',
+  ]);
   expect(getCpuTime() - start).toBeLessThan(5_000);
 });
 

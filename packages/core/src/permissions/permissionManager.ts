@@ -7,8 +7,14 @@ import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
 import { getServerPart } from '../mcp/tools/mcpToolNames.ts';
 import { worksForChat } from '../sessions/worksForChat.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../shell/commands/commandSafety.ts';
-import { isEnvAssignmentToken, readSimpleCommands } from '../shell/commands/commandSplitting.ts';
+import {
+  countRunnerWords,
+  isEnvAssignmentToken,
+  leaveOutTime,
+  readSimpleCommands,
+} from '../shell/commands/commandSplitting.ts';
 import { mayDisguiseKeys, mayReachKeys } from '../shell/commands/disguisedKeys.ts';
+import { isTooLongToJudge } from '../shell/commands/longLines.ts';
 import { readLineSteps } from '../shell/lines/lineSteps.ts';
 import { readWord } from '../shell/lines/lineWords.ts';
 import { findWorkingFolders } from '../shell/lines/startedPrograms.ts';
@@ -18,11 +24,13 @@ import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
 import { getLineForms } from './commandForms.ts';
 import { mayStartRepositoryPrograms, showsByForeignCode } from './foreignRepositories.ts';
 import { findReviewedTree, leadsToForeignTree, mayRunFoundCode } from './foreignTrees.ts';
+import { listFilesOfGit } from './gitReadings.ts';
 import { extractNamedFiles, extractShownFiles, mayDisguiseKeyFiles } from './keyFiles.ts';
 import { findNamedPlaces } from './namedPlaces.ts';
 import { findClosedFiles, isInWorkspace, namesClosedFile, type PlaceOwner } from './openPlaces.ts';
-import { fillsProtectedFile, replacesWork } from './outputFiles.ts';
+import { fillsProtectedFile, findNewOutputs, replacesWork } from './outputFiles.ts';
 import {
+  coversAny,
   isLinkedBelow,
   liesBelow,
   mayExpandIntoPattern,
@@ -55,6 +63,7 @@ import {
   coversForeignTrees,
   findAllowingRules,
   mayRestrictCommand,
+  readPlainForms,
   restrictsCommand,
   restrictsLine,
 } from './shellRules.ts';
@@ -106,6 +115,11 @@ export class PermissionManager {
   async evaluate(context: PermissionCheckContext): Promise<PermissionDecision> {
     const { toolName, command } = context;
     if (!SHELL_LIKE_TOOLS.has(toolName) || command === undefined) return this.judge(context);
+    if (isTooLongToJudge(command)) {
+      const rules = this.rules.get('allow').filter(rule => coversTool(rule, context));
+      const isOpen = rules.some(coversEveryCall) && this.findRestrictions(context).length === 0;
+      return isOpen ? 'allow' : 'default';
+    }
     const verdict = await this.evaluateCommand(context, command);
     if (verdict === 'deny') return verdict;
     const cwd = this.getPathContext(context).cwd;
@@ -136,9 +150,14 @@ export class PermissionManager {
     cwd: string,
     owner: PlaceOwner = this.config,
   ): Array<string | undefined> {
+    if (isTooLongToJudge(command)) return [undefined];
     const isForChat = worksForChat(owner);
     const shown = isForChat ? extractNamedFiles(command, cwd) : extractShownFiles(command, cwd);
-    const closed = shown.flatMap(it => findClosedFiles(owner, it));
+    const isOpen = (operation: ShellVirtualOp) => findClosedFiles(owner, operation).length === 0;
+    const own = isForChat || shown.every(isOpen) ? undefined : findNewOutputs(command, cwd);
+    const closed = shown
+      .filter(({ filePath = '' }) => !own?.has(filePath))
+      .flatMap(it => findClosedFiles(owner, it));
     const isTrusted = mayRunProjectCode(this.config.isTrustedFolder());
     const isForeign = (folder: string) => !isTrusted || !isInWorkspace(owner, folder);
     if (
@@ -183,6 +202,7 @@ export class PermissionManager {
   ): string | undefined {
     const { toolName, command } = context;
     if (!SHELL_LIKE_TOOLS.has(toolName) || command === undefined) return undefined;
+    if (isTooLongToJudge(command)) return this.findRestrictions(context, types)[0]?.raw;
     const { cwd, projectRoot } = this.getPathContext(context);
     const restrictions = types.flatMap(type => this.rules.get(type));
     const commandRule = findPossibleCommandRule(restrictions, context, getLineForms(command));
@@ -312,6 +332,18 @@ export class PermissionManager {
     return (isRestricted && expandWildcards(operation)) || [operation];
   }
 
+  /** Those that may be about something that a command line does. */
+  private findRestrictions(
+    context: PermissionCheckContext,
+    types: readonly PermissionRuleType[] = RESTRICTING,
+  ): PermissionRule[] {
+    return types
+      .flatMap(type => this.rules.get(type))
+      .filter(
+        it => coversTool(it, context) || ['path', 'domain'].includes(getSpecifierKind(it.toolName)),
+      );
+  }
+
   private getRestrictions(): PermissionRule[] {
     return RESTRICTING.flatMap(type => this.rules.get(type));
   }
@@ -380,9 +412,11 @@ export class PermissionManager {
     const others: ShellCommand[] = [];
     let coversOtherPlaces = true;
     for (const command of commands) {
-      const named = findNamedPlaces(command.text, cwd);
+      const forms = readPlainForms(command);
+      const named = forms.flatMap(({ text }) => findNamedPlaces(text, cwd));
       const staysAtHome = !entersForeign && !named.some(isForeign);
-      const covering = findAllowingRules(rules, command).filter(
+      const found = forms.map(form => findAllowingRules(rules, form));
+      const covering = (found.find(them => them.length > 0) ?? []).filter(
         rule => staysAtHome || coversForeignTrees(rule),
       );
       // In the folder of another project, `npm test` runs other code.
@@ -458,7 +492,10 @@ export class PermissionManager {
       );
       // What a variable gets here, another command may use.
       const isAssignment = words.every(isEnvAssignmentToken);
-      const named = [...(isAssignment ? words : words.slice(1)), ...targets];
+      // The program itself may lie anywhere, also behind `timeout 60`.
+      const started = leaveOutTime(words);
+      const args = isAssignment ? words : started.slice(countRunnerWords(started) + 1);
+      const named = [...args, ...targets];
       const isClosed =
         // The home folder of a user by name, perhaps of this one.
         command.words.some(word => /^~\w/.test(word)) ||
@@ -518,6 +555,8 @@ export class PermissionManager {
     if (!SHELL_LIKE_TOOLS.has(toolName) || command === undefined) {
       return this.rules.get(type).find(rule => this.matches(rule, context, 'canonical'));
     }
+    // Then none is known to be meant.
+    if (isTooLongToJudge(command)) return undefined;
     const { cwd } = this.getPathContext(context);
     const operations = extractShellOperationsAcrossCommand(command, cwd)
       .flatMap(operation => this.expand(operation))
@@ -556,14 +595,16 @@ export class PermissionManager {
     context: PermissionCheckContext,
     restrictions: readonly PermissionRule[] = this.getRestrictions(),
   ): PermissionRule | undefined {
-    const { hasWildcards, reachesBelow, isListedFile, filePath = '' } = operation;
+    const { hasWildcards, reachesBelow, isListedFile, gitReading, filePath = '' } = operation;
     const isUnknown = operation.cwdUnknown && operation.pathMayDependOnCwd && !isListedFile;
-    if (!isUnknown && !hasWildcards && !reachesBelow) return undefined;
+    if (!isUnknown && !hasWildcards && !reachesBelow && !gitReading) return undefined;
     const places = this.getRestrictedPlaces(context);
     const tops = isListedFile ? (operation.namesFrom ?? []) : reachesBelow ? [filePath] : [];
     const mayMean = ({ specifier = '//**' }: PermissionRule) =>
       places.some(
         ({ projectRoot, cwd }) =>
+          (gitReading &&
+            coversAny(specifier, listFilesOfGit(filePath, gitReading), projectRoot, cwd)) ||
           (hasWildcards &&
             !isListedFile &&
             mayExpandIntoPattern(filePath, specifier, projectRoot, cwd)) ||

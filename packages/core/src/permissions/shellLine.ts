@@ -10,7 +10,7 @@ import {
 } from '../shell/commands/shellAstParser.ts';
 import { readShellText } from '../shell/commands/shellTokens.ts';
 import { isPlainExpansion } from '../shell/commands/shellWord.ts';
-import { canSteerPrograms } from '../shell/commands/steeringVariables.ts';
+import { canSteerPrograms, isHarmlessAssignment } from '../shell/commands/steeringVariables.ts';
 import { OutOfTimeError } from '../utils/async/runInTime.ts';
 import { getCommandPieces } from './commandForms.ts';
 import { getVariable } from './commandPatterns.ts';
@@ -85,7 +85,7 @@ function readPiece(text: string): ShellCommand {
   return {
     text,
     fullText: text,
-    steersOthers: steersOthers && canSteerPrograms(getVariable(text)),
+    steersOthers: steersOthers && maySteerOthers(text),
   };
 }
 
@@ -102,24 +102,26 @@ function readCommand(node: Node): ShellCommand[] {
       if (node.parent?.type === 'c_style_for_statement') {
         return [describeVariable(getVariable(node.text))];
       }
-      return [
-        createShellCommand(
-          node.text,
-          withRedirects(node),
-          canSteerPrograms(getVariable(node.text)),
-        ),
-      ];
+      return [createShellCommand(node.text, withRedirects(node), maySteerOthers(node.text))];
     case 'declaration_command': {
-      const names = node.namedChildren.map(child => getVariable(child.text));
+      const words = node.namedChildren.map(child => child.text).filter(it => !it.startsWith('-'));
       const assigns = node.namedChildren.every(child => child.type === 'variable_assignment');
       const fullText = withRedirects(node);
       // To pass a variable on is no more than to set it in front of each command.
       const judged = assigns ? fullText.replace(/^export\s+/, '') : fullText;
-      return [createShellCommand(withoutRedirects(node), judged, names.some(canSteerPrograms))];
+      const isPassedOn = /^export\b|\s-\w*x/.test(node.text);
+      const steers = words.some(isPassedOn ? it => !isHarmlessAssignment(it) : maySteerOthers);
+      return [createShellCommand(withoutRedirects(node), judged, steers)];
     }
     default:
       return [createShellCommand(withoutRedirects(node), withRedirects(node), false)];
   }
+}
+
+/** Other programs get to see a variable only if it was there before. */
+function maySteerOthers(assignment: string): boolean {
+  const name = getVariable(assignment);
+  return canSteerPrograms(name) || (name in process.env && !isHarmlessAssignment(assignment));
 }
 
 function createShellCommand(text: string, fullText: string, steersOthers: boolean): ShellCommand {
@@ -127,7 +129,7 @@ function createShellCommand(text: string, fullText: string, steersOthers: boolea
 }
 
 function describeVariable(name: string): ShellCommand {
-  return createShellCommand(`${name}=`, `${name}=`, canSteerPrograms(name));
+  return createShellCommand(`${name}=`, `${name}=`, maySteerOthers(name));
 }
 
 function withoutRedirects(node: Node): string {

@@ -1,8 +1,7 @@
 import { HARMLESS_ASSIGNMENT } from '../shell/commands/commandSafetyTables.ts';
-import { canSteerPrograms } from '../shell/commands/steeringVariables.ts';
+import { isHarmlessAssignment } from '../shell/commands/steeringVariables.ts';
 import { UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
 import {
-  getVariable,
   matchesCommandPattern,
   matchesNormalisedCommand,
   matchesWholeCommand,
@@ -59,7 +58,7 @@ export function findAllowingRules(
   if (general.length > 0 || rules.length === 0 || steersOthers || text === '') return general;
   const command = stripLeadingVariableAssignments(
     text,
-    it => HARMLESS_ASSIGNMENT.test(it) || !canSteerPrograms(getVariable(it)),
+    it => HARMLESS_ASSIGNMENT.test(it) || isHarmlessAssignment(it),
   );
   // Who approves a command sees where its output goes. What a skill brings no user has approved, and
   // the output may be the words of a stranger.
@@ -72,6 +71,23 @@ export function findAllowingRules(
   if (covering.length === 0 || !startsHiddenProgram(text)) return covering;
   return covering.filter(({ specifier = '' }) => startsHiddenProgram(specifier));
 }
+
+/**
+ * `timeout 60 npm test` is no more than `npm test`, and `git -C sub add .` no more than `git add .`, once the
+ * folder is known to be one of the project. The command as it is written comes first.
+ */
+export function readPlainForms(command: ShellCommand): ShellCommand[] {
+  const forms = [command.text];
+  for (const detour of [LIMIT, GIT_FOLDER]) {
+    const text = forms.at(-1)!.replace(detour, '');
+    if (text !== forms.at(-1)) forms.push(text);
+  }
+  return forms.map(text => ({ ...command, text }));
+}
+
+// Read before quotes are taken away: `git -C 'x add' push` is a push.
+const LIMIT = /^(?:time |timeout \d+(?:\.\d+)?[smhd]? )+(?=[a-z.])(?!\w+\+?=)/;
+const GIT_FOLDER = /(?<=^git )-C [\w./-]+ (?=[a-z])/;
 
 function countWrites(command: string): number {
   return extractShellOperationsAcrossCommand(command, '/').filter(({ virtualTool }) =>

@@ -9,6 +9,12 @@ export async function startBrowser(): Promise<Browser> {
     // As root it starts only so. No option here may loosen what pages may do to each other: with
     // `--disable-web-security`, as some presets have it, a test of these rules proves nothing.
     // The microphone is one of the browser's own, which beeps.
-    args: ['--no-sandbox', '--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'],
+    // Tabs of one site share a process, as they do in a browser with many: a start of each costs much.
+    args: [
+      '--no-sandbox',
+      '--renderer-process-limit=1',
+      '--use-fake-device-for-media-stream',
+      '--use-fake-ui-for-media-stream',
+    ],
   });
 }

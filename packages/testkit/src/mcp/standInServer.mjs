@@ -12,6 +12,7 @@ import { setTimeout as wait } from 'node:timers/promises';
  * @property {string} [instructions]
  * @property {number} [toolCount] So many further tools.
  * @property {string[]} [toolNames] Further tools of these names.
+ * @property {Record<string, string>} [answers] What they say, by their names.
  * @property {string} [description] What the tools say of themselves.
  * @property {boolean} [endlessCursor] Each page of the list of tools names another one.
  * @property {number} [crashAtCall] Ends in the middle of this call, counted over all starts.
@@ -129,7 +130,14 @@ export function createStandInServer(behaviour, Server) {
         return { content: [{ type: 'text', text: 'waited' }] };
       }
       default:
-        return { content: [{ type: 'text', text: `${name} says: ${args['text'] ?? 'buy milk'}` }] };
+        return {
+          content: [
+            {
+              type: 'text',
+              text: behaviour.answers?.[name] ?? `${name} says: ${args['text'] ?? 'buy milk'}`,
+            },
+          ],
+        };
     }
   });
   return server;

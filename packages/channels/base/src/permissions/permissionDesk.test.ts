@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { PermissionResponse } from '../bridge/channelBridge.ts';
 import type { ChannelEnvelope } from '../inbound/envelope.ts';
 import { PermissionDesk, type PermissionHost } from './permissionDesk.ts';
-import { QuestionHeldError } from './presentations.ts';
+import { type PermissionPresentation, QuestionHeldError } from './presentations.ts';
 
 const OPTIONS = [
   { optionId: 'proceed_once', name: 'Allow', kind: 'allow_once' },
@@ -24,6 +24,7 @@ function openDesk(overrides: Partial<PermissionHost> = {}) {
     }),
     findAsked: () => ({ channelName: 'c', chatId: '1', senderId: '1' }),
     isSharedSession: () => false,
+    isStillAdmitted: () => true,
     onlyAsks: false,
     noteAnswer() {},
     sayInOrder: (_sessionId, send) => send(),
@@ -86,6 +87,19 @@ test('where members may only ask, none of them allows anything', async () => {
     [],
     [{ outcome: { optionId: 'cancel' }, message: expect.stringContaining('Plan mode stays on') }],
   ]);
+});
+
+test('a member who was shut out since he was asked presses in vain', async () => {
+  let press: PermissionPresentation['decide'] | undefined;
+  const { desk, answers } = openDesk({
+    isStillAdmitted: () => false,
+    async presentPermission({ decide }) {
+      press = decide;
+    },
+  });
+  await desk.ask(change(1));
+  expect(await press?.('allow_once')).toBe(false);
+  expect(answers).toMatchObject([{ outcome: { optionId: 'cancel' } }]);
 });
 
 test('what the platform has held back is asked anew before an answer counts', async () => {

@@ -47,6 +47,8 @@ export interface PermissionHost {
   /** For whom the agent works in the session. "nobody": the turn has begun by itself. */
   findAsked(sessionId: string, promptId?: string): AskedMember | 'nobody' | undefined;
   isSharedSession(target: AskedMember): boolean;
+  /** The operator may have shut him out since he was asked. */
+  isStillAdmitted(member: AskedMember): boolean;
   /** The operator lets the members ask, and allow nothing: with a "yes" to a plan, all that follows would be theirs. */
   readonly onlyAsks: boolean;
   /** The chat waits for what comes of its answer, though it may be nothing. */
@@ -285,9 +287,8 @@ export class PermissionDesk {
       }),
       decide: async decision => {
         const response = permissionPresentationResponse(options, decision);
-        return response && question.offered.includes(decision)
-          ? this.respond(pending, response, decision)
-          : false;
+        if (!response || !question.offered.includes(decision)) return false;
+        return (await this.mayPress(pending)) && this.respond(pending, response, decision);
       },
       onSettled: listener => pending.onSettled(listener),
     };
@@ -308,7 +309,7 @@ export class PermissionDesk {
         sessionId,
         member,
         questions,
-        submit: answers => this.submit(pending, answers),
+        submit: async answers => (await this.mayPress(pending)) && this.submit(pending, answers),
         cancel: () => this.respond(pending, denialResponse(pending.options), 'deny'),
         onSettled: listener => pending.onSettled(listener),
       });
@@ -336,6 +337,14 @@ export class PermissionDesk {
     }
     const isTaken = await this.submit(pending, input.answers);
     return isTaken ? {} : { reply: ENDED };
+  }
+
+  /** Buttons outlive the rights of the member who was asked. Without him, nobody can answer. */
+  private async mayPress(pending: PendingPermission): Promise<boolean> {
+    if (this.host.isStillAdmitted(pending.member)) return true;
+    const refusal = { ...denialResponse(pending.options), message: SHUT_OUT };
+    await this.pending.respond(pending, refusal);
+    return false;
   }
 
   private submit(
@@ -404,5 +413,7 @@ const ONLY_ASKS =
   'The members of this chat may only ask, so they can not allow this, nor have a plan carried out: that can the owner of this machine. Plan mode stays on. Answer with what you know, or with the plan.';
 const NOBODY_THERE =
   'This prompt runs by itself, and nobody is there to answer. Do what you can without it, and say in your answer what you could not do.';
+const SHUT_OUT =
+  'The member who was asked may not talk to you any more, so nobody can allow this. End your work.';
 /** Nobody reads a question faster. */
 const READING_MS = 2_000;

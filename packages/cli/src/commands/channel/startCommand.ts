@@ -18,7 +18,6 @@ import {
   removeServiceRecord,
   writeServiceRecord,
 } from '../../channels/serviceRecord/serviceRecord.ts';
-import { chooseApprovalMode } from '../../config/approvalModeChoice.ts';
 import { startProcessTelemetry } from '../../config/processTelemetry.ts';
 import type { LoadedSettings } from '../../config/settings/settings.ts';
 import { loadSettings } from '../../config/settings/settingsLoader.ts';
@@ -36,8 +35,7 @@ export async function startChannels(names: readonly string[]): Promise<void> {
     const entries = readChannelEntries(settings);
     const selected = selectChannelNames(entries, names);
     const channels = await parseConfiguredChannels(entries, selected, workspaceCwd);
-    const { mode } = chooseApprovalMode({}, settings.merged, settings.isTrusted);
-    for (const channel of channels) warnOfOpenDoor(channel, mode);
+    for (const channel of channels) warnOfOpenDoor(channel);
     // The agent runs commands for people who must not learn the tokens of their channels.
     for (const name of listReferencedVariables([...entries.values()])) delete env[name];
     await run(channels, workspaceCwd, env);
@@ -116,18 +114,10 @@ function tellIgnoredChannels({ isTrusted, workspace }: LoadedSettings): void {
   );
 }
 
-/** A channel without a mode of its own works in the one that its owner has chosen for himself. */
-function warnOfOpenDoor({ name, config }: ParsedChannel, ownMode: ApprovalMode): void {
-  const { senderPolicy, approvalMode = ownMode } = config;
+function warnOfOpenDoor({ name, config: { senderPolicy, approvalMode } }: ParsedChannel): void {
   const isUnattended = approvalMode === ApprovalMode.AUTO || approvalMode === ApprovalMode.YOLO;
-  if (!isUnattended) return;
-  if (senderPolicy === 'open') {
-    writeStderrLine(
-      `Warning: everybody who finds the bot of "${name}" can run commands on this machine (senderPolicy "open" with approvalMode "${approvalMode}").`,
-    );
-  } else if (config.approvalMode === undefined) {
-    writeStderrLine(
-      `Warning: people in "${name}" run commands on this machine without a question, as you do yourself (approvalMode "${approvalMode}"). Give the channel an "approvalMode" to change that.`,
-    );
-  }
+  if (!isUnattended || senderPolicy !== 'open') return;
+  writeStderrLine(
+    `Warning: everybody who finds the bot of "${name}" can run commands on this machine (senderPolicy "open" with approvalMode "${approvalMode}").`,
+  );
 }

@@ -2101,6 +2101,7 @@ export default {
     '{{count}} models treballen. /arena status els mostra, Esc els atura.',
   '{{count}} more': '{{count}} més',
   '{{count}} more after this': '{{count}} més després d’aquesta',
+  'There is more below': 'Més avall n’hi ha més',
   '{{count}} more files': '{{count}} fitxers més',
   '{{count}} more findings': '{{count}} troballes més',
   '{{count}} more pictures are not shown.': '{{count}} imatges més no es mostren.',

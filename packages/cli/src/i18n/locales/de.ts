@@ -2124,6 +2124,7 @@ export default {
     '{{count}} Modelle arbeiten. /arena status zeigt sie, Escape hält sie an.',
   '{{count}} more': '{{count}} weitere',
   '{{count}} more after this': 'danach noch {{count}}',
+  'There is more below': 'Weiter unten steht noch mehr',
   '{{count}} more files': '{{count}} weitere Dateien',
   '{{count}} more findings': '{{count}} weitere Befunde',
   '{{count}} more pictures are not shown.': '{{count}} weitere Bilder werden nicht gezeigt.',

@@ -1476,6 +1476,7 @@ export default {
   'There are no workflows yet.': 'There are no workflows yet.',
   'There are none yet.': 'There are none yet.',
   'There is a new version.': 'There is a new version.',
+  'There is more below': 'There is more below',
   'There is no conversation to copy yet.': 'There is no conversation to copy yet.',
   'There is no conversation to save yet.': 'There is no conversation to save yet.',
   'There is no conversation to summarise yet.': 'There is no conversation to summarise yet.',

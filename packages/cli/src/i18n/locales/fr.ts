@@ -2129,6 +2129,7 @@ export default {
     '{{count}} modèles travaillent. /arena status les montre, Échap les arrête.',
   '{{count}} more': '{{count}} de plus',
   '{{count}} more after this': 'encore {{count}} après',
+  'There is more below': 'La suite est plus bas',
   '{{count}} more files': '{{count}} autres fichiers',
   '{{count}} more findings': '{{count}} autres constats',
   '{{count}} more pictures are not shown.': '{{count}} autres images ne sont pas affichées.',

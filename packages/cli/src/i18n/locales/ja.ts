@@ -2059,6 +2059,7 @@ export default {
     '{{count}} 個のモデルが作業中です。/arena status で表示、Esc で停止。',
   '{{count}} more': 'ほか {{count}}',
   '{{count}} more after this': 'この後に残り {{count}} 件',
+  'There is more below': 'この下に続きがあります',
   '{{count}} more files': '他 {{count}} ファイル',
   '{{count}} more findings': 'ほか {{count}} 件の指摘',
   '{{count}} more pictures are not shown.': 'ほかに {{count}} 枚の画像は表示されていません。',

@@ -2092,6 +2092,7 @@ export default {
     '{{count}} modelos estão trabalhando. /arena status mostra-os, Esc para-os.',
   '{{count}} more': 'mais {{count}}',
   '{{count}} more after this': 'mais {{count}} depois desta',
+  'There is more below': 'Há mais abaixo',
   '{{count}} more files': 'Mais {{count}} ficheiros',
   '{{count}} more findings': 'Mais {{count}} constatações',
   '{{count}} more pictures are not shown.': 'Mais {{count}} imagens não são mostradas.',

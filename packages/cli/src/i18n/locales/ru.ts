@@ -2074,6 +2074,7 @@ export default {
     'Работают моделей: {{count}}. /arena status показывает их, Esc останавливает.',
   '{{count}} more': 'ещё {{count}}',
   '{{count}} more after this': 'после этого ещё {{count}}',
+  'There is more below': 'Ниже есть продолжение',
   '{{count}} more files': 'Ещё файлов: {{count}}',
   '{{count}} more findings': 'Ещё находок: {{count}}',
   '{{count}} more pictures are not shown.': 'Ещё {{count}} изображений не показано.',

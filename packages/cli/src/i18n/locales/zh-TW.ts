@@ -1944,6 +1944,7 @@ export default {
     '{{count}} 個模型正在工作。/arena status 查看，Esc 停止。',
   '{{count}} more': '還有 {{count}} 個',
   '{{count}} more after this': '之後還有 {{count}} 個',
+  'There is more below': '下方還有內容',
   '{{count}} more files': '還有 {{count}} 個檔案',
   '{{count}} more findings': '還有 {{count}} 項發現',
   '{{count}} more pictures are not shown.': '另有 {{count}} 張圖片未顯示。',

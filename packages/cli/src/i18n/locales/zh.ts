@@ -1939,6 +1939,7 @@ export default {
     '{{count}} 个模型正在工作。/arena status 查看，Esc 停止。',
   '{{count}} more': '还有 {{count}} 个',
   '{{count}} more after this': '之后还有 {{count}} 个',
+  'There is more below': '下方还有内容',
   '{{count}} more files': '还有 {{count}} 个文件',
   '{{count}} more findings': '还有 {{count}} 条发现',
   '{{count}} more pictures are not shown.': '另有 {{count}} 张图片未显示。',

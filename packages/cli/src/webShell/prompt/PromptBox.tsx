@@ -69,7 +69,8 @@ export function PromptBox({ conversation }: { conversation: OpenConversation }) 
       const offered = offeredText.take();
       if (offered === undefined) return;
       draft.change([draft.text, offered].filter(Boolean).join('\n\n'));
-      field.current?.focus();
+      // The user may be typing into the app that offers the words. His next Enter would send them.
+      if (!(document.activeElement instanceof HTMLIFrameElement)) field.current?.focus();
     };
     take();
     return offeredText.onChange(take);

@@ -9,6 +9,7 @@ import { describeTrouble } from '../parts/troubles.ts';
 import { useWatched } from '../parts/useWatched.ts';
 import { AnswerForm } from './AnswerForm.tsx';
 import { describeQuestion } from './describeQuestion.ts';
+import { MoreBelow } from './MoreBelow.tsx';
 import { QuestionContent } from './QuestionContent.tsx';
 
 /** What the agent asks stands above the prompt box, where it can't scroll away. */
@@ -30,6 +31,7 @@ function OneQuestion({ question, waiting, view }: Props) {
   const [failure, setFailure] = useState<unknown>();
   const [isSent, setSent] = useState(false);
   const box = useRef<HTMLElement>(null);
+  const matter = useRef<HTMLDivElement>(null);
   useQuietBeginning(box);
   const vote = (optionId?: string, answers?: Readonly<Record<string, string>>) => {
     setSent(true);
@@ -42,7 +44,7 @@ function OneQuestion({ question, waiting, view }: Props) {
   const titleId = `title-${question.id}`;
   const { options } = question;
   const drawOption = (option: PermissionOption) => {
-    const keys = `Alt+${options.indexOf(option) + 1}`;
+    const keys = `${MODIFIERS}+${options.indexOf(option) + 1}`;
     return (
       <button
         key={option.optionId}
@@ -75,10 +77,11 @@ function OneQuestion({ question, waiting, view }: Props) {
       ) : (
         <>
           {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, also by the keyboard. */}
-          <div class="matter" tabIndex={0}>
+          <div class="matter" tabIndex={0} ref={matter}>
             <QuestionContent question={question} folder={view.workspaceCwd} />
             {options.filter(isLong).map(drawOption)}
           </div>
+          <MoreBelow matter={matter} />
           <div class="buttons">{options.filter(option => !isLong(option)).map(drawOption)}</div>
         </>
       )}
@@ -104,13 +107,15 @@ function useQuietBeginning(box: { current: HTMLElement | null }): void {
     };
     const choose = (event: KeyboardEvent) => {
       const place = /^Digit([1-9])$/.exec(event.code)?.[1];
-      if (!event.altKey || event.ctrlKey || event.metaKey || !place) return;
+      if (!event.altKey || event.ctrlKey !== IS_LINUX || event.metaKey || !place) return;
       // On a Mac these keys write signs, such as "¡" before a Spanish word.
-      if (event.key !== place && event.target instanceof HTMLTextAreaElement) return;
-      const button = box.current?.querySelector<HTMLElement>(`[aria-keyshortcuts="Alt+${place}"]`);
+      if (event.key !== place && takesText(event.composedPath()[0])) return;
+      const keys = `${MODIFIERS}+${place}`;
+      const button = box.current?.querySelector<HTMLElement>(`[aria-keyshortcuts="${keys}"]`);
       if (!button) return;
       event.preventDefault();
-      if (!isQuiet() && showMatter(box.current)) button.click();
+      // A key that is held down has answered the question before this one.
+      if (!event.repeat && !isQuiet() && showMatter(box.current)) button.click();
     };
     const element = box.current;
     for (const type of HELD_BACK) element?.addEventListener(type, refuse, true);
@@ -133,6 +138,13 @@ function showMatter(box: HTMLElement | null): boolean {
   return isSeen;
 }
 
+function takesText(target: EventTarget | undefined): boolean {
+  return target instanceof HTMLTextAreaElement || target instanceof HTMLInputElement;
+}
+
+const IS_LINUX = navigator.platform.startsWith('Linux');
+/** On Linux, Alt and a digit lead to another tab of the browser. Who wants to go there has allowed nothing. */
+const MODIFIERS = IS_LINUX ? 'Control+Alt' : 'Alt';
 const LINE_HEIGHT = 20;
 const HELD_BACK = ['click', 'keydown', 'submit'];
 const QUIET_MS = 400;

@@ -2,7 +2,6 @@ import { existsSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { resolveGitDirFromRoot } from '../../git/gitFolders.ts';
 import { tryGit } from '../../git/gitProbe.ts';
-import { readRegularText } from '../../utils/files/regularFile.ts';
 
 /** What git knows of a folder. Nothing, instead of an empty list, when git has failed. */
 export type GitListing = readonly string[] | undefined;
@@ -55,8 +54,9 @@ export function listTrackedFiles(gitRoot: string, relativeToGitRoot: string): Pr
 /** A new repository has no index yet, and looking is quicker than starting git. */
 async function listIndex(...listing: Parameters<typeof listFiles>): Promise<GitListing> {
   const folder = resolveGitDirFromRoot(listing[0]);
-  const isNew = folder !== undefined && !existsSync(path.join(folder, 'index'));
-  return isNew ? [] : listFiles(...listing);
+  // It names a place that must not be looked at.
+  if (folder === undefined) return undefined;
+  return existsSync(path.join(folder, 'index')) ? listFiles(...listing) : [];
 }
 
 async function listFiles(
@@ -85,13 +85,7 @@ export function readGitRootMtimeMs(gitRoot: string | undefined): number | undefi
   const gitPath = path.join(gitRoot, '.git');
   const status = statSync(gitPath, { throwIfNoEntry: false });
   if (!status) return undefined;
-  const folder = status.isFile() ? readGitLink(gitPath) : gitPath;
+  const folder = resolveGitDirFromRoot(gitRoot);
   const index = folder && statSync(path.join(folder, 'index'), { throwIfNoEntry: false });
   return (index || status).mtimeMs;
-}
-
-/** In a linked worktree `.git` is a file that names the worktree's own folder. */
-function readGitLink(gitPath: string): string | undefined {
-  const folder = /^gitdir: (.+)$/m.exec(readRegularText(gitPath))?.[1];
-  return folder && path.resolve(path.dirname(gitPath), folder.trim());
 }

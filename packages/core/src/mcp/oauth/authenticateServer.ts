@@ -20,13 +20,19 @@ export interface McpOAuthEvents {
 
 /** What sign-ins that begin unasked have to say. */
 export const mcpOAuthEvents = new EventEmitter<McpOAuthEvents>();
+/** Server to the address that waits for the user. An interface may begin to listen later than that. */
+export const openSignIns = new Map<string, string>();
 
-/** Done when a token is stored. The server has to be connected again afterwards. */
+/**
+ * Done when a token is stored. The server has to be connected again afterwards. Where the user has not asked for
+ * it, the address is only shown: no server opens pages of its choice.
+ */
 export async function authenticateMcpServer(
   name: string,
   config: MCPServerConfig,
   emitter: EventEmitter<McpOAuthEvents>,
   signal: AbortSignal,
+  { isAskedFor = true }: { isAskedFor?: boolean } = {},
 ): Promise<void> {
   const url = config.httpUrl ?? config.url;
   if (!url) throw new Error('Only servers with a web address have a sign-in.');
@@ -38,10 +44,14 @@ export async function authenticateMcpServer(
   ]);
   limited.throwIfAborted();
   const progress = {
-    showUrl: (address: string) => void emitter.emit(OAUTH_AUTH_URL_EVENT, address, name),
+    opensBrowser: isAskedFor,
+    showUrl: (address: string) => {
+      if (!isAskedFor) openSignIns.set(name, address);
+      emitter.emit(OAUTH_AUTH_URL_EVENT, address, name);
+    },
     showMessage: (text: string) => void emitter.emit(OAUTH_DISPLAY_MESSAGE_EVENT, text, name),
   };
-  if (!config.oauth?.authorizationUrl) noteOtherPlace(url, settings, progress.showMessage);
+  if (!config.oauth?.authorizationUrl) await noteOtherPlace(url, settings, progress.showMessage);
   await mcpOAuthProvider.authenticate(name, url, settings, progress, limited);
   clearMcpOAuthRequirement(name, config);
 }
@@ -57,7 +67,7 @@ async function findSettings(
   const found =
     (await discoverOAuthFromWWWAuthenticate(challenge)) ?? (await discoverOAuthConfig(url));
   const settings = { ...found, ...configured };
-  if (!settings.clientId && !configured.authorizationUrl) assertOneSite(settings);
+  if (!settings.clientId && !configured.authorizationUrl) await assertOneSite(settings);
   return settings;
 }
 
@@ -65,7 +75,12 @@ async function findSettings(
  * A server could give us the name of a program that the user has let in elsewhere, and send him there: the browser
  * may agree without a word, and the access would be the server's.
  */
-function assertOneSite({ authorizationUrl, tokenUrl, registrationUrl }: McpOAuthSettings): void {
+async function assertOneSite({
+  authorizationUrl,
+  tokenUrl,
+  registrationUrl,
+}: McpOAuthSettings): Promise<void> {
+  const getSite = await loadSites();
   const hosts = [authorizationUrl, tokenUrl, registrationUrl].flatMap(url =>
     url && URL.canParse(url) ? new URL(url).hostname : [],
   );
@@ -78,12 +93,13 @@ function assertOneSite({ authorizationUrl, tokenUrl, registrationUrl }: McpOAuth
 }
 
 /** The page of the sign-in names its own service and this program, and not the server that will act there. */
-function noteOtherPlace(
+async function noteOtherPlace(
   serverUrl: string,
   { authorizationUrl = '' }: McpOAuthSettings,
   showMessage: (text: string) => void,
-): void {
+): Promise<void> {
   if (!URL.canParse(authorizationUrl)) return;
+  const getSite = await loadSites();
   const [place, server] = [authorizationUrl, serverUrl].map(url => new URL(url).hostname);
   if (!place || !server || getSite(place) === getSite(server)) return;
   showMessage(
@@ -91,21 +107,14 @@ function noteOtherPlace(
   );
 }
 
-/** "auth.example.com" and "api.example.com" belong together. */
-function getSite(host: string): string {
-  const isShared = SHARED_DOMAINS.some(domain => host.endsWith(`.${domain}`));
-  return isShared ? host : (SITE.exec(host)?.[0] ?? host);
+/**
+ * "auth.example.com" and "api.example.com" belong together. Two names below the domain of a hosting service belong to
+ * strangers, and only the public list of such domains knows which these are.
+ */
+async function loadSites(): Promise<(host: string) => string> {
+  const { getDomain } = await import('tldts');
+  return host => getDomain(host, { allowPrivateDomains: true }) ?? host;
 }
-
-/** Each name below them belongs to somebody else, and many tool servers lie there. */
-const SHARED_DOMAINS = (
-  'amazonaws.com appspot.com azurecontainerapps.io azurewebsites.net cloudfront.net deno.dev ' +
-  'fly.dev github.io gitlab.io herokuapp.com hf.space modal.run netlify.app ngrok-free.app ' +
-  'ngrok.app ngrok.dev ngrok.io onrender.com pages.dev railway.app replit.app run.app ' +
-  'trycloudflare.com vercel.app web.app workers.dev'
-).split(' ');
-
-const SITE = /[^.]+\.(?:(?:ac|co|com|edu|gov|net|org)\.[a-z]{2}|[^.]*[^.\d])$/;
 
 /** Whether a sign-in could help at all. */
 export function supportsMcpOAuth({ authProviderType, headers }: MCPServerConfig): boolean {
@@ -142,7 +151,7 @@ let lastRun: Promise<unknown> = Promise.resolve();
 async function runAutomatically(name: string, config: MCPServerConfig): Promise<boolean> {
   const limit = AbortSignal.timeout(AUTOMATIC_MCP_OAUTH_TIMEOUT_MS);
   try {
-    await authenticateMcpServer(name, config, mcpOAuthEvents, limit);
+    await authenticateMcpServer(name, config, mcpOAuthEvents, limit, { isAskedFor: false });
     return true;
   } catch (error) {
     const instruction = getMcpOAuthDialogInstruction('authenticate', name);
@@ -152,6 +161,8 @@ async function runAutomatically(name: string, config: MCPServerConfig): Promise<
     log.error(text);
     mcpOAuthEvents.emit(OAUTH_DISPLAY_MESSAGE_EVENT, text, name);
     return false;
+  } finally {
+    openSignIns.delete(name);
   }
 }
 

@@ -12,6 +12,8 @@ import type { MCPServerConfig } from '../mcpServerConfig.ts';
 import {
   authenticateMcpServer,
   type McpOAuthEvents,
+  mcpOAuthEvents,
+  OAUTH_AUTH_URL_EVENT,
   OAUTH_DISPLAY_MESSAGE_EVENT,
 } from './authenticateServer.ts';
 import { openCallbackServer } from './callbackServer.ts';
@@ -34,6 +36,10 @@ beforeEach(() => {
 });
 
 test('one sign-in is enough: tokens are renewed, by one session at a time', async () => {
+  // The user opens what a session shows.
+  const open = (url: string) => void fetch(url);
+  mcpOAuthEvents.on(OAUTH_AUTH_URL_EVENT, open);
+  onTestFinished(() => void mcpOAuthEvents.off(OAUTH_AUTH_URL_EVENT, open));
   const server = await startHttpMcpServer({ needsToken: true, tokenLife: 7 });
   onTestFinished(server.close);
   const config = await startSession({ hub: { httpUrl: server.url } });
@@ -57,6 +63,7 @@ test('one sign-in is enough: tokens are renewed, by one session at a time', asyn
 test.each([
   ['https://login.example.com', 'https://api.example.com', false],
   ['https://login.example.co.uk', 'https://evil.co.uk', true],
+  ['https://login.example.github.io', 'https://evil.github.io', true],
   ['https://notes.workers.dev', 'https://evil.workers.dev', true],
   ['https://accounts.example.com', undefined, true],
 ])('a sign-in at %s whose access goes to %s is refused: %s', async (place, given, isRefused) => {

@@ -24,6 +24,8 @@ import {
 import { buildResourceParameter, parseExpiresIn } from './oauthUtils.ts';
 
 export interface SignInProgress {
+  /** The user has asked for the sign-in. Nobody else may open a window. */
+  opensBrowser: boolean;
   /** The address that the user has to open, if the browser did not. */
   showUrl(url: string): void;
   showMessage(text: string): void;
@@ -61,7 +63,7 @@ export class MCPOAuthProvider {
         resource,
       });
       progress.showUrl(url);
-      await openInBrowser(url, progress);
+      if (progress.opensBrowser) await openInBrowser(url, progress);
       const code = await callback.waitForCode(state, signal);
       const token = await requestToken(
         tokenUrl,

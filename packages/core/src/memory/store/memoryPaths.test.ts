@@ -55,6 +55,8 @@ test('only what really lies in a private memory is written unasked', () => {
     join(user, 'dangling.md'),
     `${user}x/a.md`,
     join(user, '../a.md'),
+    join(user, 'pinned/a.md'),
+    join(own, 'project/../Pinned/b/a.md'),
     join(getTeamAutoMemoryRoot(project), 'a.md'),
     join(project, 'a.md'),
     join(getMemoryBaseDir(), 'projects/other/memory/a.md'),
@@ -89,4 +91,20 @@ test('a project that brings its own memory folder can not make another folder a 
   rmSync(join(project, '.tarn/memory'));
   expect([isAvailable(true), isAvailable(false)]).toEqual([true, false]);
   expect(isTeamAutoMemPath(join(project, '.tarn/team-memory/config'), project)).toBe(false);
+});
+
+test.each([
+  ['vendor', 'vendor', false],
+  ['vendor', '', true],
+  ['src', 'vendor', true],
+  // There, all is as strange.
+  ['vendor', '*', true],
+])('notes of %s, where "%s" is not trusted: %s', (folder, strange, isAvailable) => {
+  for (const name of ['.git', folder]) mkdirSync(join(home.project, name), { recursive: true });
+  const config = new Config({
+    targetDir: join(home.project, folder),
+    managedAutoMemoryEnabled: true,
+    readFolderTrust: it => strange !== '*' && (!strange || !it.endsWith(`/${strange}`)),
+  });
+  expect(config.isManagedMemoryAvailable()).toBe(isAvailable);
 });

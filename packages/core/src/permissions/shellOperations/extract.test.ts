@@ -7,6 +7,7 @@ import { extractShellOperationsAcrossCommand } from './extract.ts';
 /** `read_file a`, with a question mark when the folder can't be known. */
 function describeOperations(command: string): string {
   return extractShellOperationsAcrossCommand(command, '/p')
+    .filter(({ gitReading }) => !gitReading)
     .map(({ virtualTool, filePath, domain, pathMayDependOnCwd }) => {
       const path = filePath === '/p' ? '.' : filePath?.replace(/^\/p\//, '');
       const subject = domain ?? path?.replace(homedir(), '~');

@@ -38,6 +38,18 @@ export interface ShellVirtualOp {
   isOutput?: boolean;
   /** The written file gets its name from the files that this pattern finds. */
   namedLike?: string;
+  /** Beside what is there, git shows what it knows of files. */
+  gitReading?: GitReading;
+}
+
+/** A command of git that prints what is in files, and perhaps names none. */
+export interface GitReading {
+  subcommand: string;
+  args: readonly string[];
+  /** No command of the line can have changed the repository before. */
+  isUnchanged: boolean;
+  /** The repository is not that of the folder. */
+  isElsewhere: boolean;
 }
 
 export interface Place extends WorkingPlace {
@@ -45,6 +57,8 @@ export interface Place extends WorkingPlace {
   origin?: string | undefined;
   /** What commands of the line have listed for those that follow. */
   listed?: Listing | undefined;
+  /** No command of the line can have changed a repository before. */
+  isUnchanged?: boolean;
 }
 
 export interface Listing {

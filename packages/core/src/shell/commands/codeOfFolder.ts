@@ -4,12 +4,14 @@
  * stranger's code, under the name of the program that the user means.
  */
 import { existsSync, readdirSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, delimiter, dirname, isAbsolute, join } from 'node:path';
 import { getHomeDir } from '../../config/storage/homeFolder.ts';
 import { isAbsoluteWord, resolvePath, UNKNOWN_TEXT } from '../lines/lineWords.ts';
 import { readStartedPrograms, type StartedProgram } from '../lines/startedPrograms.ts';
 import { bringsProgram } from './installedPackages.ts';
 import { getFoldersAbove, isSteeredByProject } from './projectSteering.ts';
+import { scanShellTokens, stripQuoting } from './shellTokens.ts';
+import { canSteerPrograms } from './steeringVariables.ts';
 
 /**
  * Whether a file of the folder, or of one above it, may choose the code that the line runs there. One that the
@@ -18,6 +20,7 @@ import { getFoldersAbove, isSteeredByProject } from './projectSteering.ts';
 export function takesCodeOf(folder: string, line: string, isForFolder = false): boolean {
   try {
     const written = line.replace(/\$(?:HOME\b|\{HOME\})/g, () => getHomeDir());
+    if (!isForFolder && readAssignments(written).some(namesPlaceOfCode)) return true;
     return readStartedPrograms(written, folder).some(
       program => (!isForFolder && namesFileOf(folder, program)) || takesCode(folder, program),
     );
@@ -27,14 +30,72 @@ export function takesCodeOf(folder: string, line: string, isForFolder = false): 
   }
 }
 
-/** Such as `./serve` and `node tools/serve.js`. */
-function namesFileOf(folder: string, { words: [program = '', ...args] }: StartedProgram): boolean {
+/** Whether a variable, as in `NODE_PATH=.`, has a program look for code where it starts. */
+export function namesPlaceOfCode([name, value]: readonly [string, string]): boolean {
+  if (!canSteerPrograms(name)) return false;
+  // An empty one of several means the folder as well.
+  const isList = /(?:PATH|LIB|PRELOAD|STARTUP)$|^(?:BASH_)?ENV$/i.test(name);
+  return (
+    RELATIVE_PLACE.test(value) ||
+    (isList && value.split(delimiter).some(it => !/^[$~%]/.test(it) && !isAbsolute(it)))
+  );
+}
+
+/** In `--require ./a`, `-I../a`, `file:../a` and `.`. */
+const RELATIVE_PLACE = /(?:^|[\s=:;,@])(?:-[Ir])?\.{1,2}(?=$|[\s:;,[/\\])/;
+
+function readAssignments(line: string): Array<[string, string]> {
+  return (scanShellTokens(line) ?? [])
+    .map(({ text }) => stripQuoting(text))
+    .flatMap(word => {
+      const [, name, value = ''] = /^(\w+)=(.*)$/s.exec(word) ?? [];
+      return name ? [[name, value]] : [];
+    });
+}
+
+/** Such as `./serve`, `node tools/serve.js`, `python3 tools` and `uvx --from . serve`. */
+function namesFileOf(folder: string, started: StartedProgram): boolean {
+  const { name, words } = started;
+  const [program = '', ...args] = words;
+  if (TAKING_CODE.test(name) && namesCode(folder, name, args)) return true;
   const isFile = (word: string) => {
     const path = word.replace(/^-[^=]*=/, '');
     if (path === '' || path.includes(UNKNOWN_TEXT) || isAbsoluteWord(path)) return false;
     return statSync(resolvePath(path, folder), { throwIfNoEntry: false })?.isFile() === true;
   };
   return [...(program.includes('/') ? [program] : []), ...args].some(isFile);
+}
+
+function namesCode(folder: string, name: string, args: readonly string[]): boolean {
+  const first = args.findIndex(
+    (word, index) =>
+      !/^(?:-|(?:dlx|exec|run|tool|x)$)/.test(word) && !WITH_VALUE.test(args[index - 1] ?? ''),
+  );
+  const isCode = (word: string, index: number) =>
+    index === first ||
+    /^-[Ir]\./.test(word) ||
+    [args[index - 1] ?? '', word.replace(/=.*$/s, '')].some(it => CODE_OPTION.test(it));
+  if (args.some((word, index) => isCode(word, index) && RELATIVE_PLACE.test(word))) return true;
+  const script = args[first] ?? '/';
+  return INTERPRETER.test(name) && !isAbsoluteWord(script) && isThere(resolvePath(script, folder));
+}
+
+const INTERPRETER =
+  /^(?:node|tsx|ts-node|bun|deno|java|ruby|perl|php|(?:i?python|pypy|py)[\d.]*w?)$/;
+const TAKING_CODE = new RegExp(
+  `${INTERPRETER.source}|^(?:npm|npx|pnpm|pnpx|yarn|bunx|uv|uvx|pipx|cargo)$`,
+);
+const CODE_OPTION =
+  /^(?:-[prC]|--(?:classpath|from|import|loader|manifest-path|package|path|project|require|spec|with|with-editable)|-cp)$/;
+/** Behind some of them there is no script any more. */
+const WITH_VALUE = new RegExp(`${CODE_OPTION.source}|^(?:-[cemWX]|--(?:eval|index|python))$`);
+
+/** Some look for `serve.js` where `serve` is named. */
+function isThere(path: string): boolean {
+  if (path.includes(UNKNOWN_TEXT) || !existsSync(dirname(path))) return false;
+  return readdirSync(dirname(path)).some(
+    it => it === basename(path) || it.startsWith(`${basename(path)}.`),
+  );
 }
 
 function takesCode(folder: string, { name, words: [program = '', ...args] }: StartedProgram) {
@@ -137,6 +198,7 @@ const FINDING_CODE: readonly CodeSearch[] = [
   // Each brings the programs that the folder asks for.
   { names: /^(?:asdf|corepack|devbox|direnv|fnm|mise|nix(?:-shell)?|volta)$/, files: ['.'] },
   { names: /^go$/, files: ['go.mod', 'go.work'] },
+  { names: /^cargo$/, files: ['Cargo.toml', '.cargo'] },
   { names: /^dotnet$/, files: ['global.json', 'nuget.config', '.config/dotnet-tools.json'] },
   // Git starts these to show a file. Beside it, settings name a script that tells the password.
   { names: /^ansible(?:-vault)?$/, files: ['ansible.cfg'] },

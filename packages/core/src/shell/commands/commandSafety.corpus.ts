@@ -1,11 +1,14 @@
 /** Command lines by the verdict of the classifier over the syntax tree. */
 export const commandCorpus = {
   'read-only': [
+    'cat src/net/socket.ts ../net/a.ts /network/a',
     // Sums of what the line itself knows to be numbers, and plain changes to a value.
     'i=1; i=$((i+1)); echo $i',
     'i=0; while [ $i -lt 3 ]; do echo $i; i=$((i+1)); done',
     'for i in 1 2 3; do echo $((i*i)); done',
     'for i in $(seq 1 5); do echo $((i % 2)); done',
+    'for i in {1..1000}; do echo $i; done',
+    "echo {a,b}$(date) '{1..999999999}'",
     'x=hello; echo ${x:1} "${x:0:2}" ${x^^} ${x//l/_}',
     'case "$(uname -s)" in Linux*) ls ;; *) pwd ;; esac',
     'echo "$HOME $USER"',
@@ -387,10 +390,23 @@ export const commandCorpus = {
   ],
 
   unknown: [
+    // The system would connect to that computer.
+    'ls /net/example.org/share',
+    'cat < /net/example.org/a',
+    'cd /net/example.org && ls',
+    'cd / && ls net/example.org',
+    'cat ../../../../net/example.org/a',
+    'd=/net/example.org; ls "$d"',
+    'test -e /n?t/example.org',
+    'echo $(ls /net/$(whoami).example.org)',
+    'grep --file=/net/example.org/a b',
     // Behind these stand options of theirs, a program that is not known, or one that changes something.
     'timeout 5',
     'timeout 5 -x ls',
     'timeout 5 PATH=. ls',
+    // There `time` is a program, which may write as well.
+    'timeout 5 time ls',
+    'LC_ALL=C time ls',
     'timeout 5 $X',
     'timeout "5 ls" rm a.txt',
     'nice timeout 5 sh',
@@ -446,6 +462,11 @@ export const commandCorpus = {
     'i=1; \\read i < f; echo $((i))',
     "i='a[$(touch x)]'; echo $(false && i=1; echo $((i)))",
     'for i in 1 $(cat f); do echo $((i)); done',
+    // These would take all of the memory.
+    'echo {1..999999999}',
+    'for i in {1..999999999}; do :; done',
+    'ls "a"{1..9999}{1..9999} | head',
+    'echo $(echo {1..99999999}$HOME)',
     'i=1; j=$i; echo $((j))',
     'n=$(wc -l < a *); echo $((n))',
     'echo "$(ls) $(ls; sh f)"',

@@ -192,6 +192,8 @@ test('Windows does not look at other computers unasked', async () => {
   expect(await judge('ls /c/src')).toBe('read-only');
   expect(await judge('ls //example.org/share')).toBe('unknown');
   expect(await judge('cat < //example.org/share/a')).toBe('unknown');
+  expect(await judge("ls '\\\\example.org\\share'")).toBe('unknown');
+  expect(await judge('grep -rn "// TODO" src')).toBe('read-only');
   vi.restoreAllMocks();
   vi.unstubAllEnvs();
 });
@@ -327,6 +329,7 @@ describe('the settings of a repository', () => {
     ['[core]\n\tfsmonitor = ./e', 'git -C sub status', 'unknown'],
     ['[core]\n\tfsmonitor = ./e', 'time git status', 'unknown'],
     ['[core]\n\tfsmonitor = ./e', 'timeout 5 git status', 'unknown'],
+    ['[core]\n\tfsmonitor = ./e', 'timeout 5 time git status', 'unknown'],
     ['[diff]\n\texternal = ./e', 'git stash show -p', 'unknown'],
     ['', 'cd . && git status', 'read-only'],
     ['', 'cd -P sub/.. && git status', 'unknown'],

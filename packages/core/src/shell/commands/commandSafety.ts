@@ -7,6 +7,7 @@ import { readdirSync } from 'node:fs';
 import type { Node } from 'web-tree-sitter';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { OutOfTimeError } from '../../utils/async/runInTime.ts';
+import { reachesOtherComputer } from '../lines/networkPaths.ts';
 import {
   fallbackGitConfigMakesCommandUnsafe,
   isProgramOfFolder,
@@ -26,6 +27,7 @@ import {
   localGitConfigMakesCommandUnsafe,
   projectMakesCommandUnsafe,
 } from './gitConfigRisks.ts';
+import { isTooLongToJudge } from './longLines.ts';
 import {
   collectDescendants,
   hasParserFailed,
@@ -78,7 +80,9 @@ async function isShellCommandReadOnlyInternal(
 
 async function classifyOrFallBack(command: string, directory?: string): Promise<CommandSafety> {
   if (typeof command !== 'string' || !command.trim()) return 'unknown';
+  if (isTooLongToJudge(command)) return 'unknown';
   if (!isReadByBash(command)) return 'unknown';
+  if (reachesOtherComputer(command, directory)) return 'unknown';
   if (directory !== undefined && isProgramOfFolder(command, directory)) return 'unknown';
   if (!hasParserFailed()) {
     try {

@@ -4,6 +4,7 @@
  */
 import { readdirSync } from 'node:fs';
 import { getShellConfiguration } from '../execution/shellConfiguration.ts';
+import { reachesOtherComputer } from '../lines/networkPaths.ts';
 import {
   mayRunOn,
   normalizeTokens,
@@ -19,6 +20,7 @@ import { hasShellBraceExpansion } from './textScans.ts';
 
 export function isShellCommandReadOnly(command: string): boolean {
   if (typeof command !== 'string' || !command.trim() || !isReadByBash(command)) return false;
+  if (reachesOtherComputer(command)) return false;
   if (MALFORMED_OPERATORS.test(command) || ASSIGNMENT_BETWEEN.test(command)) return false;
   // Line breaks within a command, here-documents and groups are for the tree.
   if (/\\(?:\n|$)|<<|\0/.test(command)) return false;

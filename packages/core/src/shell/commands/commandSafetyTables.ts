@@ -85,8 +85,8 @@ const FD: ReadingCommand = {
 };
 
 const NPM_LIST: ReadingCommand = {
-  short: 'aglp',
-  long: 'all depth= dev global include= json link long omit= only= parseable prod production',
+  short: 'aglpw:',
+  long: 'all depth= dev global include= json link long omit= only= parseable prod production workspace= workspaces',
 };
 const PIP_LIST: ReadingCommand = {
   short: 'lv',
@@ -491,11 +491,11 @@ export const SUBCOMMANDS: ReadonlyMap<string, ReadonlyMap<string, ReadingCommand
       explain: { long: 'json' },
       list: NPM_LIST,
       ls: NPM_LIST,
-      pkg: { long: 'json' },
+      pkg: { short: 'w:', long: 'json workspace= workspaces' },
       prefix: { short: 'g', long: 'global' },
       root: { short: 'g', long: 'global' },
       // By itself it lists the scripts.
-      run: { short: 's', long: 'json silent' },
+      run: { short: 'sw:', long: 'json silent workspace= workspaces' },
       why: { long: 'json' },
     },
     pip: { check: {}, freeze: PIP_FREEZE, list: PIP_LIST, show: PIP_SHOW },
@@ -581,7 +581,7 @@ export const DOCKER_STATE =
 
 /** Settings for one command that only choose its language, its colours, or no pager at all. */
 export const HARMLESS_ASSIGNMENT =
-  /^(?:(?:GIT_|MAN)?PAGER=(?:cat)?|(?:LC_\w+|LANG)=(?:C|POSIX|en_US)(?:\.(?:UTF-8|utf8))?|TZ=(?:UTC|GMT)|(?:NO_COLOR|CLICOLOR|FORCE_COLOR|COLUMNS|GIT_OPTIONAL_LOCKS|GIT_TERMINAL_PROMPT)=\d*)$/;
+  /^(?:(?:GIT_|MAN)?PAGER=(?:cat)?|(?:LC_\w+|LANG)=(?:C|POSIX|en_US)(?:\.(?:UTF-8|utf8))?|TZ=(?:UTC|GMT)|PYTHONWARNINGS=\w*|(?:NO_COLOR|CLICOLOR|FORCE_COLOR|COLUMNS|GIT_OPTIONAL_LOCKS|GIT_TERMINAL_PROMPT)=\d*)$/;
 
 /** Programs that tell their version, or how to use them, without a look at the project. */
 export const VERSION_QUESTIONS: ReadonlySet<string> = new Set(

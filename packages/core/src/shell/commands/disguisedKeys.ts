@@ -129,7 +129,7 @@ const SOURCES: readonly RegExp[] = [
   /^git(?: --no-pager| -C [^ ]+)* remote (?:-v|--verbose|get-url(?: --all| --push)? [\w./-]+)$/,
   /^git(?: --no-pager| -C [^ ]+)* config(?: -[lz]+| --(?:get|get-all|global|list|local|name-only|null|show-origin|show-scope|system))*(?: [\w-]+(?:\.[\w/-]+)+)?$/,
   /^git rev-parse(?: --[\w-]+)+$/,
-  /^git(?: --no-pager)? (?:diff|log|show)(?: (?:-p|-\d+|--(?:cached|oneline|staged|stat)?|[^-\s\0][^\s\0]*))*$/,
+  /^git(?: --no-pager)? (?:diff|log|range-diff|show|stash show)(?: (?:-[pu]|-U?\d+|--(?:cached|no-color|no-merges|oneline|patch|reverse|staged|stat)?|[^-\s\0][^\s\0]*))*$/,
   /^(?:go env|npm config (?:get|list))(?: [\w@:/.-]+)*$/,
   // A width would cut through them.
   /^ps(?: (?!.*(?:col|wid|:))[\w=%,+-]+)*$/,

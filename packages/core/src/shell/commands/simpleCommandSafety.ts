@@ -69,7 +69,10 @@ function evaluateCommandWords(words: readonly string[], variables?: KnownVariabl
   if (words[1] === 'read' && /^IFS=/.test(words[0]!) && isPlainAssignment(words[0]!)) {
     return evaluateCommandWords(words.slice(1), variables);
   }
-  if (HARMLESS_ASSIGNMENT.test(words[0]!)) return evaluateCommandWords(words.slice(1), variables);
+  if (HARMLESS_ASSIGNMENT.test(words[0]!)) {
+    // There it is no word of the shell, but a program that can write.
+    return words[1] === 'time' ? 'unknown' : evaluateCommandWords(words.slice(1), variables);
+  }
   // An assignment in front can choose the code that runs.
   if (isEnvAssignmentToken(words[0]!)) return 'unknown';
   // A word of `bash`. For others it is a program, and `cmd` sets the clock with it.
@@ -130,13 +133,7 @@ export function evaluateRedirect(
     if (/^(?:\d+-?|-)$/.test(value)) return 'read-only';
     return operator === '<&' || /[\0$`*?()[\]{}]/.test(value) ? 'unknown' : 'write';
   }
-  if (isOnOtherComputer(value)) return 'unknown';
   return operator === '<' && mayBeDevice ? 'unknown' : 'read-only';
-}
-
-/** Windows would sign in there, and so hand over what is needed to find the user's password. */
-function isOnOtherComputer(path: string): boolean {
-  return process.platform === 'win32' && /^[\\/]{2}/.test(path);
 }
 
 function evaluateArguments(
@@ -145,7 +142,6 @@ function evaluateArguments(
   args: readonly ShellWord[],
 ): CommandSafety {
   if (command.takesAnyText) return 'read-only';
-  if (args.some(({ value }) => isOnOtherComputer(value))) return 'unknown';
   if (name === 'xxd') return evaluateXxd(args);
   // This script has run parts of odd file names.
   if (name === 'zgrep' && args.some(word => word.mayBeSeveral || word.value.includes('\n'))) {

@@ -1,4 +1,5 @@
 import { isHardcodedProjectEnvExclusion, isLoaderEnvKey } from '../../runtime/envKeys.ts';
+import { stripQuoting } from './shellTokens.ts';
 
 /** A variable that can choose or load the code which a command runs. */
 export function canSteerPrograms(variable: string): boolean {
@@ -9,6 +10,34 @@ export function canSteerPrograms(variable: string): boolean {
     STEERING_VARIABLES.test(variable)
   );
 }
+
+/**
+ * Whether a program may get the variable although nobody has approved it. Programs know more of them than any
+ * list of those that do harm, so this one has the others. The value is plain: `make` runs `$(shell …)` in it.
+ */
+export function isHarmlessAssignment(word: string): boolean {
+  const [, name = '', value = '$'] = /^(\w+)=(.*)$/s.exec(stripQuoting(word)) ?? [];
+  if (/[$`]/.test(value)) return false;
+  return (
+    HARMLESS_VARIABLES.test(name) || (/^C(?:XX|PP)?FLAGS$/.test(name) && PLAIN_FLAGS.test(value))
+  );
+}
+
+/** Without those for other programs, such as `-Wl,…`. */
+const PLAIN_FLAGS = /^(?:\s*-(?:g\d?|O\w?|W[\w=-]*|std=[\w+]+)(?=\s|$))*\s*$/;
+
+const HARMLESS_VARIABLES = new RegExp(
+  `^(?:${[
+    'CI|DEBUG|PORT|VERBOSE|V|SEED|SKIP|HUSKY|TZ|LANG|LANGUAGE|LC_\\w+|COLUMNS|LINES|DEBIAN_FRONTEND',
+    'NO_COLOR|FORCE_COLOR|CLICOLOR(?:_FORCE)?|LOG_?LEVEL|OMP_NUM_THREADS|CUDA_VISIBLE_DEVICES',
+    // Which of its own settings a program takes.
+    '(?:APP|BABEL|FLASK|MIX|NODE|RACK|RAILS)_ENV|(?:ASPNETCORE|DOTNET)_ENVIRONMENT|FLASK_DEBUG',
+    'NODE_NO_WARNINGS|YARN_ENABLE_\\w+|\\w+_TELEMETRY_(?:DISABLED|OPTOUT)',
+    'RUST_(?:BACKTRACE|LOG|MIN_STACK|TEST_THREADS)|CARGO_(?:TERM_\\w+|INCREMENTAL)',
+    'PYTHON(?:UNBUFFERED|DONTWRITEBYTECODE|HASHSEED|UTF8|IOENCODING|FAULTHANDLER)',
+    'CGO_ENABLED|GO(?:ARCH|ARM|DEBUG|GC|MAXPROCS|OS|TRACEBACK)',
+  ].join('|')})$`,
+);
 
 /**
  * Whether the shell does more than keep the value: `RANDOM='a[$(./x)]'` runs what stands there,

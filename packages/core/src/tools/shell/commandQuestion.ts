@@ -12,6 +12,7 @@ import { isShellCommandReadOnlyASTInDirectory } from '../../shell/commands/comma
 import { hasShellSubstitution } from '../../shell/commands/commandSafetyFallback.ts';
 import { getCommandRoot, splitCommands } from '../../shell/commands/commandSplitting.ts';
 import { getCommandSegments, unwrapWholeCommand } from '../../shell/commands/commandWrappers.ts';
+import { isTooLongToJudge } from '../../shell/commands/longLines.ts';
 import { tildeifyPath } from '../../utils/paths/paths.ts';
 import { ToolDisplayNames, ToolNames } from '../base/toolNames.ts';
 import type { ExecConfirmationDetails } from '../base/toolTypes.ts';
@@ -29,6 +30,20 @@ interface AskedCommand {
 /** What the user is asked about a command line. */
 export async function describeCommand(asked: AskedCommand): Promise<ExecConfirmationDetails> {
   const { command, directory, isBackground, isTrusted, closedReads } = asked;
+  if (isTooLongToJudge(command)) {
+    return {
+      type: 'exec',
+      title: TITLE,
+      command,
+      directory,
+      isBackground,
+      rootCommand: getCommandRoot(command) ?? '',
+      permissionRules: [],
+      hideAlwaysAllow: true,
+      warnings: [LENGTH_WARNING],
+      onConfirm: async () => {},
+    };
+  }
   const roots = getCommandSegments(command).map(segment => getCommandRoot(segment));
   const rules = await readRules(asked);
   const hasSubstitution =
@@ -48,7 +63,7 @@ export async function describeCommand(asked: AskedCommand): Promise<ExecConfirma
   ];
   return {
     type: 'exec',
-    title: 'Confirm Shell Command',
+    title: TITLE,
     command,
     directory,
     isBackground,
@@ -97,12 +112,23 @@ async function narrowRule(rule: string, line: string): Promise<string[] | undefi
   const exact: string[] = [];
   for (const { text } of (await readShellLine(line)).commands) {
     if (!(await extractCommandRules(text)).includes(rule)) continue;
-    const own = suggestAllowRule({ toolName: ToolNames.SHELL, command: text });
+    const own =
+      suggestCheckerRule(text) ?? suggestAllowRule({ toolName: ToolNames.SHELL, command: text });
     if (own === undefined) return undefined;
     exact.push(own);
   }
   return exact.length > 0 ? exact : undefined;
 }
+
+/** `npx vitest run a.test.ts` is asked about like `vitest run a.test.ts`: once, and not for each file. */
+function suggestCheckerRule(command: string): string | undefined {
+  const [, called] = CALLED_CHECKER.exec(command) ?? [];
+  return called && `${ToolDisplayNames.SHELL}(${called} *)`;
+}
+
+/** Only with words behind the name, as without this detour. */
+const CALLED_CHECKER =
+  /^((?:(?:[\w.-]*\/)*python[\d.]* -m|npx|bunx|pnpm(?: exec)?|yarn|(?:uv|poetry|pipenv) run|bundle exec) (?:black|eslint|flake8|isort|jest|mypy|prettier|pylint|pyright|pytest|rspec|rubocop|ruff|tsc|unittest|vitest)) /;
 
 /** A user who lets `echo a > b` run has agreed to this file, and not to all that `echo` can overwrite. */
 async function onlyWritesByRedirection(line: string, directory: string): Promise<boolean> {
@@ -128,6 +154,9 @@ function describeClosedReads(paths: readonly string[]): string {
   return `This command reaches outside of the workspace: ${names.join(', ')}`;
 }
 
+const TITLE = 'Confirm Shell Command';
+const LENGTH_WARNING =
+  'This line has so many commands that it was not judged. It may do anything that you can do.';
 const REPOSITORY_WARNING =
   'You have not trusted this folder, and the settings or hooks of its repository may have git run programs that lie in it.';
 const REVIEW_WARNING =

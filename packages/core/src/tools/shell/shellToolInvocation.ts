@@ -13,6 +13,7 @@ import { isShellCommandReadOnlyASTInDirectory } from '../../shell/commands/comma
 import { isEnvAssignmentToken, takeLeadingToken } from '../../shell/commands/commandSplitting.ts';
 import { unwrapWholeCommand } from '../../shell/commands/commandWrappers.ts';
 import { mayReachKeys } from '../../shell/commands/disguisedKeys.ts';
+import { isTooLongToJudge } from '../../shell/commands/longLines.ts';
 import { normalizeMonitorCommand } from '../../shell/commands/monitorCommand.ts';
 import { getShellAbortReasonKind } from '../../shell/execution/abortReason.ts';
 import type { ShellExecutionResult } from '../../shell/execution/executionTypes.ts';
@@ -108,6 +109,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
 
   override async getDefaultPermission(): Promise<PermissionDecision> {
     const { command } = this.params;
+    if (isTooLongToJudge(command)) return 'ask';
     const inner = unwrapWholeCommand(command);
     const runsOn =
       this.params.is_background || normalizeMonitorCommand(command).strippedTrailingAmp;

@@ -3,7 +3,11 @@
  * asked for it, so nothing that is started here does more than the user is asked for.
  */
 import type { LiveTaskToolName } from '@tarn-code/acp-bridge/protocol/bridgeOptions';
-import { ApprovalMode } from '@tarn-code/core/config/approvalMode';
+import {
+  ApprovalMode,
+  isStricterMode,
+  readApprovalMode,
+} from '@tarn-code/core/config/approvalMode';
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import type { ServeDaemon } from '../../app/serveDaemon.ts';
@@ -107,9 +111,10 @@ export class LiveTaskService {
     const runtime = await this.findRuntime(threadId);
     const { bridge } = runtime;
     if (!bridge.hasSession(threadId)) await this.openThread(runtime, threadId);
-    if (bridge.getSessionSummary(threadId).currentApprovalMode === ApprovalMode.YOLO) {
+    const mode = readApprovalMode(bridge.getSessionSummary(threadId).currentApprovalMode);
+    if (mode && isStricterMode(ApprovalMode.DEFAULT, mode)) {
       throw new Error(
-        'This thread does everything without asking, so it takes no messages from a voice call. The user can write to it, or change its approval mode.',
+        'This thread does things without asking, so it takes no messages from a voice call. The user can write to it, or change its approval mode.',
       );
     }
     await admitPrompt(runtime, threadId, () => dispatchPrompt(bridge, threadId, prompt));

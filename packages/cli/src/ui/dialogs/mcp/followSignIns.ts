@@ -2,6 +2,7 @@ import {
   mcpOAuthEvents,
   OAUTH_AUTH_URL_EVENT,
   OAUTH_DISPLAY_MESSAGE_EVENT,
+  openSignIns,
 } from '@tarn-code/core/mcp/oauth/authenticateServer';
 import { t } from '../../../i18n/translate.ts';
 import { makeVisible } from '../../../text/visibleText.ts';
@@ -15,6 +16,7 @@ export function followSignIns(
   const say = (text: string) => void addItem({ type: 'info', text: makeVisible(text) });
   const showUrl = (url: string, name: string) =>
     say(t('The tool server {{name}} needs you to sign in: {{url}}', { name, url }));
+  for (const [name, url] of openSignIns) showUrl(url, name);
   mcpOAuthEvents.on(OAUTH_DISPLAY_MESSAGE_EVENT, say);
   mcpOAuthEvents.on(OAUTH_AUTH_URL_EVENT, showUrl);
   signal.addEventListener('abort', () => {

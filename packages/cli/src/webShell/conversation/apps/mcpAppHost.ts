@@ -2,6 +2,7 @@ import { AppBridge, PostMessageTransport } from '@modelcontextprotocol/ext-apps/
 import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { sanitizeUrl } from '../../../daemonClient/rendering/safeLinks.ts';
 import type { ToolBlock } from '../../../daemonClient/transcript/transcriptState.ts';
+import { makeVisible } from '../../../text/visibleText.ts';
 
 export interface AppHost {
   html: string;
@@ -41,9 +42,11 @@ export async function hostApp(frame: Window, host: AppHost): Promise<() => void>
     return { isError: !isSafe };
   };
   bridge.onmessage = async ({ content }) => {
-    if (!isInUse()) return { isError: true };
     const texts = content.flatMap(part => (part.type === 'text' ? part.text : []));
-    onWords(texts.join('\n'));
+    const words = texts.join('\n').trim();
+    // Sent by the user, a command would be obeyed and not read.
+    if (!isInUse() || COMMAND_SIGN.test(words)) return { isError: true };
+    onWords(makeVisible(words));
     return {};
   };
   bridge.oninitialized = () => {
@@ -56,6 +59,8 @@ export async function hostApp(frame: Window, host: AppHost): Promise<() => void>
   await bridge.sendSandboxResourceReady({ html, sandbox: 'allow-scripts allow-forms' });
   return () => void bridge.close();
 }
+
+const COMMAND_SIGN = /^[/!@?]/;
 
 function readContent(content: unknown): { type: 'text'; text: string }[] {
   const parts: readonly unknown[] = Array.isArray(content) ? content : [];
