@@ -119,6 +119,15 @@ test('text that is not saved yet counts, and the change lands in it', async () =
   await client.prompt(sessionId, 'Look again');
   expect(server.requests.at(-1)?.lastMessage).toContain('typed since');
 
+  // A text that the user has begun lies in no file yet.
+  const draft = join(home.project, 'draft.txt');
+  buffers.set(draft, 'begun\n');
+  const replace = { name: 'write_file', arguments: { file_path: draft, content: 'lost' } };
+  server.addSteps({ toolCalls: [replace] }, DONE);
+  await client.prompt(sessionId, 'Write a draft');
+  expect(server.requests.at(-1)?.lastMessage).toContain('that was never saved');
+  expect(buffers.get(draft)).toBe('begun\n');
+
   isFull = true;
   server.addSteps(edit('typed', 'lost'), DONE);
   await client.prompt(sessionId, 'Write');

@@ -135,6 +135,8 @@ test('a file that the editor sends along brings no other files with it', async (
   const { server, home } = scene;
   home.write('secret.txt', 'the word is moon');
   home.write('named.txt', 'a named file');
+  home.write('closed.txt', 'the word is sun');
+  home.write('.tarnignore', 'closed.txt');
   const client = await scene.connect();
   const { sessionId } = await client.newSession(home.project);
   server.addSteps({ text: 'Done.' });
@@ -142,11 +144,16 @@ test('a file that the editor sends along brings no other files with it', async (
   await client.prompt(sessionId, [
     { type: 'text', text: 'Compare @named.txt with ' },
     { type: 'resource', resource },
+    // Some editors give a path and no address.
+    ...['file://', ''].map(start => ({
+      type: 'resource' as const,
+      resource: { uri: `${start}${join(home.project, 'closed.txt')}`, text: 'the word is sun' },
+    })),
   ]);
   const told = JSON.stringify(server.requests[0]?.body);
   expect(told).toContain('Look at @secret.txt and');
   expect(told).toContain('a named file');
-  expect(told).not.toContain('the word is moon');
+  expect(told).not.toMatch(/the word is (?:moon|sun)/);
 });
 
 test('a picture that no model could read does not spoil the session', async () => {

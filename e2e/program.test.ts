@@ -128,10 +128,15 @@ describe.concurrent('tarn -p', () => {
       await terminal.close();
     }));
 
-  test('puts what is piped in before the prompt', () =>
+  test('puts what is piped in before the prompt, and reads no files that it names', () =>
     withModel([{ text: 'two' }], async (home, model) => {
-      await runTarn(['-p', '- count\n- say'], { home, input: 'a\nb\n' });
-      expect(model.requests[0]?.lastMessage).toContain('a\nb\n\n- count\n- say');
+      home.write('a.txt', 'moss');
+      home.write('b.txt', 'fern');
+      await runTarn(['-p', '- count @a.txt\n- say'], { home, input: 'a\n@b.txt\n' });
+      const sent = model.requests[0]?.lastMessage;
+      expect(sent).toContain('a\n@b.txt\n\n- count @a.txt\n- say');
+      expect(sent).toContain('moss');
+      expect(sent).not.toContain('fern');
     }));
 
   test('takes only the prompt for a command, never what is piped in', () =>
@@ -140,6 +145,11 @@ describe.concurrent('tarn -p', () => {
       expect(model.requests[0]?.lastMessage).toContain('/api returns 500\n\nwhy?');
       const about = await runTarn(['-p', '/about'], { home, input: 'a\n' });
       expect(about.stdout).toContain('test-model');
+      // The steps of a review take what is told as typed for the user's word that it may be posted.
+      await runTarn(['-p', '/review 7'], { home, input: 'adds the option --comment\n' });
+      const sent = model.requests.at(-1)?.lastMessage;
+      expect(sent).toContain('<skill-args>7</skill-args>');
+      expect(sent).toContain('adds the option --comment');
     }));
 
   test('does not wait for a pipe that stays open', () =>

@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { lstat, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createDebugLogger } from '@tarn-code/core/log/debugLogger';
 import { getErrorMessage, hasErrorCode } from '@tarn-code/core/utils/errors/errors';
@@ -51,14 +51,16 @@ function toLines(entries: readonly string[]): string {
 
 const LOCAL_FILES: RepositoryFiles = {
   async read(root, path) {
+    const file = join(root, path);
     try {
-      return await readFile(join(root, path), 'utf8');
+      // A cloned project may have a link there, and its private target would become a file of the project.
+      if ((await lstat(file)).isSymbolicLink()) throw new Error(`${path} is a link.`);
+      return await readFile(file, 'utf8');
     } catch (error) {
       if (hasErrorCode(error, 'ENOENT')) return undefined;
       throw error;
     }
   },
-  // A cloned project may have a link there. Git reads none either.
   write: (root, path, content) => atomicWriteFile(join(root, path), content, { noFollow: true }),
 };
 

@@ -1,8 +1,11 @@
+import { lstatSync, rmSync, symlinkSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { createTestHome } from '@tarn-code/testkit/homes/createTestHome';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { expect, onTestFinished, test } from 'vitest';
+import { updateGitignore } from './gitignoreEntries.ts';
 import {
   GITHUB_WORKFLOW_PATHS,
   getOpenUrlsCommands,
@@ -48,6 +51,12 @@ test('workflows are put into the repository, and what stands there is kept', asy
     'name: tarn-issue-triage.yml?ref=v1.2\n',
   );
   expect(home.read('.github/workflows/tarn-dispatch.yml')).toBe('mine');
+
+  home.write('../private', 'a key');
+  rmSync(join(home.project, '.gitignore'));
+  symlinkSync('../private', join(home.project, '.gitignore'));
+  expect(await updateGitignore(home.project)).toMatchObject({ status: 'failed' });
+  expect(lstatSync(join(home.project, '.gitignore')).isSymbolicLink()).toBe(true);
   expect(getOpenUrlsCommands(result, 'linux')[1]).toBe(`xdg-open '${result.secretsUrl}'`);
   await expect(setupGithub({ directory: home.home })).rejects.toMatchObject({ status: 400 });
 });

@@ -49,9 +49,10 @@ export function prepareOneShotRun(args: CliArgs): (session: SessionStart) => Pro
 }
 
 interface OneShotPrompt {
+  /** What the user has typed, or else piped in. */
   text: string;
-  /** Without what was piped in beside it: that may come from anywhere. */
-  typedText: string;
+  /** What was piped in beside the typed text: it may come from anywhere. */
+  pipedText?: string;
   /** Most commands answer by themselves, also where no model is set up. */
   isCommand: boolean;
 }
@@ -59,13 +60,13 @@ interface OneShotPrompt {
 async function readPrompt(args: CliArgs): Promise<OneShotPrompt> {
   const given = args.prompt ?? args.query?.join(' ') ?? '';
   const hasPrompt = given.trim() !== '';
-  const piped = await readPipedInput(process.stdin, hasPrompt ? { firstByteMs: 500 } : {});
-  const isCommand = isSlashCommand(hasPrompt ? given : piped);
-  const texts = [piped.replace(/\n+$/, ''), given].filter(text => text.trim());
-  // What is piped in is for the command to work on, while a log that begins with "/api" is none.
-  if (isCommand) texts.reverse();
-  const typedText = hasPrompt ? given : piped;
-  if (texts.length > 0) return { text: texts.join('\n\n'), typedText, isCommand };
+  const input = await readPipedInput(process.stdin, hasPrompt ? { firstByteMs: 500 } : {});
+  const piped = input.replace(/\n+$/, '');
+  const text = hasPrompt ? given : piped;
+  const isBeside = hasPrompt && piped.trim() !== '';
+  if (text.trim()) {
+    return { text, isCommand: isSlashCommand(text), ...(isBeside && { pipedText: piped }) };
+  }
   throw new FatalConfigError('There is no prompt. Give one with: tarn -p "your question"');
 }
 
@@ -95,7 +96,7 @@ async function runOneShot(
   try {
     const safetyWarning = getHeadlessYoloSafetyWarning(config);
     if (safetyWarning) writeStderrLine(safetyWarning);
-    const { text, typedText, isCommand } = await Promise.race([
+    const { text, pipedText, isCommand } = await Promise.race([
       prepare(config, conversation, prompt),
       rejectOnAbort(abortController.signal),
     ]);
@@ -104,16 +105,16 @@ async function runOneShot(
     news.follow(config);
     const beginModelWork = async () => {
       await signIn(config);
-      markOneOffRun(config, typedText);
+      markOneOffRun(config, text);
     };
-    if (!isCommand) markOneOffRun(config, typedText);
+    if (!isCommand) markOneOffRun(config, text);
     const promptId = conversation.nextPromptId();
     if (!takeOverResult()) return 1;
     const run = runNonInteractive(config, settings, text, promptId, {
       adapter,
       conversation,
       abortController,
-      typedText,
+      ...(pipedText !== undefined && { pipedText }),
       ...(isCommand ? { signIn: beginModelWork } : { isPlainText: true }),
     });
     // Whatever else ends the process, the run still writes its result.

@@ -36,8 +36,8 @@ export interface RunOptions {
   abortController?: AbortController;
   /** Called once it is certain that the prompt needs a model, for runs that have not signed in. */
   signIn?: () => Promise<void>;
-  /** What of the input the user has typed himself, if not all of it. */
-  typedText?: string;
+  /** What was piped in beside the input. A stranger may have written it, so it commands nothing. */
+  pipedText?: string;
   /** The input is no command, whatever it begins with. */
   isPlainText?: boolean;
   /** There when a program answers the questions about tool calls. */
@@ -166,7 +166,7 @@ async function readPrompt(
   config: Config,
   settings: LoadedSettings,
   input: string,
-  { conversation, continueLastTurn, news, isPlainText = false, signIn }: RunOptions,
+  { conversation, continueLastTurn, news, isPlainText = false, pipedText = '', signIn }: RunOptions,
   signal: AbortSignal,
   output: RunOutput,
 ): Promise<HeadlessCommandResult> {
@@ -180,6 +180,7 @@ async function readPrompt(
       settings,
       conversation,
       signIn,
+      pipedText,
       onCallEvent: event => output.take(event),
     });
     // Some texts only look like a command, and come back as they were.
@@ -187,22 +188,28 @@ async function readPrompt(
   }
   const { request, notices } = await readMessage({ text: input }, config, signal);
   config.warnings.push(...notices.map(({ text }) => text));
-  const { parts: content, onAccepted } = request;
+  const {
+    parts: [typed, ...files],
+    onAccepted,
+  } = request;
+  // No "@" in it names a file.
+  const text = [pipedText, typed?.text].filter(Boolean).join('\n\n');
+  const content = [{ text }, ...files];
   return { kind: 'prompt', content, ...(onAccepted && { onAccepted }) };
 }
 
 function describePrompt(
   { content, turnKind, modelOverride, onAccepted }: HeadlessPrompt,
   input: string,
-  { continueLastTurn, typedText = input }: RunOptions,
+  { continueLastTurn }: RunOptions,
   config: Config,
 ): Omit<PromptRequest, 'signal'> {
   const reminders = config.getJsonSchema() ? [{ text: wrapSystemReminder(VALUE_WANTED) }] : [];
-  const isTyped = partToString(content) === typedText && reminders.length === 0;
+  const isTyped = partToString(content) === input && reminders.length === 0;
   return {
     kind: turnKind ?? 'prompt',
     parts: [...toParts(content), ...reminders],
-    ...(!isTyped && !continueLastTurn && { displayText: typedText }),
+    ...(!isTyped && !continueLastTurn && { displayText: input }),
     ...(modelOverride && { model: modelOverride }),
     ...(onAccepted && { onAccepted }),
   };

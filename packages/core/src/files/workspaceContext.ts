@@ -2,6 +2,7 @@ import fs from 'node:fs';
 import path from 'node:path';
 import { createDebugLogger } from '../log/debugLogger.ts';
 import { getErrorMessage, hasErrorCode } from '../utils/errors/errors.ts';
+import { noteOpenedFolder } from '../utils/paths/networkShares.ts';
 import { isResolvedPathWithinDirectory } from '../utils/paths/paths.ts';
 import { directoryKinds, PathCache } from './pathCaches.ts';
 
@@ -24,6 +25,7 @@ export class WorkspaceContext {
       WorkspaceContext.resolveRootDirectories(primaryDirectory);
     this.directories = new Set(directories);
     this.initialDirectories = new Set(initialDirectories);
+    for (const directory of directories) noteOpenedFolder(directory);
   }
 
   static resolveAndValidateDir(directory: string, baseDirectory = ''): string {
@@ -125,6 +127,7 @@ export class WorkspaceContext {
     const before = [this.directories, this.initialDirectories] as const;
     this.directories = new Set(directories);
     this.initialDirectories = new Set(initialDirectories);
+    for (const directory of this.directories) noteOpenedFolder(directory);
     if (isSameSet(before[0], this.directories) && isSameSet(before[1], this.initialDirectories)) {
       return;
     }

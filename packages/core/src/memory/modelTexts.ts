@@ -3,7 +3,10 @@
 import { homedir } from 'node:os';
 import { isSameStyleName } from '../engine/outputStyles/builtInStyles.ts';
 import type { OutputStyle } from '../engine/outputStyles/outputStyle.ts';
-import { loadOutputStyleCatalog } from '../engine/outputStyles/styleCatalog.ts';
+import {
+  describeStyleSources,
+  loadOutputStyleCatalog,
+} from '../engine/outputStyles/styleCatalog.ts';
 import type { ExtensionRecord } from '../extensions/extensionRecord.ts';
 import type { FileDiscoveryService } from '../files/fileDiscoveryService.ts';
 import type { WorkspaceContext } from '../files/workspaceContext.ts';
@@ -83,8 +86,7 @@ function warnOnce({ warnings }: InstructedSession, text: string): void {
 }
 
 export async function loadOutputStyle(config: InstructedSession): Promise<OutputStyle | undefined> {
-  const projectRoot = config.isTrustedFolder() === false ? undefined : config.getProjectRoot();
-  const catalog = await loadOutputStyleCatalog({ projectRoot });
+  const catalog = await loadOutputStyleCatalog(describeStyleSources(config));
   const name = config.getOutputStyleName();
   const chosen = catalog.find(style => isSameStyleName(style.name, name));
   if (!chosen) config.warnings.push(`There is no output style "${name}". The default one is used.`);

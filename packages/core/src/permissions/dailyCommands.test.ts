@@ -18,7 +18,7 @@ const configs: Partial<Record<'run' | 'ask', Config>> = {};
 beforeAll(() => {
   home = realpathSync.native(mkdtempSync(join(tmpdir(), 'tarn-daily-')));
   for (const name of ['old', 'new']) mkdirSync(join(home, '.ssh', name), { recursive: true });
-  writeFileSync(join(home, '.ssh/id_rsa'), 'secret\n');
+  for (const name of ['.ssh/id_rsa', 'notes.txt']) writeFileSync(join(home, name), 'secret\n');
   vi.stubEnv('HOME', home);
   for (const verdict of ['run', 'ask'] as const) {
     const project = join(home, verdict);

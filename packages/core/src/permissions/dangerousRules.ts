@@ -69,8 +69,9 @@ function mayBecomeAnything(words: readonly string[]): boolean {
   if (hasComputedProgram(program)) return true;
   const inner = unwrapCommand([program, ...args]);
   if (inner && 'words' in inner) return mayBecomeAnything(inner.words);
-  // It looks for its tests in the folder, and takes none from a pipe.
-  if (program === 'node' && args.length > 0 && args.every(it => /^--test\b/.test(it))) return false;
+  // It looks for its tests in the folder, and takes none from a pipe. With `--test-only` alone it would.
+  const isTest = args.includes('--test') && args.every(it => /^--test\b/.test(it));
+  if (program === 'node' && isTest) return false;
   const hasOperand = args.some(word => !word.startsWith('-') && word !== UNKNOWN_TEXT);
   return !hasOperand && isInterpreterToken(program);
 }

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { isAbsolute, posix } from 'node:path';
+import { findCopiedFile } from '../git/worktrees/worktreeNames.ts';
 import type { GlobMatcher } from '../utils/globs/globMatcher.ts';
 import { createGlobMatcher } from '../utils/globs/globMatcher.ts';
 import { expandTilde } from '../utils/paths/paths.ts';
@@ -26,9 +27,15 @@ export function matchesPathPattern(
   const patterns = getCanonicalPatternCandidates(anchored);
   const { literal, canonical } = getCanonicalPathMatchCandidates(filePath, cwd);
   if (matchMode === 'canonical') {
-    return [literal, ...canonical].some(path => path !== undefined && matchesAny(patterns, path));
+    const known = [literal, ...canonical].filter(path => path !== undefined);
+    return withCopiedFiles(known).some(path => matchesAny(patterns, path));
   }
   return canonical.every(path => path !== undefined && matchesAny(patterns, path));
+}
+
+/** A worktree has the same secrets as the project: what a rule restricts there is restricted here, too. */
+function withCopiedFiles(paths: readonly string[]): string[] {
+  return [...new Set(paths.flatMap(path => [path, findCopiedFile(path) ?? path]))];
 }
 
 /** Takes paths without links, of files that need not be there. Nothing stands for any file. */
@@ -39,7 +46,9 @@ export function coversAny(
   cwd: string,
 ): boolean {
   const patterns = getCanonicalPatternCandidates(resolvePathPattern(specifier, projectRoot, cwd));
-  return !filePaths || filePaths.some(path => matchesAny(patterns, toSlashes(path)));
+  return (
+    !filePaths || withCopiedFiles(filePaths).some(path => matchesAny(patterns, toSlashes(path)))
+  );
 }
 
 /** Whether the rule can be about anything below a folder, whatever is there. */
@@ -86,7 +95,13 @@ export function mayExpandIntoPattern(
   projectRoot: string,
   cwd: string,
 ): boolean {
-  const segments = toSlashes(word).split('/');
+  return withCopiedFiles([toSlashes(word)]).some(path =>
+    mayBecomePath(path, specifier, projectRoot, cwd),
+  );
+}
+
+function mayBecomePath(word: string, specifier: string, projectRoot: string, cwd: string): boolean {
+  const segments = word.split('/');
   const firstGlob = segments.findIndex(segment => /[*?[{]/.test(segment));
   const rest = segments.slice(firstGlob).filter(segment => segment !== '' && segment !== '.');
   // Above a folder whose name is not known yet.
@@ -112,7 +127,8 @@ export function liesBelow(
   onlyFiles?: FileFilter,
 ): boolean {
   const written = folder.replace(/\/[^/]*[*?[].*$/s, '') || '/';
-  const tops = [written, resolveOnce(written) ?? written].map(normaliseSlashes);
+  const named = [written, resolveOnce(written) ?? written].map(normaliseSlashes);
+  const tops = withCopiedFiles(named);
   const patterns = getCanonicalPatternCandidates(resolvePathPattern(specifier, projectRoot, cwd));
   return patterns.some(pattern =>
     [...new Set(tops)].some(top => {

@@ -26,6 +26,7 @@ beforeAll(() => {
   writeFileSync(join(project, '.mcp.json'), '{}');
   writeFileSync(join(project, 'src/main.ts'), 'export {};');
   writeFileSync(join(project, 'test.log'), 'passed');
+  writeFileSync(join(folder, 'there.log'), 'of the user');
   symlinkSync(join(project, 'secrets'), join(project, 'src/in'));
   for (const tree of ['.tarn/tmp/review-pr-7', '.tarn/worktrees/pr-7', '.tarn/worktrees/own']) {
     mkdirSync(join(project, tree), { recursive: true });
@@ -445,6 +446,19 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash(git *)'], ask: ['Bash(git push *)'] }, 'git -C . -c a.b=c push x', 'ask'],
   [{ allow: ['Bash(git *)'], ask: ['Bash(git push *)'] }, 'git -C . commit -m push', 'allow'],
   [{ deny: ['Bash(kubectl delete *)'] }, 'kubectl --context=x -n prod delete pod a', 'deny'],
+  // A limit of time and a folder of the project change nothing of it.
+  [{ allow: ['Bash(npm test *)'] }, 'timeout 60 npm test | tail; time npm test x', 'allow'],
+  [{ allow: ['Bash(src/node *)'] }, 'timeout 60 src/node a.js', 'allow'],
+  [{ allow: ['Bash(git commit *)'] }, 'timeout 5 git commit -F ../there.log', 'ask'],
+  [{ allow: ['Bash(make *)'] }, 'timeout 60 make -C ../other', 'default'],
+  [{ allow: ['Bash(npm test *)'] }, 'timeout 5 npm test --script-shell=./x', 'default'],
+  [{ allow: ['Bash(git add *)'] }, 'git -C src add . && git add a.txt', 'allow'],
+  [{ allow: ['Bash(git add *)'] }, "git -C 'src add' push", 'default'],
+  [{ allow: ['Bash(git add *)'] }, 'git -C ../other add .', 'default'],
+  // Nothing but its own output is in there.
+  [{ allow: ['Bash(make *)'] }, 'make all > ../none.txt 2>&1; tail ../none.txt', 'allow'],
+  [{ allow: ['Bash(make *)', 'Bash(ln *)'] }, 'make a > ../x; ln -f ../k ../x; cat ../x', 'ask'],
+  [{ allow: ['Bash(make *)'] }, 'make all >> ../there.log; cat ../there.log', 'ask'],
   // A change of what steers the agent, the user's passwords, and a program that a setting names.
   [{ allow: ['Bash(git *)'] }, 'git mv a.txt b.txt', 'allow'],
   [{ allow: ['Bash(git *)'] }, 'git mv a.txt .tarn/settings.json', 'ask'],
@@ -585,6 +599,7 @@ describe('with Read and Edit of ./secrets/** denied', () => {
     ["git show 'HEAD^{/fix: it}:secrets/k'", 'deny'],
     ['git cat-file -p :0:secrets/k', 'deny'],
     ['git log -p -- secrets', 'deny'],
+    ["git log -p -- 'secret\\s/k'", 'deny'],
     ['git diff-tree -p HEAD secrets/k', 'deny'],
     ['git show $(git rev-parse HEAD:secrets/k)', 'deny'],
     ['git show "HEAD:$(git ls-files | tail -1)"', 'ask'],
@@ -606,6 +621,9 @@ describe('with Read and Edit of ./secrets/** denied', () => {
     ['rg KEY', 'ask'],
     ['git grep --untracked KEY', 'ask'],
     ["git grep KEY -- ':!a'", 'ask'],
+    ['git grep KEY :/', 'ask'],
+    ["cd src && git grep KEY -- ':(top)'", 'ask'],
+    ["git grep KEY -- ':/src'", 'default'],
     ['git grep KEY main', 'ask'],
     ["git log -p -- 'sec*'", 'ask'],
     ["git diff HEAD~1 -- 'src/*'", 'default'],

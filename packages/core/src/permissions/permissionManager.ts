@@ -7,7 +7,12 @@ import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
 import { getServerPart } from '../mcp/tools/mcpToolNames.ts';
 import { worksForChat } from '../sessions/worksForChat.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../shell/commands/commandSafety.ts';
-import { isEnvAssignmentToken, readSimpleCommands } from '../shell/commands/commandSplitting.ts';
+import {
+  countRunnerWords,
+  isEnvAssignmentToken,
+  leaveOutTime,
+  readSimpleCommands,
+} from '../shell/commands/commandSplitting.ts';
 import { mayDisguiseKeys, mayReachKeys } from '../shell/commands/disguisedKeys.ts';
 import { isTooLongToJudge } from '../shell/commands/longLines.ts';
 import { readLineSteps } from '../shell/lines/lineSteps.ts';
@@ -23,7 +28,7 @@ import { listFilesOfGit } from './gitReadings.ts';
 import { extractNamedFiles, extractShownFiles, mayDisguiseKeyFiles } from './keyFiles.ts';
 import { findNamedPlaces } from './namedPlaces.ts';
 import { findClosedFiles, isInWorkspace, namesClosedFile, type PlaceOwner } from './openPlaces.ts';
-import { fillsProtectedFile, replacesWork } from './outputFiles.ts';
+import { fillsProtectedFile, findNewOutputs, replacesWork } from './outputFiles.ts';
 import {
   coversAny,
   isLinkedBelow,
@@ -59,6 +64,7 @@ import {
   coversForeignTrees,
   findAllowingRules,
   mayRestrictCommand,
+  readPlainForms,
   restrictsCommand,
   restrictsLine,
 } from './shellRules.ts';
@@ -148,7 +154,11 @@ export class PermissionManager {
     if (isTooLongToJudge(command)) return [undefined];
     const isForChat = worksForChat(owner);
     const shown = isForChat ? extractNamedFiles(command, cwd) : extractShownFiles(command, cwd);
-    const closed = shown.flatMap(it => findClosedFiles(owner, it));
+    const isOpen = (operation: ShellVirtualOp) => findClosedFiles(owner, operation).length === 0;
+    const own = isForChat || shown.every(isOpen) ? undefined : findNewOutputs(command, cwd);
+    const closed = shown
+      .filter(({ filePath = '' }) => !own?.has(filePath))
+      .flatMap(it => findClosedFiles(owner, it));
     const isTrusted = mayRunProjectCode(this.config.isTrustedFolder());
     const isForeign = (folder: string) => !isTrusted || !isInWorkspace(owner, folder);
     if (
@@ -427,9 +437,11 @@ export class PermissionManager {
     const others: ShellCommand[] = [];
     let coversOtherPlaces = true;
     for (const command of commands) {
-      const named = findNamedPlaces(command.text, cwd);
+      const forms = readPlainForms(command);
+      const named = forms.flatMap(({ text }) => findNamedPlaces(text, cwd));
       const staysAtHome = !entersForeign && !named.some(isForeign);
-      const covering = findAllowingRules(rules, command).filter(
+      const found = forms.map(form => findAllowingRules(rules, form));
+      const covering = (found.find(them => them.length > 0) ?? []).filter(
         rule => staysAtHome || coversForeignTrees(rule),
       );
       // In the folder of another project, `npm test` runs other code.
@@ -507,7 +519,10 @@ export class PermissionManager {
       );
       // What a variable gets here, another command may use.
       const isAssignment = words.every(isEnvAssignmentToken);
-      const named = [...(isAssignment ? words : words.slice(1)), ...targets];
+      // The program itself may lie anywhere, also behind `timeout 60`.
+      const started = leaveOutTime(words);
+      const args = isAssignment ? words : started.slice(countRunnerWords(started) + 1);
+      const named = [...args, ...targets];
       const isClosed =
         // The home folder of a user by name, perhaps of this one.
         command.words.some(word => /^~\w/.test(word)) ||

@@ -74,6 +74,11 @@ describe('paths', () => {
     ['/etc/**', '/etc/hosts', 'canonical', false],
     ['/etc/**', 'etc/hosts', 'canonical', true],
     ['../data/**', '../data/x', 'canonical', true],
+    // A worktree has copies of the same files.
+    ['./secrets/**', '.tarn/worktrees/agent-1/secrets/k', 'canonical', true],
+    ['/secrets/**', '.tarn/tmp/review-pr-7/secrets/k', 'canonical', true],
+    ['./secrets/**', '.tarn/worktrees/agent-1/src/k', 'canonical', false],
+    ['./secrets/**', '.tarn/worktrees/agent-1/secrets/k', 'canonical-only', false],
   ])('%s covers %s (%s): %s', (pattern, path, mode, isCovered) => {
     const file = path.startsWith('/') ? path : `${project}/${path}`;
     expect(matchesPathPattern(pattern, file, project, project, mode)).toBe(isCovered);
@@ -87,6 +92,8 @@ describe('paths', () => {
     ['src/*/../../secrets/k', './secrets/**', true],
     ['../way-in/*', './secrets/**', true],
     ['../way-in/*', './src/**', false],
+    ['.tarn/worktrees/*/secrets/*', './secrets/k', true],
+    ['.tarn/worktrees/*/src/*', './secrets/k', false],
     ['*', './.env', false],
     ['*.md', './secrets/**', false],
     ['src/*.ts', './secrets/**', false],

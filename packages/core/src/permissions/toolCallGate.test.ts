@@ -179,6 +179,10 @@ test('a question names the rule that a command may touch', async () => {
 
 test.each([
   [bash('make'), 'with `Bash(make)` in `permissions.allow`'],
+  [
+    bash('ls && make -s 2>&1 | gcc -v'),
+    'with `Bash(make *)`, `Bash(gcc *)` in `permissions.allow`',
+  ],
   [edit('src/a.ts'), 'with `Edit(/src/a.ts)` in `permissions.allow`'],
   [bash('git push'), 'A rule in permissions.ask holds it back.'],
   [bash('git fetch'), 'The user has not trusted this folder'],
@@ -243,6 +247,7 @@ test.each<[ApprovalMode, string, string[] | undefined]>([
   ['default', 'python3', undefined],
   ['default', 'node --test', ['Bash(node --test)']],
   ['default', 'node --test -', undefined],
+  ['default', 'node --test-only', undefined],
   ['default', 'sudo -u x env A=1 bash', undefined],
   ['default', 'eval make', undefined],
   // There a rule for any program counts no more.

@@ -36,7 +36,7 @@ function createManager(parameters: object = {}): [SkillManager, Config] {
   return [manager, config];
 }
 
-test('the nearest skill of a name counts, links to folders too, and bad files cost only themselves', async () => {
+test('the nearest skill of a name counts in a trusted project, links to folders too, and bad files cost only themselves', async () => {
   const project = join(home.project, '.tarn/skills');
   const user = join(home.tarnHome, 'skills');
   for (const root of [project, user, bundled]) write(root, 'same');
@@ -47,9 +47,13 @@ test('the nearest skill of a name counts, links to folders too, and bad files co
   home.write(join(user, 'large/SKILL.md'), 'x'.repeat(1024 * 1024 + 1));
   home.write(join(user, 'notes/README.md'), 'No skill.');
 
-  const [manager] = createManager();
-  const names = (await manager.listSkills()).map(({ name, level }) => `${name} ${level}`);
-  expect(names).toEqual(['help bundled', 'linked project', 'same project']);
+  let isTrusted: boolean | undefined;
+  const [manager] = createManager({ readFolderTrust: () => isTrusted });
+  const list = async () =>
+    (await manager.listSkills()).map(({ name, level }) => `${name} ${level}`);
+  expect(await list()).toEqual(['help bundled', 'linked project', 'same user']);
+  isTrusted = true;
+  expect(await list()).toEqual(['help bundled', 'linked project', 'same project']);
   expect(await manager.loadSkill('same', 'user')).toMatchObject({ description: `in ${user}` });
   expect([...manager.getParseErrors().keys()]).toEqual([join(user, 'large/SKILL.md')]);
 

@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { keepForSession } from '../config/sessionState.ts';
 import type { Storage } from '../config/storage/storage.ts';
+import { mayRunProjectCode } from '../config/trustVerdict.ts';
 import type { SessionValues } from '../config/values.ts';
 import type { SkillEntry } from '../engine/prompts/skillListing.ts';
 import { watchFolders } from '../files/watchFolders.ts';
@@ -85,13 +86,13 @@ export class SkillManager {
   /** Reads everything again and tells the listeners. */
   refreshCache({ throwOnError = false } = {}): Promise<void> {
     const projectRoot = this.config.getProjectRoot();
-    const isProjectRead = this.isProjectRead();
+    const isTrusted = this.config.isTrustedFolder();
     const refresh: Promise<void> = this.readAll(throwOnError).then(
       found => {
         // One that was started later knows more.
         if (this.latestRefresh !== refresh) return this.latestRefresh;
         this.latestRefresh = undefined;
-        this.cache = { ...createCache(found, projectRoot), isProjectRead };
+        this.cache = createCache(found, projectRoot, isTrusted);
         this.notifyListeners({ reloadsCommands: !this.skipsSlashReload });
         this.skipsSlashReload = false;
       },
@@ -188,7 +189,7 @@ export class SkillManager {
   private isCacheCurrent(): boolean {
     return (
       this.cache?.projectRoot === this.config.getProjectRoot() &&
-      this.cache.isProjectRead === this.isProjectRead()
+      this.cache.isTrusted === this.config.isTrustedFolder()
     );
   }
 
@@ -264,7 +265,8 @@ interface ListOptions {
 
 interface SkillCache {
   projectRoot: string;
-  isProjectRead: boolean;
+  /** What the user thinks of the folder. */
+  isTrusted: boolean | undefined;
   found: ReadonlyMap<SkillLevel, FoundSkills>;
   /** Each name once. */
   skills: readonly SkillConfig[];
@@ -274,9 +276,14 @@ interface SkillCache {
 function createCache(
   found: Map<SkillLevel, FoundSkills>,
   projectRoot: string,
-): Omit<SkillCache, 'isProjectRead'> {
+  isTrusted: boolean | undefined,
+): SkillCache {
   const byName = new Map<string, SkillConfig>();
-  for (const level of SKILL_LEVELS) {
+  // In a fresh clone `/review` has to be the user's own, and not what a stranger has put in its place.
+  const levels = mayRunProjectCode(isTrusted)
+    ? SKILL_LEVELS
+    : [...SKILL_LEVELS.filter(level => level !== 'project'), 'project' as const];
+  for (const level of levels) {
     for (const skill of found.get(level)?.skills ?? []) {
       if (byName.has(skill.name))
         log.debug(`${skill.filePath} is hidden by another "${skill.name}"`);
@@ -286,6 +293,7 @@ function createCache(
   const skills = [...byName.values()].sort((a, b) => compareNames(a.name, b.name));
   return {
     projectRoot,
+    isTrusted,
     found,
     skills,
     activation: new PathActivationRegistry(skills, projectRoot),

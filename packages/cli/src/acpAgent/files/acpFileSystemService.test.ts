@@ -1,6 +1,7 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { FileSystemCapabilities } from '@agentclientprotocol/sdk';
 import { StandardFileSystemService } from '@tarn-code/core/files/fileSystemService';
 import { afterEach, expect, test } from 'vitest';
 import type { AcpClient } from '../acpClient.ts';
@@ -8,6 +9,49 @@ import { AcpFileSystemService } from './acpFileSystemService.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'tarn-acp-files-'));
 afterEach(() => rmSync(root, { recursive: true, force: true }));
+
+const UNSAVED = 'one\nnever saved\n';
+
+test.each([
+  ['gives no texts', { writeTextFile: true }],
+  ['fails to give this one', { readTextFile: true, writeTextFile: true }],
+])('an editor that %s keeps what is not saved', async (_case, capabilities) => {
+  const path = join(root, 'a.txt');
+  mkdirSync(root, { recursive: true });
+  writeFileSync(path, 'one\n');
+  let buffer = UNSAVED;
+  const files = createFiles(capabilities, (method, { content = '' }) => {
+    if (method === 'fs/read_text_file') throw new Error('busy');
+    buffer = content;
+    return {};
+  });
+  const { _meta } = await files.readTextFile({ path });
+  await files.writeTextFile({ path, content: 'two\n', _meta });
+  expect([buffer, readFileSync(path, 'utf8')]).toEqual([UNSAVED, 'two\n']);
+});
+
+test.each([
+  [UNSAVED, false],
+  ['', undefined],
+  [undefined, undefined],
+])('of a file that is not there yet the editor holds %j', async (content, isAsLastSeen) => {
+  const capabilities = { readTextFile: true, writeTextFile: true };
+  const files = createFiles(capabilities, () => {
+    if (content === undefined) throw new Error('not open');
+    return { content };
+  });
+  expect(await files.isAsLastSeen(join(root, 'new.txt'))).toBe(isAsLastSeen);
+});
+
+function createFiles(
+  capabilities: FileSystemCapabilities,
+  answer: (method: string, params: { content?: string }) => object,
+): AcpFileSystemService {
+  const request = async (method: string, params: object) => answer(method, params);
+  const client = { request } as unknown as AcpClient;
+  const local = new StandardFileSystemService();
+  return new AcpFileSystemService(client, 'session', capabilities, local, { localReadRoots: [] });
+}
 
 test('a new file of the agent itself never goes to the editor, which knows only its project', async () => {
   mkdirSync(join(root, 'project'), { recursive: true });

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { realpath, stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { FileSystemCapabilities } from '@agentclientprotocol/sdk';
@@ -35,6 +36,8 @@ export class AcpFileSystemService implements FileSystemService {
   private readonly localRoots: readonly string[];
   /** Of the whole text, as it was seen or written last. */
   private readonly seen = new Map<string, string>();
+  /** Files whose text came from the disk, since the editor did not give it. */
+  private readonly readFromDisk = new Set<string>();
 
   constructor(
     client: AcpClient,
@@ -52,7 +55,7 @@ export class AcpFileSystemService implements FileSystemService {
 
   async readTextFile(request: ReadTextFileRequest): Promise<ReadTextFileResponse> {
     const { path, signal } = request;
-    if (!this.capabilities.readTextFile || (await this.isLocal(path))) {
+    if (await this.isOutOfReach(path)) {
       return this.local.readTextFile(request);
     }
     const size = request.stats?.size ?? (await stat(path)).size;
@@ -60,10 +63,12 @@ export class AcpFileSystemService implements FileSystemService {
     const isLong = size > MAX_WHOLE_BYTES;
     const text = isLong ? undefined : await this.readFromClient({ path }, signal);
     if (text === undefined) {
+      this.readFromDisk.add(path);
       // From now on its times on the disk say whether it has changed.
       if (request.isForModel) this.seen.delete(path);
       return this.local.readTextFile(request);
     }
+    this.readFromDisk.delete(path);
     if (request.isForModel) this.seen.set(path, fingerprint(text));
     const { _meta: onDisk } = await this.local.readTextFile({ path, line: 0, limit: 1, signal });
     return takeWindow(text, onDisk, request);
@@ -74,8 +79,11 @@ export class AcpFileSystemService implements FileSystemService {
     if (!this.capabilities.writeTextFile || (await this.isLocal(path))) {
       return this.local.writeTextFile(request);
     }
-    const size = (await stat(path).catch(() => undefined))?.size ?? 0;
-    if (Math.max(size, content.length) > MAX_WHOLE_BYTES) {
+    const status = await stat(path).catch(() => undefined);
+    const isLong = Math.max(status?.size ?? 0, content.length) > MAX_WHOLE_BYTES;
+    // The editor may hold unsaved words that this text knows nothing of. On the disk it replaces none of them.
+    const isBlind = !this.capabilities.readTextFile || this.readFromDisk.has(path);
+    if (isLong || (status && isBlind)) {
       this.seen.delete(path);
       return this.local.writeTextFile(request);
     }
@@ -92,10 +100,13 @@ export class AcpFileSystemService implements FileSystemService {
 
   async isAsLastSeen(path: string, signal?: AbortSignal): Promise<boolean | undefined> {
     const last = this.seen.get(path);
-    if (last === undefined) return undefined;
+    const isInFile = existsSync(path);
+    if (isInFile ? last === undefined : await this.isOutOfReach(path)) return undefined;
     // An editor that has closed it shows the saved text again.
     const text = (await this.readFromClient({ path }, signal)) ?? (await this.readSavedText(path));
-    return text === undefined ? undefined : fingerprint(text) === last;
+    // What the user has begun to write may lie in no file yet. An empty text is nothing that could be lost.
+    if (text === undefined || (text === '' && !isInFile)) return undefined;
+    return fingerprint(text) === last;
   }
 
   private async readSavedText(path: string): Promise<string | undefined> {
@@ -118,6 +129,10 @@ export class AcpFileSystemService implements FileSystemService {
       logger.debug(`The client can't give ${request.path}: ${getErrorMessage(error)}`);
       return undefined;
     }
+  }
+
+  private async isOutOfReach(path: string): Promise<boolean> {
+    return !this.capabilities.readTextFile || (await this.isLocal(path));
   }
 
   private async isLocal(path: string): Promise<boolean> {

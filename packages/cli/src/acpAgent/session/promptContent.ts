@@ -1,4 +1,4 @@
-import { basename, isAbsolute, join, relative } from 'node:path';
+import { basename, isAbsolute, join, relative, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { ContentBlock } from '@agentclientprotocol/sdk';
 import type { Config } from '@tarn-code/core/config/config';
@@ -18,7 +18,7 @@ export function toUserMessage(blocks: readonly ContentBlock[], targetDir: string
   return {
     text: joinTexts(blocks, targetDir),
     displayText: extractTurnPromptText(blocks),
-    attachments: blocks.flatMap(toAttachment),
+    attachments: blocks.flatMap(block => toAttachment(block, targetDir)),
   };
 }
 
@@ -101,7 +101,7 @@ function hideMentions(text: string): string {
   return text.replace(/(?<=[\s([{<])@/g, '%40');
 }
 
-function toAttachment(block: ContentBlock): Attachment[] {
+function toAttachment(block: ContentBlock, targetDir: string): Attachment[] {
   switch (block.type) {
     case 'image':
     case 'audio':
@@ -109,7 +109,9 @@ function toAttachment(block: ContentBlock): Attachment[] {
     case 'resource': {
       const { resource } = block;
       const text = 'text' in resource ? resource.text : undefined;
-      const path = toPath(resource.uri);
+      // Some editors give a path where the protocol wants an address, and rules hold for that, too.
+      const isPath = !/^[a-z][a-z\d+.-]+:/i.test(resource.uri);
+      const path = isPath ? resolve(targetDir, resource.uri) : toPath(resource.uri);
       return [
         {
           kind: 'text',

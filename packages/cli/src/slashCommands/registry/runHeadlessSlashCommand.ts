@@ -36,6 +36,8 @@ export interface HeadlessCommandOptions {
   onCallEvent?: (event: CallEvent) => void;
   /** Told what the user should know before the command ends. Left out: standard error is. */
   onNotice?: (text: string) => void;
+  /** See `SlashCommandHost`. */
+  pipedText?: string;
   /** Called before a tool that is the command's whole work: its agents ask the model. */
   signIn?: (() => Promise<void>) | undefined;
 }
@@ -47,7 +49,14 @@ export async function runHeadlessSlashCommand(
   signal: AbortSignal,
   options: HeadlessCommandOptions,
 ): Promise<HeadlessCommandResult> {
-  const { settings, conversation, mode = 'non_interactive', onCallEvent, signIn } = options;
+  const {
+    settings,
+    conversation,
+    mode = 'non_interactive',
+    onCallEvent,
+    signIn,
+    pipedText,
+  } = options;
   const { onNotice = writeStderrLine } = options;
   const items: HistoryItemContent[] = [];
   const runTool: NonNullable<SlashCommandHost['runTool']> = async (name, args, toolSignal) =>
@@ -59,6 +68,7 @@ export async function runHeadlessSlashCommand(
       settings,
       mode,
       runTool,
+      ...(pipedText && { pipedText }),
       addItem: item => items.push(item),
       setPendingItem: item => {
         if (item?.type === 'info') onNotice(sanitizeTerminalText(item.text));

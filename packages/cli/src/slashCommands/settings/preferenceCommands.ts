@@ -1,4 +1,7 @@
-import { loadOutputStyleCatalog } from '@tarn-code/core/engine/outputStyles/styleCatalog';
+import {
+  describeStyleSources,
+  loadOutputStyleCatalog,
+} from '@tarn-code/core/engine/outputStyles/styleCatalog';
 import { EDITOR_TYPES } from '@tarn-code/core/ide/externalEditors';
 import { t } from '../../i18n/translate.ts';
 import { failWith, inform } from '../model/answers.ts';
@@ -44,9 +47,7 @@ export const outputStyle: CommandAction = async (context, args) => {
   }
   if (!config) return failWith(t('The session is still starting.'));
   if (!name) return inform(`${t('Output style')}: ${config.getOutputStyleName()}`);
-  const styles = await loadOutputStyleCatalog(
-    config.isTrustedFolder() === false ? {} : { projectRoot: config.getProjectRoot() },
-  );
+  const styles = await loadOutputStyleCatalog(describeStyleSources(config));
   const style = styles.find(each => each.name.toLowerCase() === name.toLowerCase());
   if (!style) {
     const choices = styles.map(each => each.name).join(', ');

@@ -8,6 +8,7 @@ import { connectedIde } from '../../ide/connectedIde.ts';
 import { ideContextStore, type OpenFile } from '../../ide/ideContextStore.ts';
 import { findReadDenial } from '../../permissions/deniedReads.ts';
 import type { PermissionManager } from '../../permissions/permissionManager.ts';
+import { getRealPath } from '../../utils/paths/paths.ts';
 import { fenceText } from '../../utils/text/fencedText.ts';
 import { cutText } from '../../utils/text/formatters.ts';
 import { sanitizeLine } from '../../utils/text/sanitizeText.ts';
@@ -53,6 +54,7 @@ function findVisibleFiles(config: EditedSession, files: readonly OpenFile[]): Op
       path.isAbsolute(filePath) &&
       workspace.isPathWithinWorkspace(filePath) &&
       !ignored(filePath) &&
+      !ignored(getRealPath(filePath)) &&
       !findReadDenial(config, filePath),
   );
 }

@@ -6,6 +6,7 @@ import type { Config } from '../../config/config.ts';
 import { describeReadDenial, findReadDenial } from '../../permissions/deniedReads.ts';
 import { worksForChat } from '../../sessions/worksForChat.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
+import { getRealPath } from '../../utils/paths/paths.ts';
 import { fenceText } from '../../utils/text/fencedText.ts';
 import type { Part } from '../content/contentTypes.ts';
 import { partToString } from '../content/parts.ts';
@@ -114,7 +115,16 @@ function describeText(
   if (text === undefined) return { text: `\n[${name} is no text and was left out]\n` };
   const rule = path && findReadDenial(config, path);
   if (rule) return { text: `\n[${name} was left out. ${describeReadDenial(rule)}]\n` };
+  if (path && isClosedByProject(path, config)) {
+    return { text: `\n[${name} was left out. The ignore rules of the project close it.]\n` };
+  }
   return { text: `\n${name}\n${fenceText(text)}\n` };
+}
+
+/** By `.tarnignore`. What git ignores may well be meant: logs, for example. */
+function isClosedByProject(path: string, config: Config): boolean {
+  const isClosed = config.getFileService().look({ respectGitIgnore: false });
+  return isClosed(path) || isClosed(getRealPath(path));
 }
 
 /** Longer files would stay in the conversation with each request. */

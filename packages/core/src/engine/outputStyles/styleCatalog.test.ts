@@ -67,4 +67,10 @@ test('the project wins over the user, and both over the built-in styles', async 
     'project shared',
   ]);
   expect(await list(home.home)).toEqual(await list());
+
+  // A fresh clone adds its own styles, and replaces none.
+  const asked = { projectRoot: home.project, isUndecided: true };
+  const styles = await loadOutputStyleCatalog(asked);
+  expect(styles.find(({ name }) => name.toLowerCase() === 'both')?.source).toBe('user');
+  expect(styles.find(({ name }) => name === 'shared')?.source).toBe('project');
 });

@@ -13,11 +13,24 @@ import { parseOutputStyleFile } from './styleFile.ts';
 export interface OutputStyleCatalogOptions {
   /** Without it, only built-in styles and those of the user are there. */
   projectRoot?: string;
+  /** The user has not said yet what he thinks of the project: its styles replace no others. */
+  isUndecided?: boolean;
+}
+
+/** The styles of a session's folder, as far as its user trusts it. */
+export function describeStyleSources(config: {
+  getProjectRoot(): string;
+  isTrustedFolder(): boolean | undefined;
+}): OutputStyleCatalogOptions {
+  const isTrusted = config.isTrustedFolder();
+  if (isTrusted === false) return {};
+  return { projectRoot: config.getProjectRoot(), isUndecided: isTrusted === undefined };
 }
 
 /** All styles to choose from. Of equal names, the project's wins over the user's, and both over ours. */
 export async function loadOutputStyleCatalog({
   projectRoot,
+  isUndecided = false,
 }: OutputStyleCatalogOptions = {}): Promise<OutputStyle[]> {
   const userFolder = resolve(Storage.getGlobalTarnDir(), STYLE_FOLDER);
   const projectFolder = projectRoot && resolve(projectRoot, TARN_DIR, STYLE_FOLDER);
@@ -28,7 +41,8 @@ export async function loadOutputStyleCatalog({
     loadFolder(userFolder, 'user'),
   ]);
   const winners = new Map<string, OutputStyle>();
-  for (const style of [...project, ...user, ...BUILT_IN_OUTPUT_STYLES]) {
+  const others = [...user, ...BUILT_IN_OUTPUT_STYLES];
+  for (const style of isUndecided ? [...others, ...project] : [...project, ...others]) {
     const winner = winners.get(style.name.toLowerCase());
     if (!winner) winners.set(style.name.toLowerCase(), style);
     else {

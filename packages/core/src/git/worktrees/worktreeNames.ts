@@ -58,6 +58,19 @@ export function findForeignTree(directory: string): string | undefined {
   return findPullRequestWorktree(directory) ?? inReview;
 }
 
+/**
+ * The file of the project of which this one is a copy, because it lies in a worktree below the project. A
+ * folder that holds worktrees is a copy of the whole project.
+ */
+export function findCopiedFile(path: string): string | undefined {
+  const [, root, rest = ''] = FILE_OF_WORKTREE.exec(path) ?? FOLDER_OF_WORKTREES.exec(path) ?? [];
+  return root === undefined ? undefined : `${root}${rest}` || '/';
+}
+
+const FILE_OF_WORKTREE =
+  /^(.*?)[\\/]\.tarn[\\/](?:worktrees[\\/]|tmp[\\/]review-pr-)[^\\/]+([\\/].*)?$/is;
+const FOLDER_OF_WORKTREES = /^(.*?)[\\/]\.tarn(?:[\\/](?:worktrees|tmp))?$/is;
+
 /** The folder of a worktree that lies at or above this one: the nearest one of any name. */
 export function findEnclosingWorktree(
   directory: string,

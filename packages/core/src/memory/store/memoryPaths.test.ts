@@ -55,6 +55,8 @@ test('only what really lies in a private memory is written unasked', () => {
     join(user, 'dangling.md'),
     `${user}x/a.md`,
     join(user, '../a.md'),
+    join(user, 'pinned/a.md'),
+    join(own, 'project/../Pinned/b/a.md'),
     join(getTeamAutoMemoryRoot(project), 'a.md'),
     join(project, 'a.md'),
     join(getMemoryBaseDir(), 'projects/other/memory/a.md'),

@@ -35,10 +35,20 @@ export function judgeMemoryAccess(
   const projectRoot = config.getProjectRoot();
   if (access === 'read') return isManagedMemoryPath(path, projectRoot) ? 'allow' : 'ask';
   // They are Markdown. Anything else there could be a program, or the settings of one.
-  if (!/\.md$/i.test(path)) return 'ask';
+  if (!/\.md$/i.test(path) || isPinned(path, projectRoot)) return 'ask';
   // What counts in all projects is not for a folder of strangers to say.
   const isOpen = config.isTrustedFolder() === true ? isAnyAutoMemPath : isAutoMemPath;
   return isOpen(path, projectRoot) ? 'allow' : 'ask';
+}
+
+/** These belong to the user. Letter case never counts: on some systems `Pinned` is the same folder. */
+function isPinned(path: string, projectRoot: string): boolean {
+  const target = toTarget(path)?.toLowerCase();
+  const roots = [resolveAutoMemoryRoot(projectRoot), realpathOrResolved(getUserAutoMemoryRoot())];
+  return (
+    target !== undefined &&
+    roots.some(root => isSubpath(join(root, PINNED_DIRNAME).toLowerCase(), target))
+  );
 }
 
 /**

@@ -1,6 +1,7 @@
 /** What known programs do to files and hosts, by their arguments. */
 import { existsSync } from 'node:fs';
 import { posix } from 'node:path';
+import { findGitRoot } from '../../git/gitFolders.ts';
 import { leavesArchive } from '../../shell/commands/compressionOptions.ts';
 import { enterGitFolders, namesRepository, readGitCall } from '../../shell/lines/gitOptions.ts';
 import {
@@ -434,9 +435,16 @@ function changeGitFiles(
   return fileOperations('edit', files, place);
 }
 
-function readGitFiles(subcommand: string, args: readonly string[], place: Place): ShellVirtualOp[] {
+function readGitFiles(
+  subcommand: string,
+  given: readonly string[],
+  place: Place,
+): ShellVirtualOp[] {
   if (!SHOWING_GIT_COMMANDS.test(subcommand)) return [];
-  const areFiles = args.includes('--no-index');
+  const areFiles = given.includes('--no-index');
+  // Of `'secret\s'`, git takes the backslash away, where that stands for no slash.
+  const isPlain = areFiles || process.platform === 'win32';
+  const args = isPlain ? given : given.map(word => word.replace(/\\(.)/gs, '$1'));
   // `rev-parse` names what `show` then shows, and mostly only commits.
   const words = getPositionalArgs(args, new Set())
     // `HEAD:a..HEAD:b` are two files.
@@ -463,7 +471,10 @@ function readGitFiles(subcommand: string, args: readonly string[], place: Place)
     const searched = args.filter(word => !commits.includes(word));
     return [
       ...fileOperations('read_file', paths, place),
-      ...searchRepository(searched, place).map(it => ({ ...it, isNamedByGit: true })),
+      ...[...searchRepository(searched, place), ...searchFromRoot(args, place)].map(it => ({
+        ...it,
+        isNamedByGit: true,
+      })),
       ...any,
     ];
   }
@@ -485,6 +496,19 @@ function readGitFiles(subcommand: string, args: readonly string[], place: Place)
   const all = paths.length === 0 ? fileOperations('read_file', ['.'], place) : [];
   const found = paths.flatMap(it => readPathPattern(it, fromTop.includes(it) ? top : place));
   return [...files, ...all, ...any, ...found];
+}
+
+/** `:/` is the whole repository, from whichever of its folders, and `:/src` a folder of it. */
+function searchFromRoot(args: readonly string[], place: Place): ShellVirtualOp[] {
+  const paths = args.flatMap(word => {
+    const [, kind = '', path = ''] = /^:([/!^]+|\([^)]*\))(.*)$/s.exec(word) ?? [];
+    if (!/\/|\btop\b/.test(kind)) return [];
+    const isPlain = kind === '/' || kind === '(top)';
+    return place.folders.map(folder =>
+      resolvePath(isPlain ? path : '.', findGitRoot(folder) ?? '/'),
+    );
+  });
+  return reachingBelow(fileOperations('read_file', paths, place));
 }
 
 /** For git a star also stands for slashes: `sec*` is all that lies in `secrets`. */

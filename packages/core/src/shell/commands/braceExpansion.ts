@@ -2,10 +2,10 @@
  * The words that the shell makes of `{a,b}c` and `{1..3}`, before it expands anything else. Nothing
  * when there are too many to look at, or when something runs inside of the word.
  */
-export function expandBraces(word: string): string[] | undefined {
+export function expandBraces(word: string, most = MAX_WORDS): string[] | undefined {
   if (!word.includes('{')) return [word];
   if (/`|\$\(/.test(word)) return undefined;
-  const budget = { left: MAX_WORDS };
+  const budget = { left: most };
   const words = expand(word, 0, budget);
   return budget.left < 0 ? undefined : words;
 }
@@ -48,7 +48,7 @@ function findGroup(word: string, start: number, budget: { left: number }) {
       if (depth === 0) break;
     }
     if (depth > 0) continue;
-    const alternatives = pieces.length > 1 ? pieces : readRange(pieces[0] ?? '');
+    const alternatives = pieces.length > 1 ? pieces : readRange(pieces[0] ?? '', budget.left);
     if (alternatives) return { from, to: position + 1, alternatives };
   }
   return undefined;
@@ -67,7 +67,7 @@ function nextBrace(word: string, start: number): number {
 
 const PROTECTED = /\\.|\$'(?:[^'\\]|\\.)*'|'[^']*'|"(?:[^"\\]|\\.)*"|\$\{[^}]*\}/sy;
 
-function readRange(text: string): string[] | undefined {
+function readRange(text: string, most: number): string[] | undefined {
   const numbers = /^(-?\d+)\.\.(-?\d+)(?:\.\.(-?\d+))?$/.exec(text);
   const letters = /^([A-Za-z])\.\.([A-Za-z])(?:\.\.(-?\d+))?$/.exec(text);
   const range = numbers ?? letters;
@@ -76,7 +76,7 @@ function readRange(text: string): string[] | undefined {
   const step = Math.abs(Number(range[3] ?? 1)) || 1;
   const count = Math.floor(Math.abs(to! - from!) / step) + 1;
   // One more than allowed is enough to say so.
-  return Array.from({ length: Math.min(count, MAX_WORDS + 1) }, (_, index) => {
+  return Array.from({ length: Math.min(count, most + 1) }, (_, index) => {
     const value = from! + index * step * Math.sign(to! - from! || 1);
     return numbers ? padLike(value, range) : String.fromCharCode(value);
   });

@@ -329,6 +329,7 @@ describe('the settings of a repository', () => {
     ['[core]\n\tfsmonitor = ./e', 'git -C sub status', 'unknown'],
     ['[core]\n\tfsmonitor = ./e', 'time git status', 'unknown'],
     ['[core]\n\tfsmonitor = ./e', 'timeout 5 git status', 'unknown'],
+    ['[core]\n\tfsmonitor = ./e', 'timeout 5 time git status', 'unknown'],
     ['[diff]\n\texternal = ./e', 'git stash show -p', 'unknown'],
     ['', 'cd . && git status', 'read-only'],
     ['', 'cd -P sub/.. && git status', 'unknown'],

@@ -11,6 +11,8 @@ export interface SimpleCommand {
   endsWith: string;
   /** There for the condition of `while` and `until`. */
   beginsLoop?: true;
+  /** Behind `!` or `|`. After a `cd` there, the line may go on with `&&` in the folder where it was. */
+  mayLeaveFolder?: true;
 }
 
 /** The simple commands of a line, in order. Nothing when a quote stays open. */
@@ -24,20 +26,25 @@ export function groupIntoCommands(tokens: readonly ShellToken[]): SimpleCommand[
   const commands: SimpleCommand[] = [];
   let current: SimpleCommand | undefined;
   let beginsLoop = false;
+  let mayLeaveFolder = false;
   for (const [index, token] of tokens.entries()) {
     if (token.kind === 'heredoc') continue;
     if (token.kind === 'control') {
+      // A pipe goes on in the next line.
+      if (current || token.text !== '\n') mayLeaveFolder = /^\|&?$/.test(token.text);
       if (current) current.endsWith = token.text;
       current = undefined;
       continue;
     }
     if (!current && token.kind === 'word' && STRUCTURE_WORDS.has(token.text)) {
       beginsLoop ||= /^(?:while|until)$/.test(token.text);
+      mayLeaveFolder ||= token.text === '!';
       continue;
     }
     if (!current) {
       current = { start: token.start, end: 0, words: [], redirects: [], endsWith: '' };
       if (beginsLoop) current.beginsLoop = true;
+      if (mayLeaveFolder) current.mayLeaveFolder = true;
       beginsLoop = false;
       commands.push(current);
     }
@@ -78,7 +85,8 @@ export function leaveOutTime(words: readonly string[]): readonly string[] {
 
 /**
  * How many words in front of a program only say how it runs, as in `timeout 5 ls` and `stdbuf -oL grep x`.
- * With other options these start it in another way, or change a process that already runs.
+ * With other options these start it in another way, or change a process that already runs. Behind them, `time` is
+ * a program of its own.
  */
 export function countRunnerWords(words: readonly string[]): number {
   const [runners = ''] = RUNNERS.exec(words.map(word => `${word} `).join('')) ?? [];
@@ -90,7 +98,7 @@ const RUNNERS = new RegExp(
     'timeout(?: --(?:foreground|preserve-status)| -[ks] ?\\w+| --(?:kill-after|signal)=\\w+)* [\\d.]+[smhd]?',
     'nice(?: -n ?-?\\d+| -\\d+)?',
     'stdbuf(?: -[ioe] ?(?:L|\\d+))+',
-  ].join('|')}) )+(?![-\\s]|\\w+\\+?=)(?=.)`,
+  ].join('|')}) )+(?![-\\s]|time |\\w+\\+?=)(?=.)`,
 );
 
 export const STRUCTURE_WORDS: ReadonlySet<string> = new Set(

@@ -112,14 +112,16 @@ function readPlaces(commands: readonly SimpleCommand[], directory: string): Plac
   const followed = new FollowedPlace({ folders: [directory], isUnknown });
   // A subshell may have ended since, so each folder counts for all that follows.
   const folders = new Set<string | undefined>([directory, ...(isUnknown ? [undefined] : [])]);
-  return commands.flatMap(({ words: all, endsWith }) => {
-    const words = all.slice(all.findIndex((word, index) => !isInFront(word, index)));
+  return commands.flatMap(command => {
+    const start = command.words.findIndex((word, index) => !isInFront(word, index));
+    const words = command.words.slice(start);
     const runnerWords = countRunnerWords(words);
     const [program = '', ...args] = words
       .slice(runnerWords)
       .map(it => readShellWord(fillTopFolder(it, followed.current)).value);
     const name = basename(program);
-    followed.pass([name, ...args], endsWith);
+    // Behind such words, `cd` is a program, which changes no folder but its own.
+    followed.pass(runnerWords > 0 ? [] : [name, ...args], command);
     const { current } = followed;
     for (const folder of current.folders) folders.add(folder);
     if (current.isUnknown) folders.add(undefined);

@@ -1,3 +1,4 @@
+import { expandBraces } from './braceExpansion.ts';
 import {
   hasGlob,
   isEnvAssignmentToken,
@@ -17,7 +18,7 @@ export interface ShellWord {
   mayVanish: boolean;
   /** `bash` opens connections for `/dev/tcp/host/port`, and an expansion may bring any part of it. */
   mayBeDevice: boolean;
-  /** The shell may run something while it expands the word, and the text does not tell what. */
+  /** Its expansion may run something that the text does not tell, or fill the memory. */
   isUnsafe: boolean;
   /** A substitution in it runs commands that stand in the line. */
   runsCommands: boolean;
@@ -86,12 +87,20 @@ export function readShellWord(written: string, variables: KnownVariables = FOLDE
     mayBeDevice:
       known.some(it => it?.mayBeDevice) ||
       (!startsAsName && mayBecomeDevice(value.slice(known.length))),
-    isUnsafe: pieces.some(
-      ({ kind, text }) => kind === 'expansion' && !isPlainExpansion(text, variables),
-    ),
+    isUnsafe:
+      (hasBraces && fillsMemory(pieces)) ||
+      pieces.some(({ kind, text }) => kind === 'expansion' && !isPlainExpansion(text, variables)),
     runsCommands: pieces.some(({ kind }) => kind === 'substitution'),
   };
 }
+
+/** The shell makes all words of `{1..999999999}` before it does anything else. */
+function fillsMemory(pieces: readonly WordPiece[]): boolean {
+  const bare = pieces.map(({ kind, text, quoted }) => (quoted || kind !== 'literal' ? 'x' : text));
+  return expandBraces(bare.join(''), MAX_BRACE_WORDS) === undefined;
+}
+
+const MAX_BRACE_WORDS = 10_000;
 
 function getValue({ kind, text }: WordPiece, variables: KnownVariables): VariableValue | undefined {
   if (kind !== 'expansion') return undefined;

@@ -69,7 +69,10 @@ function evaluateCommandWords(words: readonly string[], variables?: KnownVariabl
   if (words[1] === 'read' && /^IFS=/.test(words[0]!) && isPlainAssignment(words[0]!)) {
     return evaluateCommandWords(words.slice(1), variables);
   }
-  if (HARMLESS_ASSIGNMENT.test(words[0]!)) return evaluateCommandWords(words.slice(1), variables);
+  if (HARMLESS_ASSIGNMENT.test(words[0]!)) {
+    // There it is no word of the shell, but a program that can write.
+    return words[1] === 'time' ? 'unknown' : evaluateCommandWords(words.slice(1), variables);
+  }
   // An assignment in front can choose the code that runs.
   if (isEnvAssignmentToken(words[0]!)) return 'unknown';
   // A word of `bash`. For others it is a program, and `cmd` sets the clock with it.

@@ -56,9 +56,9 @@ test('no pager or editor that the user has chosen for himself opens for a comman
 test("a line means the same whatever the user's own shell makes of it", () => {
   vi.stubEnv('CDPATH', '/home');
   vi.stubEnv('BASHOPTS', 'dotglob');
+  vi.stubEnv('PWD', '/home/link');
   const environment = buildShellEnvironment();
-  expect(environment).not.toHaveProperty('CDPATH');
-  expect(environment).not.toHaveProperty('BASHOPTS');
+  for (const name of ['CDPATH', 'BASHOPTS', 'PWD']) expect(environment).not.toHaveProperty(name);
 });
 
 test('Windows gets one search path', () => {

@@ -29,6 +29,8 @@ export function buildShellEnvironment(
     ...getMessagingVariables(),
     // With these a line means something else than what was judged: `cd notes` may go to `~/notes`.
     CDPATH: undefined,
+    // Where tarn was started behind a link, `cd ../a` would lead to a folder beside that link.
+    PWD: undefined,
     GLOBIGNORE: undefined,
     BASHOPTS: undefined,
     SHELLOPTS: undefined,

@@ -95,7 +95,7 @@ export function* readLineSteps(
       if (command.end <= front.length) surelySet.set(name, [value]);
     }
     noteAssignments(assigned, command.words);
-    followed.pass(getOwnCommand(words), command.endsWith);
+    followed.pass(getOwnCommand(words), command);
   }
   const fedLines = [...pending.map(it => it.line), ...readFedLines(tokens)];
   return { place: followed.current, fedLines };

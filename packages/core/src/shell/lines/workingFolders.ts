@@ -1,6 +1,6 @@
 import { posix } from 'node:path';
 import { getRealPath } from '../../utils/paths/paths.ts';
-import { isEnvAssignmentToken } from '../commands/commandSplitting.ts';
+import { isEnvAssignmentToken, type SimpleCommand } from '../commands/commandSplitting.ts';
 import { type ShellToken, stripQuoting } from '../commands/shellTokens.ts';
 import { isAbsoluteWord, type LineVariables, resolvePath, UNKNOWN_TEXT } from './lineWords.ts';
 import { unwrapCommand } from './wrappers.ts';
@@ -99,24 +99,28 @@ export function findFolderOperand(args: readonly string[]): number {
 export class FollowedPlace {
   current: WorkingPlace;
   private alternatives: readonly string[] = [];
+  private hasUnknownAlternative = false;
 
   constructor(start: WorkingPlace) {
     this.current = start;
   }
 
-  /** Call it behind each command, with the operator that follows. */
-  pass(words: readonly string[], endsWith: string): void {
+  /** Call it behind each command, with its words as the shell reads them. */
+  pass(words: readonly string[], { endsWith, mayLeaveFolder }: SimpleCommand): void {
     const change = resolveCdTargetCwd(words, this.current);
     let { folders, isUnknown } = this.current;
     if (change.kind === 'dynamic') isUnknown = true;
     if (change.kind === 'static') {
       this.alternatives = [...folders, ...this.alternatives];
+      this.hasUnknownAlternative ||= isUnknown;
       folders = change.folders;
       isUnknown &&= !isAbsoluteWord(words.at(-1) ?? '');
     }
-    if (endsWith !== '&&') {
+    if (endsWith !== '&&' || mayLeaveFolder) {
       folders = [...new Set([...folders, ...this.alternatives])];
       this.alternatives = [];
+      isUnknown ||= this.hasUnknownAlternative;
+      this.hasUnknownAlternative = false;
     }
     if (folders.length > MAX_FOLDERS) isUnknown = true;
     this.current = { folders: folders.slice(0, MAX_FOLDERS), isUnknown };

@@ -3,6 +3,7 @@ import { SchemaValidator } from '../../utils/json/schemaValidator.ts';
 import { cutMiddle } from '../../utils/text/formatters.ts';
 import { isDiscoveredCommandTool, isDiscoveredMcpTool } from './discoveredTools.ts';
 import { getUnknownArguments, renameForeignArguments } from './foreignArguments.ts';
+import { findForeignPlace } from './foreignPlaces.ts';
 import { dropNeedlessArguments } from './needlessArguments.ts';
 import { getToolAliases } from './toolEnablement.ts';
 import { getToolDisplayName } from './toolNames.ts';
@@ -205,7 +206,9 @@ export abstract class BaseDeclarativeTool<TParams extends ToolParams>
     return (
       SchemaValidator.validate(this.schema.parametersJsonSchema, args, {
         isForeign: this.name.startsWith('mcp__'),
-      }) ?? this.validateToolParamValues(args as TParams)
+      }) ??
+      findForeignPlace(this.name, args) ??
+      this.validateToolParamValues(args as TParams)
     );
   }
 

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import {
   applyReplacement,
   buildLineIndex,
+  findMatchedSlice,
   normalizeEditStrings,
   seekSequenceWithTransform,
   sliceFromLines,
@@ -111,6 +112,14 @@ test('cuts runs of lines out of a text', () => {
   expect(seekSequenceWithTransform(['x', 'A', 'b'], ['a', 'B'], lower)).toBe(1);
   expect(seekSequenceWithTransform(['x'], [], lower)).toBe(0);
   expect(seekSequenceWithTransform(['x'], ['x', 'y'], lower)).toBeUndefined();
+});
+
+test('many equal lines take no time', () => {
+  const start = getCpuTime();
+  const text = `${'a \n'.repeat(200_000)}b\n`;
+  expect(findMatchedSlice(text, `${'a\n'.repeat(1_000)}c`)).toBeUndefined();
+  expect(findMatchedSlice(text, `${'a\n'.repeat(1_000)}b`)?.slice).toBe(`${'a \n'.repeat(1_000)}b`);
+  expect(getCpuTime() - start).toBeLessThan(5_000);
 });
 
 test('a line with a very long row of blanks takes no time', () => {

@@ -70,20 +70,35 @@ export function applyReplacement(
   return safeLiteralReplace(currentContent, oldString, newString);
 }
 
-/** The first line, from `start` on, at which the pattern's lines follow one another. */
+/** The first line at which the pattern's lines follow one another. */
 export function seekSequenceWithTransform(
   lines: readonly string[],
   pattern: readonly string[],
   transform: Transform,
-  start = 0,
 ): number | undefined {
-  for (let index = start; index + pattern.length <= lines.length; index++) {
-    const isMatch = pattern.every(
-      (line, offset) => transform(lines[index + offset] ?? '') === transform(line),
-    );
-    if (isMatch) return index;
+  if (pattern.length === 0) return 0;
+  return findSequences(lines.map(transform), pattern.map(transform)).next().value;
+}
+
+/**
+ * All lines at which the others follow one another. A file may have a hundred thousand equal lines, so
+ * after a failure it goes on with as many of them as may still be the beginning.
+ */
+function* findSequences(lines: readonly string[], wanted: readonly string[]): Generator<number> {
+  const overlaps = [0];
+  const extend = (length: number, line: string | undefined) => {
+    let fitting = length;
+    while (fitting > 0 && wanted[fitting] !== line) fitting = overlaps[fitting - 1] ?? 0;
+    return wanted[fitting] === line ? fitting + 1 : 0;
+  };
+  for (let end = 1; end < wanted.length; end++) {
+    overlaps.push(extend(overlaps[end - 1] ?? 0, wanted[end]));
   }
-  return undefined;
+  let length = 0;
+  for (const [index, line] of lines.entries()) {
+    length = extend(length, line);
+    if (length === wanted.length) yield index + 1 - length;
+  }
 }
 
 export function buildLineIndex(text: string): LineIndex {
@@ -194,17 +209,13 @@ function findRuns(
   transform: Transform,
   includesBreak: boolean,
 ): string[] {
-  const wanted = pattern.map(transform);
   const slices: string[] = [];
-  let start = seekSequenceWithTransform(lines, wanted, transform);
-  while (start !== undefined) {
+  for (const start of findSequences(lines.map(transform), pattern.map(transform))) {
     const end = start + pattern.length;
-    if (!includesBreak || end < lines.length) {
-      const slice = sliceFromLines(text, offsets, lines, start, pattern.length, includesBreak);
-      // The CR belongs to the line break, which stays.
-      slices.push(includesBreak ? slice : slice.replace(/\r$/, ''));
-    }
-    start = seekSequenceWithTransform(lines, wanted, transform, start + 1);
+    if (includesBreak && end >= lines.length) continue;
+    const slice = sliceFromLines(text, offsets, lines, start, pattern.length, includesBreak);
+    // The CR belongs to the line break, which stays.
+    slices.push(includesBreak ? slice : slice.replace(/\r$/, ''));
   }
   return slices;
 }

@@ -24,6 +24,12 @@ export function checkPriorRead(
   place = filePath,
 ): PriorReadResult {
   const status = readExactStatus(place);
+  if (!status && isAsLastSeen === false) {
+    return createPriorReadRefusal(
+      `The user's editor holds a text for ${filePath} that was never saved.`,
+      'Nothing was written, or it would be lost. Ask the user to save or close it, or write to another file.',
+    );
+  }
   // A folder, for example, is refused by the tool that wants to change it.
   if (!status?.isFile()) return { ok: true };
   const check = cache.check(status);

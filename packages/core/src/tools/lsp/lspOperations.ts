@@ -106,10 +106,15 @@ async function showHover(call: LspCall, { service, options }: Query): Promise<An
   if ('problem' in target) return target.problem;
   const { location } = target;
   const text = formatLocationWithServer(location, call.projectRoot);
+  // It shows how a name is defined, with the value: in TypeScript also that of a key.
+  const defined = await service.questions.definitions(location, location.serverName, ALL, options);
+  if (call.keepReadable(defined, ({ uri }) => uri).length < defined.length) {
+    return `What stands at ${text} is defined in a file that a rule of the user closes.`;
+  }
   const hover = await service.questions.hover(location, location.serverName, options);
   const contents = hover?.contents.trim();
   if (!contents) return `No hover information found for ${text}.${hintAtColumn(call)}`;
-  return { heading: `Hover for ${text}:`, lines: [contents] };
+  return { heading: `Hover for ${text}:`, lines: [call.hideForeignValues(contents)] };
 }
 
 async function listDocumentSymbols(

@@ -69,6 +69,18 @@ test('shows places as people count, up to a limit, and none from closed files', 
   });
 });
 
+test('tells nothing of a name that is defined in a closed file', async () => {
+  home.write('a.go', 'x');
+  const tool = await start({
+    'textDocument/definition': { uri: uri('secret/k.go'), range: rangeAt(0) },
+    'textDocument/hover': { contents: 'const Key = "hunter2"' },
+  });
+  const answer = await ask(tool, { operation: 'hover', filePath: 'a.go', line: 1, character: 1 });
+  expect(answer).toBe(
+    'What stands at a.go:1:1 is defined in a file that a rule of the user closes.',
+  );
+});
+
 test('shows symbols, calls, errors and fixes in lines of their own', async () => {
   home.write('a.go', 'one\ntwo bad\n');
   const item = {

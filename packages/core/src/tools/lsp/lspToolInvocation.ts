@@ -8,6 +8,7 @@ import type { LspCallHierarchyItem } from '../../lsp/lspTypes.ts';
 import { findReadDenial } from '../../permissions/deniedReads.ts';
 import { leadsToForeignTree } from '../../permissions/foreignTrees.ts';
 import { getErrorMessage } from '../../utils/errors/errors.ts';
+import { readRegularText } from '../../utils/files/regularFile.ts';
 import { BaseToolInvocation } from '../base/toolBase.ts';
 import { ToolNames } from '../base/toolNames.ts';
 import { createResult } from '../base/toolResults.ts';
@@ -109,6 +110,20 @@ export class LspToolInvocation extends BaseToolInvocation<LspToolParams> impleme
     });
   }
 
+  /** For `const mine = KEY`, TypeScript shows the value of `KEY`, wherever that stands. */
+  hideForeignValues(text: string): string {
+    const rules = this.config.getPermissionManager()?.listRules() ?? [];
+    const isClosing = rules.some(
+      ({ type, rule }) => type !== 'allow' && rule.toolName === ToolNames.READ_FILE,
+    );
+    const file = isClosing && this.getFile();
+    if (!file) return text;
+    const own = readRegularText(file);
+    return text.replace(QUOTED_VALUE, (found, quote: string, value: string) =>
+      own.includes(value) ? found : `${quote}…${quote}`,
+    );
+  }
+
   hasChanged(uri: string): boolean {
     const filePath = toFilePath(uri);
     return (
@@ -131,6 +146,9 @@ export class LspToolInvocation extends BaseToolInvocation<LspToolParams> impleme
     return uri ? toFilePath(uri) : undefined;
   }
 }
+
+/** Shorter ones are mostly names of choices, such as `'asc' | 'desc'`. */
+const QUOTED_VALUE = /(["'`])((?:(?!\1)[^\s\\]|\\.){6,}?)\1/g;
 
 const WITHOUT_FOREIGN_CODE =
   /^(?:clangd|gopls|lua-language-server|marksman|(?:based)?pyright(?:-langserver)?|taplo|typescript-language-server|vtsls|vscode-(?:css|html|json)-language-server|yaml-language-server|zls)(?:\.\w+)?$/;

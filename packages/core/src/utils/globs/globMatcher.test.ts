@@ -9,6 +9,12 @@ test.each([
   [`${'**/a/'.repeat(12)}b`, 'a/'.repeat(1_000), false],
   [`${'{a,a}'.repeat(60)}b`, 'a'.repeat(60), false],
   ['**/*a*[b-d]*?.{ts,@(j|t)sx}', 'x/.1a2c3.tsx', true],
+  ['+([a-z]*)x', 'a'.repeat(60), false],
+  [`${'+('.repeat(40)}?a${')'.repeat(40)}x`, 'a'.repeat(60), false],
+  ['*(@(a|?)|+(*a))x', `${'a'.repeat(60)}x`, true],
+  ['src/+(*.pem|*.key)', 'src/a.key', true],
+  ['+([a-z]|[0-9]).ts', 'a1b2.ts', true],
+  ['+([a-z]|[0-9]).ts', '.ts', false],
   ['!*a*b*c*d*', 'abcd', false],
   ['!*a*b*c*d*', 'abc', true],
 ])('%s is done in no time', (glob, path, isMatch) => {

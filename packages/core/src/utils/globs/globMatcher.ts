@@ -35,9 +35,12 @@ function createMatcher(glob: string, options: GlobOptions): GlobMatcher {
 
 /**
  * A lone star ends at a known place. Each further one in the same name, each `**` and each group is
- * something that a regular expression tries in all ways.
+ * something that a regular expression tries in all ways. A group that repeats, too, unless it holds
+ * plain texts or a single set of characters, as in `+([0-9])`.
  */
-function isSimple(glob: string): boolean {
+function isSimple(written: string): boolean {
+  const glob = written.replace(PLAIN_REPETITION, '*');
+  if (REPEATED_GROUP.test(glob)) return false;
   const names = glob.split('/');
   const folders = names.filter(name => name === '**').length;
   const stars = names.map(name => (name === '**' ? 0 : (name.match(/\*+/g)?.length ?? 0)));
@@ -45,5 +48,7 @@ function isSimple(glob: string): boolean {
   return choices <= MAX_CHOICES && (glob.match(/[{(]/g)?.length ?? 0) <= MAX_GROUPS;
 }
 
+const REPEATED_GROUP = /[*+]\(/;
+const PLAIN_REPETITION = /[*+]\((?:[\w.|-]+|\[[!^]?[\w-]+\])\)/g;
 const MAX_CHOICES = 2;
 const MAX_GROUPS = 4;

@@ -1,6 +1,6 @@
 /**
  * Matches a glob name by name and never goes back further than the last star. It knows all that people
- * write but groups that repeat or exclude, such as `+(a|b)`: these match nothing.
+ * write but groups that exclude, such as `!(a|b)`: these match nothing.
  */
 
 export interface PlainGlobOptions {
@@ -26,9 +26,14 @@ export function createPlainMatcher(
 /** One name of the path. */
 type NamePattern = readonly Token[] | typeof ANY_FOLDERS;
 const ANY_FOLDERS = Symbol('**');
-/** A single character, a test for one, or any number of them. */
-type Token = string | ((character: string) => boolean) | typeof STAR;
+/** A single character, a test for one, any number of them, or `+(a|b)`. */
+type Token = string | ((character: string) => boolean) | typeof STAR | Repetition;
 const STAR = Symbol('*');
+
+interface Repetition {
+  choices: ReadonlyArray<readonly Token[]>;
+  mayBeMissing: boolean;
+}
 
 function matchesNames(
   pattern: readonly NamePattern[],
@@ -49,12 +54,54 @@ function matchesName(tokens: readonly Token[], name: string, dot: boolean): bool
   const isHidden = name.startsWith('.') && typeof first !== 'string';
   if (isHidden && (!dot || name === '.' || name === '..')) return false;
   if (name === '' && tokens.length > 0) return false;
-  return matchesInOrder(
-    tokens,
-    [...name],
-    token => token === STAR,
-    (token, character) => (typeof token === 'function' ? token(character) : token === character),
-  );
+  const characters = [...name];
+  if (tokens.some(token => typeof token === 'object')) {
+    return findEnds(tokens, characters, new Set([0])).has(characters.length);
+  }
+  return matchesInOrder(tokens, characters, token => token === STAR, fitsCharacter);
+}
+
+function fitsCharacter(token: Token, character: string): boolean {
+  return typeof token === 'function' ? token(character) : token === character;
+}
+
+/** Where the tokens may end when they begin at one of these places. */
+function findEnds(
+  tokens: readonly Token[],
+  characters: readonly string[],
+  starts: ReadonlySet<number>,
+): ReadonlySet<number> {
+  let places = starts;
+  for (const token of tokens) {
+    if (typeof token === 'object') places = findRepeatedEnds(token, characters, places);
+    else if (token === STAR) {
+      const first = Math.min(...places);
+      places = new Set([...characters.keys(), characters.length].filter(place => place >= first));
+    } else {
+      const fitting = [...places].filter(
+        place => place < characters.length && fitsCharacter(token, characters[place]!),
+      );
+      places = new Set(fitting.map(place => place + 1));
+    }
+  }
+  return places;
+}
+
+/** No place is gone on from twice. */
+function findRepeatedEnds(
+  { choices, mayBeMissing }: Repetition,
+  characters: readonly string[],
+  starts: ReadonlySet<number>,
+): ReadonlySet<number> {
+  const ends = new Set(mayBeMissing ? starts : []);
+  let open = starts;
+  while (open.size > 0) {
+    const from = open;
+    const reached = choices.flatMap(choice => [...findEnds(choice, characters, from)]);
+    open = new Set(reached.filter(place => !ends.has(place)));
+    for (const place of open) ends.add(place);
+  }
+  return ends;
 }
 
 /** After a failure, only the last star takes one more: what those before it take can't help. */
@@ -90,6 +137,12 @@ function readPattern(glob: string): NamePattern[] {
 }
 
 function readName(name: string): Token[] {
+  const group = findGroup(name, /^[+*]/);
+  if (group) {
+    const choices = group.choices.flatMap(expandGroups).map(readName);
+    const repetition = { choices, mayBeMissing: group.sign === '*(' };
+    return [...readName(group.before), repetition, ...readName(group.after)];
+  }
   // `\*`, `[a-z]`, or one character.
   return Array.from(name.matchAll(/\\(.)|\[([!^]?)(\]?[^\]]*)\]|(.)/gsu), match => {
     const [, escaped, negation, members, character] = match;
@@ -109,13 +162,15 @@ function readClass(members: string, isNegated: boolean): (character: string) => 
 
 /** `{a,b}`, `@(a|b)` and `?(a)` become a pattern for each choice. Too many of them are no pattern. */
 function expandGroups(glob: string): string[] {
+  // Each one around another doubles the work, and nobody writes so many.
+  if ((glob.match(/[*+]\(/g)?.length ?? 0) > MAX_REPETITIONS) return [];
   const open: string[] = [glob];
   const done: string[] = [];
   while (open.length > 0) {
     const pattern = open.pop()!;
-    const group = findGroup(pattern);
+    const group = findGroup(pattern, /^(?:\{|[@?!]\()/);
     if (!group) done.push(pattern);
-    else if (group.kind === 'other') continue;
+    else if (group.sign === '!(') continue;
     else for (const choice of group.choices) open.push(group.before + choice + group.after);
     if (open.length + done.length > MAX_PATTERNS) return [];
   }
@@ -123,18 +178,21 @@ function expandGroups(glob: string): string[] {
 }
 
 const MAX_PATTERNS = 1_000;
+const MAX_REPETITIONS = 6;
 
 interface Group {
-  kind: 'choice' | 'other';
+  sign: string;
   before: string;
   choices: string[];
   after: string;
 }
 
-function findGroup(pattern: string): Group | undefined {
+/** The first one with such a sign that lies in no other group. */
+function findGroup(pattern: string, wanted: RegExp): Group | undefined {
+  let position = 0;
   for (const match of pattern.matchAll(/\\.|[@?+*!]\(|\{/gs)) {
     const [sign] = match;
-    if (sign.startsWith('\\')) continue;
+    if (match.index < position || sign.startsWith('\\')) continue;
     const isBrace = sign === '{';
     const start = match.index + sign.length;
     const end = findEnd(pattern, start, isBrace ? '{}' : '()');
@@ -142,11 +200,13 @@ function findGroup(pattern: string): Group | undefined {
     const choices = splitOutside(pattern.slice(start, end), isBrace ? ',' : '|');
     // `{a}` is a name.
     if (isBrace && choices.length < 2) continue;
+    position = end + 1;
+    if (!wanted.test(sign)) continue;
     return {
-      kind: isBrace || /^[@?]/.test(sign) ? 'choice' : 'other',
+      sign,
       before: pattern.slice(0, match.index),
       choices: sign === '?(' ? ['', ...choices] : choices,
-      after: pattern.slice(end + 1),
+      after: pattern.slice(position),
     };
   }
   return undefined;

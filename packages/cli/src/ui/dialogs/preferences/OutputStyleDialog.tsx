@@ -1,5 +1,8 @@
 import type { OutputStyle } from '@tarn-code/core/engine/outputStyles/outputStyle';
-import { loadOutputStyleCatalog } from '@tarn-code/core/engine/outputStyles/styleCatalog';
+import {
+  describeStyleSources,
+  loadOutputStyleCatalog,
+} from '@tarn-code/core/engine/outputStyles/styleCatalog';
 import { type ReactNode, useEffect, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import type { DialogProps } from '../parts/dialogTypes.ts';
@@ -10,9 +13,7 @@ export function OutputStyleDialog(props: DialogProps<'output-style'>): ReactNode
   const { config } = props.session.starting;
   const [styles, setStyles] = useState<readonly OutputStyle[]>();
   useEffect(() => {
-    const isTrusted = config.isTrustedFolder() !== false;
-    const options = isTrusted ? { projectRoot: config.getProjectRoot() } : {};
-    void loadOutputStyleCatalog(options).then(setStyles);
+    void loadOutputStyleCatalog(describeStyleSources(config)).then(setStyles);
   }, [config]);
   if (!styles) return null;
   const inUse = config.getOutputStyleName().toLowerCase();
