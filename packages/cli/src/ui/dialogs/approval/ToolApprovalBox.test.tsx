@@ -137,10 +137,10 @@ test.each([
   const view = show(exec('npm test'));
   await view.see('Always allow in this project: npm');
   for (const key of keys) {
-    await rest(350);
+    await rest(500);
     view.type(key);
   }
-  await rest(400);
+  await rest(500);
   expect(onConfirm.mock.calls.map(([outcome]: unknown[]) => outcome)).toEqual(outcomes);
   expect(promptKeys.join('')).toBe(forPrompt);
 });
