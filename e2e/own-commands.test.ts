@@ -59,7 +59,7 @@ test('rules and questions hold for the commands of a file', async () => {
   home.write('.tarn/commands/make.md', 'Made: !{touch made && echo yes}');
   const refused = await ask('/make');
   expect(refused).toMatchObject({ code: 1, stdout: '' });
-  expect(refused.stderr).toContain('`Bash(touch made && echo yes)` in `permissions.allow`');
+  expect(refused.stderr).toContain('`Bash(touch *)` in `permissions.allow`');
 
   server.addSteps({ text: 'Good.' });
   const screen = await openTarn();

@@ -36,12 +36,13 @@ beforeAll(async () => {
   const behaviour = {
     app: NOTE_APP,
     resources: { [NOTE_APP]: NOTE_PAGE },
-    toolNames: ['draw_a2ui'],
+    toolNames: ['draw_a2ui', 'send_note'],
     answers: { draw_a2ui: JSON.stringify(DRAWING) },
   };
   home.write(join(home.tarnHome, 'settings.json'), {
     // The words of strangers below repeat themselves.
     model: { skipLoopDetection: true },
+    permissions: { ask: ['mcp__notes__send_note'] },
     voiceModel: 'openai:ear',
     modelProviders: {
       openai: [
@@ -234,6 +235,16 @@ test.runIf(hasBrowser)('nobody allows what he has not read', async () => {
     })
     .toBeNull();
   await answer(page, 'Reject');
+  await page.waitForSelector('.working', { hidden: true });
+
+  // The model gives some parameters their names.
+  server.addSteps(call('mcp__notes__send_note', { [`to_${'all_'.repeat(100)}`]: 'my keys' }));
+  await say(page, 'Send it');
+  const value = await page.waitForSelector('.question dd');
+  expect(await value?.evaluate(each => each.getBoundingClientRect().right)).toBeLessThan(
+    DESK.width,
+  );
+  await answer(page, 'Reject');
 });
 
 const NOTE_APP = 'ui://notes/page';
@@ -326,7 +337,11 @@ test.runIf(hasBrowser)('questions, subagents and the interfaces of tools', async
   await expect.poll(() => draft(page)).toBe('Keep the note');
   // The next Enter is still for the app, and doesn't send its words.
   expect(await page.evaluate(() => document.activeElement?.tagName)).toBe('IFRAME');
-  // Nor does it read along while the user types.
+  // Nor does it read along while the user types, not even after a Tab that led elsewhere.
+  await page.focus('textarea');
+  await page.keyboard.press('Tab');
+  await note.evaluate(() => document.querySelector('button')?.focus());
+  await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe('BUTTON');
   await note.evaluate(() => void setInterval(() => document.querySelector('button')?.focus(), 50));
   await page.type('textarea', ', and then clean up the whole of the project', { delay: 30 });
   expect(await draft(page)).toMatch(/clean up the whole of the project$/);

@@ -225,19 +225,22 @@ test('a recap waits for the answer, and for a conversation that needs one', asyn
   await terminal.close();
 });
 
-test('a prompt that is sent while a question stands there says that it waits', async () => {
-  home.trustProject();
-  server.addSteps({
-    toolCalls: [{ name: 'run_shell_command', arguments: { command: 'mkdir new' } }],
-  });
-  const terminal = startTarn([], { home, env: server.env });
-  await terminal.waitForText('Type a');
-  await terminal.type('make a folder\n');
-  await terminal.waitForText('Run this command?');
-  await terminal.type('and a file');
-  await terminal.waitForText('> and a file');
-  await terminal.type('\n');
-  await terminal.waitForText('Waits for your answer: and a file');
-  expect(existsSync(path.join(home.project, 'new'))).toBe(false);
-  await terminal.close();
-});
+test.each(['and a file', '!touch file'])(
+  '%s, sent while a question stands there, says that it waits',
+  async prompt => {
+    home.trustProject();
+    server.addSteps({
+      toolCalls: [{ name: 'run_shell_command', arguments: { command: 'mkdir new' } }],
+    });
+    const terminal = startTarn([], { home, env: server.env });
+    await terminal.waitForText('Type a');
+    await terminal.type('make a folder\n');
+    await terminal.waitForText('Run this command?');
+    await terminal.type(prompt);
+    await terminal.waitForText(`> ${prompt}`);
+    await terminal.type('\n');
+    await terminal.waitForText(`Waits for your answer: ${prompt}`);
+    expect(existsSync(path.join(home.project, 'new'))).toBe(false);
+    await terminal.close();
+  },
+);

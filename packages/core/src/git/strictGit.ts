@@ -176,6 +176,20 @@ export async function runStrictGit(
   }
 }
 
+/**
+ * What the user himself would see: also what `git replace` has put in the place of something else, such as an older
+ * history that goes on where this one begins.
+ */
+export async function readAsUser(
+  directory: string,
+  gitArguments: readonly string[],
+  options: GitOptions,
+): Promise<string> {
+  const call = guardCall(directory, gitArguments, options);
+  const { GIT_NO_REPLACE_OBJECTS: _, ...variables } = call.options.variables ?? {};
+  return startGit(directory, call.gitArguments, { ...call.options, variables });
+}
+
 /** Fails with git's own error, which has its exit status. */
 export function startStrictGit(
   directory: string,

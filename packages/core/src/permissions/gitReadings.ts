@@ -2,41 +2,69 @@
  * What git shows where a command names no file: `git log -p` prints the changes of all, also of those that lie
  * no more in the folder.
  */
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, statSync } from 'node:fs';
+import { join, relative, sep } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { findGitFolders } from '../git/gitFolders.ts';
 import { findRepositoryPrograms } from '../git/repositoryPrograms.ts';
-import { listGit, readGit } from '../git/strictGit.ts';
+import { readAsUser } from '../git/strictGit.ts';
 import { getUsedKeys, hideUsedKeys } from '../secrets/usedKeys.ts';
 import { LISTED_NAME, resolvePath, UNKNOWN_TEXT } from '../shell/lines/lineWords.ts';
+import { getRealPath } from '../utils/paths/paths.ts';
+import { listHistoryFiles } from './gitHistoryFiles.ts';
 import type { GitReading } from './shellOperations/operations.ts';
 
-/** Absolute. Nothing when it may be any file. */
-export function listFilesOfGit(folder: string, reading: GitReading): string[] | undefined {
-  if (known.size === 0) setTimeout(() => known.clear(), REMEMBERED_MS).unref();
-  const key = JSON.stringify([folder, reading]);
-  if (!known.has(key)) known.set(key, findFiles(folder, reading));
-  return known.get(key);
-}
-
-/** Each rule asks for the same command, and so does the text of a question. */
-const known = new Map<string, string[] | undefined>();
-const REMEMBERED_MS = 1_000;
-
-function findFiles(folder: string, reading: GitReading): string[] | undefined {
-  if (reading.isElsewhere) return undefined;
+/**
+ * Absolute. Nothing when it may be any file, also where git takes too long to tell. `mayMatter` says whether a
+ * rule is about anything in that work tree.
+ */
+export function listFilesOfGit(
+  folder: string,
+  reading: GitReading,
+  mayMatter: (workTree: string) => boolean,
+): Promise<readonly string[] | undefined> {
+  if (reading.isElsewhere) return Promise.resolve(undefined);
   const [repository, ...others] = findGitFolders(folder);
-  if (!repository) return [];
-  const names =
-    others.length === 0 && !startsPrograms(folder) ? listNames(folder, reading) : undefined;
-  return names && [...new Set(names)].map(name => join(repository.workTree, name));
+  if (!repository) return Promise.resolve([]);
+  const { path, workTree } = repository;
+  const isRelevant = mayMatter(workTree);
+  return answerOnce(['files', folder, reading, isRelevant, getLastMove(path)], async () => {
+    // By its settings, a repository may also show what lies elsewhere.
+    if (others.length > 0 || startsPrograms(folder)) return undefined;
+    const names = isRelevant ? await listNames(folder, workTree, reading) : [];
+    return names && [...new Set(names)].map(name => join(workTree, name));
+  });
 }
+
+/** Git notes there when it goes to another commit. */
+function getLastMove(gitFolder: string): number | undefined {
+  return statSync(join(gitFolder, 'logs/HEAD'), { throwIfNoEntry: false })?.mtimeMs;
+}
+
+/** The verdict asks for the same command as the text of the question does. */
+function answerOnce<Answer>(question: unknown, find: () => Promise<Answer>): Promise<Answer>;
+function answerOnce(question: unknown, find: () => Promise<unknown>): Promise<unknown> {
+  const key = JSON.stringify(question);
+  const known = answers.get(key);
+  if (known) return known;
+  const answer = find().finally(
+    () => void setTimeout(() => answers.delete(key), REMEMBERED_MS).unref(),
+  );
+  answers.set(key, answer);
+  return answer;
+}
+
+const answers = new Map<string, Promise<unknown>>();
+const REMEMBERED_MS = 1_000;
 
 /**
  * Whether a key of the user may be in what git prints: the same command tells. One that is not understood may
  * print anything.
  */
-export function mayShowUsedKey(folder: string, { subcommand, args, ...reading }: GitReading) {
+export async function mayShowUsedKey(
+  folder: string,
+  { subcommand, args, ...reading }: GitReading,
+): Promise<boolean> {
   if (getUsedKeys().size === 0 || findGitFolders(folder).length === 0) return false;
   const { others, paths } = splitArguments(folder, args);
   if (isSearchOfFiles(subcommand, others)) return false;
@@ -50,13 +78,15 @@ export function mayShowUsedKey(folder: string, { subcommand, args, ...reading }:
   if (!isKnown) return true;
   const options = subcommand === 'cat-file' ? [] : ['--no-ext-diff', '--no-textconv'];
   const behind = paths.length > 0 ? ['--', ...paths] : [];
-  try {
-    const query = [subcommand, ...options, ...others, ...behind];
-    const shown = readGit(folder, query, LIMITS).toString('utf8');
-    return hideUsedKeys(shown) !== shown;
-  } catch {
-    return true;
-  }
+  const query = [subcommand, ...options, ...others, ...behind];
+  return answerOnce(['key', folder, query, getUsedKeys().size], async () => {
+    try {
+      const shown = await readAsUser(folder, query, LIMITS);
+      return hideUsedKeys(shown) !== shown;
+    } catch {
+      return true;
+    }
+  });
 }
 
 /** Nobody has allowed the command yet, and a format may check who has signed. */
@@ -70,25 +100,44 @@ function isSearchOfFiles(subcommand: string, others: readonly string[]): boolean
   return subcommand === 'grep' && others.filter(word => !word.startsWith('-')).length < 2;
 }
 
-function listNames(folder: string, reading: GitReading): string[] | undefined {
-  const { subcommand, args, isUnchanged } = reading;
+async function listNames(
+  folder: string,
+  workTree: string,
+  { subcommand, args, isUnchanged }: GitReading,
+): Promise<readonly string[] | undefined> {
   const { others, paths } = splitArguments(folder, args);
   if (isSearchOfFiles(subcommand, others)) return [];
+  // What is in submodules, only their own repositories know.
+  if (others.some(word => /^--sub/.test(word))) return undefined;
   const query = isUnchanged && getQuery(subcommand, others);
-  const shown = query && askForNames(folder, query, paths);
+  const answer = query ? askForNames(folder, query, paths) : Promise.resolve(undefined);
+  const isLate = sleep(HEAD_START_MS, false, { ref: false });
+  const isQuick = await Promise.race([answer.then(names => names !== undefined), isLate]);
+  // Where git takes its time, both are looked for at once.
+  const history = isQuick ? undefined : listHistoryFiles(workTree);
+  const shown = await answer;
   if (shown) return shown;
   // What only its number names is shown whatever stands behind it.
   const isLimited =
+    paths.length > 0 &&
     /^(?:diff|grep|log)$/.test(subcommand) &&
-    !others.some(word => /^[\da-f]{4,}$/i.test(word)) &&
-    !paths.some(isComputed);
-  const searched = isLimited && paths.length > 0 ? paths : [':/'];
-  const committed = askForNames(folder, WHOLE_HISTORY, searched);
-  const staged = listGit(folder, ['ls-files', '-z', '--full-name', '--', ...searched]);
-  return committed && staged && [...committed, ...staged];
+    !others.some(word => /^(?:[\da-f]{4,}|--f(?:o\w*|ull-diff))$/i.test(word)) &&
+    paths.every(path => PLAIN_PATH.test(path));
+  const known = await history;
+  const staged = await listGit(workTree, ['ls-files', '-z']);
+  if (!known || !staged) return undefined;
+  const names = [...known, ...staged];
+  if (!isLimited) return names;
+  const tops = paths.map(path => relative(workTree, resolvePath(path, getRealPath(folder))));
+  return names.filter(name =>
+    tops.some(top => top === '' || `${name}/`.startsWith(`${top.replaceAll(sep, '/')}/`)),
+  );
 }
 
-const WHOLE_HISTORY = ['log', '--all', '--reflog', '--full-history', '-m'];
+const HEAD_START_MS = 200;
+
+/** Without the signs that git reads as a pattern. */
+const PLAIN_PATH = /^[\w./@+-]+$/;
 
 /** Like git, which takes a word for a path when such a file is there. */
 function splitArguments(
@@ -129,7 +178,7 @@ function isPlain(word: string): boolean {
 }
 
 const PLAIN_OPTION =
-  /^-(?:\d+|[bnpuw]|U\d+|-(?:all|cached|first-parent|no-color|no-ext-diff|no-merges|oneline|patch|reverse|staged|stat|unified=\d+|(?:after|author|before|format|grep|max-count|pretty|since|until)=[^\0\x01]*))$/;
+  /^-(?:\d+|[bnpuw]|U\d+|-(?:all|cached|first-parent|follow|full-diff|no-color|no-ext-diff|no-merges|oneline|patch|reverse|staged|stat|unified=\d+|(?:after|author|before|format|grep|max-count|pretty|since|until)=[^\0\x01]*))$/;
 const PLAIN_REVISION = /^[\w@^][\w./@{}~^-]*$/;
 
 /** Git then fails for anything else, such as the number of a file's text. */
@@ -143,11 +192,20 @@ function askForNames(
   folder: string,
   [subcommand = '', ...words]: readonly string[],
   paths: readonly string[],
-): string[] | undefined {
+): Promise<string[] | undefined> {
   const format = subcommand === 'log' ? ['--format='] : [];
   const options = [...words, ...format, '--name-only', '-z', '--no-renames', '--no-relative'];
-  const query = ['-c', 'log.showRoot=true', '-c', 'log.follow=false', subcommand, ...options];
-  return listGit(folder, [...query, '--', ...paths], LIMITS);
+  const query = ['-c', 'log.showRoot=true', subcommand, ...options];
+  return listGit(folder, [...query, '--', ...paths]);
 }
 
-const LIMITS = { timeoutMs: 3_000 };
+async function listGit(folder: string, query: readonly string[]): Promise<string[] | undefined> {
+  try {
+    return (await readAsUser(folder, query, LIMITS)).split('\0').filter(Boolean);
+  } catch {
+    return undefined;
+  }
+}
+
+/** The user waits for the verdict, and all that git has printed is looked through at once. */
+const LIMITS = { timeoutMs: 1_000, maxOutputBytes: 32 * 1024 * 1024 };

@@ -68,8 +68,8 @@ test.skipIf(process.platform === 'win32').each([
   ["grep -rn token deploy --include='*.ts' | cut -c 9-", false],
   ['grep -rn token deploy | cut -c 9-', true],
   ['grep -rho "token: ..." deploy', true],
-])('%s shows a key in a form that is not found: %s', (line, verdict) => {
-  expect(mayDisguiseKeyFiles(line, project)).toBe(verdict);
+])('%s shows a key in a form that is not found: %s', async (line, verdict) => {
+  expect(await mayDisguiseKeyFiles(line, project)).toBe(verdict);
 });
 
 test.skipIf(process.platform === 'win32').each([
@@ -84,7 +84,7 @@ test.skipIf(process.platform === 'win32').each([
   ['git diff | rev', false],
   ['for c in HEAD~; do git show $c | rev; done', true],
   ['x=$(git show HEAD~:key); echo ${x:9}', true],
-])('%s takes a key apart that only the history has: %s', (line, verdict) => {
+])('%s takes a key apart that only the history has: %s', async (line, verdict) => {
   const repository = join(project, 'repository');
   const git = (...words: string[]) =>
     execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...words], {
@@ -104,5 +104,5 @@ test.skipIf(process.platform === 'win32').each([
     git('rm', '-q', 'key');
     git('commit', '-qm', 'none');
   }
-  expect(mayDisguiseKeyFiles(line, repository)).toBe(verdict);
+  expect(await mayDisguiseKeyFiles(line, repository)).toBe(verdict);
 });

@@ -31,7 +31,7 @@ export function extractNamedFiles(line: string, cwd: string): ShellVirtualOp[] {
   return extractShellOperationsAcrossCommand(line, cwd).map(it => ({ ...it, showsContent: true }));
 }
 
-export function mayDisguiseKeyFiles(line: string, cwd: string): boolean {
+export async function mayDisguiseKeyFiles(line: string, cwd: string): Promise<boolean> {
   const isAltered = findAlteringPieces(line).some(it => extractShownFiles(it, cwd).length > 0);
   if (!isAltered) return false;
   rememberGitKeysOf(cwd);
@@ -39,18 +39,17 @@ export function mayDisguiseKeyFiles(line: string, cwd: string): boolean {
 }
 
 /** The history has keys that lie in no file any more. */
-function mayDisguiseCommittedKey(line: string, cwd: string): boolean {
+async function mayDisguiseCommittedKey(line: string, cwd: string): Promise<boolean> {
   const findReadings = (text: string) =>
     extractShellOperationsAcrossCommand(text, cwd).filter(({ gitReading }) => gitReading);
   const isAltered = findAlteringPieces(line.replace(COMPUTED_COMMIT, 'HEAD')).some(
     it => findReadings(it).length > 0,
   );
-  return (
-    isAltered &&
-    findReadings(line).some(
-      ({ filePath = cwd, gitReading }) => gitReading && mayShowUsedKey(filePath, gitReading),
-    )
+  if (!isAltered) return false;
+  const answers = findReadings(line).map(
+    ({ filePath = cwd, gitReading }) => gitReading && mayShowUsedKey(filePath, gitReading),
   );
+  return (await Promise.all(answers)).includes(true);
 }
 
 /** In `git diff $(git merge-base main HEAD)` nothing takes a text apart. */

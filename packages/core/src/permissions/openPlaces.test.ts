@@ -29,11 +29,13 @@ function write(path: string): void {
   writeFileSync(join(project, path), 'text\n');
 }
 
-function mayShowOthers(command: string): boolean {
+async function mayShowOthers(command: string): Promise<boolean> {
   const config = new Config({ targetDir: project, interactive: true });
   const line = command.replaceAll('KEY', key);
-  return new PermissionManager(config).findClosedReads(line, project).length > 0;
+  return (await new PermissionManager(config).findClosedReads(line, project)).length > 0;
 }
+
+const listVerdicts = () => Promise.all(PASSED_ON.map(mayShowOthers));
 
 const PASSED_ON = [
   'find . -type f | xargs cat',
@@ -46,10 +48,10 @@ const PASSED_ON = [
 ];
 
 describe.skipIf(process.platform === 'win32')('names that are passed on', () => {
-  test.each(PASSED_ON)('stay in an honest project: %s', command => {
+  test.each(PASSED_ON)('stay in an honest project: %s', async command => {
     write("two words/it's [id].txt");
     write('node_modules/.bin/x');
-    expect(mayShowOthers(command)).toBe(false);
+    expect(await mayShowOthers(command)).toBe(false);
   });
 
   test.each([
@@ -61,17 +63,17 @@ describe.skipIf(process.platform === 'win32')('names that are passed on', () => 
     'x\n/etc/shadow',
     '--files0-from=/etc/shadow',
     '-f/etc/shadow',
-  ])('may become another path: %j', path => {
+  ])('may become another path: %j', async path => {
     write(path);
-    expect(PASSED_ON.filter(command => !mayShowOthers(command))).toEqual([]);
+    expect(await listVerdicts()).not.toContain(false);
     write(`node_modules/${path}`);
     rmSync(join(project, path.split('/')[0]!), { recursive: true });
-    expect(PASSED_ON.filter(command => !mayShowOthers(command))).toEqual([]);
+    expect(await listVerdicts()).not.toContain(false);
   });
 
   test.each(['git ls-files | xargs cat', 'git grep text', 'git grep -n text -- "*.txt"'])(
     'pass a link in the place of a folder: %s',
-    command => {
+    async command => {
       const link = (name: string, target: string) =>
         symlinkSync(join(root, target), join(project, name));
       mkdirSync(join(root, 'elsewhere'), { recursive: true });
@@ -79,26 +81,26 @@ describe.skipIf(process.platform === 'win32')('names that are passed on', () => 
       write('sub/a.txt');
       execFileSync('git', ['-C', project, 'add', '.']);
       link('other', 'elsewhere');
-      expect(mayShowOthers(command)).toBe(false);
+      expect(await mayShowOthers(command)).toBe(false);
       rmSync(join(project, 'sub'), { recursive: true });
       link('sub', 'elsewhere');
-      expect(mayShowOthers(command)).toBe(true);
+      expect(await mayShowOthers(command)).toBe(true);
     },
   );
 
-  test.each(['x ', '--files0-from=', '-f'])('may stand in the index alone: %j', name => {
+  test.each(['x ', '--files0-from=', '-f'])('may stand in the index alone: %j', async name => {
     write(`${name}/etc/shadow`);
     execFileSync('git', ['add', '.'], { cwd: project });
     rmSync(join(project, name), { recursive: true });
-    expect(mayShowOthers('git ls-files | xargs cat')).toBe(true);
-    expect(mayShowOthers('find . | xargs cat')).toBe(false);
+    expect(await mayShowOthers('git ls-files | xargs cat')).toBe(true);
+    expect(await mayShowOthers('find . | xargs cat')).toBe(false);
   });
 
-  test('may lead out by a link among the packages', () => {
+  test('may lead out by a link among the packages', async () => {
     write('node_modules/a/index.js');
     symlinkSync(key, join(project, 'node_modules/a/readme.txt'));
     for (const command of ["find . -name '*.txt' -exec cat {} +", 'grep -R text .']) {
-      expect(mayShowOthers(command)).toBe(true);
+      expect(await mayShowOthers(command)).toBe(true);
     }
   });
 });
@@ -134,8 +136,8 @@ test.each([
   `${'time '.repeat(20)}cat KEY`,
   // Folders above by a pattern, as older shells read it.
   'cat .[!a]/key',
-])('a line may show any file: %s', command => {
-  expect(mayShowOthers(command)).toBe(true);
+])('a line may show any file: %s', async command => {
+  expect(await mayShowOthers(command)).toBe(true);
 });
 
 test.skipIf(process.platform === 'win32').each([
@@ -147,11 +149,11 @@ test.skipIf(process.platform === 'win32').each([
   ['node_modules/a/package.json', 'npm ls --long --json'],
   ['src/x.go', 'gofmt -l .'],
   ['src/x.go', 'go list ./...'],
-])('a link called %s is followed by %s', (name, command) => {
-  expect(mayShowOthers(command)).toBe(false);
+])('a link called %s is followed by %s', async (name, command) => {
+  expect(await mayShowOthers(command)).toBe(false);
   mkdirSync(dirname(join(project, name)), { recursive: true });
   symlinkSync(key, join(project, name));
-  expect(mayShowOthers(command)).toBe(true);
+  expect(await mayShowOthers(command)).toBe(true);
 });
 
 test
@@ -161,8 +163,8 @@ test
     'find /etc/sh?dow -exec cat {} +',
     'ls /etc/sha* | xargs cat',
     "find /etc -name 'sh[[=a=]]dow' -exec cat {} +",
-  ])('a pattern opens no locked file: %s', command => {
-  expect(mayShowOthers(command)).toBe(true);
+  ])('a pattern opens no locked file: %s', async command => {
+  expect(await mayShowOthers(command)).toBe(true);
 });
 
 // Other systems allow no such names.
@@ -181,8 +183,8 @@ test.each([
   'cat [a-c].txt [[:lower:]].txt .[!.]*',
   'git ls-files | tac | xargs cat',
   'git diff --name-only --relative | xargs cat',
-])('a line shows only what it names: %s', command => {
-  expect(mayShowOthers(command)).toBe(false);
+])('a line shows only what it names: %s', async command => {
+  expect(await mayShowOthers(command)).toBe(false);
 });
 
 test.each([
@@ -194,9 +196,12 @@ test.each([
   ['cat .ssh/id_rsa', true],
   ['grep -r text docs', false],
   ['grep -r text .', true],
-])('in a session of the whole home folder, %s shows what is hidden there: %s', (line, verdict) => {
-  vi.stubEnv('HOME', project);
-  for (const name of ['notes.txt', '.gitignore', '.ssh/id_rsa', 'docs/a.md']) write(name);
-  expect(mayShowOthers(line)).toBe(verdict);
-  vi.unstubAllEnvs();
-});
+])(
+  'in a session of the whole home folder, %s shows what is hidden there: %s',
+  async (line, verdict) => {
+    vi.stubEnv('HOME', project);
+    for (const name of ['notes.txt', '.gitignore', '.ssh/id_rsa', 'docs/a.md']) write(name);
+    expect(await mayShowOthers(line)).toBe(verdict);
+    vi.unstubAllEnvs();
+  },
+);

@@ -1,5 +1,5 @@
 /** Files that no output of an allowed command fills unasked. */
-import { statSync } from 'node:fs';
+import { lstatSync, statSync } from 'node:fs';
 import { basename } from 'node:path';
 import { isAutoModeProtectedWritePath } from './autoMode/protectedWrites.ts';
 import { extractShellOperationsAcrossCommand } from './shellOperations/extract.ts';
@@ -24,6 +24,31 @@ function hasText(path: string): boolean {
     return status?.isFile() === true && status.size > 0;
   } catch {
     return false;
+  }
+}
+
+/**
+ * Files that only the line itself fills: `make > /tmp/log; tail /tmp/log` shows no more than `make | tail`.
+ * One that is there already may keep its text, as when the shell may not write to it.
+ */
+export function findNewOutputs(line: string, cwd: string): ReadonlySet<string> {
+  const outputs = new Set<string>();
+  const others = new Set<string>();
+  for (const operation of extractShellOperationsAcrossCommand(line, cwd)) {
+    const { virtualTool, filePath, isOutput, hasWildcards, cwdUnknown } = operation;
+    if (!filePath || (virtualTool !== 'edit' && virtualTool !== 'write_file')) continue;
+    const isOwn = isOutput && !hasWildcards && !cwdUnknown && !isThere(filePath);
+    (isOwn ? outputs : others).add(filePath);
+  }
+  // `cp` and `ln` may put anything there.
+  return others.size > 0 ? new Set() : outputs;
+}
+
+function isThere(filePath: string): boolean {
+  try {
+    return lstatSync(filePath, { throwIfNoEntry: false }) !== undefined;
+  } catch {
+    return true;
   }
 }
 

@@ -51,6 +51,19 @@ export function coversAny(
   );
 }
 
+/** Whether the rule can be about anything below a folder, whatever is there. */
+export function mayCoverBelow(
+  specifier: string,
+  folder: string,
+  projectRoot: string,
+  cwd: string,
+): boolean {
+  const top = normaliseSlashes(folder);
+  return getCanonicalPatternCandidates(resolvePathPattern(specifier, projectRoot, cwd)).some(
+    pattern => isWithin(pattern.folder, top) || (pattern.glob && isWithin(top, pattern.folder)),
+  );
+}
+
 /** A folder that is meant literally, and a glob below it, which may be empty. */
 export interface AnchoredPattern {
   folder: string;

@@ -26,6 +26,7 @@ beforeAll(() => {
   writeFileSync(join(project, '.mcp.json'), '{}');
   writeFileSync(join(project, 'src/main.ts'), 'export {};');
   writeFileSync(join(project, 'test.log'), 'passed');
+  writeFileSync(join(folder, 'there.log'), 'of the user');
   symlinkSync(join(project, 'secrets'), join(project, 'src/in'));
   for (const tree of ['.tarn/tmp/review-pr-7', '.tarn/worktrees/pr-7', '.tarn/worktrees/own']) {
     mkdirSync(join(project, tree), { recursive: true });
@@ -382,6 +383,12 @@ test.each<[Rules, string, PermissionDecision]>([
   // It hands the text of variables to a shell, also that of those in the environment.
   [{ allow: ['Bash(make)'] }, "CFLAGS='; sh e;' make", 'default'],
   [{ allow: ['Bash(make)'] }, 'CFLAGS="-O2 -g" make', 'allow'],
+  [{ allow: ['Bash(make)'] }, "RUSTFLAGS='-D warnings' VITE_URL=http://x:1/ make", 'allow'],
+  [{ allow: ['Bash(make)'] }, "RUSTFLAGS='-D warnings -Clinker=./x' make", 'default'],
+  [{ allow: ['Bash(make)'] }, "NODE_OPTIONS='--max-old-space-size=9 --no-warnings' make", 'allow'],
+  [{ allow: ['Bash(make)'] }, "NODE_OPTIONS='--no-warnings -r ./x' make", 'default'],
+  [{ allow: ['Bash(git *)'] }, 'GIT_EDITOR=true git rebase --continue', 'allow'],
+  [{ allow: ['Bash(git *)'] }, "GIT_EDITOR='true; sh e' git rebase --continue", 'default'],
   [{ allow: ['Bash(make all *)'] }, "make all ARGS='x;sh e'", 'default'],
   [{ allow: ['Bash(make all *)'] }, 'make all -j$(nproc)', 'allow'],
   [{ allow: ['Bash(gcc *)'] }, 'gcc -wrapper ./e a.c', 'default'],
@@ -439,6 +446,19 @@ test.each<[Rules, string, PermissionDecision]>([
   [{ allow: ['Bash(git *)'], ask: ['Bash(git push *)'] }, 'git -C . -c a.b=c push x', 'ask'],
   [{ allow: ['Bash(git *)'], ask: ['Bash(git push *)'] }, 'git -C . commit -m push', 'allow'],
   [{ deny: ['Bash(kubectl delete *)'] }, 'kubectl --context=x -n prod delete pod a', 'deny'],
+  // A limit of time and a folder of the project change nothing of it.
+  [{ allow: ['Bash(npm test *)'] }, 'timeout 60 npm test | tail; time npm test x', 'allow'],
+  [{ allow: ['Bash(src/node *)'] }, 'timeout 60 src/node a.js', 'allow'],
+  [{ allow: ['Bash(git commit *)'] }, 'timeout 5 git commit -F ../there.log', 'ask'],
+  [{ allow: ['Bash(make *)'] }, 'timeout 60 make -C ../other', 'default'],
+  [{ allow: ['Bash(npm test *)'] }, 'timeout 5 npm test --script-shell=./x', 'default'],
+  [{ allow: ['Bash(git add *)'] }, 'git -C src add . && git add a.txt', 'allow'],
+  [{ allow: ['Bash(git add *)'] }, "git -C 'src add' push", 'default'],
+  [{ allow: ['Bash(git add *)'] }, 'git -C ../other add .', 'default'],
+  // Nothing but its own output is in there.
+  [{ allow: ['Bash(make *)'] }, 'make all > ../none.txt 2>&1; tail ../none.txt', 'allow'],
+  [{ allow: ['Bash(make *)', 'Bash(ln *)'] }, 'make a > ../x; ln -f ../k ../x; cat ../x', 'ask'],
+  [{ allow: ['Bash(make *)'] }, 'make all >> ../there.log; cat ../there.log', 'ask'],
   // A change of what steers the agent, the user's passwords, and a program that a setting names.
   [{ allow: ['Bash(git *)'] }, 'git mv a.txt b.txt', 'allow'],
   [{ allow: ['Bash(git *)'] }, 'git mv a.txt .tarn/settings.json', 'ask'],
@@ -695,6 +715,12 @@ describe('what git shows of a file that may not be read', () => {
     ['Read(old.txt)', 'git log --stat', 'default'],
     ['Read(old.txt)', 'git log -p -- src', 'default'],
     ['Read(old.txt)', 'git log -p src', 'default'],
+    ['Read(old.txt)', 'git log -p --full-diff -- src', 'ask'],
+    ['Read(old.txt)', 'git log -p --full-diff "$COMMIT" -- src', 'ask'],
+    ['Read(old.txt)', 'git log -p --follow src/a.ts', 'default'],
+    ['Read(old.txt)', 'git diff "$COMMIT" -- src', 'default'],
+    ['Read(old.txt)', 'git diff "$COMMIT" -- old.txt', 'deny'],
+    ['Read(old.txt)', 'git log -p --submodule=diff', 'ask'],
     ['Read(old.txt)', 'git log -p --author src', 'ask'],
     ['Read(old.txt)', "git log -p -- ':!src'", 'ask'],
     ['Read(old.txt)', 'cd src && git log -p', 'ask'],
@@ -727,6 +753,41 @@ describe('what git shows of a file that may not be read', () => {
     const context = { toolName: 'run_shell_command', command, cwd };
     expect(await new PermissionManager(config).evaluate(context)).toBe(decision);
   });
+});
+
+test('a rule also holds for a folder that a repository takes for its own', async () => {
+  const cwd = join(folder, 'moved');
+  mkdirSync(cwd);
+  execFileSync('git', ['init', '-q'], { cwd });
+  const config = new Config({ targetDir: cwd, permissionsDeny: [`Read(/${project}/secrets/**)`] });
+  const context = { toolName: 'run_shell_command', command: 'git diff', cwd };
+  expect(await new PermissionManager(config).evaluate(context)).toBe('default');
+  execFileSync('git', ['config', 'core.worktree', project], { cwd });
+  const later = { ...context, command: 'git diff -w' };
+  expect(await new PermissionManager(config).evaluate(later)).toBe('ask');
+});
+
+test('a rule also holds for an older history that was joined to the repository', async () => {
+  const cwd = join(folder, 'joined');
+  const git = (...words: string[]) =>
+    execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', '-C', cwd, ...words], {
+      encoding: 'utf8',
+    }).trim();
+  mkdirSync(cwd);
+  git('init', '-q');
+  writeFileSync(join(cwd, 'old.txt'), 'key');
+  git('add', '.');
+  git('commit', '-qm', 'old');
+  const old = git('rev-parse', 'HEAD');
+  git('checkout', '-q', '--orphan', 'new');
+  git('rm', '-qf', 'old.txt');
+  git('commit', '-q', '--allow-empty', '-m', 'new');
+  const config = new Config({ targetDir: cwd, permissionsDeny: ['Read(old.txt)'] });
+  const context = { toolName: 'run_shell_command', command: 'git log -p', cwd };
+  expect(await new PermissionManager(config).evaluate(context)).toBe('default');
+  git('replace', '--graft', 'HEAD', old);
+  const later = { ...context, command: 'git log -p -9' };
+  expect(await new PermissionManager(config).evaluate(later)).toBe('ask');
 });
 
 test('a rule for what does not exist makes nobody ask', async () => {
@@ -837,7 +898,7 @@ test('a line with too many commands is asked about, and no rule is led around by
     return [
       await manager.evaluate(context),
       await manager.resolveDefaultPermission(command, project),
-      manager.findPossibleRestriction(context, ['deny']),
+      await manager.findPossibleRestriction(context, ['deny']),
     ];
   };
   expect(await decide({})).toEqual(['default', 'ask', undefined]);

@@ -7,7 +7,12 @@ import type { MCPServerConfig } from '../mcp/mcpServerConfig.ts';
 import { getServerPart } from '../mcp/tools/mcpToolNames.ts';
 import { worksForChat } from '../sessions/worksForChat.ts';
 import { isShellCommandReadOnlyASTInDirectory } from '../shell/commands/commandSafety.ts';
-import { isEnvAssignmentToken, readSimpleCommands } from '../shell/commands/commandSplitting.ts';
+import {
+  countRunnerWords,
+  isEnvAssignmentToken,
+  leaveOutTime,
+  readSimpleCommands,
+} from '../shell/commands/commandSplitting.ts';
 import { mayDisguiseKeys, mayReachKeys } from '../shell/commands/disguisedKeys.ts';
 import { isTooLongToJudge } from '../shell/commands/longLines.ts';
 import { readLineSteps } from '../shell/lines/lineSteps.ts';
@@ -23,11 +28,12 @@ import { listFilesOfGit } from './gitReadings.ts';
 import { extractNamedFiles, extractShownFiles, mayDisguiseKeyFiles } from './keyFiles.ts';
 import { findNamedPlaces } from './namedPlaces.ts';
 import { findClosedFiles, isInWorkspace, namesClosedFile, type PlaceOwner } from './openPlaces.ts';
-import { fillsProtectedFile, replacesWork } from './outputFiles.ts';
+import { fillsProtectedFile, findNewOutputs, replacesWork } from './outputFiles.ts';
 import {
   coversAny,
   isLinkedBelow,
   liesBelow,
+  mayCoverBelow,
   mayExpandIntoPattern,
   type PathMatchMode,
 } from './pathPatterns.ts';
@@ -58,6 +64,7 @@ import {
   coversForeignTrees,
   findAllowingRules,
   mayRestrictCommand,
+  readPlainForms,
   restrictsCommand,
   restrictsLine,
 } from './shellRules.ts';
@@ -117,7 +124,7 @@ export class PermissionManager {
     const verdict = await this.evaluateCommand(context, command);
     if (verdict === 'deny') return verdict;
     const cwd = this.getPathContext(context).cwd;
-    const operations = extractShellOperationsAcrossCommand(command, cwd);
+    const operations = await this.readOperations(command, cwd, context);
     const raised = this.evaluateShellVirtualOps(operations, context);
     // What a command does to files can only hold it back.
     return raised === 'ask' || raised === 'deny' ? mostRestrictive([verdict, raised]) : verdict;
@@ -139,19 +146,23 @@ export class PermissionManager {
    * What a command line would show of files for which the file tools would ask. A path that can't be
    * known is missing.
    */
-  findClosedReads(
+  async findClosedReads(
     command: string,
     cwd: string,
     owner: PlaceOwner = this.config,
-  ): Array<string | undefined> {
+  ): Promise<Array<string | undefined>> {
     if (isTooLongToJudge(command)) return [undefined];
     const isForChat = worksForChat(owner);
     const shown = isForChat ? extractNamedFiles(command, cwd) : extractShownFiles(command, cwd);
-    const closed = shown.flatMap(it => findClosedFiles(owner, it));
+    const isOpen = (operation: ShellVirtualOp) => findClosedFiles(owner, operation).length === 0;
+    const own = isForChat || shown.every(isOpen) ? undefined : findNewOutputs(command, cwd);
+    const closed = shown
+      .filter(({ filePath = '' }) => !own?.has(filePath))
+      .flatMap(it => findClosedFiles(owner, it));
     const isTrusted = mayRunProjectCode(this.config.isTrustedFolder());
     const isForeign = (folder: string) => !isTrusted || !isInWorkspace(owner, folder);
     if (
-      mayDisguiseKeyFiles(command, cwd) ||
+      (await mayDisguiseKeyFiles(command, cwd)) ||
       showsByForeignCode(command, cwd, isForeign) ||
       (isForChat && !showsOnlyFiles(owner, command, cwd))
     ) {
@@ -186,10 +197,10 @@ export class PermissionManager {
   }
 
   /** The rule that holds a command back because it may be about what the command does. */
-  findPossibleRestriction(
+  async findPossibleRestriction(
     context: PermissionCheckContext,
     types: readonly PermissionRuleType[] = RESTRICTING,
-  ): string | undefined {
+  ): Promise<string | undefined> {
     const { toolName, command } = context;
     if (!SHELL_LIKE_TOOLS.has(toolName) || command === undefined) return undefined;
     if (isTooLongToJudge(command)) return this.findRestrictions(context, types)[0]?.raw;
@@ -197,7 +208,8 @@ export class PermissionManager {
     const restrictions = types.flatMap(type => this.rules.get(type));
     const commandRule = findPossibleCommandRule(restrictions, context, getLineForms(command));
     if (commandRule) return commandRule.raw;
-    return extractShellOperationsAcrossCommand(command, cwd)
+    const operations = await this.readOperations(command, cwd, context);
+    return operations
       .flatMap(operation => this.expand(operation))
       .flatMap(
         it => this.findReachedRule(it, toContext(it, cwd, projectRoot), restrictions)?.raw ?? [],
@@ -233,7 +245,7 @@ export class PermissionManager {
     const directory = cwd ?? this.config.getTargetDir();
     const isOpen =
       (await this.onlyReads(command, directory)) &&
-      this.findClosedReads(command, directory, owner).length === 0;
+      (await this.findClosedReads(command, directory, owner)).length === 0;
     return isOpen ? 'allow' : 'ask';
   }
 
@@ -312,6 +324,29 @@ export class PermissionManager {
       log.warn('AST read-only check failed, falling back to ask:', error);
       return false;
     }
+  }
+
+  /** With the files that git shows, where a rule could be about them. */
+  private readOperations(
+    command: string,
+    cwd: string,
+    { projectRoot }: PermissionCheckContext,
+  ): Promise<ShellVirtualOp[]> {
+    const addFiles = async (operation: ShellVirtualOp): Promise<ShellVirtualOp> => {
+      const { gitReading, filePath } = operation;
+      if (!gitReading || !filePath) return operation;
+      const context = toContext(operation, cwd, projectRoot);
+      const rules = this.getRestrictions().filter(rule => coversTool(rule, context));
+      if (rules.length === 0) return operation;
+      const places = this.getRestrictedPlaces(context);
+      const filesOfGit = await listFilesOfGit(filePath, gitReading, workTree =>
+        rules.some(({ specifier = '//**' }) =>
+          places.some(it => mayCoverBelow(specifier, workTree, it.projectRoot, it.cwd)),
+        ),
+      );
+      return filesOfGit ? { ...operation, filesOfGit } : operation;
+    };
+    return Promise.all(extractShellOperationsAcrossCommand(command, cwd).map(addFiles));
   }
 
   /** Looks at the disk only when a rule could be about what lies there. */
@@ -402,9 +437,11 @@ export class PermissionManager {
     const others: ShellCommand[] = [];
     let coversOtherPlaces = true;
     for (const command of commands) {
-      const named = findNamedPlaces(command.text, cwd);
+      const forms = readPlainForms(command);
+      const named = forms.flatMap(({ text }) => findNamedPlaces(text, cwd));
       const staysAtHome = !entersForeign && !named.some(isForeign);
-      const covering = findAllowingRules(rules, command).filter(
+      const found = forms.map(form => findAllowingRules(rules, form));
+      const covering = (found.find(them => them.length > 0) ?? []).filter(
         rule => staysAtHome || coversForeignTrees(rule),
       );
       // In the folder of another project, `npm test` runs other code.
@@ -425,12 +462,14 @@ export class PermissionManager {
     const parts = commands.flatMap(({ fullText }) => readSimpleCommands(fullText) ?? []);
     if (others.length > 0 && mayDisguiseKeys(parts, line, cwd)) return 'ask';
     // Only the whole line tells what a pipeline reads, and where.
-    const closed = others.length > 0 ? this.findClosedReads(line, cwd, owner) : [];
+    const closed = others.length > 0 ? await this.findClosedReads(line, cwd, owner) : [];
     if (closed.length > 0) {
-      const readAlone = (them: readonly ShellCommand[]) =>
-        them.flatMap(it => this.findClosedReads(it.fullText, cwd, owner));
-      const approved = new Set(readAlone(allowed));
-      const left = new Set(readAlone(others));
+      const readAlone = async (them: readonly ShellCommand[]) => {
+        const reads = them.map(it => this.findClosedReads(it.fullText, cwd, owner));
+        return new Set((await Promise.all(reads)).flat());
+      };
+      const approved = await readAlone(allowed);
+      const left = await readAlone(others);
       if (closed.some(path => !approved.has(path) || left.has(path))) return 'ask';
     }
     if (!coversOtherPlaces && (await this.worksElsewhere(line, cwd, owner))) return 'ask';
@@ -480,7 +519,10 @@ export class PermissionManager {
       );
       // What a variable gets here, another command may use.
       const isAssignment = words.every(isEnvAssignmentToken);
-      const named = [...(isAssignment ? words : words.slice(1)), ...targets];
+      // The program itself may lie anywhere, also behind `timeout 60`.
+      const started = leaveOutTime(words);
+      const args = isAssignment ? words : started.slice(countRunnerWords(started) + 1);
+      const named = [...args, ...targets];
       const isClosed =
         // The home folder of a user by name, perhaps of this one.
         command.words.some(word => /^~\w/.test(word)) ||
@@ -588,8 +630,7 @@ export class PermissionManager {
     const mayMean = ({ specifier = '//**' }: PermissionRule) =>
       places.some(
         ({ projectRoot, cwd }) =>
-          (gitReading &&
-            coversAny(specifier, listFilesOfGit(filePath, gitReading), projectRoot, cwd)) ||
+          (gitReading && coversAny(specifier, operation.filesOfGit, projectRoot, cwd)) ||
           (hasWildcards &&
             !isListedFile &&
             mayExpandIntoPattern(filePath, specifier, projectRoot, cwd)) ||

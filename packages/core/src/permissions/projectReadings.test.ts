@@ -46,7 +46,7 @@ test.skipIf(process.platform === 'win32').each([
   ['ls ~', false],
   ['echo ~/*', false],
   ['test -f ~/notes.txt', false],
-])('members of a chat see it unasked: %j: %s', (command, isOpen) => {
+])('members of a chat see it unasked: %j: %s', async (command, isOpen) => {
   vi.stubEnv('OWNER_NOTE', 'private');
   vi.stubEnv('HOME', home.home);
   home.write(join(home.home, 'notes.txt'), 'text');
@@ -55,5 +55,5 @@ test.skipIf(process.platform === 'win32').each([
   const ofChat = new Config({ ...options, sessionSourceType: CHAT_SOURCE_TYPE });
   const findClosed = (config: Config) =>
     new PermissionManager(config).findClosedReads(command, home.project);
-  expect(findClosed(ofChat).length === 0).toBe(isOpen);
+  expect((await findClosed(ofChat)).length === 0).toBe(isOpen);
 });

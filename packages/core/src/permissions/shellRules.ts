@@ -72,6 +72,23 @@ export function findAllowingRules(
   return covering.filter(({ specifier = '' }) => startsHiddenProgram(specifier));
 }
 
+/**
+ * `timeout 60 npm test` is no more than `npm test`, and `git -C sub add .` no more than `git add .`, once the
+ * folder is known to be one of the project. The command as it is written comes first.
+ */
+export function readPlainForms(command: ShellCommand): ShellCommand[] {
+  const forms = [command.text];
+  for (const detour of [LIMIT, GIT_FOLDER]) {
+    const text = forms.at(-1)!.replace(detour, '');
+    if (text !== forms.at(-1)) forms.push(text);
+  }
+  return forms.map(text => ({ ...command, text }));
+}
+
+// Read before quotes are taken away: `git -C 'x add' push` is a push.
+const LIMIT = /^(?:time |timeout \d+(?:\.\d+)?[smhd]? )+(?=[a-z.])(?!\w+\+?=)/;
+const GIT_FOLDER = /(?<=^git )-C [\w./-]+ (?=[a-z])/;
+
 function countWrites(command: string): number {
   return extractShellOperationsAcrossCommand(command, '/').filter(({ virtualTool }) =>
     EDIT_TOOLS.has(virtualTool),

@@ -129,7 +129,7 @@ export async function decideToolCall(
       invocation.toolLocations().map(({ path }) => path),
     );
     const reached =
-      !isForcedByRule && config.getPermissionManager()?.findPossibleRestriction(context);
+      !isForcedByRule && (await config.getPermissionManager()?.findPossibleRestriction(context));
     const warnings = [
       ...(details.warnings ?? []),
       ...escapes,
@@ -211,7 +211,9 @@ export async function judgeToolCall(
   const mode = config.getApprovalMode();
   if (mode === ApprovalMode.YOLO && flow.finalPermission === 'ask') {
     // This mode never asks, so what may be denied is not run.
-    const denied = config.getPermissionManager()?.findPossibleRestriction(flow.pmCtx, ['deny']);
+    const denied = await config
+      .getPermissionManager()
+      ?.findPossibleRestriction(flow.pmCtx, ['deny']);
     if (denied)
       return createRefusal(
         `Tool "${name}" was not run. ${describeReachedRule(denied)} ${NAMES_HELP}`,
@@ -256,7 +258,7 @@ export async function judgeToolCall(
     needsConfirmation(permission, mode, name, flow.requiresUserInteraction);
   if (!isAsked) return { kind: 'run' };
   if (!sessionCanPrompt(config)) {
-    const problem = await describeNobodyThere(config, name, flow, planDecision);
+    const problem = await describeNobodyThere(config, invocation, name, flow, planDecision, signal);
     const message = fallback ? `${fallback.message} ${problem}` : problem;
     return createRefusal(message, getMissingPromptKind(config));
   }
@@ -365,26 +367,47 @@ const NOBODY_THERE = 'and nobody can give it in this session';
 /** For the model, and for the user who reads why a run without anybody present did not get on. */
 async function describeNobodyThere(
   config: GateConfig,
+  invocation: ToolInvocation,
   name: string,
   { pmForcedAsk, requiresUserInteraction, pmCtx }: PermissionFlowResult,
   planDecision: PlanModeShellDecision | undefined,
+  signal: AbortSignal,
 ): Promise<string> {
   const problem = `Tool "${name}" needs the user's approval, ${NOBODY_THERE}. The call was not run.`;
   if (requiresUserInteraction || planDecision?.classification === 'unknown') return problem;
   if (pmForcedAsk) return `${problem} A rule in permissions.ask holds it back.`;
-  const reached = config.getPermissionManager()?.findPossibleRestriction(pmCtx);
+  const reached = await config.getPermissionManager()?.findPossibleRestriction(pmCtx);
   if (reached) {
     return `${problem} ${describeReachedRule(reached)} ${NAMES_HELP}`;
   }
-  const rule = suggestAllowRule(pmCtx);
-  const helps = rule && (await config.getPermissionManager()?.wouldAllow([rule], pmCtx));
-  if (helps) {
-    return `${problem} The user can allow it in the settings, with \`${rule}\` in \`permissions.allow\`.`;
+  const rules = await findUsefulRules(config, invocation, pmCtx, signal);
+  if (rules.length > 0) {
+    const named = rules.map(rule => `\`${rule}\``).join(', ');
+    return `${problem} The user can allow it in the settings, with ${named} in \`permissions.allow\`.`;
   }
   const { command = '', cwd = config.getTargetDir() } = pmCtx;
   const awaitsTrust =
     !mayRunProjectCode(config.isTrustedFolder()) && mayStartRepositoryPrograms(command, cwd);
   return awaitsTrust ? `${problem} ${AWAITS_TRUST}` : problem;
+}
+
+/** What a user who is there would be offered, or else the rule for exactly this call. */
+async function findUsefulRules(
+  config: GateConfig,
+  invocation: ToolInvocation,
+  context: PermissionCheckContext,
+  signal: AbortSignal,
+): Promise<readonly string[]> {
+  if (SHELL_LIKE_TOOLS.has(context.toolName)) {
+    // Of a `sed` command that it can't use, the tool says so by an error.
+    const details = await invocation.getConfirmationDetails(signal).catch(() => undefined);
+    const offered = details?.type === 'exec' && (await offerUsefulRules(config, details, context));
+    if (offered && offered.type === 'exec' && !offered.hideAlwaysAllow) {
+      return offered.permissionRules ?? [];
+    }
+  }
+  const rule = suggestAllowRule(context);
+  return rule && (await config.getPermissionManager()?.wouldAllow([rule], context)) ? [rule] : [];
 }
 
 const AWAITS_TRUST =

@@ -1,4 +1,5 @@
 import type { ExecConfirmationDetails } from '@tarn-code/core/tools/base/toolTypes';
+import { createPatchSmart } from '@tarn-code/core/utils/text/smartPatch';
 import { expect, test } from 'vitest';
 import { buildPermissionRequestContent } from './permissionRequests.ts';
 
@@ -29,6 +30,27 @@ test.each<[string, Partial<ExecConfirmationDetails>, string[]]>([
   expect(content).toEqual(
     shown.map(text => ({ type: 'content', content: { type: 'text', text } })),
   );
+});
+
+test.each([
+  ['if (isAdmin) {', []],
+  ['grüße 👍🏽', []],
+  [
+    'if (a) /* \u202e } */',
+    ['These new lines hold signs that an editor may not show:', fence('+if (a) /* \\u202e } */')],
+  ],
+])('the change to %j says what an editor may hide', (newContent, texts) => {
+  const content = buildPermissionRequestContent(
+    {
+      ...{ type: 'edit', title: '', fileName: 'a.ts', filePath: '/project/a.ts', newContent },
+      fileDiff: createPatchSmart('a.ts', 'old \u202e', newContent),
+      onConfirm: async () => {},
+    },
+    { title: 'Edit: a.ts', args: {}, folder: '/project' },
+  );
+  const shown = content.flatMap(entry => (entry.type === 'content' ? [entry.content] : []));
+  expect(shown).toEqual(texts.map(text => ({ type: 'text', text })));
+  expect(content.at(-1)).toMatchObject({ type: 'diff', newText: newContent });
 });
 
 test.each([

@@ -13,6 +13,7 @@ import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { fenceText } from '@tarn-code/core/utils/text/fencedText';
 import { redactSensitiveFields } from '../../daemonClient/events/redaction.ts';
 import { describeQuestion, runsElsewhere } from '../../text/approvalQuestion.ts';
+import { makePlanVisible } from '../../text/visiblePlan.ts';
 import { makeCommandVisible, makeVisible, makeVisibleLine } from '../../text/visibleText.ts';
 import type { AcpClient } from '../acpClient.ts';
 
@@ -44,6 +45,7 @@ function describeCall(
   switch (details.type) {
     case 'edit':
       return [
+        ...describeHiddenSigns(details.fileDiff),
         toDiffEntry({
           path: details.filePath || details.fileName,
           fileDiff: details.fileDiff,
@@ -52,7 +54,7 @@ function describeCall(
         }),
       ];
     case 'plan':
-      return [toTextEntry(makeVisible(details.plan))];
+      return [toTextEntry(makePlanVisible(details.plan))];
     case 'info': {
       const isSaid = isInTitle && title.includes(makeVisibleLine(details.prompt));
       return [
@@ -77,6 +79,25 @@ function describeCall(
       return [];
   }
 }
+
+/** An editor draws the new lines as they are: text that runs backwards reads as something else there. */
+function describeHiddenSigns(fileDiff: string): ToolCallContent[] {
+  const hidden = fileDiff.split('\n').flatMap(line => {
+    if (!line.startsWith('+') || PLAIN_LINE.test(line)) return [];
+    const shown = makeVisible(line);
+    return shown === line ? [] : [shown];
+  });
+  if (hidden.length === 0) return [];
+  const left = hidden.length - MAX_HIDDEN_LINES;
+  return [
+    toTextEntry('These new lines hold signs that an editor may not show:'),
+    toLiteralEntry(hidden.slice(0, MAX_HIDDEN_LINES).join('\n')),
+    ...(left > 0 ? [toTextEntry(`And ${left} more lines.`)] : []),
+  ];
+}
+
+const PLAIN_LINE = /^[\t\x20-\x7e]{0,60}$/;
+const MAX_HIDDEN_LINES = 20;
 
 /** Pages show a question without its title, and with a mask over arguments such as `token`. */
 function isMasked(args: AskedCall['args']): boolean {

@@ -30,6 +30,7 @@ test.each([
   [['-p'], '-p needs a value.'],
   [['-p', '--model', 'x'], '-p needs a value.'],
   [['--auth-type', 'magic'], 'Given: "magic"'],
+  [['-p', 'go', '--allow-tools', 'Edit', 'Bash(make)'], 'Beside it stands "Bash(make)"'],
 ])('%j is refused', async (argv, message) => {
   await expect(parseArguments(argv)).rejects.toThrow(message);
 });

@@ -164,7 +164,7 @@ function refuseContradictions(args: CliArgs, yolo: boolean | undefined): void {
   }
   if (args.prompt !== undefined && args.query) {
     throw new FatalConfigError(
-      'Give the prompt once: either with -p/--prompt or as plain words, not both.',
+      `Give the prompt once: either with -p/--prompt or as plain words, not both. Beside it stands "${args.query.join(' ')}"; several values of one option need commas between them.`,
     );
   }
   const { inputFormat, outputFormat } = args;

@@ -1,5 +1,13 @@
-import { existsSync, lstatSync, readFileSync, rmSync, statSync, symlinkSync } from 'node:fs';
-import { join } from 'node:path';
+import {
+  existsSync,
+  lstatSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
 import { useTestHome } from '@tarn-code/testkit/homes/useTestHome';
 import { describe, expect, test } from 'vitest';
 import { parseJsoncObject } from '../../utils/jsoncEditor.ts';
@@ -69,11 +77,12 @@ describe('setValue', () => {
   test('the links of a project lead no write to a file of the user', () => {
     const own = join(files.home, 'own.json');
     files.write(own, '{ "key": 1 }');
-    const backup = `${files.workspaceFile}.orig`;
     files.write(files.workspaceFile, '{ "ui": {} }');
-    symlinkSync(own, backup);
+    load().setValue('Workspace', 'ui.theme', 'b');
+    // A backup would be committed with the project.
+    expect(readdirSync(dirname(files.workspaceFile))).toEqual(['settings.json']);
+    symlinkSync(own, `${files.workspaceFile}.orig`);
     load().setValue('Workspace', 'ui.theme', 'a');
-    expect(files.read(backup)).toBe('{ "ui": {} }');
     expect(files.read(own)).toBe('{ "key": 1 }');
 
     for (const target of [own, join(files.home, 'new.json')]) {

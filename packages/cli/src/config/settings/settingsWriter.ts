@@ -145,9 +145,12 @@ export function restoreSettingsFromBackup(path: string): boolean {
   }
 }
 
-/** `replaced` is the text that was in the file; it parsed, so it is worth keeping. */
+/**
+ * `replaced` is the text that was in the file; it parsed, so it is worth keeping. In a project the backup
+ * would get into the next commit, and nothing reads it there.
+ */
 function writeWithBackupSync(path: string, content: string, replaced?: string): void {
-  if (replaced !== undefined) {
+  if (replaced !== undefined && isOfUser(path)) {
     const backup = backupPathOf(path);
     // Nobody but this program makes one. A link in its place would take the text to where it leads.
     if (lstatSync(backup, { throwIfNoEntry: false })?.isSymbolicLink()) rmSync(backup);

@@ -1645,6 +1645,8 @@ export default {
   'Unclosed quote in arguments.': 'Hi ha una cometa sense tancar als arguments.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Canvis sense confirmar: {{changes}}. Commits que no són a cap altra branca: {{commits}}.',
+  'Undo the restore of files at {{time}} ({{count}})':
+    'Desfés la restauració de fitxers de les {{time}} ({{count}})',
   'Undo the last restore of files ({{count}})':
     'Desfés l’última restauració de fitxers ({{count}})',
   Uninstall: 'Desinstal·la',

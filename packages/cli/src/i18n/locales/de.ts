@@ -1661,6 +1661,8 @@ export default {
   'Unclosed quote in arguments.': 'Ein Anführungszeichen wurde nicht geschlossen.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Änderungen ohne Commit: {{changes}}. Commits auf keinem anderen Zweig: {{commits}}.',
+  'Undo the restore of files at {{time}} ({{count}})':
+    'Die Wiederherstellung von Dateien um {{time}} rückgängig machen ({{count}})',
   'Undo the last restore of files ({{count}})':
     'Letztes Wiederherstellen von Dateien rückgängig machen ({{count}})',
   Uninstall: 'Deinstallieren',

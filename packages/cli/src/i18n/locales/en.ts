@@ -1613,6 +1613,8 @@ export default {
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.',
   'Undo the last restore of files ({{count}})': 'Undo the last restore of files ({{count}})',
+  'Undo the restore of files at {{time}} ({{count}})':
+    'Undo the restore of files at {{time}} ({{count}})',
   Uninstall: 'Uninstall',
   Unknown: 'Unknown',
   'Unknown argument: {{word}}': 'Unknown argument: {{word}}',

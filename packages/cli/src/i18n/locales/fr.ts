@@ -1672,6 +1672,8 @@ export default {
   'Unclosed quote in arguments.': 'Un guillemet n’est pas fermé dans les arguments.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Modifications non validées : {{changes}}. Commits absents des autres branches : {{commits}}.',
+  'Undo the restore of files at {{time}} ({{count}})':
+    'Annuler la restauration de fichiers de {{time}} ({{count}})',
   'Undo the last restore of files ({{count}})':
     'Annuler la dernière restauration de fichiers ({{count}})',
   Uninstall: 'Désinstaller',

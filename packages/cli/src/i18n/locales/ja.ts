@@ -1610,6 +1610,8 @@ export default {
   'Unclosed quote in arguments.': '引数の引用符が閉じていません。',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     '未コミットの変更: {{changes}}。他のブランチにないコミット: {{commits}}。',
+  'Undo the restore of files at {{time}} ({{count}})':
+    '{{time}} のファイル復元を取り消す ({{count}})',
   'Undo the last restore of files ({{count}})': '直前のファイル復元を取り消す ({{count}})',
   Uninstall: 'アンインストール',
   Unknown: '不明',

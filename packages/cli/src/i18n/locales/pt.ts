@@ -1638,6 +1638,8 @@ export default {
   'Unclosed quote in arguments.': 'Há aspas não fechadas nos argumentos.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Alterações sem commit: {{changes}}. Commits em nenhum outro ramo: {{commits}}.',
+  'Undo the restore of files at {{time}} ({{count}})':
+    'Desfazer a restauração de arquivos das {{time}} ({{count}})',
   'Undo the last restore of files ({{count}})':
     'Desfazer a última restauração de arquivos ({{count}})',
   Uninstall: 'Desinstalar',

@@ -1622,6 +1622,8 @@ export default {
   'Unclosed quote in arguments.': 'В аргументах не закрыта кавычка.',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     'Незакоммиченных изменений: {{changes}}. Коммитов вне других веток: {{commits}}.',
+  'Undo the restore of files at {{time}} ({{count}})':
+    'Отменить восстановление файлов в {{time}} ({{count}})',
   'Undo the last restore of files ({{count}})':
     'Отменить последнее восстановление файлов ({{count}})',
   Uninstall: 'Удалить',

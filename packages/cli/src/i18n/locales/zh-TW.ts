@@ -1515,6 +1515,7 @@ export default {
   'Unclosed quote in arguments.': '引數中有未閉合的引號。',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     '未提交的變更：{{changes}}。不在其他分支上的提交：{{commits}}。',
+  'Undo the restore of files at {{time}} ({{count}})': '復原 {{time}} 的檔案還原({{count}})',
   'Undo the last restore of files ({{count}})': '復原上次的檔案還原({{count}})',
   Uninstall: '解除安裝',
   Unknown: '未知',

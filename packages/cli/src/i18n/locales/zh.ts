@@ -1510,6 +1510,7 @@ export default {
   'Unclosed quote in arguments.': '参数中有未闭合的引号。',
   'Uncommitted changes: {{changes}}. Commits on no other branch: {{commits}}.':
     '未提交的更改：{{changes}}。不在其他分支上的提交：{{commits}}。',
+  'Undo the restore of files at {{time}} ({{count}})': '撤销 {{time}} 的文件恢复({{count}})',
   'Undo the last restore of files ({{count}})': '撤销上次文件恢复({{count}})',
   Uninstall: '卸载',
   Unknown: '未知',

@@ -2,6 +2,7 @@ import {
   type RewoundConversation,
   rewindConversation,
 } from '@tarn-code/core/engine/conversation/rewindConversation';
+import type { ReplacedCopies } from '@tarn-code/core/sessions/fileHistory/fileHistoryService';
 import { t } from '../../i18n/translate.ts';
 import type { HistoryItem } from '../history/historyItem.ts';
 import type { InterfaceSession } from './interfaceSession.ts';
@@ -58,10 +59,13 @@ export async function rewind(
   reportRestored(session, filesChanged);
 }
 
-/** What the files held before the last restore. */
-export async function undoRestore(session: InterfaceSession): Promise<void> {
+/** What the files held before the last restore, or before an older one. */
+export async function undoRestore(
+  session: InterfaceSession,
+  replaced?: ReplacedCopies,
+): Promise<void> {
   assertIdle(session);
-  const result = await session.starting.config.getFileHistoryService()?.undoRestore();
+  const result = await session.starting.config.getFileHistoryService()?.undoRestore(replaced);
   assertAllRestored(result?.filesFailed ?? []);
   reportRestored(session, result?.filesChanged ?? []);
 }

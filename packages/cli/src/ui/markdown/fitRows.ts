@@ -4,7 +4,7 @@ import {
   preserveForegroundAcrossLineBreaks,
   preserveStylesAcrossLineBreaks,
 } from './colorCarry.ts';
-import type { TextRow } from './wrapText.ts';
+import { type TextRow, wrapRows } from './wrapText.ts';
 
 /**
  * Terminals do not agree on what stands in one cell: many draw a skin tone beside its emoji, and the letters
@@ -13,6 +13,11 @@ import type { TextRow } from './wrapText.ts';
  */
 export function fitRows<Row extends TextRow>(rows: readonly Row[], width: number): Row[] {
   return rows.flatMap(row => (AGREED.test(row.text) ? row : fitRow(row, Math.max(2, width))));
+}
+
+/** The rows of a text of which nothing may be cut off. */
+export function wrapToFit(text: string, width: number): TextRow[] {
+  return fitRows(wrapRows(text, width, { hard: true }), width);
 }
 
 /** How many cells a text takes at the most. */

@@ -17,7 +17,7 @@ export function QuestionBox({ view }: { view: SessionView }) {
   const blocks = useWatched(view, () => view.blocks);
   const [question, ...others] = findOpenQuestions(blocks);
   return question ? (
-    <OneQuestion key={question.id} question={question} waiting={others.length} view={view} />
+    <OneQuestion key={question.requestId} question={question} waiting={others.length} view={view} />
   ) : null;
 }
 

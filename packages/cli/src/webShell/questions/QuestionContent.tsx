@@ -2,6 +2,7 @@ import { isRecord } from '@tarn-code/core/utils/json/isRecord';
 import { readMember, readText } from '@tarn-code/core/utils/json/members';
 import { fenceText } from '@tarn-code/core/utils/text/fencedText';
 import type { PermissionBlock } from '../../daemonClient/transcript/transcriptState.ts';
+import { makePlanVisible } from '../../text/visiblePlan.ts';
 import { makeCommandVisible, makeVisible } from '../../text/visibleText.ts';
 import { Diff } from '../conversation/Diff.tsx';
 import { Markdown } from '../conversation/Markdown.tsx';
@@ -38,7 +39,7 @@ export function QuestionContent({
     return (
       <>
         {notes}
-        <Markdown text={makeVisible(plan)} />
+        <Markdown text={makePlanVisible(plan)} />
       </>
     );
   }
@@ -82,7 +83,7 @@ function isShownBelow(text: string, input: unknown): boolean {
   const plan = readText(input, 'plan');
   return (
     (command !== undefined && text === fenceText(makeCommandVisible(command))) ||
-    (plan !== undefined && text === makeVisible(plan)) ||
+    (plan !== undefined && text === makePlanVisible(plan)) ||
     text === fenceText(makeVisible(JSON.stringify(input, undefined, 2) ?? ''))
   );
 }

@@ -85,12 +85,15 @@ test('who goes on with a session may change what it shows in full, unless it has
       ['read_file', 'edited', { limit: 1 }, 'just read'],
       ['write_file', 'written', { content: 'mine' }, 'Created written.'],
       ['edit', 'unread', change, 'Changed unread:1.'],
+      ['run_shell_command', '', { command: 'cat print*; git diff' }, 'as printed\nby cat\ndiff'],
     ];
   home.write('same', read);
   home.write('other', 'changed\n');
   home.write('edited', 'just read\n');
   home.write('written', 'mine');
   home.write('unread', 'just read\n');
+  home.write('printed', 'as printed\nby cat\n');
+  home.write('printed-later', 'as printed\nby cat, later\n');
   await restoreReads(
     config,
     calls.flatMap(([name, file_path, args, output], index): Content[] => {
@@ -101,12 +104,12 @@ test('who goes on with a session may change what it shows in full, unless it has
       ];
     }),
   );
-  const names = ['same', 'other', 'edited', 'written', 'unread'];
+  const names = ['same', 'other', 'edited', 'written', 'unread', 'printed', 'printed-later'];
   const known = names.filter(name => {
     const { state } = config.getFileReadCache().check(statSync(`${home.project}/${name}`));
     return state === 'fresh';
   });
-  expect(known).toEqual(['same', 'edited', 'written']);
+  expect(known).toEqual(['same', 'edited', 'written', 'printed']);
 });
 
 test('the model hears that the user stopped its answer, and which one', async () => {

@@ -3,6 +3,7 @@ import { readFile, stat } from 'node:fs/promises';
 import type { Config } from '../../config/config.ts';
 import { UNCHANGED_FILE } from '../../files/fileReadCache.ts';
 import { ToolNames } from '../../tools/base/toolNames.ts';
+import { restoreShownFiles } from '../../tools/shell/commandFiles.ts';
 import { resolvePath } from '../../utils/paths/paths.ts';
 import type { Content } from '../content/contentTypes.ts';
 import { listToolParts } from '../content/parts.ts';
@@ -23,6 +24,24 @@ export async function restoreReads(
       config.getFileReadCache().recordRead(path, status, { full: true, cacheable: false });
     }),
   );
+  for (const { command, directory, output } of findCommands(history).slice(-MAX_FILES)) {
+    const folder = resolvePath(config.getTargetDir(), directory);
+    await restoreShownFiles(config, command, folder, output);
+  }
+}
+
+function findCommands(history: readonly Content[]) {
+  const commands = new Map<string, { command: string; directory: string }>();
+  return listToolParts(history).flatMap(({ functionCall, functionResponse }) => {
+    const { command, directory = '.' } = functionCall?.args ?? {};
+    if (functionCall?.id && functionCall.name === ToolNames.SHELL) {
+      if (typeof command === 'string' && typeof directory === 'string')
+        commands.set(functionCall.id, { command, directory });
+    }
+    const call = commands.get(functionResponse?.id ?? '');
+    const output = functionResponse?.response['output'];
+    return call && typeof output === 'string' ? [{ ...call, output }] : [];
+  });
 }
 
 /** By path, those read or changed last at the end. */

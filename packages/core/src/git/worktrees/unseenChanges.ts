@@ -21,11 +21,13 @@ export async function countUnseenChanges(worktreePath: string): Promise<number> 
   return counts.reduce((sum, count) => sum + count, marked.length);
 }
 
-/** Its repository lies in that of the worktree, so its branches go, too. */
+/** Its repository lies in that of the worktree, so its branches and what was stashed go, too. */
 async function countSubmoduleWork(path: string): Promise<number> {
   const git = createGitClient(path);
   const { staged, unstaged, conflicted, untracked } = await git.status();
-  const unpushed = ['rev-list', '--count', 'HEAD', '--branches', '--not', '--remotes', '--tags'];
+  // Without a bracket, git would look for what lies below "refs/stash".
+  const own = ['HEAD', '--branches', '--glob=refs/stas[h]'];
+  const unpushed = ['rev-list', '--count', ...own, '--not', '--remotes', '--tags'];
   const [commits, ignored, unseen] = await Promise.all([
     git.raw(unpushed),
     findIgnoredWork(path),

@@ -32,7 +32,7 @@ import {
   WorktreeError,
 } from './projectWorktrees.ts';
 import { assertOwnerIsGone, claimWorktree } from './worktreeClaims.ts';
-import { assertNoLosses } from './worktreeLosses.ts';
+import { assertOnlyLosses, type WorktreeLosses } from './worktreeLosses.ts';
 import {
   addWorktreeSessionMarkerExclude,
   readWorktreeSessionMarker,
@@ -117,19 +117,19 @@ export async function enterUserWorktree(
 export interface LeaveOptions {
   /** Deletes the worktree with its branch. Only without losses, unless these are accepted. */
   remove?: boolean;
-  /** The user has said so himself. */
-  acceptsLosses?: boolean;
+  /** What the user was told, and has agreed to. */
+  acceptedLosses?: WorktreeLosses | undefined;
 }
 
 /** Goes back to the user's checkout. */
 export async function leaveUserWorktree(
   config: WorktreeHost,
-  { remove = false, acceptsLosses = false }: LeaveOptions = {},
+  { remove = false, acceptedLosses }: LeaveOptions = {},
 ): Promise<WorktreeSession> {
   const worktree = getActiveWorktree(config);
   if (!worktree) throw new WorktreeError('The session does not work in a worktree.');
   const { slug, worktreePath, originalCwd } = worktree;
-  if (remove && !acceptsLosses) await assertNoLosses(worktree);
+  if (remove) await assertOnlyLosses(worktree, acceptedLosses);
   await changeWorkingDirectory(config, originalCwd, { keepsProject: true });
   setActiveWorktree(config, undefined);
   unregisterAgentWorktree(config, worktreePath);
@@ -143,11 +143,11 @@ export async function leaveUserWorktree(
 export async function removeWorktreeOfOthers(
   config: WorktreeHost,
   worktree: RemovableWorktree,
-  { acceptsLosses = false }: Pick<LeaveOptions, 'acceptsLosses'> = {},
+  { acceptedLosses }: Pick<LeaveOptions, 'acceptedLosses'> = {},
 ): Promise<void> {
   const owner = await readWorktreeSessionMarker(worktree.worktreePath);
   await assertOwnerIsGone(config, owner, worktree.slug);
-  if (!acceptsLosses) await assertNoLosses(worktree);
+  await assertOnlyLosses(worktree, acceptedLosses);
   await removeUserWorktree(worktree);
 }
 

@@ -66,10 +66,15 @@ export function nameIgnoredFiles(files: readonly string[]): string {
 }
 
 const MAX_NAMED_FILES = 5;
+const NONE: WorktreeLosses = { changes: 0, commits: 0, ignored: [] };
 
-export async function assertNoLosses(worktree: RemovableWorktree): Promise<void> {
+/** Work may go on while the user is asked, so only what he was told counts as accepted. */
+export async function assertOnlyLosses(
+  worktree: RemovableWorktree,
+  accepted: WorktreeLosses = NONE,
+): Promise<void> {
   const losses = await countWorktreeLosses(worktree);
-  if (!hasLosses(losses)) return;
+  if (!hasLosses(losses) || describeLosses(losses) === describeLosses(accepted)) return;
   throw new WorktreeError(
     `The worktree "${worktree.slug}" was not removed: it has ${describeLosses(losses)}.`,
   );

@@ -20,6 +20,7 @@ import { noteIgnoredFiles } from './ignoredFiles.ts';
 import { closeIsolatedWorktree, createIsolatedWorktree } from './isolatedWorktrees.ts';
 import { addWorktree, isRecordOfProject, prepareWorktreesFolder } from './projectWorktrees.ts';
 import {
+  assertOnlyLosses,
   countUnmergedWorktreeCommits,
   countWorktreeLosses,
   describeLosses,
@@ -150,6 +151,20 @@ test('what is no worktree of ours is never deleted', async () => {
   expect(home.read('a.txt') + home.read('sub/b.txt')).toBe('one\nb');
 });
 
+test('who accepts the loss of one file gives no other away', async () => {
+  const worktreePath = getUserWorktreePath(home.project, 'z');
+  home.git('worktree', 'add', '--quiet', '-b', 'worktree-z', worktreePath);
+  const branch = { slug: 'z', worktreeBranch: 'worktree-z' };
+  const worktree = { ...branch, worktreePath, originalCwd: home.project };
+  home.write(join(worktreePath, 'draft.txt'), 'of the agent');
+  const accepted = await countWorktreeLosses(worktree);
+  await expect(assertOnlyLosses(worktree)).rejects.toThrow('1 uncommitted change');
+  await assertOnlyLosses(worktree, accepted);
+  // Saved while the question stood there.
+  home.write(join(worktreePath, 'mine.txt'), 'of the user');
+  await expect(assertOnlyLosses(worktree, accepted)).rejects.toThrow('2 uncommitted changes');
+});
+
 test('commits that stand nowhere else are counted', async () => {
   const path = getUserWorktreePath(home.project, 'x');
   const count = (slug: string) => countUnmergedWorktreeCommits(home.project, slug);
@@ -212,6 +227,15 @@ test.each([
       git(lib, 'checkout', '--quiet', '-b', 'feature');
       git(lib, 'commit', '--quiet', '--allow-empty', '-m', 'work');
       git(lib, 'checkout', '--quiet', '--detach', 'HEAD~1');
+    },
+    true,
+  ],
+  [
+    'what was stashed in a submodule',
+    (path: string) => {
+      fetchLibrary(path);
+      home.write(join(path, 'lib/a.txt'), 'work');
+      git(join(path, 'lib'), 'stash', '--quiet');
     },
     true,
   ],

@@ -91,7 +91,7 @@ function scopePermissions(parent: PermissionManager, scope: MemoryScope): Permis
     hasRelevantRules: () => true,
     async evaluate(context: PermissionCheckContext) {
       const decision = await evaluateScopedDecision(context, projectRoot, options, pinnedRoots);
-      const isHarmful = showsForeignFiles(parent, context) || holdsSecret(context);
+      const isHarmful = (await showsForeignFiles(parent, context)) || holdsSecret(context);
       if (decision === 'deny' || isHarmful) return 'deny';
       return mergePermissionDecision(decision, await parent.evaluate(context), options);
     },
@@ -101,10 +101,13 @@ function scopePermissions(parent: PermissionManager, scope: MemoryScope): Permis
 }
 
 /** A command that only reads can still read keys, and what is read could end up in a memory. */
-function showsForeignFiles(parent: PermissionManager, context: PermissionCheckContext): boolean {
+async function showsForeignFiles(
+  parent: PermissionManager,
+  context: PermissionCheckContext,
+): Promise<boolean> {
   const { toolName, command, cwd, projectRoot = '', owner } = context;
   if (toolName !== ToolNames.SHELL || !command) return false;
-  return parent.findClosedReads(command, cwd ?? projectRoot, owner).length > 0;
+  return (await parent.findClosedReads(command, cwd ?? projectRoot, owner)).length > 0;
 }
 
 /** Memories go with later requests, to whatever provider is in use by then. */

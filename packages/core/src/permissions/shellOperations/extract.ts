@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import {
+  groupIntoCommands,
   isEnvAssignmentToken,
   readSimpleCommands,
   type SimpleCommand,
@@ -48,10 +49,7 @@ function extractFromLine(line: string, start: Place, depth: number): ShellVirtua
   const operations: ShellVirtualOp[] = [];
   const listings: Listing[] = start.outside && start.listed ? [start.listed] : [];
   let pipeline: Array<readonly string[]> = [];
-  // Such a redirection, perhaps behind a loop, takes the place of what a pipeline gives.
-  const readsFiles = readShellText(line).tokens.some(
-    ({ kind, text }) => kind === 'redirect' && text.startsWith('<'),
-  );
+  const readsFiles = mayReplaceInput(line);
   const { origin } = start;
   const setNames = findSetNames(readSimpleCommands(line) ?? []).keys();
   const setOutside = new Set([...(start.setOutside ?? []), ...setNames]);
@@ -78,7 +76,10 @@ function extractFromLine(line: string, start: Place, depth: number): ShellVirtua
     const inside: Place = { ...before, outside: possible };
     operations.push(...substitutions.flatMap(it => extractFromLine(it, inside, depth + 1)));
     const names =
-      readsFiles || !takesWholeNames(words) || (words.includes('read') && joinsNames(pipeline))
+      readsFiles ||
+      hasOwnInput(command) ||
+      !takesWholeNames(words) ||
+      (words.includes('read') && joinsNames(pipeline))
         ? undefined
         : readListedNames(pipeline, inner => extractFromWords(inner, before, depth + 1));
     if (names) {
@@ -98,12 +99,32 @@ function extractFromLine(line: string, start: Place, depth: number): ShellVirtua
         ),
       ),
     );
-    if (/^\|&?$/.test(command.endsWith)) pipeline.push(words);
+    // Without words it lists nothing: what it passes on is not from the pipeline.
+    if (/^\|&?$/.test(command.endsWith)) pipeline.push(hasOwnInput(command) ? [] : words);
     else pipeline = [];
   }
   const { fedLines } = next.value;
   const place = { ...next.value.place, setOutside, outside: undefined };
   return [...operations, ...fedLines.flatMap(it => extractFromLine(it, place, depth + 1))];
+}
+
+/**
+ * A redirection behind a loop, or one of `exec`, takes the place of what a pipeline gives to the commands of
+ * the line. In `wc -l < "$f"` it is for this program alone.
+ */
+function mayReplaceInput(line: string): boolean {
+  const { tokens } = readShellText(line);
+  const inputs = tokens.filter(({ kind, text }) => kind === 'redirect' && text.includes('<'));
+  const own = groupIntoCommands(tokens)
+    .filter(({ words }) => SINGLE_READERS.test(words[0] ?? ''))
+    .flatMap(({ redirects }) => redirects.filter(({ operator }) => operator.includes('<')));
+  return inputs.length > own.length;
+}
+
+const SINGLE_READERS = /^(?:cat|cut|grep|head|jq|sed|sort|tail|tr|uniq|wc)$/;
+
+function hasOwnInput({ redirects }: SimpleCommand): boolean {
+  return redirects.some(({ operator }) => operator.includes('<'));
 }
 
 function keepsRepository([program = '', subcommand = '']: readonly string[]): boolean {
@@ -278,9 +299,11 @@ function extractFind(args: readonly string[], place: Place, depth: number): Shel
   };
   const found = isKnown ? LISTED_NAME : UNKNOWN_TEXT;
   const outputs = args.filter((_, index) => /^-f(?:print[0f]?|ls)$/.test(args[index - 1] ?? ''));
+  const deletion = args.includes('-delete') ? ['rm', found] : [];
   return [
     ...listing,
     ...outputs.flatMap(file => outputOperations(file, place)),
+    ...extractFromWords(deletion, { ...place, listed }, depth + 1),
     ...extractFindExecOps(args, { ...place, listed }, found, depth),
   ];
 }

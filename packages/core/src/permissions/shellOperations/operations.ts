@@ -40,6 +40,8 @@ export interface ShellVirtualOp {
   namedLike?: string;
   /** Beside what is there, git shows what it knows of files. */
   gitReading?: GitReading;
+  /** The files that it then shows. Without them it may be any. */
+  filesOfGit?: readonly string[];
 }
 
 /** A command of git that prints what is in files, and perhaps names none. */

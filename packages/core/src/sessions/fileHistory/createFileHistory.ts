@@ -10,7 +10,11 @@ export interface RewindableSession {
   getTargetDir(): string;
   getStorage(): { getProjectRoot(): string };
   getChatRecordingService():
-    | { recordFileHistorySnapshot(snapshot: FileHistorySnapshot): unknown; timesRewound: number }
+    | {
+        recordFileHistorySnapshot(snapshot: FileHistorySnapshot): unknown;
+        flush(): Promise<void>;
+        timesRewound: number;
+      }
     | undefined;
   getResumedSessionData(): { fileHistorySnapshots?: readonly FileHistorySnapshot[] } | undefined;
 }
@@ -24,12 +28,14 @@ export function createFileHistoryService(config: RewindableSession): FileHistory
     config.getSessionId(),
     config.getFileCheckpointingEnabled(),
     config.getTargetDir(),
-    snapshot => {
+    async snapshot => {
       if (config.fileHistoryService !== service) return;
       const project = config.getStorage().getProjectRoot();
-      config
-        .getChatRecordingService()
-        ?.recordFileHistorySnapshot?.(countPathsFrom(project, snapshot, service.workingDirectory));
+      const recorder = config.getChatRecordingService();
+      recorder?.recordFileHistorySnapshot?.(
+        countPathsFrom(project, snapshot, service.workingDirectory),
+      );
+      if (snapshot.isAddition) await recorder?.flush();
     },
     () => config.getChatRecordingService()?.timesRewound ?? 0,
   );

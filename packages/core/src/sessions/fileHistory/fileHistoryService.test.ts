@@ -323,6 +323,40 @@ test('what the user has written comes back after several steps back, too', async
   expect(read('a.txt')).toBe('four');
 });
 
+test('each restore can be undone, whatever was changed and restored after it', async () => {
+  write('a.txt', 'zero');
+  await history.makeSnapshot('p1');
+  await change('a.txt', 'one');
+  write('a.txt', 'one, and lines of the user');
+  await history.rewind('p1');
+  await history.makeSnapshot('p2');
+  await change('a.txt', 'two');
+  await history.rewind('p2');
+  // The session was resumed meanwhile.
+  history = createHistory();
+  const [older, ...others] = history.listOlderReplaced();
+  expect(others).toEqual([]);
+  await history.undoRestore(older);
+  expect(read('a.txt')).toBe('one, and lines of the user');
+  await history.undoRestore();
+  expect(read('a.txt')).toBe('zero');
+  expect(history.listOlderReplaced()).toHaveLength(1);
+  await history.undoRestore(history.listOlderReplaced()[0]);
+  expect(read('a.txt')).toBe('two');
+});
+
+test('a change is recorded before the file is touched', async () => {
+  write('a.txt', 'zero');
+  let isRecorded = false;
+  history = new FileHistoryService('session', true, folder, async ({ isAddition }) => {
+    await new Promise(resolve => setTimeout(resolve, 20));
+    if (isAddition) isRecorded = true;
+  });
+  await history.makeSnapshot('p1');
+  await history.trackEdit(at('a.txt'));
+  expect(isRecorded).toBe(true);
+});
+
 test('a text that could not be brought back is kept for another try', async () => {
   write('sub/a.txt', 'zero');
   await history.makeSnapshot('p1');

@@ -20,7 +20,7 @@ import {
   resolveBackupPath,
   restoreBackup,
 } from './backups.ts';
-import { readReplacedFiles, writeReplacedFiles } from './replacedFiles.ts';
+import { type ReplacedSet, readReplacedFiles, writeReplacedFiles } from './replacedFiles.ts';
 import {
   collectBackups,
   countPathsFrom,
@@ -76,7 +76,7 @@ export class FileHistoryService {
   private readonly sessionId: string;
   private readonly enabled: boolean;
   workingDirectory: string;
-  private readonly onSnapshot: (snapshot: FileHistorySnapshot) => void;
+  private readonly onSnapshot: (snapshot: FileHistorySnapshot) => unknown;
   private readonly countRewinds: () => number;
   /** As it was at the latest snapshot. Nothing when later ones are recorded that are given up. */
   private lastRewindCount: number | undefined = 0;
@@ -84,8 +84,10 @@ export class FileHistoryService {
   private readonly lostEdits = new Set<string>();
   /** Devices and inodes of the files that the agent has changed, under all their names. */
   private readonly linkedFiles = new Set<string>();
-  /** What the last restore has replaced, by the file's path. Read when it is first asked for. */
-  private replaced: Map<string, FileBackup> | undefined;
+  /** What the last restore has replaced. Read when it is first asked for. */
+  private replaced: ReplacedCopies | undefined;
+  /** What restores before it have replaced, and what nobody has brought back. The newest come first. */
+  private olderReplaced: readonly ReplacedCopies[] = [];
   /** How the files of the last rewind stood on the disk when it was done. */
   private statesAfterRewind: Record<string, string> = {};
   private restoreCount = 0;
@@ -96,7 +98,7 @@ export class FileHistoryService {
     sessionId: string,
     enabled: boolean,
     workingDirectory: string,
-    onSnapshot: (snapshot: FileHistorySnapshot) => void = () => {},
+    onSnapshot: (snapshot: FileHistorySnapshot) => unknown = () => {},
     countRewinds: () => number = () => 0,
   ) {
     this.sessionId = sessionId;
@@ -174,6 +176,7 @@ export class FileHistoryService {
   /** To be awaited before a tool changes a file. A failure never stops the tool. */
   async trackEdit(filePath: string): Promise<void> {
     if (!this.enabled) return;
+    let recorded: Promise<void> | undefined;
     await this.inTurn(async () => {
       const snapshot = this.snapshots.at(-1);
       if (!snapshot) {
@@ -197,12 +200,18 @@ export class FileHistoryService {
         if (!this.snapshots.includes(snapshot)) return;
         snapshot.trackedFileBackups.set(trackingPath, backup);
         const addition = new Map([[trackingPath, backup]]);
-        this.recordSnapshotUpdate({ ...snapshot, trackedFileBackups: addition, isAddition: true });
+        recorded = this.recordSnapshotUpdate({
+          ...snapshot,
+          trackedFileBackups: addition,
+          isAddition: true,
+        });
         log.debug(`FileHistory: Tracked file modification for ${filePath}`);
       } catch (error) {
         log.error('FileHistory: trackEdit failed: ', error);
       }
     });
+    // The program may be killed right after the change, and an unknown backup brings nothing back.
+    await recorded;
   }
 
   async rewind(
@@ -230,12 +239,19 @@ export class FileHistoryService {
 
   /** How many files `undoRestore` would bring back to what they held before the last restore. */
   countReplaced(): number {
-    return this.enabled ? this.getReplaced().size : 0;
+    return this.enabled ? this.getReplaced().copies.size : 0;
+  }
+
+  /** What earlier restores have replaced; these can be undone, too. */
+  listOlderReplaced(): readonly ReplacedCopies[] {
+    // Reads the record, if nobody has asked for it yet.
+    if (this.countReplaced() === 0 && this.olderReplaced.length === 0) return [];
+    return this.olderReplaced;
   }
 
   /** What it replaces is kept in turn, so a second call takes the first one back. */
-  undoRestore(): Promise<RewindResult> {
-    return this.inTurn(() => this.restoreFiles([...this.getReplaced()], true));
+  undoRestore(replaced?: ReplacedCopies): Promise<RewindResult> {
+    return this.inTurn(() => this.restoreFiles([...(replaced ?? this.getReplaced()).copies], true));
   }
 
   /** What a rewind to the prompt would take back. */
@@ -305,6 +321,7 @@ export class FileHistoryService {
   ): Promise<RewindResult> {
     const result: RewindResult = { filesChanged: [], filesFailed: [] };
     const earlier = this.getReplaced();
+    const olderBefore = this.olderReplaced;
     const replaced = new Map<string, FileBackup>();
     const changing: Array<readonly [string, FileBackup]> = [];
     const tryWith = async (file: string, task: () => Promise<unknown>) => {
@@ -330,9 +347,18 @@ export class FileHistoryService {
     }
     if (replaced.size === 0) return result;
     // Who goes back in several steps wants to return to where he began: only there is what he has written.
-    const left = isUndo ? [] : [...earlier].filter(([file]) => this.isAsRewound(file));
-    const kept = new Map([...replaced, ...left]);
+    const left = isUndo ? [] : [...earlier.copies].filter(([file]) => this.isAsRewound(file));
+    const now = { time: Date.now(), copies: replaced };
+    const kept = {
+      time: left.length > 0 ? earlier.time : now.time,
+      copies: new Map([...replaced, ...left]),
+    };
     const states = left.map(([file]) => [file, this.statesAfterRewind[file] ?? '']);
+    // The agent may have changed a file since the last restore, but what that has replaced stands nowhere else.
+    const leftBehind = [now, earlier].map(set =>
+      filterCopies(set, (copy, file) => kept.copies.get(file) !== copy),
+    );
+    this.olderReplaced = keepNewest([...leftBehind, ...olderBefore]);
     await this.recordReplaced(kept, Object.fromEntries(states));
     for (const [file, backup] of changing) {
       await tryWith(file, async () => {
@@ -345,13 +371,20 @@ export class FileHistoryService {
     if (isUndo) {
       // Their texts are still to be brought back.
       for (const [file, backup] of files) {
-        if (result.filesFailed.includes(file)) kept.set(file, backup);
+        if (result.filesFailed.includes(file)) kept.copies.set(file, backup);
       }
+      const broughtBack = new Set(files.map(([, backup]) => backup));
+      this.olderReplaced = keepNewest(
+        this.olderReplaced.map(set => filterCopies(set, copy => !broughtBack.has(copy))),
+      );
     }
     await this.recordReplaced(kept, Object.fromEntries(states));
-    const needed = new Set(kept.values());
-    const given = [...earlier.values(), ...replaced.values()].filter(it => !needed.has(it));
-    await this.removeBackups(given.map(({ backupFileName }) => backupFileName));
+    const listCopies = (sets: readonly ReplacedCopies[]) =>
+      sets.flatMap(({ copies }) => [...copies.values()]);
+    const needed = new Set(listCopies([kept, ...this.olderReplaced]));
+    const given = [...listCopies([earlier, ...olderBefore]), ...replaced.values()];
+    const unneeded = given.filter(copy => !needed.has(copy));
+    await this.removeBackups(unneeded.map(({ backupFileName }) => backupFileName));
     return result;
   }
 
@@ -359,30 +392,38 @@ export class FileHistoryService {
     return this.statesAfterRewind[file] === readFileState(file);
   }
 
-  private getReplaced(): Map<string, FileBackup> {
+  private getReplaced(): ReplacedCopies {
     if (!this.replaced) {
-      const { count = 0, copies = {}, states = {} } = readReplacedFiles(this.sessionId) ?? {};
-      this.restoreCount = count;
-      this.statesAfterRewind = states;
-      // Whoever can write the record must not reach further than the project by it.
-      const own = Object.entries(copies).filter(([file]) => this.isInProject(file));
-      this.replaced = new Map(own.map(([file, copy]) => [file, createReplaced(copy)]));
+      const record = readReplacedFiles(this.sessionId) ?? { count: 0, copies: {} };
+      this.restoreCount = record.count;
+      this.statesAfterRewind = record.states ?? {};
+      const read = ({ time = 0, copies }: ReplacedSet) => {
+        // Whoever can write the record must not reach further than the project by it.
+        const own = Object.entries(copies).filter(([file]) => this.isInProject(file));
+        return { time, copies: new Map(own.map(([file, copy]) => [file, createReplaced(copy)])) };
+      };
+      this.replaced = read(record);
+      this.olderReplaced = keepNewest((record.older ?? []).map(read));
     }
     return this.replaced;
   }
 
   /** Also before the first file changes, because the program may be ended in the middle. */
   private async recordReplaced(
-    replaced: Map<string, FileBackup>,
+    replaced: ReplacedCopies,
     states: Record<string, string>,
   ): Promise<void> {
     this.replaced = replaced;
     this.statesAfterRewind = states;
-    const copies = [...replaced].map(([file, { backupFileName }]) => [file, backupFileName]);
+    const toSet = ({ time, copies }: ReplacedCopies): ReplacedSet => {
+      const names = [...copies].map(([file, { backupFileName }]) => [file, backupFileName]);
+      return { time, copies: Object.fromEntries(names) };
+    };
     await writeReplacedFiles(this.sessionId, {
+      ...toSet(replaced),
       count: this.restoreCount,
-      copies: Object.fromEntries(copies),
       states,
+      older: this.olderReplaced.map(toSet),
     }).catch((error: unknown) => log.error('FileHistory: No record of replaced files:', error));
   }
 
@@ -524,9 +565,9 @@ export class FileHistoryService {
     await this.cleanupOrphanedBackups([oldest]);
   }
 
-  private recordSnapshotUpdate(snapshot: FileHistorySnapshot): void {
+  private async recordSnapshotUpdate(snapshot: FileHistorySnapshot): Promise<void> {
     try {
-      this.onSnapshot(snapshot);
+      await this.onSnapshot(snapshot);
     } catch (error) {
       log.error('FileHistory: A snapshot could not be recorded: ', error);
     }
@@ -552,6 +593,27 @@ function identify(file: string): string {
   const status = readExactStatus(file);
   return `${status?.dev}:${status?.ino}`;
 }
+
+/** What one restore has replaced. */
+export interface ReplacedCopies {
+  /** When it took place, in milliseconds. */
+  time: number;
+  /** By the paths of the files. */
+  copies: Map<string, FileBackup>;
+}
+
+function filterCopies(
+  { time, copies }: ReplacedCopies,
+  isMeant: (copy: FileBackup, file: string) => boolean,
+): ReplacedCopies {
+  return { time, copies: new Map([...copies].filter(([file, copy]) => isMeant(copy, file))) };
+}
+
+function keepNewest(sets: readonly ReplacedCopies[]): ReplacedCopies[] {
+  return sets.filter(({ copies }) => copies.size > 0).slice(0, MAX_OLDER_RESTORES);
+}
+
+const MAX_OLDER_RESTORES = 10;
 
 function createReplaced(backupFileName: string | null): FileBackup {
   return { backupFileName, version: 0, backupTime: new Date() };

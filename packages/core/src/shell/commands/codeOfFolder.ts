@@ -56,7 +56,8 @@ function readAssignments(line: string): Array<[string, string]> {
 /** Such as `./serve`, `node tools/serve.js`, `python3 tools` and `uvx --from . serve`. */
 function namesFileOf(folder: string, started: StartedProgram): boolean {
   const { name, words } = started;
-  const [program = '', ...args] = words;
+  const [program = '', ...written] = words;
+  const args = changesFolder(started) ? [] : written;
   if (TAKING_CODE.test(name) && namesCode(folder, name, args)) return true;
   const isFile = (word: string) => {
     const path = word.replace(/^-[^=]*=/, '');
@@ -98,8 +99,11 @@ function isThere(path: string): boolean {
   );
 }
 
-function takesCode(folder: string, { name, words: [program = '', ...args] }: StartedProgram) {
+function takesCode(folder: string, started: StartedProgram): boolean {
+  const { name, words } = started;
+  const [program = '', ...args] = words;
   if (program.includes(UNKNOWN_TEXT) || isSteeredByProject(name, args, folder)) return true;
+  if (changesFolder(started)) return false;
   // As in `uv run python -m x`. In a container there are other files.
   const inner = /^(?:docker|podman)$/.test(name) ? -1 : args.findIndex(word => PYTHON.test(word));
   const options = PYTHON.test(name) ? args : args.slice(inner + 1);
@@ -144,13 +148,18 @@ function listNames(path: string): string[] {
   return statSync(path, { throwIfNoEntry: false })?.isDirectory() ? readdirSync(path) : [];
 }
 
-/** As in `uv --directory /opt/notes run serve`. Behind the name of a program, an option belongs to that. */
-function worksElsewhere(args: readonly string[]): boolean {
+/** All that stands behind `uv --directory /opt/notes run` is looked up there. */
+function changesFolder({ name, words }: StartedProgram): boolean {
+  return name === 'uv' && worksElsewhere(words.slice(1), /^--directory(?:=(.*))?$/s);
+}
+
+/** As in `uv --project /opt/notes run serve`. Behind the name of a program, an option belongs to that. */
+function worksElsewhere(args: readonly string[], option = FOLDER_OPTION): boolean {
   const end = args.findIndex(
     (word, index) => !/^(?:-|run$|exec$)/.test(word) && !FOLDER_OPTION.test(args[index - 1] ?? ''),
   );
   return args.slice(0, end < 0 ? undefined : end).some((word, index) => {
-    const [, value = args[index + 1] ?? ''] = FOLDER_OPTION.exec(word) ?? [undefined, ''];
+    const [, value = args[index + 1] ?? ''] = option.exec(word) ?? [undefined, ''];
     return isAbsoluteWord(value);
   });
 }

@@ -85,8 +85,8 @@ const FD: ReadingCommand = {
 };
 
 const NPM_LIST: ReadingCommand = {
-  short: 'aglp',
-  long: 'all depth= dev global include= json link long omit= only= parseable prod production',
+  short: 'aglpw:',
+  long: 'all depth= dev global include= json link long omit= only= parseable prod production workspace= workspaces',
 };
 const PIP_LIST: ReadingCommand = {
   short: 'lv',
@@ -491,11 +491,11 @@ export const SUBCOMMANDS: ReadonlyMap<string, ReadonlyMap<string, ReadingCommand
       explain: { long: 'json' },
       list: NPM_LIST,
       ls: NPM_LIST,
-      pkg: { long: 'json' },
+      pkg: { short: 'w:', long: 'json workspace= workspaces' },
       prefix: { short: 'g', long: 'global' },
       root: { short: 'g', long: 'global' },
       // By itself it lists the scripts.
-      run: { short: 's', long: 'json silent' },
+      run: { short: 'sw:', long: 'json silent workspace= workspaces' },
       why: { long: 'json' },
     },
     pip: { check: {}, freeze: PIP_FREEZE, list: PIP_LIST, show: PIP_SHOW },

@@ -19,12 +19,24 @@ export function isHarmlessAssignment(word: string): boolean {
   const [, name = '', value = '$'] = /^(\w+)=(.*)$/s.exec(stripQuoting(word)) ?? [];
   if (/[$`]/.test(value)) return false;
   return (
-    HARMLESS_VARIABLES.test(name) || (/^C(?:XX|PP)?FLAGS$/.test(name) && PLAIN_FLAGS.test(value))
+    HARMLESS_VARIABLES.test(name) ||
+    PLAIN_VALUES.some(([names, values]) => names.test(name) && values.test(value))
   );
 }
 
-/** Without those for other programs, such as `-Wl,…`. */
-const PLAIN_FLAGS = /^(?:\s*-(?:g\d?|O\w?|W[\w=-]*|std=[\w+]+)(?=\s|$))*\s*$/;
+/** Of these only some values: others name programs or files, such as `-Wl,…` and `--require ./a`. */
+const PLAIN_VALUES: ReadonlyArray<readonly [RegExp, RegExp]> = [
+  [/^C(?:XX|PP)?FLAGS$/, /^(?:\s*-(?:g\d?|O\w?|W[\w=-]*|std=[\w+]+)(?=\s|$))*\s*$/],
+  [
+    /^RUST(?:DOC)?FLAGS$/,
+    /^(?:\s*-(?:[ADW] ?[\w:-]+|C ?(?:debuginfo|opt-level|target-cpu)=[\w-]+)(?=\s|$))*\s*$/,
+  ],
+  [
+    /^NODE_OPTIONS$/,
+    /^(?:\s*--(?:max-old-space-size=\d+|enable-source-maps|experimental-vm-modules|no-(?:deprecation|warnings)|trace-warnings)(?=\s|$))*\s*$/,
+  ],
+  [/^(?:GIT_(?:SEQUENCE_)?)?EDITOR$/, /^(?:true|:)$/],
+];
 
 const HARMLESS_VARIABLES = new RegExp(
   `^(?:${[
@@ -35,6 +47,10 @@ const HARMLESS_VARIABLES = new RegExp(
     'NODE_NO_WARNINGS|YARN_ENABLE_\\w+|\\w+_TELEMETRY_(?:DISABLED|OPTOUT)',
     'RUST_(?:BACKTRACE|LOG|MIN_STACK|TEST_THREADS)|CARGO_(?:TERM_\\w+|INCREMENTAL)',
     'PYTHON(?:UNBUFFERED|DONTWRITEBYTECODE|HASHSEED|UTF8|IOENCODING|FAULTHANDLER)',
+    'TOKENIZERS_PARALLELISM|TF_CPP_MIN_LOG_LEVEL|HF_HUB_OFFLINE|PIP_DISABLE_PIP_VERSION_CHECK',
+    // What a web page gets to see, and what an installation leaves out.
+    'VITE_(?!NODE_)\\w+|NEXT_PUBLIC_\\w+|REACT_APP_\\w+|\\w+_SKIP_(?:BROWSER_)?DOWNLOAD',
+    'CTEST_OUTPUT_ON_FAILURE|DOCKER_BUILDKIT|GO111MODULE|PROPTEST_CASES|SQLX_OFFLINE|UPDATE_(?:EXPECT|SNAPSHOTS?)',
     'CGO_ENABLED|GO(?:ARCH|ARM|DEBUG|GC|MAXPROCS|OS|TRACEBACK)',
   ].join('|')})$`,
 );

@@ -37,15 +37,31 @@ test('what a command has shown or written can be changed, but not what others ha
   expect(await may('overwriting', 'mended')).toBe(false);
 });
 
-test('who has seen the whole output of cat has seen the whole file', async () => {
+test.each([
+  ['cat a', 'one  \r\ntwo', 'a: all'],
+  ['cat a b; echo ---', 'one\ntwo\nbee one\nbee two\n---', 'a: all, b: all'],
+  ['tail -1 b', 'bee two', 'b: some'],
+  ['cat ?', 'one\ntwo\nbee one\nbee two', 'a: all, b: all'],
+  // What `head` has cut off was never seen.
+  ['cat * src/* | head -1', 'one', 'a: some'],
+  ['for f in src/*; do cat "$f"; done', 'sea one\n}\nsea two', 'src/c: all'],
+  ['grep -rn sea .', './src/c:1:sea one', 'src/c: some'],
+  ['cd src && grep -r sea', 'c:sea one', 'src/c: some'],
+  ['rg -n -A1 sea src', 'src/c\n1:sea one\n2-}', 'src/c: some'],
+  ['rg -l sea', 'src/c', ''],
+  // The output may say anything of files that were not searched.
+  ['grep -rn sea src', 'a:1:one\nsrc/c:1:sea one', 'src/c: some'],
+  ['grep -rc sea .', './src/c:2', ''],
+])('%s shows %j, which is %j', async (command, output, seen) => {
   const config = new Config({ targetDir: home.project });
   home.write('a', 'one  \ntwo\n');
-  home.write('b', 'one\ntwo\n');
-  const mayOverwrite = async (name: string, command: string, output: string) => {
-    await (await followFiles(config, command, home.project))(output);
-    const file = join(home.project, name);
-    return (await checkPriorRead(config.getFileReadCache(), file, 'overwriting')).ok;
-  };
-  expect(await mayOverwrite('a', 'cat a', 'one\r\ntwo')).toBe(true);
-  expect(await mayOverwrite('b', 'tail -1 b', 'two')).toBe(false);
+  home.write('b', 'bee one\nbee two\n');
+  home.write('src/c', 'sea one\n}\nsea two\n');
+  await (await followFiles(config, command, home.project))(output);
+  const known = ['a', 'b', 'src/c'].flatMap(name => {
+    const may = (purpose: PriorReadPurpose) =>
+      checkPriorRead(config.getFileReadCache(), join(home.project, name), purpose).ok;
+    return may('editing') ? [`${name}: ${may('overwriting') ? 'all' : 'some'}`] : [];
+  });
+  expect(known.join(', ')).toBe(seen);
 });

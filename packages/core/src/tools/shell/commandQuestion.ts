@@ -112,12 +112,23 @@ async function narrowRule(rule: string, line: string): Promise<string[] | undefi
   const exact: string[] = [];
   for (const { text } of (await readShellLine(line)).commands) {
     if (!(await extractCommandRules(text)).includes(rule)) continue;
-    const own = suggestAllowRule({ toolName: ToolNames.SHELL, command: text });
+    const own =
+      suggestCheckerRule(text) ?? suggestAllowRule({ toolName: ToolNames.SHELL, command: text });
     if (own === undefined) return undefined;
     exact.push(own);
   }
   return exact.length > 0 ? exact : undefined;
 }
+
+/** `npx vitest run a.test.ts` is asked about like `vitest run a.test.ts`: once, and not for each file. */
+function suggestCheckerRule(command: string): string | undefined {
+  const [, called] = CALLED_CHECKER.exec(command) ?? [];
+  return called && `${ToolDisplayNames.SHELL}(${called} *)`;
+}
+
+/** Only with words behind the name, as without this detour. */
+const CALLED_CHECKER =
+  /^((?:(?:[\w.-]*\/)*python[\d.]* -m|npx|bunx|pnpm(?: exec)?|yarn|(?:uv|poetry|pipenv) run|bundle exec) (?:black|eslint|flake8|isort|jest|mypy|prettier|pylint|pyright|pytest|rspec|rubocop|ruff|tsc|unittest|vitest)) /;
 
 /** A user who lets `echo a > b` run has agreed to this file, and not to all that `echo` can overwrite. */
 async function onlyWritesByRedirection(line: string, directory: string): Promise<boolean> {

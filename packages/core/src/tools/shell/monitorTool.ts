@@ -112,14 +112,14 @@ class MonitorInvocation extends BaseToolInvocation<MonitorParams> {
     const { safetyCommand } = normalizeMonitorCommand(this.params.command);
     try {
       const isReadOnly = await isShellCommandReadOnlyASTInDirectory(safetyCommand, this.directory);
-      return isReadOnly && this.findClosedReads().length === 0 ? 'allow' : 'ask';
+      return isReadOnly && (await this.findClosedReads()).length === 0 ? 'allow' : 'ask';
     } catch (error) {
       log.warn('AST read-only check failed, falling back to ask:', error);
       return 'ask';
     }
   }
 
-  override getConfirmationDetails(): Promise<ExecConfirmationDetails> {
+  override async getConfirmationDetails(): Promise<ExecConfirmationDetails> {
     const { command } = this.params;
     return describeCommand({
       command: normalizeMonitorCommand(command).spawnCommand,
@@ -127,15 +127,15 @@ class MonitorInvocation extends BaseToolInvocation<MonitorParams> {
       isBackground: true,
       projectRoot: this.config.getProjectRoot(),
       isTrusted: mayRunProjectCode(this.config.isTrustedFolder()),
-      closedReads: this.findClosedReads(),
+      closedReads: await this.findClosedReads(),
     });
   }
 
   /** What it prints reaches the model, so it may show no more than the file tools. */
-  private findClosedReads(): Array<string | undefined> {
+  private async findClosedReads(): Promise<Array<string | undefined>> {
     const { safetyCommand } = normalizeMonitorCommand(this.params.command);
     const manager = this.config.getPermissionManager();
-    return manager?.findClosedReads(safetyCommand, this.directory, this.config) ?? [];
+    return (await manager?.findClosedReads(safetyCommand, this.directory, this.config)) ?? [];
   }
 
   async execute(): Promise<ToolResult> {

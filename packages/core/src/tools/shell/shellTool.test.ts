@@ -84,7 +84,11 @@ test.each([
   // A rule for `echo` would let it overwrite any file.
   ['echo start > log; npm test', []],
   ['source venv/activate && pytest -q', ['Bash(source venv/activate)', 'Bash(pytest *)']],
+  ['.venv/bin/python -m pytest tests/a.py', ['Bash(.venv/bin/python -m pytest *)']],
+  ['npx tsc --noEmit && uv run ruff check a.py', ['Bash(npx tsc *)', 'Bash(uv run ruff *)']],
   // The rule for all of its kind would let any code run.
+  ['python -m http.server 80', ['Bash(python -m http.server 80)']],
+  ['npx --yes vitest run', ['Bash(npx --yes vitest run)']],
   ['git submodule update --init', ['Bash(git submodule update --init)']],
   ['$RUNNER test', []],
   ['npm run --silent lint', ['Bash(npm run --silent lint)']],

@@ -117,7 +117,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
     if (runsOn && mayReachKeys(inner, this.directory)) return 'ask';
     try {
       const isReadOnly = await isShellCommandReadOnlyASTInDirectory(inner, this.directory);
-      return isReadOnly && this.findClosedReads().length === 0 ? 'allow' : 'ask';
+      return isReadOnly && (await this.findClosedReads()).length === 0 ? 'allow' : 'ask';
     } catch (error) {
       log.warn('AST read-only check failed, falling back to ask:', error);
       return 'ask';
@@ -138,7 +138,7 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
         isBackground: isBackground || normalizeMonitorCommand(command).strippedTrailingAmp,
         projectRoot: this.config.getProjectRoot(),
         isTrusted: mayRunProjectCode(this.config.isTrustedFolder()),
-        closedReads: this.findClosedReads(),
+        closedReads: await this.findClosedReads(),
       });
     }
     const { filePath, originalContent, newContent } = edit;
@@ -151,9 +151,9 @@ export class ShellToolInvocation extends BaseToolInvocation<ShellToolParams> {
     };
   }
 
-  private findClosedReads(): Array<string | undefined> {
+  private async findClosedReads(): Promise<Array<string | undefined>> {
     const manager = this.config.getPermissionManager();
-    return manager?.findClosedReads(this.params.command, this.directory, this.config) ?? [];
+    return (await manager?.findClosedReads(this.params.command, this.directory, this.config)) ?? [];
   }
 
   /** Nothing when the line does more than replace text in one file. */

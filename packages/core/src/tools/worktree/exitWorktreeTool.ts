@@ -1,5 +1,6 @@
 import type { Config } from '../../config/config.ts';
 import { getActiveWorktree } from '../../git/worktrees/activeWorktree.ts';
+import type { WorktreeLosses } from '../../git/worktrees/worktreeLosses.ts';
 import { getSidecarPath } from '../../sessions/store/sessionPaths.ts';
 import { defineTool } from '../base/defineTool.ts';
 import { BaseToolInvocation } from '../base/toolBase.ts';
@@ -52,6 +53,8 @@ export const ExitWorktreeTool = defineTool<ExitWorktreeParams>({
 class ExitWorktreeInvocation extends BaseToolInvocation<ExitWorktreeParams> {
   private readonly config: Config;
   private readonly slug: string;
+  /** As the question has told them. */
+  private shownLosses: WorktreeLosses | undefined;
 
   constructor(params: ExitWorktreeParams, config: Config) {
     super(params);
@@ -86,16 +89,19 @@ class ExitWorktreeInvocation extends BaseToolInvocation<ExitWorktreeParams> {
   }
 
   async execute(): Promise<ToolResult> {
-    const { remove = false, discard_changes: acceptsLosses = false } = this.params;
+    const { remove = false, discard_changes: mayDiscard = false } = this.params;
     const target = await this.findTarget();
+    const acceptedLosses = mayDiscard
+      ? (this.shownLosses ?? (await this.countLosses()))
+      : undefined;
     // Every session knows the tool, and few call it.
     const { leaveUserWorktree, removeWorktreeOfOthers } = await import(
       '../../git/worktrees/userWorktrees.ts'
     );
     if (getActiveWorktree(this.config)?.slug === this.slug) {
-      await leaveUserWorktree(this.config, { remove, acceptsLosses });
+      await leaveUserWorktree(this.config, { remove, acceptedLosses });
     } else if (remove) {
-      await removeWorktreeOfOthers(this.config, toSession(target), { acceptsLosses });
+      await removeWorktreeOfOthers(this.config, toSession(target), { acceptedLosses });
     } else {
       return createResult(`The session does not work in the worktree "${this.slug}".`);
     }
@@ -117,11 +123,16 @@ class ExitWorktreeInvocation extends BaseToolInvocation<ExitWorktreeParams> {
   }
 
   private async describeLosses(): Promise<string> {
-    const { countWorktreeLosses, describeLosses, hasLosses } = await import(
-      '../../git/worktrees/worktreeLosses.ts'
-    );
-    const losses = await countWorktreeLosses(toSession(await this.findTarget()));
-    return this.params.discard_changes && hasLosses(losses) ? describeLosses(losses) : '';
+    if (!this.params.discard_changes) return '';
+    const { describeLosses, hasLosses } = await import('../../git/worktrees/worktreeLosses.ts');
+    const losses = await this.countLosses();
+    this.shownLosses = losses;
+    return hasLosses(losses) ? describeLosses(losses) : '';
+  }
+
+  private async countLosses(): Promise<WorktreeLosses> {
+    const { countWorktreeLosses } = await import('../../git/worktrees/worktreeLosses.ts');
+    return countWorktreeLosses(toSession(await this.findTarget()));
   }
 }
 

@@ -163,7 +163,7 @@ export function PromptInput(props: PromptInputProps): ReactNode {
   const isListOpen = isFocused && (shown.suggestions.length > 0 || completion.isLoading);
   useInsertionEffect(() => onListChange?.(isListOpen), [onListChange, isListOpen]);
   useImperativeHandle(props.ref, () => ({
-    getText: () => controller.getDraft(),
+    getText: () => controller.getMarkedDraft(),
     clear: controller.discard,
     restore: controller.restore,
     takeKey: controller.handleKey,

@@ -110,11 +110,16 @@ export function BaseSelectionList<Value, Item extends SelectionItem<Value>>({
     if (showNumbers && /^\d$/.test(key.sequence)) return takeDigit(key.sequence);
     forgetDigits();
     const isLost = hasLostChoice.current;
-    hasLostChoice.current = !key.ctrl && !key.meta && OTHER_LETTER.test(key.sequence);
-    if (keyMatchers.submit(key)) return isLost ? undefined : select(current.current);
+    if (keyMatchers.submit(key)) {
+      hasLostChoice.current = false;
+      return isLost ? undefined : select(current.current);
+    }
+    if (!key.ctrl && !key.meta && OTHER_LETTER.test(key.sequence)) hasLostChoice.current = true;
     if (leavesPageKeys && isPageKey(key)) return;
     const target = findMoveTarget(key, items, current.current, shown.current);
-    if (target !== undefined) highlight(target);
+    if (target === undefined) return;
+    hasLostChoice.current = false;
+    highlight(target);
   };
   useKeypress(handleKey, { isActive: isFocused && items.length > 0 });
 

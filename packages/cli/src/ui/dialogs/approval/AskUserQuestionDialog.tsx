@@ -1,6 +1,6 @@
 import type { UserQuestion } from '@tarn-code/core/tools/base/toolTypes';
 import { sanitizeLine } from '@tarn-code/core/utils/text/sanitizeText';
-import { type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { DrawnRows } from '../../components/messages/DrawnRows.tsx';
 import type { DrawnRow } from '../../components/messages/drawDiff.ts';
@@ -10,7 +10,7 @@ import { keyMatchers } from '../../input/keyMatchers.ts';
 import type { KeypressEvent } from '../../input/keypressEvent.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
 import { applyStyle, colorize } from '../../markdown/colorCarry.ts';
-import { wrapText } from '../../markdown/wrapText.ts';
+import { wrapToFit } from '../../markdown/fitRows.ts';
 import { Box, Text } from '../../renderer/elements.ts';
 import { theme } from '../../themes/semanticColors.ts';
 import { followBlock } from '../parts/dialogLayout.ts';
@@ -79,9 +79,22 @@ export function AskUserQuestionDialog({
     }
   };
 
+  /** The number of an option, or the beginning of "30 seconds": the next moment tells. */
+  const number = useRef<{ key: KeypressEvent; timer: NodeJS.Timeout }>(undefined);
+  useEffect(() => () => clearTimeout(number.current?.timer), []);
+  const takeNumber = (): KeypressEvent | undefined => {
+    const held = number.current;
+    clearTimeout(held?.timer);
+    number.current = undefined;
+    return held?.key;
+  };
+
   const handleKey = (key: KeypressEvent) => {
     const { page, row, answers } = current.current;
     const question = questions[page];
+    const digit = takeNumber();
+    const goesOn = key.name === 'right' || (key.name === 'tab' && !key.shift);
+    if (digit && question && goesOn) return choose(question, row);
     if (key.name === 'tab') return turnPage(key.shift ? -1 : 1);
     if (key.name === 'left') return turnPage(-1);
     if (key.name === 'right') return turnPage(1);
@@ -90,20 +103,31 @@ export function AskUserQuestionDialog({
       return;
     }
     const rows = getRows(question);
+    const write = (...keys: KeypressEvent[]) => {
+      const typed = answers.customInputValues[page] ?? '';
+      const text = keys.reduce((value, each) => applyLineInputKey(value, each) ?? value, typed);
+      if (text === typed) return;
+      change({ row: question.options.length, answers: changeCustomInput(answers, page, text) });
+    };
     if (keyMatchers.selectionUp(key)) change({ row: findNextEnabledIndex(rows, row, 'up') });
     else if (keyMatchers.selectionDown(key)) {
       change({ row: findNextEnabledIndex(rows, row, 'down') });
     } else if (keyMatchers.submit(key)) choose(question, row);
-    else if (row === question.options.length || beginsOwnAnswer(key)) {
-      const text = applyLineInputKey(answers.customInputValues[page] ?? '', key);
-      if (text === undefined) return;
-      // Who writes "no" does not mean the option that is marked.
-      change({ row: question.options.length, answers: changeCustomInput(answers, page, text) });
-    } else if (key.sequence === ' ') choose(question, row);
+    else if (digit && isText(key)) write(digit, key);
+    // Who writes "no" does not mean the option that is marked.
+    else if (row === question.options.length || beginsOwnAnswer(key, question)) write(key);
+    else if (key.sequence === ' ') choose(question, row);
     else if (/^[1-9]$/.test(key.sequence)) {
       const target = Number(key.sequence) - 1;
-      if (target < question.options.length) choose(question, target);
-      else if (target === question.options.length) change({ row: target });
+      change({ row: target });
+      if (target === question.options.length) return;
+      // A tick is seen, and can be taken away.
+      if (question.multiSelect) return choose(question, target);
+      const timer = setTimeout(() => {
+        takeNumber();
+        choose(question, target);
+      }, NUMBER_REST_MS);
+      number.current = { key, timer };
     }
   };
   useKeypress(handleKey, { isActive: isFocused });
@@ -129,9 +153,18 @@ export function AskUserQuestionDialog({
   );
 }
 
-/** Blanks and digits choose among the options. */
-function beginsOwnAnswer({ ctrl, meta, paste, sequence }: KeypressEvent): boolean {
-  return paste || (!ctrl && !meta && /^[^\s\d\x00-\x1f\x7f-\x9f]/.test(sequence));
+/** Long enough to go on with a number that is typed. Who does not want to wait presses Enter. */
+const NUMBER_REST_MS = 400;
+
+function isText({ ctrl, meta, paste, sequence }: KeypressEvent): boolean {
+  return paste || (!ctrl && !meta && /^[^\x00-\x1f\x7f-\x9f]/.test(sequence));
+}
+
+/** Blanks and the numbers of the rows choose among these. */
+function beginsOwnAnswer(key: KeypressEvent, { options }: UserQuestion): boolean {
+  const { paste, sequence } = key;
+  const isRow = /^[1-9]$/.test(sequence) && Number(sequence) <= options.length + 1;
+  return paste || (isText(key) && !isRow && !/^\s/.test(sequence));
 }
 
 /** The options, the text of one's own, and for several answers the way on. */
@@ -175,7 +208,7 @@ function QuestionPage({
   isFocused,
   ...state
 }: DialogState & Room & { question: UserQuestion; questionCount: number }): ReactNode {
-  const asked = wrapText(sanitizeLine(question.question), width, { hard: true });
+  const asked = wrapToFit(sanitizeLine(question.question), width);
   const blocks = drawAnswers(question, state, width);
   const rows = blocks.flat();
   // One that is taller than its room has it for itself, and its text scrolls below its first row.
@@ -198,7 +231,7 @@ function QuestionPage({
   return (
     <>
       <ScrolledRows
-        rows={asked.map(text => ({ text: applyStyle(text, 'bold') }))}
+        rows={asked.map(({ text }) => ({ text: applyStyle(text, 'bold') }))}
         height={askedRows}
         isFocused={isFocused}
       />
@@ -233,7 +266,7 @@ function drawAnswers(
     const isStrong = index === activeRow || isChosen;
     const emphasize = (text: string) => (isStrong ? applyStyle(text, 'bold') : text);
     const color = isStrong ? theme.text.accent : theme.text.primary;
-    return wrapText(text, width - prefix.length, { hard: true }).map((line, lineIndex) => ({
+    return wrapToFit(text, width - prefix.length).map(({ text: line }, lineIndex) => ({
       text: emphasize(
         colorize((lineIndex === 0 ? prefix : ' '.repeat(prefix.length)) + line, color),
       ),
@@ -253,7 +286,7 @@ function drawAnswers(
         prefixOf(index, isTicked),
       ),
       ...(description
-        ? wrapText(sanitizeLine(description), width - indent, { hard: true }).map(line => ({
+        ? wrapToFit(sanitizeLine(description), width - indent).map(({ text: line }) => ({
             text: colorize(' '.repeat(indent) + line, theme.text.secondary),
           }))
         : []),
@@ -308,19 +341,15 @@ function Summary({
     const answer = collected[index];
     const text = typeof answer === 'string' ? answer : answer?.join(', ');
     return [
-      ...wrapText(sanitizeLine(question), width, { hard: true }).map(line =>
-        colorize(line, theme.text.secondary),
-      ),
-      ...wrapText(`  ${text ? sanitizeLine(text) : t('not answered')}`, width, { hard: true }),
+      ...wrapToFit(sanitizeLine(question), width).map(line => ({
+        text: colorize(line.text, theme.text.secondary),
+      })),
+      ...wrapToFit(`  ${text ? sanitizeLine(text) : t('not answered')}`, width),
     ];
   });
   return (
     <>
-      <ScrolledRows
-        rows={rows.map(text => ({ text }))}
-        height={Math.max(1, height - 1)}
-        isFocused={isFocused}
-      />
+      <ScrolledRows rows={rows} height={Math.max(1, height - 1)} isFocused={isFocused} />
       <Text bold color={theme.text.accent}>
         {`❯ ${t('Submit')}`}
       </Text>

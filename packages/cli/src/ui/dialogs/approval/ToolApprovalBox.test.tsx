@@ -123,8 +123,10 @@ test.each([
   // "No", as many programs are answered.
   ['n\r', ['cancel'], ''],
   ['N\r', ['cancel'], ''],
+  ['n\x0c\t\r', ['cancel'], ''],
   // No answer has this number, and none this letter.
   ['9\r', [], ''],
+  ['9\x0c\r', [], ''],
   ['q\r', [], ''],
   ['9\r2', ['proceed_always_project'], ''],
   ['9\r\r', ['proceed_once'], ''],
@@ -135,10 +137,10 @@ test.each([
   const view = show(exec('npm test'));
   await view.see('Always allow in this project: npm');
   for (const key of keys) {
-    await rest(350);
+    await rest(500);
     view.type(key);
   }
-  await rest(400);
+  await rest(500);
   expect(onConfirm.mock.calls.map(([outcome]: unknown[]) => outcome)).toEqual(outcomes);
   expect(promptKeys.join('')).toBe(forPrompt);
 });
@@ -148,6 +150,9 @@ test.each([
   ['10x\r', [], '10x\r'],
   ['2\r', ['proceed_always_project'], ''],
   ['2', ['proceed_always_project'], ''],
+  ['222', ['proceed_always_project'], ''],
+  ['22 tests', [], '22 tests'],
+  ['2\x1b[6~', ['proceed_always_project'], ''],
 ])('%j, typed at once, means %j', async (keys, outcomes, forPrompt) => {
   const view = show(exec('npm test'));
   await view.see('Always allow in this project: npm');
@@ -267,6 +272,23 @@ test('a question that takes the place of another one is not answered by the key 
   await vi.waitFor(() => expect(onConfirm).toHaveBeenCalledOnce());
 });
 
+test('the same number again answers the next question of a row at once', async () => {
+  const view = show(exec('npm test'));
+  await view.see('Always allow in this project: npm');
+  await rest(350);
+  view.type('1');
+  await vi.waitFor(() => expect(onConfirm).toHaveBeenCalledOnce());
+  view.change('other');
+  await rest(400);
+  view.type('1');
+  expect(onConfirm).toHaveBeenCalledTimes(2);
+  // Another one may be the beginning of a text.
+  view.change('third');
+  await rest(400);
+  view.type('2');
+  expect(onConfirm).toHaveBeenCalledTimes(2);
+});
+
 test('a question that could not be read until now is not answered at once', async () => {
   const view = show(exec('npm test'), 4);
   await view.see('Esc refuses.');
@@ -330,15 +352,22 @@ test('a change is shown with its file', async () => {
   expect(view.getFrame()).toMatch(/1 - one.*1 \+ two/s);
 });
 
-test('who writes "no" does not mean the option that is marked', async () => {
+test.each([
+  // Neither the option that is marked nor the one of that number.
+  ['no\r', 'no'],
+  ['20 of them\r', '20 of them'],
+  ['9\r', '9'],
+  ['2', 'No'],
+  ['2\r', 'No'],
+])('%j answers a question with %j', async (keys, answer) => {
   const options = ['Yes', 'No'].map(label => ({ label, description: '' }));
   const questions = [{ question: 'Delete it?', header: 'Data', multiSelect: false, options }];
   const view = show({ type: 'ask_user_question', title: '', onConfirm, questions });
   await view.see('❯ 1. Yes');
   await rest(350);
-  for (const key of 'no\r') view.type(key);
+  for (const key of keys) view.type(key);
   await vi.waitFor(() =>
-    expect(onConfirm).toHaveBeenCalledExactlyOnceWith('proceed_once', { answers: { 0: 'no' } }),
+    expect(onConfirm).toHaveBeenCalledExactlyOnceWith('proceed_once', { answers: { 0: answer } }),
   );
 });
 

@@ -6,7 +6,15 @@ import {
   type ToolConfirmationPayload,
   type UserQuestion,
 } from '@tarn-code/core/tools/base/toolTypes';
-import { type ReactNode, useContext, useEffect, useMemo, useRef, useState } from 'react';
+import {
+  type ReactNode,
+  type RefObject,
+  useContext,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { t } from '../../../i18n/translate.ts';
 import { makeVisibleLine } from '../../../text/visibleText.ts';
 import type { DrawnRow } from '../../components/messages/drawDiff.ts';
@@ -26,7 +34,11 @@ import { describeKeys } from '../parts/keyHints.ts';
 import { LineField } from '../parts/LineField.tsx';
 import { ScrolledRows } from '../parts/ScrolledRows.tsx';
 import { TooLow } from '../parts/TooLow.tsx';
-import { InterruptedWorkContext, useTypingGuard } from '../parts/useTypingGuard.ts';
+import {
+  type AnswerNumber,
+  InterruptedWorkContext,
+  useTypingGuard,
+} from '../parts/useTypingGuard.ts';
 import { AskUserQuestionDialog } from './AskUserQuestionDialog.tsx';
 import { describeApproval, drawApprovalBody } from './approvalBody.ts';
 import { buildApprovalChoice } from './approvalOptions.ts';
@@ -53,6 +65,7 @@ export function ToolApprovalBox(props: ToolApprovalBoxProps): ReactNode {
   const { approval } = props;
   const { callId } = approval;
   const answered = useRef<string>(undefined);
+  const lastNumber = useRef<AnswerNumber>(undefined);
   const interrupted = useContext(InterruptedWorkContext);
   useEffect(
     () => () => {
@@ -71,6 +84,7 @@ export function ToolApprovalBox(props: ToolApprovalBoxProps): ReactNode {
     <Question
       key={[callId, focus, room, proposal].join('\n')}
       {...props}
+      lastNumber={lastNumber}
       onAnswer={() => {
         answered.current = callId;
       }}
@@ -82,13 +96,18 @@ function hasRoom({ approval, availableHeight }: ToolApprovalBoxProps): boolean {
   return approval.details.type === 'ask_user_question' || availableHeight >= MIN_BOX_ROWS;
 }
 
-function Question(props: ToolApprovalBoxProps & { onAnswer: () => void }): ReactNode {
-  const { approval, width, availableHeight, workingDir, hasEditor, onAnswer } = props;
+interface QuestionProps extends ToolApprovalBoxProps {
+  lastNumber: RefObject<AnswerNumber | undefined>;
+  onAnswer: () => void;
+}
+
+function Question(props: QuestionProps): ReactNode {
+  const { approval, width, availableHeight, workingDir, hasEditor, lastNumber, onAnswer } = props;
   const { isTrusted = true, isFocused = true, onPromptKey = () => {} } = props;
   const { details } = approval;
   const [isExplaining, setIsExplaining] = useState(false);
   const takesText = isExplaining || details.type === 'ask_user_question';
-  const guard = useTypingGuard({ isActive: isFocused, takesText, onPromptKey });
+  const guard = useTypingGuard({ isActive: isFocused, takesText, onPromptKey, lastNumber });
   const takesKeys = guard.takesKeys && isFocused;
   const contentWidth = Math.max(1, width - FRAME_COLUMNS);
   const { options, scope } = buildApprovalChoice(

@@ -4,6 +4,7 @@ import { realpathNearestExisting } from '@tarn-code/core/utils/paths/symlinks';
 import { t } from '../../../i18n/translate.ts';
 import { describeQuestion, runsElsewhere } from '../../../text/approvalQuestion.ts';
 import { expandTabs } from '../../../text/textWidth.ts';
+import { makePlanVisible } from '../../../text/visiblePlan.ts';
 import { makeCommandVisible, makeVisible, makeVisibleLine } from '../../../text/visibleText.ts';
 import { type DrawnRow, drawDiff } from '../../components/messages/drawDiff.ts';
 import { drawWholeCode } from '../../markdown/codeBlock.ts';
@@ -57,7 +58,7 @@ export function drawApprovalBody(approval: ShownApproval, width: number, folder 
         ...(details.script ? drawText(`\n${details.script}`, width, 'javascript') : []),
       ];
     case 'plan':
-      return drawMarkdown(makeVisible(details.plan), {
+      return drawMarkdown(makePlanVisible(details.plan), {
         contentWidth: width,
         isPending: false,
         showsLinks: false,

@@ -6,8 +6,7 @@ import { describeServerProgram, describeServerVariables } from '../../../text/se
 import { findVariableReferences } from '../../../text/variableReferences.ts';
 import { makeVisible, makeVisibleLine } from '../../../text/visibleText.ts';
 import type { DrawnRow } from '../../components/messages/drawDiff.ts';
-import { fitRows } from '../../markdown/fitRows.ts';
-import { wrapRows } from '../../markdown/wrapText.ts';
+import { wrapToFit } from '../../markdown/fitRows.ts';
 import { getSourceDisplayName } from './mcpServerList.ts';
 
 /** All that the user has to know before the server may start, and none of his own secrets. */
@@ -44,5 +43,5 @@ function getsGoogleCredentials({ authProviderType }: MCPServerConfig): boolean {
 }
 
 export function drawPlainText(text: string, width: number): DrawnRow[] {
-  return fitRows(wrapRows(makeVisible(text), width, { hard: true }), width);
+  return wrapToFit(makeVisible(text), width);
 }

@@ -4,8 +4,7 @@ import { makeVisible } from '../../../text/visibleText.ts';
 import { RadioButtonSelect } from '../../components/shared/RadioButtonSelect.tsx';
 import { keyMatchers } from '../../input/keyMatchers.ts';
 import { useKeypress } from '../../input/useKeypress.ts';
-import { fitRows } from '../../markdown/fitRows.ts';
-import { wrapRows } from '../../markdown/wrapText.ts';
+import { wrapToFit } from '../../markdown/fitRows.ts';
 import { ScrolledRows } from './ScrolledRows.tsx';
 
 interface ConfirmStepProps {
@@ -40,7 +39,7 @@ export function ConfirmStep({
   return (
     <>
       <ScrolledRows
-        rows={fitRows(wrapRows(makeVisible(question), width, { hard: true }), width)}
+        rows={wrapToFit(makeVisible(question), width)}
         height={Math.max(1, height - answers.length)}
         isFocused
       />

@@ -2,7 +2,7 @@ import { t } from '../../../i18n/translate.ts';
 import { cpLen, stringWidth } from '../../../text/textWidth.ts';
 import { makeVisible } from '../../../text/visibleText.ts';
 import { toOneLine } from '../../components/shared/lineInput.ts';
-import type { QueuedSubmission } from '../../prompt/promptQueue.ts';
+import { type QueuedSubmission, toText } from '../../prompt/promptQueue.ts';
 import { cutAroundCursor } from './fieldView.ts';
 
 /** The end of what is written for the prompt while a question hides it, and how to get back to that. */
@@ -17,7 +17,8 @@ export function describeTextAside(text: string, width: number): string {
 /** What was sent while a question stood there: without a word it would seem to be lost. */
 export function describeWaitingPrompt([first]: readonly QueuedSubmission[]): string | undefined {
   if (!first) return undefined;
-  const text = makeVisible(toOneLine(first.submittedPrompt ?? first.text));
+  const typed = toText([{ ...first, text: first.submittedPrompt ?? first.text }]);
+  const text = makeVisible(toOneLine(typed));
   return t('Waits for your answer: {{text}}', { text });
 }
 

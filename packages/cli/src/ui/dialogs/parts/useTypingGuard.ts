@@ -20,6 +20,13 @@ interface TypingGuardOptions {
   takesText: boolean;
   /** Gets the keys that were meant for the prompt, and nothing once the user is back at the question. */
   onPromptKey: (key: KeypressEvent | undefined) => void;
+  /** Where several questions follow each other: the number by which the last one was answered. */
+  lastNumber?: RefObject<AnswerNumber | undefined>;
+}
+
+export interface AnswerNumber {
+  digit: string;
+  time: number;
 }
 
 export interface TypingGuard {
@@ -46,7 +53,7 @@ export const InterruptedWorkContext = createContext<RefObject<InterruptedWork>>(
  * it. That Escape refuses nothing.
  */
 export function useTypingGuard(options: TypingGuardOptions): TypingGuard {
-  const { isActive, takesText, onPromptKey } = options;
+  const { isActive, takesText, onPromptKey, lastNumber } = options;
   const { broadcast } = useKeypressContext();
   const interrupted = useContext(InterruptedWorkContext);
   const [takesKeys, setTakesKeys] = useState(false);
@@ -57,8 +64,11 @@ export function useTypingGuard(options: TypingGuardOptions): TypingGuard {
   const hasLostMove = useRef(false);
   /** How much of the prompt was written in front of the question and not sent yet. */
   const unsentLength = useRef(0);
-  /** A digit is one too: had it been the number of an answer, the question would be gone. */
-  const firstLetter = useRef<KeypressEvent>(undefined);
+  /**
+   * A letter that is no text yet. A digit is one too, or the same digit several times: had it been the number
+   * of an answer, the question would be gone.
+   */
+  const firstLetters = useRef<readonly KeypressEvent[]>([]);
   /** When an Enter that stood for no answer was pressed last. */
   const ignoredEnter = useRef(Number.NEGATIVE_INFINITY);
   /** The number of an answer, or the beginning of "3 tests fail": the next moment tells. */
@@ -114,8 +124,12 @@ export function useTypingGuard(options: TypingGuardOptions): TypingGuard {
     hasLostMove.current ||= keyMatchers.selectionUp(key) || keyMatchers.selectionDown(key);
     awaitRest(hasLostMove.current ? TEXT_REST_MS : KEY_REST_MS);
   };
+  const noteNumber = ({ sequence }: KeypressEvent) => {
+    if (lastNumber) lastNumber.current = { digit: sequence, time: performance.now() };
+  };
   const choose = (key: KeypressEvent) => {
     heldChoice.current = undefined;
+    noteNumber(key);
     isChoosing.current = true;
     broadcast({ ...key });
     isChoosing.current = false;
@@ -154,6 +168,8 @@ export function useTypingGuard(options: TypingGuardOptions): TypingGuard {
       const isText = key.paste || (!key.ctrl && !key.meta && PRINTABLE.test(key.sequence));
       if (isChoosing.current || (isOpen.current && takesText)) return false;
       const held = heldChoice.current;
+      // Reading on takes nothing back.
+      if (held && isPageKey(key)) return false;
       clearTimeout(held?.timer);
       heldChoice.current = undefined;
       if (held && keyMatchers.submit(key)) {
@@ -169,22 +185,31 @@ export function useTypingGuard(options: TypingGuardOptions): TypingGuard {
         if (interrupted.current === 'prompt' && isForPrompt) writePrompt(key, isText);
         else {
           takeEarlyKey(key);
-          if (isText && !key.paste) firstLetter.current = key;
+          if (isText && !key.paste) firstLetters.current = [key];
         }
         return isText || isForPrompt;
       }
-      const letter = firstLetter.current;
-      if (isAnswering && (!isText || (isChoice(key) && !held && !beginsText(letter)))) {
-        // Reading on takes nothing back.
-        if (isPageKey(key)) return false;
+      const letters = firstLetters.current;
+      const [letter] = letters;
+      // Pressed twice, or held down.
+      const isRepeated = held !== undefined && held.key.sequence === key.sequence;
+      const isNumber = isChoice(key) && (held ? isRepeated : !beginsText(letter));
+      if (isAnswering && (!isText || isNumber)) {
+        if (isPageKey(key) || (isOpen.current && leavesAnswer(key))) return false;
         const endsLetter = letter !== undefined && keyMatchers.submit(key);
         if (!isOpen.current) {
           takeEarlyKey(key);
-          if (!endsLetter) firstLetter.current = undefined;
+          if (!endsLetter) firstLetters.current = [];
           return false;
         }
-        firstLetter.current = isText ? key : undefined;
+        firstLetters.current = isText ? [...(isRepeated ? letters : []), key] : [];
         if (isText) {
+          // "1", "1", "1" goes through a row of questions, and each of them could be read.
+          const { digit, time = 0 } = lastNumber?.current ?? {};
+          if (digit === key.sequence && performance.now() - time < ROW_OF_ANSWERS_MS) {
+            noteNumber(key);
+            return false;
+          }
           heldChoice.current = { key, timer: setTimeout(() => choose(key), KEY_REST_MS) };
           return true;
         }
@@ -196,17 +221,17 @@ export function useTypingGuard(options: TypingGuardOptions): TypingGuard {
         if (leavesText) returnToQuestion();
         return leavesText && keyMatchers.escape(key);
       }
-      if (isAnswering && !key.paste && !firstLetter.current) {
-        firstLetter.current = key;
+      if (isAnswering && !key.paste && !letter) {
+        firstLetters.current = [key];
         if (!isOpen.current) awaitRest(KEY_REST_MS);
         // In lists "j" and "k" move, and this may be the beginning of a prompt.
         return true;
       }
-      if (firstLetter.current) {
-        onPromptKey(firstLetter.current);
+      for (const each of letters) {
+        onPromptKey(each);
         unsentLength.current++;
       }
-      firstLetter.current = undefined;
+      firstLetters.current = [];
       writePrompt(key, isText);
       return true;
     },
@@ -220,6 +245,7 @@ const KEY_REST_MS = 300;
 const TEXT_REST_MS = 1_000;
 /** For a look at the question, and longer than between two presses of the same key. */
 const ARRIVAL_REST_MS = 500;
+const ROW_OF_ANSWERS_MS = 2_000;
 const ESCAPE: KeypressEvent = {
   name: 'escape',
   ctrl: false,
@@ -233,6 +259,12 @@ const PRINTABLE = /^[^\x00-\x1f\x7f-\x9f]+$/;
 /** "e2e tests": the digit goes on with a text. "y" and "n" are answers already. */
 function beginsText(letter: KeypressEvent | undefined): boolean {
   return letter !== undefined && !/^[yn\d]$/i.test(letter.sequence);
+}
+
+/** Keys such as Ctrl+L and Tab say nothing about the answer. */
+function leavesAnswer(key: KeypressEvent): boolean {
+  const moves = keyMatchers.selectionUp(key) || keyMatchers.selectionDown(key);
+  return !moves && (key.ctrl || key.meta || key.name === 'tab');
 }
 
 function isChoice({ paste, sequence }: KeypressEvent): boolean {

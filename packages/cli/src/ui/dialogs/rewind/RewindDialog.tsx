@@ -1,4 +1,7 @@
-import type { RewindStats } from '@tarn-code/core/sessions/fileHistory/fileHistoryService';
+import type {
+  ReplacedCopies,
+  RewindStats,
+} from '@tarn-code/core/sessions/fileHistory/fileHistoryService';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { tildeifyPath } from '@tarn-code/core/utils/paths/paths';
 import { type ReactNode, useRef, useState } from 'react';
@@ -78,14 +81,22 @@ export function RewindDialog({
     { isActive: true },
   );
 
-  const rows: Array<SearchRow<PromptItem | 'undo'>> = turns.map((item, index) => ({
-    key: String(item.id),
-    value: item,
-    label: `#${index + 1} ${getFirstLine(item)}`,
-  }));
+  const rows: Array<SearchRow<PromptItem | { undo: ReplacedCopies | undefined }>> = turns.map(
+    (item, index) => ({
+      key: String(item.id),
+      value: item,
+      label: `#${index + 1} ${getFirstLine(item)}`,
+    }),
+  );
   if (replacedCount > 0) {
     const label = t('Undo the last restore of files ({{count}})', { count: String(replacedCount) });
-    rows.push({ key: 'undo', value: 'undo', label });
+    rows.push({ key: 'undo', value: { undo: undefined }, label });
+  }
+  for (const [index, older] of (history?.listOlderReplaced() ?? []).entries()) {
+    const time = new Date(older.time).toLocaleTimeString();
+    const values = { count: String(older.copies.size), time };
+    const label = t('Undo the restore of files at {{time}} ({{count}})', values);
+    rows.push({ key: `undo ${index}`, value: { undo: older }, label });
   }
   const hints = describeKeys({
     move: true,
@@ -148,7 +159,7 @@ export function RewindDialog({
               rows={rows}
               initialKey={String(turns.at(-1)?.id)}
               onSelect={item =>
-                void (item === 'undo' ? run(() => undoRestore(session)) : choose(item))
+                void ('undo' in item ? run(() => undoRestore(session, item.undo)) : choose(item))
               }
               onEscape={onClose}
               emptyText={t('There is no earlier prompt to go back to.')}

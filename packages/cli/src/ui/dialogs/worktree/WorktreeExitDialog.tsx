@@ -1,4 +1,5 @@
 import { getActiveWorktree } from '@tarn-code/core/git/worktrees/activeWorktree';
+import type { RemovableWorktree } from '@tarn-code/core/git/worktrees/projectWorktrees';
 import type { WorktreeLosses } from '@tarn-code/core/git/worktrees/worktreeLosses';
 import { getErrorMessage } from '@tarn-code/core/utils/errors/errors';
 import { type ReactNode, useEffect, useState } from 'react';
@@ -29,10 +30,7 @@ export function WorktreeExitDialog(props: DialogProps<'worktree-exit'>): ReactNo
   const [isConfirming, setIsConfirming] = useState(false);
   const [failure, setFailure] = useState<string>();
   useEffect(() => {
-    if (!worktree) return;
-    void import('@tarn-code/core/git/worktrees/worktreeLosses')
-      .then(({ countWorktreeLosses }) => countWorktreeLosses(worktree))
-      .then(setLosses, () => setLosses(UNKNOWN_LOSSES));
+    if (worktree) void countLosses(worktree).then(setLosses);
   }, [worktree]);
   useKeypress(
     key => {
@@ -42,21 +40,23 @@ export function WorktreeExitDialog(props: DialogProps<'worktree-exit'>): ReactNo
   );
 
   const leave = () => session.requests.send({ type: 'quit', messages: [] });
-  const remove = async (acceptsLosses: boolean) => {
+  const remove = async (acceptedLosses?: WorktreeLosses) => {
     session.prompts.cancel();
     try {
       const { leaveUserWorktree } = await import('@tarn-code/core/git/worktrees/userWorktrees');
-      await leaveUserWorktree(config, { remove: true, acceptsLosses });
+      await leaveUserWorktree(config, { remove: true, acceptedLosses });
       leave();
     } catch (error) {
       setIsConfirming(false);
       setFailure(getErrorMessage(error));
+      // An agent or an editor may have gone on while the question stood there.
+      if (worktree) setLosses(await countLosses(worktree));
     }
   };
   const choose = (choice: Choice) => {
     if (choice === 'stay') onClose();
     else if (choice === 'keep' || !worktree) leave();
-    else if (losses && hasNoLosses(losses)) void remove(false);
+    else if (losses && hasNoLosses(losses)) void remove();
     else if (losses) setIsConfirming(true);
   };
 
@@ -81,7 +81,7 @@ export function WorktreeExitDialog(props: DialogProps<'worktree-exit'>): ReactNo
             })}
             yesLabel={t('Yes, delete it')}
             onAnswer={isConfirmed => {
-              if (isConfirmed) void remove(true);
+              if (isConfirmed) void remove(losses);
               else setIsConfirming(false);
             }}
           />
@@ -109,4 +109,13 @@ export function WorktreeExitDialog(props: DialogProps<'worktree-exit'>): ReactNo
       }
     </DialogFrame>
   );
+}
+
+async function countLosses(worktree: RemovableWorktree): Promise<WorktreeLosses> {
+  try {
+    const { countWorktreeLosses } = await import('@tarn-code/core/git/worktrees/worktreeLosses');
+    return await countWorktreeLosses(worktree);
+  } catch {
+    return UNKNOWN_LOSSES;
+  }
 }

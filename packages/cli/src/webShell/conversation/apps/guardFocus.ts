@@ -23,6 +23,8 @@ export function guardFocus(
   };
   const noteKey = ({ key }: KeyboardEvent) => {
     frame.inert = key !== 'Tab';
+    // The key may have led elsewhere, or completed a word. Then the app must not take what is typed next.
+    if (key === 'Tab') setTimeout(shut);
   };
   const checkFocus = () => {
     // What is inert gets no click, but can still take the focus. A click within the frame counts as one here, too.
