@@ -1,8 +1,15 @@
 /** Markdown as the few tags that Telegram knows. */
+import { isMarkdownTooCostly } from '@tarn-code/core/utils/text/markdownCost';
 import { Lexer, type Token, type Tokens } from 'marked';
 
+/** What would keep the bot from its other chats, or is nested too deeply, is sent as it was written. */
 export function toTelegramHtml(markdown: string): string {
-  return writeBlocks(new Lexer().lex(markdown)).trim();
+  try {
+    if (!isMarkdownTooCostly(markdown)) return writeBlocks(new Lexer().lex(markdown)).trim();
+  } catch {
+    // The parser itself has given up.
+  }
+  return escapeTelegramHtml(markdown).trim();
 }
 
 export function escapeTelegramHtml(text: string): string {
@@ -69,11 +76,14 @@ function writeList({ items, ordered, start }: Tokens.List, depth: number): strin
     .join('\n');
 }
 
-function writeTable({ header, rows }: Tokens.Table): string {
+function writeTable({ header, rows, raw }: Tokens.Table): string {
   const lines = [header, ...rows].map(cells => cells.map(({ tokens }) => readPlain(tokens)));
   const widths = header.map((_, column) =>
     Math.max(...lines.map(cells => [...(cells[column] ?? '')].length)),
   );
+  // One long cell makes a whole column wide, and the blanks beside it would fill hundreds of messages.
+  const size = lines.length * widths.reduce((sum, width) => sum + width, 0);
+  if (size > MAX_TABLE_SIZE && size > 2 * raw.length) return raw.trim();
   const [first = '', ...rest] = lines.map(cells =>
     cells
       .map((cell, column) => cell + ' '.repeat((widths[column] ?? 0) - [...cell].length))
@@ -82,6 +92,8 @@ function writeTable({ header, rows }: Tokens.Table): string {
   );
   return [first, widths.map(width => '-'.repeat(width)).join('-+-'), ...rest].join('\n');
 }
+
+const MAX_TABLE_SIZE = 10_000;
 
 function writeInline(tokens: readonly Token[] = []): string {
   return tokens.map(writeSpan).join('');

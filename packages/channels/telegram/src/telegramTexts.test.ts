@@ -7,6 +7,11 @@ import {
 } from './messageSplitting.ts';
 import { toTelegramHtml } from './telegramHtml.ts';
 
+/** The parser would make millions of cells of it, while all other chats wait. */
+const WIDE_TABLE = `|${'a|'.repeat(4_000)}\n|${'-|'.repeat(4_000)}\n${'|\n'.repeat(4_000)}`;
+/** Drawn as a grid, it would be thousands of messages. */
+const UNEVEN_TABLE = `|a|b|\n|-|-|\n|${'x'.repeat(5_000)}|b|\n${'|a|b|\n'.repeat(2_000)}`;
+
 test.each([
   ['a **b** *c* ~~d~~ `e<f>`', 'a <b>b</b> <i>c</i> <s>d</s> <code>e&lt;f&gt;</code>'],
   ['a < b && <b>not bold</b>', 'a &lt; b &amp;&amp; &lt;b&gt;not bold&lt;/b&gt;'],
@@ -18,7 +23,10 @@ test.each([
     /^<a href="https:\/\/x.test[^"]*">a<\/a> b$/,
   ],
   ['| a | b |\n|---|---|\n| 10 | 2 |', '<pre>a  | b\n---+--\n10 | 2</pre>'],
-])('%s', (markdown, html) => {
+  [WIDE_TABLE, WIDE_TABLE.trim()],
+  [UNEVEN_TABLE, `<pre>${UNEVEN_TABLE.trim()}</pre>`],
+  [`${'> '.repeat(5_000)}a`, `${'&gt; '.repeat(5_000)}a`],
+])('%#: %.50s', (markdown, html) => {
   if (typeof html === 'string') expect(toTelegramHtml(markdown)).toBe(html);
   else expect(toTelegramHtml(markdown)).toMatch(html);
 });

@@ -1,14 +1,15 @@
+import { isMarkdownTooCostly } from '@tarn-code/core/utils/text/markdownCost';
 import { lexer, type Token, type Tokens } from 'marked';
-import { isMarkdownTooDeep, isMarkdownTreeWithinBudget } from './markdownBudget.ts';
+import { isMarkdownTreeWithinBudget } from './markdownBudget.ts';
 import { element, type PageElement, type PageNode } from './pageNode.ts';
 
 /** Code between fences: some pages colour it, others load their colours later. */
 export type DrawFence = (text: string, language: string) => PageElement;
 
-/** What is nested too deeply for a browser stays the text that it is. */
+/** What is too much for a browser stays the text that it is. */
 export function drawMarkdown(text: string, drawFence: DrawFence): PageNode[] {
   try {
-    const tokens = isMarkdownTooDeep(text) ? undefined : lexer(text);
+    const tokens = isMarkdownTooCostly(text) ? undefined : lexer(text);
     if (tokens && isMarkdownTreeWithinBudget(tokens)) return drawTokens(tokens, drawFence);
   } catch {
     // The parser itself has given up.

@@ -17,17 +17,6 @@ export function isMarkdownTreeWithinBudget(tree: readonly object[]): boolean {
   return isWithin;
 }
 
-/**
- * Reading lists inside of lists takes longer with each step inwards, so what is far too deep is found without it.
- * Code may be indented as it likes.
- */
-export function isMarkdownTooDeep(text: string): boolean {
-  return DEEP_LIST.test(text) && DEEP_LIST.test(text.replace(FENCES, ''));
-}
-
-const DEEP_LIST = /^[ \t]{100,}(?:[-*+]|\d+[.)])[ \t]/m;
-const FENCES = /^ {0,3}(`{3,}|~{3,})[\s\S]*?(?:^ {0,3}\1|$(?![\s\S]))/gm;
-
 /** In the order of the text. A visitor that answers false leaves out what is inside of a node. */
 export function walkMarkdown(
   tree: readonly object[],

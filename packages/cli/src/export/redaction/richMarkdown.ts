@@ -1,5 +1,6 @@
 /** Code blocks that a page would draw as pictures, and which of them stay so. */
 
+import { isMarkdownTooCostly } from '@tarn-code/core/utils/text/markdownCost';
 import { Lexer, type Token } from 'marked';
 import { isMarkdownTreeWithinBudget, walkMarkdown } from '../../richText/markdownBudget.ts';
 
@@ -52,6 +53,7 @@ export function transformRichMarkdownTasks(
 
 /** Nothing for a text that would keep its reader busy for too long. */
 function parse(text: string): Token[] | undefined {
+  if (isMarkdownTooCostly(text)) return undefined;
   try {
     const tree = new Lexer().lex(text);
     return isMarkdownTreeWithinBudget(tree) ? tree : undefined;

@@ -137,6 +137,8 @@ test('endless lines don’t hold up the screen', () => {
   for (const unit of ['*', '_', '`', '[', '$', '|', ' ', '**a', '「', '[a](', '<']) {
     draw(unit.repeat(20_000 / unit.length));
   }
+  // Each row of one bar would become two thousand cells.
+  draw(`|${'a|'.repeat(2000)}\n|${'-|'.repeat(2000)}\n${'|\n'.repeat(2000)}`);
   expect(getCpuTime() - started).toBeLessThan(2000);
 });
 

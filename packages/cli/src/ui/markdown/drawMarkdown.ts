@@ -1,3 +1,4 @@
+import { hasInflatedTable } from '@tarn-code/core/utils/text/markdownCost';
 import { sanitizeTerminalText } from '@tarn-code/core/utils/text/sanitizeText';
 import { previewDiagram } from '../../diagrams/diagramPreview.ts';
 import { fitLine } from '../../diagrams/sourcePreview.ts';
@@ -112,6 +113,10 @@ function drawBlock(block: MarkdownBlock, label: string, options: BlockOptions): 
     case 'math':
       return finished([...drawLabel(label, width), ...drawFormula(block.lines, width)]);
     case 'table': {
+      // Drawing it would stop all keys for minutes, also those that end the program.
+      if (hasInflatedTable(block.lines.join('\n'))) {
+        return finished(block.lines.flatMap(line => wrapRows(line, width, { hard: true })));
+      }
       const { isOpen: isStreaming, hasOpenLine: hasOpenRow } = block;
       const tableOptions = { ...options, isStreaming, hasOpenRow };
       return finished(renderTable(parseTable(block.lines), tableOptions).map(text => ({ text })));

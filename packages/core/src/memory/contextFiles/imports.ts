@@ -4,6 +4,7 @@ import { dirname, resolve } from 'node:path';
 import { Lexer, type Token } from 'marked';
 import { createDebugLogger } from '../../log/debugLogger.ts';
 import { noteSteeringFile } from '../../permissions/autoMode/steeringFiles.ts';
+import { isMarkdownTooCostly } from '../../utils/text/markdownCost.ts';
 
 export interface ImportReference {
   start: number;
@@ -30,6 +31,7 @@ export function findImports(text: string): ImportReference[] {
 
 /** Where the text is code: an `@` in there is none of ours. */
 export function findCodeRegions(text: string): TextRange[] {
+  if (isMarkdownTooCostly(text)) return [[0, text.length]];
   const regions: TextRange[] = [];
   let offset = 0;
   for (const token of new Lexer().lex(text)) {
