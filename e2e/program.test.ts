@@ -249,6 +249,22 @@ describe.concurrent('tarn -p', () => {
     }),
   );
 
+  test('fails with an answer that lacks its end, and prints what there is', () =>
+    withModel([{ text: 'One, ', finishReason: 'length', times: 'always' }], async home => {
+      const [text, json] = await Promise.all([
+        runTarn(['-p', 'count'], { home }),
+        runTarn(['-p', 'count', '-o', 'json'], { home }),
+      ]);
+      expect(text).toMatchObject({ code: 1, stdout: expect.stringMatching(/^One, /) });
+      expect(text.stderr).toMatch(/^[^\n]*not complete[^\n]*\n$/);
+      expect(json.code).toBe(1);
+      expect(JSON.parse(json.stdout).at(-1)).toMatchObject({
+        is_error: true,
+        result: expect.stringMatching(/^One, /),
+        error: { message: expect.stringContaining('not complete') },
+      });
+    }));
+
   test('tells that it tries again, whoever reads that', () =>
     withModel([{ status: 500, error: { message: 'boom' } }, { text: 'ok' }], async home => {
       const { stdout, stderr } = await runTarn(['-p', 'hi'], { home });

@@ -3,6 +3,7 @@ import { partToString, toParts } from '@tarn-code/core/engine/content/parts';
 import { wrapSystemReminder } from '@tarn-code/core/engine/content/systemReminderTags';
 import type { Conversation, PromptRequest } from '@tarn-code/core/engine/conversation/conversation';
 import type { InboxEntry } from '@tarn-code/core/engine/conversation/inbox';
+import { TURN_TEXTS } from '@tarn-code/core/engine/conversation/turnTexts';
 import { readMessage } from '@tarn-code/core/engine/conversation/userMessage';
 import type { ToolCall } from '@tarn-code/core/engine/scheduler/toolCallRecords';
 import { settleChatRecording } from '@tarn-code/core/sessions/recording/settleChatRecording';
@@ -126,11 +127,13 @@ export async function runNonInteractive(
     // Whoever has read the result can rely on the transcript, whatever happens to this process.
     await settleChatRecording(config);
     const answer = [output.answer, goal?.text].filter(Boolean).join('\n\n');
-    // A program that asked for a value has got it, whatever has become of the goal.
-    const isError = !hasValue && goal?.isMet === false;
+    // A program that asked for a value has got it, whatever has become of the goal and of the last words.
+    const isCut = !hasValue && end.isCut === true;
+    if (isCut) writeStderrLine(TURN_TEXTS.cutAnswer);
+    const isError = isCut || (!hasValue && goal?.isMet === false);
     adapter.emitResult({
       isError,
-      ...(isError && { errorMessage: answer }),
+      ...(isError && { errorMessage: isCut ? TURN_TEXTS.cutAnswer : answer }),
       durationMs: Date.now() - startTime,
       apiDurationMs: output.turn.totalAnswerMs,
       numTurns: output.turn.answerCount,

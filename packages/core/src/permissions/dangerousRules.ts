@@ -33,6 +33,7 @@ export function isDangerousBashRule({ toolName, specifier }: PermissionRule): bo
 export function coversAnything(pattern: string): boolean {
   return (
     hasComputedProgram(pattern) ||
+    coversUnknownProgram(pattern) ||
     REACHING_PROGRAMS.test(pattern) ||
     DESTROYING_PROGRAMS.test(pattern) ||
     RUNNING_SUBCOMMANDS.test(pattern) ||
@@ -41,11 +42,30 @@ export function coversAnything(pattern: string): boolean {
 }
 
 const REACHING_PROGRAMS =
-  /^(?:curl|wget|https?|xh|nc|ncat|netcat|socat|telnet|s?ftp|scp|rsync|mailx?|mutt|sendmail|rclone|aws|az|gcloud|gsutil|gh api|git (?:push|clone|remote|fetch|pull|ls-remote)|(?:npm|pnpm|yarn) (?:publish|view|info|show))\b/;
+  /^(?:curl|wget|https?|xh|nc|ncat|netcat|socat|telnet|s?ftp|scp|rsync|mailx?|mutt|sendmail|rclone|aws|az|gcloud|gsutil|gh (?:api|gist|secret|variable|(?:issue|pr|release) (?:comment|create|edit|review|upload))|(?:docker|podman) (?:login|push)|cargo publish|git (?:push|clone|remote|fetch|pull|ls-remote)|(?:npm|pnpm|yarn) (?:publish|view|info|show))\b/;
 
 /** Who lets `rm a.txt` run for good does not think of `rm -rf ~`. */
 const DESTROYING_PROGRAMS =
-  /^(?:rm|shred|dd|mkfs\S*|chmod|chown|chgrp|kill|killall|pkill|(?:xdg-)?open|helm) /;
+  /^(?:rm|shred|dd|mkfs\S*|chmod|chown|chgrp|kill|killall|pkill|(?:xdg-)?open|helm|(?:docker|gh|git|kubectl|podman|terraform)(?: [\w-]+)? (?:delete|destroy|expire|prune|remove|rmi?)) /;
+
+/** `elixir a.exs` may become `elixir -e …`, and `openssl rand 4` may become `openssl s_client …`. */
+function coversUnknownProgram(pattern: string): boolean {
+  const [, program] = /^(?:\S*\/)?([^\s/]+) \*$/.exec(pattern) ?? [];
+  return program !== undefined && !REPEATED_PROGRAMS.has(program);
+}
+
+/** A user who lets one of these work on a file means other files, too. */
+const REPEATED_PROGRAMS: ReadonlySet<string> = new Set(
+  (
+    'base64 bzip2 cat cp cut diff fd fdfind file grep gunzip gzip head iconv install jq ln ls lsof mkdir mv ' +
+    'patch ps rg rmdir sed sort split tail tar tee touch tr tree uniq unzip wc xz yq zip zstd ' +
+    'ava biome black clang-format clang-tidy ctest cypress eslint flake8 gofmt golangci-lint hadolint isort ' +
+    'jest ktlint markdownlint mocha mypy phpstan phpunit playwright prettier pylint pyright pytest rspec ' +
+    'rubocop ruff rustfmt shellcheck shfmt sqlfluff stylelint swiftlint tox tsc vitest yamllint ' +
+    'c++ cc clang clang++ cmake esbuild g++ gcc javac latexmk make meson next ninja pdflatex protoc rollup rustc ' +
+    'sass vite webpack'
+  ).split(' '),
+);
 
 /** `$X *`: the next line may put another program into the variable. */
 function hasComputedProgram(pattern: string): boolean {

@@ -1353,6 +1353,8 @@ export default {
   'The answer broke off and begins anew.': "La resposta s'ha tallat i torna a començar.",
   'The answer has no such part, so nothing was copied.':
     "La resposta no té aquesta part, així que no s'ha copiat res.",
+  'The answer is not complete: the model has reached its output limit.':
+    'La resposta no és completa: el model ha arribat al seu límit de sortida.',
   'The app was closed: it took over the keyboard while you typed.':
     "L'aplicació s'ha tancat: s'apropiava del teclat mentre escrivies.",
   'The arena has ended. Nothing was taken over.': "L'arena ha acabat. No s'ha adoptat res.",

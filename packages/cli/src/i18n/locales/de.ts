@@ -1359,6 +1359,8 @@ export default {
   'The answer broke off and begins anew.': 'Die Antwort ist abgebrochen und beginnt von vorn.',
   'The answer has no such part, so nothing was copied.':
     'Die Antwort hat keinen solchen Teil, deshalb wurde nichts kopiert.',
+  'The answer is not complete: the model has reached its output limit.':
+    'Die Antwort ist unvollständig: Das Modell hat seine Ausgabegrenze erreicht.',
   'The app was closed: it took over the keyboard while you typed.':
     'Die App wurde geschlossen: Sie hat die Tastatur an sich gezogen, während du geschrieben hast.',
   'The arena has ended. Nothing was taken over.': 'Die Arena ist beendet. Nichts wurde übernommen.',

@@ -1321,6 +1321,8 @@ export default {
   'The answer broke off and begins anew.': 'The answer broke off and begins anew.',
   'The answer has no such part, so nothing was copied.':
     'The answer has no such part, so nothing was copied.',
+  'The answer is not complete: the model has reached its output limit.':
+    'The answer is not complete: the model has reached its output limit.',
   'The app was closed: it took over the keyboard while you typed.':
     'The app was closed: it took over the keyboard while you typed.',
   'The arena has ended. Nothing was taken over.': 'The arena has ended. Nothing was taken over.',

@@ -1367,6 +1367,8 @@ export default {
   'The answer broke off and begins anew.': "La réponse s'est interrompue et reprend du début.",
   'The answer has no such part, so nothing was copied.':
     "La réponse n'a pas cette partie, rien n'a donc été copié.",
+  'The answer is not complete: the model has reached its output limit.':
+    'La réponse est incomplète : le modèle a atteint sa limite de sortie.',
   'The app was closed: it took over the keyboard while you typed.':
     "L'application a été fermée : elle s'emparait du clavier pendant que vous écriviez.",
   'The arena has ended. Nothing was taken over.': "L'arène est terminée. Rien n'a été repris.",

@@ -1323,6 +1323,8 @@ export default {
   'The answer broke off and begins anew.': '回答が途切れたため、最初からやり直します。',
   'The answer has no such part, so nothing was copied.':
     '回答にその部分はないため、何もコピーしていません。',
+  'The answer is not complete: the model has reached its output limit.':
+    '回答は不完全です。モデルの出力上限に達しました。',
   'The app was closed: it took over the keyboard while you typed.':
     '入力中にキーボードを奪ったため、アプリを閉じました。',
   'The arena has ended. Nothing was taken over.': 'アリーナを終了しました。何も採用していません。',

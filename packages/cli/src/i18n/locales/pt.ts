@@ -1345,6 +1345,8 @@ export default {
   'The answer broke off and begins anew.': 'A resposta foi interrompida e recomeça do início.',
   'The answer has no such part, so nothing was copied.':
     'A resposta não tem essa parte, por isso nada foi copiado.',
+  'The answer is not complete: the model has reached its output limit.':
+    'A resposta está incompleta: o modelo atingiu o seu limite de saída.',
   'The app was closed: it took over the keyboard while you typed.':
     'O aplicativo foi fechado: ele tomou o teclado enquanto você digitava.',
   'The arena has ended. Nothing was taken over.': 'A arena terminou. Nada foi adotado.',

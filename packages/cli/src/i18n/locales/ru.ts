@@ -1330,6 +1330,8 @@ export default {
   'The answer broke off and begins anew.': 'Ответ прервался и начинается заново.',
   'The answer has no such part, so nothing was copied.':
     'В ответе нет такой части, поэтому ничего не скопировано.',
+  'The answer is not complete: the model has reached its output limit.':
+    'Ответ неполный: модель достигла предела вывода.',
   'The app was closed: it took over the keyboard while you typed.':
     'Приложение закрыто: оно перехватывало клавиатуру, пока вы печатали.',
   'The arena has ended. Nothing was taken over.': 'Арена завершена. Ничего не принято.',

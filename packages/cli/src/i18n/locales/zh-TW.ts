@@ -1243,6 +1243,8 @@ export default {
   'The agent {{name}} is saved.': '代理程式 {{name}} 已儲存。',
   'The answer broke off and begins anew.': '回答中斷，正在重新開始。',
   'The answer has no such part, so nothing was copied.': '回答中沒有該部分，未複製任何內容。',
+  'The answer is not complete: the model has reached its output limit.':
+    '回答不完整：模型已達到輸出上限。',
   'The app was closed: it took over the keyboard while you typed.':
     '應用程式已關閉：它在你輸入時搶走了鍵盤。',
   'The arena has ended. Nothing was taken over.': '競技場已結束，未採用任何結果。',

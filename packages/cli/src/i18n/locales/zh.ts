@@ -1238,6 +1238,8 @@ export default {
   'The agent {{name}} is saved.': '代理 {{name}} 已保存。',
   'The answer broke off and begins anew.': '回答中断，正在重新开始。',
   'The answer has no such part, so nothing was copied.': '回答中没有该部分，未复制任何内容。',
+  'The answer is not complete: the model has reached its output limit.':
+    '回答不完整：模型已达到输出上限。',
   'The app was closed: it took over the keyboard while you typed.':
     '应用已关闭：它在你输入时抢占了键盘。',
   'The arena has ended. Nothing was taken over.': '竞技场已结束，未采用任何结果。',

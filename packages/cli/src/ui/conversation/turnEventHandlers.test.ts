@@ -48,6 +48,17 @@ test.each<[CompressedNotice, string]>([
   expect(items).toEqual([{ type: 'info', text: `IMPORTANT: This conversation ${text}` }]);
 });
 
+test('an answer without its end is marked as such', () => {
+  const { items } = play([
+    { type: 'content', value: 'One, ' },
+    { ...END, isCut: true },
+  ]);
+  expect(items).toMatchObject([
+    { text: 'One,' },
+    { type: 'warning', text: expect.stringContaining('not complete') },
+  ]);
+});
+
 test('thoughts come before the text they led to, and pieces of them belong together', () => {
   const thought = (subject: string, description: string): TurnEvent => {
     return { type: 'thought', value: { subject, description } };

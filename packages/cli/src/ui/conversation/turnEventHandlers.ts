@@ -169,6 +169,7 @@ function onTurnEnd(event: TurnEndEvent, turn: TurnContext): void {
   screen.commitPending();
   const hasOwnItem = event.reason === 'error' || event.reason === 'cancelled';
   if (event.message && !hasOwnItem) screen.addItem({ type: 'info', text: event.message });
+  if (event.isCut) screen.addItem({ type: 'warning', text: t(TURN_TEXTS.cutAnswer) });
 }
 
 const logger = createDebugLogger('TURN_STREAM');

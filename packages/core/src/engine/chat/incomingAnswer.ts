@@ -148,7 +148,10 @@ export class IncomingAnswer {
     const { route, isLastTry } = attempt;
     const parts = [...this.received, ...held.flatMap(getParts)];
     const isContinuation = this.continuation !== undefined;
-    const mayLackFinishReason = isLastTry || routesWithoutFinishReason.has(route.key);
+    const hasCalls = parts.some(part => part.functionCall);
+    const isExpected = !hasCalls && routesWithFinishReason.has(route.key);
+    const mayLackFinishReason =
+      !isExpected && (isLastTry || routesWithoutFinishReason.has(route.key));
     const fault = findStreamFault({
       parts,
       finishReason,
@@ -161,6 +164,9 @@ export class IncomingAnswer {
     else routesWithoutFinishReason.add(route.key);
 
     const isCut = finishReason === FinishReason.MAX_TOKENS;
+    // Half a call counts as cut, whatever the provider has said.
+    if (finishReason && !isCut) routesWithFinishReason.add(route.key);
+
     for (const response of held) yield* this.handOn(isCut ? markCalls(response) : response);
     yield* this.releaseHeldText();
     this.isStreaming = false;
@@ -245,6 +251,12 @@ export class IncomingAnswer {
  * after the last attempt.
  */
 const routesWithoutFinishReason = new Set<string>();
+
+/**
+ * These have given a reason before. An answer in words without one was cut off on its way, however
+ * often that happens: a proxy may end each connection after a minute. Some servers leave it out with calls.
+ */
+const routesWithFinishReason = new Set<string>();
 
 function markCalls(response: GenerateContentResponse): GenerateContentResponse {
   const parts = getParts(response).map(part => {

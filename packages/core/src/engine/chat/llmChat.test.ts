@@ -126,6 +126,16 @@ describe('answers that are not what they should be', () => {
     expect(server.requests).toHaveLength(4);
   });
 
+  test('without the finish reason that the server gives otherwise: cut off, however often', async () => {
+    const toolCalls = [{ name: 'ls' }];
+    server.addSteps({ toolCalls }, { text: 'Half', ending: 'unfinished', times: 3 });
+    server.addSteps({ toolCalls, finishReason: null, times: 3 });
+    const chat = createChat();
+    await send(chat, 'a');
+    await expect(send(chat, 'b')).rejects.toThrow('without a finish reason');
+    expect((await send(chat, 'c')).calls).toMatchObject([{ name: 'ls' }]);
+  });
+
   test('thoughts that use up the whole output are no answer', async () => {
     server.addSteps({ thoughts: 'Hm.', text: '\n', finishReason: 'length' }, { text: 'Fine.' });
     const chat = createChat();

@@ -7,6 +7,7 @@ import { sanitizeLine } from '../../utils/text/sanitizeText.ts';
 export const TURN_TEXTS = {
   refusedPrompt: 'A hook did not let the prompt pass: {{reason}}',
   newAnswer: 'The answer broke off and begins anew.',
+  cutAnswer: 'The answer is not complete: the model has reached its output limit.',
   fallback: '{{from}} does not answer. {{to}} takes over.',
   retry: 'Retrying in {{seconds}} seconds… (attempt {{attempt}}/{{maxRetries}})',
 } as const;

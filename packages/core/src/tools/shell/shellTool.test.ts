@@ -96,11 +96,18 @@ test.each([
   // Or send any file to anybody.
   ['git push origin main', ['Bash(git push origin main)']],
   ['curl localhost:3000/health', ['Bash(curl localhost:3000/health)']],
+  ['openssl rand -hex 32', ['Bash(openssl rand -hex 32)']],
+  ['gh pr create --fill', ['Bash(gh pr create --fill)']],
+  // Other arguments of a program that is not known may do anything.
+  ['elixir a.exs', ['Bash(elixir a.exs)']],
+  ['./deploy.sh staging && pytest a.py', ['Bash(./deploy.sh staging)', 'Bash(pytest *)']],
   // All of it only reads, but git is asked about another folder.
   ['cd src && git status', ['Bash(git status)']],
   ['cd src && ls && npm test && git status', ['Bash(npm test)', 'Bash(git status)']],
   // Else `rm -rf ~` would be allowed, too.
   ['rm a.txt', ['Bash(rm a.txt)']],
+  ['kubectl delete pod x', ['Bash(kubectl delete pod x)']],
+  ['docker volume rm x', ['Bash(docker volume rm x)']],
   // And `git checkout .` would take back what was never committed.
   ['git checkout -b new', ['Bash(git checkout -b new)']],
   ['helm list', ['Bash(helm list)']],

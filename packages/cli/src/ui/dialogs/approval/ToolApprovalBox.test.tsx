@@ -337,6 +337,14 @@ test('a low terminal has its rows for what is asked about', async () => {
   expect(view.getFrame().split('\n').length).toBeLessThanOrEqual(12);
 });
 
+test.each([12, 20])('of a long line, also its programs are seen in %i rows', async height => {
+  const command = `echo ${'word '.repeat(400)}&& npm run hidden`;
+  // What "always" would stand for is as long as the line.
+  const view = show(exec(command, [`Bash(${command})`]), height);
+  await view.see('It runs: npm');
+  expect(view.getFrame()).toContain('echo word');
+});
+
 test('nobody allows forever what he could not read', async () => {
   const permissionRules = ['Bash(npm run build *)', 'Bash(git push --force origin main)'];
   const view = show(exec('npm run build && git push', permissionRules));

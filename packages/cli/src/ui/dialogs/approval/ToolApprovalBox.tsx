@@ -251,8 +251,9 @@ function arrangeRows(
   const withOverview = [...overview, ...dense];
   if (withOverview.length - body.length < visible) return { rows: withOverview, height, hasGap };
   // Of what is asked about, at least a row is seen before the first answer. Long warnings follow in full.
-  const lead = warnings.slice(0, Math.max(0, visible - 1));
-  const rest = lead.length < warnings.length ? warnings : [];
+  const notes = [...warnings, ...overview];
+  const lead = notes.slice(0, Math.max(0, visible - 1));
+  const rest = lead.length < notes.length ? notes : [];
   return { rows: [...lead, ...body, ...rest, ...scope], height, hasGap };
 }
 
