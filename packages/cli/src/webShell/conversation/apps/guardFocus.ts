@@ -23,8 +23,11 @@ export function guardFocus(
   };
   const noteKey = ({ key }: KeyboardEvent) => {
     frame.inert = key !== 'Tab';
-    // The key may have led elsewhere, or completed a word. Then the app must not take what is typed next.
     if (key === 'Tab') setTimeout(shut);
+  };
+  // It may complete a word or lead elsewhere. An app that only waits for it must not come first then.
+  const noteUsedKey = ({ defaultPrevented }: KeyboardEvent) => {
+    if (defaultPrevented) shut();
   };
   const checkFocus = () => {
     // What is inert gets no click, but can still take the focus. A click within the frame counts as one here, too.
@@ -46,10 +49,13 @@ export function guardFocus(
   place.addEventListener('pointerdown', open, { signal });
   place.addEventListener('pointerleave', shut, { signal });
   document.addEventListener('keydown', noteKey, { signal, capture: true });
+  addEventListener('keydown', noteUsedKey, { signal });
   document.addEventListener(
     'focusin',
     ({ target }) => {
-      if (target !== frame) last = target;
+      if (target === frame) return;
+      last = target;
+      shut();
     },
     { signal },
   );
