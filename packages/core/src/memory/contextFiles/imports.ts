@@ -101,7 +101,8 @@ function findActiveImports(text: string): ImportReference[] {
   if (imports.length === 0) return [];
   const inactive = findCodeRegions(text);
   // An import inside of a comment is not to be loaded either.
-  for (const comment of text.matchAll(/<!--[\s\S]*?-->/g)) {
+  const commented = text.slice(0, text.lastIndexOf('-->') + 3);
+  for (const comment of commented.matchAll(/<!--[\s\S]*?-->/g)) {
     inactive.push([comment.index, comment.index + comment[0].length]);
   }
   return imports.filter(({ start }) => !inactive.some(([from, to]) => start >= from && start < to));
@@ -113,7 +114,7 @@ async function readReference(
   parent: string,
   read: ImportReader,
 ): Promise<{ file: ImportedFile; unused: number } | undefined> {
-  const bare = path.replace(/[.,;:!?)\]}'"]+$/, '');
+  const bare = path.replace(/(?<![.,;:!?)\]}'"])[.,;:!?)\]}'"]+$/, '');
   for (const candidate of new Set([path, bare])) {
     const file = candidate && (await read(resolve(dirname(parent), candidate), parent));
     if (file) return { file, unused: path.length - candidate.length };

@@ -111,7 +111,7 @@ function isTelling(line: string): boolean {
 
 /** A terminal changes the ends of lines, and the last one is left out. */
 function toLines(text: string): string {
-  return `\n${text.replace(/[^\S\n]+(?=\n|$)/g, '').trimEnd()}\n`;
+  return `\n${text.replace(/(?<![^\S\n])[^\S\n]+(?=\n|$)/g, '').trimEnd()}\n`;
 }
 
 const MAX_FILES = 300;
