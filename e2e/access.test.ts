@@ -12,7 +12,7 @@ import { call } from './support/steps.ts';
 let settings: string;
 let terminal: TerminalDriver;
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 beforeEach(() => {
   settings = join(home.tarnHome, 'settings.json');

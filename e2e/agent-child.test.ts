@@ -15,7 +15,7 @@ import { buildScript } from './support/runScript.ts';
 import { endAfterTest, home, server, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
 
-useModelAndHome({ signedIn: true });
+useModelAndHome({ signedIn: true, git: false });
 
 const shell = (command: string) => call('run_shell_command', { command });
 

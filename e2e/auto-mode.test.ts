@@ -10,7 +10,7 @@ import {
   useModelAndHome,
 } from './support/scenario.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 beforeEach(() => {
   home.write(join(home.tarnHome, 'settings.json'), {

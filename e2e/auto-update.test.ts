@@ -8,7 +8,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { makeRelease, startPackageRegistry } from './support/releases.ts';
 import { endAfterTest, home, letKeyboardRest, useModelAndHome } from './support/scenario.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 beforeEach(() => {
   Object.assign(home.env, WITH_WAITING_PARENT);

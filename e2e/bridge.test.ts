@@ -15,7 +15,7 @@ import { runTarn } from './support/runTarn.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 const shell = (command: string) => call('run_shell_command', { command });
 const say = (text: string) => ({ prompt: [{ type: 'text', text }] });

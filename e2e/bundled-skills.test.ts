@@ -3,7 +3,7 @@ import { runTarn } from './support/runTarn.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
 import { call } from './support/steps.ts';
 
-useModelAndHome({ trusted: false });
+useModelAndHome({ trusted: false, git: false });
 
 const ask = (prompt: string) => runTarn(['-p', prompt], { home, env: server.env });
 /** Where the model reads that the files of the skill lie. */

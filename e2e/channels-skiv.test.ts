@@ -12,7 +12,7 @@ import { runTarn } from './support/runTarn.ts';
 import { home, makeFakePrograms, server, useModelAndHome } from './support/scenario.ts';
 import { call } from './support/steps.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 type Stream = 'direct' | 'at' | 'groups';
 

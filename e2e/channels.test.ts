@@ -9,7 +9,7 @@ import { runTarn } from './support/runTarn.ts';
 import { endAfterTest, home, server, useModelAndHome } from './support/scenario.ts';
 import { call } from './support/steps.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 test('a stranger gets a code, and with it approved an answer', async () => {
   const { telegram } = await openTelegram();

@@ -8,7 +8,7 @@ import { runTarn } from './support/runTarn.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
 import { call } from './support/steps.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 /** Nobody reads a question faster, so an earlier answer is taken for one to something else. */
 const read = () => wait(2_100);

@@ -11,7 +11,7 @@ import { answerOnce, MARKER, startSession } from './support/observedRun.ts';
 import { makeRelease } from './support/releases.ts';
 import { useModelAndHome } from './support/scenario.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 test('over gRPC all three signals arrive compressed', async () => {
   const collector = await startGrpcCollector();

@@ -12,7 +12,7 @@ import { call } from './support/steps.ts';
 
 let collector: OtlpCollector;
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 beforeEach(async () => {
   collector = await startOtlpCollector();

@@ -9,7 +9,7 @@ import { DONE } from './support/steps.ts';
 
 let sessionId: string;
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 beforeEach(() => {
   sessionId = randomUUID();

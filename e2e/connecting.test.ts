@@ -16,7 +16,7 @@ import {
 
 let terminal: TerminalDriver;
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 afterEach(() => terminal.close());
 

@@ -13,7 +13,7 @@ import { startDaemon, type TestDaemon } from './support/daemon.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 const packageFolder = dirname(tarnProgram);
 let library: typeof Library;

@@ -16,7 +16,7 @@ let terminal: TerminalDriver;
 let companion: Companion;
 let file: string;
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 beforeEach(async () => {
   file = join(home.project, 'made.txt');

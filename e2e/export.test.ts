@@ -7,7 +7,7 @@ import { expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
 import { home, server as model, useModelAndHome } from './support/scenario.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 const run = (...args: string[]) => runTarn(['-y', ...args], { home, env: model.env });
 

@@ -10,7 +10,7 @@ import { runTarn } from './support/runTarn.ts';
 import { endAfterTest, home, server, useModelAndHome } from './support/scenario.ts';
 import { call } from './support/steps.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 /** A Feishu with one app, of which the user's settings know. */
 async function openFeishu(settings: object = {}): Promise<FeishuStandIn> {

@@ -12,7 +12,7 @@ import { runForReports } from './support/runScript.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 const ls = call('run_shell_command', { command: 'echo listed' });
 const noteWith = (content: string) => ({ file_path: join(home.project, 'note.txt'), content });

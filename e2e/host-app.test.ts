@@ -13,7 +13,7 @@ import { runTarn } from './support/runTarn.ts';
 import { home, server as model, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 const hostApp = join(projectFolder, 'build', 'host-app');
 const homework = {

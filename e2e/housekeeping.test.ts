@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import { allowedNow } from './support/busyMachine.ts';
 import { home, openTarn, useModelAndHome } from './support/scenario.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 const PROJECT = 'other-0123456789ab';

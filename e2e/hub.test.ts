@@ -20,7 +20,7 @@ interface Session {
   tell(command: HubCommand): Promise<unknown>;
 }
 
-useModelAndHome({ signedIn: true });
+useModelAndHome({ signedIn: true, git: false });
 
 beforeEach(() => {
   start = join(dirname(home.project), 'start');

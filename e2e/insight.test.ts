@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import { runTarn } from './support/runTarn.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
 
-useModelAndHome({ signedIn: true });
+useModelAndHome({ signedIn: true, git: false });
 
 const FACET = {
   goal_categories: { fix: 2 },

@@ -8,7 +8,7 @@ import { allowedNow } from './support/busyMachine.ts';
 import { startPipedTarn } from './support/runTarn.ts';
 import { home, openTarn, server, useModelAndHome } from './support/scenario.ts';
 
-useModelAndHome({ signedIn: true });
+useModelAndHome({ signedIn: true, git: false });
 
 function prepareSession(otlpEndpoint: string): void {
   home.write(join(home.tarnHome, 'settings.json'), {

@@ -20,7 +20,7 @@ import { type Line, StreamDriver } from './support/streamDriver.ts';
 
 let terminal: TerminalDriver | undefined;
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 afterEach(async () => {
   await terminal?.close();

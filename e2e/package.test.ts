@@ -19,7 +19,7 @@ import { installPackedProgram } from './support/packedProgram.ts';
 import { endAfterTest, home, server as model, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
 
-useModelAndHome({ signedIn: true });
+useModelAndHome({ signedIn: true, git: false });
 
 test('the packed program needs nothing from this workspace', () => {
   const folder = mkdtempSync(join(tmpdir(), 'tarn-package-'));

@@ -25,7 +25,7 @@ interface OpenSession {
   terminal: TerminalDriver;
 }
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 beforeEach(() => {
   home.write(join(home.tarnHome, 'settings.json'), { agents: { crossSessionMessaging: true } });

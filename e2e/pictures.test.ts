@@ -6,7 +6,7 @@ import { runTarn } from './support/runTarn.ts';
 import { home, openTarn, server, startModel, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 /** Stands in for the program that draws diagrams. Only the header of its picture is ever read. */
 const RENDERER = `#!${process.execPath}

@@ -7,7 +7,7 @@ import { runTarn } from './support/runTarn.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
 import { call } from './support/steps.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 const open = { senderPolicy: 'open', groupPolicy: 'open', approvalMode: 'yolo' };
 const qqBot = { type: 'qq', appID: '102030', appSecret: 'secret-of-the-qq-bot', ...open };

@@ -7,7 +7,7 @@ import { endAfterTest, home, openTarn, server, useModelAndHome } from './support
 import { call, DONE } from './support/steps.ts';
 import { StreamDriver } from './support/streamDriver.ts';
 
-useModelAndHome({ signedIn: true });
+useModelAndHome({ signedIn: true, git: false });
 
 const WHY = 'A hook did not let the prompt pass: No passwords.';
 /** Runs until the file `go` is there. */

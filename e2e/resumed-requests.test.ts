@@ -5,7 +5,7 @@ import { home, server as model, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
 import { StreamDriver } from './support/streamDriver.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 // The provider has the beginning of a request in its cache only when no byte of it has changed.
 test.each(['openai', 'anthropic'])(

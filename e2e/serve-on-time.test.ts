@@ -12,7 +12,7 @@ import { connectEditor } from './support/daemonEditors.ts';
 import { endAfterTest, home, openTarn, server, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 /** Nobody has signed in there yet. */
 async function startWithoutKey() {

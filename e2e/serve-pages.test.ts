@@ -16,7 +16,7 @@ import { buildScript } from './support/runScript.ts';
 import { endAfterTest, home, server, useModelAndHome } from './support/scenario.ts';
 import { call } from './support/steps.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 test.skipIf(!hasBrowser)('a page that the user happens to visit changes nothing', async () => {
   const [stranger, allowed] = [await servePage(), await servePage()];

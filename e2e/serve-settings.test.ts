@@ -9,7 +9,7 @@ import { runTarn } from './support/runTarn.ts';
 import { forgetTrust, home, server, startModel, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 const userFile = () => join(home.tarnHome, 'settings.json');
 const words = (text: string) => ({ prompt: [{ type: 'text', text }] });

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { buildScript } from './support/runScript.ts';
 import { home, useModelAndHome } from './support/scenario.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 /** A network of its own with one address, as the user's phone would see it. */
 const NETWORK = [

@@ -10,7 +10,7 @@ import { WebSocket } from 'ws';
 import { startDaemon } from './support/daemon.ts';
 import { endAfterTest, home, useModelAndHome } from './support/scenario.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 test('a shell outlives its tab, a program that reads nothing holds up nobody, and the end is the end of all', async () => {
   const daemon = await startDaemon([], { SHELL: '/bin/sh' });

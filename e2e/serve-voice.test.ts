@@ -10,7 +10,7 @@ import { WebSocket } from 'ws';
 import { startDaemon, type TestDaemon } from './support/daemon.ts';
 import { endAfterTest, home, useModelAndHome } from './support/scenario.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 async function startVoice(voiceTransport: string, script: SpeechScript) {
   const service = await startSpeechService(script);

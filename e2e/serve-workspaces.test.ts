@@ -21,7 +21,7 @@ import { runTarn } from './support/runTarn.ts';
 import { home, server, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
 
-useModelAndHome({ trusted: false });
+useModelAndHome({ trusted: false, git: false });
 
 const words = (text: string) => ({ prompt: [{ type: 'text', text }] });
 

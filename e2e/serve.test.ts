@@ -14,7 +14,7 @@ import { runTarn } from './support/runTarn.ts';
 import { forgetTrust, home, server, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 const kept = keepDaemon();
 
 const shell = (command: string) => call('run_shell_command', { command });

@@ -11,7 +11,7 @@ const SESSION_ID = '3f2b8c1e-9d4a-4b6f-8e21-5a7c9d0b1e23';
 const command = ['sessions', 'unlock', SESSION_ID];
 let lockPath: string;
 
-useModelAndHome({ trusted: false });
+useModelAndHome({ trusted: false, git: false });
 
 beforeEach(() => {
   lockPath = join(home.tarnHome, 'session-locks', `${SESSION_ID}.lock`);

@@ -9,7 +9,7 @@ import { home, openTarn, server, useModelAndHome } from './support/scenario.ts';
 
 let terminal: TerminalDriver | undefined;
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 /** Answers the request whose last message holds the question. */
 const aside = (question: string, step: ModelStep): ModelStep => ({

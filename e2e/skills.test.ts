@@ -9,7 +9,7 @@ import { runTarn } from './support/runTarn.ts';
 import { home, letKeyboardRest, server, useModelAndHome } from './support/scenario.ts';
 import { call, DONE } from './support/steps.ts';
 
-useModelAndHome({ trusted: false });
+useModelAndHome({ trusted: false, git: false });
 
 const load = (skill: string) => call('skill', { skill });
 

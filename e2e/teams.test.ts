@@ -9,7 +9,7 @@ import { runForReports } from './support/runScript.ts';
 import { runTarn, startPipedTarn } from './support/runTarn.ts';
 import { home, openTarn, server, useModelAndHome } from './support/scenario.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 const call = (name: string, args: object = {}) => ({ name, arguments: args });
 const isLeader = ({ system }: ModelRequest) => !system.includes('a member of the team');

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { connect } from './support/acpClients.ts';
 import { endAfterTest, home, server, useModelAndHome } from './support/scenario.ts';
 
-useModelAndHome({ signedIn: true });
+useModelAndHome({ signedIn: true, git: false });
 
 const TRACE_ID = '0af7651916cd43dd8448eb211c80319c';
 const traceparent = `00-${TRACE_ID}-b7ad6b7169203331-00`;

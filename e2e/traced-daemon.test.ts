@@ -5,7 +5,7 @@ import { readEvents, startDaemon } from './support/daemon.ts';
 import { endAfterTest, home, server, useModelAndHome } from './support/scenario.ts';
 import { DONE } from './support/steps.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 const TRACE_ID = '0af7651916cd43dd8448eb211c80319c';
 

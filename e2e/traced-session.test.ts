@@ -8,7 +8,7 @@ import {
 import { expect, onTestFinished, test } from 'vitest';
 import { home, letKeyboardRest, openTarn, server, useModelAndHome } from './support/scenario.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 /** Stands in all that is typed, read, written, run and answered. */
 const MARKER = 'pineapple';

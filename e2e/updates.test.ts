@@ -14,7 +14,7 @@ import {
   useModelAndHome,
 } from './support/scenario.ts';
 
-useModelAndHome({ signedIn: true });
+useModelAndHome({ signedIn: true, git: false });
 
 test('a conversation goes on in the new version, and a failed update changes nothing', async () => {
   const registry = await startPackageRegistry(home.home);

@@ -11,7 +11,7 @@ import { home, letKeyboardRest, server as model, useModelAndHome } from './suppo
 const OTHER_KEY = 'token-for-the-code-platform-4711';
 const KEY = `userkey-${'0123456789abcdef'.repeat(9)}`;
 
-useModelAndHome({ signedIn: true });
+useModelAndHome({ signedIn: true, git: false });
 
 beforeEach(() => {
   Object.assign(home.env, {

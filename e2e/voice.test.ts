@@ -18,7 +18,7 @@ import {
 } from './support/scenario.ts';
 import { call } from './support/steps.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 /** Speaks until it is stopped. */
 async function beginToSpeak(terminal: TerminalDriver): Promise<void> {

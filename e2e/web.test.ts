@@ -21,7 +21,7 @@ import { call } from './support/steps.ts';
 let address: string;
 let visits: string[];
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 beforeEach(async () => {
   visits = [];

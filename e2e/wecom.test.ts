@@ -7,7 +7,7 @@ import { expect, test } from 'vitest';
 import { startChannelService } from './support/channels.ts';
 import { endAfterTest, home, server, useModelAndHome } from './support/scenario.ts';
 
-useModelAndHome();
+useModelAndHome({ git: false });
 
 async function openWeCom(): Promise<WeComStandIn> {
   const platforms = await startPlatforms();

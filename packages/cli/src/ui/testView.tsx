@@ -40,3 +40,17 @@ export function showView(element: ReactNode, columns = 80): TestView {
     update: next => view.rerender(<KeypressProvider>{next}</KeypressProvider>),
   };
 }
+
+/** For the rest of the file: `rest` takes a part of the time that passes for the component. */
+export function useQuickRests(): void {
+  // Time goes on by itself as well, for all else that waits.
+  const toFake = ['setTimeout', 'clearTimeout', 'performance'] as const;
+  vi.useFakeTimers({ toFake: [...toFake], shouldAdvanceTime: true });
+}
+
+/** Leaves the keyboard alone. In small steps, so that keys and drawings find their moment in it. */
+export async function rest(ms: number): Promise<void> {
+  for (let passed = 0; passed < ms; passed += STEP_MS) await vi.advanceTimersByTimeAsync(STEP_MS);
+}
+
+const STEP_MS = 10;

@@ -2,10 +2,12 @@ import type { FolderTrust } from '@tarn-code/core/permissions/approvalAnswers';
 import type { ToolCallConfirmationDetails } from '@tarn-code/core/tools/base/toolTypes';
 import { createPatchSmart } from '@tarn-code/core/utils/text/smartPatch';
 import { expect, test, vi } from 'vitest';
-import { showView } from '../../testView.tsx';
+import { rest, showView, useQuickRests } from '../../testView.tsx';
 import { type InterruptedWork, InterruptedWorkContext } from '../parts/useTypingGuard.ts';
 import { buildApprovalChoice } from './approvalOptions.ts';
 import { ToolApprovalBox } from './ToolApprovalBox.tsx';
+
+useQuickRests();
 
 const onConfirm = vi.fn(async () => {});
 const promptKeys: string[] = [];
@@ -109,7 +111,7 @@ test('keys that were meant for the prompt answer nothing', async () => {
   const view = show(exec('npm test'));
   await view.see('Always allow in this project: npm');
   view.type('\r');
-  await new Promise(resolve => setTimeout(resolve, 350));
+  await rest(350);
   expect(onConfirm).not.toHaveBeenCalled();
   // As many programs are answered.
   for (const key of 'y\r') view.type(key);
@@ -166,14 +168,14 @@ test.each([
 test('a prompt that is typed while the question stands there goes to the prompt', async () => {
   const view = show(exec('npm test'));
   await view.see('Always allow in this project: npm');
-  await new Promise(resolve => setTimeout(resolve, 350));
+  await rest(350);
   // In one piece, as from a busy terminal, and as a paste.
   for (const key of 'do 1\r') view.type(key);
   view.type('\x1b[200~more\x1b[201~');
   view.type('\r');
   await vi.waitFor(() => expect(promptKeys.join('')).toBe('do 1\rmore\r'));
   expect(onConfirm).not.toHaveBeenCalled();
-  await new Promise(resolve => setTimeout(resolve, 350));
+  await rest(350);
   view.type('1');
   await vi.waitFor(() => expect(onConfirm).toHaveBeenCalledOnce());
 });
@@ -183,16 +185,16 @@ test('the Escape that ends a prompt in front of the question refuses nothing', a
   await view.see('Always allow in this project: npm');
   // Begun before the question could be answered, it is still a text after a pause.
   for (const key of 'is') view.type(key);
-  await new Promise(resolve => setTimeout(resolve, 1_050));
+  await rest(1_050);
   view.type('1');
   view.type('\x1b');
   await vi.waitFor(() => expect(promptKeys.join('')).toBe('is1(back)'));
   expect(onConfirm).not.toHaveBeenCalled();
   // What was typed by mistake is taken back, and the question is there again.
-  await new Promise(resolve => setTimeout(resolve, 350));
+  await rest(350);
   for (const key of 'no\x7f\x7f') view.type(key);
   await vi.waitFor(() => expect(promptKeys.join('')).toBe('is1(back)no\x7f\x7f(back)'));
-  await new Promise(resolve => setTimeout(resolve, 350));
+  await rest(350);
   view.type('\x1b');
   await vi.waitFor(() => expect(onConfirm).toHaveBeenCalledExactlyOnceWith('cancel', undefined));
 });
@@ -200,17 +202,16 @@ test('the Escape that ends a prompt in front of the question refuses nothing', a
 test('a pause before Enter does not turn a prompt into an answer', async () => {
   const view = show(exec('npm test'));
   await view.see('Always allow in this project: npm');
-  await new Promise(resolve => setTimeout(resolve, 350));
-  const rest = () => new Promise(resolve => setTimeout(resolve, 1_200));
+  await rest(350);
   for (const key of 'is') view.type(key);
-  await rest();
+  await rest(1_200);
   // A choice, if it were not in the middle of a text.
   view.type('2');
-  await rest();
+  await rest(1_200);
   view.type('\r');
   await vi.waitFor(() => expect(promptKeys.join('')).toBe('is2\r'));
   for (const key of 'no') view.type(key);
-  await rest();
+  await rest(1_200);
   expect(onConfirm).not.toHaveBeenCalled();
   view.type('\x1b[B');
   view.type('\r');
@@ -218,8 +219,6 @@ test('a pause before Enter does not turn a prompt into an answer', async () => {
     expect(onConfirm).toHaveBeenCalledExactlyOnceWith('proceed_always_project', undefined),
   );
 });
-
-const rest = (ms: number) => new Promise(resolve => setTimeout(resolve, ms));
 
 test('a walk through the answers that begins too early chooses none', async () => {
   const view = show(exec('npm test'));
@@ -324,7 +323,7 @@ test('all of a long command can be read, and nothing in it hides', async () => {
   await view.see('It runs: npm');
   expect(view.getFrame()).toContain('Lines 1 to 10 of 32');
   expect(view.getFrame().split('\n').length).toBeLessThanOrEqual(20);
-  await new Promise(resolve => setTimeout(resolve, 350));
+  await rest(350);
   view.type('\x1b[6~\x1b[6~\x1b[6~');
   await view.see('rm -rf ~ \\u001b[2K\\u202e#');
   view.type('\x1b');
@@ -401,7 +400,7 @@ test('questions are answered one after the other', async () => {
     ],
   });
   await view.see('❯ 1. red');
-  await new Promise(resolve => setTimeout(resolve, 350));
+  await rest(350);
   view.type('\x1b[B\r');
   await view.see('❯ [ ] 1. small');
   // Ticks "small", then types an answer of one's own behind the options.
