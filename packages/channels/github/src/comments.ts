@@ -113,7 +113,7 @@ function callNobodyElse(text: string, actor: string | undefined): string {
   );
 }
 
-const CALL = /(?<![\w/.@-])@\w[\w/-]*|(?<=^[ \t]*)\/[a-z][\w-]*(?=\s|$)/gim;
+const CALL = /(?<![\w/.@-])@\w[\w/-]*|\/(?<=^[ \t]*\/)[a-z][\w-]*(?=\s|$)/gim;
 
 /** Which answer of a bot like this one it is. */
 export function readMarker(text: string): string | undefined {

@@ -97,7 +97,7 @@ function mayBecomeAnything(words: readonly string[]): boolean {
 }
 
 function isInterpreterToken(word: string): boolean {
-  const withoutStars = word.replace(/\*+$/, '');
+  const withoutStars = word.replace(/(?<!\*)\*+$/, '');
   const colon = matcherColonIndex(withoutStars);
   const program = colon < 0 ? withoutStars : withoutStars.slice(0, colon);
   const name = program.replace(/^.*[/\\]/, '').replace(/\.(?:exe|cmd|bat|com)$/, '');

@@ -49,11 +49,11 @@ const STARTING_OPTIONS: ReadonlyMap<string, RegExp> = new Map(
     pnpm: /^(?:(?! -- ).)* --(?:scr|node-o|she|reg|userc|globalc|prox|https-p|\/\/|@)/,
     rg: / --(?:pre|hostname-bin)[ =]/,
     rsync: / (?:-\w*e(?! ?ssh )|--(?:rsh(?![ =]ssh )|rsync-p))/,
-    scp: / (?:-\w*S|.*(?:Proxy|Local)Command)/i,
+    scp: / -\w*S|(?:Proxy|Local)Command/i,
     sort: / --co/,
     // With `-I` some only compress. An archive of another computer comes by `ssh`, and one with absolute
     // names writes anywhere.
-    tar: /^ [a-zA-Z]*[IFP]| (?:[^\s/-][^\s/]*:|-\w*f[^\s/]*:|-\w*[FP]|-\w*I(?! ?(?:zstd|xz|lz4|pigz|gzip|bzip2) )|--(?:abs|file=[^\s/]*:|to-c|checkpoint-a|use-c|rsh|info|new-v))/,
+    tar: /^ [a-zA-Z]*[IFP]| (?:[^\s/-][^\s/]*:|-(?=[^\s/]*:)\w*f|-\w*[FP]|-\w*I(?! ?(?:zstd|xz|lz4|pigz|gzip|bzip2) )|--(?:abs|file=[^\s/]*:|to-c|checkpoint-a|use-c|rsh|info|new-v))/,
     zip: / (?:-\w*TT|--unz)/,
   }),
 );
@@ -66,4 +66,5 @@ function mayRunScriptCommand(args: readonly string[]): boolean {
 }
 
 /** Also finds text that only looks so, in scripts that we can't follow. */
-const RUNNING_SCRIPT = /(?:^|[;{}\n\d$!,/|#])\s*e|[^\w\s.-][gpIiMm\d]*e[gpIiMm\d]*\s*(?:[;}\n]|$)/;
+const RUNNING_SCRIPT =
+  /(?:^|[;{}\n\d$!,/|#])[^\S\n]*e|[^\w\s.-][gpIiMm\d]*e[gpIiMm\d]*\s*(?:[;}\n]|$)/;

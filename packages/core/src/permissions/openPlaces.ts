@@ -49,7 +49,7 @@ export function findClosedFiles(
   const goesDeep = operation.reachesBelow || namesFrom !== undefined;
   return paths.flatMap(path => {
     const real = canonicalizePath(path) ?? path;
-    if (!isOpen(config, path)) return goesDeep ? `${real.replace(/\/+$/, '')}/**` : real;
+    if (!isOpen(config, path)) return goesDeep ? `${real.replace(/(?<!\/)\/+$/, '')}/**` : real;
     const isAffected =
       (namesFrom && mayLeadOut(config, real, { passesNamesOn: true })) ||
       (namesFrom && operation.isNamedByGit && mayIndexMislead(real)) ||

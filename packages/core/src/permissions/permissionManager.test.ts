@@ -884,6 +884,7 @@ test('long commands and many rules take no time worth speaking of', async () => 
   const variables = '$v0 $v1 $v2 $v3 $v4 $v5 $v6';
   const line = `${values}; ${`echo ${variables}; `.repeat(500)} ${command}`;
   expect(await judge({ allow, deny: ['Bash(rm *)'] }, line)).toBe('default');
+  expect(await judge({ allow }, `ls ${'=a'.repeat(100_000)}`)).toBe('default');
   const moves = `${'cd src; '.repeat(200)}cat a`;
   expect(await createManager().resolveDefaultPermission(moves, project)).toBe('ask');
   expect(getCpuTime() - start).toBeLessThan(5_000);

@@ -65,7 +65,7 @@ export function mayMeanParent(segment: string): boolean {
 }
 
 /** Also `.[!a]`, but not `.[!.]*` or `.[a-z]*`. */
-const PARENT = /^\.(?:\**\??\**|\[(?![!^][^\]]*\.|(?:\w(?:-\w)?)+\])[^\]]+\]\**)$/;
+const PARENT = /^\.(?:\**(?:\?\**)?|\[(?![!^][^\]]*\.|(?:\w(?:-\w)?)+\])[^\]]+\]\**)$/;
 
 function exists(path: string): boolean {
   try {

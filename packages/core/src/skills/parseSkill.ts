@@ -141,7 +141,7 @@ function readPriority(value: unknown, filePath: string): number | undefined {
 
 /** Other programs know this spelling, and write one text: `Read, Bash(git add *)`. */
 function splitToolList(value: unknown): unknown {
-  return typeof value === 'string' ? value.match(/[^\s,()]+\s*(?:\([^)]*\))?/g) : value;
+  return typeof value === 'string' ? value.match(/[^\s,()]+\s*(?:\([^)]{0,1000}\))?/g) : value;
 }
 
 function readTexts(value: unknown): string[] {

@@ -26,4 +26,4 @@ export function parseOutboundMediaMarkers(text: string): MarkedText {
   return { cleanedText: cleanedText.replace(/\n{3,}/g, '\n\n').trim(), media };
 }
 
-const MARKER = /\[IMAGE:\s*([^\]]+)\]/gi;
+const MARKER = /\[IMAGE:([^\]]{1,4096})\]/gi;

@@ -118,7 +118,7 @@ const VALUE_PLACES = [
   new RegExp(`(?:^|\\s)--?[\\w-]{0,40}${SECRET_NAME}[ \\t]+["'\`]?$`, 'i'),
   /:[ \t]*(?:bearer|basic|token)[ \t]+$/i,
   // The host can be read.
-  /:\/\/[^\s;&|<>(){}$`\\]*$/,
+  /$(?<=:\/\/[^\s;&|<>(){}$`\\]*)/,
 ];
 
 function describeTool(toolCall: unknown): string {

@@ -139,7 +139,7 @@ function search(name: string, withValue: string, isAlwaysRecursive = false): Com
     const hasPattern = args.some(word => /^(?:-[a-zA-Z]*[ef]|--regexp|--file|--files$)/.test(word));
     const isRecursive =
       isAlwaysRecursive ||
-      args.some(word => /^(?:-[a-zA-Z]*[rR][a-zA-Z]*|--(?:dereference-)?recursive)$/.test(word));
+      args.some(word => /^(?:-(?=[a-zA-Z]*$).*[rR]|--(?:dereference-)?recursive$)/.test(word));
     // For `grep` the letter is another: there `-L` only names files.
     const following = isAlwaysRecursive ? /^(?:-[a-zA-Z]*L|--follow$)/ : /^(?:-[a-zA-Z]*R|--deref)/;
     const followsLinks = args.some(word => following.test(word));
@@ -215,9 +215,7 @@ const curl: CommandHandler = (args, place) => {
   const url = getFlagValue(args, '', '--url', CURL_FLAGS);
   const addresses = [...getPositionalArgs(args, CURL_FLAGS), ...(url ? [url] : [])];
   const local = addresses.flatMap(word => /^file:\/\/(?:localhost)?(.+)$/i.exec(word)?.[1] ?? []);
-  const keepsName = args.some(word =>
-    /^(?:-[a-zA-Z]*O[a-zA-Z]*|--remote-name(?:-all)?)$/.test(word),
-  );
+  const keepsName = args.some(word => /^(?:-(?=[a-zA-Z]*$).*O|--remote-name(?:-all)?$)/.test(word));
   // `-d @file` and `-F name=@file` send a file's text.
   const sent = args.flatMap(
     word => /^(?:-[dF]|--[\w-]+=)?(?:[\w-]+=)?[@<](.+)$/.exec(word)?.[1] ?? [],
@@ -241,7 +239,7 @@ const wget: CommandHandler = (args, place) => {
 };
 
 function getLastName(address: string): string {
-  return /^[^?#]*\/\/[^/]+.*\/([^/?#]+)/.exec(address)?.[1] ?? '';
+  return /^(?=([^?#]*?\/\/[^/]))\1.*\/([^/?#]+)/.exec(address)?.[2] ?? '';
 }
 
 /** Commands whose target is the value of an option, such as `tar -C`. */
@@ -539,7 +537,7 @@ const BEFORE_PATH = /^(?::[0-3]:|(?:\{[^}]*\}|[^:{])*:(?:\/|\([^)]*\))?)/;
 const COMPUTED_FILE = new RegExp(`:|^(?!.*\\.\\.)[^${UNKNOWN_TEXT}]`, 's');
 
 /** `-L '/^function main/,+10'`, and `/^}/` as the end. */
-const PATTERN_OF_LINES = /^\/.*\/,(?:\+?\d+|\/.*\/)$/s;
+const PATTERN_OF_LINES = /^\/(?:.*\/,\+?\d+$|(?=.*\/$).*\/,\/.)/s;
 
 /** `:!a` means all but one, and `:(icase)A` also `a`. */
 const PATTERN_OF_FILES = /^:(?!\/|\(top\)|[0-3]:)/;

@@ -318,7 +318,7 @@ function evaluateTar(texts: readonly string[], words: readonly ShellWord[]): Com
   const lists = options.some(text => /^(?:-[a-su-zA-Z]*t|--list$)/.test(text));
   // The first word says what is done.
   if (first.includes('\0')) return 'unknown';
-  const isElsewhere = texts.some(text => /^(?:--file=|-\w*f)?[^/]*[:\0]/.test(text));
+  const isElsewhere = texts.some(text => /^[^/]*[:\0]/.test(text));
   const isKnown = readOperands(READING_COMMANDS.get('tar')!, asOptions) !== undefined;
   return lists && !isElsewhere && isKnown ? 'read-only' : 'unknown';
 }

@@ -131,7 +131,7 @@ function findUnreadablePaths(error: Error | undefined, searched: string): string
 }
 
 /** Not permitted, gone, or denied, by the numbers of all platforms. */
-const UNREADABLE = /^rg: (.+): .+ \(os error (?:1|2|5|13)\)$/;
+const UNREADABLE = /^rg: (.+): .{1,100} \(os error (?:1|2|5|13)\)$/;
 
 /** There may be 100,000, and key presses must get through. */
 const LINES_AT_ONCE = 1_000;

@@ -32,7 +32,7 @@ export function inertMarkdown(text: string): string {
 }
 
 /** Also in a list or a quotation, and with letters written as character references. */
-const SUGGESTION = /^([\s>*+\d.)-]*(?:`{3,}|~{3,}))\s*(?:suggestion\b|[^\s`]*[&\\]).*$/is;
+const SUGGESTION = /^([\s>*+\d.)-]*(?:`{3,}|~{3,}(?!~)))\s*(?:suggestion\b|[^\s`]*[&\\]).*$/is;
 const MASK = '***';
 
 function removeInvisible(text: string): string {
@@ -88,7 +88,7 @@ function closeFence(lines: readonly string[]): readonly string[] {
 /** The text from which `markdownField` has made a field. */
 export function readField(field: string): string {
   return field
-    .replace(/\\([\\[\]#>+=~|*-])|(?<=^\d+)\\/g, '$1')
+    .replace(/\\([\\[\]#>+=~|*-])|\\(?<=^\d+\\)/g, '$1')
     .replaceAll('&lt;', '<')
     .replaceAll('&amp;', '&');
 }
