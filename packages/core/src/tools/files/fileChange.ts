@@ -1,5 +1,5 @@
 /** What all tools that change a text file have in common, from the first look to the last byte. */
-import { mkdir } from 'node:fs/promises';
+import { mkdir, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { FILE_HEADERS_ONLY, formatPatch } from 'diff';
 import { ApprovalMode } from '../../config/approvalMode.ts';
@@ -161,6 +161,10 @@ export async function forgetRead(config: FileChangeConfig, filePath: string): Pr
 
 /** One by one: where the system makes none, as below `/proc`, Node.js would try to for ever. */
 export async function ensureParentDirectoriesExist(filePath: string): Promise<void> {
+  // Of a path that is too long, the system would make hundreds of folders before it refuses the next.
+  await stat(filePath).catch((error: unknown) => {
+    if (hasErrorCode(error, 'ENAMETOOLONG')) throw error;
+  });
   const missing: string[] = [];
   let folder = path.dirname(filePath);
   for (; !readFileStatus(folder) && folder !== path.dirname(folder); folder = path.dirname(folder))
