@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { startTarn } from '@tarn-code/testkit/terminal/startTarn';
 import type { TerminalDriver } from '@tarn-code/testkit/terminal/terminalDriver';
 import { afterEach, describe, expect, test } from 'vitest';
@@ -52,17 +54,28 @@ describe.each([
 
   test('a long change can be read to its end before it is approved', async () => {
     const content = Array.from({ length: 40 }, (_, index) => `line ${index + 1}.`).join('\n');
-    server.addSteps(call('write_file', { file_path: 'made.txt', content }));
+    server.addSteps(call('write_file', { file_path: 'made.txt', content }), { text: 'Done.' });
     await start();
     await terminal.waitForText('made.txt?');
     await terminal.waitForText('❯ 1. Yes');
     // A change can't be judged line by line.
     expect(read()).toContain('line 3.');
+    const isWritten = () => existsSync(join(home.project, 'made.txt'));
+    await letKeyboardRest();
+    terminal.write('1');
+    await terminal.waitForText('Not answered yet');
+    expect(isWritten()).toBe(false);
     await pressUntil('pagedown', 'line 40.');
     expect(read()).toContain('made.txt?');
     expect(read()).toContain('❯ 1. Yes');
     await pressUntil('down', '❯ 3. No, and say');
     expect(read()).toContain('made.txt?');
+    // On a busy machine some pages were never drawn, and are shown now.
+    for (let count = 0; count < 10 && !isWritten(); count++) {
+      await letKeyboardRest();
+      terminal.write('1');
+    }
+    await expect.poll(isWritten).toBe(true);
   });
 
   test('a question keeps itself and the chosen answer in sight', async () => {

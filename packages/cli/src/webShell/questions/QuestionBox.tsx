@@ -1,8 +1,10 @@
+import { readText } from '@tarn-code/core/utils/json/members';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import type { PermissionOption } from '../../daemonClient/events/uiEvents.ts';
 import type { SessionView } from '../../daemonClient/session/sessionView.ts';
 import type { PermissionBlock } from '../../daemonClient/transcript/transcriptState.ts';
 import { t } from '../../i18n/translate.ts';
+import { Reading } from '../../text/reading.ts';
 import { makeVisibleLine } from '../../text/visibleText.ts';
 import { findOpenQuestions, isUserQuestion } from '../conversation/turns.ts';
 import { describeTrouble } from '../parts/troubles.ts';
@@ -32,6 +34,7 @@ function OneQuestion({ question, waiting, view }: Props) {
   const [isSent, setSent] = useState(false);
   const box = useRef<HTMLElement>(null);
   const matter = useRef<HTMLDivElement>(null);
+  const [reading] = useState(() => new Reading());
   useQuietBeginning(box);
   const vote = (optionId?: string, answers?: Readonly<Record<string, string>>) => {
     setSent(true);
@@ -53,7 +56,7 @@ function OneQuestion({ question, waiting, view }: Props) {
         disabled={isSent}
         aria-keyshortcuts={keys}
         title={keys}
-        onClick={() => vote(option.optionId)}
+        onClick={() => (isRefusal(option) || reading.takesYes()) && vote(option.optionId)}
       >
         {makeVisibleLine(option.label)}
       </button>
@@ -81,7 +84,7 @@ function OneQuestion({ question, waiting, view }: Props) {
             <QuestionContent question={question} folder={view.workspaceCwd} />
             {options.filter(isLong).map(drawOption)}
           </div>
-          <MoreBelow matter={matter} />
+          <MoreBelow matter={matter} reading={reading} />
           <div class="buttons">{options.filter(option => !isLong(option)).map(drawOption)}</div>
         </>
       )}
@@ -92,6 +95,10 @@ function OneQuestion({ question, waiting, view }: Props) {
 /** Such an answer says what will be allowed from now on. It must not push the question itself out of sight. */
 function isLong({ label }: PermissionOption): boolean {
   return label.length > 30;
+}
+
+function isRefusal({ raw }: PermissionOption): boolean {
+  return readText(raw, 'kind')?.startsWith('reject') === true;
 }
 
 /** The user may be typing or touching something else at the moment in which the question appears. */
