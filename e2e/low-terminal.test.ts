@@ -60,22 +60,14 @@ describe.each([
     await terminal.waitForText('❯ 1. Yes');
     // A change can't be judged line by line.
     expect(read()).toContain('line 3.');
-    const isWritten = () => existsSync(join(home.project, 'made.txt'));
-    await letKeyboardRest();
-    terminal.write('1');
-    await terminal.waitForText('Not answered yet');
-    expect(isWritten()).toBe(false);
     await pressUntil('pagedown', 'line 40.');
     expect(read()).toContain('made.txt?');
     expect(read()).toContain('❯ 1. Yes');
     await pressUntil('down', '❯ 3. No, and say');
     expect(read()).toContain('made.txt?');
-    // On a busy machine some pages were never drawn, and are shown now.
-    for (let count = 0; count < 10 && !isWritten(); count++) {
-      await letKeyboardRest();
-      terminal.write('1');
-    }
-    await expect.poll(isWritten).toBe(true);
+    await letKeyboardRest();
+    terminal.write('1');
+    await expect.poll(() => existsSync(join(home.project, 'made.txt'))).toBe(true);
   });
 
   test('a question keeps itself and the chosen answer in sight', async () => {

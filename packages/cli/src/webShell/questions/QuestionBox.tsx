@@ -12,7 +12,7 @@ import { useWatched } from '../parts/useWatched.ts';
 import { AnswerForm } from './AnswerForm.tsx';
 import { describeQuestion } from './describeQuestion.ts';
 import { MoreBelow } from './MoreBelow.tsx';
-import { QuestionContent } from './QuestionContent.tsx';
+import { isForSkimming, QuestionContent } from './QuestionContent.tsx';
 
 /** What the agent asks stands above the prompt box, where it can't scroll away. */
 export function QuestionBox({ view }: { view: SessionView }) {
@@ -36,6 +36,8 @@ function OneQuestion({ question, waiting, view }: Props) {
   const matter = useRef<HTMLDivElement>(null);
   const [reading] = useState(() => new Reading());
   useQuietBeginning(box);
+  const mayVote = (option: PermissionOption) =>
+    isRefusal(option) || isForSkimming(question) || reading.takesYes();
   const vote = (optionId?: string, answers?: Readonly<Record<string, string>>) => {
     setSent(true);
     setFailure(undefined);
@@ -56,7 +58,7 @@ function OneQuestion({ question, waiting, view }: Props) {
         disabled={isSent}
         aria-keyshortcuts={keys}
         title={keys}
-        onClick={() => (isRefusal(option) || reading.takesYes()) && vote(option.optionId)}
+        onClick={() => mayVote(option) && vote(option.optionId)}
       >
         {makeVisibleLine(option.label)}
       </button>

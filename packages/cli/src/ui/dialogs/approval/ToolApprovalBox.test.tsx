@@ -341,8 +341,6 @@ const text = `${'word '.repeat(200)}\n${'line\n'.repeat(9)}`;
 test.each<[what: string, height: number, key: string, ToolCallConfirmationDetails]>([
   ['a line', 12, '1', exec(`echo ${text.split('\n')[0]}; rm -rf hidden`)],
   ['a script', 20, '\r', exec(`${text}rm -rf hidden`)],
-  ['a change', 20, '2', { ...edit, fileDiff: createPatchSmart('a', '', `${text}hidden`) }],
-  ['a plan', 12, '2', { type: 'plan', title: '', plan: `${text}\n\nhidden`, onConfirm }],
   ['a request', 12, '1', { type: 'info', title: '', prompt: `${text}hidden`, onConfirm }],
   [
     'a program',
@@ -373,6 +371,17 @@ test.each<[what: string, height: number, key: string, ToolCallConfirmationDetail
   }
   expect(isSeen).toBe(true);
   expect(onConfirm).toHaveBeenCalledOnce();
+});
+
+test.each<[what: string, ToolCallConfirmationDetails]>([
+  ['change', { ...edit, fileDiff: createPatchSmart('a', '', `${text}hidden`) }],
+  ['plan', { type: 'plan', title: '', plan: `${text}\n\nhidden`, onConfirm }],
+])('a long %s may be skimmed', async (_what, details) => {
+  const view = show(details, 12);
+  await view.see('Lines 1 to');
+  await rest(350);
+  view.type('1');
+  await vi.waitFor(() => expect(onConfirm).toHaveBeenCalledOnce());
 });
 
 test.each([

@@ -133,11 +133,18 @@ function Question(props: QuestionProps): ReactNode {
       .onConfirm(outcome, payload)
       .catch(error => logger.error('An answer could not be given:', error));
   };
+  // Its title says what would change, and nothing of it runs. Warnings have to be read in any case.
+  const isForSkimming =
+    (details.type === 'edit' || details.type === 'plan') && !scope && rows.warnings.length === 0;
   const choose = (outcome: ToolConfirmationOutcome) => {
     if (!guard.isOpen()) return;
     if (outcome === ToolConfirmationOutcome.Cancel) setIsExplaining(true);
     // What was edited is asked about once more.
-    else if (outcome === ToolConfirmationOutcome.ModifyWithEditor || reading.takesYes()) {
+    else if (
+      isForSkimming ||
+      outcome === ToolConfirmationOutcome.ModifyWithEditor ||
+      reading.takesYes()
+    ) {
       answer(outcome);
     }
   };
