@@ -295,6 +295,7 @@ test('a server that was just started says where it listens, and one that can not
   registry.setNotificationCallback((_display, text) => notices.push(text));
   const failed = await run('echo port in use; exit 3', { is_background: true });
   expect(notices).toEqual([]);
+  expect(failed.error?.type).toBe('execution_failed');
   expect(failed.llmContent).toMatch(/already ended: Exit code: 3[\s\S]*so far:\nport in use$/);
 });
 
