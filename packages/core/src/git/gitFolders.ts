@@ -1,6 +1,7 @@
 import { accessSync, constants, existsSync, lstatSync, statSync } from 'node:fs';
 import { basename, dirname, join, parse, resolve, sep } from 'node:path';
 import { hasErrorCode } from '../utils/errors/errors.ts';
+import { readEntryStatus, readFileStatus } from '../utils/files/fileStatus.ts';
 import { readRegularText } from '../utils/files/regularFile.ts';
 import { leadsToOtherComputer } from '../utils/paths/otherComputers.ts';
 import { getRealPath } from '../utils/paths/paths.ts';
@@ -22,7 +23,7 @@ export function findGitFolders(directory: string): GitFolder[] {
   // Behind a link, that begins where the link leads.
   for (let workTree = resolve(getRealPath(directory)); ; workTree = dirname(workTree)) {
     for (const path of [followGitFile(join(workTree, '.git')), workTree]) {
-      if (!lstatSync(join(path, 'HEAD'), { throwIfNoEntry: false })) continue;
+      if (!readEntryStatus(join(path, 'HEAD'))) continue;
       found.push({ path, workTree });
       if (isIntact(path)) return found;
     }
@@ -101,7 +102,7 @@ function withoutLineEnd(text: string): string {
 
 /** In worktrees and submodules `.git` is a file that names the folder. */
 function followGitFile(path: string): string {
-  if (!statSync(path, { throwIfNoEntry: false })?.isFile()) return path;
+  if (!readFileStatus(path)?.isFile()) return path;
   const target = /^gitdir: (.*)/s.exec(withoutLineEnd(readTextIfPossible(path) ?? ''))?.[1];
   if (!target) return path;
   const folder = resolveNamed(dirname(path), target);
