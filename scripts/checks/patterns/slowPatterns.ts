@@ -1,3 +1,4 @@
+import { getCpuTime } from '@tarn-code/testkit/conditions/cpuTime';
 import { OutOfTimeError, runInTime } from '../../../packages/core/src/utils/async/runInTime.ts';
 import { type HostileText, listHostileTexts, writeHostileText } from './hostileTexts.ts';
 
@@ -10,16 +11,20 @@ export function findSlowText(source: string, flags: string): HostileText | undef
       tried = text;
       return measure(source, flags, text, 8_000) > 2 && grows(source, flags, text);
     });
-  // A pattern that would work for hours is ended. A computer that stands still now and then gets a second try.
-  for (let attempt = 0; attempt < 2; attempt++) {
+  // A pattern that would work for hours is ended. On a busy computer the time may have gone to other programs.
+  for (let attempt = 0; attempt < 10; attempt++) {
+    const start = getCpuTime();
     try {
-      return runInTime(search, 1_000);
+      return runInTime(search, TIME_LIMIT_MS);
     } catch (error) {
       if (!(error instanceof OutOfTimeError)) throw error;
     }
+    if (attempt > 0 && getCpuTime() - start > 0.8 * TIME_LIMIT_MS) break;
   }
   return tried;
 }
+
+const TIME_LIMIT_MS = 1_000;
 
 /** Other programs may slow down one of the measurements, but hardly always the longer one. */
 function grows(source: string, flags: string, text: HostileText): boolean {
@@ -32,11 +37,11 @@ function grows(source: string, flags: string, text: HostileText): boolean {
 function measure(source: string, flags: string, hostile: HostileText, length: number): number {
   const text = writeHostileText(hostile, length);
   const pattern = new RegExp(source, flags);
-  const start = performance.now();
+  const start = getCpuTime();
   if (pattern.sticky) readPieces(pattern, text);
   else if (pattern.global) text.replace(pattern, '');
   else pattern.test(text);
-  return performance.now() - start;
+  return getCpuTime() - start;
 }
 
 /** A sticky pattern serves a loop. What it doesn't take, the loop reads as a word, a gap or a sign. */

@@ -182,5 +182,6 @@ spans.inline.ruler.before('backticks', 'note_code', ({ src, pos, posMax, env }) 
 function readSpan(code: string): string {
   const [sign = ''] = /^`+/.exec(code) ?? [];
   const content = code.slice(sign.length, -sign.length).replaceAll('\n', ' ');
-  return content.replace(/^ (.*\S.*) $/, '$1');
+  const isPadded = /^ .* $/.test(content) && content.trim() !== '';
+  return isPadded ? content.slice(1, -1) : content;
 }

@@ -26,7 +26,7 @@ export function inertMarkdown(text: string): string {
     const kind = kinds[index] ?? 'text';
     // A button would put the lines of the block into the change.
     if (kind === 'fence') return disarmCommand(line.replace(SUGGESTION, '$1'));
-    return isCode(kind) ? line : neutralize(line.replace(COMMAND, '`$1`'));
+    return isCode(kind) ? line : neutralize(line.replace(COMMAND, '$1`$2`'));
   });
   return closeFence(lines).join('\n');
 }
@@ -35,10 +35,10 @@ export function inertMarkdown(text: string): string {
  * Bots of a repository obey "/approve" at the beginning of a line, with the rights of the account that has posted it.
  * They read the raw text, and so its code as well.
  */
-const COMMAND = /(?<=^[\s>]*)(\/[a-z][\w-]*)(?=\s|$)/i;
+const COMMAND = /^([\s>]*)(\/[a-z][\w-]*)(?=\s|$)/i;
 
 function disarmCommand(code: string): string {
-  return code.replace(COMMAND, ' $1');
+  return code.replace(COMMAND, '$1 $2');
 }
 
 /** Also in a list or a quotation, and with letters written as character references. */
