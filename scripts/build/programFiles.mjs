@@ -230,7 +230,9 @@ const PART_BYTES = 2 * 1024 * 1024;
 const STARTING = [
   'packages/cli/src/cli.ts',
   'packages/cli/src/entry/defaultRoute.ts',
+  'packages/cli/src/entry/childWatch.ts',
   'packages/core/src/runtime/exitCleanup.ts',
+  'packages/core/src/runtime/endWithOwner.ts',
   'packages/cli/src/acpAgent/earlyAnswer.ts',
   'packages/cli/src/config/options/topLevelHelp.ts',
 ];
